@@ -1,0 +1,14 @@
+import type { SourceState } from './library';
+
+/** What an error answer may say besides its code: the unavailable source, the form field, values for the text. */
+export interface ApiErrorDetails {
+  root?: string;
+  state?: SourceState;
+  field?: string;
+  params?: Record<string, string | number>;
+}
+
+/** The JSON body of every refusal and failure of the API. The page translates `code`. */
+export interface ApiErrorBody {
+  error: { code: string; message?: string } & ApiErrorDetails;
+}

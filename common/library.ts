@@ -1,0 +1,328 @@
+/** Record types of the library's HTTP API, used by server and page alike. */
+
+export type MediaType = 'photo' | 'raw' | 'video';
+
+/** The content type of a folder. All false means that the folder is explicitly untyped. */
+export interface FolderFlags {
+  commercial: boolean;
+  editorial: boolean;
+  aiGenerated: boolean;
+  illustration: boolean;
+}
+
+/** A file's effective content flags; a file with none of them reads as commercial. */
+export interface ContentFlags {
+  editorial: boolean;
+  aiGenerated: boolean;
+  illustration: boolean;
+  /** The flags that the folder decides. Editors show these boxes locked. */
+  folderForcedFlags?: ForcedFlags;
+}
+
+export interface ForcedFlags {
+  editorial?: true;
+  aiGenerated?: true;
+  illustration?: true;
+}
+
+export type ContentTypeGroup = 'editorial' | 'ai' | 'commercial' | 'illustration' | 'default';
+
+/** The id identifies a Shutterstock release; its name is only a label to show. */
+export interface ShutterRelease {
+  id: string;
+  name: string;
+}
+
+/** The stock metadata that the index keeps for one file. */
+export interface ImageMetadata {
+  title: string;
+  description: string;
+  keywords: string[];
+  width: number | null;
+  height: number | null;
+  dateCreated: string | null;
+  copyright: string | null;
+  creator: string | null;
+  category: string;
+  category2: string;
+  /** English country name. */
+  country: string;
+  illustration: boolean;
+  editorial: boolean;
+  mature: boolean;
+  aiGenerated: boolean;
+  render3d: boolean;
+  modelRelease: boolean;
+  /** In the order in which the user chose them. */
+  adobeReleaseTitles: string[];
+  /** Derived from the Adobe titles at every save, whatever a caller puts here. */
+  releaseName: string;
+  shutterReleases: ShutterRelease[];
+  /** Paths relative to the folder of the model releases. */
+  gettyReleaseDocs: string[];
+}
+
+/**
+ * Whether a workspace's folder can be reached. "missing" may only mean that its drive is unplugged, so
+ * nothing under it counts as deleted unless this is "ok". "notMounted" is a placeholder that a network or
+ * external volume left behind on a Mac.
+ */
+export type SourceState = 'ok' | 'missing' | 'denied' | 'unreachable' | 'notMounted';
+
+/** The workspace that holds a path, as the user added it, and whether it can be reached. */
+export interface SourceCheck {
+  root: string;
+  state: SourceState;
+}
+
+/** A folder that the user added to the library. */
+export interface Workspace {
+  id: number;
+  path: string;
+  name: string;
+  added_at: string;
+  sort_order: number;
+}
+
+export interface WorkspaceListEntry extends Workspace {
+  availability: SourceState;
+  /** True exactly when `availability` is "ok". */
+  accessible: boolean;
+}
+
+/** What the agencies know of one file: ids, ranks, verdicts, schedules and uploads. */
+export interface ImageStatus {
+  adobeFileId: string | null;
+  shutterstockFileId: string | null;
+  gettyFileId: string | null;
+  gettyBatchId: string | null;
+  /** Ranks: 0 none, 1 new, 2 uploaded or failed, 3 submitted. */
+  adobeStatus: number;
+  shutterstockStatus: number;
+  gettyStatus: number;
+  adobeApproval: string | null;
+  adobeRejectionReason?: string;
+  adobeRejectionDate?: string;
+  shutterstockApproval: string | null;
+  ssRejectionReason?: string;
+  ssRejectionDateSubmitted?: string;
+  ssRejectionDateReviewed?: string;
+  ssDataCatalogMediaType?: string;
+  gettyApproval: string | null;
+  gettyRejectionReason?: string;
+  gettyRejectionDate?: string;
+  scheduled?: Partial<Record<TrackedAgency, ScheduledSubmission>>;
+  untrackedUploads?: UntrackedAgency[];
+  /** Ids of the FTP destinations that hold the file, sorted. */
+  ftpUploads?: string[];
+  /** Agency id to the time of the last submit or upload, in epoch milliseconds. */
+  agencyDates?: Record<string, number>;
+  /** The highest of the three ranks. */
+  msStatus: number;
+  processingState: ProcessingState | null;
+  /** Null for an AI task or none. */
+  processingAgency: string | null;
+}
+
+export type TrackedAgency = 'adobe' | 'shutterstock' | 'getty';
+export type UntrackedAgency = 'pond5' | 'dreamstime' | 'depositphotos';
+export type ProcessingState = 'processing' | 'queued' | 'submitting' | 'submission-queued';
+
+export interface ScheduledSubmission {
+  scheduledAt: string;
+  status: 'pending' | 'firing' | 'snoozed' | 'error';
+}
+
+/** A media file as the disk shows it. Times are epoch milliseconds and may carry a fraction. */
+export interface MediaFile {
+  name: string;
+  path: string;
+  size: number;
+  modifiedTime: number;
+  createdTime: number;
+  mediaType: MediaType;
+}
+
+export interface FolderEntry {
+  name: string;
+  path: string;
+}
+
+/** Facts of a video as they were probed; each is absent when the probe could not tell. */
+export interface VideoFacts {
+  duration?: number;
+  videoWidth?: number;
+  videoHeight?: number;
+  videoCodec?: string;
+  videoFps?: number;
+  videoBitrate?: number;
+}
+
+/** One file of the grid: the disk, the index and the agencies joined. */
+export interface EnrichedFile extends MediaFile, ContentFlags, ImageStatus, VideoFacts {
+  /** Null when the index does not know the file yet. */
+  metadataComplete: boolean | null;
+  keywordCount: number;
+  title: string;
+  description: string;
+  keywords: string[];
+  captureDate: string | null;
+  /** Videos only. */
+  shotSpeed?: string;
+}
+
+/** The answer of GET /api/folders. */
+export interface FolderContents {
+  files: EnrichedFile[];
+  folders: FolderEntry[];
+  totalFiles: number;
+}
+
+/** The answer of GET /api/browse. */
+export interface BrowsedFolder {
+  /** Empty for the list of drives. */
+  current: string;
+  parent: string | null;
+  folders: FolderEntry[];
+}
+
+/** The answer of GET /api/folders/exists. */
+export interface FolderExistence {
+  exists: boolean;
+  path: string;
+  /** Only while the folder's workspace is away; nobody knows then whether the folder is there. */
+  state?: SourceState;
+}
+
+/** Whether a workspace may change its content type now, and if not, which submissions stand in the way. */
+export type RetypeVerdict =
+  { blocked: false } | { blocked: true; reason: 'active-submission' | 'scheduled-submission' };
+
+/** What became of the files whose thumbnails were asked for together. */
+export interface ThumbnailBatchResult {
+  generated: number;
+  cached: number;
+  failed: number;
+}
+
+/** What the frame-rate fix would do with one video. */
+export interface FpsFixPreviewRow {
+  path: string;
+  fileName: string;
+  currentFps?: number;
+  durationSecs?: number;
+  action: 'fix' | 'skip' | 'excluded';
+  /** With "fix". */
+  target?: number;
+  /** With "excluded". */
+  reason?: 'locked' | 'probe_failed' | 'unsupported_codec';
+  willRemoveAudio?: true;
+}
+
+export interface FpsFixResult {
+  path: string;
+  ok: boolean;
+  /** With a success: whether the video's stored facts show the new rate. */
+  refreshed?: boolean;
+  /** With a failure. */
+  error?: string;
+}
+
+/** Database rows of files that are gone, by the folder that is gone with them. */
+export interface OrphanGroup {
+  prefix: string;
+  /** Files, not rows. */
+  count: number;
+  /** Rows of each table. */
+  tables: Record<string, number>;
+}
+
+export interface OrphanScanResult {
+  /** Rows that were deleted at once: their file only got an agency-safe name. */
+  renameVictimsCleaned: number;
+  groups: OrphanGroup[];
+  /** Files that are gone from folders that are still there. */
+  individualFiles: string[];
+  individualCount: number;
+  individualTables: Record<string, number>;
+  /** Workspaces that cannot be reached now; nothing under them was looked at. */
+  skippedRoots: SourceCheck[];
+}
+
+export interface OrphanPurgeResult {
+  /** Rows of each table. */
+  deleted: Record<string, number>;
+  totalDeleted: number;
+}
+
+/** A file that an operation on several left out, and why. */
+export interface FileError {
+  file: string;
+  error: string;
+}
+
+export interface FileMoveResult {
+  /** The new paths. */
+  moved: string[];
+  errors: FileError[];
+}
+
+export interface FileDeleteResult {
+  deleted: string[];
+  errors: FileError[];
+}
+
+export interface FileRename {
+  oldPath: string;
+  newPath: string;
+}
+
+export interface FileRenameResult {
+  renamed: FileRename[];
+  errors: { oldPath: string; error: string }[];
+}
+
+/** The answer of an upload and of an import from this computer. */
+export interface FileImportResult {
+  /** The new paths. */
+  saved: string[];
+  /** Names that the folder had already. */
+  skipped: string[];
+  errors: FileError[];
+}
+
+export interface MuteResult {
+  /** The name without its folder. */
+  file: string;
+  ok: boolean;
+  /** The video had no sound. */
+  skipped?: true;
+  /** With a failure. */
+  error?: string;
+}
+
+/** The hints that a folder keeps in its data.txt. Every value is text; an empty one means that nothing is set. */
+export interface FolderData {
+  prefix: string;
+  'desc-prefix': string;
+  'title-prefix': string;
+  description: string;
+  keywords: string;
+  /** Typed by the user; the two below come from the position of the pictures. */
+  location: string;
+  'gps-keywords': string;
+  'gps-location': string;
+  /** "latitude, longitude" */
+  'gps-coords': string;
+  /** "true" or "false"; anything else follows the global switch. */
+  'gps-enabled': string;
+  'gps-location-zoom': string;
+  'gps-keywords-zoom': string;
+  category: string;
+  category2: string;
+  editorial: string;
+  'ai-generated': string;
+  illustration: string;
+  'shoot-date': string;
+  'shoot-date-auto': string;
+}

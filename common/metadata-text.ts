@@ -1,0 +1,49 @@
+/** What stock metadata may look like, and when it is complete enough to submit. */
+export interface MetadataFields {
+  title: string;
+  description: string;
+  keywords: string[];
+}
+
+/**
+ * Characters that make an agency's CSV parser lose its columns, even when escaped by the book: one bad
+ * title spoils every row after it. Text is cleaned of them as it enters, so no CSV writer has to.
+ */
+export const READY_BLOCKED_CHARS: readonly string[] = ['"', '\n', '\r'];
+
+export function sanitizeMetadataText(value: string): string {
+  // Line breaks are white space too, so one rule turns them and every other run into a single space.
+  return value.replace(/"/g, '').replace(/\s+/g, ' ').trim();
+}
+
+export function sanitizeMetadataFields(fields: {
+  title: string;
+  description: string;
+  keywords: readonly unknown[];
+}): MetadataFields {
+  return {
+    title: sanitizeMetadataText(fields.title),
+    description: sanitizeMetadataText(fields.description),
+    keywords: fields.keywords
+      .filter((keyword) => typeof keyword === 'string')
+      .map(sanitizeMetadataText)
+      .filter((keyword) => keyword !== ''),
+  };
+}
+
+/** The only definition of "ready to submit". Resolve the floor once a batch, not once a file. */
+export function isMetadataReady(fields: MetadataFields, minKeywords: number): boolean {
+  return (
+    fields.title.trim() !== '' &&
+    fields.description.trim() !== '' &&
+    fields.keywords.length > 0 &&
+    fields.keywords.length >= minKeywords
+  );
+}
+
+/** Reads the stored keyword floor; a value that is no positive whole number gives the fallback. */
+export function parseMinKeywords(stored: string | null, fallback: number): number {
+  const text = (stored ?? '').trim();
+  const floor = /^[+-]?[\d.]+(e[+-]?\d+)?$/i.test(text) ? Number(text) : 0;
+  return Number.isInteger(floor) && floor > 0 ? floor : fallback;
+}

@@ -1,0 +1,119 @@
+/**
+ * Every user setting with its default. All values are text, as they are stored. The order is the order in
+ * which a new database is seeded. A reader takes the stored row and, only when there is none, the default
+ * from here: an empty text that somebody stored is a value.
+ *
+ * Changing a default reaches new databases and absent rows only; to change what existing databases hold,
+ * write a migration.
+ */
+export const SETTINGS_DEFAULTS = {
+  remoteAccess: '0',
+  remoteAuthEnabled: '0',
+  remotePassword: '',
+  remotePort: '',
+  httpsEnabled: '1',
+  theme: 'dark',
+  themeCustomColor: '#0066ff',
+  themeCustomStyle: 'minimal',
+  thumbnailQuality: '75',
+  previewSize: '2048',
+  folderColor: '#004cff',
+  commercialColor: '#004cff',
+  editorialColor: '#db0f0f',
+  aiGeneratedColor: '#ff70ec',
+  illustrationColor: '#2bb14c',
+  submission_dryrun: '0',
+  submission_headless: '1',
+  autoSanitizeFilenames: '0',
+  adobeMaxFtpUpload: '8',
+  adobeSftpIngestDelay: '30',
+  adobeBrowserUpload: 'false',
+  shutterstockMaxFtpUpload: '8',
+  depositphotosMaxFtpUpload: '20',
+  depositphotosPortalUpload: 'false',
+  ftpDestMaxRuns: '3',
+  gettyEarlyExitMin: '10',
+  gettyMaxWaitMin: '60',
+  gettyApiUpload: 'false',
+  gettyKeywordSuggestions: 'false',
+  approvalSkipPageDialog: 'false',
+  autoSubmitExpired: 'true',
+  scheduleAutoRunAi: 'true',
+  language: 'en',
+  importDuplicateAction: 'skip',
+  defaultCopyright: '',
+  defaultCreator: '',
+  defaultCountry: '',
+  editorialDateFormat: 'MMM D YYYY',
+  csvExportAgencies: 'pond5',
+  operateHiddenUntrackedAgencies: '',
+  operateHiddenFtpDestinations: '',
+  releaseCreatorName: '',
+  releaseCreatorEmail: '',
+  releaseCreatorSignature: '',
+  releaseDefaultShootCountry: '',
+  releaseVersionMarker: 'v2026.1',
+  debugLogs: '1',
+  debugLogVerbose: '0',
+  debugLogTags: 'startup,http,db,files,jobs,ai,browser,ddns,shell,ui',
+  recordAgencyReplies: '0',
+  aiKeywordsMin: '40',
+  aiKeywordsMax: '50',
+  readyMinKeywords: '20',
+  videoMinSeconds: '5',
+  videoMaxSeconds: '60',
+  aiTitleWords: '12',
+  aiDescriptionWords: '20',
+  aiSplitKeywords: 'true',
+  aiImageSize: '768',
+  aiVideoSize: '2048',
+  auto_manage_ollama: 'false',
+  extractSeparateModel: 'false',
+  simplePrompt: 'true',
+  aiLocalPreset: '',
+  gpsDetectionEnabled: 'true',
+  gpsLocationZoom: '6',
+  gpsKeywordsZoom: '18',
+} satisfies Record<string, string>;
+
+export type SettingKey = keyof typeof SETTINGS_DEFAULTS;
+
+/** What stands in for a stored credential wherever it must not be shown. */
+export const MASKED_SENTINEL = '••••••';
+
+export const SENSITIVE_KEYS: readonly string[] = [
+  'adobestock_pass',
+  'adobestock_sftp_pass',
+  'shutterstock_pass',
+  'getty_esp_password',
+  'dreamstime_ftp_pass',
+  'depositphotos_ftp_pass',
+  'aiApiKey',
+  'extractApiKey',
+  'remotePassword',
+  'ddns_token',
+];
+
+export const FTP_DESTINATIONS_KEY = 'ftpDestinations';
+export const FTP_DEST_RETIRED_IDS_KEY = 'ftpDestRetiredIds';
+export const FTP_DEST_PASSWORD_PREFIX = 'ftpDestPassword:';
+
+/** The colon is part of each prefix: `aiApiKeyLegacyOwner` names a provider and is no secret. */
+export const SENSITIVE_KEY_PREFIXES: readonly string[] = [
+  'aiApiKey:',
+  'extractApiKey:',
+  FTP_DEST_PASSWORD_PREFIX,
+];
+
+export function isSensitiveKey(key: string): boolean {
+  return SENSITIVE_KEYS.includes(key) || SENSITIVE_KEY_PREFIXES.some((prefix) => key.startsWith(prefix));
+}
+
+/** Rows that only the FTP destination store writes, because it checks them; a plain settings write may not. */
+export function isServerOwnedKey(key: string): boolean {
+  return (
+    key === FTP_DESTINATIONS_KEY ||
+    key === FTP_DEST_RETIRED_IDS_KEY ||
+    key.startsWith(FTP_DEST_PASSWORD_PREFIX)
+  );
+}

@@ -1,0 +1,26 @@
+import { existsSync } from 'node:fs';
+import { createServer } from './app';
+import { readSettingsFromDb } from './services/storage/settings-snapshot';
+
+const DEVELOPMENT_PORT = 3001;
+
+if (existsSync('.env')) process.loadEnvFile('.env');
+
+const settings = readSettingsFromDb();
+const { shutdown } = await createServer({
+  port: DEVELOPMENT_PORT,
+  remoteAccess: settings.remoteAccess === '1',
+  httpsEnabled: settings.httpsEnabled === '1',
+});
+
+for (const signal of ['SIGTERM', 'SIGINT'] as const) {
+  process.once(signal, () => {
+    shutdown().then(
+      () => process.exit(0),
+      (error: unknown) => {
+        console.error('Shutdown failed:', error);
+        process.exit(1);
+      },
+    );
+  });
+}

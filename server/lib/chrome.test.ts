@@ -1,0 +1,29 @@
+import { existsSync } from 'node:fs';
+import { afterEach, describe, expect, it, vi } from 'vitest';
+import { findChrome, launchChrome } from './chrome';
+
+afterEach(() => vi.unstubAllEnvs());
+
+it('prefers the browser that CVO_CHROME names, and takes no other when it is missing', () => {
+  vi.stubEnv('CVO_CHROME', process.execPath);
+  expect(findChrome()).toBe(process.execPath);
+  vi.stubEnv('CVO_CHROME', '/no/such/browser');
+  expect(findChrome()).toBeUndefined();
+});
+
+describe.skipIf(!findChrome())('with an installed browser', () => {
+  it('runs it on a fresh profile that goes with it', async () => {
+    const browser = await launchChrome();
+    const flag = '--user-data-dir=';
+    const profile =
+      browser
+        .process()
+        ?.spawnargs.find((arg) => arg.startsWith(flag))
+        ?.slice(flag.length) ?? '';
+    expect(existsSync(profile)).toBe(true);
+    const page = await browser.newPage();
+    expect(await page.evaluate('6 * 7')).toBe(42);
+    await browser.close();
+    await vi.waitFor(() => expect(existsSync(profile)).toBe(false), 5000);
+  });
+});

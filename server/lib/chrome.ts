@@ -1,0 +1,71 @@
+import { existsSync, mkdirSync, mkdtempSync } from 'node:fs';
+import { rm } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { delimiter, join } from 'node:path';
+import puppeteer, { type Browser, type LaunchOptions } from 'puppeteer-core';
+
+/** The installed Chrome, Chromium or Edge, or nothing. The environment variable CVO_CHROME names another. */
+export function findChrome(): string | undefined {
+  const chosen = process.env.CVO_CHROME;
+  if (chosen) return existsSync(chosen) ? chosen : undefined;
+  return candidates().find((path) => existsSync(path));
+}
+
+export interface ChromeOptions extends Omit<LaunchOptions, 'userDataDir' | 'executablePath' | 'browser'> {
+  /** The profile's folder, kept from run to run. Without it the browser gets a fresh one, removed at its end. */
+  profile?: string;
+}
+
+/** Starts a browser on a profile of its own, never the user's. */
+export async function launchChrome({ profile, args = [], ...options }: ChromeOptions = {}): Promise<Browser> {
+  const executablePath = findChrome();
+  if (!executablePath) throw new Error('No Chrome, Chromium or Edge was found on this computer');
+  const userDataDir = profile ?? mkdtempSync(join(tmpdir(), 'corvalo-chrome-'));
+  mkdirSync(userDataDir, { recursive: true });
+  const removeTemporaryProfile = async () => {
+    // Chrome's last helpers may still write for a moment after it has gone.
+    if (!profile) await rm(userDataDir, { recursive: true, force: true, maxRetries: 5 }).catch(() => {});
+  };
+
+  // Chrome's sandbox refuses to run as root; everybody else keeps it.
+  const isRoot = process.getuid?.() === 0;
+  try {
+    const browser = await puppeteer.launch({
+      // Ending on a signal is the process's own affair: it has more to close than browsers.
+      handleSIGINT: false,
+      handleSIGTERM: false,
+      handleSIGHUP: false,
+      ...options,
+      executablePath,
+      userDataDir,
+      args: isRoot ? ['--no-sandbox', ...args] : args,
+    });
+    browser.process()?.once('exit', removeTemporaryProfile);
+    return browser;
+  } catch (error) {
+    await removeTemporaryProfile();
+    throw error;
+  }
+}
+
+function candidates(): string[] {
+  const { env } = process;
+  if (process.platform === 'win32') {
+    const programs = ['Google\\Chrome\\Application\\chrome.exe', 'Chromium\\Application\\chrome.exe'];
+    const roots = [env.PROGRAMFILES, env['PROGRAMFILES(X86)'], env.LOCALAPPDATA].filter(
+      (root) => root !== undefined,
+    );
+    return [...programs, 'Microsoft\\Edge\\Application\\msedge.exe'].flatMap((program) =>
+      roots.map((root) => join(root, program)),
+    );
+  }
+  if (process.platform === 'darwin') {
+    const folders = ['/Applications', join(env.HOME ?? '', 'Applications')];
+    return ['Google Chrome', 'Chromium', 'Microsoft Edge'].flatMap((name) =>
+      folders.map((folder) => join(folder, `${name}.app/Contents/MacOS/${name}`)),
+    );
+  }
+  const names = ['google-chrome', 'google-chrome-stable', 'chromium', 'chromium-browser', 'microsoft-edge'];
+  const folders = (env.PATH ?? '').split(delimiter).filter((folder) => folder !== '');
+  return names.flatMap((name) => folders.map((folder) => join(folder, name)));
+}

@@ -1,0 +1,67 @@
+import { createServer, type RequestListener, type Server } from 'node:http';
+import {
+  createSecureServer,
+  type Http2SecureServer,
+  type Http2ServerRequest,
+  type Http2ServerResponse,
+} from 'node:http2';
+import type { Socket } from 'node:net';
+
+export type HttpServer = Server | Http2SecureServer;
+
+const MIB = 1024 * 1024;
+
+/**
+ * HTTPS with HTTP/2 when there is a certificate, else plain HTTP. Browsers open at most six HTTP/1.1
+ * connections to one host, and each live event stream takes one.
+ */
+export function createHttpServer(
+  listener: RequestListener,
+  certificate?: { key: Buffer; cert: Buffer },
+): HttpServer {
+  const server = certificate ? createHttp2Server(listener, certificate) : createServer(listener);
+  // An upload from a phone may take an hour. The types know this member only for plain HTTP.
+  Object.assign(server, { requestTimeout: 0 });
+  trackSockets(server);
+  return server;
+}
+
+/** Stops listening and ends what is still open: event streams never end by themselves. */
+export function closeHttpServer(server: HttpServer): Promise<void> {
+  return new Promise((resolve) => {
+    // An error only says that the server was not listening.
+    server.close(() => resolve());
+    for (const socket of openSockets.get(server) ?? []) socket.destroy();
+  });
+}
+
+function createHttp2Server(
+  listener: RequestListener,
+  certificate: { key: Buffer; cert: Buffer },
+): Http2SecureServer {
+  const server = createSecureServer(
+    {
+      ...certificate,
+      allowHTTP1: true,
+      noDelay: true,
+      // Uploads wait for a confirmation after each window; the default of 64 KB makes them crawl over Wi-Fi.
+      settings: { initialWindowSize: 4 * MIB },
+      // In MB, and counting answers that wait to be sent: at the default of 10, a page of previews is refused.
+      maxSessionMemory: 1024,
+    },
+    listener as unknown as (request: Http2ServerRequest, response: Http2ServerResponse) => void,
+  );
+  server.on('session', (session) => session.setLocalWindowSize(16 * MIB));
+  return server;
+}
+
+const openSockets = new WeakMap<HttpServer, Set<Socket>>();
+
+function trackSockets(server: HttpServer): void {
+  const sockets = new Set<Socket>();
+  openSockets.set(server, sockets);
+  server.on('connection', (socket: Socket) => {
+    sockets.add(socket);
+    socket.once('close', () => sockets.delete(socket));
+  });
+}

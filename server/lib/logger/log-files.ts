@@ -1,0 +1,29 @@
+import { join } from 'node:path';
+import { getAppDataDir } from '../app-data-dir';
+
+/** One JSON-lines file a local day; `.1` holds the older part of a very busy one. */
+export const DAY_FILE_RE = /^(\d{4}-\d{2}-\d{2})\.jsonl(?:\.1)?$/;
+
+export function resolveLogDir(): string {
+  return join(getAppDataDir(), 'log');
+}
+
+export function dayFileName(date: string): string {
+  return `${date}.jsonl`;
+}
+
+/** The local calendar date as YYYY-MM-DD, `daysBack` days before `time`. */
+export function localDate(time: Date, daysBack = 0): string {
+  const day = new Date(time.getFullYear(), time.getMonth(), time.getDate() - daysBack);
+  const year = String(day.getFullYear()).padStart(4, '0');
+  return `${year}-${twoDigits(day.getMonth() + 1)}-${twoDigits(day.getDate())}`;
+}
+
+/** The local time of day as HH:MM:SS. */
+export function clockTime(time: Date): string {
+  return [time.getHours(), time.getMinutes(), time.getSeconds()].map(twoDigits).join(':');
+}
+
+function twoDigits(value: number): string {
+  return String(value).padStart(2, '0');
+}

@@ -1,0 +1,43 @@
+import { createReadStream } from 'node:fs';
+import { stat } from 'node:fs/promises';
+import { extname, join, normalize } from 'node:path';
+import type { Context, Middleware } from 'koa';
+
+/**
+ * Serves the built page: its files, and its entry document for every other address, so that a reload keeps
+ * the user where they were. Addresses of the API are left alone: a script that asks for JSON must not get a
+ * page.
+ */
+export function servePage(folder: string): Middleware {
+  return async (ctx, next) => {
+    if ((ctx.method !== 'GET' && ctx.method !== 'HEAD') || /^\/api(\/|$)/.test(ctx.path)) return next();
+    if (await sendFile(ctx, join(folder, relativePath(ctx.path)))) return;
+    if (!(await sendFile(ctx, join(folder, 'index.html')))) await next();
+  };
+}
+
+/** The path below the page folder; never one that leads out of it. */
+function relativePath(urlPath: string): string {
+  try {
+    return normalize(`/${decodeURIComponent(urlPath)}`);
+  } catch {
+    return '/';
+  }
+}
+
+async function sendFile(ctx: Context, file: string): Promise<boolean> {
+  const stats = await stat(file).catch(() => undefined);
+  if (!stats?.isFile()) return false;
+  ctx.status = 200;
+  ctx.type = extname(file);
+  ctx.set('Cache-Control', 'public, max-age=0');
+  ctx.lastModified = stats.mtime;
+  ctx.etag = `${stats.size.toString(16)}-${Math.trunc(stats.mtimeMs).toString(16)}`;
+  if (ctx.fresh) {
+    ctx.status = 304;
+    return true;
+  }
+  ctx.body = createReadStream(file);
+  ctx.length = stats.size;
+  return true;
+}

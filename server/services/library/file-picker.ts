@@ -1,0 +1,46 @@
+import { execFileConsole, execFileGui, type ProcessCallback } from '../../lib/process-gateway';
+import { programFile } from '../../lib/program-dir';
+
+const OPTIONS = {
+  encoding: 'utf8',
+  timeout: 120_000,
+  // A long list of long paths: beyond its limit the picker would count as failed.
+  maxBuffer: 64 * 1024 * 1024,
+} as const;
+
+const TITLE = 'Select files to import';
+
+const MAC_SCRIPT = `
+set chosenFiles to choose file with prompt "${TITLE}" of type {"public.image", "public.movie"} ¬
+  with multiple selections allowed
+set paths to ""
+repeat with chosenFile in chosenFiles
+  set paths to paths & POSIX path of chosenFile & linefeed
+end repeat
+return paths`;
+
+const LINUX_PATTERNS = '*.jpg *.jpeg *.png *.gif *.webp *.tiff *.tif *.mp4 *.mov *.avi *.mkv';
+
+/** Lets the user of this computer choose files. None when they cancel, and where there is no file picker. */
+export function pickFiles(platform = process.platform): Promise<string[]> {
+  return new Promise((resolve) => {
+    showPicker(platform, (error, stdout) =>
+      resolve(error ? [] : stdout.split(/\r?\n/).filter((line) => line.trim() !== '')),
+    );
+  });
+}
+
+function showPicker(platform: NodeJS.Platform, done: ProcessCallback): void {
+  if (platform === 'win32') {
+    const script = programFile('server/scripts/pick-files.ps1');
+    const args = ['-NoProfile', '-STA', '-ExecutionPolicy', 'Bypass', '-File', script];
+    execFileConsole('powershell', args, OPTIONS, done);
+  } else if (platform === 'darwin') {
+    execFileGui('osascript', ['-e', MAC_SCRIPT], OPTIONS, done);
+  } else {
+    // Its patterns tell letter case apart, and cameras write names in capitals.
+    const filter = `Images and Videos | ${LINUX_PATTERNS} ${LINUX_PATTERNS.toUpperCase()}`;
+    const args = ['--file-selection', '--multiple', '--separator=\n', `--file-filter=${filter}`];
+    execFileGui('zenity', [...args, `--title=${TITLE}`], OPTIONS, done);
+  }
+}

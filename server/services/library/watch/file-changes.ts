@@ -1,0 +1,113 @@
+import { setImmediate as nextTurn } from 'node:timers/promises';
+import { debugLog } from '../../../lib/logger/debug-log';
+import { getDb } from '../../storage/database';
+import { deleteFileRecordsFromDb } from '../rekey-file';
+import { checkSourcesFor } from '../source-probe';
+import { resolveSourceRoots } from '../workspaces';
+import { registerFiles } from './backfill';
+import { gateKey, isHeld, isRetracted } from './index-gate';
+
+/**
+ * Files that appeared or vanished wait here until the disk has been quiet for a while. So no file is read while it
+ * is still being written, and a large copy does not cost one write to the database for each event.
+ */
+
+// Paths as the watcher gave them. None is in both.
+const additions = new Set<string>();
+const deletions = new Set<string>();
+
+/** For each drain that is forgetting files: the keys of those that are there after all. */
+const openReturns = new Set<Set<string>>();
+
+/** How many files are forgotten in one transaction, before others get their turn. */
+const FORGET_AT_ONCE = 100;
+
+export function queueFileAdd(filePath: string): void {
+  deletions.delete(filePath);
+  additions.add(filePath);
+  for (const returned of openReturns) returned.add(gateKey(filePath));
+}
+
+export function queueFileDelete(filePath: string): void {
+  additions.delete(filePath);
+  deletions.add(filePath);
+}
+
+export function dropPendingFileChanges(isOver: (key: string) => boolean): void {
+  for (const queue of [additions, deletions]) {
+    for (const path of queue) if (isOver(gateKey(path))) queue.delete(path);
+  }
+}
+
+/** Brings the index in step with what was queued. Never fails. */
+export async function drainFileChanges(): Promise<void> {
+  if (additions.size === 0 && deletions.size === 0) return;
+  const arrived = takeAdditions();
+  const vanished = [...deletions];
+  deletions.clear();
+
+  // A new letter case looks like one file that vanished and another that came. To the index they are the same.
+  const returned = new Set([...arrived, ...additions].map(gateKey));
+  openReturns.add(returned);
+  let forgotten = 0;
+  try {
+    forgotten = await forgetFiles(await confirmGone(vanished), returned);
+  } catch (error) {
+    log(`file delete sync failed: ${messageOf(error)}`);
+  } finally {
+    openReturns.delete(returned);
+  }
+  await registerFiles(arrived).catch((error) => log(`file add sync failed: ${messageOf(error)}`));
+  log(`file sync settled: +${arrived.length} / -${forgotten}`);
+}
+
+/** Held files stay in the queue, for a drain after their release. */
+function takeAdditions(): string[] {
+  const ready = [...additions].filter((path) => !isHeld(path));
+  for (const path of ready) additions.delete(path);
+  return ready.filter((path) => !isRetracted(path));
+}
+
+/**
+ * A drive that drops out reports all its files as gone. So only those count whose workspace can be reached now.
+ * The others are not tried again: when the drive returns, its files are there.
+ */
+async function confirmGone(paths: readonly string[]): Promise<string[]> {
+  const rootOf = resolveSourceRoots(paths);
+  const checkOf = await checkSourcesFor(rootOf, { fresh: true });
+  const gone = paths.filter((path) => !rootOf.has(path) || checkOf.get(path)?.state === 'ok');
+  const discarded = paths.length - gone.length;
+  if (discarded > 0) log(`file sync: ${discarded} delete(s) discarded — source root unavailable`);
+  return gone;
+}
+
+async function forgetFiles(paths: readonly string[], returned: ReadonlySet<string>): Promise<number> {
+  let forgotten = 0;
+  for (let start = 0; start < paths.length; start += FORGET_AT_ONCE) {
+    if (start > 0) await nextTurn();
+    const gone = paths.slice(start, start + FORGET_AT_ONCE).filter((path) => !returned.has(gateKey(path)));
+    forgotten += gone.length;
+    getDb().transaction(() => gone.forEach(forgetFile))();
+  }
+  const discarded = paths.length - forgotten;
+  if (discarded > 0) {
+    log(`file sync: ${discarded} delete(s) discarded — file re-created during the source check`);
+  }
+  return forgotten;
+}
+
+function forgetFile(path: string): void {
+  try {
+    deleteFileRecordsFromDb(path);
+  } catch (error) {
+    log(`file delete sync failed for ${path}: ${messageOf(error)}`);
+  }
+}
+
+function log(message: string): void {
+  debugLog('FolderWatcher', message);
+}
+
+function messageOf(error: unknown): string {
+  return error instanceof Error ? error.message : String(error);
+}

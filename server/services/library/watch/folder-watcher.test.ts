@@ -1,0 +1,239 @@
+import { mkdirSync, mkdtempSync, renameSync, rmSync, unlinkSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { SourceState } from '../../../../common/library';
+import { closeDatabase, getDb, initDatabase } from '../../storage/database';
+import { runMigrations } from '../../storage/migrate';
+import { allMigrations } from '../../storage/migrations';
+import { updateFilePathInDb } from '../rekey-file';
+import { addWorkspace, invalidateSourceRoots } from '../workspaces';
+import {
+  holdFolderIndexing,
+  markFolderKnown,
+  releaseFolderIndexing,
+  removeRoot,
+  retractFolderIndexing,
+  startWatching,
+  stopWatching,
+} from './folder-watcher';
+import { gateKey } from './index-gate';
+import { isRootSeeded } from './known-folders';
+
+/** Lets a test unplug a drive. */
+const unplugged = vi.hoisted(() => new Set<string>());
+vi.mock('../source-probe', async (importOriginal) => {
+  const original = await importOriginal<typeof import('../source-probe')>();
+  const stateOf = async (root: string): Promise<SourceState> =>
+    unplugged.has(root) ? 'missing' : original.probeSourceRoot(root, { fresh: true });
+  return {
+    probeSourceRoot: stateOf,
+    lastKnownState: (root: string) => (unplugged.has(root) ? 'missing' : 'ok'),
+    checkSourcesFor: async (rootOf: Map<string, string>) => {
+      const checks = [...rootOf].map(async ([path, root]) => [path, { root, state: await stateOf(root) }]);
+      return new Map((await Promise.all(checks)) as [string, object][]);
+    },
+  };
+});
+
+const TIMING = { debounceMs: 50, settleMs: 300 };
+
+let folder: string;
+let root: string;
+let changed: string[];
+let announced: string[][];
+
+beforeEach(async () => {
+  folder = mkdtempSync(join(tmpdir(), 'corvalo-watcher-'));
+  root = join(folder, 'Photos');
+  runMigrations(initDatabase({ dbPath: join(folder, 'test.db') }), allMigrations);
+  makeFile('Photos/Old/known.jpg');
+  addWorkspace(root);
+  invalidateSourceRoots();
+});
+
+afterEach(async () => {
+  await stopWatching();
+  unplugged.clear();
+  closeDatabase();
+  rmSync(folder, { recursive: true, force: true });
+});
+
+const at = (path: string) => join(folder, path);
+
+function makeFile(path: string): string {
+  mkdirSync(join(at(path), '..'), { recursive: true });
+  writeFileSync(at(path), 'no picture, but a file');
+  return at(path);
+}
+
+/** Watches these workspaces, and waits until the folders are known of those that can be reached. */
+async function watch(...roots: string[]): Promise<void> {
+  changed = [];
+  announced = [];
+  startWatching(
+    roots,
+    (parent) => changed.push(parent),
+    (folders) => announced.push(folders),
+    TIMING,
+  );
+  await vi.waitUntil(() => roots.every((path) => unplugged.has(path) || isRootSeeded(gateKey(path))), {
+    timeout: 10_000,
+  });
+}
+
+const titleOf = (path: string) =>
+  getDb().prepare('SELECT title FROM image_metadata WHERE file_path = ?').pluck().get(path);
+const isIndexed = (path: string) => titleOf(path) !== undefined;
+const untilIndexed = (path: string) => vi.waitUntil(() => isIndexed(path), { timeout: 10_000 });
+const untilAnnounced = (count: number) => vi.waitUntil(() => announced.length >= count, { timeout: 10_000 });
+
+/** Waits until everything before has been dealt with: a file that is made now has its turn after it. */
+async function settled(): Promise<void> {
+  await untilIndexed(makeFile(`Photos/Old/marker-${Math.random()}.jpg`));
+}
+
+function storeTitle(path: string, title: string): void {
+  getDb()
+    .prepare('INSERT INTO image_metadata (file_path, title, file_mtime) VALUES (?, ?, 0)')
+    .run(path, title);
+}
+
+test('a new file reaches the index, a vanished one leaves it', async () => {
+  const old = at('Photos/Old/known.jpg');
+  storeTitle(old, 'Known');
+  await watch(root);
+  makeFile('Photos/Old/.hidden/a.jpg');
+  makeFile('Photos/Old/notes.txt');
+  await untilIndexed(makeFile('Photos/Old/new.jpg'));
+  expect(changed).toEqual([]);
+
+  unlinkSync(old);
+  await vi.waitUntil(() => !isIndexed(old), { timeout: 10_000 });
+  expect(changed).toEqual([at('Photos/Old')]);
+  expect(announced).toEqual([]);
+  const indexed = getDb().prepare('SELECT file_path FROM image_metadata').pluck().all();
+  expect(indexed).toEqual([at('Photos/Old/new.jpg')]);
+});
+
+test('a tree that is moved in is announced as one folder and watched to its depth', async () => {
+  const moved = [makeFile('Elsewhere/a/b/1.jpg'), makeFile('Elsewhere/2.jpg')];
+  await watch(root);
+  renameSync(at('Elsewhere'), at('Photos/Trip'));
+  await untilAnnounced(1);
+  for (const path of moved) await untilIndexed(path.replace('Elsewhere', 'Photos/Trip'));
+  await untilIndexed(makeFile('Photos/Trip/a/b/later.jpg'));
+
+  // Renamed once more, its old names must not come back.
+  renameSync(at('Photos/Trip'), at('Photos/Voyage'));
+  await untilAnnounced(2);
+  await untilIndexed(makeFile('Photos/Voyage/a/b/last.jpg'));
+  expect(announced).toEqual([[at('Photos/Trip')], [at('Photos/Voyage')]]);
+});
+
+test('files that follow their new folders at once are not missed', async () => {
+  await watch(root);
+  const files = Array.from({ length: 30 }, (_, index) => makeFile(`Photos/New/${index % 5}/x/${index}.jpg`));
+  await untilAnnounced(1);
+  for (const file of files) await untilIndexed(file);
+  expect(announced).toEqual([[at('Photos/New')]]);
+});
+
+test('folders that are gone again, or made by the program itself, are not announced', async () => {
+  await watch(root);
+  makeFile('Photos/Staging/a.jpg');
+  markFolderKnown(at('Photos/Mute'));
+  mkdirSync(at('Photos/Mute'));
+  await new Promise((resolve) => setTimeout(resolve, TIMING.settleMs / 2));
+  rmSync(at('Photos/Staging'), { recursive: true });
+  await settled();
+  expect(announced).toEqual([]);
+  expect(changed).toContain(root);
+});
+
+test('the rows of a drive that drops out stay', async () => {
+  const old = at('Photos/Old/known.jpg');
+  storeTitle(old, 'Mine');
+  await watch(root);
+  unplugged.add(root);
+  unlinkSync(old);
+  await vi.waitUntil(() => changed.length > 0, { timeout: 10_000 });
+  await settled();
+  unplugged.clear();
+  await settled();
+  expect(titleOf(old)).toBe('Mine');
+});
+
+test('a file whose name only changes its letter case keeps what is stored about it', async () => {
+  const [old, renamed] = [at('Photos/Old/known.jpg'), at('Photos/Old/KNOWN.JPG')];
+  storeTitle(old, 'Mine');
+  await watch(root);
+  renameSync(old, renamed);
+  updateFilePathInDb(old, renamed);
+  await settled();
+  expect(titleOf(renamed)).toBe('Mine');
+});
+
+test('what a move works on waits for its release, and what it leaves behind is kept out', async () => {
+  await watch(root);
+  const paths = ['Photos/Released', 'Photos/Retracted', 'Photos/Old/slow.jpg'].map(at);
+  const [released = '', retracted = '', slowFile = ''] = paths;
+  for (const path of paths) holdFolderIndexing(path);
+  makeFile('Photos/Released/a.jpg');
+  makeFile('Photos/Retracted/a.jpg');
+  makeFile('Photos/Old/slow.jpg');
+  await settled();
+  expect([announced, isIndexed(slowFile), isIndexed(join(released, 'a.jpg'))]).toEqual([[], false, false]);
+
+  retractFolderIndexing(retracted);
+  for (const path of paths) releaseFolderIndexing(path);
+  await untilAnnounced(1);
+  await untilIndexed(slowFile);
+  await untilIndexed(join(released, 'a.jpg'));
+  makeFile('Photos/Retracted/b.jpg');
+  await settled();
+  expect(announced).toEqual([[released]]);
+  expect([isIndexed(join(retracted, 'a.jpg')), isIndexed(join(retracted, 'b.jpg'))]).toEqual([false, false]);
+
+  // Once it is gone, its name is free for a new folder.
+  rmSync(retracted, { recursive: true });
+  await settled();
+  makeFile('Photos/Retracted/c.jpg');
+  await untilIndexed(join(retracted, 'c.jpg'));
+  expect(announced[1]).toEqual([retracted]);
+});
+
+test('folders made while the program was closed are registered at the next start', async () => {
+  const second = at('Second');
+  makeFile('Second/Old/a.jpg');
+  addWorkspace(second);
+  invalidateSourceRoots();
+  await watch(root, second);
+  await stopWatching();
+  expect(isIndexed(at('Photos/Old/known.jpg'))).toBe(false);
+
+  const photos = makeFile('Photos/Closed/deep/1.jpg');
+  const other = makeFile('Second/Closed/2.jpg');
+  // A run in which the second workspace is away must neither forget its old folders nor learn the new one.
+  unplugged.add(second);
+  await watch(root, second);
+  await untilIndexed(photos);
+  await settled();
+  await stopWatching();
+  unplugged.clear();
+
+  await watch(root, second);
+  await untilIndexed(other);
+  expect([isIndexed(at('Second/Old/a.jpg')), isIndexed(at('Photos/Old/known.jpg'))]).toEqual([false, false]);
+  expect(announced).toEqual([]);
+});
+
+test('a workspace that is removed is left alone, but not what another one still shows', async () => {
+  await watch(root, at('Photos/Old'));
+  removeRoot(at('Photos/Old'));
+  await untilIndexed(makeFile('Photos/Old/still.jpg'));
+  removeRoot(root);
+  const late = makeFile('Photos/Old/late.jpg');
+  await new Promise((resolve) => setTimeout(resolve, 4 * TIMING.settleMs));
+  expect([isIndexed(late), announced]).toEqual([false, []]);
+});

@@ -1,0 +1,272 @@
+import { dirname, extname } from 'node:path';
+import { deleteKeysAtOrUnder, isDescendantKey, isKeyAtOrUnder } from '../../../../common/paths';
+import { debugLog } from '../../../lib/logger/debug-log';
+import { getMediaType } from '../scanner';
+import { drainFileChanges, dropPendingFileChanges, queueFileAdd, queueFileDelete } from './file-changes';
+import {
+  clearFolderIndexGate,
+  clearRetracted,
+  gateKey,
+  holdKey,
+  isHeld,
+  isRetracted,
+  releaseKey,
+  retractKey,
+} from './index-gate';
+import {
+  isRootSeeded,
+  isUnderTrackedRoot,
+  markRootUnseeded,
+  persistKnownDirsGuarded,
+  persistKnownDirsOnStop,
+  resetRootTracking,
+  seedKnownDirs,
+  untrackRoot,
+} from './known-folders';
+import { type Found, type TreeWatch, watchTree } from './tree-watcher';
+import {
+  cancelWatch,
+  isWatchPending,
+  noteSeeded,
+  requestWatch,
+  resetWatchGate,
+  WATCHER_MIN_LIFE_MS,
+} from './watch-gate';
+
+/**
+ * Watches every workspace. It announces folders whose contents changed and folders that are new, and keeps the
+ * index in step with files that come and go in folders nobody looks at.
+ */
+
+export interface WatchTiming {
+  /** How long a folder must be quiet before its change is announced. */
+  debounceMs: number;
+  /** How long all workspaces must be quiet before new folders are announced and files registered. */
+  settleMs: number;
+}
+
+const DEFAULT_TIMING: WatchTiming = { debounceMs: 500, settleMs: 5000 };
+
+interface Session {
+  announceChange(folder: string): void;
+  announceNewFolders(folders: string[]): void;
+  timing: WatchTiming;
+}
+
+interface WatchedRoot {
+  root: string;
+  watch: TreeWatch;
+  attachedAt: number;
+}
+
+// All keyed by `gateKey`, which lets spellings of one folder meet.
+let session: Session | undefined;
+const watchedRoots = new Map<string, WatchedRoot>();
+const changeTimers = new Map<string, NodeJS.Timeout>();
+const knownDirs = new Set<string>();
+/** New folders that wait to be announced. Never holds a folder together with one below it. */
+const pendingNewFolders = new Map<string, string>();
+let settleTimer: NodeJS.Timeout | undefined;
+
+/** Returns at once; each root is watched as soon as it can be reached. */
+export function startWatching(
+  roots: readonly string[],
+  announceChange: Session['announceChange'],
+  announceNewFolders: Session['announceNewFolders'],
+  timing: Partial<WatchTiming> = {},
+): void {
+  session = { announceChange, announceNewFolders, timing: { ...DEFAULT_TIMING, ...timing } };
+  for (const root of roots) watchRoot(root);
+  log(`started: ${roots.length} workspace roots`);
+}
+
+/** Everything has stopped, and the known folders are written down, when this returns; the wait is for the system. */
+export async function stopWatching(): Promise<void> {
+  if (!session) return;
+  session = undefined;
+  resetWatchGate();
+  const closing = [...watchedRoots.values()].map(({ watch }) => watch.close());
+  watchedRoots.clear();
+  for (const timer of changeTimers.values()) clearTimeout(timer);
+  changeTimers.clear();
+  clearTimeout(settleTimer);
+  persistKnownDirsOnStop(knownDirs);
+  pendingNewFolders.clear();
+  dropPendingFileChanges(() => true);
+  knownDirs.clear();
+  resetRootTracking();
+  clearFolderIndexGate();
+  log('all watchers stopped');
+  await Promise.all(closing);
+}
+
+/** Whoever makes a folder a workspace wants all of it in the index, whatever was kept out before. */
+export function addRoot(root: string): void {
+  const rootKey = gateKey(root);
+  clearRetracted((key) => isKeyAtOrUnder(key, rootKey));
+  watchRoot(root);
+}
+
+export function removeRoot(root: string): void {
+  const rootKey = gateKey(root);
+  const wasPending = cancelWatch(rootKey);
+  const watched = watchedRoots.get(rootKey);
+  if (!wasPending && !watched) return;
+  void watched?.watch.close();
+  watchedRoots.delete(rootKey);
+  untrackRoot(rootKey);
+
+  // Workspaces may lie in one another; what another one still shows stays.
+  const isOver = (key: string) => isKeyAtOrUnder(key, rootKey) && !isUnderTrackedRoot(key);
+  for (const keys of [knownDirs, pendingNewFolders]) {
+    for (const key of [...keys.keys()]) if (isOver(key)) keys.delete(key);
+  }
+  dropPendingFileChanges(isOver);
+  clearRetracted(isOver);
+  log(`stopped watching: ${root}`);
+}
+
+/** For folders that the program makes itself: to be called before the folder exists. */
+export function markFolderKnown(folderPath: string): void {
+  if (session) knownDirs.add(gateKey(folderPath));
+}
+
+/**
+ * Keeps a folder or file that is about to come into being out of the index, until it is released or retracted. To
+ * be called before the first asynchronous step of the work, and resolved on every way out.
+ */
+export function holdFolderIndexing(path: string): void {
+  holdKey(gateKey(path));
+}
+
+/** What was held back follows when the workspaces have been quiet for a while. */
+export function releaseFolderIndexing(path: string): void {
+  // Without a hold nothing waits, and a new start of the shared timer would only delay others.
+  if (releaseKey(gateKey(path))) scheduleSettle();
+}
+
+/** Keeps what a failed move left behind out of the index for good. */
+export function retractFolderIndexing(path: string): void {
+  const key = gateKey(path);
+  retractKey(key);
+  if (session) knownDirs.add(key);
+  deleteKeysAtOrUnder(pendingNewFolders, key);
+}
+
+function watchRoot(root: string): void {
+  const rootKey = gateKey(root);
+  if (!session || watchedRoots.has(rootKey)) return;
+  markRootUnseeded(root);
+  requestWatch(rootKey, root, attach);
+}
+
+/** Called by the gate when the root can be reached. True when it is watched now. */
+async function attach(root: string): Promise<boolean> {
+  const rootKey = gateKey(root);
+  if (watchedRoots.has(rootKey)) return true;
+  let watched: WatchedRoot | undefined;
+  const onEnd = (reason: string) => {
+    log(`watcher error on ${root}: ${reason}`);
+    if (watched) detach(watched);
+  };
+  const onChange = (path: string, found: Found) => handleChange(rootKey, path, found);
+  const watch = await watchTree(root, { onChange, onEnd }).catch((error) => {
+    log(`failed to watch ${root}: ${error.message}`);
+  });
+  if (!watch) return false;
+  // Opening takes a while, in which the root may have been removed or watched by another call.
+  if (!isWatchPending(rootKey) || watchedRoots.has(rootKey)) {
+    void watch.close();
+    return watchedRoots.has(rootKey);
+  }
+  watched = { root, watch, attachedAt: Date.now() };
+  watchedRoots.set(rootKey, watched);
+  log(`watching: ${root}`);
+  void seed(watched);
+  return true;
+}
+
+/** A root never stays watched without a completed seed: all its folders would look new. */
+async function seed(watched: WatchedRoot): Promise<void> {
+  if ((await seedKnownDirs(watched.root, knownDirs)) === 'seeded') noteSeeded(gateKey(watched.root));
+  else detach(watched, { seedSkipped: true });
+}
+
+/** Gives the root back to the gate, which looks when it can be watched again. */
+function detach(watched: WatchedRoot, { seedSkipped = false } = {}): void {
+  const { root, watch, attachedAt } = watched;
+  const rootKey = gateKey(root);
+  if (watchedRoots.get(rootKey) !== watched) return;
+  watchedRoots.delete(rootKey);
+  void watch.close();
+  markRootUnseeded(root);
+  const resume = Date.now() - attachedAt >= WATCHER_MIN_LIFE_MS ? 'restart' : 'cadence';
+  requestWatch(rootKey, root, attach, { resume, seedSkipped });
+}
+
+function handleChange(rootKey: string, path: string, found: Found): void {
+  if (!session) return;
+  // Also for what is of no interest: as long as something is written, nothing has settled.
+  scheduleSettle();
+  if (found === 'file' && getMediaType(extname(path))) queueFileAdd(path);
+  if (found === 'gone') noteVanished(path);
+  if (found === 'folder') noteFolder(rootKey, path);
+}
+
+/** Whether it was a file or a folder nobody can tell any more. */
+function noteVanished(path: string): void {
+  const key = gateKey(path);
+  knownDirs.delete(key);
+  deleteKeysAtOrUnder(pendingNewFolders, key);
+  clearRetracted((retracted) => isKeyAtOrUnder(retracted, key));
+  queueFileDelete(path);
+  scheduleFolderChange(dirname(path));
+}
+
+function noteFolder(rootKey: string, path: string): void {
+  const key = gateKey(path);
+  scheduleFolderChange(dirname(path));
+  if (knownDirs.has(key)) return;
+  knownDirs.add(key);
+  // While the root's folders are still being read, nobody can tell a new one from an old one.
+  if (!isRootSeeded(rootKey)) return;
+  for (const pending of pendingNewFolders.keys()) if (isKeyAtOrUnder(key, pending)) return;
+  for (const pending of pendingNewFolders.keys()) {
+    if (isDescendantKey(pending, key)) pendingNewFolders.delete(pending);
+  }
+  pendingNewFolders.set(key, path);
+}
+
+function scheduleFolderChange(folder: string): void {
+  if (!session) return;
+  const key = gateKey(folder);
+  clearTimeout(changeTimers.get(key));
+  const announce = () => {
+    changeTimers.delete(key);
+    log(`folder change detected in: ${folder}`);
+    session?.announceChange(folder);
+  };
+  changeTimers.set(key, setTimeout(announce, session.timing.debounceMs).unref());
+}
+
+function scheduleSettle(): void {
+  if (!session) return;
+  clearTimeout(settleTimer);
+  settleTimer = setTimeout(settle, session.timing.settleMs).unref();
+}
+
+function settle(): void {
+  void drainFileChanges();
+  void persistKnownDirsGuarded(knownDirs);
+
+  const ready = [...pendingNewFolders].filter(([, folder]) => !isHeld(folder));
+  for (const [key] of ready) pendingNewFolders.delete(key);
+  const folders = ready.map(([, folder]) => folder).filter((folder) => !isRetracted(folder));
+  if (folders.length === 0) return;
+  log(`settled: ${folders.length} new folder(s)`);
+  session?.announceNewFolders(folders);
+}
+
+function log(message: string): void {
+  debugLog('FolderWatcher', message);
+}

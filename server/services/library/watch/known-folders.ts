@@ -1,0 +1,191 @@
+import { readdir } from 'node:fs/promises';
+import { join } from 'node:path';
+import { isDescendantKey, isKeyAtOrUnder } from '../../../../common/paths';
+import { debugLog } from '../../../lib/logger/debug-log';
+import { getSetting, setSetting } from '../../storage/settings';
+import { lastKnownState, probeSourceRoot } from '../source-probe';
+import { backfillFolders } from './backfill';
+import { gateKey } from './index-gate';
+
+/**
+ * Remembers across restarts which folders the watcher knew. A folder that is on disk but not in this baseline was
+ * made while the program was closed; its files are registered as soon as its workspace has been walked.
+ */
+
+export const KNOWN_DIRS_SETTING_KEY = 'folder-watcher.known-dirs';
+
+interface TrackedRoot {
+  path: string;
+  /** Until its folders have been read, only the baseline knows them. */
+  isSeeded: boolean;
+}
+
+/**
+ * Every workspace that is watched or shall be, by key. The record changes when a root is asked for anew, which
+ * tells a seed that it was overtaken.
+ */
+const roots = new Map<string, TrackedRoot>();
+/** Top folders whose files are being registered. Until that is done they do not count as known. */
+const unfinished = new Set<string>();
+let epoch = 0;
+
+export function markRootUnseeded(root: string): void {
+  roots.set(gateKey(root), { path: root, isSeeded: false });
+}
+
+export function untrackRoot(rootKey: string): void {
+  roots.delete(rootKey);
+}
+
+/** Ends whatever seeds, writes and registrations still run. */
+export function resetRootTracking(): void {
+  epoch += 1;
+  roots.clear();
+  unfinished.clear();
+}
+
+export function isRootSeeded(rootKey: string): boolean {
+  return roots.get(rootKey)?.isSeeded === true;
+}
+
+export function isUnderTrackedRoot(key: string): boolean {
+  return [...roots.keys()].some((rootKey) => isKeyAtOrUnder(key, rootKey));
+}
+
+/** Empty when nothing was stored yet, or nothing that can be read. */
+export function loadPersistedKnownDirs(): Set<string> {
+  try {
+    const stored: unknown = JSON.parse(getSetting(KNOWN_DIRS_SETTING_KEY) || '[]');
+    return new Set(Array.isArray(stored) ? stored.filter((key) => typeof key === 'string') : []);
+  } catch {
+    return new Set();
+  }
+}
+
+/**
+ * Reads the folders of a root that can be reached and adds them to the known ones. "skipped" when the root could
+ * not be read, "stopped" when it is no longer wanted or was asked for anew meanwhile.
+ */
+export async function seedKnownDirs(
+  root: string,
+  known: Set<string>,
+): Promise<'seeded' | 'skipped' | 'stopped'> {
+  const rootKey = gateKey(root);
+  const tracked = roots.get(rootKey);
+  if (!tracked) return 'stopped';
+  // Before the walk: another root that is read sooner writes the baseline anew.
+  const baseline = loadPersistedKnownDirs();
+  const walked = await listFoldersBelow(root);
+  if (roots.get(rootKey) !== tracked) return 'stopped';
+  if (!walked) {
+    log(`seed skipped, root not readable: ${root}`);
+    return 'skipped';
+  }
+  for (const key of walked.keys()) known.add(key);
+  tracked.isSeeded = true;
+  log(`seed complete: ${root}`);
+
+  const appeared = diffNewSinceLastRun(walked, baseline);
+  if (appeared.length > 0) void registerAppeared(appeared, known);
+  await persistKnownDirsGuarded(known);
+  return 'seeded';
+}
+
+/** The top folders that the baseline lacks. Without a baseline nothing counts as new. */
+export function diffNewSinceLastRun(
+  walked: ReadonlyMap<string, string>,
+  baseline: ReadonlySet<string>,
+): string[] {
+  if (baseline.size === 0) return [];
+  const appeared: string[] = [];
+  let lastTop: string | undefined;
+  // A walk lists everything below a folder right after it.
+  for (const [key, path] of walked) {
+    if (baseline.has(key) || (lastTop !== undefined && isDescendantKey(key, lastTop))) continue;
+    appeared.push(path);
+    lastTop = key;
+  }
+  return appeared;
+}
+
+/**
+ * Writes the baseline. A drive that dropped out has reported its folders as gone; they are taken back into the
+ * known ones, or all of them would look new when it returns.
+ */
+export async function persistKnownDirsGuarded(known: Set<string>): Promise<void> {
+  const startedIn = epoch;
+  const seeded = [...roots].filter(([, root]) => root.isSeeded);
+  const states = await Promise.all(seeded.map(([, root]) => probeSourceRoot(root.path, { fresh: true })));
+  if (epoch !== startedIn) return;
+  const away = seeded.filter((_, index) => states[index] !== 'ok').map(([key]) => key);
+  if (known.size > 0) for (const key of savedUnder(away)) known.add(key);
+  persistKeeping(known, away);
+}
+
+/** Writes the baseline at once, from what is known of the roots without a look at them. */
+export function persistKnownDirsOnStop(known: ReadonlySet<string>): void {
+  const away = [...roots].filter(([, root]) => lastKnownState(root.path) !== 'ok').map(([key]) => key);
+  persistKeeping(known, away);
+}
+
+/** Keeps what was saved of roots that are away, and of those that nobody has read yet. */
+function persistKeeping(known: ReadonlySet<string>, awayRoots: string[]): void {
+  const unread = [...roots].filter(([, root]) => !root.isSeeded).map(([key]) => key);
+  const keys = new Set([...known].filter((key) => !isUnfinished(key)));
+  // An empty set would only say that nothing could be read.
+  if (keys.size === 0) return;
+  for (const key of savedUnder([...awayRoots, ...unread])) keys.add(key);
+  try {
+    const text = JSON.stringify([...keys]);
+    if (text !== getSetting(KNOWN_DIRS_SETTING_KEY)) setSetting(KNOWN_DIRS_SETTING_KEY, text);
+  } catch (error) {
+    log(`known-dirs persist failed: ${error instanceof Error ? error.message : error}`);
+  }
+}
+
+function savedUnder(rootKeys: readonly string[]): string[] {
+  if (rootKeys.length === 0) return [];
+  return [...loadPersistedKnownDirs()].filter((key) => rootKeys.some((root) => isKeyAtOrUnder(key, root)));
+}
+
+/** When the program ends before this is done, the next start finds the same folders new and goes on. */
+async function registerAppeared(folders: string[], known: Set<string>): Promise<void> {
+  log(`startup backfill: ${folders.length} folder(s) new since last run`);
+  const startedIn = epoch;
+  const keys = folders.map(gateKey);
+  for (const key of keys) unfinished.add(key);
+  await backfillFolders(folders, () => epoch !== startedIn);
+  if (epoch !== startedIn) return;
+  for (const key of keys) unfinished.delete(key);
+  await persistKnownDirsGuarded(known);
+}
+
+function isUnfinished(key: string): boolean {
+  if (unfinished.size === 0) return false;
+  return [...unfinished].some((top) => isKeyAtOrUnder(key, top));
+}
+
+/** Key to path of every folder below, parents first; nothing when the root itself cannot be read. */
+async function listFoldersBelow(root: string): Promise<Map<string, string> | undefined> {
+  const found = new Map<string, string>();
+  const waiting = await listSubfolders(root).catch(() => undefined);
+  if (!waiting) return undefined;
+  for (let folder = waiting.pop(); folder !== undefined; folder = waiting.pop()) {
+    found.set(gateKey(folder), folder);
+    waiting.push(...(await listSubfolders(folder).catch(() => [])));
+  }
+  return found;
+}
+
+/** Last one first, so that a stack gives them in their order. */
+async function listSubfolders(folder: string): Promise<string[]> {
+  const entries = await readdir(folder, { withFileTypes: true });
+  return entries
+    .filter((entry) => entry.isDirectory() && !entry.name.startsWith('.'))
+    .map((entry) => join(folder, entry.name))
+    .reverse();
+}
+
+function log(message: string): void {
+  debugLog('FolderWatcher', message);
+}

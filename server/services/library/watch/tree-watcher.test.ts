@@ -1,0 +1,65 @@
+import {
+  mkdirSync,
+  mkdtempSync,
+  realpathSync,
+  renameSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { type TreeWatch, watchTree } from './tree-watcher';
+
+let folder: string;
+let root: string;
+const watches: TreeWatch[] = [];
+
+beforeEach(() => {
+  folder = realpathSync(mkdtempSync(join(tmpdir(), 'corvalo-tree-')));
+  root = join(folder, 'Photos');
+  mkdirSync(join(root, 'Trip'), { recursive: true });
+});
+afterEach(async () => {
+  for (const watch of watches.splice(0)) await watch.close();
+  rmSync(folder, { recursive: true, force: true });
+});
+
+async function watch(path: string) {
+  const seen = new Map<string, string>();
+  const onEnd = vi.fn();
+  watches.push(await watchTree(path, { onChange: (changed, found) => seen.set(changed, found), onEnd }));
+  return { seen, onEnd };
+}
+
+const until = (condition: () => boolean) => vi.waitUntil(condition, { timeout: 10_000 });
+
+test('a folder that vanishes ends its watch, and can be watched again when it is back', async () => {
+  const { onEnd } = await watch(root);
+  renameSync(root, join(folder, 'Away'));
+  await until(() => onEnd.mock.calls.length > 0);
+  await expect(watch(root)).rejects.toThrow();
+
+  renameSync(join(folder, 'Away'), root);
+  const { seen } = await watch(root);
+  const file = join(root, 'Trip', 'a.jpg');
+  writeFileSync(file, '');
+  await until(() => seen.get(file) === 'file');
+  rmSync(file);
+  await until(() => seen.get(file) === 'gone');
+  expect(onEnd).toHaveBeenCalledTimes(1);
+});
+
+test('what a link leads to is watched under the name of the link', async () => {
+  const link = join(folder, 'Link');
+  symlinkSync(root, link, 'junction');
+  const { seen } = await watch(link);
+  mkdirSync(join(root, 'New'));
+  symlinkSync(root, join(root, 'circle'), 'junction');
+  await until(() => seen.size >= 2);
+  expect([...seen].sort()).toEqual([
+    [join(link, 'New'), 'folder'],
+    [join(link, 'circle'), 'other'],
+  ]);
+});

@@ -1,0 +1,105 @@
+import type { ChildProcess } from 'node:child_process';
+import { createRequire } from 'node:module';
+import { availableParallelism } from 'node:os';
+import { getLogger } from '../../lib/logger/registry';
+import { spawnConsole } from '../../lib/process-gateway';
+import { createSlotPool } from './slot-pool';
+
+/** The door to FFmpeg and ffprobe, the outside programs that read and write videos. */
+
+const PROBE_TIMEOUT_MS = 30_000;
+const WHOLE_FILE_TIMEOUT_MS = 300_000;
+const SHOWN_ERROR_LENGTH = 500;
+
+const loadPackage = createRequire(import.meta.url);
+
+export const FFMPEG_BIN = findProgram('ffmpeg');
+export const FFPROBE_BIN = findProgram('ffprobe');
+
+/** How many heavy FFmpeg runs share the machine. */
+export function ffmpegSlotCount(cpuCount: number): number {
+  return Math.max(2, Math.floor(cpuCount / 4));
+}
+
+export const MAX_FFMPEG = ffmpegSlotCount(availableParallelism());
+
+export const { acquire: waitForSlot, release: releaseSlot, run: withFfmpegSlot } = createSlotPool(MAX_FFMPEG);
+
+/** Whether both programs start. */
+export async function checkFfmpegAvailable(): Promise<boolean> {
+  try {
+    await spawnPromise(FFMPEG_BIN, ['-version']);
+    await spawnPromise(FFPROBE_BIN, ['-version']);
+    return true;
+  } catch {
+    return false;
+  }
+}
+
+/** Runs a program that looks at a video, and gives what it printed. */
+export function spawnPromise(program: string, args: readonly string[]): Promise<string> {
+  return run(program, args, PROBE_TIMEOUT_MS);
+}
+
+/** As `spawnPromise`, for work that reads and writes a whole video. */
+export function spawnLong(program: string, args: readonly string[]): Promise<string> {
+  return run(program, args, WHOLE_FILE_TIMEOUT_MS);
+}
+
+/** What an FFmpeg run writes into its output as the time of recording. */
+export function creationTimeArgs(date: Date | null): string[] {
+  return date ? ['-metadata', `creation_time=${date.toISOString()}`] : [];
+}
+
+const running = new Set<ChildProcess>();
+
+// Whatever way the server ends, no run goes on behind it.
+process.once('exit', () => {
+  for (const child of running) child.kill('SIGKILL');
+});
+
+function run(program: string, args: readonly string[], timeout: number): Promise<string> {
+  return new Promise((resolve, reject) => {
+    // FFmpeg takes the polite signal as a wish to finish the file, and would then report success.
+    const child = spawnConsole(program, args, {
+      stdio: ['ignore', 'pipe', 'pipe'],
+      timeout,
+      killSignal: 'SIGKILL',
+    });
+    running.add(child);
+    const output: Buffer[] = [];
+    let errorOutput = '';
+    child.stdout?.on('data', (chunk: Buffer) => output.push(chunk));
+    child.stderr?.setEncoding('utf8').on('data', (text: string) => {
+      errorOutput += text;
+    });
+    child.once('error', (error) => {
+      running.delete(child);
+      reject(new Error(`${program} spawn error: ${error.message}`));
+    });
+    child.once('close', (code) => {
+      running.delete(child);
+      if (code === 0) resolve(Buffer.concat(output).toString('utf8'));
+      else reject(new Error(`${program} exited with code ${code}\nstderr: ${reasonIn(errorOutput)}`));
+    });
+  });
+}
+
+/** FFmpeg greets with its version and build options, which alone would fill what is shown of its errors. */
+function reasonIn(errorOutput: string): string {
+  return errorOutput.replace(/^ff\w+ version .*\n(?: {2}.*\n)*/, '').slice(0, SHOWN_ERROR_LENGTH);
+}
+
+/** The program that ships with Corvalo, or else the bare name, which the system looks up when it is run. */
+function findProgram(name: 'ffmpeg' | 'ffprobe'): string {
+  const log = getLogger('files');
+  let path: string = name;
+  try {
+    path = (loadPackage(`@${name}-installer/${name}`) as { path?: string }).path || name;
+  } catch (error) {
+    const reason = error instanceof Error ? (error.stack ?? error.message) : String(error);
+    log.error(`[ffmpeg] The shipped ${name} cannot be used`, { error: reason });
+  }
+  log.info(`[ffmpeg] ${name.toUpperCase()}_BIN = ${path}`);
+  return path;
+}

@@ -1,0 +1,56 @@
+import { existsSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { debugLog } from '../../lib/logger/debug-log';
+import { FFMPEG_BIN, spawnPromise, withFfmpegSlot } from './ffmpeg';
+import { probeVideoInfo } from './video-probe';
+
+/**
+ * Saves one frame as a JPEG that fits into a square of `size` pixels. A negative seek means the very first
+ * frame, without looking for a position.
+ */
+export async function extractFrame(
+  videoPath: string,
+  outputPath: string,
+  seekSeconds = 1,
+  size = 256,
+): Promise<void> {
+  await withFfmpegSlot(() =>
+    spawnPromise(FFMPEG_BIN, [
+      ...['-threads', '1'],
+      ...(seekSeconds >= 0 ? ['-ss', String(Number(seekSeconds.toFixed(6)))] : []),
+      ...['-i', videoPath, '-frames:v', '1'],
+      ...['-vf', `scale=${size}:${size}:force_original_aspect_ratio=decrease`],
+      ...['-q:v', '4', '-update', '1', '-y', outputPath],
+    ]),
+  );
+  // A position behind the last frame is no failure to FFmpeg.
+  if (!existsSync(outputPath)) throw new Error(`No frame at ${seekSeconds} s of ${videoPath}`);
+}
+
+/**
+ * Evenly spaced frames in the order of time, as temporary files that the caller deletes. Frames that cannot be
+ * taken are left out; a video of unknown length gives one at most.
+ */
+export async function extractKeyframes(videoPath: string, count = 5, size = 768): Promise<string[]> {
+  const { duration = 0 } = await probeVideoInfo(videoPath);
+  const attempts = duration > 0 ? count : Math.min(count, 1);
+  const frames: string[] = [];
+  for (let i = 1; i <= attempts; i++) {
+    const output = `${tmpdir()}/vframe-${uniqueTime()}-${i}.jpg`;
+    try {
+      await extractFrame(videoPath, output, (duration * i) / (count + 1), size);
+      frames.push(output);
+    } catch (error) {
+      debugLog('ffmpeg', `Keyframe ${i}/${count} failed:`, error);
+    }
+  }
+  return frames;
+}
+
+let lastTime = 0;
+
+/** The time in milliseconds, never the same one twice: two videos may be taken apart at once. */
+function uniqueTime(): number {
+  lastTime = Math.max(Date.now(), lastTime + 1);
+  return lastTime;
+}

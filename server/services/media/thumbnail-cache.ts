@@ -1,0 +1,179 @@
+import { createHash } from 'node:crypto';
+import { existsSync, mkdirSync, renameSync, rmSync, statSync } from 'node:fs';
+import { rm } from 'node:fs/promises';
+import { dirname, join } from 'node:path';
+import { getAppDataDir } from '../../lib/app-data-dir';
+import { debugLog } from '../../lib/logger/debug-log';
+import { getDb, prepared } from '../storage/database';
+import type { VideoInfo } from './video-probe';
+
+/**
+ * The stored thumbnails: a JPEG file and a row of the table `thumbnails` for each source and edge. Look-ups are
+ * synchronous, so that a picture which is there never waits behind those that are being made.
+ */
+
+/** The edge of the grid's tiles. Their entries have the bare path as key, and a video's also hold its facts. */
+export const THUMB_SIZE = 256;
+
+export interface CacheEntry {
+  key: string;
+  /** Of the source, in milliseconds, read before the thumbnail was made. */
+  sourceMtime: number;
+  thumbPath: string;
+  video?: VideoInfo;
+}
+
+export function cacheKey(sourcePath: string, size: number): string {
+  return size === THUMB_SIZE ? sourcePath : `${sourcePath}::${size}`;
+}
+
+/** The thumbnail of the source as it is now. Tells `onSourceStatError` when the source cannot be reached. */
+export function findCachedThumbnailSync(
+  sourcePath: string,
+  size = THUMB_SIZE,
+  onSourceStatError?: () => void,
+): string | null {
+  let mtime: number;
+  try {
+    mtime = statSync(sourcePath).mtimeMs;
+  } catch {
+    onSourceStatError?.();
+    return null;
+  }
+  return findFresh(cacheKey(sourcePath, size), mtime);
+}
+
+/** The last known thumbnail, for a source that is away: the wanted size if possible, else the grid's. */
+export function findOfflineThumbnailSync(sourcePath: string, size = THUMB_SIZE): string | null {
+  return (
+    findFresh(cacheKey(sourcePath, size), Number.NEGATIVE_INFINITY) ??
+    findFresh(sourcePath, Number.NEGATIVE_INFINITY)
+  );
+}
+
+export function findFresh(key: string, sourceMtime: number): string | null {
+  const row = prepared<{ source_mtime: number; thumb_path: string }>(
+    'SELECT source_mtime, thumb_path FROM thumbnails WHERE source_path = ?',
+  ).get(key);
+  return row && row.source_mtime >= sourceMtime && existsSync(row.thumb_path) ? row.thumb_path : null;
+}
+
+/** Where the thumbnail of a key belongs; its folder is there afterwards. */
+export function prepareThumbFile(key: string): string {
+  const hash = createHash('md5').update(key).digest('hex');
+  const file = join(getAppDataDir(), '.thumbcache', hash.slice(0, 2), `${hash}.jpg`);
+  // Looked at each time: people delete caches while the program runs.
+  if (!existsSync(dirname(file))) mkdirSync(dirname(file), { recursive: true });
+  return file;
+}
+
+const SAVE_INTERVAL_MS = 50;
+
+let unsaved: CacheEntry[] = [];
+let nextSave: Promise<void> | undefined;
+let savedAt = 0;
+
+/**
+ * Replaces the key's row. Each transaction waits for the disk and the whole server with it, so while a folder
+ * fills, the entries of a few moments share one.
+ */
+export function saveCacheEntry(entry: CacheEntry): Promise<void> {
+  unsaved.push(entry);
+  nextSave ??= new Promise((resolve, reject) => {
+    setTimeout(
+      () => {
+        const entries = unsaved;
+        unsaved = [];
+        nextSave = undefined;
+        try {
+          writeEntries(entries);
+          resolve();
+        } catch (error) {
+          reject(error);
+        }
+        savedAt = Date.now();
+      },
+      Math.max(0, savedAt + SAVE_INTERVAL_MS - Date.now()),
+    );
+  });
+  return nextSave;
+}
+
+function writeEntries(entries: readonly CacheEntry[]): void {
+  const write = prepared(
+    `INSERT OR REPLACE INTO thumbnails (
+       source_path, source_mtime, thumb_path, duration_secs, video_width, video_height, video_codec,
+       video_fps, video_bitrate, video_creation_time
+     ) VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?)`,
+  );
+  getDb().transaction(() => {
+    for (const { key, sourceMtime, thumbPath, video = {} } of entries) {
+      const { duration, width, height, codec, fps, bitrate, creationTime } = video;
+      write.run(key, sourceMtime, thumbPath, duration, width, height, codec, fps, bitrate, creationTime);
+    }
+  })();
+}
+
+/**
+ * Takes the grid's thumbnail along when its file gets another path. Runs inside the caller's transaction, and
+ * expects no other file's row under the new path.
+ */
+export function renameThumbnailSource(oldPath: string, newPath: string): void {
+  const row = prepared<{ thumb_path: string }>('SELECT thumb_path FROM thumbnails WHERE source_path = ?').get(
+    oldPath,
+  );
+  if (!row) return;
+  const thumbPath = prepareThumbFile(newPath);
+  try {
+    renameSync(row.thumb_path, thumbPath);
+  } catch {
+    // What lies there may be the picture of another file that once had this path.
+    rmSync(thumbPath, { force: true });
+  }
+  prepared('UPDATE thumbnails SET source_path = ?, thumb_path = ? WHERE source_path = ?').run(
+    newPath,
+    thumbPath,
+    oldPath,
+  );
+}
+
+/** Forgets the thumbnails of everything below the folder, in every size; tells how many there were. */
+export async function clearThumbnailsForFolder(folderPath: string): Promise<number> {
+  if (folderPath === '') return 0;
+  const spellings = storedSpellings(folderPath);
+  const select = prepared<{ thumb_path: string }>(`SELECT thumb_path FROM thumbnails WHERE ${BEGINS_WITH}`);
+  const rows = spellings.flatMap((spelling) => select.all(...rangeOf(spelling)));
+  for (let start = 0; start < rows.length; start += 100) {
+    const slice = rows.slice(start, start + 100);
+    await Promise.all(slice.map((row) => rm(row.thumb_path, { force: true }).catch(() => {})));
+  }
+  getDb().transaction(() => {
+    const forget = prepared(`DELETE FROM thumbnails WHERE ${BEGINS_WITH}`);
+    for (const spelling of spellings) forget.run(...rangeOf(spelling));
+  })();
+  debugLog('thumb', `Cleared ${rows.length} thumbnails under ${folderPath}`);
+  return rows.length;
+}
+
+/** A range instead of LIKE: the index serves it, and an underscore in a name matches only itself. */
+const BEGINS_WITH = 'source_path > ? AND source_path < ?';
+
+/** For a text that ends with a separator. */
+function rangeOf(prefix: string): [after: string, before: string] {
+  return [prefix, prefix.slice(0, -1) + (prefix.endsWith('/') ? '0' : ']')];
+}
+
+/**
+ * Keys keep the separators of whoever asked, even a mixture. Follows the folder down from its root through
+ * those spellings only under which there are rows; each ends with its separator.
+ */
+function storedSpellings(folderPath: string): string[] {
+  const hasRows = prepared(`SELECT 1 FROM thumbnails WHERE ${BEGINS_WITH} LIMIT 1`);
+  let spellings = [''];
+  for (const name of folderPath.replace(/[\\/]+$/, '').split(/[\\/]/)) {
+    spellings = spellings
+      .flatMap((parent) => [`${parent}${name}/`, `${parent}${name}\\`])
+      .filter((spelling) => hasRows.get(...rangeOf(spelling)));
+  }
+  return spellings;
+}

@@ -1,0 +1,220 @@
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readFileSync,
+  rmSync,
+  statSync,
+  utimesSync,
+  writeFileSync,
+} from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import sharp from 'sharp';
+import { afterAll, beforeAll, beforeEach, describe, expect, it } from 'vitest';
+import { closeDatabase, getDb, initDatabase } from '../storage/database';
+import { runMigrations } from '../storage/migrate';
+import { allMigrations } from '../storage/migrations';
+import { FFMPEG_BIN, spawnPromise } from './ffmpeg';
+import { batchGetVideoInfo, updateVideoInfo } from './stored-video-info';
+import {
+  batchGenerateThumbnails,
+  clearThumbnailsForFolder,
+  findCachedThumbnailSync,
+  findOfflineThumbnailSync,
+  generateThumbnail,
+  generateVideoThumbnail,
+  MAX_CONCURRENT,
+  renameThumbnailSource,
+} from './thumbnails';
+
+let folder: string;
+
+beforeAll(() => {
+  folder = mkdtempSync(join(tmpdir(), 'thumbs-'));
+  runMigrations(initDatabase({ dbPath: join(folder, 'test.db') }), allMigrations);
+});
+beforeEach(() => {
+  getDb().exec('DELETE FROM thumbnails');
+});
+afterAll(() => {
+  closeDatabase();
+  rmSync(folder, { recursive: true });
+});
+
+async function drawPhoto(name: string, width = 600, height = 300, orientation = 1): Promise<string> {
+  const path = join(folder, name);
+  await sharp({ create: { width, height, channels: 3, background: 'red' } })
+    .withMetadata({ orientation })
+    .jpeg()
+    .toFile(path);
+  return path;
+}
+
+async function sizeOf(path: string): Promise<[number, number]> {
+  const { width, height } = await sharp(path).metadata();
+  return [width, height];
+}
+
+function keys(): string[] {
+  return getDb().prepare('SELECT source_path FROM thumbnails ORDER BY 1').pluck().all() as string[];
+}
+
+function isPlaceholder(path: string): Promise<boolean> {
+  return sharp(path)
+    .stats()
+    .then(({ channels: [red, , blue] }) => Math.abs(red!.mean - 40) < 3 && Math.abs(blue!.mean - 50) < 3);
+}
+
+describe('pictures', () => {
+  it('come out upright, fit the wanted edge and are never enlarged', async () => {
+    const turned = await drawPhoto('turned.jpg', 600, 300, 6);
+    expect(await sizeOf(await generateThumbnail(turned))).toEqual([128, 256]);
+    expect(await sizeOf(await generateThumbnail(turned, 400))).toEqual([200, 400]);
+    const small = await drawPhoto('small.jpg', 100, 50);
+    expect(await sizeOf(await generateThumbnail(small, 256))).toEqual([100, 50]);
+    expect(keys()).toEqual([small, turned, `${turned}::400`]);
+  });
+
+  it('are made once for all who ask at the same time, and anew when the source has changed', async () => {
+    const photo = await drawPhoto('asked.jpg');
+    const first = generateThumbnail(photo);
+    expect(generateThumbnail(photo, 256)).toBe(first);
+    const thumb = await first;
+    expect(findCachedThumbnailSync(photo)).toBe(thumb);
+
+    const later = new Date(Date.now() + 5000);
+    utimesSync(photo, later, later);
+    expect(findCachedThumbnailSync(photo)).toBeNull();
+    expect(findOfflineThumbnailSync(photo, 2048)).toBe(thumb);
+    await generateThumbnail(photo);
+    expect(findCachedThumbnailSync(photo)).toBe(thumb);
+    rmSync(thumb);
+    expect(findCachedThumbnailSync(photo)).toBeNull();
+    expect(existsSync(await generateThumbnail(photo))).toBe(true);
+  });
+
+  it('of damaged sources are a placeholder until the source changes', async () => {
+    const damaged = join(folder, 'damaged.jpg');
+    writeFileSync(damaged, 'no picture');
+    const thumb = await generateThumbnail(damaged, 2048);
+    expect(await sizeOf(thumb)).toEqual([256, 256]);
+    expect(await isPlaceholder(thumb)).toBe(true);
+    expect(findCachedThumbnailSync(damaged, 2048)).toBe(thumb);
+  });
+
+  it('of missing sources fail and leave no entry', async () => {
+    const missing = join(folder, 'missing.jpg');
+    let asked = 0;
+    expect(findCachedThumbnailSync(missing, 256, () => asked++)).toBeNull();
+    expect(asked).toBe(1);
+    await expect(generateThumbnail(missing)).rejects.toMatchObject({ code: 'ENOENT' });
+    expect(keys()).toEqual([]);
+  });
+
+  it('nobody waits for any more are not made', async () => {
+    const waiting = new AbortController();
+    const photos = await Promise.all(
+      Array.from({ length: MAX_CONCURRENT + 1 }, (_, i) => drawPhoto(`queue${i}.jpg`, 2000, 2000)),
+    );
+    const last = photos.pop()!;
+    const busy = photos.map((photo) => generateThumbnail(photo));
+    const dropped = generateThumbnail(last, 256, waiting.signal);
+    waiting.abort();
+    await expect(dropped).rejects.toMatchObject({ name: 'AbortError', message: 'Aborted' });
+    await Promise.all(busy);
+    expect(keys()).not.toContain(last);
+    // What is there already costs nothing, so it is handed out all the same.
+    await expect(generateThumbnail(photos[0]!, 256, waiting.signal)).resolves.toMatch(/\.jpg$/);
+  });
+});
+
+describe('videos', () => {
+  it('show their first frame, and the grid entry keeps their facts', async () => {
+    const clip = join(folder, 'clip.mp4');
+    await spawnPromise(FFMPEG_BIN, ['-f', 'lavfi', '-i', 'testsrc=size=640x360:rate=25:duration=1', clip]);
+    const preview = await generateVideoThumbnail(clip, 512);
+    expect(await sizeOf(preview)).toEqual([512, 288]);
+    expect(batchGetVideoInfo([`${clip}::512`])).toEqual(new Map());
+
+    const tile = await generateVideoThumbnail(clip);
+    expect(await isPlaceholder(tile)).toBe(false);
+    const facts = {
+      duration: 1,
+      width: 640,
+      height: 360,
+      codec: 'h264',
+      fps: 25,
+      bitrate: expect.any(Number),
+    };
+    expect(batchGetVideoInfo([clip.toUpperCase(), '/other.mp4'])).toEqual(new Map([[clip, facts]]));
+
+    updateVideoInfo(clip, { duration: 0.8, fps: 30 });
+    updateVideoInfo('/other.mp4', { duration: 3 });
+    expect(batchGetVideoInfo([clip, '/other.mp4'])).toEqual(
+      new Map([[clip, { ...facts, duration: 0.8, fps: 30 }]]),
+    );
+  });
+});
+
+it('makes a batch of thumbnails, counts what became of each, and stops when told', async () => {
+  const photos = [await drawPhoto('one.jpg'), await drawPhoto('two.jpg')];
+  await generateThumbnail(photos[0]!);
+  const files = [...photos, join(folder, 'gone.jpg')].map((path) => ({ path, mediaType: 'photo' as const }));
+  expect(await batchGenerateThumbnails(files)).toEqual({ generated: 1, cached: 1, failed: 1 });
+  expect(await batchGenerateThumbnails(files, AbortSignal.abort())).toEqual({
+    generated: 0,
+    cached: 0,
+    failed: 0,
+  });
+});
+
+describe('a file that gets another path', () => {
+  it('takes the grid thumbnail along, also when only the letter case changes', async () => {
+    const photo = await drawPhoto('Old.jpg');
+    const picture = readFileSync(await generateThumbnail(photo));
+    for (const [from, to] of [
+      [photo, join(folder, 'old.JPG')],
+      [join(folder, 'old.JPG'), join(folder, 'new.jpg')],
+    ] as const) {
+      renameThumbnailSource(from, to);
+      expect(keys()).toEqual([to]);
+      expect(readFileSync(findOfflineThumbnailSync(to)!)).toEqual(picture);
+    }
+  });
+
+  it('never shows what another file left behind under that path', async () => {
+    const [moved, former] = [await drawPhoto('moved.jpg'), await drawPhoto('former.jpg')];
+    await generateThumbnail(former);
+    getDb().prepare('DELETE FROM thumbnails').run();
+    rmSync(await generateThumbnail(moved));
+    renameThumbnailSource(moved, former);
+    expect(findOfflineThumbnailSync(former)).toBeNull();
+  });
+});
+
+it.each([
+  ['D:/Photos/a_b', ['D:/Photos/a_b/1.jpg', 'd:\\photos\\A_B\\2.jpg', 'D:\\Photos/a_b/x/3.jpg::2048']],
+  ['D:\\Photos\\a_b\\', ['D:/Photos/a_b/1.jpg', 'd:\\photos\\A_B\\2.jpg', 'D:\\Photos/a_b/x/3.jpg::2048']],
+  ['E:\\', ['E:\\top.jpg']],
+  ['/', ['/home/x.jpg']],
+  ['', []],
+])('clearing %j removes what lies below it and nothing else', async (cleared, expected) => {
+  const others = ['D:/Photos/axb/1.jpg', 'D:/Photos/a_bc/1.jpg', 'D:/Photos/a_b.jpg'];
+  const all = [
+    ...['D:/Photos/a_b/1.jpg', 'd:\\photos\\A_B\\2.jpg', 'D:\\Photos/a_b/x/3.jpg::2048'],
+    ...['E:\\top.jpg', '/home/x.jpg', ...others],
+  ];
+  mkdirSync(join(folder, 'cache'), { recursive: true });
+  const fileOf = (key: string) => join(folder, 'cache', `${all.indexOf(key)}.jpg`);
+  for (const key of all) {
+    writeFileSync(fileOf(key), '');
+    getDb()
+      .prepare('INSERT INTO thumbnails (source_path, source_mtime, thumb_path) VALUES (?, 1, ?)')
+      .run(key, fileOf(key));
+  }
+  expect(await clearThumbnailsForFolder(cleared)).toBe(expected.length);
+  const kept = all.filter((key) => !expected.includes(key));
+  expect(new Set(keys())).toEqual(new Set(kept));
+  expect(all.filter((key) => statSync(fileOf(key), { throwIfNoEntry: false }))).toEqual(kept);
+});

@@ -1,0 +1,178 @@
+import { constants } from 'node:fs';
+import { access, stat } from 'node:fs/promises';
+import { availableParallelism } from 'node:os';
+import sharp from 'sharp';
+import type { MediaType, ThumbnailBatchResult } from '../../../common/library';
+import { debugLog } from '../../lib/logger/debug-log';
+import { extractFrame } from './keyframes';
+import { createSlotPool } from './slot-pool';
+import {
+  type CacheEntry,
+  cacheKey,
+  findCachedThumbnailSync,
+  findFresh,
+  prepareThumbFile,
+  saveCacheEntry,
+  THUMB_SIZE,
+} from './thumbnail-cache';
+import { probeVideoInfo } from './video-probe';
+
+export {
+  clearThumbnailsForFolder,
+  findCachedThumbnailSync,
+  findOfflineThumbnailSync,
+  renameThumbnailSource,
+  THUMB_SIZE,
+} from './thumbnail-cache';
+
+/** How many pictures are decoded or wait for the decoder at once. */
+export const MAX_CONCURRENT = Math.max(8, availableParallelism());
+
+const jobs = createSlotPool(MAX_CONCURRENT);
+
+// Many small jobs share the processor, so none of them needs all of it.
+sharp.concurrency(Math.max(2, Math.floor(availableParallelism() / 4)));
+// The cache would keep files open, and Windows refuses to move or delete those.
+sharp.cache(false);
+
+/** The file of an image's thumbnail, which fits into a square of `size` pixels; made when it is not there yet. */
+export function generateThumbnail(
+  imagePath: string,
+  size = THUMB_SIZE,
+  signal?: AbortSignal,
+): Promise<string> {
+  return generateOnce(imagePath, size, signal, async (key) => {
+    const sourceMtime = (await stat(imagePath)).mtimeMs;
+    const thumbPath = await jobs.run(async () => {
+      // Whoever asked may have left while the job waited for its turn.
+      throwIfAborted(signal);
+      const file = prepareThumbFile(key);
+      await writeOrPlaceholder(imagePath, file, () => shrinkImage(imagePath, file, size));
+      return file;
+    });
+    return { key, sourceMtime, thumbPath };
+  });
+}
+
+/** The same for a video: its first frame. */
+export function generateVideoThumbnail(
+  videoPath: string,
+  size = THUMB_SIZE,
+  signal?: AbortSignal,
+): Promise<string> {
+  return generateOnce(videoPath, size, signal, async (key) => {
+    const sourceMtime = (await stat(videoPath)).mtimeMs;
+    throwIfAborted(signal);
+    const thumbPath = prepareThumbFile(key);
+    await writeOrPlaceholder(videoPath, thumbPath, () => extractFrame(videoPath, thumbPath, -1, size));
+    const video = size === THUMB_SIZE ? await probeVideoInfo(videoPath) : undefined;
+    return { key, sourceMtime, thumbPath, video };
+  });
+}
+
+export interface ThumbnailSource {
+  path: string;
+  mediaType: MediaType;
+}
+
+/** Makes the grid's thumbnails of many files. Files that were not begun when the signal fires are not counted. */
+export async function batchGenerateThumbnails(
+  files: readonly ThumbnailSource[],
+  signal?: AbortSignal,
+): Promise<ThumbnailBatchResult> {
+  const result: ThumbnailBatchResult = { generated: 0, cached: 0, failed: 0 };
+  const remaining = files.values();
+  const work = async () => {
+    for (const file of remaining) {
+      if (signal?.aborted) return;
+      result[await generateForBatch(file, signal)]++;
+    }
+  };
+  await Promise.all(Array.from({ length: 2 * MAX_CONCURRENT }, work));
+  return result;
+}
+
+async function generateForBatch(
+  { path, mediaType }: ThumbnailSource,
+  signal?: AbortSignal,
+): Promise<keyof ThumbnailBatchResult> {
+  try {
+    if (findFresh(path, (await stat(path)).mtimeMs)) return 'cached';
+    const generate = mediaType === 'video' ? generateVideoThumbnail : generateThumbnail;
+    await generate(path, THUMB_SIZE, signal);
+    return 'generated';
+  } catch {
+    return 'failed';
+  }
+}
+
+const generations = new Map<string, Promise<string>>();
+
+type Make = (key: string) => Promise<CacheEntry>;
+
+/**
+ * Joins the generation that runs for the same key, or starts one. Nothing here may wait between looking for a
+ * running one and noting the new one, or two requests would make the same picture.
+ */
+function generateOnce(
+  sourcePath: string,
+  size: number,
+  signal: AbortSignal | undefined,
+  make: Make,
+): Promise<string> {
+  const key = cacheKey(sourcePath, size);
+  const running = generations.get(key);
+  if (running) return running;
+  const generation = findOrMake(sourcePath, size, signal, () => make(key)).finally(() =>
+    generations.delete(key),
+  );
+  generations.set(key, generation);
+  return generation;
+}
+
+async function findOrMake(
+  sourcePath: string,
+  size: number,
+  signal: AbortSignal | undefined,
+  make: () => Promise<CacheEntry>,
+): Promise<string> {
+  const cached = findCachedThumbnailSync(sourcePath, size);
+  if (cached) return cached;
+  throwIfAborted(signal);
+  const entry = await make();
+  await saveCacheEntry(entry);
+  return entry.thumbPath;
+}
+
+function throwIfAborted(signal: AbortSignal | undefined): void {
+  if (signal?.aborted) throw new DOMException('Aborted', 'AbortError');
+}
+
+async function shrinkImage(imagePath: string, thumbPath: string, size: number): Promise<void> {
+  await sharp(imagePath, { sequentialRead: true, failOn: 'none' })
+    .autoOrient()
+    .resize(size, size, { fit: 'inside', withoutEnlargement: true })
+    .jpeg({ quality: size > THUMB_SIZE ? 85 : 75, mozjpeg: true })
+    .toFile(thumbPath);
+}
+
+async function writeOrPlaceholder(
+  sourcePath: string,
+  thumbPath: string,
+  write: () => Promise<void>,
+): Promise<void> {
+  try {
+    await write();
+  } catch (error) {
+    // A source that cannot be read now is not a damaged one, and must not keep the placeholder.
+    await access(sourcePath, constants.R_OK);
+    debugLog('thumb', `No thumbnail of ${sourcePath}, placeholder instead:`, error);
+    await writePlaceholder(thumbPath);
+  }
+}
+
+async function writePlaceholder(thumbPath: string): Promise<void> {
+  await sharp({ create: { width: 256, height: 256, channels: 3, background: { r: 40, g: 40, b: 50 } } })
+    .jpeg({ quality: 70 })
+    .toFile(thumbPath);
+}

@@ -1,0 +1,181 @@
+import { randomUUID } from 'node:crypto';
+import { readFile, rm, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import type { FolderData } from '../../../common/library';
+import { renameWithRelease } from '../media/rename-with-release';
+import { prepared } from '../storage/database';
+import { withFileLock } from './file-lock';
+import type { CategoryField } from './folder-flags';
+import { DIRECTLY_IN_FOLDER, folderBounds, UNDER_FOLDER } from './stored-paths';
+
+/**
+ * The hints that a folder carries in its data.txt, one "key: value" a line. Users edit the file by hand, so
+ * notes and keys of their own stay in it whatever is written.
+ */
+
+/** In the order in which they are written. */
+export const ALLOWED_KEYS: readonly (keyof FolderData)[] = [
+  'prefix',
+  'desc-prefix',
+  'title-prefix',
+  'description',
+  'keywords',
+  'location',
+  'gps-keywords',
+  'gps-location',
+  'gps-coords',
+  'gps-enabled',
+  'gps-location-zoom',
+  'gps-keywords-zoom',
+  'category',
+  'category2',
+  'editorial',
+  'ai-generated',
+  'illustration',
+  'shoot-date',
+  'shoot-date-auto',
+];
+
+export const EMPTY_DATA = Object.freeze(
+  Object.fromEntries(ALLOWED_KEYS.map((key) => [key, ''])),
+) as Readonly<FolderData>;
+
+/** The folder's hints; null when it has no data.txt. Any other failure to read it is thrown. */
+export async function readFolderData(folder: string): Promise<FolderData | null> {
+  const text = await readText(folder);
+  return text === null ? null : parseDataTxt(text);
+}
+
+export interface FolderDataChange {
+  before: FolderData;
+  /** As stored now. */
+  after: FolderData;
+  wasWritten: boolean;
+}
+
+/**
+ * The one way to change a folder's hints: reads them, lets `change` return the new record and writes it. Calls
+ * for one folder wait for each other, so whatever takes long belongs before the call and not into `change`.
+ * Null leaves the file as it is; `hasText` tells whether there is one with anything in it.
+ */
+export function updateFolderData(
+  folder: string,
+  change: (current: FolderData, hasText: boolean) => Readonly<FolderData> | null,
+): Promise<FolderDataChange> {
+  return withFileLock(fileOf(folder), async () => {
+    const existing = await readText(folder);
+    const before = parseDataTxt(existing ?? '');
+    const changed = change({ ...before }, Boolean(existing));
+    if (!changed) return { before, after: before, wasWritten: false };
+    const text = existing ? mergeDataTxt(existing, changed) : serializeDataTxt(changed);
+    if (text !== existing) await replaceFile(folder, text);
+    return { before, after: parseDataTxt(text), wasWritten: text !== existing };
+  });
+}
+
+export function parseDataTxt(content: string): FolderData {
+  const data = { ...EMPTY_DATA };
+  for (const [key, value] of keyLines(content)) {
+    if (isKnownKey(key)) data[key] = value;
+  }
+  return data;
+}
+
+/** The keys, in lower case, and values of all lines that have a colon. */
+export function keyLines(content: string): [key: string, value: string][] {
+  return linesOf(content)
+    .map(splitLine)
+    .filter((pair) => pair !== null);
+}
+
+/** Writes the record into an existing text. Notes and unknown keys keep their places; cleared keys go. */
+export function mergeDataTxt(existing: string, data: Readonly<FolderData>): string {
+  const missing = new Set(ALLOWED_KEYS);
+  const lines: string[] = [];
+  for (const line of linesOf(existing)) {
+    const [key] = splitLine(line) ?? [''];
+    if (!isKnownKey(key)) lines.push(line);
+    else {
+      missing.delete(key);
+      if (storable(data[key])) lines.push(lineOf(key, data));
+    }
+  }
+  while (lines.length > 0 && lines.at(-1)!.trim() === '') lines.pop();
+  for (const key of missing) if (storable(data[key])) lines.push(lineOf(key, data));
+  return lines.map((line) => `${line}\n`).join('');
+}
+
+/** The text for a folder that has none yet: all keys, so that users see what they can fill in. */
+export function serializeDataTxt(data: Readonly<FolderData>): string {
+  return ALLOWED_KEYS.map((key) => `${lineOf(key, data)}\n`).join('');
+}
+
+/** Gives the folder's category to those of its own indexed files that have none; tells how many took it. */
+export function fillMissingCategory(folder: string, field: CategoryField, category: string): number {
+  if (category === '') return 0;
+  const column = field === 'category' ? 'category' : 'category2';
+  const fill = prepared(
+    `UPDATE image_metadata SET ${column} = @category
+     WHERE trim(coalesce(${column}, '')) = '' AND ${UNDER_FOLDER} AND ${DIRECTLY_IN_FOLDER}`,
+  );
+  return fill.run({ ...folderBounds(folder), category }).changes;
+}
+
+function fileOf(folder: string): string {
+  return join(folder, 'data.txt');
+}
+
+/** Null only when there is no file: taken for an empty one, an unreadable file would be written over. */
+async function readText(folder: string): Promise<string | null> {
+  let bytes: Buffer;
+  try {
+    bytes = await readFile(fileOf(folder));
+  } catch (error) {
+    const { code } = error as NodeJS.ErrnoException;
+    if (code === 'ENOENT' || code === 'ENOTDIR') return null;
+    throw error;
+  }
+  try {
+    return new TextDecoder('utf-8', { fatal: true }).decode(bytes);
+  } catch {
+    // Old editors save in the character set of their system. Written back, such notes would be destroyed.
+    throw new Error(`${fileOf(folder)} is not UTF-8 text. Open it in an editor and save it as UTF-8.`);
+  }
+}
+
+/** Nobody ever finds half a file. The hidden name keeps the folder's watcher quiet. */
+async function replaceFile(folder: string, text: string): Promise<void> {
+  const draft = join(folder, `.data.txt.${randomUUID()}`);
+  try {
+    await writeFile(draft, text);
+    await renameWithRelease(draft, fileOf(folder));
+  } catch (error) {
+    await rm(draft, { force: true }).catch(() => {});
+    throw error;
+  }
+}
+
+/** What follows the last line feed is a line only when there is something. */
+function linesOf(content: string): string[] {
+  const lines = content.replace(/^\ufeff/, '').split(/\r?\n/);
+  if (lines.at(-1) === '') lines.pop();
+  return lines;
+}
+
+function splitLine(line: string): [key: string, value: string] | null {
+  const colon = line.indexOf(':');
+  return colon < 0 ? null : [line.slice(0, colon).trim().toLowerCase(), line.slice(colon + 1).trim()];
+}
+
+function lineOf(key: keyof FolderData, data: Readonly<FolderData>): string {
+  return `${key}: ${storable(data[key])}`;
+}
+
+/** A value ends with its line, so text of several lines is joined into one. */
+function storable(value: string): string {
+  return value.replace(/\s*[\r\n]+\s*/g, ' ').trim();
+}
+
+function isKnownKey(key: string): key is keyof FolderData {
+  return Object.hasOwn(EMPTY_DATA, key);
+}

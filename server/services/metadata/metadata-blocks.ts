@@ -1,0 +1,174 @@
+import { type FileHandle, open } from 'node:fs/promises';
+
+/**
+ * A small file of the same kind that holds only the metadata of a picture. Where it stands in a file differs:
+ * at the head of a JPEG, behind the pixels of a PNG or WebP, anywhere in a TIFF or raw file. Reading whole
+ * files instead would cost hundreds of megabytes a folder.
+ *
+ * Null for a file of another kind. Fails with the file system's error when the file cannot be read.
+ */
+export async function readMetadataBlocks(filePath: string): Promise<Buffer | null> {
+  const file = await open(filePath);
+  try {
+    const read = windowOver(file);
+    const magic = await read(0, 12);
+    if (magic.length < 12) return null;
+    if (magic.readUInt16BE(0) === 0xffd8) return await jpegBlocks(read);
+    if (magic.readUInt32BE(0) === 0x89504e47) return await pngBlocks(read);
+    if (magic.toString('latin1', 0, 4) === 'RIFF' && magic.toString('latin1', 8) === 'WEBP') {
+      return await webpBlocks(read);
+    }
+    return isTiff(magic) ? await tiffBlocks(read) : null;
+  } finally {
+    await file.close();
+  }
+}
+
+/** Gives the bytes at a position, fewer at the end of the file. */
+type Read = (position: number, length: number) => Promise<Buffer>;
+
+const WINDOW_SIZE = 64 * 1024;
+
+/** Lengths in files can lie; nobody describes a picture in more than this. */
+const MAX_METADATA = 16 * 1024 * 1024;
+
+function windowOver(file: FileHandle): Read {
+  let start = 0;
+  let window = Buffer.alloc(0);
+  return async (position, length) => {
+    if (position < start || position + length > start + window.length) {
+      const buffer = Buffer.allocUnsafe(Math.max(length, WINDOW_SIZE));
+      const { bytesRead } = await file.read(buffer, 0, buffer.length, position);
+      start = position;
+      window = buffer.subarray(0, bytesRead);
+    }
+    return window.subarray(position - start, position - start + length);
+  };
+}
+
+/** EXIF and XMP stand in APP1 segments, IPTC in APP13, all before the picture itself. */
+async function jpegBlocks(read: Read): Promise<Buffer> {
+  const parts = [await read(0, 2)];
+  for (let position = 2; ; ) {
+    const head = await read(position, 4);
+    const marker = head[1];
+    if (head.length < 4 || head[0] !== 0xff || marker === 0xda || marker === 0xd9) break;
+    const length = 2 + head.readUInt16BE(2);
+    if (marker === 0xe1 || marker === 0xed) parts.push(await read(position, length));
+    position += marker === 0xff ? 1 : length;
+  }
+  return Buffer.concat([...parts, Buffer.from([0xff, 0xd9])]);
+}
+
+async function pngBlocks(read: Read): Promise<Buffer> {
+  const wanted = ['IHDR', 'eXIf', 'iTXt', 'tEXt', 'zTXt', 'IEND'];
+  return collectChunks(read, 8, 4, (head) => {
+    return { wanted: wanted.includes(head.toString('latin1', 4, 8)), length: 12 + head.readUInt32BE(0) };
+  });
+}
+
+async function webpBlocks(read: Read): Promise<Buffer> {
+  const wanted = ['VP8X', 'EXIF', 'XMP '];
+  return collectChunks(read, 12, 0, (head) => {
+    const length = head.readUInt32LE(4);
+    return { wanted: wanted.includes(head.toString('latin1', 0, 4)), length: 8 + length + (length % 2) };
+  });
+}
+
+/** Goes from chunk to chunk to the end of the file; `trailer` is what follows the data of a chunk. */
+async function collectChunks(
+  read: Read,
+  firstChunk: number,
+  trailer: number,
+  describe: (head: Buffer) => { wanted: boolean; length: number },
+): Promise<Buffer> {
+  const parts = [await read(0, firstChunk)];
+  let collected = 0;
+  for (let position = firstChunk; ; ) {
+    const head = await read(position, 8);
+    if (head.length < 8) break;
+    const { wanted, length } = describe(head);
+    if (wanted && collected + length <= MAX_METADATA) {
+      const chunk = await read(position, length);
+      if (chunk.length < length - trailer) break;
+      parts.push(chunk);
+      collected += length;
+    }
+    position += length;
+  }
+  return Buffer.concat(parts);
+}
+
+const EXIF_DIRECTORY = 0x8769;
+const GPS_DIRECTORY = 0x8825;
+const KIND_OF_IMAGE = 0xfe;
+const IMAGE_SIZE = [0x100, 0x101];
+/** Where the pixels are, colour profiles, other pictures inside, and the notes that only a maker can read. */
+const SKIPPED_TAGS = new Set([
+  0x111, 0x117, 0x144, 0x145, 0x14a, 0x15b, 0x8649, 0x8773, 0x927c, 0x935c, 0xa005, 0xc634,
+]);
+const TYPE_SIZES = [0, 1, 1, 2, 4, 8, 1, 1, 2, 4, 8, 4, 8, 4];
+
+/** Raw formats are TIFF files whose makers put a number of their own in place of the 42. */
+function isTiff(magic: Buffer): boolean {
+  const order = magic.toString('latin1', 0, 2);
+  if (order !== 'II' && order !== 'MM') return false;
+  const version = order === 'II' ? magic.readUInt16LE(2) : magic.readUInt16BE(2);
+  return [42, 0x55, 0x4f52, 0x5352].includes(version);
+}
+
+/** Copies the first directory with its EXIF and GPS parts, values moved together. */
+async function tiffBlocks(read: Read): Promise<Buffer> {
+  const header = Buffer.from(await read(0, 8));
+  const little = header[0] === 0x49;
+  const u16 = (bytes: Buffer, at: number) => (little ? bytes.readUInt16LE(at) : bytes.readUInt16BE(at));
+  const u32 = (bytes: Buffer, at: number) => (little ? bytes.readUInt32LE(at) : bytes.readUInt32BE(at));
+  const put16 = (bytes: Buffer, value: number, at: number) =>
+    little ? bytes.writeUInt16LE(value, at) : bytes.writeUInt16BE(value, at);
+  const put32 = (bytes: Buffer, value: number, at: number) =>
+    little ? bytes.writeUInt32LE(value, at) : bytes.writeUInt32BE(value, at);
+
+  const parts: Buffer[] = [header];
+  let end = header.length;
+  const place = (bytes: Buffer): number => {
+    const offset = end;
+    const padding = Buffer.alloc(bytes.length % 2);
+    parts.push(bytes, padding);
+    end += bytes.length + padding.length;
+    return offset;
+  };
+
+  const copyDirectory = async (offset: number, isFirst: boolean): Promise<number> => {
+    const countBytes = await read(offset, 2);
+    const count = countBytes.length === 2 ? u16(countBytes, 0) : 0;
+    const entries = Buffer.from(await read(offset + 2, count * 12));
+    let kept: Buffer[] = [];
+    let isPreview = false;
+    for (let at = 0; at + 12 <= entries.length; at += 12) {
+      const entry = entries.subarray(at, at + 12);
+      const tag = u16(entry, 0);
+      const size = (TYPE_SIZES[u16(entry, 2)] ?? 0) * u32(entry, 4);
+      if (isFirst && (tag === EXIF_DIRECTORY || tag === GPS_DIRECTORY)) {
+        put32(entry, await copyDirectory(u32(entry, 8), false), 8);
+      } else if (size === 0 || SKIPPED_TAGS.has(tag) || end + size > MAX_METADATA) {
+        continue;
+      } else if (size > 4) {
+        const value = await read(u32(entry, 8), size);
+        if (value.length < size) continue;
+        put32(entry, place(value), 8);
+      }
+      if (isFirst && tag === KIND_OF_IMAGE) isPreview = (entry.readUInt8(little ? 8 : 11) & 1) === 1;
+      kept.push(entry);
+    }
+    // Raw files often begin with a small preview, whose size is not that of the photo.
+    if (isPreview) kept = kept.filter((entry) => !IMAGE_SIZE.includes(u16(entry, 0)));
+    const directory = Buffer.concat([Buffer.alloc(2), ...kept, Buffer.alloc(4)]);
+    put16(directory, kept.length, 0);
+    return place(directory);
+  };
+
+  put16(header, 42, 2);
+  const firstDirectory = u32(header, 4);
+  put32(header, await copyDirectory(firstDirectory, true), 4);
+  return Buffer.concat(parts);
+}

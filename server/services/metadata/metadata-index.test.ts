@@ -1,0 +1,225 @@
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, beforeEach, describe, expect, it } from 'vitest';
+import type { ImageMetadata } from '../../../common/library';
+import { closeDatabase, getDb, initDatabase } from '../storage/database';
+import { runMigrations } from '../storage/migrate';
+import { allMigrations } from '../storage/migrations';
+import { setSetting } from '../storage/settings';
+import { emptyMetadata } from './embedded-import';
+import { setFolderFlag } from './folder-flags';
+import {
+  batchCheckMetadataStatus,
+  batchGetMetadataFlags,
+  batchGetMetadataSearchFields,
+  getCachedMetadata,
+  getCachedMetadataAny,
+  invalidateFolderMetadataCache,
+  invalidateMetadataCache,
+  resetMetadataMtime,
+  saveMetadataCache,
+  saveMetadataCacheBatch,
+  saveReadMetadata,
+  updateMetadataMtime,
+} from './metadata-index';
+
+let home: string;
+
+beforeEach(() => {
+  home = mkdtempSync(join(tmpdir(), 'metadata-index-'));
+  runMigrations(initDatabase({ dbPath: join(home, 'test.db') }), allMigrations);
+});
+
+afterEach(() => {
+  closeDatabase();
+  rmSync(home, { recursive: true, force: true });
+});
+
+function record(fields: Partial<ImageMetadata> = {}): ImageMetadata {
+  return { ...emptyMetadata(), ...fields };
+}
+
+function column(name: string, path: string): unknown {
+  return getDb().prepare(`SELECT ${name} FROM image_metadata WHERE file_path = ?`).pluck().get(path);
+}
+
+function setColumn(name: string, path: string, value: string): void {
+  getDb().prepare(`UPDATE image_metadata SET ${name} = ? WHERE file_path = ?`).run(value, path);
+}
+
+describe('saving', () => {
+  it('gives back the whole record as it was stored', () => {
+    const metadata = record({
+      title: ' A "quiet"\nmorning',
+      keywords: ['', ' ', ' sea ', 'sea'],
+      width: 6000,
+      height: 4000,
+      dateCreated: 'Sun Nov 23 2025',
+      creator: 'Ann',
+      category2: 'Travel',
+      country: 'Peru',
+      mature: true,
+      render3d: true,
+      modelRelease: true,
+      shutterReleases: [{ id: '7', name: 'Ann' }],
+      gettyReleaseDocs: ['ann/release.pdf'],
+    });
+    saveMetadataCache('/lib/a.jpg', 5.25, metadata);
+    expect(metadata).toMatchObject({ title: 'A quiet morning', keywords: ['sea', 'sea'] });
+    expect(getCachedMetadata('/LIB/A.JPG', 5.25)).toEqual(metadata);
+    expect(getCachedMetadata('/lib/a.jpg', 5.5)).toBeNull();
+    expect(getCachedMetadataAny('/lib/a.jpg')).toEqual(metadata);
+  });
+
+  it.each([
+    [['Ann', 'Bob'], 'Ann,Bob'],
+    [['Ann', 'Bob, Jr'], ''],
+    [['Bob, Jr'], 'Bob, Jr'],
+  ])('derives the release name of %j', (adobeReleaseTitles, releaseName) => {
+    saveMetadataCache('/a.jpg', 1, record({ adobeReleaseTitles, releaseName: 'whatever' }));
+    expect(getCachedMetadataAny('/a.jpg')).toMatchObject({ adobeReleaseTitles, releaseName });
+  });
+
+  it('adds the type of its folder to a new file only', () => {
+    setFolderFlag('/news', 'editorial', true);
+    const metadata = record();
+    saveMetadataCache('/news/may/a.jpg', 1, metadata);
+    expect(metadata.editorial).toBe(true);
+    saveMetadataCache('/news/may/a.jpg', 1, record({ editorial: false }));
+    expect(getCachedMetadataAny('/news/may/a.jpg')?.editorial).toBe(false);
+  });
+
+  it('notices that a folder got another type between two saves', () => {
+    saveMetadataCache('/lib/a.jpg', 1, record());
+    setFolderFlag('/lib', 'illustration', true);
+    saveMetadataCache('/lib/b.jpg', 1, record());
+    expect(getCachedMetadataAny('/lib/b.jpg')?.illustration).toBe(true);
+  });
+
+  it('leaves the shot speed and the first spelling of the path', () => {
+    saveMetadataCache('/lib/Clip.mp4', 1, record());
+    setColumn('shot_speed', '/lib/Clip.mp4', 'Real Time');
+    saveMetadataCache('/LIB/clip.MP4', 2, record({ title: 'new' }));
+    expect(column('shot_speed', '/lib/clip.mp4')).toBe('Real Time');
+    expect(column('file_path', '/lib/clip.mp4')).toBe('/lib/Clip.mp4');
+  });
+
+  it('keeps one row for a file whose path is written in two ways', () => {
+    saveMetadataCache('/lib//sub/../a.jpg', 1, record({ title: 'one' }));
+    expect(getCachedMetadataAny('/lib/a.jpg')?.title).toBe('one');
+    expect(getCachedMetadataAny('/lib/./a.jpg')?.title).toBe('one');
+  });
+
+  it('stores nothing of a batch in which one entry fails', () => {
+    const broken = record({ title: 7 as unknown as string });
+    const entries = [record({ title: 'fine' }), broken].map((metadata, i) => ({
+      filePath: `/${i}.jpg`,
+      mtime: 1,
+      metadata,
+    }));
+    expect(() => saveMetadataCacheBatch(entries)).toThrow();
+    expect(getCachedMetadataAny('/0.jpg')).toBeNull();
+  });
+});
+
+describe('storing what reads found', () => {
+  const found = (firstSight: boolean) => ({
+    filePath: '/a.jpg',
+    mtime: 20,
+    firstSight,
+    metadata: record({ title: 'from the file', width: 640, height: 480 }),
+  });
+
+  it('adds a new file, but does not bring back one that was removed during the read', () => {
+    saveReadMetadata([found(false)]);
+    expect(getCachedMetadataAny('/a.jpg')).toBeNull();
+    saveReadMetadata([found(true)]);
+    expect(getCachedMetadata('/a.jpg', 20)?.title).toBe('from the file');
+  });
+
+  it('does not undo a save that came in between', () => {
+    saveMetadataCache('/a.jpg', 10, record({ title: 'by hand' }));
+    const entry = found(true);
+    saveReadMetadata([entry]);
+    expect(getCachedMetadata('/a.jpg', 20)).toMatchObject({ title: 'by hand', width: 640, height: 480 });
+    expect(entry.metadata.title).toBe('by hand');
+  });
+});
+
+describe('reading many rows', () => {
+  const words = Array.from({ length: 20 }, (_, i) => `word${i}`);
+
+  it('answers by path key, and only for files that have a row', () => {
+    saveMetadataCache(
+      '/Lib/A.jpg',
+      1,
+      record({ title: 't', description: 'd', keywords: words, editorial: true }),
+    );
+    const paths = ['/lib/a.jpg', '/lib/none.jpg', '/lib/x/../a.jpg'];
+    expect([...batchCheckMetadataStatus(paths)]).toEqual([
+      ['/lib/a.jpg', true],
+      ['/lib/x/../a.jpg', true],
+    ]);
+    expect(batchGetMetadataFlags(paths).get('/lib/a.jpg')).toEqual({
+      editorial: true,
+      aiGenerated: false,
+      illustration: false,
+    });
+    expect(batchGetMetadataSearchFields(paths).get('/lib/a.jpg')).toEqual({
+      title: 't',
+      description: 'd',
+      keywords: words,
+      keywordCount: 20,
+      dateCreated: null,
+      shotSpeed: null,
+    });
+    setSetting('readyMinKeywords', '21');
+    expect(batchCheckMetadataStatus(paths).get('/lib/a.jpg')).toBe(false);
+  });
+
+  it('reads more paths than one statement takes', () => {
+    const paths = Array.from({ length: 1001 }, (_, i) => `/lib/${i}.jpg`);
+    saveMetadataCacheBatch(paths.map((filePath) => ({ filePath, mtime: 1, metadata: record() })));
+    expect(batchGetMetadataFlags(paths).size).toBe(1001);
+  });
+
+  it('survives a damaged row, which only the single read refuses', () => {
+    saveMetadataCache('/a.jpg', 1, record({ title: 't', description: 'd', keywords: words }));
+    setColumn('keywords', '/a.jpg', 'no list');
+    expect(batchCheckMetadataStatus(['/a.jpg']).get('/a.jpg')).toBe(false);
+    expect(batchGetMetadataSearchFields(['/a.jpg']).get('/a.jpg')?.keywords).toEqual([]);
+    expect(() => getCachedMetadataAny('/a.jpg')).toThrow('/a.jpg');
+  });
+});
+
+it('reads of damaged release lists what can be read', () => {
+  saveMetadataCache('/a.jpg', 1, record());
+  setColumn(
+    'shutter_releases',
+    '/a.jpg',
+    '[{"name":"x"},{"id":"","name":"x"},{"id":"7","name":5},["8"],null]',
+  );
+  setColumn('adobe_release_titles', '/a.jpg', '["Ann",5,null," Bob "]');
+  setColumn('getty_release_docs', '/a.jpg', '{');
+  expect(getCachedMetadataAny('/a.jpg')).toMatchObject({
+    shutterReleases: [{ id: '7', name: '' }],
+    adobeReleaseTitles: ['Ann', ' Bob '],
+    gettyReleaseDocs: [],
+  });
+});
+
+it('marks rows stale, stamps them and removes them', () => {
+  for (const path of ['/lib/a.jpg', '/lib/sub/b.jpg', '/library/c.jpg']) saveMetadataCache(path, 9, record());
+  expect(invalidateFolderMetadataCache('/lib')).toBe(2);
+  expect(getCachedMetadata('/lib/sub/b.jpg', 1)).toBeNull();
+  expect(getCachedMetadata('/library/c.jpg', 9)).not.toBeNull();
+
+  expect(updateMetadataMtime('/lib/a.jpg', 12)).toBe(true);
+  expect(getCachedMetadata('/lib/a.jpg', 12)).not.toBeNull();
+  expect(resetMetadataMtime('/lib/a.jpg')).toBe(true);
+  expect(getCachedMetadata('/lib/a.jpg', 1)).toBeNull();
+  expect(invalidateMetadataCache('/lib/a.jpg')).toBe(true);
+  expect(invalidateMetadataCache('/lib/a.jpg')).toBe(false);
+  expect(updateMetadataMtime('/lib/a.jpg', 12)).toBe(false);
+});

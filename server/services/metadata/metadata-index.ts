@@ -1,0 +1,270 @@
+import { basename, dirname } from 'node:path';
+import { joinAdobeReleaseTitles } from '../../../common/adobe-release-titles';
+import type { FolderFlags, ImageMetadata } from '../../../common/library';
+import { isMetadataReady, sanitizeMetadataFields } from '../../../common/metadata-text';
+import { normalizePath } from '../../../common/paths';
+import { debugLog, isDebugVerbose } from '../../lib/logger/debug-log';
+import { chunkedInQuery, getDb, prepared } from '../storage/database';
+import { getFolderFlags, type OwnFlags } from './folder-flags';
+import { type MetadataRow, parseKeywords, toImageMetadata } from './metadata-row';
+import { resolveReadyMinKeywords } from './readiness';
+import { folderBounds, storedForm, UNDER_FOLDER } from './stored-paths';
+
+/**
+ * The index of stock metadata, one row a file. Once a row exists it is the truth for all that the user can
+ * edit; the file itself only tells its size and capture date again after it changed on disk.
+ *
+ * `mtime` is the file's modification time in milliseconds. A row is fresh while its own is at least that.
+ */
+
+export interface MetadataEntry {
+  filePath: string;
+  mtime: number;
+  metadata: ImageMetadata;
+}
+
+/** The row, if it is fresh. */
+export function getCachedMetadata(filePath: string, currentMtime: number): ImageMetadata | null {
+  const row = readRow(filePath);
+  return row && row.file_mtime >= currentMtime ? toImageMetadata(row) : null;
+}
+
+/** The row, fresh or not. */
+export function getCachedMetadataAny(filePath: string): ImageMetadata | null {
+  const row = readRow(filePath);
+  return row ? toImageMetadata(row) : null;
+}
+
+/**
+ * The only way to write a whole record. `metadata` is changed in place to what was stored: its text cleaned
+ * and, for a file that is new to the index, the type of its folder added.
+ */
+export function saveMetadataCache(filePath: string, mtime: number, metadata: ImageMetadata): void {
+  saveRecord({ filePath, mtime, metadata });
+  // Only a run of saves may remember folder types: before the next single one, the user may change them.
+  if (!getDb().inTransaction) clearFolderFlagsCache();
+}
+
+/** Saves all entries, or none when one fails. */
+export function saveMetadataCacheBatch(entries: readonly MetadataEntry[]): void {
+  inOneTransaction('saveMetadataCacheBatch', entries, saveRecord);
+}
+
+export interface ReadEntry extends MetadataEntry {
+  /** Whether the index had no row when the read began. */
+  firstSight: boolean;
+}
+
+/**
+ * Stores what reads of files found. A save may have come in since a read looked at the index, so a row that
+ * exists learns only the file's own facts, and the reader's record takes over what the row holds.
+ */
+export function saveReadMetadata(entries: readonly ReadEntry[]): void {
+  inOneTransaction('saveReadMetadata', entries, (entry) => {
+    const { width, height, dateCreated } = entry.metadata;
+    const known = prepared(
+      // A later time than the read's was stamped by somebody who knows more of the file.
+      `UPDATE image_metadata
+       SET width = ?, height = ?, date_created = ?, file_mtime = max(file_mtime, ?) WHERE file_path = ?`,
+    ).run(width, height, dateCreated, entry.mtime, storedForm(entry.filePath)).changes;
+    if (known) Object.assign(entry.metadata, getCachedMetadataAny(entry.filePath));
+    // A row that went away meanwhile was moved or deleted with its file: it must not come back.
+    else if (entry.firstSight) saveRecord(entry);
+  });
+}
+
+/** Readiness of every path that has a row, by path key. */
+export function batchCheckMetadataStatus(filePaths: readonly string[]): Map<string, boolean> {
+  if (filePaths.length === 0) return new Map();
+  const minKeywords = resolveReadyMinKeywords();
+  return readRows(filePaths, ['title', 'description', 'keywords'], (row) =>
+    isMetadataReady({ ...row, keywords: parseKeywords(row.keywords) }, minKeywords),
+  );
+}
+
+/** The files' own flags, not their folders', by path key. */
+export function batchGetMetadataFlags(filePaths: readonly string[]): Map<string, OwnFlags> {
+  return readRows(filePaths, ['editorial', 'ai_generated', 'illustration'], (row) => ({
+    aiGenerated: row.ai_generated !== 0,
+    editorial: row.editorial !== 0,
+    illustration: row.illustration !== 0,
+  }));
+}
+
+export interface MetadataSearchFields {
+  title: string;
+  description: string;
+  keywords: string[];
+  keywordCount: number;
+  dateCreated: string | null;
+  shotSpeed: string | null;
+}
+
+/** What the grid shows and searches of every path that has a row, by path key. */
+export function batchGetMetadataSearchFields(
+  filePaths: readonly string[],
+): Map<string, MetadataSearchFields> {
+  const columns = ['title', 'description', 'keywords', 'date_created', 'shot_speed'] as const;
+  return readRows(filePaths, columns, (row) => {
+    const keywords = parseKeywords(row.keywords);
+    return {
+      title: row.title ?? '',
+      description: row.description ?? '',
+      keywords,
+      keywordCount: keywords.length,
+      dateCreated: row.date_created,
+      shotSpeed: row.shot_speed,
+    };
+  });
+}
+
+export function updateMetadataMtime(filePath: string, mtime: number): boolean {
+  return (
+    prepared('UPDATE image_metadata SET file_mtime = ? WHERE file_path = ?').run(mtime, storedForm(filePath))
+      .changes > 0
+  );
+}
+
+/** Marks the row stale, so that the next read asks the file for its facts. */
+export function resetMetadataMtime(filePath: string): boolean {
+  return updateMetadataMtime(filePath, 0);
+}
+
+/** Removes the row; the next read imports the file as if it had never been seen. */
+export function invalidateMetadataCache(filePath: string): boolean {
+  return prepared('DELETE FROM image_metadata WHERE file_path = ?').run(storedForm(filePath)).changes > 0;
+}
+
+/** Marks every row under the folder stale, at any depth; tells how many. */
+export function invalidateFolderMetadataCache(folderPath: string): number {
+  return prepared(`UPDATE image_metadata SET file_mtime = 0 WHERE ${UNDER_FOLDER}`).run(
+    folderBounds(folderPath),
+  ).changes;
+}
+
+export function clearFolderFlagsCache(): void {
+  folderFlags.clear();
+}
+
+/** Types of the folders that a running batch has met. */
+const folderFlags = new Map<string, FolderFlags>();
+
+const UPSERTED = [
+  'file_mtime',
+  'title',
+  'description',
+  'keywords',
+  'width',
+  'height',
+  'date_created',
+  'copyright',
+  'creator',
+  'category',
+  'category2',
+  'country',
+  'illustration',
+  'editorial',
+  'mature',
+  'ai_generated',
+  'render_3d',
+  'model_release',
+  'adobe_release_titles',
+  'release_name',
+  'shutter_releases',
+  'getty_release_docs',
+] as const;
+
+const UPSERT = `INSERT INTO image_metadata (file_path, ${UPSERTED.join(', ')})
+  VALUES (@file_path, ${UPSERTED.map((column) => `@${column}`).join(', ')})
+  ON CONFLICT (file_path) DO UPDATE SET ${UPSERTED.map((column) => `${column} = excluded.${column}`).join(', ')}`;
+
+function saveRecord({ filePath, mtime, metadata }: MetadataEntry): void {
+  const path = storedForm(filePath);
+  if (!prepared('SELECT 1 FROM image_metadata WHERE file_path = ?').get(path)) {
+    inheritFolderFlags(path, metadata);
+  }
+  Object.assign(metadata, sanitizeMetadataFields(metadata));
+  const row: Record<(typeof UPSERTED)[number] | 'file_path', string | number | null> = {
+    file_path: path,
+    file_mtime: mtime,
+    title: metadata.title,
+    description: metadata.description,
+    keywords: JSON.stringify(metadata.keywords),
+    width: metadata.width,
+    height: metadata.height,
+    date_created: metadata.dateCreated,
+    copyright: metadata.copyright,
+    creator: metadata.creator,
+    category: metadata.category ?? '',
+    category2: metadata.category2 ?? '',
+    country: metadata.country ?? '',
+    illustration: metadata.illustration ? 1 : 0,
+    editorial: metadata.editorial ? 1 : 0,
+    mature: metadata.mature ? 1 : 0,
+    ai_generated: metadata.aiGenerated ? 1 : 0,
+    render_3d: metadata.render3d ? 1 : 0,
+    model_release: metadata.modelRelease ? 1 : 0,
+    adobe_release_titles: JSON.stringify(metadata.adobeReleaseTitles ?? []),
+    release_name: joinAdobeReleaseTitles(metadata.adobeReleaseTitles ?? []),
+    shutter_releases: JSON.stringify(metadata.shutterReleases ?? []),
+    getty_release_docs: JSON.stringify(metadata.gettyReleaseDocs ?? []),
+  };
+  prepared(UPSERT).run(row);
+  if (isDebugVerbose()) debugLog('db', `saveMetadataCache: ${basename(path)}`);
+}
+
+/** A folder's type is only ever added to a file; "commercial" is a type of folders alone. */
+function inheritFolderFlags(path: string, metadata: ImageMetadata): void {
+  const folder = dirname(path);
+  const flags = folderFlags.get(folder) ?? getFolderFlags(folder);
+  folderFlags.set(folder, flags);
+  metadata.editorial ||= flags.editorial;
+  metadata.aiGenerated ||= flags.aiGenerated;
+  metadata.illustration ||= flags.illustration;
+}
+
+function inOneTransaction<Entry>(
+  what: string,
+  entries: readonly Entry[],
+  save: (entry: Entry) => void,
+): void {
+  if (entries.length === 0) return;
+  const started = performance.now();
+  try {
+    getDb().transaction(() => entries.forEach(save))();
+  } finally {
+    clearFolderFlagsCache();
+  }
+  debugLog('db', `${what}: ${entries.length} entries in ${Math.round(performance.now() - started)}ms`);
+}
+
+function readRow(filePath: string): MetadataRow | undefined {
+  return prepared<MetadataRow>('SELECT * FROM image_metadata WHERE file_path = ?').get(storedForm(filePath));
+}
+
+/**
+ * Reads rows of many paths and keys the answers by path key. A path written with "." or ".." segments has a
+ * key of its own, and whoever asked looks there, so it gets the answer as well.
+ */
+function readRows<Column extends keyof MetadataRow, Value>(
+  filePaths: readonly string[],
+  columns: readonly Column[],
+  toValue: (row: Pick<MetadataRow, Column>) => Value,
+): Map<string, Value> {
+  const stored = filePaths.map(storedForm);
+  const rows = chunkedInQuery(stored, (slice) =>
+    getDb()
+      .prepare<string[], Pick<MetadataRow, Column | 'file_path'>>(
+        `SELECT file_path, ${columns.join(', ')} FROM image_metadata
+         WHERE file_path IN (${slice.map(() => '?').join()})`,
+      )
+      .all(...slice),
+  );
+  const answers = new Map(rows.map((row) => [normalizePath(row.file_path), toValue(row)]));
+  filePaths.forEach((path, index) => {
+    if (path === stored[index]) return;
+    const answer = answers.get(normalizePath(stored[index]!));
+    if (answer !== undefined) answers.set(normalizePath(path), answer);
+  });
+  return answers;
+}

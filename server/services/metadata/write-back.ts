@@ -1,0 +1,41 @@
+import type { ImageMetadata } from '../../../common/library';
+import { isVideoFile, type WritableMetadata, writeMetadata } from './exiftool';
+import { getCachedMetadataAny } from './metadata-index';
+
+export type StoredWriteOutcome = 'written' | 'no-metadata' | 'skipped-video' | { error: string };
+
+/** Writes what the index holds of a file into the file. Never fails; a file that is not indexed stays as it is. */
+export async function writeStoredMetadata(filePath: string): Promise<StoredWriteOutcome> {
+  if (isVideoFile(filePath)) return 'skipped-video';
+  try {
+    const stored = getCachedMetadataAny(filePath);
+    // Empty texts would blank what the file itself may hold.
+    if (!stored || !(stored.title.trim() || stored.description.trim() || stored.keywords.length > 0)) {
+      return 'no-metadata';
+    }
+    await writeMetadata(filePath, toWritableMetadata(stored));
+    return 'written';
+  } catch (error) {
+    return { error: (error instanceof Error && error.message) || String(error) };
+  }
+}
+
+export function toWritableMetadata(stored: ImageMetadata): WritableMetadata {
+  const { title, description, keywords, category, category2, country } = stored;
+  const { illustration, editorial, mature, aiGenerated, render3d } = stored;
+  return {
+    title,
+    description,
+    keywords,
+    copyright: stored.copyright ?? '',
+    creator: stored.creator ?? '',
+    category,
+    category2,
+    country,
+    illustration,
+    editorial,
+    mature,
+    aiGenerated,
+    render3d,
+  };
+}

@@ -1,0 +1,75 @@
+import { existsSync } from 'node:fs';
+import { mkdir, rename, rm, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { generate } from 'selfsigned';
+import { getLogger } from '../../lib/logger/registry';
+import { ownNetworkAddresses } from './own-addresses';
+
+const VALID_YEARS = 10;
+
+/**
+ * Makes sure that the folder holds a certificate for HTTPS with its key. It is made once and then kept, because
+ * every device that opens the page has to accept it; deleting one of the files makes a new pair.
+ */
+export async function ensureCerts(certDir: string): Promise<{ keyPath: string; certPath: string }> {
+  const keyPath = join(certDir, 'key.pem');
+  const certPath = join(certDir, 'cert.pem');
+  if (existsSync(keyPath) && existsSync(certPath)) return { keyPath, certPath };
+
+  const lanAddresses = ownNetworkAddresses();
+  const { key, cert } = await createCertificate(lanAddresses, new Date());
+  await mkdir(certDir, { recursive: true });
+  await writePair([
+    { path: keyPath, text: key },
+    { path: certPath, text: cert },
+  ]);
+  getLogger('startup').info(
+    `[HTTPS] Generated self-signed cert in ${certDir} (LAN IPs: ${lanAddresses.join(', ') || 'none'})`,
+  );
+  return { keyPath, certPath };
+}
+
+/** A certificate for this computer under its loopback and network addresses, both as PEM text. */
+export async function createCertificate(
+  lanAddresses: string[],
+  now: Date,
+): Promise<{ key: string; cert: string }> {
+  const end = new Date(now);
+  end.setFullYear(end.getFullYear() + VALID_YEARS);
+  const pair = await generate([{ name: 'commonName', value: 'CVO Dev' }], {
+    keySize: 2048,
+    algorithm: 'sha256',
+    notBeforeDate: now,
+    notAfterDate: end,
+    extensions: [
+      // Apple's devices refuse a server certificate without this.
+      { name: 'extKeyUsage', serverAuth: true },
+      {
+        name: 'subjectAltName',
+        altNames: [
+          { type: 2, value: 'localhost' },
+          ...['127.0.0.1', ...lanAddresses].map((ip) => ({ type: 7 as const, ip })),
+        ],
+      },
+    ],
+  });
+  return { key: pair.private, cert: pair.cert };
+}
+
+/**
+ * Both files or none. Half a file (the disk is full) or a key beside the certificate of another would count as
+ * a finished pair at the next start, and no start would succeed any more.
+ */
+async function writePair(files: { path: string; text: string }[]): Promise<void> {
+  const temporary = (path: string) => `${path}.new`;
+  try {
+    for (const { path, text } of files) {
+      await writeFile(temporary(path), text, { mode: 0o600, flush: true });
+    }
+    for (const { path } of files) await rm(path, { force: true });
+    for (const { path } of files) await rename(temporary(path), path);
+  } catch (error) {
+    for (const { path } of files) await rm(temporary(path), { force: true }).catch(() => {});
+    throw error;
+  }
+}

@@ -1,0 +1,94 @@
+import { basename, dirname, extname } from 'node:path';
+import type { ContentFlags, FolderFlags, MediaType } from '../../../common/library';
+import { normalizePath } from '../../../common/paths';
+import type { SearchedFile } from '../../../common/search';
+import { getMediaType } from '../library/scanner';
+import { batchGetFolderFlags, resolveImageFlagsFromData } from '../metadata/folder-flags';
+import {
+  batchCheckMetadataStatus,
+  batchGetMetadataFlags,
+  batchGetMetadataSearchFields,
+} from '../metadata/metadata-index';
+import { enrichFileStatuses } from '../status-controller/file-status';
+import { chunkedInQuery, getDb } from '../storage/database';
+
+/** Everything here comes from the database, so files on a drive that is away are shown as fast as any other. */
+
+/** The types of the folders that a search has met, so that each is read once. */
+export type FolderFlagsMemo = Map<string, FolderFlags>;
+
+/** One record a path, in the same order. Paths should be spelled as the index stores them. */
+export function enrichFilePaths(
+  paths: readonly string[],
+  folderFlags: FolderFlagsMemo = new Map(),
+): SearchedFile[] {
+  if (paths.length === 0) return [];
+  const readiness = batchCheckMetadataStatus(paths);
+  const texts = batchGetMetadataSearchFields(paths);
+  const mtimes = batchGetFileMtimes(paths);
+  const statuses = enrichFileStatuses(paths);
+  const flags = resolveContentFlags(paths, folderFlags);
+
+  return paths.map((path, index) => {
+    const key = normalizePath(path);
+    const text = texts.get(key);
+    const status = statuses.get(path)!;
+    const name = basename(path);
+    return {
+      path,
+      name,
+      size: 0,
+      modifiedTime: mtimes.get(path) ?? 0,
+      mediaType: searchMediaType(path),
+      metadataComplete: readiness.get(key) ?? null,
+      ...flags[index]!,
+      ...status,
+      keywordCount: text?.keywordCount ?? 0,
+      title: text?.title ?? '',
+      description: text?.description ?? '',
+      keywords: text?.keywords ?? [],
+      captureDate: text?.dateCreated ?? null,
+      filePath: path,
+      filename: name,
+      folderPath: dirname(path),
+      adobeId: status.adobeFileId,
+      shutterstockId: status.shutterstockFileId,
+      gettyId: status.gettyFileId,
+    };
+  });
+}
+
+/** The effective flags of each path: its own marks, and what its folder decides. */
+export function resolveContentFlags(paths: readonly string[], folderFlags: FolderFlagsMemo): ContentFlags[] {
+  const own = batchGetMetadataFlags(paths);
+  const folders = paths.map((path) => dirname(path));
+  const unknown = [...new Set(folders)].filter((folder) => !folderFlags.has(folder));
+  // Folders may write down what they inherit; together that costs one write to the disk.
+  const found = getDb().transaction(() => batchGetFolderFlags(unknown))();
+  for (const [folder, flags] of found) folderFlags.set(folder, flags);
+  return paths.map((path, index) =>
+    resolveImageFlagsFromData(own.get(normalizePath(path)), folderFlags.get(folders[index]!)!),
+  );
+}
+
+/** When the files had changed last as the index knows it, keyed by the paths as they are stored. */
+export function batchGetFileMtimes(paths: readonly string[]): Map<string, number> {
+  const rows = chunkedInQuery(paths, (slice) =>
+    getDb()
+      .prepare<string[], { file_path: string; file_mtime: number }>(
+        `SELECT file_path, file_mtime FROM image_metadata WHERE file_path IN (${slice.map(() => '?').join()})`,
+      )
+      .all(...slice),
+  );
+  return new Map(rows.map((row) => [row.file_path, row.file_mtime]));
+}
+
+/** The index may hold files that are no media to the library any more; they are shown all the same. */
+export function searchMediaType(path: string): MediaType {
+  return getMediaType(extname(path)) ?? (isVideoName(path) ? 'video' : 'photo');
+}
+
+/** Where files are only told apart as photos and videos, these are the videos. */
+export function isVideoName(path: string): boolean {
+  return /\.(mp4|mov|avi|mkv|wmv)$/i.test(path);
+}

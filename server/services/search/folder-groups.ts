@@ -1,0 +1,58 @@
+import { dirname } from 'node:path';
+import type { ContentTypeGroup } from '../../../common/library';
+import { isKeyAtOrUnder, normalizePath } from '../../../common/paths';
+import type { FolderGroup } from '../../../common/search';
+import { listWorkspaces } from '../library/workspaces';
+import { resolveContentTypeGroup } from '../metadata/folder-flags';
+import { prepared } from '../storage/database';
+
+const GROUP_ORDER: Record<ContentTypeGroup, number> = {
+  default: 0,
+  commercial: 1,
+  editorial: 2,
+  ai: 3,
+  illustration: 4,
+};
+
+/** The folders of the files found, by content type and then by how many files each holds. */
+export function buildFolderGroups(paths: readonly string[]): FolderGroup[] {
+  const counts = new Map<string, number>();
+  for (const path of paths) {
+    const folder = dirname(path);
+    counts.set(folder, (counts.get(folder) ?? 0) + 1);
+  }
+  const typeOf = readContentTypes();
+  return [...counts]
+    .map(([folder, count]) => ({ folder, count, contentType: typeOf(folder) }))
+    .sort((a, b) => GROUP_ORDER[a.contentType] - GROUP_ORDER[b.contentType] || b.count - a.count);
+}
+
+interface FlagsRow {
+  folder_path: string;
+  editorial: number;
+  ai_generated: number;
+  commercial: number;
+  illustration: number;
+}
+
+/** A folder without a type of its own has that of its workspace. */
+function readContentTypes(): (folder: string) => ContentTypeGroup {
+  const rows = prepared<FlagsRow>('SELECT * FROM folder_flags').all();
+  const types = new Map(
+    rows.map((row) => [
+      normalizePath(row.folder_path),
+      resolveContentTypeGroup({
+        editorial: row.editorial !== 0,
+        aiGenerated: row.ai_generated !== 0,
+        commercial: row.commercial !== 0,
+        illustration: row.illustration !== 0,
+      }),
+    ]),
+  );
+  const workspaces = listWorkspaces().map((workspace) => normalizePath(workspace.path));
+  return (folder) => {
+    const key = normalizePath(folder);
+    const workspace = workspaces.find((root) => isKeyAtOrUnder(key, root));
+    return types.get(key) ?? types.get(workspace ?? '') ?? 'default';
+  };
+}

@@ -1,0 +1,110 @@
+import type { SearchField } from '../../../common/search';
+import { prepared } from '../storage/database';
+import { anyOf, type Condition } from './conditions';
+
+/** How a typed term is looked for in the columns of the index. */
+
+export interface TextOptions {
+  caseSensitive: boolean;
+  /** The whole column, or one whole keyword, must equal the term. */
+  exactMatch: boolean;
+  /** Only spaces separate words. */
+  wholeWord: boolean;
+}
+
+export const FIELD_COLUMNS: Record<SearchField, string> = {
+  filename: 'file_path',
+  keywords: 'keywords',
+  title: 'title',
+  description: 'description',
+};
+
+/** The term must match in one of the fields. */
+export function buildTermClause(
+  term: string,
+  fields: readonly SearchField[],
+  options: TextOptions,
+): Condition {
+  const conditions = fields.map((field) => buildTextFieldClause(term, field, options));
+  if (fields.includes('filename')) conditions.push(...withFileId(term));
+  return anyOf(conditions);
+}
+
+export function buildTextFieldClause(term: string, field: SearchField, options: TextOptions): Condition {
+  const column = FIELD_COLUMNS[field];
+  const { caseSensitive, exactMatch, wholeWord } = options;
+  // Keywords are stored as a JSON list, in which a backslash is written twice.
+  const text = withoutEscapes(field === 'keywords' ? term.replaceAll('\\', '\\\\') : term);
+  if (field === 'keywords' && (exactMatch || wholeWord)) {
+    return matchPattern(column, `%"${text}"%`, caseSensitive);
+  }
+  if (exactMatch) return matchPattern(column, literally(term), caseSensitive);
+  if (wholeWord) return matchPattern(`' ' || ${column} || ' '`, `% ${text} %`, caseSensitive);
+  const isWholeColumn = /[*?]/.test(text);
+  const pattern = isWholeColumn ? text.replaceAll('*', '%').replaceAll('?', '_') : `%${text}%`;
+  return matchPattern(column, pattern, caseSensitive);
+}
+
+/** The column contains exactly this text, in whatever case. */
+export function containsText(column: string, text: string): Condition {
+  return matchPattern(column, `%${literally(text)}%`, false);
+}
+
+/** An agency's id names one file, whatever the options say about texts. */
+function withFileId(term: string): Condition[] {
+  const paths = prepared<{ file_path: string }>(
+    `SELECT file_path FROM adobe_submissions WHERE file_id = @term
+     UNION SELECT file_path FROM shutter_submissions WHERE file_id = @term
+     UNION SELECT file_path FROM getty_submissions WHERE file_id = @term`,
+  ).all({ term });
+  return paths.map((row) => ({ sql: 'file_path = ?', values: [row.file_path] }));
+}
+
+/** What was typed keeps `%` and `_` as wildcards, but has no escapes. */
+function withoutEscapes(text: string): string {
+  return text.replaceAll('\\', '\\\\');
+}
+
+function literally(text: string): string {
+  return text.replace(/[\\%_]/g, '\\$&');
+}
+
+/**
+ * `pattern` is one of LIKE, with the backslash as its escape character. LIKE ignores case, but only that of A to
+ * Z. So GLOB takes over where case counts, and where it must be ignored for other letters.
+ */
+function matchPattern(expression: string, pattern: string, caseSensitive: boolean): Condition {
+  if (!caseSensitive && !hasOtherCasedLetters(pattern)) {
+    return { sql: `${expression} LIKE ? ESCAPE '\\'`, values: [pattern] };
+  }
+  return anyOf(
+    toGlobs(pattern, caseSensitive).map((glob) => ({ sql: `${expression} GLOB ?`, values: [glob] })),
+  );
+}
+
+function hasOtherCasedLetters(text: string): boolean {
+  return /\P{ASCII}/u.test(text) && [...text].some((char) => char > '\x7f' && casesOf(char).length > 1);
+}
+
+function casesOf(char: string): string[] {
+  const cases = new Set([char, char.toLowerCase(), char.toUpperCase()]);
+  return [...cases].filter((other) => [...other].length === 1);
+}
+
+/**
+ * A letter in whatever case becomes a set of both. The first one is spelled out in patterns of their own, because
+ * SQLite skips ahead to a letter quickly, but not to a set.
+ */
+function toGlobs(pattern: string, caseSensitive: boolean): string[] {
+  const parts = (pattern.match(/\\?./gsu) ?? []).map((piece) => {
+    if (piece === '%') return ['*'];
+    if (piece === '_') return ['?'];
+    const char = [...piece].at(-1)!;
+    if ('*?['.includes(char)) return [`[${char}]`];
+    return caseSensitive ? [char] : casesOf(char);
+  });
+  const first = parts.findIndex((cases) => cases.length > 1);
+  const render = (cases: string[]) => (cases.length > 1 ? `[${cases.join('')}]` : cases[0]);
+  if (first < 0) return [parts.map(render).join('')];
+  return parts[first]!.map((char) => parts.with(first, [char]).map(render).join(''));
+}

@@ -1,0 +1,151 @@
+import { dirname, resolve } from 'node:path';
+import type { Database } from 'better-sqlite3';
+import type { UntrackedAgency } from '../../../common/library';
+import { getLogger } from '../../lib/logger/registry';
+import type { LogDomain } from '../../lib/logger/types';
+import { getDb } from '../storage/database';
+import { broadcastFolderChanged } from './broadcast';
+import { readRowsOfFiles } from './rows-of-files';
+
+/**
+ * Some agencies, and the user's own FTP destinations, never tell what became of a file. All that is kept of them
+ * is that the file arrived there, when it first did, and whether a run has seen it or the user said so.
+ */
+
+/** In the order in which they are shown. */
+export const UNTRACKED_AGENCIES = [
+  'pond5',
+  'dreamstime',
+  'depositphotos',
+] as const satisfies UntrackedAgency[];
+
+export const DESTINATION_KEY_PREFIX = 'ftp:';
+
+export type UploadSource = 'run' | 'manual';
+
+export interface UntrackedRecord {
+  agencies: UntrackedAgency[];
+  /** Epoch milliseconds; an agency without a valid time is left out. */
+  uploadedAt: Partial<Record<UntrackedAgency, number>>;
+}
+
+/** Both are keyed by the paths as they were asked for; files without a record are left out. */
+export interface UploadRecords {
+  untracked: Map<string, UntrackedRecord>;
+  /** The ids of the destinations, sorted. */
+  destinations: Map<string, string[]>;
+}
+
+export function isUntrackedAgency(value: unknown): value is UntrackedAgency {
+  return UNTRACKED_AGENCIES.some((agency) => agency === value);
+}
+
+export function destinationRecordKey(destinationId: string): string {
+  return DESTINATION_KEY_PREFIX + destinationId;
+}
+
+/** Gives the files that had no such record. The first record counts: others change neither time nor source. */
+export function insertUntrackedUploads(
+  db: Database,
+  recordKey: string,
+  paths: readonly string[],
+  source: UploadSource,
+): string[] {
+  if (paths.length === 0) return [];
+  const insert = db.prepare(
+    `INSERT INTO untracked_uploads (file_path, agency, source, uploaded_at) VALUES (?, ?, ?, ?)
+     ON CONFLICT (file_path, agency) DO NOTHING`,
+  );
+  const now = Date.now();
+  return db.transaction(() => paths.filter((path) => insert.run(path, recordKey, source, now).changes > 0))();
+}
+
+/** Gives the files that had such a record. */
+export function deleteUntrackedUploads(db: Database, recordKey: string, paths: readonly string[]): string[] {
+  if (paths.length === 0) return [];
+  const remove = db.prepare('DELETE FROM untracked_uploads WHERE file_path = ? AND agency = ?');
+  return db.transaction(() => paths.filter((path) => remove.run(path, recordKey).changes > 0))();
+}
+
+interface UploadRow {
+  agency: string;
+  uploaded_at: number;
+}
+
+/** One pass for all agencies and destinations, since every folder that is opened waits for it. */
+export function batchGetUploadRecords(db: Database, paths: readonly string[]): UploadRecords {
+  const rowsAt = readRowsOfFiles<UploadRow>(
+    db,
+    paths,
+    'agency, uploaded_at',
+    'untracked_uploads ON file_path = asked.value',
+  );
+  const records: UploadRecords = { untracked: new Map(), destinations: new Map() };
+  for (const [place, path] of paths.entries()) {
+    const rows = rowsAt(place);
+    if (rows.length === 0) continue;
+    const timeOf = new Map(rows.map((row) => [row.agency, row.uploaded_at]));
+
+    const agencies = UNTRACKED_AGENCIES.filter((agency) => timeOf.has(agency));
+    if (agencies.length > 0) {
+      const times = agencies.map((agency) => [agency, timeOf.get(agency) ?? 0] as const);
+      const uploadedAt = Object.fromEntries(times.filter(([, time]) => Number.isFinite(time) && time > 0));
+      records.untracked.set(path, { agencies, uploadedAt });
+    }
+    const destinations = [...timeOf.keys()]
+      .filter((key) => key.startsWith(DESTINATION_KEY_PREFIX))
+      .map((key) => key.slice(DESTINATION_KEY_PREFIX.length));
+    if (destinations.length > 0) records.destinations.set(path, destinations.sort());
+  }
+  return records;
+}
+
+export function countDestinationRecords(db: Database, destinationId: string): number {
+  const count = db.prepare<[string], number>('SELECT count(*) FROM untracked_uploads WHERE agency = ?');
+  return count.pluck().get(destinationRecordKey(destinationId)) ?? 0;
+}
+
+/** Part of the caller's transaction, which removes the destination itself. Gives the files that had a record. */
+export function deleteDestinationRecords(db: Database, destinationId: string): string[] {
+  return db
+    .prepare<[string], string>('DELETE FROM untracked_uploads WHERE agency = ? RETURNING file_path')
+    .pluck()
+    .all(destinationRecordKey(destinationId));
+}
+
+/** Records what a run has seen arrive at the agency. Never fails: the run's own outcome stands. */
+export function recordProvenUploads(agency: UntrackedAgency, folder: string, names: readonly string[]): void {
+  recordRun(agency, folder, names, agency, `uploaded file(s) for ${agency}`);
+}
+
+/** To be called for each file as soon as it is sent, so that the record survives a run that breaks off. */
+export function recordDestinationUploads(
+  destinationId: string,
+  folder: string,
+  names: readonly string[],
+): void {
+  const recordKey = destinationRecordKey(destinationId);
+  recordRun(recordKey, folder, names, 'ftp-destinations', `sent file(s) for destination ${destinationId}`);
+}
+
+/** Tells the views of each folder that holds one of the files. */
+export function broadcastFoldersOf(paths: readonly string[]): void {
+  for (const folder of new Set(paths.map((path) => dirname(path)))) broadcastFolderChanged(folder);
+}
+
+function recordRun(
+  recordKey: string,
+  folder: string,
+  names: readonly string[],
+  domain: LogDomain,
+  what: string,
+): void {
+  if (names.length === 0) return;
+  try {
+    const paths = names.map((name) => resolve(folder, name));
+    broadcastFoldersOf(insertUntrackedUploads(getDb(), recordKey, paths, 'run'));
+  } catch (error) {
+    const reason = error instanceof Error ? error.message : String(error);
+    getLogger(domain).error(`could not record ${names.length} ${what}: ${reason}`);
+  }
+}

@@ -1,0 +1,132 @@
+import { existsSync, mkdirSync, mkdtempSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import Database from 'better-sqlite3';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import {
+  chunkedInQuery,
+  closeDatabase,
+  getDb,
+  initDatabase,
+  migrateFromLegacyThumbsDb,
+  prepared,
+} from './database';
+
+let root: string;
+let folder: string;
+
+beforeEach(() => {
+  root = mkdtempSync(join(tmpdir(), 'corvalo-db-'));
+  folder = join(root, 'corvalo');
+  vi.stubEnv('APPDATA', root);
+});
+
+afterEach(() => {
+  closeDatabase();
+  vi.unstubAllEnvs();
+  rmSync(root, { recursive: true, force: true });
+});
+
+const modeOf = (path: string) => statSync(path).mode & 0o777;
+
+test('opens one connection with safe settings and forgets it when closed', () => {
+  const missing = 'Database not initialized. Call initDatabase() first.';
+  expect(() => getDb()).toThrow(missing);
+  const db = initDatabase();
+  expect(initDatabase({ dbPath: join(root, 'other.db') })).toBe(db);
+  expect(existsSync(join(root, 'other.db'))).toBe(false);
+  expect(
+    ['journal_mode', 'synchronous', 'foreign_keys'].map((name) => db.pragma(name, { simple: true })),
+  ).toEqual(['wal', 2, 1]);
+  closeDatabase();
+  expect(() => getDb()).toThrow(missing);
+});
+
+test.skipIf(process.platform === 'win32')('narrows the rights of what was there before', () => {
+  mkdirSync(folder, { mode: 0o755 });
+  writeFileSync(join(folder, 'microstock.db'), '', { mode: 0o644 });
+  const db = initDatabase();
+  db.exec('CREATE TABLE t (a)');
+  expect(modeOf(folder)).toBe(0o700);
+  expect(['', '-wal', '-shm'].map((end) => modeOf(join(folder, `microstock.db${end}`)))).toEqual([
+    0o600, 0o600, 0o600,
+  ]);
+  closeDatabase();
+
+  const own = join(root, 'own');
+  mkdirSync(own, { mode: 0o755 });
+  initDatabase({ dbPath: join(own, 'my.db') });
+  expect(modeOf(own)).toBe(0o755);
+  expect(modeOf(join(own, 'my.db'))).toBe(0o600);
+});
+
+test('a file that is no database fails and leaves nothing open', () => {
+  const dbPath = join(root, 'broken.db');
+  writeFileSync(dbPath, 'certainly not a database, but long enough to be looked at'.repeat(20));
+  expect(() => initDatabase({ dbPath })).toThrow(/not a database/);
+  expect(() => getDb()).toThrow(/not initialized/);
+});
+
+test('shared statements belong to the open connection and take part in nested transactions', () => {
+  initDatabase().exec('CREATE TABLE t (a)');
+  const add = (a: string) => prepared('INSERT INTO t VALUES (?)').run(a);
+  const all = () => prepared<{ a: string }>('SELECT a FROM t').all();
+  getDb().transaction(() => {
+    add('outer');
+    const inner = getDb().transaction(() => {
+      add('inner');
+      throw new Error('undo the inner part only');
+    });
+    expect(inner).toThrow('undo the inner part only');
+  })();
+  expect(all()).toEqual([{ a: 'outer' }]);
+  closeDatabase();
+  initDatabase();
+  expect(all()).toEqual([{ a: 'outer' }]);
+});
+
+test('chunkedInQuery reads slice by slice and keeps the order', () => {
+  const items = Array.from({ length: 1001 }, (_, index) => index);
+  const sizes: number[] = [];
+  const rows = chunkedInQuery(items, (slice) => {
+    sizes.push(slice.length);
+    return slice;
+  });
+  expect(sizes).toEqual([500, 500, 1]);
+  expect(rows).toEqual(items);
+  expect(
+    chunkedInQuery([], () => {
+      throw new Error('must not be asked');
+    }),
+  ).toEqual([]);
+});
+
+test('takes over the thumbnails of the earlier database once and keeps newer rows', () => {
+  const legacyFile = join(folder, '.thumbcache', 'thumbs.db');
+  mkdirSync(join(folder, '.thumbcache'), { recursive: true });
+  const main = initDatabase();
+  main.exec(`
+    CREATE TABLE thumbnails (source_path TEXT PRIMARY KEY, source_mtime REAL NOT NULL, thumb_path TEXT NOT NULL);
+    INSERT INTO thumbnails VALUES ('/a.jpg', 2, 'new');
+  `);
+
+  writeFileSync(legacyFile, 'no database');
+  expect(() => migrateFromLegacyThumbsDb()).not.toThrow();
+  rmSync(legacyFile);
+
+  const legacy = new Database(legacyFile);
+  legacy.exec('CREATE TABLE thumbnails (source_path TEXT, source_mtime REAL, thumb_path TEXT)');
+  migrateFromLegacyThumbsDb();
+  expect(existsSync(legacyFile)).toBe(true);
+  legacy.exec("INSERT INTO thumbnails VALUES ('/a.jpg', 1, 'old'), ('/b.jpg', 1, 'old')");
+  legacy.close();
+
+  migrateFromLegacyThumbsDb();
+  expect(
+    main.prepare('SELECT source_path, thumb_path FROM thumbnails ORDER BY source_path').raw().all(),
+  ).toEqual([
+    ['/a.jpg', 'new'],
+    ['/b.jpg', 'old'],
+  ]);
+  expect([existsSync(legacyFile), existsSync(`${legacyFile}.migrated`)]).toEqual([false, true]);
+});

@@ -1,0 +1,9 @@
+import type { Migration } from '../migrate';
+
+export const migration: Migration = {
+  version: 4,
+  description: 'Clear cached metadata with empty country for GPS re-parse',
+  up(db) {
+    db.exec("DELETE FROM image_metadata WHERE country = ''");
+  },
+};

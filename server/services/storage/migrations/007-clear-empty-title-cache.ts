@@ -1,0 +1,9 @@
+import type { Migration } from '../migrate';
+
+export const migration: Migration = {
+  version: 7,
+  description: 'Clear cached metadata with empty title for XP-field re-parse',
+  up(db) {
+    db.exec("DELETE FROM image_metadata WHERE title = ''");
+  },
+};

@@ -1,0 +1,12 @@
+import type { Migration } from '../migrate';
+
+export const migration: Migration = {
+  version: 22,
+  description: 'Add rejection detail columns to getty_approval',
+  up(db) {
+    db.exec(`
+      ALTER TABLE getty_approval ADD COLUMN rejection_reason TEXT;
+      ALTER TABLE getty_approval ADD COLUMN rejection_date TEXT;
+    `);
+  },
+};

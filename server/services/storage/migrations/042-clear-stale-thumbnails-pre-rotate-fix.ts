@@ -1,0 +1,9 @@
+import type { Migration } from '../migrate';
+
+export const migration: Migration = {
+  version: 42,
+  description: 'Clear thumbnails table so portrait shots regenerate with EXIF auto-orient',
+  up(db) {
+    db.exec('DELETE FROM thumbnails');
+  },
+};

@@ -1,0 +1,10 @@
+import type { Migration } from '../migrate';
+import { addMissingColumn } from './add-missing-column';
+
+export const migration: Migration = {
+  version: 48,
+  description: 'Add limit_hit marker to submission_history',
+  up(db) {
+    addMissingColumn(db, 'submission_history', 'limit_hit', 'INTEGER');
+  },
+};

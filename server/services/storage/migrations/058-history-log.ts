@@ -1,0 +1,10 @@
+import type { Migration } from '../migrate';
+import { addMissingColumn } from './add-missing-column';
+
+export const migration: Migration = {
+  version: 58,
+  description: 'Add log to submission_history',
+  up(db) {
+    addMissingColumn(db, 'submission_history', 'log', 'TEXT');
+  },
+};

@@ -1,0 +1,10 @@
+import type { Migration } from '../migrate';
+import { addMissingColumn } from './add-missing-column';
+
+export const migration: Migration = {
+  version: 59,
+  description: 'Add failure_reasons to submission_history',
+  up(db) {
+    addMissingColumn(db, 'submission_history', 'failure_reasons', 'TEXT');
+  },
+};

@@ -1,0 +1,10 @@
+import type { Migration } from '../migrate';
+import { addMissingColumn } from './add-missing-column';
+
+export const migration: Migration = {
+  version: 60,
+  description: 'Add run_id to submission_history',
+  up(db) {
+    addMissingColumn(db, 'submission_history', 'run_id', 'TEXT');
+  },
+};

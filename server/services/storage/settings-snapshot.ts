@@ -1,0 +1,24 @@
+import { existsSync } from 'node:fs';
+import { join } from 'node:path';
+import Database from 'better-sqlite3';
+import { getAppDataDir } from '../../lib/app-data-dir';
+import { DATABASE_FILE } from './database';
+
+/**
+ * All stored settings, read before the server has its connection. Whatever is wrong (no file yet, no table
+ * yet, a damaged file), the answer is an empty map and the caller works with the defaults.
+ */
+export function readSettingsFromDb(): Record<string, string> {
+  const file = join(getAppDataDir(), DATABASE_FILE);
+  if (!existsSync(file)) return {};
+  let db: Database.Database | null = null;
+  try {
+    db = new Database(file, { readonly: true, fileMustExist: true });
+    const rows = db.prepare<[], { key: string; value: string }>('SELECT key, value FROM settings').all();
+    return Object.fromEntries(rows.map(({ key, value }) => [key, value]));
+  } catch {
+    return {};
+  } finally {
+    db?.close();
+  }
+}

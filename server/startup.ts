@@ -1,0 +1,136 @@
+import { LOG_DOMAINS } from '../common/log-domains';
+import { SETTINGS_DEFAULTS, type SettingKey } from '../common/settings-defaults';
+import { wireJobCoordinator } from './coordinator-wiring';
+import { settleAfterAnswer } from './lib/after-answer';
+import { setDebugLogs, setDebugTags, setDebugVerbose } from './lib/logger/debug-log';
+import { getLogger } from './lib/logger/registry';
+import { startDriveKinds } from './services/library/drive-kinds';
+import { broadcastFolderChange, broadcastNewFolders } from './services/library/folder-events';
+import { warmSourceRoots } from './services/library/source-read-gate';
+import { startWatching, stopWatching } from './services/library/watch/folder-watcher';
+import { pruneDeadWatchFolders } from './services/library/watch-folder-prune';
+import { listWorkspaces } from './services/library/workspaces';
+import { checkFfmpegAvailable } from './services/media/ffmpeg';
+import { shutdownExifTool } from './services/metadata/exiftool';
+import { repairNullIslandCountries } from './services/metadata/null-island';
+import {
+  applyAgencyRecordingGateFromSettings,
+  isPipelineActive,
+  probeChromeLaunchAtStartup,
+  recoverOnStartup,
+  startWatchdog,
+  stopAllWatchers,
+  stopOurSpawnedLlamacpp,
+  stopOurSpawnedOllama,
+  stopWatchdog,
+} from './services/neighbours';
+import { startDdnsHeartbeat, stopDdnsHeartbeat } from './services/remote/ddns';
+import { closeDatabase, initDatabase, migrateFromLegacyThumbsDb } from './services/storage/database';
+import { runMigrations } from './services/storage/migrate';
+import { allMigrations } from './services/storage/migrations';
+import { getSetting, setSetting } from './services/storage/settings';
+
+/** Brings up everything that stands behind the routes, in the order in which one part needs another. */
+export async function startServices(): Promise<void> {
+  const log = getLogger('startup');
+  const db = initDatabase();
+  // Before the first wait, so that the probes of the prune find this pass running and use its result.
+  startDriveKinds();
+
+  // Twice, so that the entries of the migrations obey the user's switches too. A new library has none yet.
+  applyDebugGateFromSettings();
+  const { applied, currentVersion } = runMigrations(db, allMigrations);
+  applyDebugGateFromSettings();
+  applyAgencyRecordingGateFromSettings();
+  if (applied.length > 0) {
+    log.info(`Applied migrations: ${applied.join(', ')} (now at v${currentVersion})`);
+  }
+  migrateFromLegacyThumbsDb();
+
+  // Waited for, so that the first page already reads the cleaned list.
+  await pruneDeadWatchFolders().catch(logFailure('prune failed'));
+  warmSourceRoots();
+  repairNullIslandCountries().catch(logFailure('null-island country repair failed'));
+
+  wireJobCoordinator(db);
+  recoverOnStartup();
+  startWatchdog((stepType) => stepType !== 'ai' && isPipelineActive(stepType));
+
+  reportFfmpeg();
+  reportChrome();
+  startDdnsHeartbeat();
+  startWatching(
+    listWorkspaces().map(({ path }) => path),
+    broadcastFolderChange,
+    broadcastNewFolders,
+  );
+}
+
+/** What must stop before the database closes. */
+const STOPS: readonly (() => unknown)[] = [
+  stopWatchdog,
+  stopAllWatchers,
+  // Writes down which folders are known; the next start compares against it.
+  stopWatching,
+  stopDdnsHeartbeat,
+  stopOurSpawnedLlamacpp,
+  stopOurSpawnedOllama,
+  shutdownExifTool,
+  settleAfterAnswer,
+];
+
+/** The desktop shell gives the whole shutdown five seconds. */
+const STOP_BUDGET_MS = 3000;
+
+/** Stops everything at once, waits a few seconds for what takes time, then closes the database. */
+export async function stopServices(): Promise<void> {
+  const stopping = STOPS.map(async (stop) => stop());
+  const done = Promise.all(stopping.map((stopped) => stopped.catch(logFailure('shutdown step failed'))));
+  let timer: NodeJS.Timeout | undefined;
+  const timeUp = new Promise((resolve) => {
+    timer = setTimeout(resolve, STOP_BUDGET_MS);
+  });
+  await Promise.race([done, timeUp]);
+  clearTimeout(timer);
+  closeDatabase();
+}
+
+/** Makes the logger obey the stored debug switches. Never throws: before the first migration there are none. */
+export function applyDebugGateFromSettings(): void {
+  const read = (key: SettingKey) => getSetting(key) ?? SETTINGS_DEFAULTS[key];
+  try {
+    setDebugLogs(read('debugLogs') === '1');
+    const tags = read('debugLogTags')
+      .split(',')
+      .filter((tag) => tag !== '');
+    // An older version stored other names. An empty filter lets everything pass.
+    const domains: readonly string[] = LOG_DOMAINS;
+    if (tags.some((tag) => !domains.includes(tag))) setSetting('debugLogTags', '');
+    setDebugTags(tags);
+    setDebugVerbose(read('debugLogVerbose') === '1');
+  } catch {
+    // What was applied stays; the switches keep their values of the process's start otherwise.
+  }
+}
+
+async function reportFfmpeg(): Promise<void> {
+  const log = getLogger('startup');
+  if (await checkFfmpegAvailable()) log.info('ffmpeg/ffprobe available ✓');
+  else log.warn('ffmpeg/ffprobe NOT available — video thumbnails will use placeholder');
+}
+
+async function reportChrome(): Promise<void> {
+  const log = getLogger('startup');
+  const { result, code } = await probeChromeLaunchAtStartup();
+  if (result === 'ok') log.info('macOS Chrome permission check passed ✓');
+  else if (result !== 'not-applicable' && result !== 'unchecked') {
+    log.warn(`macOS Chrome permission check failed — ${code ?? 'unknown'}`);
+  }
+}
+
+function logFailure(message: string): (error: unknown) => void {
+  return (error) => {
+    const text = error instanceof Error ? (error.stack ?? error.message) : String(error);
+    getLogger('startup').error(message, { error: text });
+  };
+}

@@ -1,0 +1,121 @@
+import { act, fireEvent, render, renderHook, screen, waitFor } from '@testing-library/react';
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { App } from './App';
+import { useModalDialogOpen } from './components/shell/AppToaster';
+import { useIsMobileLayout } from './components/shell/mobile-layout';
+import { LEFT_TABS, tabOrFirst } from './components/shell/panel-tabs';
+import { RootErrorBoundary } from './components/shell/RootErrorBoundary';
+import { getWindowErrorDetails } from './lib/error-logging';
+import { initI18n } from './lib/i18n';
+import { createQueryClient } from './lib/query-client';
+
+const i18n = initI18n();
+let settings: Record<string, string> = {};
+
+beforeEach(() => {
+  localStorage.clear();
+  vi.stubGlobal('fetch', async (path: string) => Response.json(path === '/api/settings' ? settings : {}));
+  vi.stubGlobal(
+    'ResizeObserver',
+    class {
+      observe() {}
+      unobserve() {}
+      disconnect() {}
+    },
+  );
+});
+
+afterEach(() => {
+  vi.unstubAllGlobals();
+  Reflect.deleteProperty(window, 'desktopAPI');
+});
+
+it('speaks the language of the settings and lets the window close', async () => {
+  settings = { language: 'zh' };
+  const sendCloseDecision = vi.fn();
+  let closeRequested = () => {};
+  const onCloseRequested = (callback: () => void) => {
+    closeRequested = callback;
+    return () => {};
+  };
+  Object.assign(window, { desktopAPI: { onCloseRequested, sendCloseDecision } });
+  render(<App queryClient={createQueryClient()} />);
+  await waitFor(() => expect(i18n.language).toBe('zh-TW'));
+  expect(document.documentElement.lang).toBe('zh-TW');
+  closeRequested();
+  expect(sendCloseDecision.mock.calls).toEqual([['quit']]);
+});
+
+function Broken({ reason }: { reason: unknown }): never {
+  throw reason;
+}
+
+it('shows why a screen failed instead of an empty window', () => {
+  const quiet = vi.spyOn(console, 'error').mockImplementation(() => {});
+  const onError = vi.fn();
+  for (const [reason, words] of [
+    [new Error('No such tab'), 'No such tab'],
+    [null, 'Unknown error'],
+  ]) {
+    const { unmount } = render(
+      <RootErrorBoundary onError={onError}>
+        <Broken reason={reason} />
+      </RootErrorBoundary>,
+    );
+    expect(screen.getByRole('alert').textContent).toContain(words);
+    unmount();
+  }
+  expect(onError).toHaveBeenCalledTimes(2);
+  expect(onError.mock.calls[0]?.[1].componentStack).toContain('Broken');
+  quiet.mockRestore();
+});
+
+it.each([
+  ['Desktop', 767, true],
+  ['Desktop', 768, false],
+  ['iPad', 1024, true],
+])(
+  'a %s browser %i px wide gets the phone layout: %s; later only the width counts',
+  (agent, width, phone) => {
+    vi.stubGlobal('navigator', { userAgent: agent });
+    vi.stubGlobal('innerWidth', width);
+    const { result } = renderHook(useIsMobileLayout);
+    expect(result.current).toBe(phone);
+    act(() => void fireEvent(window, new Event('resize')));
+    expect(result.current).toBe(width < 768);
+  },
+);
+
+it('notices an open dialog, and takes neither a popover nor a closing dialog for one', async () => {
+  const { result } = renderHook(useModalDialogOpen);
+  const add = (html: string) => act(async () => document.body.insertAdjacentHTML('beforeend', html));
+  await add('<div data-radix-popper-content-wrapper><div role="dialog" data-state="open"></div></div>');
+  expect(result.current).toBe(false);
+  await add('<div role="alertdialog" data-state="open"></div>');
+  expect(result.current).toBe(true);
+  await act(async () => document.querySelector('[role=alertdialog]')?.setAttribute('data-state', 'closed'));
+  expect(result.current).toBe(false);
+});
+
+it('finds words for whatever was thrown', () => {
+  const circle: Record<string, unknown> = { name: 'x' };
+  circle.self = circle;
+  const unprintable = { toJSON: () => undefined, toString: () => ({}) };
+  const messages = [new Error('a'), 'b', circle, undefined, 7, unprintable].map(
+    (reason) => getWindowErrorDetails(reason).message,
+  );
+  expect(messages).toEqual([
+    'a',
+    'b',
+    '{"name":"x","self":"[Circular]"}',
+    'undefined',
+    '7',
+    'unknown rejection reason',
+  ]);
+});
+
+it('opens the first tab when the stored one does not exist', () => {
+  expect(tabOrFirst(LEFT_TABS, 'search')).toBe('search');
+  expect(tabOrFirst(LEFT_TABS, 'schedule')).toBe('workspaces');
+  expect(tabOrFirst(LEFT_TABS, null)).toBe('workspaces');
+});

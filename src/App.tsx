@@ -1,0 +1,44 @@
+import { type QueryClient, QueryClientProvider } from '@tanstack/react-query';
+import { type ErrorInfo, type ReactElement, useEffect } from 'react';
+import { AppToaster } from './components/shell/AppToaster';
+import { AboutHost } from './components/shell/about/AboutHost';
+import { DesktopShell } from './components/shell/DesktopShell';
+import { DeveloperModeProvider } from './components/shell/developer-mode';
+import { LanguageProvider } from './components/shell/LanguageProvider';
+import { useIsMobileLayout } from './components/shell/mobile-layout';
+import { RootErrorBoundary } from './components/shell/RootErrorBoundary';
+import { UpdateNotifier } from './components/shell/update/UpdateNotifier';
+import { getClientLogger, useDebugLogSettingsBridge } from './lib/client-log';
+import { installGlobalErrorLogging } from './lib/error-logging';
+
+export function App({ queryClient }: { queryClient: QueryClient }): ReactElement {
+  const mobile = useIsMobileLayout();
+  useEffect(installGlobalErrorLogging, []);
+  return (
+    <QueryClientProvider client={queryClient}>
+      <RootErrorBoundary onError={logRenderError}>
+        <LanguageProvider>
+          <DeveloperModeProvider>
+            <UpdateNotifier />
+            <AboutHost />
+            <DebugLogSettingsBridge />
+            {/* Phones have no screens of their own yet: they get the desktop's at a width that works. */}
+            <div className={mobile ? 'h-full overflow-x-auto *:min-w-192' : 'h-full'}>
+              <DesktopShell />
+            </div>
+            <AppToaster />
+          </DeveloperModeProvider>
+        </LanguageProvider>
+      </RootErrorBoundary>
+    </QueryClientProvider>
+  );
+}
+
+function DebugLogSettingsBridge(): null {
+  useDebugLogSettingsBridge();
+  return null;
+}
+
+function logRenderError({ message, stack }: Error, { componentStack }: ErrorInfo): void {
+  getClientLogger('ui').error(message, { op: 'render-error', stack, componentStack });
+}

@@ -1,0 +1,171 @@
+import type { CSSProperties, ReactElement, ReactNode } from 'react';
+import { useTranslation } from 'react-i18next';
+import {
+  Group,
+  type Layout,
+  type LayoutChangedMeta,
+  Panel,
+  Separator,
+  usePanelRef,
+} from 'react-resizable-panels';
+import { SideTabStrip } from '../common/SideTabStrip';
+import { LEFT_TABS, type LeftTabId, RIGHT_PANEL_TABS, type RightPanelTabId } from './panel-tabs';
+
+export interface SidePanelWidths {
+  left: number;
+  right: number;
+}
+
+export const DEFAULT_PANEL_WIDTHS: SidePanelWidths = { left: 250, right: 400 };
+export const DEFAULT_PREVIEW_HEIGHT_PCT = 35;
+
+export interface DesktopLayoutProps {
+  titleBar: ReactNode;
+  leftTab: LeftTabId;
+  onLeftTabChange: (tab: LeftTabId) => void;
+  /** Buttons at the right of the left panel's heading. */
+  leftActions?: ReactNode;
+  /** What the active left tab shows. */
+  left: ReactNode;
+  centre: ReactNode;
+  /** Above the right tabs; its lower edge can be dragged. */
+  preview: ReactNode;
+  rightTab: RightPanelTabId;
+  onRightTabChange: (tab: RightPanelTabId) => void;
+  /** What the right tabs show. */
+  right: ReactNode;
+  /** In pixels, read at the start. Afterwards the panels keep their own widths, whatever the window's. */
+  initialWidths?: SidePanelWidths;
+  onWidthsChange?: (widths: SidePanelWidths) => void;
+  initialPreviewHeightPct?: number;
+  onPreviewHeightChange?: (percent: number) => void;
+}
+
+/** The frame of the desktop screen: title bar, side panels, and the files between them. */
+export function DesktopLayout({
+  titleBar,
+  left,
+  leftTab,
+  onLeftTabChange,
+  leftActions,
+  centre,
+  preview,
+  right,
+  rightTab,
+  onRightTabChange,
+  initialWidths = DEFAULT_PANEL_WIDTHS,
+  onWidthsChange,
+  initialPreviewHeightPct = DEFAULT_PREVIEW_HEIGHT_PCT,
+  onPreviewHeightChange,
+}: DesktopLayoutProps): ReactElement {
+  const { t } = useTranslation('workspace');
+  const leftPanel = usePanelRef();
+  const rightPanel = usePanelRef();
+  const leftTabs = LEFT_TABS.map(({ id, label }) => ({ id, label: t(label) }));
+
+  const reportWidths = (_layout: Layout, { isUserInteraction }: LayoutChangedMeta) => {
+    if (!isUserInteraction || !leftPanel.current || !rightPanel.current) return;
+    onWidthsChange?.({
+      left: Math.round(leftPanel.current.getSize().inPixels),
+      right: Math.round(rightPanel.current.getSize().inPixels),
+    });
+  };
+
+  const reportPreviewHeight = (layout: Layout, { isUserInteraction }: LayoutChangedMeta) => {
+    if (isUserInteraction && layout.preview !== undefined) onPreviewHeightChange?.(layout.preview);
+  };
+
+  return (
+    <div className="flex h-full flex-col">
+      {titleBar}
+      <Group className="min-h-0 flex-1" onLayoutChanged={reportWidths}>
+        <Panel
+          id="left"
+          panelRef={leftPanel}
+          defaultSize={initialWidths.left}
+          minSize="5%"
+          groupResizeBehavior="preserve-pixel-size"
+          className="flex bg-card"
+        >
+          <SideTabStrip
+            side="left"
+            tabs={leftTabs}
+            activeTab={leftTab}
+            onTabChange={onLeftTabChange}
+            headerOffset={HEADING_PX}
+          />
+          <div className="flex min-w-0 flex-1 flex-col">
+            <PanelHeading actions={leftActions}>
+              {leftTabs.find(({ id }) => id === leftTab)?.label}:
+            </PanelHeading>
+            <div className="min-h-0 flex-1">{left}</div>
+          </div>
+        </Panel>
+        <Separator className="panel-edge" />
+        <Panel id="centre" minSize="15%" className="relative flex flex-col">
+          {centre}
+        </Panel>
+        <Separator className="panel-edge" />
+        <Panel
+          id="right"
+          panelRef={rightPanel}
+          defaultSize={initialWidths.right}
+          minSize="5%"
+          groupResizeBehavior="preserve-pixel-size"
+          className="bg-card"
+        >
+          <Group orientation="vertical" onLayoutChanged={reportPreviewHeight}>
+            <Panel id="preview" defaultSize={`${initialPreviewHeightPct}%`} minSize="10%" maxSize="70%">
+              {preview}
+            </Panel>
+            <Separator className="panel-edge" />
+            <Panel id="details" className="flex flex-col">
+              <RightTabs active={rightTab} onChange={onRightTabChange} />
+              <div className="min-h-0 flex-1">{right}</div>
+            </Panel>
+          </Group>
+        </Panel>
+      </Group>
+    </div>
+  );
+}
+
+const HEADING_PX = 32;
+
+function PanelHeading({ actions, children }: { actions?: ReactNode; children: ReactNode }): ReactElement {
+  return (
+    <div className="flex flex-none items-center gap-1 border-b px-2" style={{ height: HEADING_PX }}>
+      <h2 className="flex-1 truncate font-medium">{children}</h2>
+      {actions}
+    </div>
+  );
+}
+
+interface RightTabsProps {
+  active: RightPanelTabId;
+  onChange: (tab: RightPanelTabId) => void;
+}
+
+function RightTabs({ active, onChange }: RightTabsProps): ReactElement {
+  const { t } = useTranslation('workspace');
+  // One tab is no choice.
+  if (RIGHT_PANEL_TABS.length === 1) return <PanelHeading>{t(RIGHT_PANEL_TABS[0].label)}</PanelHeading>;
+  return (
+    <div role="tablist" className="tab-list">
+      {RIGHT_PANEL_TABS.map(({ id, label, accent }) => (
+        <button
+          key={id}
+          type="button"
+          role="tab"
+          aria-selected={id === active}
+          data-state={id === active ? 'active' : 'inactive'}
+          className="tab"
+          style={{ '--primary': accent } as CSSProperties}
+          onClick={() => onChange(id)}
+        >
+          {t(label)}
+        </button>
+      ))}
+    </div>
+  );
+}

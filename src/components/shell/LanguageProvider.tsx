@@ -1,0 +1,16 @@
+import { type ReactElement, type ReactNode, useEffect } from 'react';
+import { I18nextProvider } from 'react-i18next';
+import { initI18n, normalizeLanguage } from '../../lib/i18n';
+import { settingOf, useSettings } from '../../lib/settings';
+
+/** Follows the language setting: every screen changes its words at once, without a reload. */
+export function LanguageProvider({ children }: { children: ReactNode }): ReactElement {
+  const i18n = initI18n();
+  const { settings } = useSettings();
+  const language = normalizeLanguage(settingOf(settings, 'language'));
+  useEffect(() => {
+    document.documentElement.lang = language;
+    if (i18n.language !== language) void i18n.changeLanguage(language);
+  }, [i18n, language]);
+  return <I18nextProvider i18n={i18n}>{children}</I18nextProvider>;
+}

@@ -1,0 +1,50 @@
+import { Activity } from 'lucide-react';
+import type { ReactElement } from 'react';
+import { useTranslation } from 'react-i18next';
+import { isMac } from '../../lib/desktop';
+import { Badge } from '../ui/display';
+import { BrandMenu } from './BrandMenu';
+import { GlobalSearchBox, type GlobalSearchBoxProps } from './SearchBox';
+import { useIsFullScreen, WindowControls } from './WindowControls';
+
+export interface ToolbarProps {
+  runningTaskCount?: number;
+  /** Shows the running tasks. Without it there is no button for them. */
+  onOpenProcessing?: () => void;
+  onSearchNavigate: GlobalSearchBoxProps['onNavigate'];
+  onRedirectToAdvancedSearch?: GlobalSearchBoxProps['onRedirectToAdvancedSearch'];
+}
+
+/** The page's own title bar. The window is dragged by it, except where something takes clicks. */
+export function Toolbar({
+  runningTaskCount = 0,
+  onOpenProcessing,
+  onSearchNavigate,
+  onRedirectToAdvancedSearch,
+}: ToolbarProps): ReactElement {
+  const { t } = useTranslation('workspace');
+  const fullScreen = useIsFullScreen();
+  // macOS lays its window buttons over the bar, and hides them in full screen.
+  const roomForWindowButtons = isMac() && !fullScreen;
+  return (
+    <header
+      className={`app-drag flex h-10 flex-none items-center border-b bg-toolbar ${roomForWindowButtons ? 'pl-20' : 'pl-2'}`}
+    >
+      <BrandMenu />
+      <div className="flex-1" />
+      <GlobalSearchBox
+        onNavigate={onSearchNavigate}
+        onRedirectToAdvancedSearch={onRedirectToAdvancedSearch}
+      />
+      <div className="flex-1" />
+      {onOpenProcessing && (
+        <button type="button" className="app-no-drag btn btn-ghost mx-2" onClick={onOpenProcessing}>
+          <Activity aria-hidden />
+          {t('toolbar.processing')}
+          {runningTaskCount > 0 && <Badge tone="accent">{runningTaskCount}</Badge>}
+        </button>
+      )}
+      <WindowControls />
+    </header>
+  );
+}

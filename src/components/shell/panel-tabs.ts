@@ -1,0 +1,30 @@
+/** The tabs beside the file grid. Labels are keys of the workspace texts. */
+
+export const LEFT_TABS = [
+  { id: 'workspaces', label: 'tabs.workspace' },
+  { id: 'memo', label: 'tabs.history' },
+  { id: 'search', label: 'tabs.advancedSearch' },
+] as const;
+
+export type LeftTabId = (typeof LEFT_TABS)[number]['id'];
+
+export type RightPanelTabId = 'metadata';
+
+interface RightPanelTab {
+  id: RightPanelTabId;
+  label: string;
+  /** The colour that the tab takes while it is active. */
+  accent: string;
+}
+
+export const RIGHT_PANEL_TABS: readonly [RightPanelTab, ...RightPanelTab[]] = [
+  { id: 'metadata', label: 'panel.metadata', accent: 'var(--chart-1)' },
+];
+
+/** The stored tab, or the first one when the stored one does not exist (any more). */
+export function tabOrFirst<Id extends string>(
+  tabs: readonly [{ id: Id }, ...{ id: Id }[]],
+  stored: string | null | undefined,
+): Id {
+  return (tabs.find(({ id }) => id === stored) ?? tabs[0]).id;
+}

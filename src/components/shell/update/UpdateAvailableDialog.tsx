@@ -1,0 +1,62 @@
+import type { ReactElement } from 'react';
+import { useTranslation } from 'react-i18next';
+import { skipVersion } from '../../../lib/update-feed';
+import { DOWNLOAD_PAGE_URL, withoutScheme } from '../../../lib/vendor-links';
+import { MacPermissionNotice } from '../../common/MacPermissionNotice';
+import { Button } from '../../ui/button';
+import { Dialog, DialogBody, DialogFooter } from '../../ui/dialog';
+
+export interface UpdateAvailableDialogProps {
+  open: boolean;
+  version: string;
+  highlights: readonly string[];
+  /** Empty where there is nothing to download. */
+  downloadUrl: string;
+  onDismiss: () => void;
+}
+
+export function UpdateAvailableDialog({
+  open,
+  version,
+  highlights,
+  downloadUrl,
+  onDismiss,
+}: UpdateAvailableDialogProps): ReactElement {
+  const { t } = useTranslation('common');
+  const skip = () => {
+    skipVersion(version);
+    onDismiss();
+  };
+  return (
+    <Dialog open={open} onClose={onDismiss} title={t('update.modalTitle', { version })}>
+      <DialogBody className="flex flex-col gap-2">
+        <h3 className="font-medium">{t('update.whatsNewHeading')}</h3>
+        {highlights.length > 0 ? (
+          <ul className="list-disc ps-4">
+            {highlights.map((line) => (
+              <li key={line}>{line}</li>
+            ))}
+          </ul>
+        ) : (
+          <p className="italic">{t('update.maintenanceReleaseFallback')}</p>
+        )}
+        {DOWNLOAD_PAGE_URL && (
+          <a href={DOWNLOAD_PAGE_URL} target="_blank" rel="noreferrer" className="text-sm">
+            {withoutScheme(DOWNLOAD_PAGE_URL)}
+          </a>
+        )}
+        <MacPermissionNotice compact />
+      </DialogBody>
+      <DialogFooter>
+        <Button onClick={skip}>{t('update.skipButton')}</Button>
+        <Button
+          variant="primary"
+          disabled={!downloadUrl}
+          onClick={() => window.open(downloadUrl, '_blank', 'noreferrer')}
+        >
+          {t('update.downloadButton')}
+        </Button>
+      </DialogFooter>
+    </Dialog>
+  );
+}

@@ -1,0 +1,122 @@
+import { X } from 'lucide-react';
+import { Dialog as RadixDialog } from 'radix-ui';
+import type { KeyboardEventHandler, ReactElement, ReactNode, RefObject } from 'react';
+import { useTranslation } from 'react-i18next';
+import { IconButton } from './button';
+import { cn } from './cn';
+import { keepToItself } from './keys';
+
+export interface DialogProps {
+  open: boolean;
+  /** Escape, a click outside or the close cross. The dialog never closes itself. */
+  onClose: () => void;
+  title: ReactNode;
+  description?: ReactNode;
+  /** Keeps title and description for screen readers only, for dialogs that draw their own header. */
+  hideHeader?: boolean;
+  /** In px; never wider than the window. */
+  width?: number;
+  closeButton?: boolean;
+  /** False: neither Escape nor a click outside closes it, only its own buttons. */
+  dismissible?: boolean;
+  /** True for questions that interrupt (role alertdialog). */
+  alert?: boolean;
+  /** Gets the focus when the dialog opens; otherwise the first field or button does. */
+  initialFocus?: RefObject<HTMLElement | null>;
+  onKeyDown?: KeyboardEventHandler<HTMLDivElement>;
+  className?: string;
+  /** `DialogBody` and `DialogFooter`. */
+  children?: ReactNode;
+}
+
+export function Dialog({
+  open,
+  onClose,
+  title,
+  description,
+  hideHeader = false,
+  width = 448,
+  closeButton = true,
+  dismissible = true,
+  alert = false,
+  initialFocus,
+  onKeyDown,
+  className,
+  children,
+}: DialogProps): ReactElement {
+  const { t } = useTranslation('common');
+  const keepOpen = (event: Event) => {
+    // Toasts lie over the dialog; closing one must not close what is under it.
+    const onToast = event.target instanceof Element && event.target.closest('[data-sonner-toaster]') !== null;
+    if (!dismissible || onToast) event.preventDefault();
+  };
+
+  return (
+    <RadixDialog.Root open={open} onOpenChange={(next) => !next && onClose()}>
+      <RadixDialog.Portal>
+        <RadixDialog.Overlay className="dialog-overlay" />
+        <RadixDialog.Content
+          {...(alert && { role: 'alertdialog' })}
+          {...(!description && { 'aria-describedby': undefined })}
+          className={cn('dialog', className)}
+          style={{ width: `min(${width}px, calc(100vw - 2rem))` }}
+          onEscapeKeyDown={(event) => {
+            keepToItself(event);
+            keepOpen(event);
+          }}
+          onInteractOutside={keepOpen}
+          onOpenAutoFocus={(event) => {
+            if (!initialFocus?.current) return;
+            event.preventDefault();
+            initialFocus.current.focus();
+          }}
+          onKeyDown={(event) => {
+            onKeyDown?.(event);
+            keepToItself(event);
+          }}
+        >
+          <div className={hideHeader ? 'sr-only' : cn('dialog-header', closeButton && 'pe-11')}>
+            <RadixDialog.Title className="text-lg font-semibold">{title}</RadixDialog.Title>
+            {description && (
+              <RadixDialog.Description className="text-muted-foreground whitespace-pre-line">
+                {description}
+              </RadixDialog.Description>
+            )}
+          </div>
+          {children}
+          {closeButton && (
+            <IconButton
+              label={t('button.close')}
+              size="sm"
+              className="absolute top-3 right-3"
+              onClick={onClose}
+            >
+              <X />
+            </IconButton>
+          )}
+        </RadixDialog.Content>
+      </RadixDialog.Portal>
+    </RadixDialog.Root>
+  );
+}
+
+/** The part that scrolls when the window is low. */
+export function DialogBody({
+  className,
+  children,
+}: {
+  className?: string;
+  children: ReactNode;
+}): ReactElement {
+  return <div className={cn('dialog-body', className)}>{children}</div>;
+}
+
+/** Buttons at the right, the confirming one last; `note` stands at the left. */
+export function DialogFooter({ note, children }: { note?: ReactNode; children: ReactNode }): ReactElement {
+  return (
+    <div className="dialog-footer">
+      {note && <div className="me-auto min-w-0 text-sm text-muted-foreground">{note}</div>}
+      {children}
+    </div>
+  );
+}

@@ -1,0 +1,110 @@
+import { Search, X } from 'lucide-react';
+import type { ComponentProps, ReactElement, ReactNode } from 'react';
+import { useTranslation } from 'react-i18next';
+import { cn } from './cn';
+
+export interface InputProps extends Omit<ComponentProps<'input'>, 'size'> {
+  size?: 'sm' | 'md';
+  invalid?: boolean;
+}
+
+export function Input({ size = 'md', invalid, className, ...rest }: InputProps): ReactElement {
+  return (
+    <input
+      type="text"
+      autoComplete="off"
+      spellCheck={false}
+      aria-invalid={invalid || undefined}
+      className={cn('field', size === 'sm' && 'field-sm', className)}
+      {...rest}
+    />
+  );
+}
+
+export interface TextareaProps extends ComponentProps<'textarea'> {
+  invalid?: boolean;
+}
+
+export function Textarea({ invalid, className, ...rest }: TextareaProps): ReactElement {
+  return <textarea aria-invalid={invalid || undefined} className={cn('field', className)} {...rest} />;
+}
+
+export interface SearchInputProps extends Omit<InputProps, 'value' | 'onChange'> {
+  value: string;
+  onValueChange: (value: string) => void;
+  /** Accessible name; the placeholder alone is none. */
+  label: string;
+}
+
+/** A field with a magnifier and, once it holds text, a cross that empties it. */
+export function SearchInput({
+  value,
+  onValueChange,
+  label,
+  size = 'md',
+  className,
+  ...rest
+}: SearchInputProps): ReactElement {
+  const { t } = useTranslation('common');
+  return (
+    <div className={cn('relative', className)}>
+      <Search
+        className="absolute top-1/2 left-2 size-3.5 -translate-y-1/2 text-muted-foreground"
+        aria-hidden
+      />
+      <Input
+        size={size}
+        aria-label={label}
+        placeholder={label}
+        value={value}
+        onChange={(event) => onValueChange(event.target.value)}
+        className="field-with-icon pe-7"
+        {...rest}
+      />
+      {value && (
+        <button
+          type="button"
+          // Escape and Backspace do the same from the keyboard; one Tab stop a field is enough.
+          tabIndex={-1}
+          aria-label={t('button.clear')}
+          className="absolute top-1/2 right-1 -translate-y-1/2 rounded-sm p-1 text-muted-foreground hover:text-foreground"
+          onClick={(event) => {
+            onValueChange('');
+            event.currentTarget.parentElement?.querySelector('input')?.focus();
+          }}
+        >
+          <X className="size-3.5" />
+        </button>
+      )}
+    </div>
+  );
+}
+
+export interface FieldProps {
+  label: ReactNode;
+  hint?: ReactNode;
+  error?: ReactNode;
+  className?: string;
+  /** The one control that the label names. */
+  children: ReactNode;
+}
+
+/** A label over its control, with a hint or an error under it. */
+export function Field({ label, hint, error, className, children }: FieldProps): ReactElement {
+  return (
+    <div className={cn('flex flex-col gap-1', className)}>
+      {/* biome-ignore lint/a11y/noLabelWithoutControl: the control is the child */}
+      <label className="flex flex-col gap-1">
+        <span className="text-sm text-muted-foreground">{label}</span>
+        {children}
+      </label>
+      {error ? (
+        <div role="alert" className="text-sm text-destructive">
+          {error}
+        </div>
+      ) : (
+        hint && <div className="text-sm text-muted-foreground">{hint}</div>
+      )}
+    </div>
+  );
+}

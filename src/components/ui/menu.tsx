@@ -1,0 +1,232 @@
+import { Check, ChevronRight } from 'lucide-react';
+import { ContextMenu as RadixContextMenu, DropdownMenu as RadixDropdownMenu } from 'radix-ui';
+import { createContext, type ReactElement, type ReactNode, use } from 'react';
+import { cn } from './cn';
+import { keepToItself } from './keys';
+
+/*
+ * A menu under a button and a menu at the pointer hold the same entries, so there is one set of entries;
+ * each finds out from its surroundings which of the two it stands in.
+ */
+const MenuKind = createContext<typeof RadixDropdownMenu | typeof RadixContextMenu>(RadixDropdownMenu);
+
+function useMenu(): typeof RadixDropdownMenu {
+  return use(MenuKind) as typeof RadixDropdownMenu;
+}
+
+export interface DropdownMenuProps {
+  /** The element that opens it; takes a ref (any piece of this folder does). */
+  trigger: ReactElement;
+  open?: boolean;
+  onOpenChange?: (open: boolean) => void;
+  side?: 'top' | 'right' | 'bottom' | 'left';
+  align?: 'start' | 'center' | 'end';
+  className?: string;
+  children: ReactNode;
+}
+
+export function DropdownMenu({
+  trigger,
+  open,
+  onOpenChange,
+  side = 'bottom',
+  align = 'start',
+  className,
+  children,
+}: DropdownMenuProps): ReactElement {
+  return (
+    <RadixDropdownMenu.Root open={open} onOpenChange={onOpenChange}>
+      <RadixDropdownMenu.Trigger asChild>{trigger}</RadixDropdownMenu.Trigger>
+      <RadixDropdownMenu.Portal>
+        <RadixDropdownMenu.Content
+          side={side}
+          align={align}
+          sideOffset={4}
+          collisionPadding={8}
+          className={cn('floating menu', className)}
+          onKeyDown={keepToItself}
+          onEscapeKeyDown={keepToItself}
+        >
+          <MenuKind value={RadixDropdownMenu}>{children}</MenuKind>
+        </RadixDropdownMenu.Content>
+      </RadixDropdownMenu.Portal>
+    </RadixDropdownMenu.Root>
+  );
+}
+
+export interface ContextMenuProps {
+  /** The area that answers to a right click: one element, best a whole list and not each of its rows. */
+  trigger: ReactElement;
+  onOpenChange?: (open: boolean) => void;
+  disabled?: boolean;
+  className?: string;
+  children: ReactNode;
+}
+
+export function ContextMenu({
+  trigger,
+  onOpenChange,
+  disabled,
+  className,
+  children,
+}: ContextMenuProps): ReactElement {
+  return (
+    <RadixContextMenu.Root onOpenChange={onOpenChange}>
+      <RadixContextMenu.Trigger asChild disabled={disabled}>
+        {trigger}
+      </RadixContextMenu.Trigger>
+      <RadixContextMenu.Portal>
+        <RadixContextMenu.Content
+          collisionPadding={8}
+          className={cn('floating menu', className)}
+          onKeyDown={keepToItself}
+          onEscapeKeyDown={keepToItself}
+        >
+          <MenuKind value={RadixContextMenu}>{children}</MenuKind>
+        </RadixContextMenu.Content>
+      </RadixContextMenu.Portal>
+    </RadixContextMenu.Root>
+  );
+}
+
+export interface MenuItemProps {
+  icon?: ReactNode;
+  shortcut?: string;
+  danger?: boolean;
+  disabled?: boolean;
+  onSelect: (event: Event) => void;
+  children: ReactNode;
+}
+
+export function MenuItem({
+  icon,
+  shortcut,
+  danger,
+  disabled,
+  onSelect,
+  children,
+}: MenuItemProps): ReactElement {
+  const Menu = useMenu();
+  return (
+    <Menu.Item
+      className={cn('menu-item', danger && 'menu-item-danger')}
+      disabled={disabled}
+      onSelect={onSelect}
+    >
+      {icon}
+      {children}
+      {shortcut && <span className="menu-shortcut">{shortcut}</span>}
+    </Menu.Item>
+  );
+}
+
+export interface MenuCheckboxItemProps {
+  checked: boolean;
+  onCheckedChange: (checked: boolean) => void;
+  disabled?: boolean;
+  /** Leaves the menu open, for lists in which several things are ticked. */
+  keepOpen?: boolean;
+  children: ReactNode;
+}
+
+export function MenuCheckboxItem({
+  checked,
+  onCheckedChange,
+  disabled,
+  keepOpen,
+  children,
+}: MenuCheckboxItemProps): ReactElement {
+  const Menu = useMenu();
+  return (
+    <Menu.CheckboxItem
+      className="menu-item menu-item-choice"
+      checked={checked}
+      onCheckedChange={onCheckedChange}
+      disabled={disabled}
+      onSelect={(event) => keepOpen && event.preventDefault()}
+    >
+      <Menu.ItemIndicator className="menu-item-mark">
+        <Check />
+      </Menu.ItemIndicator>
+      {children}
+    </Menu.CheckboxItem>
+  );
+}
+
+export function MenuRadioGroup({
+  value,
+  onValueChange,
+  children,
+}: {
+  value: string;
+  onValueChange: (value: string) => void;
+  children: ReactNode;
+}): ReactElement {
+  const Menu = useMenu();
+  return (
+    <Menu.RadioGroup value={value} onValueChange={onValueChange}>
+      {children}
+    </Menu.RadioGroup>
+  );
+}
+
+export function MenuRadioItem({
+  value,
+  disabled,
+  children,
+}: {
+  value: string;
+  disabled?: boolean;
+  children: ReactNode;
+}): ReactElement {
+  const Menu = useMenu();
+  return (
+    <Menu.RadioItem className="menu-item menu-item-choice" value={value} disabled={disabled}>
+      <Menu.ItemIndicator className="menu-item-mark">
+        <Check />
+      </Menu.ItemIndicator>
+      {children}
+    </Menu.RadioItem>
+  );
+}
+
+export interface MenuSubProps {
+  label: ReactNode;
+  icon?: ReactNode;
+  disabled?: boolean;
+  children: ReactNode;
+}
+
+export function MenuSub({ label, icon, disabled, children }: MenuSubProps): ReactElement {
+  const Menu = useMenu();
+  return (
+    <Menu.Sub>
+      <Menu.SubTrigger className="menu-item" disabled={disabled}>
+        {icon}
+        {label}
+        <ChevronRight className="ms-auto" />
+      </Menu.SubTrigger>
+      <Menu.Portal>
+        <Menu.SubContent
+          sideOffset={4}
+          collisionPadding={8}
+          className="floating menu"
+          onKeyDown={keepToItself}
+          onEscapeKeyDown={keepToItself}
+        >
+          {children}
+        </Menu.SubContent>
+      </Menu.Portal>
+    </Menu.Sub>
+  );
+}
+
+export function MenuLabel({ children }: { children: ReactNode }): ReactElement {
+  const Menu = useMenu();
+  return <Menu.Label className="menu-label">{children}</Menu.Label>;
+}
+
+export function MenuSeparator(): ReactElement {
+  const Menu = useMenu();
+  return <Menu.Separator className="menu-separator" />;
+}

@@ -1,0 +1,99 @@
+import { Check, ChevronDown } from 'lucide-react';
+import { Select as RadixSelect } from 'radix-ui';
+import type { ReactElement, ReactNode } from 'react';
+import { cn } from './cn';
+import { keepToItself } from './keys';
+
+export interface SelectOption<Value extends string = string> {
+  value: Value;
+  label: ReactNode;
+  disabled?: boolean;
+}
+
+export interface SelectGroup<Value extends string = string> {
+  group: string;
+  options: readonly SelectOption<Value>[];
+}
+
+export interface SelectProps<Value extends string = string> {
+  /** Undefined while nothing is chosen; the empty text is a value like any other. */
+  value: Value | undefined;
+  onValueChange: (value: Value) => void;
+  options: readonly (SelectOption<Value> | SelectGroup<Value>)[];
+  /** Accessible name; leave out inside a `Field`. */
+  label?: string;
+  placeholder?: string;
+  size?: 'sm' | 'md';
+  disabled?: boolean;
+  className?: string;
+}
+
+export function Select<Value extends string = string>({
+  value,
+  onValueChange,
+  options,
+  label,
+  placeholder,
+  size = 'md',
+  disabled,
+  className,
+}: SelectProps<Value>): ReactElement {
+  return (
+    <RadixSelect.Root
+      value={value === undefined ? '' : encode(value)}
+      onValueChange={(next) => next && onValueChange(decode(next) as Value)}
+      disabled={disabled}
+    >
+      <RadixSelect.Trigger
+        aria-label={label}
+        className={cn('field select-trigger', size === 'sm' && 'field-sm', className)}
+      >
+        <RadixSelect.Value placeholder={placeholder} />
+        <ChevronDown aria-hidden />
+      </RadixSelect.Trigger>
+      <RadixSelect.Portal>
+        <RadixSelect.Content
+          position="popper"
+          sideOffset={4}
+          collisionPadding={8}
+          className="floating menu min-w-(--radix-select-trigger-width)"
+          onKeyDown={keepToItself}
+          onEscapeKeyDown={keepToItself}
+        >
+          <RadixSelect.Viewport>
+            {options.map((entry) =>
+              'group' in entry ? (
+                <RadixSelect.Group key={entry.group}>
+                  <RadixSelect.Label className="menu-label">{entry.group}</RadixSelect.Label>
+                  {entry.options.map(optionRow)}
+                </RadixSelect.Group>
+              ) : (
+                optionRow(entry)
+              ),
+            )}
+          </RadixSelect.Viewport>
+        </RadixSelect.Content>
+      </RadixSelect.Portal>
+    </RadixSelect.Root>
+  );
+}
+
+function optionRow(option: SelectOption): ReactElement {
+  return (
+    <RadixSelect.Item
+      key={option.value}
+      value={encode(option.value)}
+      disabled={option.disabled}
+      className="menu-item menu-item-choice"
+    >
+      <RadixSelect.ItemIndicator className="menu-item-mark">
+        <Check />
+      </RadixSelect.ItemIndicator>
+      <RadixSelect.ItemText>{option.label}</RadixSelect.ItemText>
+    </RadixSelect.Item>
+  );
+}
+
+// The select underneath keeps the empty text for "nothing chosen", but "" often is the choice "All".
+const encode = (value: string): string => `=${value}`;
+const decode = (value: string): string => value.slice(1);

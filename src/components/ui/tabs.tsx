@@ -1,0 +1,60 @@
+import { Tabs as RadixTabs } from 'radix-ui';
+import type { ReactElement, ReactNode } from 'react';
+import { cn } from './cn';
+
+export interface TabsProps<Value extends string = string> {
+  value: Value;
+  onValueChange: (value: Value) => void;
+  tabs: readonly { value: Value; label: ReactNode; disabled?: boolean }[];
+  /** Accessible name of the row of tabs. */
+  label: string;
+  className?: string;
+  /** One `TabPanel` for each tab. */
+  children: ReactNode;
+}
+
+export function Tabs<Value extends string = string>({
+  value,
+  onValueChange,
+  tabs,
+  label,
+  className,
+  children,
+}: TabsProps<Value>): ReactElement {
+  return (
+    <RadixTabs.Root
+      className={cn('flex min-h-0 flex-col', className)}
+      value={value}
+      onValueChange={(next) => onValueChange(next as Value)}
+    >
+      <RadixTabs.List className="tab-list" aria-label={label}>
+        {tabs.map((tab) => (
+          <RadixTabs.Trigger key={tab.value} className="tab" value={tab.value} disabled={tab.disabled}>
+            {tab.label}
+          </RadixTabs.Trigger>
+        ))}
+      </RadixTabs.List>
+      {children}
+    </RadixTabs.Root>
+  );
+}
+
+export interface TabPanelProps {
+  value: string;
+  /** Keeps the panel's state while another tab shows. */
+  keepMounted?: boolean;
+  className?: string;
+  children: ReactNode;
+}
+
+export function TabPanel({ value, keepMounted, className, children }: TabPanelProps): ReactElement {
+  return (
+    <RadixTabs.Content
+      value={value}
+      forceMount={keepMounted || undefined}
+      className={cn('min-h-0 flex-1 data-[state=inactive]:hidden', className)}
+    >
+      {children}
+    </RadixTabs.Content>
+  );
+}

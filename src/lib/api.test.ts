@@ -1,0 +1,46 @@
+import { afterEach, expect, it, vi } from 'vitest';
+import { describeServerError, fetchJson, ServerError } from './api';
+
+const texts: Record<string, string> = {
+  'errors:folders.gone': 'The folder {{name}} is gone',
+  'common:error.unknown': 'An unknown error occurred',
+};
+const t = (key: string, values: Record<string, unknown> = {}) =>
+  texts[key]?.replace('{{name}}', String(values.name)) ?? String(values.defaultValue ?? key);
+
+afterEach(() => {
+  vi.unstubAllGlobals();
+});
+
+it.each([
+  ['Plain.text', 'Plain.text'],
+  [{ code: 'folders.gone', params: { name: 'A' } }, 'The folder A is gone'],
+  [{ code: 'new.code', message: 'Said by the server' }, 'Said by the server'],
+  [{ code: 'new.code' }, 'new.code'],
+  [{ error: { code: 'folders.gone', params: { name: 'B' } } }, 'The folder B is gone'],
+  [{ error: 'inner' }, 'inner'],
+  [{ message: 'only this' }, 'only this'],
+  [42, 'An unknown error occurred'],
+  [null, 'An unknown error occurred'],
+])('words %j', (error, text) => {
+  expect(describeServerError(error, t)).toBe(text);
+});
+
+it('throws a refusal as an error that can be worded', async () => {
+  const refusal = { error: { code: 'folders.gone', message: 'gone', params: { name: 'C' }, root: '/c' } };
+  vi.stubGlobal('fetch', async () => Response.json(refusal, { status: 404 }));
+  const error = await fetchJson('/api/anything').catch((reason: unknown) => reason);
+  expect(error).toBeInstanceOf(ServerError);
+  expect(error).toMatchObject({
+    status: 404,
+    code: 'folders.gone',
+    message: 'gone',
+    details: { root: '/c' },
+  });
+  expect(describeServerError(error, t)).toBe('The folder C is gone');
+});
+
+it('throws when the answer is not JSON', async () => {
+  vi.stubGlobal('fetch', async () => new Response('<html>', { status: 502 }));
+  await expect(fetchJson('/api/anything')).rejects.toThrow('HTTP 502');
+});

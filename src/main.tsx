@@ -1,0 +1,16 @@
+import { createRoot } from 'react-dom/client';
+import { App } from './App';
+import { initI18n } from './lib/i18n';
+import { createQueryClient } from './lib/query-client';
+import { readCachedSettings } from './lib/settings';
+import './styles/theme.css';
+import './styles/shell.css';
+
+// Before the first render, so that the first frame already speaks the user's language.
+initI18n(readCachedSettings()?.language);
+
+const queryClient = createQueryClient();
+// Code outside the components reads cached answers from here.
+Object.assign(globalThis, { __QUERY_CLIENT__: queryClient });
+
+createRoot(document.getElementById('root')!).render(<App queryClient={queryClient} />);

@@ -1,0 +1,129 @@
+import { mkdirSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { Agent, fetch, type RequestInit } from 'undici';
+import { afterEach, describe, expect, it } from 'vitest';
+import { createServer, type RunningServer } from '../../server/app';
+import { busEmit } from '../../server/lib/event-bus';
+
+let running: RunningServer;
+let base: string;
+let agent: Agent;
+
+afterEach(async () => {
+  await running.shutdown();
+  await agent.destroy();
+});
+
+async function start(options: { staticDir?: string; allowH2?: boolean } = {}): Promise<void> {
+  const { staticDir, allowH2 = false } = options;
+  running = await createServer({ port: 0, staticDir });
+  base = `${staticDir ? 'https' : 'http'}://127.0.0.1:${await running.listening}`;
+  agent = new Agent({ allowH2, connect: { rejectUnauthorized: false } });
+}
+
+const call = (path: string, init: RequestInit = {}) => fetch(base + path, { dispatcher: agent, ...init });
+
+const send = (method: string, path: string, body: string) =>
+  call(path, { method, headers: { 'Content-Type': 'application/json' }, body });
+
+/** Opens the page's event stream; the reader gives one event at a time. */
+async function openEvents() {
+  const response = await call('/api/events');
+  const reader = (response.body as ReadableStream<Uint8Array>).getReader();
+  let received = '';
+  return {
+    response,
+    async next(): Promise<unknown> {
+      while (!received.includes('\n\n')) {
+        const { done, value } = await reader.read();
+        if (done) throw new Error('The stream has ended');
+        received += new TextDecoder().decode(value);
+      }
+      const [frame = '', ...rest] = received.split('\n\n');
+      received = rest.join('\n\n');
+      return JSON.parse(frame.replace('data: ', ''));
+    },
+  };
+}
+
+const SNAPSHOT = {
+  channel: 'jobs',
+  type: 'jobs:snapshot',
+  payload: { jobs: [], steps: [], pendingAgencies: [], slotWaits: [] },
+};
+
+describe('the stand-alone server', () => {
+  it('keeps settings, masks credentials and refuses what must not be written', async () => {
+    await start();
+    const put = async (key: string, body: object) => {
+      const response = await send('PUT', `/api/settings/${encodeURIComponent(key)}`, JSON.stringify(body));
+      return [response.status, await response.json()];
+    };
+    const refusal = (code: string) => [400, { error: { code, message: expect.any(String) } }];
+
+    expect(await put('aiApiKey:a/b', { value: 5 })).toEqual([
+      200,
+      { ok: true, key: 'aiApiKey:a/b', value: '5' },
+    ]);
+    expect(await put('ftpDestinations', {})).toEqual(refusal('settings.missingValue'));
+    expect(await put('ftpDestinations', { value: '[]' })).toEqual(refusal('settings.serverOwnedKey'));
+    expect(await put('remotePassword', { value: '••••••x' })).toEqual(refusal('settings.maskedPlaceholder'));
+    expect(await put('language', { value: '••••••' })).toEqual([200, expect.anything()]);
+
+    expect(await (await call('/api/settings')).json()).toMatchObject({
+      'aiApiKey:a/b': '••••••',
+      language: '••••••',
+    });
+    const reveal = await call(`/api/settings/${encodeURIComponent('aiApiKey:a/b')}/reveal`);
+    expect(await reveal.json()).toEqual({ value: '5' });
+    expect(await (await call('/api/settings/unknown/reveal')).json()).toEqual({ value: '' });
+  });
+
+  it('answers what it cannot serve in the one error form', async () => {
+    await start();
+    const missing = await call('/api/jobs');
+    expect([missing.status, await missing.json()]).toEqual([
+      404,
+      { error: { code: 'http.notFound', message: 'Nothing answers GET /api/jobs' } },
+    ]);
+    const broken = await send('PUT', '/api/settings/language', '{"value":');
+    expect([broken.status, await broken.json()]).toEqual([
+      500,
+      { error: { code: 'internal.unhandled', message: expect.stringContaining('JSON') } },
+    ]);
+    // The failure is in today's log, where the user can read it.
+    expect(await (await call('/api/error-log')).json()).toEqual({
+      lines: expect.stringContaining('Unhandled route error'),
+    });
+  });
+
+  it('sends a page the state of the jobs first and live events afterwards, and ends with it open', async () => {
+    await start();
+    const events = await openEvents();
+    expect(events.response.headers.get('content-type')).toBe('text/event-stream');
+    expect(await events.next()).toEqual(SNAPSHOT);
+    const change = { type: 'folder:changed', payload: { type: 'folder:changed', parentPath: '/a' } };
+    busEmit('folders', change);
+    expect(await events.next()).toEqual({ channel: 'folders', ...change });
+
+    const ended = expect(events.next()).rejects.toThrow();
+    await Promise.all([running.shutdown(), running.shutdown()]);
+    await ended;
+    await expect(call('/api/settings')).rejects.toThrow();
+  });
+});
+
+describe('the installed server', () => {
+  it.each([true, false])('serves page, streams and requests over HTTPS (HTTP/2: %s)', async (allowH2) => {
+    const staticDir = join(process.env.HOME as string, '.page');
+    mkdirSync(staticDir, { recursive: true });
+    writeFileSync(join(staticDir, 'index.html'), '<title>Corvalo</title>');
+    await start({ staticDir, allowH2 });
+
+    const streams = await Promise.all(Array.from({ length: 20 }, openEvents));
+    expect(await Promise.all(streams.map((stream) => stream.next()))).toEqual(streams.map(() => SNAPSHOT));
+    expect(await (await call('/some/view')).text()).toBe('<title>Corvalo</title>');
+    expect((await call('/api/jobs')).status).toBe(404);
+    expect((await send('DELETE', '/api/debug-log', '{}')).status).toBe(200);
+  });
+});

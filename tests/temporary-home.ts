@@ -1,0 +1,13 @@
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll } from 'vitest';
+
+// Every test file gets a data folder of its own, so that no test can touch the user's library or logs.
+const home = mkdtempSync(join(tmpdir(), 'corvalo-test-'));
+process.env.HOME = home;
+delete process.env.APPDATA;
+// Places are looked up offline: no test asks a service outside.
+process.env.CVO_NOMINATIM_URL = '';
+
+afterAll(() => rmSync(home, { recursive: true, force: true }));

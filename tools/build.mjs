@@ -1,0 +1,46 @@
+import { cpSync, rmSync } from 'node:fs';
+import { join } from 'node:path';
+import { pathToFileURL } from 'node:url';
+import { ensureInstalled, isStale, root } from './prepare.mjs';
+
+const settings = ['package-lock.json', 'tools/build.mjs'];
+
+/** Builds what is older than its sources: the programs (server and desktop shell) and the page. */
+export async function build() {
+  ensureInstalled();
+  if (isStale('dist/server/index.js', ['common', 'server', 'desktop', ...settings])) await buildPrograms();
+  if (isStale('dist/page/index.html', ['common', 'src', 'vite.config.ts', ...settings])) await buildPage();
+}
+
+async function buildPrograms() {
+  console.log('Building the server and the desktop shell…');
+  const esbuild = await import('esbuild');
+  rmSync(join(root, 'dist/server'), { recursive: true, force: true });
+  rmSync(join(root, 'dist/desktop'), { recursive: true, force: true });
+  rmSync(join(root, 'dist/chunks'), { recursive: true, force: true });
+  await esbuild.build({
+    absWorkingDir: root,
+    entryPoints: ['server/index.ts', 'desktop/main.ts'],
+    outbase: '.',
+    outdir: 'dist',
+    chunkNames: 'chunks/[name]-[hash]',
+    bundle: true,
+    // The shell loads the server into its own process: both must share one copy of each module's state.
+    splitting: true,
+    packages: 'external',
+    platform: 'node',
+    format: 'esm',
+    target: 'node20',
+    sourcemap: true,
+    logLevel: 'warning',
+  });
+  cpSync(join(root, 'server/scripts'), join(root, 'dist/server/scripts'), { recursive: true });
+}
+
+async function buildPage() {
+  console.log('Building the page…');
+  const vite = await import('vite');
+  await vite.build({ root, configFile: join(root, 'vite.config.ts'), logLevel: 'warn' });
+}
+
+if (import.meta.url === pathToFileURL(process.argv[1]).href) await build();

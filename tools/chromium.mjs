@@ -1,0 +1,34 @@
+import { spawnSync } from 'node:child_process';
+import { existsSync } from 'node:fs';
+import { run } from './prepare.mjs';
+
+const programs = ['google-chrome', 'google-chrome-stable', 'chromium', 'chromium-browser', 'microsoft-edge'];
+const applications = [
+  '/Applications/Google Chrome.app/Contents/MacOS/Google Chrome',
+  'C:\\Program Files\\Google\\Chrome\\Application\\chrome.exe',
+  'C:\\Program Files (x86)\\Microsoft\\Edge\\Application\\msedge.exe',
+];
+
+/** The tests need a browser and a display. On a bare Debian they are installed, elsewhere asked for. */
+export function ensureChromium() {
+  const hasBrowser = process.env.CVO_CHROME || programs.some(onPath) || applications.some(existsSync);
+  const hasDisplay = process.platform !== 'linux' || onPath('Xvfb');
+  if (hasBrowser && hasDisplay) return;
+  if (process.platform === 'linux' && process.getuid?.() === 0 && onPath('apt-get')) {
+    console.log('Installing Chromium and a virtual display for the tests…');
+    const env = { ...process.env, DEBIAN_FRONTEND: 'noninteractive' };
+    run('apt-get', ['update', '-qq'], { env });
+    run('apt-get', ['install', '-y', '-qq', 'chromium', 'xvfb', 'fonts-noto-cjk'], {
+      env,
+      stdio: ['ignore', 'ignore', 'inherit'],
+    });
+    return;
+  }
+  console.error('The tests need Chrome, Chromium or Edge, and on Linux Xvfb. Please install them first.');
+  process.exit(1);
+}
+
+function onPath(program) {
+  const search = process.platform === 'win32' ? 'where' : 'which';
+  return spawnSync(search, [program], { stdio: 'ignore' }).status === 0;
+}

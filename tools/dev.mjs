@@ -1,0 +1,14 @@
+import { build } from './build.mjs';
+import { root } from './prepare.mjs';
+
+// The page's development server: it reloads the page as its sources change and passes /api on to the server.
+await build();
+await import('../dist/server/index.js');
+const { createServer } = await import('vite');
+const page = await createServer({
+  root,
+  configFile: `${root}/vite.config.ts`,
+  server: { port: 5173, proxy: { '/api': { target: 'http://127.0.0.1:3001' } } },
+});
+await page.listen();
+page.printUrls();

@@ -1,0 +1,42 @@
+import { spawnSync } from 'node:child_process';
+import { existsSync, readdirSync, statSync } from 'node:fs';
+import { dirname, join } from 'node:path';
+import { fileURLToPath } from 'node:url';
+
+export const root = join(dirname(fileURLToPath(import.meta.url)), '..');
+
+/** Runs a program to its end with its output shown here; ends this script when it fails. */
+export function run(command, args, options = {}) {
+  const { status } = spawnSync(command, args, {
+    cwd: root,
+    stdio: 'inherit',
+    shell: process.platform === 'win32',
+    ...options,
+  });
+  if (status !== 0) process.exit(status ?? 1);
+}
+
+/** Installs the packages when they are missing or older than the lock file. */
+export function ensureInstalled() {
+  const installed = join(root, 'node_modules/.package-lock.json');
+  if (modified(installed) >= modified(join(root, 'package-lock.json'))) return;
+  console.log('Installing packages…');
+  run('npm', ['ci', '--no-progress', '--loglevel=error']);
+}
+
+/** True when a source is newer than the built file, or when that file is missing. */
+export function isStale(built, sources) {
+  const since = modified(join(root, built));
+  return since === 0 || sources.some((source) => newest(join(root, source)) > since);
+}
+
+function newest(path) {
+  if (!existsSync(path)) return 0;
+  const { mtimeMs } = statSync(path);
+  if (!statSync(path).isDirectory()) return mtimeMs;
+  return Math.max(mtimeMs, ...readdirSync(path).map((name) => newest(join(path, name))));
+}
+
+function modified(path) {
+  return existsSync(path) ? statSync(path).mtimeMs : 0;
+}

@@ -1,3 +1,5 @@
+import type { DdnsClaimResult, DdnsReleaseResult } from './remote-access';
+
 /**
  * What the desktop shell offers the page through `window.desktopAPI`. A remote browser has none of it, and a
  * shell may lack a member: the page shows a feature only when the member that it needs is there.
@@ -15,6 +17,8 @@ export interface DesktopApi {
   clipboardHasImage(): Promise<boolean>;
   /** A PNG data URL, or an empty text. */
   readClipboardImage(): Promise<string>;
+  /** Answers once the agency's panel is on the screen, which may take as long as a sign-in. */
+  openAdobeSftpPanel(): Promise<{ ok: true }>;
   onOpenSettings(callback: (section?: string) => void): Unsubscribe;
   onCheckForUpdate(callback: () => void): Unsubscribe;
   fetchUpdateJson(): Promise<UpdateJson | null>;
@@ -24,6 +28,12 @@ export interface DesktopApi {
   sendCloseDecision(decision: CloseDecision): void;
   restart(): void;
   windowControls: WindowControlsApi;
+}
+
+/** `window.cvoSecure`: what needs the account's token, which never leaves the shell. */
+export interface SecureApi {
+  ddnsClaim(subdomain: string, adopt: boolean): Promise<DdnsClaimResult>;
+  ddnsRelease(subdomain: string): Promise<DdnsReleaseResult>;
 }
 
 /** Present only where the page draws the window's own title bar. */

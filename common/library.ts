@@ -169,6 +169,8 @@ export interface EnrichedFile extends MediaFile, ContentFlags, ImageStatus, Vide
   captureDate: string | null;
   /** Videos only. */
   shotSpeed?: string;
+  /** The page's own mark: the file's workspace cannot be reached now. */
+  sourceUnavailable?: Exclude<SourceState, 'ok'>;
 }
 
 /** The answer of GET /api/folders. */
@@ -326,3 +328,34 @@ export interface FolderData {
   'shoot-date': string;
   'shoot-date-auto': string;
 }
+
+/** A file's metadata with the content flags that hold for it. */
+export type EffectiveMetadata = ImageMetadata & ContentFlags;
+
+/**
+ * What an edit may change. Saving one file clears the texts and switches that are left out and keeps the
+ * releases; a patch of several files keeps everything that it does not name.
+ */
+export type MetadataEdit = Partial<
+  Omit<ImageMetadata, 'width' | 'height' | 'dateCreated' | 'releaseName' | 'copyright' | 'creator'> & {
+    copyright: string;
+    creator: string;
+  }
+>;
+
+export interface PatchedFile {
+  path: string;
+  metadata: ImageMetadata;
+}
+
+/** A line of the stream that tells which files are ready to submit. */
+export interface MetadataReadiness {
+  path: string;
+  complete: boolean;
+}
+
+/** A line of the stream that follows the import of a folder tree. `skipped` files were known before. */
+export type TreeScanRecord =
+  | { type: 'count'; total: number; skipped: number; folders: number }
+  | { type: 'progress'; scanned: number; total: number; errors: number }
+  | { type: 'done'; total: number; skipped: number };

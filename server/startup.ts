@@ -1,7 +1,6 @@
 import { LOG_DOMAINS } from '../common/log-domains';
 import { SETTINGS_DEFAULTS, type SettingKey } from '../common/settings-defaults';
 import { wireJobCoordinator } from './coordinator-wiring';
-import { settleAfterAnswer } from './lib/after-answer';
 import { setDebugLogs, setDebugTags, setDebugVerbose } from './lib/logger/debug-log';
 import { getLogger } from './lib/logger/registry';
 import { startDriveKinds } from './services/library/drive-kinds';
@@ -76,7 +75,6 @@ const STOPS: readonly (() => unknown)[] = [
   stopOurSpawnedLlamacpp,
   stopOurSpawnedOllama,
   shutdownExifTool,
-  settleAfterAnswer,
 ];
 
 /** The desktop shell gives the whole shutdown five seconds. */

@@ -5,9 +5,9 @@ import { useModalDialogOpen } from './components/shell/AppToaster';
 import { useIsMobileLayout } from './components/shell/mobile-layout';
 import { LEFT_TABS, tabOrFirst } from './components/shell/panel-tabs';
 import { RootErrorBoundary } from './components/shell/RootErrorBoundary';
-import { getWindowErrorDetails } from './lib/error-logging';
-import { initI18n } from './lib/i18n';
-import { createQueryClient } from './lib/query-client';
+import { getWindowErrorDetails } from './lib/client/error-logging';
+import { createQueryClient } from './lib/client/query-client';
+import { initI18n } from './lib/text/i18n';
 
 const i18n = initI18n();
 let settings: Record<string, string> = {};

@@ -8,8 +8,8 @@ import { LanguageProvider } from './components/shell/LanguageProvider';
 import { useIsMobileLayout } from './components/shell/mobile-layout';
 import { RootErrorBoundary } from './components/shell/RootErrorBoundary';
 import { UpdateNotifier } from './components/shell/update/UpdateNotifier';
-import { getClientLogger, useDebugLogSettingsBridge } from './lib/client-log';
-import { installGlobalErrorLogging } from './lib/error-logging';
+import { getClientLogger, useDebugLogSettingsBridge } from './lib/client/client-log';
+import { installGlobalErrorLogging } from './lib/client/error-logging';
 
 export function App({ queryClient }: { queryClient: QueryClient }): ReactElement {
   const mobile = useIsMobileLayout();

@@ -1,8 +1,8 @@
 import { createRoot } from 'react-dom/client';
 import { App } from './App';
-import { initI18n } from './lib/i18n';
-import { createQueryClient } from './lib/query-client';
-import { readCachedSettings } from './lib/settings';
+import { createQueryClient } from './lib/client/query-client';
+import { readCachedSettings } from './lib/settings/settings';
+import { initI18n } from './lib/text/i18n';
 import './styles/theme.css';
 import './styles/shell.css';
 

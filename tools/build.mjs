@@ -40,7 +40,7 @@ async function buildPrograms() {
 async function buildPage() {
   console.log('Building the page…');
   const vite = await import('vite');
-  await vite.build({ root, configFile: join(root, 'vite.config.ts'), logLevel: 'warn' });
+  await vite.build({ root: join(root, 'src'), configFile: join(root, 'vite.config.ts'), logLevel: 'warn' });
 }
 
 if (import.meta.url === pathToFileURL(process.argv[1]).href) await build();

@@ -6,7 +6,7 @@ await build();
 await import('../dist/server/index.js');
 const { createServer } = await import('vite');
 const page = await createServer({
-  root,
+  root: `${root}/src`,
   configFile: `${root}/vite.config.ts`,
   server: { port: 5173, proxy: { '/api': { target: 'http://127.0.0.1:3001' } } },
 });

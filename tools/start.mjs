@@ -1,5 +1,29 @@
-import { build } from './build.mjs';
+import { fork } from 'node:child_process';
+import { join } from 'node:path';
+import { root, run } from './prepare.mjs';
 
-process.setSourceMapsEnabled(true);
-await build();
-await import('../dist/desktop/main.js');
+// In a process of its own, so that the tools of the build do not stay in memory while the window is open.
+run(process.execPath, ['tools/build.mjs'], { shell: false });
+
+// The page can ask for a restart. The next program starts when the one before it has left its port and its files.
+let outcome;
+do outcome = await runShell();
+while (outcome.isRestart);
+process.exit(outcome.code ?? 1);
+
+function runShell() {
+  const shell = fork(join(root, 'dist/desktop/main.js'), { execArgv: ['--enable-source-maps'] });
+  const signals = ['SIGINT', 'SIGTERM', 'SIGHUP'];
+  const forward = (signal) => shell.kill(signal);
+  for (const signal of signals) process.on(signal, forward);
+  let isRestart = false;
+  shell.on('message', (message) => {
+    isRestart = message === 'restart';
+  });
+  return new Promise((resolve) => {
+    shell.on('exit', (code) => {
+      for (const signal of signals) process.off(signal, forward);
+      resolve({ code, isRestart });
+    });
+  });
+}

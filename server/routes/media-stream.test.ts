@@ -11,7 +11,10 @@ import { runMigrations } from '../services/storage/migrate';
 import { allMigrations } from '../services/storage/migrations';
 import { streamRoutes } from './media-stream';
 
-vi.mock('node:fs', { spy: true });
+vi.mock('node:fs', async (importOriginal) => {
+  const fs = await importOriginal<typeof import('node:fs')>();
+  return { ...fs, createReadStream: vi.fn(fs.createReadStream) };
+});
 
 let folder: string;
 let server: HttpServer;

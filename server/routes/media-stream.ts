@@ -3,6 +3,7 @@ import { extname, resolve } from 'node:path';
 import Router from '@koa/router';
 import type { Context } from 'koa';
 import { apiError } from '../lib/api-error';
+import { clientSignal } from '../lib/client-signal';
 import { debugError } from '../lib/logger/debug-log';
 import { textOf } from '../lib/request-values';
 import { refuseUnlessOk } from '../services/library/source-guard';
@@ -35,6 +36,7 @@ streamRoutes.get('/api/stream', async (ctx) => {
     return apiError(ctx, 403, 'stream.outsideWorkspace', 'Path is not within a registered workspace');
   }
   const path = resolve(requested);
+  const client = clientSignal(ctx);
   const unavailable = await sourceReadGate(path);
 
   // From here to the registration of the read nothing may wait: an operation that replaces the file either
@@ -45,28 +47,11 @@ streamRoutes.get('/api/stream', async (ctx) => {
   }
   if (refuseUnlessOk(ctx, unavailable) === 'sent') return;
   const size = sizeOf(path);
-  if (size === undefined) {
-    noteSourceReadFailure(path);
-    if ((await guardSourceRead(ctx, path)) === 'sent') return;
-    return apiError(ctx, 404, 'files.notFound', 'File not found');
-  }
+  if (size !== undefined) return sendFile(ctx, path, size, client);
 
-  const rangeHeader = ctx.get('Range');
-  const range = rangeHeader ? parseRange(rangeHeader, size) : { start: 0, end: size - 1 };
-  if (!range) {
-    ctx.body = null;
-    ctx.status = 416;
-    ctx.set('Content-Range', `bytes */${size}`);
-    return;
-  }
-  ctx.status = rangeHeader ? 206 : 200;
-  if (rangeHeader) ctx.set('Content-Range', `bytes ${range.start}-${range.end}/${size}`);
-  ctx.set('Accept-Ranges', 'bytes');
-  ctx.type = CONTENT_TYPES.get(extname(path).toLowerCase()) ?? 'application/octet-stream';
-  ctx.length = range.end - range.start + 1;
-  if (ctx.method === 'HEAD') return;
-  if (size === 0) ctx.body = Buffer.alloc(0);
-  else streamFile(ctx, path, range);
+  noteSourceReadFailure(path);
+  if ((await guardSourceRead(ctx, path)) === 'sent') return;
+  apiError(ctx, 404, 'files.notFound', 'File not found');
 });
 
 interface ByteRange {
@@ -75,8 +60,26 @@ interface ByteRange {
   end: number;
 }
 
+function sendFile(ctx: Context, path: string, size: number, client: AbortSignal): void {
+  const header = ctx.get('Range');
+  const range = header ? parseRange(header, size) : { start: 0, end: size - 1 };
+  if (!range) {
+    ctx.body = null;
+    ctx.status = 416;
+    ctx.set('Content-Range', `bytes */${size}`);
+    return;
+  }
+  ctx.status = header ? 206 : 200;
+  if (header) ctx.set('Content-Range', `bytes ${range.start}-${range.end}/${size}`);
+  ctx.set('Accept-Ranges', 'bytes');
+  ctx.type = CONTENT_TYPES.get(extname(path).toLowerCase()) ?? 'application/octet-stream';
+  ctx.length = range.end - range.start + 1;
+  if (size === 0) ctx.body = Buffer.alloc(0);
+  else if (ctx.method !== 'HEAD') streamFile(ctx, path, range, client);
+}
+
 /** The first range of the header. Nothing when it asks for bytes that the file does not have. */
-export function parseRange(header: string, size: number): ByteRange | undefined {
+function parseRange(header: string, size: number): ByteRange | undefined {
   const match = /bytes=(\d+)-(\d*)/.exec(header);
   if (!match) return undefined;
   const start = Number(match[1]);
@@ -88,28 +91,29 @@ export function parseRange(header: string, size: number): ByteRange | undefined 
  * Answers with bytes of the file. The headers leave with the first of them, so that a file that cannot be read
  * still answers with an error. The read ends with its request: on Windows it would keep the file locked.
  */
-function streamFile(ctx: Context, path: string, { start, end }: ByteRange): void {
+function streamFile(ctx: Context, path: string, { start, end }: ByteRange, client: AbortSignal): void {
   const { res } = ctx;
   ctx.respond = false;
-  const read = createReadStream(path, { start, end, highWaterMark: CHUNK_BYTES });
+  const read = createReadStream(path, { start, end, highWaterMark: CHUNK_BYTES, signal: client });
   registerStream(path, read);
-
-  let hasClientLeft = false;
-  res.once('close', () => {
-    hasClientLeft = true;
-    read.destroy();
+  read.on('error', (error) => {
+    if (!client.aborted) debugError('stream', `read stream error for ${path}: ${error.message}`);
   });
-  read.on('error', (error) => debugError('stream', `read stream error for ${path}: ${error.message}`));
   read.once('close', () => {
     unregisterStream(path, read);
-    if (hasClientLeft) return;
+    if (client.aborted) return;
     const isWhole = read.readableEnded && read.bytesRead === end - start + 1;
     if (isWhole) res.end();
     // Too late for an error answer: the player must see that bytes are missing.
-    else if (res.headersSent) res.destroy();
+    else if (res.headersSent) res.destroy(brokenOff());
     else failEmpty(ctx);
   });
   read.pipe(res, { end: false });
+}
+
+/** Without an error HTTP/2 would report the answer as complete. The code keeps it out of the error log. */
+function brokenOff(): Error {
+  return Object.assign(new Error('The stream was broken off'), { code: 'ERR_STREAM_PREMATURE_CLOSE' });
 }
 
 function failEmpty(ctx: Context): void {

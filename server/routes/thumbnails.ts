@@ -5,6 +5,7 @@ import Router from '@koa/router';
 import type { Context } from 'koa';
 import type { MediaType, SourceCheck } from '../../common/library';
 import { apiError } from '../lib/api-error';
+import { clientSignal } from '../lib/client-signal';
 import { errorText } from '../lib/error-text';
 import { debugLog } from '../lib/logger/debug-log';
 import { bodyOf } from '../lib/request-body';
@@ -30,8 +31,7 @@ thumbnailRoutes.get('/api/thumbnails', async (ctx) => {
   const path = textOf(ctx.query.path);
   if (!path) return apiError(ctx, 400, 'thumbnails.missingPath', "Missing 'path' query parameter");
   const size = sizeOf(textOf(ctx.query.size));
-  const left = new AbortController();
-  ctx.res.once('close', () => left.abort());
+  const client = clientSignal(ctx);
 
   const unavailable = await sourceReadGate(path);
   if (unavailable) return sendOfflineThumb(ctx, path, size, unavailable);
@@ -52,11 +52,11 @@ thumbnailRoutes.get('/api/thumbnails', async (ctx) => {
   debugLog('thumb', `GET ${isVideo ? 'video' : 'image'} thumb: ${name} size=${sizeText}`);
   try {
     const generate = isVideo ? generateVideoThumbnail : generateThumbnail;
-    const thumbPath = await generate(path, size, left.signal);
+    const thumbPath = await generate(path, size, client);
     debugLog('thumb', `serving → ${thumbPath}`);
-    if (!left.signal.aborted) sendThumb(ctx, thumbPath);
+    if (!client.aborted) sendThumb(ctx, thumbPath);
   } catch (error) {
-    answerFailure(ctx, error, name, left.signal.aborted);
+    answerFailure(ctx, error, name, client.aborted);
   }
 });
 

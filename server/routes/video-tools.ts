@@ -7,7 +7,7 @@ import { debugError, debugLog } from '../lib/logger/debug-log';
 import { bodyOf } from '../lib/request-body';
 import { textListOf } from '../lib/request-values';
 import { refuseOutsiders } from '../services/library/workspace-guard';
-import { fixVideoFps, previewFpsFix } from '../services/media/fps-fix';
+import { fixVideoFps, INTEGER_TARGETS, previewFpsFix } from '../services/media/fps-fix';
 import { muteVideo } from '../services/media/mute-video';
 
 /** Tools that prepare videos for the agencies. Each works through its selection one file after the other. */
@@ -76,8 +76,6 @@ interface FpsFixItem {
   target: number;
 }
 
-const FPS_TARGETS: readonly unknown[] = [24, 25, 30, 50, 60];
-
 function isFpsFixItem(item: Partial<FpsFixItem> | null): item is FpsFixItem {
-  return typeof item?.path === 'string' && FPS_TARGETS.includes(item.target);
+  return typeof item?.path === 'string' && INTEGER_TARGETS.some((target) => target === item.target);
 }

@@ -1,5 +1,5 @@
 import { describe, expect, it } from 'vitest';
-import { NAMESPACES, TRANSLATION_RESOURCES } from '../lib/i18n';
+import { NAMESPACES, TRANSLATION_RESOURCES } from '../lib/text/i18n';
 
 const tableOf = (language: string, namespace: string) => TRANSLATION_RESOURCES[language]?.[namespace] ?? {};
 const written = NAMESPACES.filter((namespace) => Object.keys(tableOf('en', namespace)).length > 0);

@@ -17,6 +17,7 @@ import {
 import { join } from 'node:path';
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it } from 'vitest';
 import { createServer, type RunningServer } from '../../server/app';
+import { broadcastFolderChange, broadcastNewFolders } from '../../server/services/library/folder-events';
 import {
   releaseFolderMutationLock,
   tryAcquireFolderMutationLock,
@@ -107,20 +108,20 @@ function failDatabase(): void {
   );
 }
 
-/** A stand-in that keeps its arguments, and what is written to it, in a file. */
-function installProgram(name: string, then = ''): () => string {
-  const record = join(programs, `${name}.record`);
-  rmSync(record, { force: true });
-  writeFileSync(
-    join(programs, name),
-    `#!/bin/sh\n{ printf '%s\\n' "$@"; [ -t 0 ] || cat; } > '${record}.new'\nmv '${record}.new' '${record}'\n${then}\n`,
-  );
-  chmodSync(join(programs, name), 0o755);
-  return () => (existsSync(record) ? readFileSync(record, 'utf8') : '');
+/** Puts a stand-in first on the search path; gives what it has recorded. */
+function installProgram(name: string, script: string): () => string {
+  const program = join(programs, name);
+  writeFileSync(program, `#!/bin/sh\n${script}\n`);
+  chmodSync(program, 0o755);
+  return () => (existsSync(`${program}.record`) ? readFileSync(`${program}.record`, 'utf8') : '');
 }
+
+const RECORD_ARGUMENTS = `printf '%s\\n' "$@" > "$0.new"; mv "$0.new" "$0.record"`;
 
 describe('GET /api/folders', () => {
   it('joins each file with what is known of it', async () => {
+    // Outside the workspaces, where nobody reads new files into the index.
+    library = mkdtempSync(join(HOME, 'Elsewhere-'));
     makeFolder('Zoo');
     makeFolder('._hidden');
     for (const name of ['._a.jpg', 'notes.txt', 'A.JPG', 'b.jpg', 'clip.mp4']) makeFile(name);
@@ -292,9 +293,10 @@ describe('creating and deleting', () => {
     const parent = makeFolder('Parent');
     const create = async (name: string, flags: number[]) => {
       getDb()
-        .prepare('REPLACE INTO folder_flags VALUES (@path, @e, @a, @i, @c)'.replace(/VALUES.*/, () => {
-          return '(folder_path, commercial, editorial, ai_generated, illustration) VALUES (?, ?, ?, ?, ?)';
-        }))
+        .prepare(
+          `REPLACE INTO folder_flags (folder_path, commercial, editorial, ai_generated, illustration)
+           VALUES (?, ?, ?, ?, ?)`,
+        )
         .run(parent, ...flags);
       await post('/api/folders/create', { parent, name });
       return flagsOf(join(parent, name));
@@ -343,7 +345,9 @@ describe('moving and renaming', () => {
     index(makeFile('Trip', 'a.jpg'));
     failDatabase();
     const failed = refusal(500, 'folders.moveFailed', 'disk full');
-    expect(await post('/api/folders/move', { source: at('Trip'), destination: at('Archive') })).toEqual(failed);
+    expect(await post('/api/folders/move', { source: at('Trip'), destination: at('Archive') })).toEqual(
+      failed,
+    );
     expect(await post('/api/folders/rename', { source: at('Trip'), name: 'New' })).toEqual(failed);
     expect([readdirSync(library).sort(), readdirSync(at('Archive'))]).toEqual([['Archive', 'Trip'], []]);
     expect(titleOf(at('Trip', 'a.jpg'))).toBe('Title');
@@ -461,8 +465,16 @@ describe('folder types', () => {
 
     expect(await set('default', true, false)).toEqual([200, { updatedFolders: 1, updatedImages: 1 }]);
     const [folder, subfolder, files] = state();
-    expect([folder, subfolder]).toEqual([[0, 0, 0, 0], [1, 0, 0, 1]]);
-    expect(files).toEqual(expect.arrayContaining([[0, 0, 0], [0, 0, 1]]));
+    expect([folder, subfolder]).toEqual([
+      [0, 0, 0, 0],
+      [1, 0, 0, 1],
+    ]);
+    expect(files).toEqual(
+      expect.arrayContaining([
+        [0, 0, 0],
+        [0, 0, 1],
+      ]),
+    );
     expect(await set('default', true)).toEqual(both);
     expect(state()).toEqual(all([0, 0, 0, 0], [0, 0, 0]));
   });
@@ -498,20 +510,35 @@ describe('folder types', () => {
   });
 });
 
-it('tells followers of new and changed folders', async () => {
-  const response = await fetch(`${base}/api/folders/events`);
-  const reader = response.body!.getReader();
-  makeFolder('Fresh');
-  const { value } = await reader.read();
-  expect(new TextDecoder().decode(value)).toBe(
-    `data: ${JSON.stringify({ type: 'folder:changed', parentPath: library })}\n\n`,
-  );
-  await reader.cancel();
+it('tells followers of folders, on a stream of their own and on the common one', async () => {
+  const news = [
+    { type: 'folder:new-detected', folders: [at('Fresh')] },
+    { type: 'folder:changed', parentPath: library },
+  ];
+  const expected = {
+    '/api/folders/events': news,
+    '/api/events': news.map((payload) => ({ channel: 'folders', type: payload.type, payload })),
+  };
+  const streams = await Promise.all(Object.keys(expected).map((path) => fetch(base + path)));
+  broadcastNewFolders([]);
+  broadcastNewFolders([at('Fresh')]);
+  broadcastFolderChange(library);
+  for (const [index, events] of Object.values(expected).entries()) {
+    const frames = events.map((event) => `data: ${JSON.stringify(event)}\n\n`).join('');
+    const reader = streams[index]!.body!.pipeThrough(new TextDecoderStream()).getReader();
+    let received = '';
+    while (!received.includes(frames)) {
+      const { done, value } = await reader.read();
+      if (done) throw new Error(`The stream has ended after ${received}`);
+      received += value;
+    }
+    await reader.cancel();
+  }
 });
 
 describe.skipIf(process.platform !== 'linux')('programs of this computer', () => {
   it('shows paths in the file manager', async () => {
-    const record = installProgram('xdg-open');
+    const record = installProgram('xdg-open', RECORD_ARGUMENTS);
     const open = async (path: string, select?: boolean) => {
       rmSync(join(programs, 'xdg-open.record'), { force: true });
       expect(await post('/api/open-in-explorer', { path, select })).toEqual([200, { ok: true }]);
@@ -525,7 +552,7 @@ describe.skipIf(process.platform !== 'linux')('programs of this computer', () =>
   });
 
   it('copies a text although the tool stays in the background', async () => {
-    const record = installProgram('xclip', 'sleep 3 &');
+    const record = installProgram('xclip', `{ printf '%s\\n' "$@"; cat; } > "$0.record"; sleep 3 &`);
     const started = Date.now();
     expect(await post('/api/clipboard', { text: 'Höhle 香港' })).toEqual([200, { ok: true }]);
     expect(record()).toBe('-selection\nclipboard\nHöhle 香港');
@@ -539,7 +566,7 @@ describe.skipIf(process.platform !== 'linux')('programs of this computer', () =>
 
   it('gives the folder that was picked, and none when there is no picker', async () => {
     expect(await call('GET', '/api/pick-folder')).toEqual([200, { path: null }]);
-    const record = installProgram('powershell', `printf 'D:\\\\Höhle 香港\\r\\n'`);
+    const record = installProgram('powershell', `${RECORD_ARGUMENTS}; printf 'D:\\\\Höhle 香港\\r\\n'`);
     expect(await call('GET', '/api/pick-folder')).toEqual([200, { path: 'D:\\Höhle 香港' }]);
     const script = record().trim().split('\n').at(-1) as string;
     expect(lstatSync(script).isFile()).toBe(true);

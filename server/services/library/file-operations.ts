@@ -10,8 +10,8 @@ import type {
 import { errorText } from '../../lib/error-text';
 import { broadcastFolderChanged } from '../status-controller/broadcast';
 import { maybeStampVideoDate } from './file-import';
-import { carryOutRename, isSameEntry, planRename } from './file-rename';
-import { isTaken, moveFile } from './file-transfer';
+import { carryOutRename, planRename } from './file-rename';
+import { isSameEntry, isTaken, moveFile } from './file-transfer';
 import { deleteFileRecordsFromDb, updateFilePathInDb } from './rekey-file';
 import { SOURCE_UNAVAILABLE_MESSAGE } from './source-guard';
 import { knownUnavailableSource } from './source-read-gate';
@@ -84,6 +84,7 @@ async function moveToFolder(file: string, folder: string): Promise<string> {
       if (!isTaken(error)) throw error;
       throw new Error(`Destination already has a file named "${basename(file)}"`);
     }
+    // A copy has today as its creation date, and the grid sorts videos by that.
     await maybeStampVideoDate(target);
     await unlink(file);
   });

@@ -1,8 +1,8 @@
-import { rename, stat } from 'node:fs/promises';
+import { rename } from 'node:fs/promises';
 import { basename, dirname, join, resolve } from 'node:path';
 import { sanitizeFilename, splitExtension } from '../../../common/file-names';
 import { normalizePathsEqual } from '../../../common/paths';
-import { isTaken, pathExists, renameFile } from './file-transfer';
+import { isSameEntry, isTaken, pathExists, renameFile } from './file-transfer';
 
 export interface RenamePlan {
   newPath: string;
@@ -39,16 +39,6 @@ export async function carryOutRename(oldPath: string, { newPath, isSameFile }: R
   await renameFile(oldPath, newPath).catch((error) => {
     throw isTaken(error) ? new Error(takenText(basename(newPath))) : error;
   });
-}
-
-/** Whether two spellings lead to the same file or folder. False when one of them leads nowhere. */
-export async function isSameEntry(path: string, otherPath: string): Promise<boolean> {
-  const [entry, other] = await Promise.all(
-    [path, otherPath].map((spelling) => stat(spelling, { bigint: true }).catch(() => undefined)),
-  );
-  if (!entry || !other || entry.dev !== other.dev || entry.ino !== other.ino) return false;
-  // Some network shares number nothing.
-  return entry.ino !== 0n || normalizePathsEqual(resolve(path), resolve(otherPath));
 }
 
 function takenText(name: string): string {

@@ -1,8 +1,9 @@
 import { randomUUID } from 'node:crypto';
 import { constants } from 'node:fs';
 import { copyFile as copyBytes, link, lstat, open, rename, rm, stat, unlink, utimes } from 'node:fs/promises';
-import { dirname, join } from 'node:path';
+import { dirname, join, resolve } from 'node:path';
 import { splitExtension } from '../../../common/file-names';
+import { normalizePathsEqual } from '../../../common/paths';
 
 /**
  * Brings files to new places. Nothing here ever replaces what is there, also when two requests want the same
@@ -18,6 +19,16 @@ export async function pathExists(path: string): Promise<boolean> {
 
 export function isTaken(error: unknown): boolean {
   return codeOf(error) === 'EEXIST';
+}
+
+/** Whether two spellings lead to the same file or folder. False when one of them leads nowhere. */
+export async function isSameEntry(path: string, otherPath: string): Promise<boolean> {
+  const [entry, other] = await Promise.all(
+    [path, otherPath].map((spelling) => stat(spelling, { bigint: true }).catch(() => undefined)),
+  );
+  if (!entry || !other || entry.dev !== other.dev || entry.ino !== other.ino) return false;
+  // Some network shares number nothing.
+  return entry.ino !== 0n || normalizePathsEqual(resolve(path), resolve(otherPath));
 }
 
 /** The first path in the folder at which nothing is: the name itself, then with "_01", "_02" and so on. */

@@ -3,6 +3,7 @@ import { readdir, stat } from 'node:fs/promises';
 import { basename, dirname, extname, join } from 'node:path';
 import type { FolderEntry, MediaFile, MediaType } from '../../../common/library';
 import { normalizePath } from '../../../common/paths';
+import { inTurns } from '../../lib/in-turns';
 
 /**
  * The one place that decides which files on disk are media. It reads the file system only, and cannot tell
@@ -39,7 +40,9 @@ export function getMediaType(ext: string): MediaType | null {
 /** Lists one folder. Fails with the file system's error when the folder cannot be read. */
 export async function scanFolder(folderPath: string): Promise<ScannedFolder> {
   const { folders, media } = sortOut(folderPath, await readdir(folderPath, { withFileTypes: true }));
-  const files = (await Promise.all(media.map(readAttributes))).filter((file) => file !== null);
+  const reads: Promise<MediaFile | null>[] = [];
+  for await (const portion of inTurns(media)) reads.push(...portion.map(readAttributes));
+  const files = (await Promise.all(reads)).filter((file) => file !== null);
   folders.sort(byName);
   files.sort(byName);
   return { files, folders, totalFiles: files.length };

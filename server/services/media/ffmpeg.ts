@@ -46,11 +46,6 @@ export function spawnLong(program: string, args: readonly string[]): Promise<str
   return run(program, args, WHOLE_FILE_TIMEOUT_MS);
 }
 
-/** What an FFmpeg run writes into its output as the time of recording. */
-export function creationTimeArgs(date: Date | null): string[] {
-  return date ? ['-metadata', `creation_time=${date.toISOString()}`] : [];
-}
-
 const running = new Set<ChildProcess>();
 
 // Whatever way the server ends, no run goes on behind it.

@@ -6,8 +6,6 @@ import { bodyOf } from '../../lib/request-body';
 import { getSetting } from '../storage/settings';
 import { LOGIN_PAGE, LOGIN_PAGE_AFTER_WRONG_PASSWORD } from './login-page';
 
-export { isLoopback as isFromThisComputer } from '../../lib/loopback';
-
 const COOKIE = 'cvo_token';
 
 /** Whether callers from other devices have to prove a password. */
@@ -96,7 +94,7 @@ function addressWithoutToken(ctx: Context): string {
 
 /** The browsers that have logged in, until the password changes or the program ends. */
 function createSessions() {
-  let passwordDigest = Buffer.alloc(0);
+  let passwordDigest: Buffer = Buffer.alloc(0);
   let tokens: Buffer[] = [];
   return {
     keepOnlyFor(digest: Buffer): void {

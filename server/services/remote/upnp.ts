@@ -92,7 +92,7 @@ function descriptionAddress(message: string, sender: RemoteInfo): string | undef
 
 async function readExternalAddress(location: string, signal: AbortSignal): Promise<string | undefined> {
   const description = await readText(location, { signal });
-  for (const [, service = ''] of description.matchAll(/<service>(.*?)<\/service>/gs)) {
+  for (const service of description.split('<service>').slice(1)) {
     const type = element(service, 'serviceType');
     const control = element(service, 'controlURL');
     if (!type || !control || !/:WAN(IP|PPP)Connection:\d+$/.test(type)) continue;
@@ -125,5 +125,5 @@ async function readText(url: string, options: Parameters<typeof httpRequest>[1])
 }
 
 function element(xml: string, name: string): string | undefined {
-  return new RegExp(`<${name}[^>]*>\\s*([^<]*?)\\s*</${name}>`).exec(xml)?.[1];
+  return new RegExp(`<${name}[^<>]*>([^<]*)<`).exec(xml)?.[1]?.trim();
 }

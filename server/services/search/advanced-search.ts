@@ -1,25 +1,19 @@
 import { RE2JS } from 're2js';
-import { normalizePath } from '../../../common/paths';
+import { isMetadataReady } from '../../../common/metadata-text';
 import {
   type AdvancedSearchListRequest,
   type AdvancedSearchListResponse,
   SEARCH_FIELDS,
   type SearchEnrichResponse,
   type SearchField,
-  type SubmitEligibility,
 } from '../../../common/search';
 import { inTurns } from '../../lib/in-turns';
-import { batchCheckMetadataStatus } from '../metadata/metadata-index';
-import { enrichFileStatuses } from '../status-controller/file-status';
+import type { OwnFlags } from '../metadata/folder-flags';
+import { type MetadataRow, parseKeywords } from '../metadata/metadata-row';
+import { resolveReadyMinKeywords } from '../metadata/readiness';
 import { allOf, anyOf, type Condition } from './conditions';
-import {
-  batchGetFileMtimes,
-  enrichFilePaths,
-  type FolderFlagsMemo,
-  isVideoName,
-  resolveContentFlags,
-  searchMediaType,
-} from './enrichment';
+import { readSubmitEligibility } from './eligibility';
+import { batchGetFileMtimes, enrichFilePaths, type FolderFlagsMemo, isVideoName } from './enrichment';
 import {
   buildAgencyConditions,
   buildFolderScope,
@@ -56,18 +50,21 @@ export async function searchList(
 
   const conditions = buildFilters(request);
   if (hasQuery && !request.regex) conditions.push(buildSearchInClauses(query, fields, request));
-  const columns = matchesPattern === MATCHES_ALL ? [] : fields.map((field) => FIELD_COLUMNS[field]);
-  const rows = scanIndex<IndexRow>(
-    [...new Set(['file_path', ...columns])],
-    allOf(conditions),
-    buildFolderScope(request),
-  );
+  const columns = columnsFor(request, matchesPattern === MATCHES_ALL ? [] : fields);
   const paths: string[] = [];
-  for await (const portion of rows) {
+  const sortKeys: number[] = [];
+  const metadataComplete: boolean[] = [];
+  const ownFlags: OwnFlags[] = [];
+  const minKeywords = resolveReadyMinKeywords();
+  for await (const rows of scanIndex<IndexRow>(columns, allOf(conditions), buildFolderScope(request))) {
     if (signal?.aborted) return nothingFound();
-    for (const row of portion) {
+    for (const row of rows) {
       const path = row.file_path;
-      if (!isSidecar(path) && isOfType(path, request.mediaType) && matchesPattern(row)) paths.push(path);
+      if (isSidecar(path) || !isOfType(path, request.mediaType) || !matchesPattern(row)) continue;
+      paths.push(path);
+      if (request.includeSortKeys) sortKeys.push(row.file_mtime);
+      if (request.includeMetadataStatus) metadataComplete.push(isReady(row, minKeywords));
+      if (request.includeSubmitEligibility) ownFlags.push(ownFlagsOf(row));
     }
   }
   if (paths.length === 0) return nothingFound();
@@ -75,7 +72,11 @@ export async function searchList(
     paths,
     folderGroups: buildFolderGroups(paths),
     total: paths.length,
-    ...(await describeFiles(paths, request, signal)),
+    ...(request.includeSortKeys && { sortKeys }),
+    ...(request.includeMetadataStatus && { metadataComplete }),
+    ...(request.includeSubmitEligibility && {
+      submitEligibility: await readSubmitEligibility(paths, ownFlags, signal),
+    }),
   };
 }
 
@@ -96,7 +97,10 @@ export async function searchEnrich(
   return { enriched, ...(errors.length > 0 && { errors }) };
 }
 
-type IndexRow = { file_path: string } & Record<string, string>;
+/** Holds the columns that were asked for. */
+type IndexRow = Pick<MetadataRow, 'file_path' | 'file_mtime' | TextColumn | FlagColumn>;
+type TextColumn = 'title' | 'description' | 'keywords';
+type FlagColumn = 'editorial' | 'ai_generated' | 'illustration';
 type RowTest = (row: IndexRow) => boolean;
 
 const MATCHES_ALL: RowTest = () => true;
@@ -116,6 +120,27 @@ function buildFilters(request: AdvancedSearchListRequest): Condition[] {
   if (metaStatus) conditions.push(buildMetaStatusClause(metaStatus));
   if (scheduled) conditions.push(buildScheduleClause(scheduled, agency));
   return conditions;
+}
+
+/** What the answer tells of a file is read together with its path: to look it up again would take far longer. */
+function columnsFor(request: AdvancedSearchListRequest, patternFields: readonly SearchField[]): string[] {
+  const columns: (keyof IndexRow)[] = ['file_path', ...patternFields.map((field) => FIELD_COLUMNS[field])];
+  if (request.includeSortKeys) columns.push('file_mtime');
+  if (request.includeMetadataStatus) columns.push('title', 'description', 'keywords');
+  if (request.includeSubmitEligibility) columns.push('editorial', 'ai_generated', 'illustration');
+  return [...new Set(columns)];
+}
+
+function isReady(row: IndexRow, minKeywords: number): boolean {
+  return isMetadataReady({ ...row, keywords: parseKeywords(row.keywords) }, minKeywords);
+}
+
+function ownFlagsOf(row: IndexRow): OwnFlags {
+  return {
+    editorial: row.editorial !== 0,
+    aiGenerated: row.ai_generated !== 0,
+    illustration: row.illustration !== 0,
+  };
 }
 
 /** Each term of a group may match in a field of its own. A query of nothing but operators asks for nothing. */
@@ -155,80 +180,4 @@ function isSidecar(path: string): boolean {
 
 function isOfType(path: string, mediaType: AdvancedSearchListRequest['mediaType']): boolean {
   return mediaType === null || (mediaType === 'video') === isVideoName(path);
-}
-
-type Description = Pick<AdvancedSearchListResponse, 'sortKeys' | 'metadataComplete' | 'submitEligibility'>;
-
-/** The lists that were asked for, each with an entry for every path. */
-async function describeFiles(
-  paths: readonly string[],
-  request: AdvancedSearchListRequest,
-  signal?: AbortSignal,
-): Promise<Description> {
-  const description: Description = {
-    ...(request.includeSortKeys && { sortKeys: [] }),
-    ...(request.includeMetadataStatus && { metadataComplete: [] }),
-    ...(request.includeSubmitEligibility && { submitEligibility: emptyEligibility() }),
-  };
-  const { sortKeys, metadataComplete, submitEligibility } = description;
-  if (!sortKeys && !metadataComplete && !submitEligibility) return description;
-
-  const folderFlags: FolderFlagsMemo = new Map();
-  for await (const slice of inTurns(paths)) {
-    if (signal?.aborted) break;
-    if (sortKeys) {
-      const mtimes = batchGetFileMtimes(slice);
-      for (const path of slice) sortKeys.push(mtimes.get(path) ?? 0);
-    }
-    if (metadataComplete) {
-      const readiness = batchCheckMetadataStatus(slice);
-      for (const path of slice) metadataComplete.push(readiness.get(normalizePath(path)) ?? null);
-    }
-    if (submitEligibility) addEligibility(submitEligibility, slice, folderFlags);
-  }
-  return description;
-}
-
-function addEligibility(lists: SubmitEligibility, paths: readonly string[], folders: FolderFlagsMemo): void {
-  const statuses = enrichFileStatuses(paths);
-  const flags = resolveContentFlags(paths, folders);
-  paths.forEach((path, index) => {
-    const status = statuses.get(path)!;
-    const { editorial, aiGenerated, illustration } = flags[index]!;
-    lists.adobeStatus.push(status.adobeStatus);
-    lists.shutterstockStatus.push(status.shutterstockStatus);
-    lists.gettyStatus.push(status.gettyStatus);
-    lists.adobeApproval.push(status.adobeApproval);
-    lists.shutterstockApproval.push(status.shutterstockApproval);
-    lists.gettyApproval.push(status.gettyApproval);
-    lists.ssDataCatalogMediaType.push(status.ssDataCatalogMediaType ?? null);
-    lists.editorial.push(editorial);
-    lists.aiGenerated.push(aiGenerated);
-    lists.illustration.push(illustration);
-    lists.mediaType.push(searchMediaType(path));
-    lists.scheduled.push(status.scheduled ?? null);
-    lists.untrackedUploads.push(status.untrackedUploads ?? null);
-    lists.ftpUploads.push(status.ftpUploads ?? null);
-    lists.agencyDates.push(status.agencyDates ?? null);
-  });
-}
-
-function emptyEligibility(): SubmitEligibility {
-  return {
-    adobeStatus: [],
-    shutterstockStatus: [],
-    gettyStatus: [],
-    adobeApproval: [],
-    shutterstockApproval: [],
-    gettyApproval: [],
-    ssDataCatalogMediaType: [],
-    editorial: [],
-    aiGenerated: [],
-    illustration: [],
-    mediaType: [],
-    scheduled: [],
-    untrackedUploads: [],
-    ftpUploads: [],
-    agencyDates: [],
-  };
 }

@@ -1,5 +1,5 @@
 import { basename, dirname, extname } from 'node:path';
-import type { ContentFlags, FolderFlags, MediaType } from '../../../common/library';
+import type { FolderFlags, MediaType } from '../../../common/library';
 import { normalizePath } from '../../../common/paths';
 import type { SearchedFile } from '../../../common/search';
 import { getMediaType } from '../library/scanner';
@@ -27,13 +27,15 @@ export function enrichFilePaths(
   const texts = batchGetMetadataSearchFields(paths);
   const mtimes = batchGetFileMtimes(paths);
   const statuses = enrichFileStatuses(paths);
-  const flags = resolveContentFlags(paths, folderFlags);
+  const ownFlags = batchGetMetadataFlags(paths);
+  rememberFolderFlags(paths, folderFlags);
 
-  return paths.map((path, index) => {
+  return paths.map((path) => {
     const key = normalizePath(path);
     const text = texts.get(key);
     const status = statuses.get(path)!;
     const name = basename(path);
+    const folderPath = dirname(path);
     return {
       path,
       name,
@@ -41,7 +43,7 @@ export function enrichFilePaths(
       modifiedTime: mtimes.get(path) ?? 0,
       mediaType: searchMediaType(path),
       metadataComplete: readiness.get(key) ?? null,
-      ...flags[index]!,
+      ...resolveImageFlagsFromData(ownFlags.get(key), folderFlags.get(folderPath)!),
       ...status,
       keywordCount: text?.keywordCount ?? 0,
       title: text?.title ?? '',
@@ -50,7 +52,7 @@ export function enrichFilePaths(
       captureDate: text?.dateCreated ?? null,
       filePath: path,
       filename: name,
-      folderPath: dirname(path),
+      folderPath,
       adobeId: status.adobeFileId,
       shutterstockId: status.shutterstockFileId,
       gettyId: status.gettyFileId,
@@ -58,17 +60,13 @@ export function enrichFilePaths(
   });
 }
 
-/** The effective flags of each path: its own marks, and what its folder decides. */
-export function resolveContentFlags(paths: readonly string[], folderFlags: FolderFlagsMemo): ContentFlags[] {
-  const own = batchGetMetadataFlags(paths);
-  const folders = paths.map((path) => dirname(path));
-  const unknown = [...new Set(folders)].filter((folder) => !folderFlags.has(folder));
+/** Adds the types of the files' folders that are not in `folderFlags` yet. */
+export function rememberFolderFlags(paths: readonly string[], folderFlags: FolderFlagsMemo): void {
+  const unknown = new Set(paths.map((path) => dirname(path)).filter((folder) => !folderFlags.has(folder)));
+  if (unknown.size === 0) return;
   // Folders may write down what they inherit; together that costs one write to the disk.
-  const found = getDb().transaction(() => batchGetFolderFlags(unknown))();
+  const found = getDb().transaction(() => batchGetFolderFlags([...unknown]))();
   for (const [folder, flags] of found) folderFlags.set(folder, flags);
-  return paths.map((path, index) =>
-    resolveImageFlagsFromData(own.get(normalizePath(path)), folderFlags.get(folders[index]!)!),
-  );
 }
 
 /** When the files had changed last as the index knows it, keyed by the paths as they are stored. */

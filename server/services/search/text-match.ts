@@ -1,6 +1,6 @@
 import type { SearchField } from '../../../common/search';
 import { prepared } from '../storage/database';
-import { anyOf, type Condition } from './conditions';
+import { allOf, anyOf, type Condition } from './conditions';
 
 /** How a typed term is looked for in the columns of the index. */
 
@@ -12,12 +12,12 @@ export interface TextOptions {
   wholeWord: boolean;
 }
 
-export const FIELD_COLUMNS: Record<SearchField, string> = {
+export const FIELD_COLUMNS = {
   filename: 'file_path',
   keywords: 'keywords',
   title: 'title',
   description: 'description',
-};
+} as const satisfies Record<SearchField, string>;
 
 /** The term must match in one of the fields. */
 export function buildTermClause(
@@ -39,7 +39,13 @@ export function buildTextFieldClause(term: string, field: SearchField, options: 
     return matchPattern(column, `%"${text}"%`, caseSensitive);
   }
   if (exactMatch) return matchPattern(column, literally(term), caseSensitive);
-  if (wholeWord) return matchPattern(`' ' || ${column} || ' '`, `% ${text} %`, caseSensitive);
+  if (wholeWord) {
+    // The first test is the quicker one and lets few rows through to the second.
+    return allOf([
+      matchPattern(column, `%${text}%`, caseSensitive),
+      matchPattern(`' ' || ${column} || ' '`, `% ${text} %`, caseSensitive),
+    ]);
+  }
   const isWholeColumn = /[*?]/.test(text);
   const pattern = isWholeColumn ? text.replaceAll('*', '%').replaceAll('?', '_') : `%${text}%`;
   return matchPattern(column, pattern, caseSensitive);
@@ -75,7 +81,9 @@ function literally(text: string): string {
  */
 function matchPattern(expression: string, pattern: string, caseSensitive: boolean): Condition {
   if (!caseSensitive && !hasOtherCasedLetters(pattern)) {
-    return { sql: `${expression} LIKE ? ESCAPE '\\'`, values: [pattern] };
+    // Naming the escape character costs time in every row.
+    const escapeClause = pattern.includes('\\') ? " ESCAPE '\\'" : '';
+    return { sql: `${expression} LIKE ?${escapeClause}`, values: [pattern] };
   }
   return anyOf(
     toGlobs(pattern, caseSensitive).map((glob) => ({ sql: `${expression} GLOB ?`, values: [glob] })),

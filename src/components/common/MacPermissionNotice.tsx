@@ -1,6 +1,6 @@
 import type { ReactElement } from 'react';
 import { useTranslation } from 'react-i18next';
-import { isMac } from '../../lib/desktop';
+import { isMac } from '../../lib/shell/desktop';
 import { cn } from '../ui/cn';
 
 /** What macOS asks when a new version is first opened and when it drives Chrome. Nothing elsewhere. */

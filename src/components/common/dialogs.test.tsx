@@ -1,7 +1,7 @@
 import { render, screen } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
 import { expect, test, vi } from 'vitest';
-import { initI18n } from '../../lib/i18n';
+import { initI18n } from '../../lib/text/i18n';
 import { ConfirmDialog, type ConfirmDialogProps } from './ConfirmDialog';
 import { PromptDialog } from './PromptDialog';
 

@@ -1,6 +1,6 @@
 import type { ReactElement } from 'react';
 import { useTranslation } from 'react-i18next';
-import { desktopApi, isMac } from '../../lib/desktop';
+import { desktopApi, isMac } from '../../lib/shell/desktop';
 import { DropdownMenu, MenuItem, MenuSeparator } from '../ui/menu';
 import { useDeveloperMode } from './developer-mode';
 

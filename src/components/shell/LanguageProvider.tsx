@@ -1,13 +1,13 @@
 import { type ReactElement, type ReactNode, useEffect } from 'react';
 import { I18nextProvider } from 'react-i18next';
-import { initI18n, normalizeLanguage } from '../../lib/i18n';
-import { settingOf, useSettings } from '../../lib/settings';
+import { settingOrDefault, useSettings } from '../../lib/settings/settings';
+import { initI18n, normalizeLanguage } from '../../lib/text/i18n';
 
 /** Follows the language setting: every screen changes its words at once, without a reload. */
 export function LanguageProvider({ children }: { children: ReactNode }): ReactElement {
   const i18n = initI18n();
   const { settings } = useSettings();
-  const language = normalizeLanguage(settingOf(settings, 'language'));
+  const language = normalizeLanguage(settingOrDefault(settings, 'language'));
   useEffect(() => {
     document.documentElement.lang = language;
     if (i18n.language !== language) void i18n.changeLanguage(language);

@@ -1,6 +1,6 @@
 import { act, fireEvent, render, screen } from '@testing-library/react';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
-import { initI18n } from '../../lib/i18n';
+import { initI18n } from '../../lib/text/i18n';
 import { GlobalSearchBox, type QuickSearchResult } from './SearchBox';
 
 initI18n();

@@ -1,7 +1,7 @@
 import { act, fireEvent, render, screen } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
 import { afterEach, expect, it, vi } from 'vitest';
-import { initI18n } from '../../lib/i18n';
+import { initI18n } from '../../lib/text/i18n';
 import { DeveloperModeProvider, useDeveloperMode } from './developer-mode';
 import { Toolbar } from './TitleBar';
 

@@ -1,7 +1,7 @@
 import { Activity } from 'lucide-react';
 import type { ReactElement } from 'react';
 import { useTranslation } from 'react-i18next';
-import { isMac } from '../../lib/desktop';
+import { isMac } from '../../lib/shell/desktop';
 import { Badge } from '../ui/display';
 import { BrandMenu } from './BrandMenu';
 import { GlobalSearchBox, type GlobalSearchBoxProps } from './SearchBox';

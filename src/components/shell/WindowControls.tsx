@@ -1,5 +1,5 @@
 import { type ReactElement, type ReactNode, useEffect, useState } from 'react';
-import { desktopApi, isMac } from '../../lib/desktop';
+import { desktopApi, isMac } from '../../lib/shell/desktop';
 
 /** Minimise, maximise and close, where the page draws the title bar itself. macOS draws its own buttons. */
 export function WindowControls(): ReactElement | null {

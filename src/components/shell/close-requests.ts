@@ -1,6 +1,6 @@
 import { useEffect } from 'react';
 import type { CloseDecision } from '../../../common/desktop-bridge';
-import { desktopApi } from '../../lib/desktop';
+import { desktopApi } from '../../lib/shell/desktop';
 
 /** Hands the shell the answer to its close request; in a remote browser nobody asks. */
 export function answerCloseRequest(decision: CloseDecision): void {

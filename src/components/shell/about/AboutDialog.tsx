@@ -1,8 +1,8 @@
 import type { ReactElement } from 'react';
 import { useTranslation } from 'react-i18next';
-import { APP_VERSION, BUILD_HASH, BUILD_TIME } from '../../../lib/build-info';
-import { desktopApi } from '../../../lib/desktop';
-import { HOMEPAGE_URL, PRODUCT_DOMAIN, SUPPORT_EMAIL, SUPPORT_MAILTO } from '../../../lib/vendor-links';
+import { APP_VERSION, BUILD_HASH, BUILD_TIME } from '../../../lib/shell/build-info';
+import { desktopApi } from '../../../lib/shell/desktop';
+import { HOMEPAGE_URL, PRODUCT_DOMAIN, SUPPORT_EMAIL, SUPPORT_MAILTO } from '../../../lib/shell/vendor-links';
 import { Dialog, DialogBody } from '../../ui/dialog';
 import { Separator } from '../../ui/display';
 import { DebugLogCard } from './DebugLogCard';

@@ -1,5 +1,5 @@
 import { type ReactElement, useEffect, useState } from 'react';
-import { desktopApi } from '../../../lib/desktop';
+import { desktopApi } from '../../../lib/shell/desktop';
 import { AboutDialog } from './AboutDialog';
 
 /** Opens About and quits the program when the brand menu or the system's menu bar asks for it. */

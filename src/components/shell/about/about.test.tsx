@@ -2,7 +2,7 @@ import { act, render, screen } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
 import { afterEach, expect, test, vi } from 'vitest';
 import type { DebugLogPreview } from '../../../../common/desktop-bridge';
-import { initI18n } from '../../../lib/i18n';
+import { initI18n } from '../../../lib/text/i18n';
 import { AboutHost } from './AboutHost';
 import { DebugLogDialog } from './DebugLogDialog';
 import { highlightMaskedTokens } from './debug-log';

@@ -1,5 +1,5 @@
 import type { DebugLogPreview } from '../../../../common/desktop-bridge';
-import { desktopApi } from '../../../lib/desktop';
+import { desktopApi } from '../../../lib/shell/desktop';
 
 export const DEBUG_LOG_DAY_CHOICES = [1, 3, 7, 14] as const;
 

@@ -1,7 +1,7 @@
 import type { ReactElement } from 'react';
 import { useTranslation } from 'react-i18next';
-import { skipVersion } from '../../../lib/update-feed';
-import { DOWNLOAD_PAGE_URL, withoutScheme } from '../../../lib/vendor-links';
+import { skipVersion } from '../../../lib/shell/update-feed';
+import { DOWNLOAD_PAGE_URL, withoutScheme } from '../../../lib/shell/vendor-links';
 import { MacPermissionNotice } from '../../common/MacPermissionNotice';
 import { Button } from '../../ui/button';
 import { Dialog, DialogBody, DialogFooter } from '../../ui/dialog';

@@ -1,7 +1,7 @@
 import { type ReactElement, useEffect, useState } from 'react';
 import { useTranslation } from 'react-i18next';
-import { desktopApi } from '../../../lib/desktop';
-import type { AvailableUpdate } from '../../../lib/update-feed';
+import { desktopApi } from '../../../lib/shell/desktop';
+import type { AvailableUpdate } from '../../../lib/shell/update-feed';
 import { Dialog } from '../../ui/dialog';
 import { UpdateAvailableDialog } from './UpdateAvailableDialog';
 import { type UpdateCheckResult, useUpdateCheck } from './update-check';

@@ -1,6 +1,6 @@
 import { useCallback, useEffect, useState } from 'react';
-import { APP_VERSION } from '../../../lib/build-info';
-import { desktopApi } from '../../../lib/desktop';
+import { APP_VERSION } from '../../../lib/shell/build-info';
+import { desktopApi } from '../../../lib/shell/desktop';
 import {
   type AvailableUpdate,
   availableUpdate,
@@ -10,7 +10,7 @@ import {
   isCanonicalVersion,
   isSkippedVersion,
   isUpdate,
-} from '../../../lib/update-feed';
+} from '../../../lib/shell/update-feed';
 
 export type UpdateState = { kind: 'idle' } | ({ kind: 'available' } & AvailableUpdate);
 

@@ -1,9 +1,9 @@
 import { act, render, screen } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { APP_VERSION } from '../../../lib/build-info';
-import { initI18n } from '../../../lib/i18n';
-import { isNewerVersion, parseUpdateManifest, platformDownloadUrl } from '../../../lib/update-feed';
+import { APP_VERSION } from '../../../lib/shell/build-info';
+import { isNewerVersion, parseUpdateManifest, platformDownloadUrl } from '../../../lib/shell/update-feed';
+import { initI18n } from '../../../lib/text/i18n';
 
 initI18n();
 

@@ -1,0 +1,96 @@
+import { createHash } from 'node:crypto';
+import { mkdirSync, rmSync } from 'node:fs';
+import { connect, createServer, type Server, type Socket } from 'node:net';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
+
+/** What the running program tells a second one. It hangs up without an answer when it is about to end. */
+export type SecondStartAnswer = 'shown' | 'starting';
+
+export type Instance = { isFirst: true } | { isFirst: false; answer: SecondStartAnswer };
+
+const ANSWER_TIMEOUT_MS = 15_000;
+
+/**
+ * Two programs on one library would disturb each other. The first one listens in the data folder until its
+ * process ends; a second one finds it there and asks it to come to the front. `onSecondStart` answers nothing
+ * while the program is ending, and the second start then waits to take its place.
+ */
+export async function claimInstance(
+  dataDir: string,
+  onSecondStart: () => Promise<SecondStartAnswer | undefined>,
+): Promise<Instance> {
+  mkdirSync(dataDir, { recursive: true });
+  const address = socketAddress(dataDir);
+  const giveUpAt = Date.now() + ANSWER_TIMEOUT_MS;
+  while (Date.now() < giveUpAt) {
+    if (await listen(address, onSecondStart)) return { isFirst: true };
+    const answer = await askFirst(address, giveUpAt - Date.now());
+    if (answer) return { isFirst: false, answer };
+    await sleep(100);
+  }
+  throw new Error(
+    'Corvalo is already running but does not answer. End it (or restart the computer), then start it again.',
+  );
+}
+
+async function listen(
+  address: string,
+  onSecondStart: () => Promise<SecondStartAnswer | undefined>,
+): Promise<boolean> {
+  const server = createServer(async (socket) => {
+    socket.on('error', () => {});
+    const answer = await onSecondStart().catch(() => 'shown' as const);
+    // Otherwise the line stays open, and breaks when this process ends.
+    if (answer) socket.end(answer);
+  });
+  const error = await new Promise<NodeJS.ErrnoException | undefined>((resolve) => {
+    server.once('error', resolve);
+    server.listen(address, () => resolve(undefined));
+  });
+  if (error && error.code !== 'EADDRINUSE') throw error;
+  if (!error) keep(server);
+  return !error;
+}
+
+/** Nothing when the first one ended meanwhile. */
+async function askFirst(address: string, timeoutMs: number): Promise<SecondStartAnswer | undefined> {
+  const socket = connect(address);
+  const text = await readToEnd(socket, timeoutMs);
+  if (text === undefined && process.platform !== 'win32') {
+    // Nobody listens: the file was left behind by a program that was killed.
+    rmSync(address, { force: true });
+  }
+  return text === 'shown' || text === 'starting' ? text : undefined;
+}
+
+/** Nothing when no connection came about. */
+function readToEnd(socket: Socket, timeoutMs: number): Promise<string | undefined> {
+  return new Promise((resolve) => {
+    let text = '';
+    let isConnected = false;
+    socket.setEncoding('utf8').setTimeout(timeoutMs, () => socket.destroy());
+    socket.on('connect', () => {
+      isConnected = true;
+    });
+    socket.on('data', (part) => {
+      text += part;
+    });
+    socket.on('error', () => {});
+    socket.on('close', () => resolve(isConnected ? text : undefined));
+  });
+}
+
+function keep(server: Server): void {
+  server.on('error', () => {});
+  server.unref();
+}
+
+function socketAddress(dataDir: string): string {
+  const name = `corvalo-${createHash('sha256').update(dataDir).digest('hex').slice(0, 16)}`;
+  if (process.platform === 'win32') return `\\\\.\\pipe\\${name}`;
+  const path = join(dataDir, 'window.sock');
+  // The systems cut the names of sockets, macOS after 103 bytes.
+  return Buffer.byteLength(path) <= 100 ? path : join(tmpdir(), `${name}.sock`);
+}

@@ -1,0 +1,115 @@
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import sharp from 'sharp';
+import { afterAll, beforeAll, describe, expect, it, vi } from 'vitest';
+import { checkFfmpegAvailable, FFMPEG_BIN, ffmpegSlotCount, spawnPromise } from './ffmpeg';
+import { extractFrame, extractKeyframes } from './keyframes';
+import { hasAudioTrack, parseFraction, probeVideoInfo } from './video-probe';
+
+let folder: string;
+let clip: string;
+let broken: string;
+
+beforeAll(async () => {
+  folder = mkdtempSync(join(tmpdir(), 'ffmpeg-'));
+  clip = join(folder, 'clip.mp4');
+  broken = join(folder, 'broken.mp4');
+  writeFileSync(broken, 'no video');
+  // Turns evenly from black to white, so that the brightness of a frame tells its time.
+  await spawnPromise(FFMPEG_BIN, [
+    ...[
+      '-f',
+      'lavfi',
+      '-i',
+      'color=black:size=320x180:rate=30:duration=2',
+      '-f',
+      'lavfi',
+      '-i',
+      'sine=duration=2',
+    ],
+    ...[
+      '-vf',
+      "geq=lum='16+219*T/2':cb=128:cr=128,fps=30000/1001",
+      '-metadata',
+      'creation_time=2020-01-02T03:04:05Z',
+    ],
+    clip,
+  ]);
+});
+afterAll(() => rmSync(folder, { recursive: true }));
+
+it('finds programs that run', async () => {
+  expect(await checkFfmpegAvailable()).toBe(true);
+});
+
+it.each([
+  [1, 2],
+  [4, 2],
+  [16, 4],
+])('with %d processors the heavy runs have %d slots', (cpuCount, slots) => {
+  expect(ffmpegSlotCount(cpuCount)).toBe(slots);
+});
+
+it('tells why a program failed, not how it was built', async () => {
+  await expect(spawnPromise(FFMPEG_BIN, ['-i', broken])).rejects.toThrow(
+    /^\S+ exited with code 1\nstderr: .*Invalid data found/s,
+  );
+  await expect(spawnPromise(join(folder, 'none'), [])).rejects.toThrow(/none spawn error: .*ENOENT/);
+});
+
+it.each([
+  ['30000/1001', 29.97],
+  ['25/1', 25],
+  ['29.92', 29.92],
+  ['0/0', undefined],
+  ['25/0', undefined],
+  ['-5', undefined],
+  ['', undefined],
+  [undefined, undefined],
+])('reads the rate %j as %j', (text, rate) => {
+  expect(parseFraction(text)).toBe(rate);
+});
+
+it('probes what a video is', async () => {
+  expect(await probeVideoInfo(clip)).toEqual({
+    duration: expect.closeTo(2, 1),
+    width: 320,
+    height: 180,
+    codec: 'h264',
+    fps: 29.97,
+    bitrate: expect.any(Number),
+    creationTime: '2020-01-02T03:04:05.000000Z',
+  });
+  expect(await hasAudioTrack(clip)).toBe(true);
+  expect([await probeVideoInfo(broken), await hasAudioTrack(broken)]).toEqual([{}, false]);
+});
+
+describe('frames', () => {
+  const brightness = async (path: string) => (await sharp(path).stats()).channels[0]!.mean;
+
+  it('are taken evenly over the video and never share a file, even within one millisecond', async () => {
+    const clock = vi.spyOn(Date, 'now').mockReturnValue(1_700_000_000_000);
+    const [frames, others] = await Promise.all([
+      extractKeyframes(clip, 3, 64),
+      extractKeyframes(clip, 3, 64),
+    ]);
+    clock.mockRestore();
+    try {
+      expect(new Set([...frames, ...others]).size).toBe(6);
+      expect(frames[0]).toMatch(/\/vframe-\d{13}-1\.jpg$/);
+      const values = await Promise.all(frames.map(brightness));
+      [64, 128, 191].forEach((expected, i) => {
+        expect(Math.abs(values[i]! - expected)).toBeLessThan(12);
+      });
+      expect(await sharp(frames[0]).metadata()).toMatchObject({ width: 64, height: 36 });
+    } finally {
+      for (const frame of [...frames, ...others]) rmSync(frame);
+    }
+  });
+
+  it('that cannot be taken are a failure, or left out of several', async () => {
+    await expect(extractFrame(clip, join(folder, 'late.jpg'), 60)).rejects.toThrow('No frame at 60 s');
+    expect(await extractKeyframes(broken)).toEqual([]);
+  });
+});

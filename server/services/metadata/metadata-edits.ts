@@ -1,0 +1,147 @@
+import { stat } from 'node:fs/promises';
+import { basename } from 'node:path';
+import type { EffectiveMetadata, ImageMetadata, MetadataEdit, PatchedFile } from '../../../common/library';
+import { normalizePath } from '../../../common/paths';
+import type { ShotSpeed } from '../../../common/shot-speeds';
+import { errorText } from '../../lib/error-text';
+import { inTurns } from '../../lib/in-turns';
+import { debugError, debugLog } from '../../lib/logger/debug-log';
+import { noteSourceReadFailure } from '../library/source-read-gate';
+import { getDb, prepared } from '../storage/database';
+import { emptyMetadata, readMetadataGroup } from './embedded-import';
+import { type WritableMetadata, writeMetadata } from './exiftool';
+import { resolveImageFlags } from './folder-flags';
+import {
+  batchCheckMetadataStatus,
+  getCachedMetadataAny,
+  type MetadataEntry,
+  saveMetadataCache,
+  saveMetadataCacheBatch,
+} from './metadata-index';
+import { storedForm } from './stored-paths';
+import { toWritableMetadata } from './write-back';
+
+/**
+ * Edits of stock metadata. The index is saved first and then the files are written, for which nobody waits: the
+ * index is what counts, and a file that could not be written only leaves a line in the log.
+ */
+
+export function withEffectiveFlags(filePath: string, metadata: ImageMetadata): EffectiveMetadata {
+  return { ...metadata, ...resolveImageFlags(filePath) };
+}
+
+/**
+ * Saves what the editor shows of one file: texts and switches that the edit leaves out are cleared, releases are
+ * kept. Fails when the file cannot be reached, and saves nothing then.
+ */
+export async function saveMetadataEdit(filePath: string, edit: MetadataEdit): Promise<EffectiveMetadata> {
+  const mtime = await readMtime(filePath);
+  const imported = await ensureIndexed([filePath]);
+  const { modelRelease, adobeReleaseTitles, shutterReleases, gettyReleaseDocs, ...fields } = edit;
+  const writable = withoutConflict({ ...EMPTY_FIELDS, ...fields });
+
+  // From here on nothing is awaited, so that no other save can come between reading the row and writing it.
+  const base = getCachedMetadataAny(filePath) ?? imported.get(filePath) ?? emptyMetadata();
+  const metadata: ImageMetadata = {
+    ...base,
+    ...writable,
+    modelRelease: modelRelease ?? base.modelRelease,
+    adobeReleaseTitles: adobeReleaseTitles ?? base.adobeReleaseTitles,
+    shutterReleases: shutterReleases ?? base.shutterReleases,
+    gettyReleaseDocs: gettyReleaseDocs ?? base.gettyReleaseDocs,
+  };
+  saveMetadataCache(filePath, mtime, metadata);
+  writeMetadata(filePath, writable).catch((error: unknown) => {
+    debugError('exif-write', `EXIF write failed ${basename(filePath)}: ${errorText(error)}`);
+  });
+  return withEffectiveFlags(filePath, metadata);
+}
+
+/** Changes only what the patch holds, in all files or, when one cannot be reached, in none. */
+export async function patchMetadata(
+  filePaths: readonly string[],
+  patch: MetadataEdit,
+): Promise<PatchedFile[]> {
+  const started = performance.now();
+  const mtimes = await Promise.all(filePaths.map(readMtime));
+  const imported = await ensureIndexed(filePaths);
+
+  // As above: what was saved since the request came in must not be lost.
+  const entries = filePaths.map((filePath, index): MetadataEntry => {
+    const base = getCachedMetadataAny(filePath) ?? imported.get(filePath) ?? emptyMetadata();
+    return { filePath, mtime: mtimes[index]!, metadata: withoutConflict({ ...base, ...patch }) };
+  });
+  saveMetadataCacheBatch(entries);
+  const results = entries.map(({ filePath, metadata }) => {
+    const { folderForcedFlags: _, ...effective } = withEffectiveFlags(filePath, metadata);
+    return { path: filePath, metadata: effective };
+  });
+  for (const filePath of new Set(filePaths)) writePatched(filePath, patch);
+  debugLog('exif', `batch patch: ${filePaths.length} files in ${Math.round(performance.now() - started)}ms`);
+  return results;
+}
+
+/** Files that the index does not know are imported first: a row with a speed alone would hide their own texts. */
+export async function setShotSpeed(filePaths: readonly string[], shotSpeed: ShotSpeed): Promise<void> {
+  await ensureIndexed(filePaths);
+  const update = prepared('UPDATE image_metadata SET shot_speed = ? WHERE file_path = ?');
+  getDb().transaction(() => {
+    for (const filePath of filePaths) update.run(shotSpeed, storedForm(filePath));
+  })();
+}
+
+const EMPTY_FIELDS: WritableMetadata = {
+  title: '',
+  description: '',
+  keywords: [],
+  copyright: '',
+  creator: '',
+  category: '',
+  category2: '',
+  country: '',
+  illustration: false,
+  editorial: false,
+  mature: false,
+  aiGenerated: false,
+  render3d: false,
+};
+
+/** Agencies take no picture as both. */
+function withoutConflict<Fields extends { editorial: boolean; aiGenerated: boolean }>(
+  fields: Fields,
+): Fields {
+  return fields.editorial && fields.aiGenerated ? { ...fields, aiGenerated: false } : fields;
+}
+
+async function readMtime(filePath: string): Promise<number> {
+  try {
+    return (await stat(filePath)).mtimeMs;
+  } catch (error) {
+    noteSourceReadFailure(filePath);
+    throw error;
+  }
+}
+
+const IMPORTS_AT_ONCE = 16;
+
+/** Imports the files that have no row yet, and tells what was read of them. */
+async function ensureIndexed(filePaths: readonly string[]): Promise<Map<string, ImageMetadata>> {
+  const known = batchCheckMetadataStatus(filePaths);
+  const unknown = filePaths.filter((filePath) => !known.has(normalizePath(filePath)));
+  const found = new Map<string, ImageMetadata>();
+  for await (const group of inTurns(unknown, IMPORTS_AT_ONCE)) {
+    const records = await readMetadataGroup(group);
+    for (const [index, filePath] of group.entries()) found.set(filePath, records[index]!);
+  }
+  return found;
+}
+
+/** The file gets the texts as they were typed; the index has cleaned its own. */
+function writePatched(filePath: string, patch: MetadataEdit): void {
+  const stored = getCachedMetadataAny(filePath);
+  if (!stored) return;
+  const fields = { ...toWritableMetadata(stored), ...patch };
+  writeMetadata(filePath, withoutConflict(fields)).catch((error: unknown) => {
+    debugLog('exif', `EXIF batch write failed ${basename(filePath)}: ${errorText(error)}`);
+  });
+}

@@ -1,0 +1,58 @@
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { closeDatabase, initDatabase } from '../storage/database';
+import { runMigrations } from '../storage/migrate';
+import { allMigrations } from '../storage/migrations';
+import { searchFiles } from './quick-search';
+
+let folder: string;
+
+beforeAll(() => {
+  folder = mkdtempSync(join(tmpdir(), 'corvalo-quick-search-'));
+  const db = initDatabase({ dbPath: join(folder, 'test.db') });
+  runMigrations(db, allMigrations);
+  db.exec(`
+    WITH RECURSIVE n (i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n WHERE i < 6000)
+      INSERT INTO image_metadata (file_path, file_mtime) SELECT '/lib/beach/' || i || '.jpg', 0 FROM n;
+    INSERT INTO image_metadata (file_path, file_mtime) VALUES
+      ('/lib/other/Beach_1.jpg', 0), ('/lib/other/beachX1.jpg', 0), ('/lib/other/Übung.jpg', 0);
+    INSERT INTO adobe_submissions (file_path, status, file_id) VALUES
+      ('/lib/other/beach_1.jpg', 'submitted', '424242'), ('/lib/other/Übung.jpg', 'submitted', '7777777');
+    INSERT INTO shutter_submissions (file_path, status, file_id) VALUES
+      ('/lib/other/beach_1.jpg', 'submitted', '7777777'), ('/lib/beach/1.jpg', 'submitted', '');
+    INSERT INTO getty_submissions (file_path, status, file_id) VALUES ('/lib/beach/2.jpg', 'submitted', '999999');
+  `);
+});
+
+afterAll(() => {
+  closeDatabase();
+  rmSync(folder, { recursive: true, force: true });
+});
+
+test.each([
+  ['424242', ['adobe_id /lib/other/beach_1.jpg']],
+  ['7777777', ['adobe_id /lib/other/Übung.jpg', 'shutterstock_id /lib/other/beach_1.jpg']],
+  ['beach', ['filename /lib/other/Beach_1.jpg', 'filename /lib/other/beachX1.jpg']],
+  ['BEACH_', ['filename /lib/other/Beach_1.jpg']],
+  ['übung', ['filename /lib/other/Übung.jpg']],
+  ['999999', []],
+  ['b', []],
+])('%s', async (query, found) => {
+  const results = await searchFiles(query);
+  expect(results.map(({ matchType, filePath }) => `${matchType} ${filePath}`)).toEqual(found);
+});
+
+test('shows at most fifty, with the ids of both agencies', async () => {
+  expect(await searchFiles('.jpg')).toHaveLength(50);
+  expect((await searchFiles('424242'))[0]).toEqual({
+    filename: 'beach_1.jpg',
+    folderPath: '/lib/other',
+    filePath: '/lib/other/beach_1.jpg',
+    adobeId: '424242',
+    shutterstockId: '7777777',
+    matchType: 'adobe_id',
+  });
+  expect((await searchFiles('1.jpg', 1))[0]?.shutterstockId).toBeNull();
+});

@@ -1,0 +1,96 @@
+import { type MouseEvent, type ReactElement, useState } from 'react';
+import { flushSync } from 'react-dom';
+import { useTranslation } from 'react-i18next';
+import { ContextMenu, MenuItem, MenuSeparator, MenuSub } from '../../ui/menu';
+import type { ContextActionId } from './context-actions';
+import type { GridFile } from './grid-file';
+
+export interface FileContextMenuProps {
+  /** The file under an element of the list; none between and below the files. */
+  fileAt: (target: EventTarget) => GridFile | undefined;
+  selectedPaths: ReadonlySet<string>;
+  hasClipboard: boolean;
+  onAction: (action: ContextActionId, file: GridFile) => void;
+  /** Before the menu opens on a file, so that the selection can follow. */
+  onBeforeOpen: (file: GridFile) => void;
+  /** The whole list: one menu serves all its files. */
+  children: ReactElement;
+}
+
+export function FileContextMenu(props: FileContextMenuProps): ReactElement {
+  const { fileAt, onBeforeOpen, children } = props;
+  const [file, setFile] = useState<GridFile>();
+
+  const aim = (event: MouseEvent) => {
+    const { currentTarget, target } = event;
+    // The open menu is a child of this element for React, but not on the page.
+    if (!(target instanceof Element && currentTarget.contains(target))) return;
+    const nextFile = fileAt(target);
+    // At once, because the same event opens the menu, or passes through to the one of the list's background.
+    flushSync(() => setFile(nextFile));
+    if (nextFile) onBeforeOpen(nextFile);
+  };
+
+  return (
+    // biome-ignore lint/a11y/noStaticElementInteractions: has no box of its own, only looks at what passes
+    <div className="contents" onContextMenuCapture={aim}>
+      <ContextMenu disabled={!file} trigger={children}>
+        {file && <FileMenuItems {...props} file={file} />}
+      </ContextMenu>
+    </div>
+  );
+}
+
+function FileMenuItems({
+  file,
+  selectedPaths,
+  hasClipboard,
+  onAction,
+}: Omit<FileContextMenuProps, 'children'> & { file: GridFile }): ReactElement {
+  const { t } = useTranslation(['workspace', 'common']);
+  const count = menuFileCount(file, selectedPaths);
+  const counted = (text: string) => (count > 1 ? `${text} (${count})` : text);
+  const choose = (action: ContextActionId) => () => onAction(action, file);
+
+  return (
+    <>
+      <MenuItem onSelect={choose('open-explorer')}>{t('common:contextMenu.openInExplorer')}</MenuItem>
+      <MenuItem onSelect={choose('open-app')}>{t('common:contextMenu.openWithApp')}</MenuItem>
+      <MenuSeparator />
+      <MenuItem onSelect={choose('copy')}>{counted(t('contextMenu.copy'))}</MenuItem>
+      <MenuItem onSelect={choose('paste')} disabled={!hasClipboard}>
+        {t('contextMenu.paste')}
+      </MenuItem>
+      <MenuItem onSelect={choose('move-to')}>{counted(t('contextMenu.moveTo'))}</MenuItem>
+      <MenuSeparator />
+      <MenuItem onSelect={choose('copy-path')} shortcut="Ctrl+Shift+C">
+        {counted(t('common:button.copyPath'))}
+      </MenuItem>
+      <MenuSeparator />
+      <MenuItem onSelect={choose('select-all')} shortcut="Ctrl+A">
+        {t('grid.selectAll')}
+      </MenuItem>
+      <MenuItem onSelect={choose('deselect-all')}>{t('grid.deselect')}</MenuItem>
+      <MenuSeparator />
+      {file.mediaType === 'video' && (
+        <MenuSub label={t('contextMenu.videoTools')}>
+          <MenuItem onSelect={choose('mute-video')}>{counted(t('contextMenu.removeSoundTrack'))}</MenuItem>
+          <MenuItem onSelect={choose('fix-fps')}>{counted(t('contextMenu.fixFps'))}</MenuItem>
+        </MenuSub>
+      )}
+      <MenuItem onSelect={choose('rename')} shortcut="F2">
+        {counted(t('common:button.rename'))}
+      </MenuItem>
+      <MenuItem onSelect={choose('delete')} shortcut="Del" danger>
+        {counted(t('common:button.delete'))}
+      </MenuItem>
+      <MenuSeparator />
+      <MenuItem onSelect={choose('properties')}>{t('common:contextMenu.properties')}</MenuItem>
+    </>
+  );
+}
+
+/** How many files the menu speaks of: the selection when the file is part of it, else the file alone. */
+function menuFileCount({ path }: GridFile, selectedPaths: ReadonlySet<string>): number {
+  return selectedPaths.has(path) ? selectedPaths.size : 1;
+}

@@ -1,0 +1,77 @@
+import { FileX } from 'lucide-react';
+import { memo, type ReactElement } from 'react';
+import { useTranslation } from 'react-i18next';
+import { sourceUnavailableMessageKey } from '../../../lib/files/sources';
+import { cn } from '../../ui/cn';
+import type { GridFile } from './grid-file';
+import { ThumbnailImage } from './Thumbnail';
+import { type TileLook, TileMarks } from './TileMarks';
+import { useThumbnail } from './use-thumbnail';
+
+export interface FileTileProps {
+  file: GridFile;
+  selected: boolean;
+  /** Draws the eye to a file that the grid has just scrolled to. */
+  highlighted: boolean;
+  look: TileLook;
+}
+
+/**
+ * One file of the grid. It hears no events: the grid does, and finds the tile by its path. So a tile has
+ * nothing to render for unless its own file, its selection or the common look changes.
+ */
+export const FileTile = memo(function FileTile(props: FileTileProps): ReactElement {
+  const { file, selected, highlighted } = props;
+  return (
+    // biome-ignore lint/a11y/useFocusableInteractive: the arrow keys move the active file, not the focus
+    <div
+      role="gridcell"
+      aria-selected={selected}
+      data-file-path={file.path}
+      draggable={file.__state !== 'pending'}
+      className={cn('tile', selected && 'tile-selected', highlighted && 'tile-highlighted')}
+    >
+      <TileContent {...props} />
+    </div>
+  );
+});
+
+function TileContent({ file, look }: FileTileProps): ReactElement {
+  if (file.__state === 'pending') {
+    return (
+      <>
+        <div className="tile-picture tile-pending" />
+        <div className="tile-name tile-pending w-2/3" />
+      </>
+    );
+  }
+  return (
+    <>
+      {file.__state === 'error' ? (
+        <div className="tile-picture thumb-fallback">
+          <FileX size={24} aria-hidden />
+        </div>
+      ) : (
+        <TilePicture file={file} look={look} />
+      )}
+      <div className="tile-name" title={file.name}>
+        {file.name}
+      </div>
+    </>
+  );
+}
+
+function TilePicture({ file, look }: Pick<FileTileProps, 'file' | 'look'>): ReactElement {
+  const { t } = useTranslation('workspace');
+  const thumbnail = useThumbnail(file);
+  const away = file.sourceUnavailable;
+  return (
+    <div
+      className={cn('tile-picture', file.mediaType === 'video' && 'tile-film', away && 'tile-away')}
+      title={away && t(sourceUnavailableMessageKey(away))}
+    >
+      <ThumbnailImage thumbnail={thumbnail} name={file.name} fallback={t('grid.noPreview')} />
+      <TileMarks file={file} look={look} hasPicture={thumbnail.loaded || !!thumbnail.previousSrc} />
+    </div>
+  );
+}

@@ -1,0 +1,21 @@
+/**
+ * What can be done with files from a menu or a key. The menus only name the action; the screen knows which
+ * files it covers and carries it out.
+ */
+export type ContextActionId =
+  | 'open-explorer'
+  | 'open-app'
+  | 'copy'
+  | 'paste'
+  | 'move-to'
+  | 'copy-path'
+  | 'select-all'
+  | 'deselect-all'
+  | 'mute-video'
+  | 'fix-fps'
+  | 'rename'
+  | 'delete'
+  | 'properties'
+  | 'upload-file'
+  | 'refresh'
+  | 'force-rescan';

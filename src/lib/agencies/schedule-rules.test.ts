@@ -1,0 +1,138 @@
+import { describe, expect, test } from 'vitest';
+import {
+  allAiBlocked,
+  bucketScheduleRows,
+  composeScheduleTime,
+  earliestPerAgency,
+  groupScheduleRowsByAgencyDay,
+  isFinalForAgency,
+  isSubmittedOrApproved,
+  isValidMinute,
+  nextWholeHour,
+  pendingScheduledPaths,
+  type ScheduleRow,
+  schedulableFiles,
+  scheduleKeysFor,
+  splitFolderAndName,
+  splitMissedSchedules,
+} from './schedule-rules';
+import { enabledAgencyIds } from './tracked-agencies';
+
+function row(
+  agency: ScheduleRow['agency'],
+  scheduled_at: string,
+  more: Partial<ScheduleRow> = {},
+): ScheduleRow {
+  const file_path = `/photos/${agency}.jpg`;
+  const stamps = { last_error: null, created_at: '', updated_at: '' };
+  return { file_path, agency, scheduled_at, status: 'pending', ...stamps, ...more };
+}
+
+describe('times', () => {
+  test.each([
+    [new Date(2026, 11, 31, 23, 30), { date: '2027-01-01', hour: '00', minute: '00' }],
+    [new Date(2026, 2, 1, 10, 0), { date: '2026-03-01', hour: '11', minute: '00' }],
+  ])('the whole hour after %s', (now, expected) => {
+    expect(nextWholeHour(now)).toEqual(expected);
+  });
+
+  test('minutes are 0 to 59', () => {
+    expect(['7', '07', ' 59 '].filter(isValidMinute)).toHaveLength(3);
+    expect(['60', '', '5.5', '-1', '007'].filter(isValidMinute)).toEqual([]);
+  });
+
+  test.each([
+    ['2026-03-01', '9', '5', '2026-03-01 09:05'],
+    ['2026-03-01', '9', '75', undefined],
+    ['', '9', '5', undefined],
+    ['2026-00-01', '9', '5', undefined],
+  ])('%s at %s:%s', (date, hour, minute, expected) => {
+    expect(composeScheduleTime(date, hour, minute)).toBe(expected);
+  });
+});
+
+describe('files', () => {
+  test('a rejection is final, but not a submission', () => {
+    const rejected = { shutterstockStatus: 2, shutterstockApproval: 'rejected' };
+    expect(isFinalForAgency(rejected, 'shutterstock')).toBe(true);
+    expect(isSubmittedOrApproved(rejected, 'shutterstock')).toBe(false);
+    expect(isFinalForAgency({ shutterstockStatus: 3 }, 'shutterstock')).toBe(true);
+  });
+
+  test('only Adobe Stock takes AI-generated work', () => {
+    const files = [{ aiGenerated: true }, { aiGenerated: false, gettyStatus: 3 }, { aiGenerated: false }];
+    expect(schedulableFiles(files, 'getty')).toEqual([files[2]]);
+    expect(schedulableFiles(files, 'adobe')).toEqual(files);
+    expect(allAiBlocked([files[0]!], 'shutterstock')).toBe(true);
+    expect(allAiBlocked([], 'shutterstock')).toBe(false);
+  });
+
+  test('the switch "shutter" stands for the agency "shutterstock"', () => {
+    expect(enabledAgencyIds({ adobe: false, shutter: true, getty: true })).toEqual(['shutterstock', 'getty']);
+  });
+});
+
+test.each([
+  ['/photos/sea\\a.jpg', { folder: '/photos', filename: 'sea\\a.jpg' }],
+  ['D:\\Photos\\a.jpg', { folder: 'D:\\Photos', filename: 'a.jpg' }],
+  ['a.jpg', { folder: '', filename: 'a.jpg' }],
+])('splits %s', (path, parts) => {
+  expect(splitFolderAndName(path)).toEqual(parts);
+});
+
+describe('rows', () => {
+  test('the earliest time of each agency fires first, all its files together', () => {
+    const rows = [
+      row('adobe', '2026-03-01 09:00'),
+      row('shutterstock', '2026-03-01 10:00'),
+      row('adobe', '2026-03-01 09:00', { file_path: '/photos/b.jpg' }),
+      row('shutterstock', '2026-03-01 08:00'),
+    ];
+    expect(earliestPerAgency(rows)).toEqual([rows[0], rows[2], rows[3]]);
+  });
+
+  test('sorts rows into buckets by day', () => {
+    const now = '2026-03-02 12:00';
+    const rows = {
+      today: row('adobe', '2026-03-02 08:00'),
+      overdue: row('adobe', '2026-03-01 08:00'),
+      upcoming: row('adobe', '2026-03-03 08:00'),
+      error: row('adobe', '2026-03-03 08:00', { status: 'error' }),
+    };
+    const cancelled = row('adobe', '2026-03-02 08:00', { status: 'cancelled' });
+    expect(bucketScheduleRows([...Object.values(rows), cancelled], now)).toEqual({
+      today: [rows.today],
+      overdue: [rows.overdue],
+      upcoming: [rows.upcoming],
+      error: [rows.error],
+    });
+    expect(splitMissedSchedules([rows.today, rows.error], now)).toEqual({
+      missed: [rows.today],
+      watched: [rows.error],
+    });
+  });
+
+  test('are found by the exact path', () => {
+    const rows = [row('adobe', '2026-03-01 09:00'), row('getty', '2026-03-01 09:00', { status: 'firing' })];
+    expect(scheduleKeysFor(rows, ['/Photos/adobe.jpg', '/photos/getty.jpg'], ['adobe', 'getty'])).toEqual([
+      { filePath: '/photos/getty.jpg', agency: 'getty' },
+    ]);
+    expect(pendingScheduledPaths(rows, ['/photos/getty.jpg', '/photos/adobe.jpg'], 'getty')).toEqual([]);
+    expect(pendingScheduledPaths(rows, ['/photos/adobe.jpg'], 'adobe')).toEqual(['/photos/adobe.jpg']);
+  });
+
+  test('are grouped by agency and day in the order in which they come', () => {
+    const rows = [
+      row('getty', '2026-03-02 09:00'),
+      row('adobe', '2026-03-01 09:00'),
+      row('getty', '2026-03-02 18:00'),
+      row('getty', '2026-03-03 09:00'),
+    ];
+    const groups = groupScheduleRowsByAgencyDay(rows);
+    expect(groups.map(({ agency, date, rows }) => [agency, date, rows.length])).toEqual([
+      ['getty', '2026-03-02', 2],
+      ['adobe', '2026-03-01', 1],
+      ['getty', '2026-03-03', 1],
+    ]);
+  });
+});

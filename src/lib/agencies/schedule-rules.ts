@@ -1,0 +1,240 @@
+import type { EnrichedFile, TrackedAgency } from '../../../common/library';
+
+/** Local wall-clock time, "YYYY-MM-DD HH:mm". As text it sorts by time. */
+export type ScheduleTime = string;
+
+/** `cancelled` stands only in rows of earlier versions. */
+export type ScheduleStatus = 'pending' | 'firing' | 'snoozed' | 'done' | 'error' | 'cancelled';
+
+/** A scheduled submission as the server lists it. */
+export interface ScheduleRow {
+  file_path: string;
+  agency: TrackedAgency;
+  scheduled_at: ScheduleTime;
+  status: ScheduleStatus;
+  last_error: string | null;
+  created_at: string;
+  updated_at: string;
+}
+
+/** What identifies a row on the server. */
+export interface ScheduleKey {
+  filePath: string;
+  agency: TrackedAgency;
+}
+
+// Times
+
+export function formatScheduleTime(date = new Date()): ScheduleTime {
+  return joinTime(
+    date.getFullYear(),
+    date.getMonth() + 1,
+    date.getDate(),
+    date.getHours(),
+    date.getMinutes(),
+  );
+}
+
+export const scheduleDatePart = (time: ScheduleTime): string => time.slice(0, 10);
+export const scheduleTimePart = (time: ScheduleTime): string => time.slice(11, 16);
+
+/** The time that the schedule dialog offers first. */
+export function nextWholeHour(now = new Date()): { date: string; hour: string; minute: string } {
+  const next = new Date(now);
+  next.setHours(now.getHours() + 1, 0, 0, 0);
+  const time = formatScheduleTime(next);
+  return { date: scheduleDatePart(time), hour: time.slice(11, 13), minute: '00' };
+}
+
+export function isValidMinute(text: string): boolean {
+  return /^[0-5]?\d$/.test(text.trim());
+}
+
+/** Undefined when the dialog's fields make no time. */
+export function composeScheduleTime(date: string, hour: string, minute: string): ScheduleTime | undefined {
+  const [year, month, day] = date.split('-').map((part) => Number.parseInt(part, 10));
+  if (!year || !month || !day || !isValidMinute(minute)) return undefined;
+  return joinTime(year, month, day, Number.parseInt(hour, 10), Number.parseInt(minute, 10));
+}
+
+function joinTime(year: number, month: number, day: number, hour: number, minute: number): ScheduleTime {
+  const two = (value: number) => String(value).padStart(2, '0');
+  return `${String(year).padStart(4, '0')}-${two(month)}-${two(day)} ${two(hour)}:${two(minute)}`;
+}
+
+// Files
+
+type StatusField = `${TrackedAgency}Status` | `${TrackedAgency}Approval`;
+
+/** What these rules read of a file of the grid. */
+export type SchedulableFile = Partial<Pick<EnrichedFile, StatusField | 'aiGenerated' | 'scheduled'>>;
+
+const SUBMITTED = 3;
+const ACTIVE_STATUSES: readonly unknown[] = ['pending', 'firing', 'snoozed'] satisfies ScheduleStatus[];
+
+export function hasActiveSchedule(file: SchedulableFile, agency: TrackedAgency): boolean {
+  return ACTIVE_STATUSES.includes(file.scheduled?.[agency]?.status);
+}
+
+/** The agency has the file or has judged it: nothing is left to schedule. */
+export function isFinalForAgency(file: SchedulableFile, agency: TrackedAgency): boolean {
+  return isSubmittedOrApproved(file, agency) || file[`${agency}Approval`] === 'rejected';
+}
+
+export function isSubmittedOrApproved(file: SchedulableFile, agency: TrackedAgency): boolean {
+  return (file[`${agency}Status`] ?? 0) >= SUBMITTED || file[`${agency}Approval`] === 'approved';
+}
+
+export function isUnscheduledFor(file: SchedulableFile, agency: TrackedAgency): boolean {
+  return !hasActiveSchedule(file, agency) && !isFinalForAgency(file, agency);
+}
+
+/** Nothing has been done or planned with the file at the agency. */
+export function isNotSubmittedNorScheduled(file: SchedulableFile, agency: TrackedAgency): boolean {
+  return !file[`${agency}Status`] && !hasActiveSchedule(file, agency);
+}
+
+/** Only Adobe Stock takes AI-generated work. */
+export function isAiBlockedFor(file: SchedulableFile, agency: TrackedAgency): boolean {
+  return file.aiGenerated === true && agency !== 'adobe';
+}
+
+export function allAiBlocked(files: readonly SchedulableFile[], agency: TrackedAgency): boolean {
+  return files.length > 0 && files.every((file) => isAiBlockedFor(file, agency));
+}
+
+export function schedulableFiles<File extends SchedulableFile>(
+  files: readonly File[],
+  agency: TrackedAgency,
+): File[] {
+  return files.filter((file) => !isFinalForAgency(file, agency) && !isAiBlockedFor(file, agency));
+}
+
+// Paths, as the rows store them
+
+export function splitFolderAndName(path: string): { folder: string; filename: string } {
+  const cut = path.lastIndexOf(path.includes('/') ? '/' : '\\');
+  return { folder: path.slice(0, Math.max(cut, 0)), filename: path.slice(cut + 1) };
+}
+
+export function folderOfPath(path: string): string {
+  return splitFolderAndName(path.replaceAll('\\', '/')).folder;
+}
+
+// Rows
+
+export function scheduleKeysFor(
+  rows: readonly ScheduleRow[],
+  filePaths: Iterable<string>,
+  agencies: readonly TrackedAgency[],
+): ScheduleKey[] {
+  const paths = new Set(filePaths);
+  return rows
+    .filter((row) => row.status !== 'cancelled' && agencies.includes(row.agency) && paths.has(row.file_path))
+    .map(keyOf);
+}
+
+export function pendingScheduledPaths(
+  rows: readonly ScheduleRow[],
+  filePaths: Iterable<string>,
+  agency: TrackedAgency,
+): string[] {
+  const paths = new Set(filePaths);
+  return rows
+    .filter(({ status }) => status === 'pending' || status === 'snoozed')
+    .filter((row) => row.agency === agency && paths.has(row.file_path))
+    .map((row) => row.file_path);
+}
+
+export function dueScheduleRows(rows: readonly ScheduleRow[], now: ScheduleTime): ScheduleRow[] {
+  return rows.filter((row) => isMissed(row, now));
+}
+
+/** Files of one agency and time fire together; its later times wait for the next pass. */
+export function earliestPerAgency(rows: readonly ScheduleRow[]): ScheduleRow[] {
+  const earliest = new Map<string, ScheduleTime>();
+  for (const { agency, scheduled_at } of rows) {
+    const known = earliest.get(agency);
+    if (known === undefined || scheduled_at < known) earliest.set(agency, scheduled_at);
+  }
+  return rows.filter((row) => row.scheduled_at === earliest.get(row.agency));
+}
+
+/** At the start: what fell due while the program was closed, and what is still to be watched. */
+export function splitMissedSchedules(rows: readonly ScheduleRow[], now: ScheduleTime) {
+  const missed = dueScheduleRows(rows, now);
+  return { missed, watched: rows.filter((row) => !isMissed(row, now)) };
+}
+
+export type ScheduleBucket = 'overdue' | 'today' | 'upcoming' | 'error';
+
+export function bucketScheduleRows(
+  rows: readonly ScheduleRow[],
+  now: ScheduleTime,
+  today = scheduleDatePart(now),
+): Record<ScheduleBucket, ScheduleRow[]> {
+  const buckets: Record<ScheduleBucket, ScheduleRow[]> = { overdue: [], today: [], upcoming: [], error: [] };
+  for (const row of rows) {
+    if (row.status === 'cancelled') continue;
+    if (row.status === 'error') buckets.error.push(row);
+    else if (scheduleDatePart(row.scheduled_at) === today) buckets.today.push(row);
+    else buckets[row.scheduled_at <= now ? 'overdue' : 'upcoming'].push(row);
+  }
+  return buckets;
+}
+
+export interface AgencyGroup {
+  agency: TrackedAgency;
+  /** The folder of the first row. */
+  folder: string;
+  keys: ScheduleKey[];
+  filePaths: string[];
+}
+
+export function groupScheduleRowsByAgency(rows: readonly ScheduleRow[]): AgencyGroup[] {
+  return groupRows(rows, (row) => row.agency).map((group) => ({
+    agency: group[0].agency,
+    folder: folderOfPath(group[0].file_path),
+    keys: group.map(keyOf),
+    filePaths: group.map((row) => row.file_path),
+  }));
+}
+
+export interface AgencyDayGroup {
+  agency: TrackedAgency;
+  date: string;
+  rows: ScheduleRow[];
+  keys: ScheduleKey[];
+}
+
+export function groupScheduleRowsByAgencyDay(rows: readonly ScheduleRow[]): AgencyDayGroup[] {
+  const agencyAndDay = (row: ScheduleRow) => `${row.agency}::${scheduleDatePart(row.scheduled_at)}`;
+  return groupRows(rows, agencyAndDay).map((group) => ({
+    agency: group[0].agency,
+    date: scheduleDatePart(group[0].scheduled_at),
+    rows: group,
+    keys: group.map(keyOf),
+  }));
+}
+
+type Group = [ScheduleRow, ...ScheduleRow[]];
+
+/** In the order in which each group first appears. */
+function groupRows(rows: readonly ScheduleRow[], nameOf: (row: ScheduleRow) => string): Group[] {
+  const groups = new Map<string, Group>();
+  for (const row of rows) {
+    const name = nameOf(row);
+    const group = groups.get(name);
+    if (group) group.push(row);
+    else groups.set(name, [row]);
+  }
+  return [...groups.values()];
+}
+
+function isMissed(row: ScheduleRow, now: ScheduleTime): boolean {
+  return row.status === 'pending' && row.scheduled_at <= now;
+}
+
+function keyOf(row: ScheduleRow): ScheduleKey {
+  return { filePath: row.file_path, agency: row.agency };
+}

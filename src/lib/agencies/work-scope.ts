@@ -1,0 +1,99 @@
+import type { EnrichedFile } from '../../../common/library';
+import { aiPathKey, parentFolderOf } from '../files/paths';
+
+/** Which files an action covers, and which are being worked on already: every screen counts by these rules. */
+
+type WorkedOnFile = Pick<EnrichedFile, 'path' | 'metadataComplete' | 'processingState' | 'processingAgency'>;
+
+export function isFileInAiWork({ processingState }: Pick<WorkedOnFile, 'processingState'>): boolean {
+  return processingState === 'processing' || processingState === 'queued';
+}
+
+export function isFileSubmittingTo(
+  { processingState, processingAgency }: Pick<WorkedOnFile, 'processingState' | 'processingAgency'>,
+  agency: string,
+): boolean {
+  const submitting = processingState === 'submitting' || processingState === 'submission-queued';
+  return submitting && processingAgency === agency;
+}
+
+/** Only files known to be incomplete: one that was never read may be complete. */
+export function filesNeedingAi<File extends WorkedOnFile>(files: readonly File[] = []): File[] {
+  return files.filter((file) => file.metadataComplete === false && !isFileInAiWork(file));
+}
+
+export function countFilesNeedingAi(files?: readonly WorkedOnFile[]): number {
+  return filesNeedingAi(files).length;
+}
+
+export function filesNotInAiWork<File extends WorkedOnFile>(files: readonly File[] = []): File[] {
+  return files.filter((file) => !isFileInAiWork(file));
+}
+
+/** What the rules read of a task of the coordinator. */
+interface Task {
+  type: string;
+  status: string;
+  files?: readonly string[];
+}
+
+const ACTIVE_TASK_STATUSES: readonly string[] = ['queued', 'waiting-ai', 'running', 'stopping'];
+
+/** The files of all AI tasks that are not over, as a set of `aiPathKey`s. */
+export function activeAiTaskPaths(tasks: readonly Task[] = []): Set<string> {
+  const active = tasks.filter(({ type, status }) => type === 'ai' && ACTIVE_TASK_STATUSES.includes(status));
+  return new Set(active.flatMap(({ files = [] }) => files.map(aiPathKey)));
+}
+
+export function anyFileInAiWork(files: readonly WorkedOnFile[], activePaths?: ReadonlySet<string>): boolean {
+  return files.some((file) => isFileInAiWork(file) || activePaths?.has(aiPathKey(file.path)));
+}
+
+// The search tab shows files of many folders, so there the open folder says nothing about them.
+
+export interface FileLists<File> {
+  selectedFiles: File[];
+  visibleSearchFiles: File[];
+  filteredFiles: File[];
+}
+
+export function filesForAiScope<File>(scope: string, leftTab: string, lists: FileLists<File>): File[] {
+  if (scope === 'selected') return lists.selectedFiles;
+  return leftTab === 'search' ? lists.visibleSearchFiles : lists.filteredFiles;
+}
+
+/** The folder that uploads from the workspace work on. */
+export function actionFolderForTab(leftTab: string, openFolder: string | null): string | null {
+  return leftTab === 'search' ? null : openFolder;
+}
+
+export interface FolderGrouping {
+  groupByFolder: boolean;
+  /** Takes all files as one group when they are not grouped. */
+  folder: string | null;
+}
+
+export function aiEnqueueScopeForTab(leftTab: string, openFolder: string | null): FolderGrouping {
+  return { groupByFolder: leftTab === 'search', folder: actionFolderForTab(leftTab, openFolder) };
+}
+
+export interface FolderFiles {
+  folder: string;
+  files: string[];
+}
+
+/** An AI task works in one folder; this makes the tasks' files out of a list of paths. */
+export function groupPathsByFolder(
+  paths: readonly string[],
+  { groupByFolder, folder }: FolderGrouping,
+): FolderFiles[] {
+  if (!groupByFolder) return folder && paths.length ? [{ folder, files: [...paths] }] : [];
+  const groups = new Map<string, string[]>();
+  for (const path of paths) {
+    const parent = parentFolderOf(path);
+    const files = groups.get(parent);
+    if (files) files.push(path);
+    else groups.set(parent, [path]);
+  }
+  return Array.from(groups, ([parent, files]) => ({ folder: parent, files }));
+}

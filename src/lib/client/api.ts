@@ -1,0 +1,98 @@
+import type { ApiErrorDetails } from '../../../common/api-error';
+import type { Translate } from '../text/i18n';
+
+/** What came back from the server. `body` is null when the answer was not JSON. */
+export interface Answer<Body = unknown> {
+  ok: boolean;
+  status: number;
+  body: Body | null;
+}
+
+export interface CallOptions {
+  method?: 'GET' | 'POST' | 'PUT' | 'PATCH' | 'DELETE';
+  /** Sent as JSON. */
+  body?: unknown;
+  signal?: AbortSignal;
+}
+
+/** Asks a route of the server. A refusal is an answer; only an unreachable server or an abort rejects. */
+export async function callServer<Body = unknown>(
+  path: string,
+  { method = 'GET', body, signal }: CallOptions = {},
+): Promise<Answer<Body>> {
+  const response = await fetch(path, {
+    method,
+    ...(body !== undefined && {
+      headers: { 'Content-Type': 'application/json' },
+      body: JSON.stringify(body),
+    }),
+    ...(signal && { signal }),
+  });
+  return { ok: response.ok, status: response.status, body: await jsonOf<Body>(response) };
+}
+
+/** A refusal as an error that `describeServerError` can word. */
+export class ServerError extends Error {
+  readonly status: number;
+  readonly code?: string;
+  readonly details: ApiErrorDetails;
+
+  constructor({ status, body }: Answer, fallbackMessage: string) {
+    const { code, message, ...details } = refusalIn(body);
+    super(typeof message === 'string' ? message : fallbackMessage);
+    this.name = 'ServerError';
+    this.status = status;
+    if (typeof code === 'string') this.code = code;
+    this.details = details;
+  }
+
+  get params(): ApiErrorDetails['params'] {
+    return this.details.params;
+  }
+}
+
+/** The body of a successful answer; anything else throws a `ServerError`. */
+export async function fetchJson<Body>(path: string, options: CallOptions = {}): Promise<Body> {
+  const answer = await callServer<Body>(path, options);
+  if (!answer.ok || answer.body === null) throw new ServerError(answer, `HTTP ${answer.status}`);
+  return answer.body;
+}
+
+/** Words whatever a server call failed with: an error body, an error that was thrown, a plain text. */
+export function describeServerError(error: unknown, t: Translate): string {
+  if (typeof error === 'string') return error;
+  if (isRecord(error)) {
+    const { code, message, params } = error;
+    if (typeof code === 'string') {
+      const values = isRecord(params) ? params : {};
+      return t(`errors:${code}`, { ...values, defaultValue: typeof message === 'string' ? message : code });
+    }
+    if (error.error !== undefined) return describeServerError(error.error, t);
+    if (typeof message === 'string') return message;
+  }
+  return t('common:error.unknown');
+}
+
+async function jsonOf<Body>(response: Response): Promise<Body | null> {
+  try {
+    return (await response.json()) as Body;
+  } catch (error) {
+    if (error instanceof DOMException && error.name === 'AbortError') throw error;
+    return null;
+  }
+}
+
+interface Refusal extends ApiErrorDetails {
+  code?: unknown;
+  message?: unknown;
+}
+
+function refusalIn(body: unknown): Refusal {
+  if (!isRecord(body)) return {};
+  if (typeof body.error === 'string') return { message: body.error };
+  return isRecord(body.error) ? body.error : body;
+}
+
+function isRecord(value: unknown): value is Record<string, unknown> {
+  return typeof value === 'object' && value !== null;
+}

@@ -1,0 +1,53 @@
+import type { BusChannel, FolderEvent, JobsPayload, StatusEvent } from '../../../common/events';
+import { parseJson } from './text-lines';
+
+interface Payloads {
+  jobs: JobsPayload;
+  folders: FolderEvent;
+  status: StatusEvent;
+}
+
+type Subscriber = (payload: unknown) => void;
+
+const subscribers = new Map<string, Set<Subscriber>>();
+const errorListeners = new Set<() => void>();
+let connection: EventSource | undefined;
+
+/**
+ * Follows one kind of live news over the page's one connection, and returns the way out. After a dropped
+ * connection only `jobs` starts with a full picture; read the rest again on `onServerEventsError`.
+ */
+export function subscribeServerEvents<Channel extends BusChannel>(
+  channel: Channel,
+  callback: (payload: Payloads[Channel]) => void,
+): () => void {
+  openServerEvents();
+  const subscriber = callback as Subscriber;
+  const channelSubscribers = subscribers.get(channel) ?? new Set();
+  subscribers.set(channel, channelSubscribers.add(subscriber));
+  return () => void channelSubscribers.delete(subscriber);
+}
+
+export function onServerEventsError(listener: () => void): () => void {
+  openServerEvents();
+  errorListeners.add(listener);
+  return () => void errorListeners.delete(listener);
+}
+
+/** The connection stays for the life of the page; the browser reconnects it by itself. */
+export function openServerEvents(): void {
+  if (connection || typeof EventSource === 'undefined') return;
+  connection = new EventSource('/api/events');
+  connection.onmessage = ({ data }: MessageEvent<string>) => deliver(data);
+  connection.onerror = () => {
+    for (const listener of errorListeners) listener();
+  };
+}
+
+function deliver(data: string): void {
+  const frame = parseJson(data)?.value;
+  if (typeof frame !== 'object' || frame === null) return;
+  const { channel, payload } = frame as { channel?: unknown; payload?: unknown };
+  if (typeof channel !== 'string') return;
+  for (const subscriber of subscribers.get(channel) ?? []) subscriber(payload);
+}

@@ -1,0 +1,62 @@
+import type { FolderFlags } from '../../../common/library';
+import { callServer } from '../client/api';
+import { toPathKey } from '../files/paths';
+import { readStoredRecord, writeStored } from '../shell/page-storage';
+import type { Translate } from '../text/i18n';
+import { fetchFolderData } from './folder-data';
+import { getWorkspaceGroup } from './folder-types';
+
+/** Folder path, as the server spells it, to its content type. */
+export type FolderFlagsMap = Record<string, FolderFlags>;
+
+const CACHE_KEY = 'microstock:folder-flags-cache';
+
+/** Lets the tree show its colours before the server has answered. */
+export function readFolderFlagsCache(): FolderFlagsMap {
+  return (readStoredRecord(CACHE_KEY) ?? {}) as FolderFlagsMap;
+}
+
+export function writeFolderFlagsCache(map: FolderFlagsMap): void {
+  writeStored(CACHE_KEY, JSON.stringify(map));
+}
+
+/** The flags of the folders and of what lies directly in them; a refusal has none. */
+export async function fetchFolderFlagsBatch(paths: readonly string[]): Promise<FolderFlagsMap> {
+  const { ok, body } = await callServer<FolderFlagsMap>('/api/folder-flags/batch', {
+    method: 'POST',
+    body: { paths },
+  });
+  return (ok && body) || {};
+}
+
+/** What to warn of before a folder is deleted; null when nothing is saved for it, or nobody can tell. */
+export async function deleteFolderWarning(
+  path: string,
+  t: Translate,
+  knownFlags?: FolderFlags,
+): Promise<string | null> {
+  const carriesSettings = (await hasFolderData(path)) || (await hasContentType(path, knownFlags));
+  return carriesSettings ? t('common:dialog.deleteCarriesSettings') : null;
+}
+
+async function hasFolderData(path: string): Promise<boolean> {
+  try {
+    const values: unknown[] = Object.values(await fetchFolderData(path));
+    return values.some((value) => typeof value === 'string' && value.trim() !== '');
+  } catch {
+    return false;
+  }
+}
+
+async function hasContentType(path: string, knownFlags?: FolderFlags): Promise<boolean> {
+  try {
+    return getWorkspaceGroup(knownFlags ?? flagsOf(path, await fetchFolderFlagsBatch([path]))) !== 'default';
+  } catch {
+    return false;
+  }
+}
+
+function flagsOf(path: string, map: FolderFlagsMap): FolderFlags | undefined {
+  const key = toPathKey(path);
+  return map[path] ?? Object.entries(map).find(([folder]) => toPathKey(folder) === key)?.[1];
+}

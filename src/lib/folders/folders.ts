@@ -1,0 +1,89 @@
+import type { TrackedAgency } from '../../../common/library';
+import { callServer, ServerError } from '../client/api';
+
+/** A dotted code for the errors table, or the English sentence of an older route. */
+export interface FolderError {
+  code: string;
+  message?: string;
+}
+
+export function toFolderErrorCode(error: unknown, defaultCode = 'folders.moveFailed'): FolderError {
+  if (typeof error === 'string') return { code: error };
+  if (!isRecord(error) || typeof error.code !== 'string') return { code: defaultCode };
+  const { code, message } = error;
+  return typeof message === 'string' ? { code, message } : { code };
+}
+
+interface Refusable {
+  error?: unknown;
+}
+
+export type MoveFolderAnswer = { path: string; error?: undefined } | { path?: undefined; error: FolderError };
+
+/** A refusal is an answer, to be worded by the caller; only an unreachable server rejects. */
+export async function moveFolder(source: string, destination: string): Promise<MoveFolderAnswer> {
+  const { ok, body } = await post<Refusable & { path?: string }>('/api/folders/move', {
+    source,
+    destination,
+  });
+  if (!ok || body?.error) return { error: toFolderErrorCode(body?.error) };
+  return { path: body?.path ?? '' };
+}
+
+/** For progress totals: a folder that cannot be counted counts 0. */
+export async function countFolderFiles(path: string): Promise<number> {
+  const { ok, body } = await post<{ count?: number }>('/api/folders/count', { path });
+  return (ok && body?.count) || 0;
+}
+
+/** For telling "empty" from "could not be counted", which is null. */
+export async function tryCountFolderFiles(path: string): Promise<number | null> {
+  try {
+    const { ok, body } = await post<{ count?: unknown }>('/api/folders/count', { path });
+    return ok && typeof body?.count === 'number' ? body.count : null;
+  } catch {
+    return null;
+  }
+}
+
+/** Null when the folder is gone, else the server's error for `describeServerError`. */
+export async function deleteFolder(path: string): Promise<unknown> {
+  const answer = await post<Refusable>('/api/folders/delete', { path });
+  if (answer.ok) return null;
+  if (answer.body?.error === undefined) throw new ServerError(answer, serverErrorText(answer.status));
+  return answer.body.error;
+}
+
+export interface BatchMarkAnswer {
+  succeeded: number;
+  failed: number;
+  error?: string;
+}
+
+/** Marks everything below the folder as submitted, without asking the agency. */
+export function batchMarkSubmitted(folder: string, agency: TrackedAgency): Promise<BatchMarkAnswer> {
+  return postBatchMark(agency, 'batch-set-submitted', folder);
+}
+
+export function batchClearStatus(folder: string, agency: TrackedAgency): Promise<BatchMarkAnswer> {
+  return postBatchMark(agency, 'batch-clear', folder);
+}
+
+async function postBatchMark(agency: string, action: string, folder: string): Promise<BatchMarkAnswer> {
+  const answer = await post<BatchMarkAnswer & Refusable>(`/api/microstock/${agency}/${action}`, { folder });
+  if (answer.ok && answer.body) return answer.body;
+  const { message } = new ServerError(answer, serverErrorText(answer.status));
+  return { succeeded: 0, failed: 0, error: message };
+}
+
+function post<Body>(path: string, body: unknown) {
+  return callServer<Body>(path, { method: 'POST', body });
+}
+
+function serverErrorText(status: number): string {
+  return `Server error (${status})`;
+}
+
+function isRecord(value: unknown): value is Record<string, unknown> {
+  return typeof value === 'object' && value !== null;
+}

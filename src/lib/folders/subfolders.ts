@@ -1,0 +1,51 @@
+import { type QueryClient, queryOptions, useQuery } from '@tanstack/react-query';
+import type { FolderContents, FolderEntry } from '../../../common/library';
+import { callServer } from '../client/api';
+import { isPathWithin, rootPathKey } from '../files/paths';
+import { parseSourceUnavailable, retryUnlessSourceUnavailable } from '../files/sources';
+
+/** The folders directly in one. A folder that is gone has none; an unplugged drive throws. */
+export async function fetchSubfolders(path: string, signal?: AbortSignal): Promise<FolderEntry[]> {
+  const answer = await callServer<FolderContents>(`/api/folders?path=${encodeURIComponent(path)}`, {
+    signal,
+  });
+  if (answer.ok) return answer.body?.folders ?? [];
+  const unavailable = parseSourceUnavailable(answer, path);
+  if (unavailable) throw unavailable;
+  return [];
+}
+
+const subfoldersQuery = (path: string) =>
+  queryOptions({
+    queryKey: ['subfolders', path],
+    queryFn: ({ signal }) => fetchSubfolders(path, signal),
+    staleTime: 60_000,
+    retry: retryUnlessSourceUnavailable,
+  });
+
+export function useSubfolders(path: string, enabled = false) {
+  return useQuery({ ...subfoldersQuery(path), enabled: enabled && path !== '' });
+}
+
+/** Closed branches of the tree keep their lists; after a move those of the given folders must be right again. */
+export function refetchStaleSubfolders(queryClient: QueryClient, folders: readonly string[]): void {
+  const keys = new Set(folders.map(rootPathKey));
+  const cached = queryClient.getQueryCache().findAll({ queryKey: ['subfolders'], type: 'inactive' });
+  for (const { queryKey, state } of cached) {
+    const folder = String(queryKey[1]);
+    if (state.data === undefined || !keys.has(rootPathKey(folder))) continue;
+    queryClient.fetchQuery({ ...subfoldersQuery(folder), staleTime: 0 }).catch(() => {});
+  }
+}
+
+/** Forgets the listings below a folder that has changed, except those on screen. */
+export function dropNestedFolderContentsQueries(queryClient: QueryClient, path: string): void {
+  queryClient.removeQueries({
+    queryKey: ['folder-contents'],
+    type: 'inactive',
+    predicate: ({ queryKey }) => {
+      const folder = String(queryKey[1]);
+      return isPathWithin(folder, path) && rootPathKey(folder) !== rootPathKey(path);
+    },
+  });
+}

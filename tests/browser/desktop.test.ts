@@ -1,0 +1,202 @@
+import { type ChildProcess, spawn } from 'node:child_process';
+import { chmodSync, existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { delimiter, join } from 'node:path';
+import puppeteer, { type Browser, type Page } from 'puppeteer-core';
+import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest';
+import { findChrome } from '../../server/lib/chrome';
+
+// Runs the program as users do. A small script in the browser's place lets the test look into its window.
+
+let display: { name: string; program: ChildProcess } | undefined;
+let home: string;
+let started: ChildProcess[];
+
+beforeAll(async () => {
+  if (process.platform === 'linux') display = await startDisplay();
+});
+
+afterAll(() => void display?.program.kill());
+
+beforeEach(() => {
+  home = mkdtempSync(join(tmpdir(), 'corvalo-desktop-'));
+  started = [];
+  const programs = join(home, 'bin');
+  mkdirSync(programs);
+  writeScript('chrome', `echo $$ >> "${home}/browsers"\nexec "${findChrome()}" --remote-debugging-port=0 "$@"`);
+  writeScript('zenity', `printf '%s\\n' "$@" > "${home}/dialog"`);
+  writeScript('xdg-open', `echo "$1" >> "${home}/opened"`);
+});
+
+afterEach(async () => {
+  for (const program of started) {
+    if (program.exitCode === null && program.signalCode === null) await ended(program, 'SIGTERM');
+  }
+  rmSync(home, { recursive: true, force: true, maxRetries: 5 });
+});
+
+describe.skipIf(process.platform === 'win32')('the desktop program', () => {
+  it('shows the page, comes to the front at a second start, and closes when the page agrees', async () => {
+    const program = start();
+    const page = await openedPage();
+    expect(new URL(page.url()).port).toBe(String(await storedPort(page)));
+    const protocol = 'performance.getEntriesByType("navigation")[0].nextHopProtocol';
+    expect(await page.evaluate(protocol)).toBe('h2');
+
+    const second = start();
+    expect(await ended(second)).toBe(0);
+    expect(second.output()).toContain('already running');
+
+    // A frame on our own address gets no bridge, and neither does anything it sends.
+    await page.evaluate(`new Promise((done) => {
+      const frame = document.createElement('iframe');
+      frame.src = '/';
+      frame.onload = done;
+      document.body.append(frame);
+    })`);
+    expect(await page.evaluate('typeof frames[0].desktopAPI')).toBe('undefined');
+
+    await page.evaluate(`window.open('https://example.com/a?b=c')`);
+    await vi.waitFor(() => expect(read('opened')).toBe('https://example.com/a?b=c\n'), 5000);
+
+    // The page has work to finish: it asks for time, and says so once for all closes.
+    await page.evaluate(`
+      window.answer = desktopAPI.sendCloseDecision;
+      window.asked = 0;
+      desktopAPI.sendCloseDecision = () => { window.asked++; window.answer('defer'); };
+    `);
+    await closeAsUser(page);
+    await vi.waitFor(async () => expect(await page.evaluate('asked')).toBe(1), 5000);
+    await closeAsUser(page);
+    // Longer than a page without an answer could hold the window.
+    await new Promise((resolve) => setTimeout(resolve, 6000));
+    expect(await page.evaluate('asked')).toBe(1);
+
+    await page.evaluate(`void window.answer('quit')`).catch(() => {});
+    expect(await ended(program)).toBe(0);
+    expect(JSON.parse(read('corvalo/window-state.json'))).toMatchObject({ isMaximized: false });
+    expectNothingLeft();
+  });
+
+  it('reloads without closing, restarts when the page asks, and ends with the terminal', async () => {
+    const program = start();
+    const page = await openedPage();
+    await Promise.all([page.waitForNavigation(), page.evaluate('void location.reload()')]);
+    expect(await page.evaluate('desktopAPI.isDesktopApp')).toBe(true);
+
+    await page.evaluate('void desktopAPI.restart()').catch(() => {});
+    await vi.waitFor(() => expect(browsers()).toHaveLength(2), 20_000);
+    const next = await openedPage();
+    expect(next.url()).toBe(page.url());
+
+    expect(await ended(program, 'SIGTERM')).toBe(0);
+    expectNothingLeft();
+  });
+
+  it.each([
+    ['without a browser', { CVO_CHROME: '/no/such/browser' }, () => {}, 'CVO_CHROME'],
+    [
+      'with a damaged library',
+      {},
+      () => {
+        mkdirSync(join(home, 'corvalo'));
+        writeFileSync(join(home, 'corvalo/microstock.db'), 'no database '.repeat(100));
+      },
+      'microstock.db in the data folder) is damaged',
+    ],
+  ])('says what to do %s', async (_, env, prepare, advice) => {
+    prepare();
+    const program = start(env);
+    expect(await ended(program)).toBe(1);
+    expect(program.output()).toContain(advice);
+    expect(read('corvalo/log/startup-error.log')).toContain('Error message: ');
+    if (process.platform === 'linux') expect(read('dialog')).toContain(advice);
+    expectNothingLeft();
+  });
+});
+
+function start(env: NodeJS.ProcessEnv = {}) {
+  const bin = join(home, 'bin');
+  const program = spawn(process.execPath, ['tools/start.mjs'], {
+    env: {
+      ...process.env,
+      HOME: home,
+      PATH: `${bin}${delimiter}${process.env.PATH}`,
+      CVO_CHROME: join(bin, 'chrome'),
+      ...(display && { DISPLAY: display.name }),
+      ...env,
+    },
+  });
+  let output = '';
+  for (const stream of [program.stdout, program.stderr]) {
+    stream.on('data', (part) => {
+      output += part;
+    });
+  }
+  started.push(program);
+  return Object.assign(program, { output: () => output });
+}
+
+function ended(program: ChildProcess, signal?: NodeJS.Signals): Promise<number | null> {
+  if (program.exitCode !== null) return Promise.resolve(program.exitCode);
+  return new Promise((resolve) => {
+    program.once('exit', resolve);
+    if (signal) program.kill(signal);
+  });
+}
+
+function openedPage(): Promise<Page> {
+  const find = async () => {
+    const browser = await connect();
+    const pages = await browser.pages();
+    const page = pages.find((candidate) => candidate.url().startsWith('https://localhost:'));
+    const isShown = page && (await page.evaluate('!!window.root?.childElementCount'));
+    if (isShown) return page;
+    await browser.disconnect();
+    throw new Error('The page is not there yet');
+  };
+  return vi.waitFor(find, { timeout: 60_000, interval: 300 });
+}
+
+function connect(): Promise<Browser> {
+  const [port, path] = read('corvalo/window-profile/DevToolsActivePort').split('\n');
+  return puppeteer.connect({ browserWSEndpoint: `ws://127.0.0.1:${port}${path}`, defaultViewport: null });
+}
+
+const storedPort = (page: Page) =>
+  page.evaluate(`fetch('/api/settings').then((answer) => answer.json()).then((all) => all.remotePort)`);
+
+/** What the window's close button does. */
+async function closeAsUser(page: Page): Promise<void> {
+  const session = await page.createCDPSession();
+  await session.send('Page.close').catch(() => {});
+}
+
+function browsers(): number[] {
+  return existsSync(join(home, 'browsers')) ? read('browsers').trim().split('\n').map(Number) : [];
+}
+
+function expectNothingLeft(): void {
+  for (const pid of browsers()) expect(() => process.kill(pid, 0)).toThrow('ESRCH');
+}
+
+function read(path: string): string {
+  return readFileSync(join(home, path), 'utf8');
+}
+
+function writeScript(name: string, body: string): void {
+  const file = join(home, 'bin', name);
+  writeFileSync(file, `#!/bin/sh\n${body}\n`);
+  chmodSync(file, 0o755);
+}
+
+async function startDisplay(): Promise<{ name: string; program: ChildProcess }> {
+  const program = spawn('Xvfb', ['-displayfd', '3', '-screen', '0', '1600x1000x24'], {
+    stdio: ['ignore', 'ignore', 'ignore', 'pipe'],
+  });
+  const number = await new Promise((resolve, reject) => {
+    program.on('error', reject);
+    program.stdio[3]?.once('data', (data) => resolve(String(data).trim()));
+  });
+  return { name: `:${number}`, program };
+}

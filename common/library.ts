@@ -269,6 +269,12 @@ export interface FileMoveResult {
   errors: FileError[];
 }
 
+export interface FileCopyResult {
+  /** The paths of the copies. */
+  copied: string[];
+  errors: FileError[];
+}
+
 export interface FileDeleteResult {
   deleted: string[];
   errors: FileError[];

@@ -11,11 +11,11 @@ import { ddnsServiceUrl } from '../server/services/remote/ddns-service';
 import { type BridgeHandlers, isCloseDecision } from './bridge';
 import { type DdnsDeps, handleDdnsClaim, handleDdnsRelease } from './ddns-claim';
 import { createDebugLogIpc, type FolderName } from './debug-log-export';
-import { canPickFolder, chooseSavePath, pickFolder } from './native-dialogs';
-import { openPath } from './open-path';
-import { type OwnServer, openAdobeSftpPanel } from './own-server';
-import { DDNS_ACCOUNT_TOKEN, getSecret } from './secrets';
-import { fetchUpdateJson, updateFeedUrl } from './update-feed';
+import { canPickFolder, chooseSavePath, pickFolder } from './machine/native-dialogs';
+import { openPath } from './machine/open-path';
+import { type OwnServer, openAdobeSftpPanel } from './machine/own-server';
+import { DDNS_ACCOUNT_TOKEN, getSecret } from './machine/secrets';
+import { fetchUpdateJson, updateFeedUrl } from './machine/update-feed';
 import type { WindowHost } from './window-host';
 
 export interface BridgeDeps {

@@ -1,7 +1,7 @@
 import type { CloseDecision, DesktopApi, SecureApi } from '../common/desktop-bridge';
 import { leavesPage } from './menu-links';
-import { RECEIVE_NAME, SEND_NAME } from './page-channel';
-import { type PageMessage, pageScript, type ShellMessage } from './page-script';
+import { RECEIVE_NAME, SEND_NAME } from './page/page-channel';
+import { type PageMessage, pageScript, type ShellMessage } from './page/page-script';
 
 /** What the shell does for the page, by the member that asks for it. One that is left out is not on the bridge. */
 export interface BridgeHandlers {

@@ -1,8 +1,9 @@
 import { readFileSync } from 'node:fs';
+import { setTimeout as sleep } from 'node:timers/promises';
 import { resolveLogDir } from '../server/lib/logger/log-files';
 import { programFile } from '../server/lib/program-dir';
 import { createEnding } from './ending';
-import { showMessage } from './native-dialogs';
+import { showMessage } from './machine/native-dialogs';
 import { createFailureNets, registerProcessHandlers } from './startup-failure';
 
 const appVersion = readVersion();
@@ -44,7 +45,11 @@ import('./shell')
       },
     }),
   )
-  .catch(nets.handleStartupFailure);
+  .catch(async (error: unknown) => {
+    // Closing the window while it loads makes the loading fail, a moment before it is known to be closed.
+    await sleep(500);
+    if (!ending.isEnding()) await nets.handleStartupFailure(error);
+  });
 
 function readVersion(): string {
   const { version } = JSON.parse(readFileSync(programFile('package.json'), 'utf8')) as { version: string };

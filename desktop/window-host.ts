@@ -1,10 +1,10 @@
 import { EventEmitter, once } from 'node:events';
 import { existsSync, mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import type { Browser, CDPSession, Page, Target } from 'puppeteer-core';
+import type { Browser, CDPSession, Dialog, Page, Target } from 'puppeteer-core';
 import { launchChrome } from '../server/lib/chrome';
-import { openPageChannel, type PageChannel } from './page-channel';
-import type { PageMessage, ShellMessage } from './page-script';
+import { openPageChannel, type PageChannel } from './page/page-channel';
+import type { PageMessage, ShellMessage } from './page/page-script';
 import type { LoadedWindowState, Rect, WindowState } from './window-state';
 
 /**
@@ -55,7 +55,12 @@ export interface WindowOptions {
 
 /** How often to ask where the window is. The browser reports neither moving nor maximising. */
 const STATE_INTERVAL_MS = 1000;
+const LOAD_TIMEOUT_MS = 60_000;
 const CLOSE_PATIENCE_MS = 3000;
+/** From the report that the page goes elsewhere to the browser's question whether it may. */
+const LEAVING_MS = 1000;
+const PULSE_INTERVAL_MS = 5000;
+const HANG_PATIENCE_MS = 15_000;
 
 export async function openWindow(options: WindowOptions): Promise<WindowHost> {
   const browser = await startBrowser(options);
@@ -81,15 +86,18 @@ async function startBrowser(options: WindowOptions): Promise<Browser> {
     // Without it a bar over the page warns of the switch above.
     '--test-type',
   ];
+  // It would put a warning over the page.
   const ignoreDefaultArgs = ['--enable-automation'];
-  return launchChrome({
-    profile,
-    headless: false,
-    pipe: true,
-    defaultViewport: null,
-    ignoreDefaultArgs,
-    args,
+  const window = { headless: false, pipe: true, defaultViewport: null, ignoreDefaultArgs, args };
+  return launchChrome({ profile, ...window }).catch((error: Error) => {
+    throw new Error(whyNoWindow(error.message), { cause: error });
   });
+}
+
+function whyNoWindow(message: string): string {
+  return message.startsWith('Missing X server')
+    ? 'There is no screen for the window. On a computer without one, "npm run server" starts the server alone.'
+    : `The browser could not open the window. See whether it starts by itself.\n\n${message}`;
 }
 
 /** The window is no browser to its user: it offers neither to keep passwords nor to fill in forms. */
@@ -136,14 +144,9 @@ class ChromeWindow extends EventEmitter<WindowEvents> implements WindowHost {
       onMessage: (message) => this.emit('message', message),
     });
     this.watchLoading(mainFrame);
+    this.watchPulse();
     page.on('dialog', (dialog) => {
-      if (dialog.type() !== 'beforeunload') return;
-      if (this.isLeaving()) dialog.accept().catch(() => {});
-      else
-        dialog.dismiss().then(
-          () => this.requestClose(),
-          () => {},
-        );
+      if (dialog.type() === 'beforeunload') this.answerUnload(dialog).catch(() => {});
     });
     page.once('close', () => this.markClosed());
     browser.once('disconnected', () => this.markClosed());
@@ -158,8 +161,8 @@ class ChromeWindow extends EventEmitter<WindowEvents> implements WindowHost {
   }
 
   async load(address: string): Promise<void> {
-    const answer = await this.page.goto(address, { timeout: 60_000 });
-    if (answer && !answer.ok()) throw new Error(`The page ${address} answered ${answer.status()}`);
+    const answer = await this.page.goto(address, { timeout: LOAD_TIMEOUT_MS });
+    if (answer && answer.status() >= 400) throw new Error(`The page ${address} answered ${answer.status()}`);
   }
 
   send(message: ShellMessage): void {
@@ -260,8 +263,37 @@ class ChromeWindow extends EventEmitter<WindowEvents> implements WindowHost {
     });
   }
 
-  private isLeaving(): boolean {
-    return Date.now() - this.leavingSince < 1000;
+  /**
+   * A page that hangs would keep its window for ever: while we steer the browser, it does not look after that
+   * itself. What the page was doing is broken off, and it can answer again.
+   */
+  private watchPulse(): void {
+    const { session } = this;
+    let hasDialog = false;
+    session.on('Page.javascriptDialogOpening', () => {
+      hasDialog = true;
+    });
+    session.on('Page.javascriptDialogClosed', () => {
+      hasDialog = false;
+    });
+    const breakOff = () => {
+      if (!hasDialog) session.send('Runtime.terminateExecution').catch(() => {});
+    };
+    const feel = async () => {
+      const patience = setTimeout(breakOff, HANG_PATIENCE_MS);
+      await session.send('Runtime.evaluate', { expression: '0' }).catch(() => {});
+      clearTimeout(patience);
+      if (!this.isGone) setTimeout(feel, PULSE_INTERVAL_MS).unref();
+    };
+    feel();
+  }
+
+  /** Nobody sees the browser's own question: the page asks in its own words. */
+  private async answerUnload(dialog: Dialog): Promise<void> {
+    if (Date.now() - this.leavingSince < LEAVING_MS) return dialog.accept();
+    await dialog.dismiss();
+    await this.readState();
+    this.requestClose();
   }
 
   private refuseWindow(target: Target): void {

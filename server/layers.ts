@@ -14,6 +14,7 @@ import { fileRoutes } from './routes/files';
 import { folderDataRoutes } from './routes/folder-data';
 import { folderFlagsRoutes } from './routes/folder-flags';
 import { folderOperationRoutes } from './routes/folder-operations';
+import { folderToolRoutes } from './routes/folder-tools';
 import { folderRoutes } from './routes/folders';
 import { streamRoutes } from './routes/media-stream';
 import { metadataRoutes } from './routes/metadata';
@@ -34,6 +35,7 @@ const ROUTERS: readonly Router[] = [
   folderRoutes,
   folderOperationRoutes,
   fileRoutes,
+  folderToolRoutes,
   uploadRoutes,
   videoToolRoutes,
   thumbnailRoutes,

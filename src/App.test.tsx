@@ -2,6 +2,7 @@ import { act, fireEvent, render, renderHook, screen, waitFor } from '@testing-li
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { App } from './App';
 import { useModalDialogOpen } from './components/shell/AppToaster';
+import { registerPendingSettingFlush } from './components/shell/close-requests';
 import { useIsMobileLayout } from './components/shell/mobile-layout';
 import { LEFT_TABS, tabOrFirst } from './components/shell/panel-tabs';
 import { RootErrorBoundary } from './components/shell/RootErrorBoundary';
@@ -10,11 +11,12 @@ import { createQueryClient } from './lib/client/query-client';
 import { initI18n } from './lib/text/i18n';
 
 const i18n = initI18n();
-let settings: Record<string, string> = {};
+const settings: Record<string, string> = {};
 
 beforeEach(() => {
   localStorage.clear();
-  vi.stubGlobal('fetch', async (path: string) => Response.json(path === '/api/settings' ? settings : {}));
+  const answers: Record<string, unknown> = { '/api/settings': settings, '/api/workspaces': [] };
+  vi.stubGlobal('fetch', async (path: string) => Response.json(answers[path] ?? {}));
   vi.stubGlobal(
     'ResizeObserver',
     class {
@@ -30,8 +32,15 @@ afterEach(() => {
   Reflect.deleteProperty(window, 'desktopAPI');
 });
 
-it('speaks the language of the settings and lets the window close', async () => {
-  settings = { language: 'zh' };
+it('speaks the language of the settings, and lets the window close once all typing is saved', async () => {
+  Object.assign(settings, { language: 'zh' });
+  let finishSaving = () => {};
+  const forget = registerPendingSettingFlush(
+    () =>
+      new Promise<void>((resolve) => {
+        finishSaving = resolve;
+      }),
+  );
   const sendCloseDecision = vi.fn();
   let closeRequested = () => {};
   const onCloseRequested = (callback: () => void) => {
@@ -43,7 +52,11 @@ it('speaks the language of the settings and lets the window close', async () => 
   await waitFor(() => expect(i18n.language).toBe('zh-TW'));
   expect(document.documentElement.lang).toBe('zh-TW');
   closeRequested();
-  expect(sendCloseDecision.mock.calls).toEqual([['quit']]);
+  await act(async () => {});
+  expect(sendCloseDecision).not.toHaveBeenCalled();
+  finishSaving();
+  await waitFor(() => expect(sendCloseDecision.mock.calls).toEqual([['quit']]));
+  forget();
 });
 
 function Broken({ reason }: { reason: unknown }): never {
@@ -115,7 +128,7 @@ it('finds words for whatever was thrown', () => {
 });
 
 it('opens the first tab when the stored one does not exist', () => {
-  expect(tabOrFirst(LEFT_TABS, 'search')).toBe('search');
+  expect(tabOrFirst(LEFT_TABS, 'memo')).toBe('memo');
   expect(tabOrFirst(LEFT_TABS, 'schedule')).toBe('workspaces');
   expect(tabOrFirst(LEFT_TABS, null)).toBe('workspaces');
 });

@@ -23,7 +23,10 @@ beforeEach(() => {
   started = [];
   const programs = join(home, 'bin');
   mkdirSync(programs);
-  writeScript('chrome', `echo $$ >> "${home}/browsers"\nexec "${findChrome()}" --remote-debugging-port=0 "$@"`);
+  writeScript(
+    'chrome',
+    `echo $$ >> "${home}/browsers"\nexec "${findChrome()}" --remote-debugging-port=0 "$@"`,
+  );
   writeScript('zenity', `printf '%s\\n' "$@" > "${home}/dialog"`);
   writeScript('xdg-open', `echo "$1" >> "${home}/opened"`);
 });
@@ -47,7 +50,7 @@ describe.skipIf(process.platform === 'win32')('the desktop program', () => {
     expect(await ended(second)).toBe(0);
     expect(second.output()).toContain('already running');
 
-    // A frame on our own address gets no bridge, and neither does anything it sends.
+    // A frame gets no bridge, not even on our own address, and nobody listens to what it sends.
     await page.evaluate(`new Promise((done) => {
       const frame = document.createElement('iframe');
       frame.src = '/';
@@ -55,6 +58,7 @@ describe.skipIf(process.platform === 'win32')('the desktop program', () => {
       document.body.append(frame);
     })`);
     expect(await page.evaluate('typeof frames[0].desktopAPI')).toBe('undefined');
+    await page.evaluate(`frames[0].cvoSendToShell('{"openExternal":"https://example.com/from-frame"}')`);
 
     await page.evaluate(`window.open('https://example.com/a?b=c')`);
     await vi.waitFor(() => expect(read('opened')).toBe('https://example.com/a?b=c\n'), 5000);

@@ -16,7 +16,11 @@ export interface SidePanelWidths {
   right: number;
 }
 
-export const DEFAULT_PANEL_WIDTHS: SidePanelWidths = { left: 250, right: 400 };
+/** In a small window the side panels are narrower: the files are what one came for. */
+export function defaultPanelWidths(windowWidth: number): SidePanelWidths {
+  return { left: Math.min(250, windowWidth * 0.22), right: Math.min(400, windowWidth * 0.3) };
+}
+
 export const DEFAULT_PREVIEW_HEIGHT_PCT = 35;
 
 export interface DesktopLayoutProps {
@@ -53,7 +57,7 @@ export function DesktopLayout({
   right,
   rightTab,
   onRightTabChange,
-  initialWidths = DEFAULT_PANEL_WIDTHS,
+  initialWidths = defaultPanelWidths(window.innerWidth),
   onWidthsChange,
   initialPreviewHeightPct = DEFAULT_PREVIEW_HEIGHT_PCT,
   onPreviewHeightChange,
@@ -78,7 +82,7 @@ export function DesktopLayout({
   return (
     <div className="flex h-full flex-col">
       {titleBar}
-      <Group className="min-h-0 flex-1" onLayoutChanged={reportWidths}>
+      <Group className="min-h-0 flex-1" resizeTargetMinimumSize={GRIP_PX} onLayoutChanged={reportWidths}>
         <Panel
           id="left"
           panelRef={leftPanel}
@@ -131,6 +135,8 @@ export function DesktopLayout({
 }
 
 const HEADING_PX = 32;
+/** The grid's scrollbar ends at the panel's edge: a wider grip would take half of it. */
+const GRIP_PX = { fine: 5, coarse: 20 };
 
 function PanelHeading({ actions, children }: { actions?: ReactNode; children: ReactNode }): ReactElement {
   return (

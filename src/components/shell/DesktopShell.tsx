@@ -1,5 +1,5 @@
 import type { ReactElement } from 'react';
-import { WorkspaceScreen } from '../workspace/WorkspaceScreen';
+import { WorkspaceScreen } from '../workspace/screen/WorkspaceScreen';
 import { useCloseRequests } from './close-requests';
 
 /** The root of the desktop layout. */

@@ -3,12 +3,11 @@
 export const LEFT_TABS = [
   { id: 'workspaces', label: 'tabs.workspace' },
   { id: 'memo', label: 'tabs.history' },
-  { id: 'search', label: 'tabs.advancedSearch' },
 ] as const;
 
 export type LeftTabId = (typeof LEFT_TABS)[number]['id'];
 
-export type RightPanelTabId = 'metadata';
+export type RightPanelTabId = 'metadata' | 'ai';
 
 interface RightPanelTab {
   id: RightPanelTabId;
@@ -19,6 +18,7 @@ interface RightPanelTab {
 
 export const RIGHT_PANEL_TABS: readonly [RightPanelTab, ...RightPanelTab[]] = [
   { id: 'metadata', label: 'panel.metadata', accent: 'var(--chart-1)' },
+  { id: 'ai', label: 'panel.chatbot', accent: 'var(--chart-2)' },
 ];
 
 /** The stored tab, or the first one when the stored one does not exist (any more). */

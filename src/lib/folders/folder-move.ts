@@ -1,6 +1,7 @@
 import { useCallback, useLayoutEffect, useRef } from 'react';
 import { describeServerError } from '../client/api';
 import { getClientLogger } from '../client/client-log';
+import { getWindowErrorDetails } from '../client/error-logging';
 import { fileNameOf, isPathWithin, joinPath } from '../files/paths';
 import { notify } from '../shell/toast';
 import type { Translate } from '../text/i18n';
@@ -130,7 +131,8 @@ export function safeFollowMove(
 ): void {
   try {
     follow(oldPath, newPath);
-  } catch (err) {
-    getClientLogger('files').error(`folder-move ${label} follow failed`, { op: 'folder-move', err });
+  } catch (error) {
+    const details = getWindowErrorDetails(error);
+    getClientLogger('files').error(`folder-move ${label} follow failed`, { op: 'folder-move', ...details });
   }
 }

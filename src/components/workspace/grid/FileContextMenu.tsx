@@ -32,7 +32,6 @@ export function FileContextMenu(props: FileContextMenuProps): ReactElement {
   };
 
   return (
-    // biome-ignore lint/a11y/noStaticElementInteractions: has no box of its own, only looks at what passes
     <div className="contents" onContextMenuCapture={aim}>
       <ContextMenu disabled={!file} trigger={children}>
         {file && <FileMenuItems {...props} file={file} />}

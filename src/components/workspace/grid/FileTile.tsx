@@ -1,11 +1,10 @@
 import { FileX } from 'lucide-react';
 import { memo, type ReactElement } from 'react';
-import { useTranslation } from 'react-i18next';
 import { sourceUnavailableMessageKey } from '../../../lib/files/sources';
 import { cn } from '../../ui/cn';
 import type { GridFile } from './grid-file';
 import { ThumbnailImage } from './Thumbnail';
-import { type TileLook, TileMarks } from './TileMarks';
+import { type TileLook, TileMarks, type TileMarksProps } from './TileMarks';
 import { useThumbnail } from './use-thumbnail';
 
 export interface FileTileProps {
@@ -24,6 +23,7 @@ export const FileTile = memo(function FileTile(props: FileTileProps): ReactEleme
   const { file, selected, highlighted } = props;
   return (
     // biome-ignore lint/a11y/useFocusableInteractive: the arrow keys move the active file, not the focus
+    // biome-ignore lint/a11y/useSemanticElements: a table cannot lay its rows out like this
     <div
       role="gridcell"
       aria-selected={selected}
@@ -61,17 +61,16 @@ function TileContent({ file, look }: FileTileProps): ReactElement {
   );
 }
 
-function TilePicture({ file, look }: Pick<FileTileProps, 'file' | 'look'>): ReactElement {
-  const { t } = useTranslation('workspace');
+function TilePicture({ file, look }: TileMarksProps): ReactElement {
   const thumbnail = useThumbnail(file);
   const away = file.sourceUnavailable;
   return (
     <div
       className={cn('tile-picture', file.mediaType === 'video' && 'tile-film', away && 'tile-away')}
-      title={away && t(sourceUnavailableMessageKey(away))}
+      title={away && look.t(sourceUnavailableMessageKey(away))}
     >
-      <ThumbnailImage thumbnail={thumbnail} name={file.name} fallback={t('grid.noPreview')} />
-      <TileMarks file={file} look={look} hasPicture={thumbnail.loaded || !!thumbnail.previousSrc} />
+      <ThumbnailImage thumbnail={thumbnail} name={file.name} fallback={look.t('grid.noPreview')} />
+      <TileMarks file={file} look={look} />
     </div>
   );
 }

@@ -1,8 +1,8 @@
 import { Film, LoaderCircle, TriangleAlert } from 'lucide-react';
 import type { ReactElement } from 'react';
-import { useTranslation } from 'react-i18next';
 import { isDurationOutOfRange } from '../../../../common/video-duration';
 import { formatDuration } from '../../../lib/text/format';
+import type { Translate } from '../../../lib/text/i18n';
 import { cn } from '../../ui/cn';
 import { type FlagColors, type GridFile, mediaBadgeInfo } from './grid-file';
 
@@ -14,67 +14,59 @@ export interface TileLook {
   /** The accepted length of a video, in seconds. */
   videoMinSec: number;
   videoMaxSec: number;
+  /** Shared too: a subscription to the language for each mark of each tile would slow scrolling down. */
+  t: Translate;
+}
+
+export interface TileMarksProps {
+  file: GridFile;
+  look: TileLook;
 }
 
 /** The small marks over a thumbnail: what the file is, and whether it is fit to be submitted. */
-export function TileMarks({
-  file,
-  look,
-  hasPicture,
-}: {
-  file: GridFile;
-  look: TileLook;
-  hasPicture: boolean;
-}): ReactElement {
+export function TileMarks({ file, look }: TileMarksProps): ReactElement {
   const { label, color } = mediaBadgeInfo(file, look.typeBadgeLabel, look.typeBadgeColor, look.flagColors);
   return (
     <>
-      <span className="tile-marks-top">
-        <ReadinessMark complete={file.metadataComplete} />
-      </span>
-      <span className="tile-marks-bottom">
-        <span className="tile-mark truncate" style={{ background: color }} title={label}>
+      <div className="tile-marks tile-marks-top">
+        <ReadinessMark file={file} look={look} />
+      </div>
+      <div className="tile-marks tile-marks-bottom">
+        <span className="tile-mark tile-mark-type" style={{ background: color }} title={label}>
           {label}
         </span>
-        {file.mediaType === 'video' && hasPicture && <DurationMark duration={file.duration} look={look} />}
-      </span>
+        {file.mediaType === 'video' && <DurationMark file={file} look={look} />}
+      </div>
     </>
   );
 }
 
-function ReadinessMark({ complete }: { complete: boolean | null }): ReactElement {
-  const { t } = useTranslation('common');
-  if (complete === null) {
+function ReadinessMark({ file: { metadataComplete }, look: { t } }: TileMarksProps): ReactElement {
+  if (metadataComplete === null) {
     return (
-      <span className="tile-mark tile-mark-unread" title={t('status.waiting')}>
+      <span className="tile-mark tile-mark-unread" title={t('common:status.waiting')}>
         <LoaderCircle aria-hidden />
       </span>
     );
   }
   return (
     <span
-      className={cn('tile-mark', complete ? 'tile-mark-ready' : 'tile-mark-incomplete')}
-      title={t(complete ? 'status.complete' : 'status.incomplete')}
+      className={cn('tile-mark', metadataComplete ? 'tile-mark-good' : 'tile-mark-bad')}
+      title={t(metadataComplete ? 'common:status.complete' : 'common:status.incomplete')}
     >
-      {complete ? 'Rdy' : '!Rdy'}
+      {metadataComplete ? 'Rdy' : '!Rdy'}
     </span>
   );
 }
 
-function DurationMark({ duration, look }: { duration?: number; look: TileLook }): ReactElement {
-  const { videoMinSec, videoMaxSec } = look;
-  if (isDurationOutOfRange(duration, videoMinSec, videoMaxSec)) {
-    return (
-      <span className="tile-mark tile-mark-incomplete ms-auto">
-        <TriangleAlert aria-hidden />
-        {duration === undefined ? '?' : Math.round(duration)}s
-      </span>
-    );
-  }
+function DurationMark({ file: { duration }, look }: TileMarksProps): ReactElement {
+  const isOutOfRange = isDurationOutOfRange(duration, look.videoMinSec, look.videoMaxSec);
   return (
-    <span className="tile-mark tile-mark-duration ms-auto">
-      <Film aria-hidden />
-      {formatDuration(duration ?? 0)}
+    <span className={cn('tile-mark tile-mark-duration', isOutOfRange && 'tile-mark-bad')}>
+      {isOutOfRange ? <TriangleAlert aria-hidden /> : <Film aria-hidden />}
+      {isOutOfRange
+        ? `${duration === undefined ? '?' : Math.round(duration)}s`
+        : formatDuration(duration ?? 0)}
     </span>
   );
 }

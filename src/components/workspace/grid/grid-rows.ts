@@ -85,6 +85,14 @@ export function rowOffsets(rows: readonly GridRow[], tileRowHeight: number): num
   return offsets;
 }
 
+export function indexPaths(rows: readonly GridRow[]): Map<string, number> {
+  const rowOfPath = new Map<string, number>();
+  rows.forEach((row, index) => {
+    if (row.kind === 'tiles') for (const { path } of row.files) rowOfPath.set(path, index);
+  });
+  return rowOfPath;
+}
+
 export interface GridLayout {
   rows: readonly GridRow[];
   offsets: readonly number[];

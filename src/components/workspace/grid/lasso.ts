@@ -22,7 +22,7 @@ export function useMarqueeSelection(
   const justDragged = useRef(false);
   const stop = useRef<() => void>(undefined);
   useEffect(() => () => stop.current?.(), []);
-
+  // The list may change while the user draws.
   const latestOnSelect = useRef(onSelect);
   useEffect(() => {
     latestOnSelect.current = onSelect;

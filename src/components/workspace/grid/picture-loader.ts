@@ -1,60 +1,67 @@
 /*
- * Loads the thumbnails of long lists. The browser would ask for every picture the moment its tile exists, in
- * the order of the page; here what can be seen goes first, a few at a time, and a tile that has been scrolled
- * away takes its request back.
+ * Puts thumbnails into the frames of long lists. Left to itself the browser asks for every picture as soon as
+ * its tile exists, in the order of the page. Here what can be seen comes first, a few at a time, and a tile
+ * that is scrolled away takes its request back. Pictures live outside React: one that was scrolled away is
+ * kept and put back as it is, decoded or nearly so, in the very frame in which its tile returns.
  */
 
-export const PICTURE_SLOTS = 12;
+const MAX_LOADING = 12;
 
-/** About 12 KB each, so that the pictures around the view are there at once and memory stays flat. */
-const KEPT_PICTURES = 2000;
+/** About 12 KB each. */
+const MAX_KEPT = 2000;
 
-interface Request {
+/** After such a wait the eye rests on the empty place, and a picture that pops up there would flash. */
+const NOTICEABLE_MS = 150;
+
+export interface PictureRequest {
+  frame: HTMLElement;
+  /** What the picture is kept under. */
   address: string;
-  inView: boolean;
+  /** Set for a retry, whose address must be new to the browser. */
+  src?: string;
+  onSettled: (loaded: boolean) => void;
 }
 
-const waiting = new Map<HTMLImageElement, Request>();
-const loading = new Set<HTMLImageElement>();
+interface OpenRequest extends PictureRequest {
+  inView: boolean;
+  since: number;
+  image?: HTMLImageElement;
+}
 
-/** Address to an element that holds the picture: while one exists, the browser shows it elsewhere without loading. */
+const waiting = new Map<Element, OpenRequest>();
+const loading = new Set<OpenRequest>();
+/** Pictures without a frame, the one that was used last at the end. */
 const kept = new Map<string, HTMLImageElement>();
 
-/** Whether the picture shows in the very frame in which an element gets its address. */
-export function isPictureKept(address: string): boolean {
-  return kept.has(address);
-}
-
-/** After this, pictures come from the server (or the browser's disk) again. */
-export function clearThumbnailCache(): void {
-  kept.clear();
-}
-
-/** Gives the element its address when it is its turn. Returns what takes the request back. */
-export function loadPicture(image: HTMLImageElement, address: string): () => void {
-  if (isPictureKept(address)) {
-    keepPicture(address);
-    image.src = address;
+/** The frame keeps what it shows until the new picture has loaded. Returns what takes the request back. */
+export function requestPicture(request: PictureRequest): () => void {
+  const { frame, address, onSettled } = request;
+  const known = kept.get(address);
+  if (known) {
+    kept.delete(address);
+    frame.replaceChildren(known);
+    onSettled(true);
     return () => {};
   }
-  waiting.set(image, { address, inView: false });
-  viewObserver().observe(image);
-  return () => {
-    if (waiting.delete(image)) viewObserver().unobserve(image);
-    if (!loading.has(image)) return;
-    // Without its address the element drops the request, and the server stops making the picture.
-    image.removeAttribute('src');
-    endLoading(image);
-  };
+  const open: OpenRequest = { ...request, inView: false, since: performance.now() };
+  waiting.set(frame, open);
+  viewObserver().observe(frame);
+  return () => cancel(open);
 }
 
-/** For a picture that has loaded. The longest unused ones make room for it. */
-export function keepPicture(address: string): void {
-  const holder = kept.get(address) ?? new Image();
-  if (!holder.src) holder.src = address;
-  kept.delete(address);
-  kept.set(address, holder);
-  if (kept.size > KEPT_PICTURES) kept.delete(kept.keys().next().value!);
+/** For a frame that goes away. */
+export function keepPicture(frame: HTMLElement): void {
+  const image = frame.firstElementChild;
+  if (!(image instanceof HTMLImageElement) || !image.dataset.address) return;
+  image.remove();
+  image.classList.remove('thumb-appearing');
+  kept.set(image.dataset.address, image);
+  if (kept.size > MAX_KEPT) kept.delete(kept.keys().next().value!);
+}
+
+/** After this, pictures that are not on the page come from the server again. */
+export function clearThumbnailCache(): void {
+  kept.clear();
 }
 
 let observer: IntersectionObserver | undefined;
@@ -62,40 +69,64 @@ let observer: IntersectionObserver | undefined;
 function viewObserver(): IntersectionObserver {
   observer ??= new IntersectionObserver((entries) => {
     for (const { target, isIntersecting } of entries) {
-      const request = waiting.get(target as HTMLImageElement);
+      const request = waiting.get(target);
       if (request) request.inView = isIntersecting;
     }
-    startWaiting();
+    startNext();
   });
   return observer;
 }
 
-function startWaiting(): void {
-  while (loading.size < PICTURE_SLOTS && waiting.size > 0) start(nextImage());
+function startNext(): void {
+  while (loading.size < MAX_LOADING && waiting.size > 0) start(mostUrgent());
 }
 
-function nextImage(): HTMLImageElement {
-  for (const [image, { inView }] of waiting) if (inView) return image;
-  return waiting.keys().next().value!;
+function mostUrgent(): OpenRequest {
+  for (const request of waiting.values()) if (request.inView) return request;
+  return waiting.values().next().value!;
 }
 
-function start(image: HTMLImageElement): void {
-  const { address } = waiting.get(image)!;
-  waiting.delete(image);
-  viewObserver().unobserve(image);
-  loading.add(image);
-  image.addEventListener('load', onSettled);
-  image.addEventListener('error', onSettled);
-  image.src = address;
+function start(request: OpenRequest): void {
+  stopWaiting(request);
+  loading.add(request);
+  const image = new Image();
+  request.image = image;
+  image.alt = '';
+  image.draggable = false;
+  image.decoding = 'async';
+  image.dataset.address = request.address;
+  image.onload = () => settle(request, true);
+  image.onerror = () => settle(request, false);
+  image.src = request.src ?? request.address;
 }
 
-function onSettled({ currentTarget }: Event): void {
-  endLoading(currentTarget as HTMLImageElement);
+function settle(request: OpenRequest, loaded: boolean): void {
+  const { frame, image, since, onSettled } = request;
+  loading.delete(request);
+  if (loaded && image) {
+    if (performance.now() - since > NOTICEABLE_MS) image.classList.add('thumb-appearing');
+    frame.replaceChildren(image);
+  }
+  release(image);
+  onSettled(loaded);
+  startNext();
 }
 
-function endLoading(image: HTMLImageElement): void {
-  image.removeEventListener('load', onSettled);
-  image.removeEventListener('error', onSettled);
-  loading.delete(image);
-  startWaiting();
+function cancel(request: OpenRequest): void {
+  stopWaiting(request);
+  if (!loading.delete(request)) return;
+  release(request.image);
+  // Without its address the element drops the request, and the server stops making the picture.
+  request.image?.removeAttribute('src');
+  startNext();
+}
+
+function stopWaiting({ frame }: OpenRequest): void {
+  waiting.delete(frame);
+  viewObserver().unobserve(frame);
+}
+
+/** The handlers would hold the tile in memory for as long as its picture is kept. */
+function release(image: HTMLImageElement | undefined): void {
+  if (image) image.onload = image.onerror = null;
 }

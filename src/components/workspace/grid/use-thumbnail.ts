@@ -1,78 +1,94 @@
-import { useEffect, useState } from 'react';
+import { type RefObject, useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from 'react';
 import type { GridFile } from './grid-file';
-import { isPictureKept, keepPicture } from './picture-loader';
+import { keepPicture, requestPicture } from './picture-loader';
 
 export const THUMBNAIL_MAX_RETRIES = 5;
 export const THUMBNAIL_RETRY_MS = 3000;
 
-export type ThumbnailFile = Pick<GridFile, 'path' | 'name' | 'modifiedTime' | 'sourceUnavailable'>;
+/** Most pictures are there before anybody could read a spinner. */
+const SPINNER_DELAY_MS = 600;
+
+export type ThumbnailFile = Pick<GridFile, 'path' | 'modifiedTime' | 'sourceUnavailable'>;
 
 /** The server makes 256 px when no size is asked for. The time makes the address of a rewritten file new. */
-export function thumbnailAddress({ path, modifiedTime }: Omit<ThumbnailFile, 'name'>, size?: number): string {
+export function thumbnailAddress({ path, modifiedTime }: ThumbnailFile, size?: number): string {
   const sizePart = size ? `&size=${size}` : '';
   return `/api/thumbnails?path=${encodeURIComponent(path)}${sizePart}&t=${modifiedTime}`;
 }
 
 export interface Thumbnail {
-  src: string;
-  /** The picture that showed before a rewritten file's new one; it stays until that has loaded. */
-  previousSrc?: string;
-  loaded: boolean;
+  /** The element that the picture is put into. */
+  frame: RefObject<HTMLDivElement | null>;
+  /** The picture takes so long that somebody may wonder. */
+  isSlow: boolean;
   /** No try is left. */
   failed: boolean;
-  onLoad: () => void;
-  onError: () => void;
 }
 
 interface Attempt {
   address: string;
   retries: number;
-  outcome: 'open' | 'loaded' | 'retrying' | 'failed';
+  outcome: 'open' | 'retrying' | 'failed';
 }
 
-/** Follows one file's thumbnail. A picture that cannot be made now (the file is being written) is tried again. */
+/** Follows one file's thumbnail. One that cannot be made now, because the file is being written, is tried again. */
 export function useThumbnail(file: ThumbnailFile, size?: number): Thumbnail {
+  const frame = useRef<HTMLDivElement>(null);
   const address = thumbnailAddress(file, size);
-  const [latest, setAttempt] = useState<Attempt>(() => firstAttempt(address));
-  const [shownSrc, setShownSrc] = useState(latest.outcome === 'loaded' ? address : undefined);
-  const attempt = latest.address === address ? latest : firstAttempt(address);
-  const { retries, outcome } = attempt;
-  const src = retries ? `${address}&r=${retries}` : address;
+  const [latest, setAttempt] = useState<Attempt>({ address, retries: 0, outcome: 'open' });
+  const [isSlow, setSlow] = useState(false);
+  const { retries, outcome }: Attempt =
+    latest.address === address ? latest : { address, retries: 0, outcome: 'open' };
+  const isAway = file.sourceUnavailable !== undefined;
+
+  const onSettled = useEffectEvent((loaded: boolean) => {
+    setSlow(!loaded);
+    if (loaded) return;
+    const isLast = isAway || retries >= THUMBNAIL_MAX_RETRIES;
+    setAttempt({ address, retries, outcome: isLast ? 'failed' : 'retrying' });
+  });
+  useLayoutEffect(() => {
+    if (!frame.current || outcome !== 'open') return;
+    const slowTimer = setTimeout(() => setSlow(true), SPINNER_DELAY_MS);
+    const cancel = requestPicture({
+      frame: frame.current,
+      address,
+      src: retries ? `${address}&r=${retries}` : address,
+      onSettled(loaded) {
+        clearTimeout(slowTimer);
+        onSettled(loaded);
+      },
+    });
+    return () => {
+      clearTimeout(slowTimer);
+      cancel();
+    };
+  }, [address, retries, outcome]);
 
   useEffect(() => {
     if (outcome !== 'retrying') return;
-    const retry = () => setAttempt({ address, retries: retries + 1, outcome: 'open' });
-    const timer = setTimeout(retry, THUMBNAIL_RETRY_MS);
+    const timer = setTimeout(
+      () => setAttempt({ address, retries: retries + 1, outcome: 'open' }),
+      THUMBNAIL_RETRY_MS,
+    );
     return () => clearTimeout(timer);
   }, [address, retries, outcome]);
 
-  // A drive that came back gets a try of its own, however many were spent on it.
-  const isAway = file.sourceUnavailable !== undefined;
+  // What the server sent while the drive was away may be an older picture, or none at all.
   const [wasAway, setWasAway] = useState(isAway);
   if (wasAway !== isAway) {
     setWasAway(isAway);
-    if (!isAway && outcome === 'failed') setAttempt({ address, retries: retries + 1, outcome: 'open' });
+    if (!isAway) setAttempt({ address, retries: retries + 1, outcome: 'open' });
   }
+  const onUnmount = useEffectEvent((element: HTMLElement) => {
+    if (!isAway) keepPicture(element);
+  });
+  useLayoutEffect(() => {
+    const element = frame.current;
+    return () => {
+      if (element) onUnmount(element);
+    };
+  }, []);
 
-  return {
-    src,
-    previousSrc: outcome === 'open' || outcome === 'retrying' ? shownSrc : undefined,
-    loaded: outcome === 'loaded',
-    failed: outcome === 'failed',
-    onLoad() {
-      if (outcome === 'loaded') return;
-      setAttempt({ address, retries, outcome: 'loaded' });
-      setShownSrc(src);
-      // While the drive is away the server sends an older copy, which must not outlast that.
-      if (!isAway) keepPicture(src);
-    },
-    onError() {
-      const isLast = isAway || retries >= THUMBNAIL_MAX_RETRIES;
-      setAttempt({ address, retries, outcome: isLast ? 'failed' : 'retrying' });
-    },
-  };
-}
-
-function firstAttempt(address: string): Attempt {
-  return { address, retries: 0, outcome: isPictureKept(address) ? 'loaded' : 'open' };
+  return { frame, isSlow, failed: outcome === 'failed' };
 }

@@ -1,0 +1,104 @@
+import { accessSync, constants } from 'node:fs';
+import { delimiter, join } from 'node:path';
+import { execFileAsync } from '../../server/lib/process-gateway';
+import { pickFolder as pickFolderOnWindows } from '../../server/services/library/native-pickers';
+
+/** Values reach the scripts as arguments or through the environment, never as part of their text. */
+const MAC_PICK_FOLDER = 'POSIX path of (choose folder)';
+const MAC_SAVE = `on run {folder, fileName}
+  return POSIX path of (choose file name default location (POSIX file folder) default name fileName)
+end run`;
+const MAC_MESSAGE = `on run {heading, body}
+  display dialog body with title heading buttons {"OK"} default button 1 with icon stop
+end run`;
+
+const WINDOWS_FORMS = 'Add-Type -AssemblyName System.Windows.Forms; ';
+const WINDOWS_SAVE = `${WINDOWS_FORMS}
+  [Console]::OutputEncoding = [Text.Encoding]::UTF8
+  $dialog = New-Object System.Windows.Forms.SaveFileDialog
+  $dialog.InitialDirectory = $env:CVO_FOLDER
+  $dialog.FileName = $env:CVO_NAME
+  if ($dialog.ShowDialog() -eq 'OK') { $dialog.FileName }`;
+const WINDOWS_MESSAGE = `${WINDOWS_FORMS}
+  [void][System.Windows.Forms.MessageBox]::Show($env:CVO_TEXT, $env:CVO_TITLE, 'OK', 'Error')`;
+
+/** Linux has no dialogs of its own; which of these there is depends on the desktop. */
+const LINUX_DIALOGS = ['zenity', 'kdialog'] as const;
+
+/** False on a Linux without dialogs: the page then offers its own folder list. */
+export function canPickFolder(): boolean {
+  return process.platform !== 'linux' || linuxDialog() !== undefined;
+}
+
+/** The folder that the user chose, or null when they cancelled. */
+export async function pickFolder(): Promise<string | null> {
+  if (process.platform === 'win32') return pickFolderOnWindows();
+  if (process.platform === 'darwin') return withoutSlash(await ask('osascript', ['-e', MAC_PICK_FOLDER]));
+  const folder =
+    linuxDialog() === 'zenity'
+      ? await ask('zenity', ['--file-selection', '--directory', '--title=Choose a folder'])
+      : await ask('kdialog', ['--getexistingdirectory', process.env.HOME ?? '/']);
+  return withoutSlash(folder);
+}
+
+/** Where the user wants the file. Without any dialog it is the proposed place. */
+export async function chooseSavePath(folder: string, fileName: string): Promise<string | null> {
+  const proposed = join(folder, fileName);
+  if (process.platform === 'win32') {
+    return ask('powershell', ['-NoProfile', '-STA', '-Command', WINDOWS_SAVE], {
+      CVO_FOLDER: folder,
+      CVO_NAME: fileName,
+    });
+  }
+  if (process.platform === 'darwin') return ask('osascript', ['-e', MAC_SAVE, folder, fileName]);
+  const dialog = linuxDialog();
+  if (dialog === 'zenity') {
+    return ask('zenity', ['--file-selection', '--save', '--confirm-overwrite', `--filename=${proposed}`]);
+  }
+  return dialog === 'kdialog' ? ask('kdialog', ['--getsavefilename', proposed]) : proposed;
+}
+
+/** Shows a message until the user has confirmed it. Where there is no dialog, nothing appears. */
+export async function showMessage(title: string, text: string): Promise<void> {
+  if (process.platform === 'win32') {
+    const env = { CVO_TITLE: title, CVO_TEXT: text };
+    await ask('powershell', ['-NoProfile', '-Command', WINDOWS_MESSAGE], env);
+  } else if (process.platform === 'darwin') {
+    await ask('osascript', ['-e', MAC_MESSAGE, title, text]);
+  } else if (linuxDialog() === 'zenity') {
+    await ask('zenity', ['--error', '--no-markup', `--title=${title}`, `--text=${text}`]);
+  } else if (linuxDialog() === 'kdialog') {
+    await ask('kdialog', ['--title', title, '--error', text]);
+  }
+}
+
+/** What the dialog printed; null when it was cancelled or could not be shown. */
+async function ask(program: string, args: string[], env: NodeJS.ProcessEnv = {}): Promise<string | null> {
+  try {
+    const { stdout } = await execFileAsync(program, args, {
+      encoding: 'utf8',
+      env: { ...process.env, ...env },
+    });
+    return stdout.replace(/\r?\n$/, '') || null;
+  } catch {
+    return null;
+  }
+}
+
+function linuxDialog() {
+  const folders = (process.env.PATH ?? '').split(delimiter).filter((folder) => folder !== '');
+  return LINUX_DIALOGS.find((program) => folders.some((folder) => isProgram(join(folder, program))));
+}
+
+function isProgram(file: string): boolean {
+  try {
+    accessSync(file, constants.X_OK);
+    return true;
+  } catch {
+    return false;
+  }
+}
+
+function withoutSlash(path: string | null): string | null {
+  return path && path.length > 1 ? path.replace(/\/$/, '') : path;
+}

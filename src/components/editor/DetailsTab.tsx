@@ -1,0 +1,53 @@
+import { Image } from 'lucide-react';
+import { type ReactElement, useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import type { EnrichedFile } from '../../../common/library';
+import { EmptyState, ScrollArea, Separator } from '../ui/display';
+import { thumbnailAddress } from '../workspace/grid/use-thumbnail';
+import { FileDetailsPanel } from './FileDetails';
+
+export interface DetailsTabProps {
+  selectedCount: number;
+  /** The file in focus. */
+  file: EnrichedFile | null;
+}
+
+export function DetailsTab({ selectedCount, file }: DetailsTabProps): ReactElement {
+  const { t } = useTranslation('workspace');
+  if (selectedCount > 1) return <EmptyState icon={<Image />} title={t('details.selectSingle')} />;
+  if (!file) return <EmptyState icon={<Image />} title={t('metadata.selectFile')} />;
+  return (
+    <ScrollArea className="flex h-full flex-col gap-3 p-3">
+      <div className="flex gap-3">
+        <FileThumbnail key={`${file.path} ${file.modifiedTime}`} file={file} />
+        <div className="min-w-0">
+          <div className="truncate font-medium" title={file.name}>
+            {file.name}
+          </div>
+          <div className="text-sm break-all text-muted-foreground select-text">{file.path}</div>
+        </div>
+      </div>
+      <Separator />
+      <FileDetailsPanel file={file} />
+    </ScrollArea>
+  );
+}
+
+function FileThumbnail({ file }: { file: EnrichedFile }): ReactElement {
+  const [failed, setFailed] = useState(false);
+  return (
+    <div className="flex size-16 flex-none items-center justify-center overflow-hidden rounded-md bg-muted">
+      {failed ? (
+        <Image size={20} className="text-muted-foreground" aria-hidden />
+      ) : (
+        <img
+          src={thumbnailAddress(file, 128)}
+          alt=""
+          draggable={false}
+          className="size-full object-cover"
+          onError={() => setFailed(true)}
+        />
+      )}
+    </div>
+  );
+}

@@ -1,0 +1,56 @@
+import { useQuery } from '@tanstack/react-query';
+import type { ReactElement } from 'react';
+import { useTranslation } from 'react-i18next';
+import type { EnrichedFile, ImageMetadata } from '../../../common/library';
+import { coerceCandidate } from '../../../common/shoot-date';
+import { metadataQuery } from './stored-metadata';
+
+type StoredFacts = Pick<ImageMetadata, 'width' | 'height' | 'dateCreated' | 'copyright' | 'creator'>;
+
+/** The plain facts of a file, with those that its metadata adds once that is read. */
+export function FileDetailsPanel({ file }: { file: EnrichedFile }): ReactElement {
+  const { data } = useQuery(metadataQuery(file.path));
+  return <FileDetailsBlock file={file} {...data} />;
+}
+
+export function FileDetailsBlock({
+  file,
+  width,
+  height,
+  dateCreated,
+  copyright,
+  creator,
+}: { file: EnrichedFile } & Partial<StoredFacts>): ReactElement {
+  const { t, i18n } = useTranslation(['workspace', 'common']);
+  const localTime = (time: number | Date) => new Date(time).toLocaleString(i18n.language);
+  const captured = dateCreated && coerceCandidate(dateCreated);
+  return (
+    <dl className="grid grid-cols-[auto_1fr] gap-x-3 gap-y-1">
+      <InfoRow label={t('info.fileSize')} value={formatFileSize(file.size)} />
+      {!!width && !!height && <InfoRow label={t('info.dimensions')} value={`${width} x ${height}`} />}
+      {dateCreated && (
+        <InfoRow label={t('info.captureDate')} value={captured ? localTime(captured) : dateCreated} />
+      )}
+      <InfoRow label={t('info.dateCreated')} value={localTime(file.createdTime)} />
+      <InfoRow label={t('info.dateModified')} value={localTime(file.modifiedTime)} />
+      <InfoRow label={t('common:label.type')} value={file.mediaType.toUpperCase()} />
+      {copyright && <InfoRow label={t('info.copyright')} value={copyright} />}
+      {creator && <InfoRow label={t('info.creator')} value={creator} />}
+    </dl>
+  );
+}
+
+function InfoRow({ label, value }: { label: string; value: string }): ReactElement {
+  return (
+    <>
+      <dt className="text-muted-foreground">{label}</dt>
+      <dd className="min-w-0 break-all tabular-nums select-text">{value}</dd>
+    </>
+  );
+}
+
+const MEGABYTE = 1024 * 1024;
+
+export function formatFileSize(bytes: number): string {
+  return bytes >= MEGABYTE ? `${(bytes / MEGABYTE).toFixed(1)} MB` : `${Math.round(bytes / 1024)} KB`;
+}

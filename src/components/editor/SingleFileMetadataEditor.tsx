@@ -1,0 +1,174 @@
+import { useQuery, useQueryClient } from '@tanstack/react-query';
+import { Check, CircleAlert, Save } from 'lucide-react';
+import { type ReactElement, useEffect, useEffectEvent } from 'react';
+import { useTranslation } from 'react-i18next';
+import type { EffectiveMetadata, EnrichedFile } from '../../../common/library';
+import { describeServerError } from '../../lib/client/api';
+import { fileNameOf } from '../../lib/files/paths';
+import { notify } from '../../lib/shell/toast';
+import { SourceUnavailableLine } from '../common/source-unavailable';
+import { Button, IconButton } from '../ui/button';
+import { cn } from '../ui/cn';
+import { Notice, ScrollArea, Separator } from '../ui/display';
+import { Spinner } from '../ui/spinner';
+import { CategoryCountryFields } from './CategoryCountryFields';
+import { ContentFlagBoxes } from './ContentFlagBoxes';
+import { MetadataTextFields } from './MetadataTextFields';
+import {
+  editFile,
+  finishEdits,
+  type PendingEdits,
+  type SaveStatus,
+  saveEdits,
+  typeKeyword,
+  usePendingEdits,
+} from './pending-edits';
+import { type FieldValues, fieldsOf, metadataQuery } from './stored-metadata';
+
+/** Edits one file. Every edit is saved by itself; the fields stay open meanwhile. */
+export function SingleFileMetadataEditor({ file }: { file: EnrichedFile }): ReactElement {
+  const { t } = useTranslation();
+  const { path, sourceUnavailable } = file;
+  const { data: record, error, refetch } = useQuery(metadataQuery(path));
+  const edits = usePendingEdits(path);
+  const isLocked = sourceUnavailable !== undefined;
+
+  const finish = useEffectEvent(async (leftPath: string) => {
+    const failure = await finishEdits(leftPath);
+    // The editor shows another file by now, so nobody would see the sign in its header.
+    if (failure) notify.error(`${fileNameOf(leftPath)}: ${describeServerError(failure, t)}`);
+  });
+  useEffect(() => () => void finish(path), [path]);
+
+  // What could not be saved when this file was left, or when its drive went away.
+  useEffect(() => {
+    if (!isLocked) void saveEdits(path);
+  }, [path, isLocked]);
+
+  return (
+    <div className="flex h-full flex-col">
+      <Header name={file.name} edits={edits} isLocked={isLocked} onSave={() => void finishEdits(path)} />
+      {sourceUnavailable && <SourceUnavailableLine state={sourceUnavailable} className="px-3 py-1" />}
+      {record ? (
+        <Fields key={path} file={file} record={record} edits={edits} isLocked={isLocked} />
+      ) : error ? (
+        <div className="p-3">
+          <Notice tone="danger" className="select-text">
+            <p>{describeServerError(error, t)}</p>
+            <Button size="sm" className="mt-2" onClick={() => void refetch()}>
+              {t('common:button.retry')}
+            </Button>
+          </Notice>
+        </div>
+      ) : (
+        <div className="appear-late flex justify-center p-6">
+          <Spinner />
+        </div>
+      )}
+    </div>
+  );
+}
+
+interface HeaderProps {
+  name: string;
+  edits: PendingEdits;
+  isLocked: boolean;
+  onSave: () => void;
+}
+
+function Header({ name, edits: { dirty, status }, isLocked, onSave }: HeaderProps): ReactElement {
+  const { t } = useTranslation('workspace');
+  return (
+    <div className="flex flex-none items-center gap-1 border-b px-2 py-1">
+      <span className="min-w-0 flex-1 truncate text-center font-medium" title={name}>
+        {name}
+      </span>
+      <StatusSign status={status} />
+      <IconButton
+        size="sm"
+        label={t('metadata.saveNow')}
+        disabled={!dirty || status === 'saving' || isLocked}
+        onClick={onSave}
+      >
+        <Save className={cn(dirty && 'text-success')} />
+      </IconButton>
+    </div>
+  );
+}
+
+function StatusSign({ status }: { status: SaveStatus }): ReactElement {
+  const { t } = useTranslation('workspace');
+  const failed = t('metadata.saveFailed', { defaultValue: 'Save failed' });
+  return (
+    <span className="flex w-4 flex-none justify-center">
+      {status === 'saving' && <Spinner />}
+      {status === 'saved' && <Check size={14} className="text-success" aria-hidden />}
+      {status === 'error' && (
+        <span role="alert" aria-label={failed} title={failed}>
+          <CircleAlert size={14} className="text-destructive" aria-hidden />
+        </span>
+      )}
+    </span>
+  );
+}
+
+interface FieldsProps {
+  file: EnrichedFile;
+  record: EffectiveMetadata;
+  edits: PendingEdits;
+  isLocked: boolean;
+}
+
+/** One instance for each file, so that nothing half-done follows the user to the next one. */
+function Fields({ file, record, edits, isLocked }: FieldsProps): ReactElement {
+  const queryClient = useQueryClient();
+  const { path } = file;
+  const values = { ...fieldsOf(record), ...edits.values };
+  const edit = (changes: Partial<FieldValues>) => editFile(queryClient, path, changes);
+  const save = () => void saveEdits(path);
+  const editAndSave = (changes: Partial<FieldValues>) => {
+    edit(changes);
+    save();
+  };
+
+  return (
+    <ScrollArea className="flex flex-1 flex-col gap-3 p-3">
+      <ContentFlagBoxes
+        values={values}
+        forced={record.folderForcedFlags}
+        onEdit={editAndSave}
+        disabled={isLocked}
+      />
+      <MetadataTextFields
+        title={values.title}
+        description={values.description}
+        keywords={values.keywords}
+        typedKeyword={edits.typedKeyword}
+        onTitleChange={(title) => edit({ title })}
+        onDescriptionChange={(description) => edit({ description })}
+        onKeywordsChange={(keywords) => edit({ keywords })}
+        onTypedKeywordChange={(text) => typeKeyword(queryClient, path, text)}
+        onCopyDescriptionToTitle={(overwrite) => {
+          if (overwrite || values.title === '') editAndSave({ title: values.description });
+        }}
+        onSave={save}
+        disabled={isLocked}
+        filePath={path}
+      />
+      <Separator />
+      <CategoryCountryFields
+        category={values.category}
+        category2={values.category2}
+        country={values.country}
+        onCategoryChange={(category) => edit({ category })}
+        onCategory2Change={(category2) => edit({ category2 })}
+        onCountryChange={(country) => edit({ country })}
+        onSave={save}
+        disabled={isLocked}
+        filePath={path}
+        videoPaths={file.mediaType === 'video' ? [path] : []}
+        shotSpeed={file.shotSpeed}
+      />
+    </ScrollArea>
+  );
+}

@@ -1,0 +1,303 @@
+import { QueryClientProvider } from '@tanstack/react-query';
+import { act, fireEvent, render, screen, waitFor, within } from '@testing-library/react';
+import userEvent from '@testing-library/user-event';
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import type { EnrichedFile } from '../../../common/library';
+import { createQueryClient } from '../../lib/client/query-client';
+import { initI18n } from '../../lib/text/i18n';
+import { isGridEditLocked, unlockGridEdits } from '../../lib/view/grid-edit-lock';
+import { fileAt, startFakeServer } from './fake-server';
+import { MetadataEditorSwitch } from './MetadataEditorSwitch';
+import { flushPendingEdits } from './pending-edits';
+
+initI18n();
+
+const A = fileAt('/shoot/a.jpg');
+const B = fileAt('/shoot/b.jpg');
+const C = fileAt('/shoot/c.jpg');
+
+let server: ReturnType<typeof startFakeServer>;
+
+beforeEach(() => {
+  localStorage.clear();
+  vi.stubGlobal(
+    'ResizeObserver',
+    class {
+      observe() {}
+      unobserve() {}
+      disconnect() {}
+    },
+  );
+  server = startFakeServer({
+    [A.path]: { title: 'Harbour', keywords: ['sea', 'boat'], aiGenerated: true },
+    [B.path]: { title: 'Harbour', description: 'Boats at night', keywords: ['boat', 'sea'] },
+    [C.path]: { title: 'Tower', country: 'Spain' },
+  });
+});
+
+afterEach(async () => {
+  server.hold(() => false);
+  await act(flushPendingEdits);
+  act(unlockGridEdits);
+  vi.unstubAllGlobals();
+});
+
+/** Shows a selection and hands back how to change it. */
+async function select(...files: EnrichedFile[]) {
+  const queryClient = createQueryClient();
+  const screenOf = (selectedFiles: EnrichedFile[]) => (
+    <QueryClientProvider client={queryClient}>
+      <MetadataEditorSwitch selectedFiles={selectedFiles} />
+    </QueryClientProvider>
+  );
+  const { rerender } = render(screenOf(files));
+  return { reselect: (...next: EnrichedFile[]) => rerender(screenOf(next)), queryClient };
+}
+
+const field = (name: string | RegExp) => screen.findByLabelText<HTMLInputElement>(name);
+const holdSaves = () => server.hold((method) => method === 'PUT' || method === 'PATCH');
+const answerSave = (at: number, status?: number) => act(async () => server.saves()[at]?.answer(status));
+
+describe('one file', () => {
+  it('takes the next click and the next letters while a save runs, and no answer undoes them', async () => {
+    const user = userEvent.setup();
+    await select(A);
+    holdSaves();
+    await user.type(await field('Title'), ' at "dawn"');
+    await user.click(screen.getByRole('checkbox', { name: 'Editorial' }));
+    await user.type(await field('Description'), 'Fishing ');
+    expect(server.saves().map(({ body }) => [body.title, body.editorial, body.aiGenerated])).toEqual([
+      ['Harbour at "dawn"', false, true],
+      ['Harbour at "dawn"', true, false],
+    ]);
+    await answerSave(0);
+    await answerSave(1);
+    await user.keyboard('boats');
+    expect((await field('Title')).value).toBe('Harbour at dawn');
+    expect((await field('Description')).value).toBe('Fishing boats');
+    await user.tab();
+    await answerSave(2);
+    expect(server.stored.get(A.path)).toMatchObject({
+      title: 'Harbour at dawn',
+      description: 'Fishing boats',
+      editorial: true,
+      aiGenerated: false,
+    });
+  });
+
+  it('leaves the text alone while the window is in the background and the typing goes on later', async () => {
+    const user = userEvent.setup();
+    await select(A);
+    const title = await field('Title');
+    await user.type(title, ' at ');
+    fireEvent.blur(title);
+    await waitFor(() => expect(server.stored.get(A.path)?.title).toBe('Harbour at'));
+    await user.keyboard('dawn');
+    expect(title.value).toBe('Harbour at dawn');
+  });
+
+  it('saves what was typed for a file that is left in the middle of it, under its own name', async () => {
+    const user = userEvent.setup();
+    const { reselect } = await select(A);
+    await user.type(await field('Title'), '!');
+    await user.type(await field(/Keywords/), 'sunset');
+    holdSaves();
+    await user.type(await field('Title'), '!');
+    reselect(B);
+    await waitFor(async () => expect((await field('Description')).value).toBe('Boats at night'));
+    expect((await field(/Keywords/)).value).toBe('');
+    await user.type(await field('Country'), 'Portugal');
+    await user.tab();
+    const toA = server.saves().filter(({ body }) => body.path === A.path);
+    const toB = server.saves().filter(({ body }) => body.path === B.path);
+    for (const save of [...toB, ...toA]) await act(async () => save.answer());
+    expect(server.stored.get(A.path)).toMatchObject({
+      title: 'Harbour!!',
+      keywords: ['sea', 'boat', 'sunset'],
+      country: '',
+    });
+    expect(server.stored.get(B.path)).toMatchObject({ title: 'Harbour', country: 'Portugal' });
+  });
+
+  it('keeps a refused edit and sends it again when the user comes back', async () => {
+    const user = userEvent.setup();
+    const { reselect } = await select(A);
+    holdSaves();
+    await user.type(await field('Title'), '!');
+    await user.tab();
+    await answerSave(0, 500);
+    expect(screen.getByLabelText('Save failed')).toBeTruthy();
+    reselect(B);
+    await answerSave(1, 500);
+    server.hold(() => false);
+    reselect(A);
+    expect((await field('Title')).value).toBe('Harbour!');
+    await waitFor(() => expect(server.stored.get(A.path)?.title).toBe('Harbour!'));
+  });
+
+  it('adds keywords with Enter, but not with the Enter that ends a Chinese word', async () => {
+    const user = userEvent.setup();
+    await select(A);
+    const entry = await field(/Keywords/);
+    await user.type(entry, '日落，sea、 beach');
+    fireEvent.keyDown(entry, { key: 'Enter', isComposing: true });
+    expect(entry.value).toBe('日落，sea、 beach');
+    await user.keyboard('{Enter}');
+    expect(entry.value).toBe('');
+    await user.click(screen.getByRole('button', { name: 'Remove boat' }));
+    await waitFor(() => expect(server.stored.get(A.path)?.keywords).toEqual(['sea', '日落', 'beach']));
+  });
+
+  it('takes keywords as text letter by letter and keeps the text as it is typed', async () => {
+    const user = userEvent.setup();
+    await select(A);
+    await user.click(await screen.findByRole('button', { name: 'Switch to text view' }));
+    const text = await field(/Keywords/);
+    expect(text.value).toBe('sea, boat');
+    await user.type(text, ', , sea, ');
+    expect(screen.getByText('Keywords (3)')).toBeTruthy();
+    expect(text.value).toBe('sea, boat, , sea, ');
+    expect(server.saves()).toEqual([]);
+    await user.click(screen.getByRole('button', { name: 'Switch to label view' }));
+    await waitFor(() => expect(server.stored.get(A.path)?.keywords).toEqual(['sea', 'boat', 'sea']));
+  });
+
+  it('fills in the country of the place, unless the user typed one or went on to another file', async () => {
+    const user = userEvent.setup();
+    const { reselect, queryClient } = await select(A);
+    const country = await field('Country');
+    queryClient.setQueryData(['folder-data', '/shoot'], {});
+    server.hold((_method, path) => path.endsWith('/detect-location'));
+    const detect = async () => {
+      await user.click(screen.getByRole('button', { name: 'GPS Country' }));
+      const request = server.requests.at(-1)!;
+      return () => act(async () => request.answer());
+    };
+
+    const left = await detect();
+    reselect(B);
+    await field('Country');
+    await left();
+    expect((await field('Country')).value).toBe('');
+    expect(queryClient.getQueryState(['folder-data', '/shoot'])?.isInvalidated).toBe(true);
+
+    const overtaken = await detect();
+    await user.type(await field('Country'), 'Spain');
+    await overtaken();
+    expect((await field('Country')).value).toBe('Spain');
+
+    const found = await detect();
+    await found();
+    await waitFor(() => expect(server.stored.get(B.path)?.country).toBe('Portugal'));
+    expect(server.stored.get(A.path)?.country).toBe('');
+    expect(country.isConnected).toBe(false);
+  });
+
+  it('locks the file while its drive is away, and shows boxes that the folder decides as locked', async () => {
+    server.stored.set(A.path, { ...server.stored.get(A.path)!, folderForcedFlags: { editorial: true } });
+    const { reselect } = await select(A);
+    const box = await screen.findByRole<HTMLButtonElement>('checkbox', { name: 'Editorial' });
+    expect(box.disabled).toBe(true);
+    expect(screen.getByTitle('Set by folder')).toBeTruthy();
+    expect((await field('Title')).disabled).toBe(false);
+    reselect({ ...A, sourceUnavailable: 'missing' });
+    expect((await field('Title')).disabled).toBe(true);
+    expect(screen.getByRole('alert')).toBeTruthy();
+  });
+});
+
+describe('several files', () => {
+  async function editTogether(...files: EnrichedFile[]) {
+    const shown = await select(...files);
+    await userEvent.click(
+      screen.getByRole('button', { name: `Edit metadata for these ${files.length} files` }),
+    );
+    await field('Title');
+    return shown;
+  }
+
+  const saveButton = () => screen.getByRole<HTMLButtonElement>('button', { name: 'Save' });
+
+  it('shows what the files share and writes only what was touched', async () => {
+    const user = userEvent.setup();
+    await editTogether(A, B);
+    expect((await field('Title')).value).toBe('Harbour');
+    expect((await field('Description')).placeholder).toBe('Different Values...');
+    expect(screen.getByRole('checkbox', { name: 'AI Generated' }).dataset.state).toBe('indeterminate');
+    expect(saveButton().disabled).toBe(true);
+
+    await user.click(screen.getByRole('checkbox', { name: 'Editorial' }));
+    await user.type(await field(/Keywords/), 'port');
+    await user.click(saveButton());
+    await waitFor(() => expect(isGridEditLocked()).toBe(false));
+    expect(server.saves().map(({ body }) => body)).toEqual([
+      { paths: [A.path, B.path], patch: { editorial: true, aiGenerated: false, keywords: ['port'] } },
+    ]);
+    expect(server.stored.get(B.path)?.description).toBe('Boats at night');
+  });
+
+  it('keeps what is typed during the save for the next one, and everything when it fails', async () => {
+    const user = userEvent.setup();
+    await editTogether(A, C);
+    holdSaves();
+    await user.type(await field('Title'), 'Port');
+    await user.click(saveButton());
+    await answerSave(0, 500);
+    expect(screen.getByRole('alert').textContent).toContain('Batch patch failed');
+
+    await user.click(saveButton());
+    await user.type(await field('Title'), 'o');
+    await answerSave(1);
+    expect(isGridEditLocked()).toBe(true);
+    expect((await field('Title')).value).toBe('Porto');
+    await user.click(saveButton());
+    await answerSave(2);
+    expect(isGridEditLocked()).toBe(false);
+    expect(server.stored.get(C.path)?.title).toBe('Porto');
+  });
+
+  it('waits for the save of a single file that would undo it', async () => {
+    const user = userEvent.setup();
+    const { reselect } = await select(A);
+    holdSaves();
+    await user.type(await field('Title'), '!');
+    reselect(A, B);
+    await user.click(screen.getByRole('button', { name: /^Edit metadata/ }));
+    await user.type(await field('Country'), 'Portugal');
+    await user.click(saveButton());
+    expect(server.saves()).toHaveLength(1);
+    await answerSave(0);
+    await answerSave(1);
+    expect(server.stored.get(A.path)).toMatchObject({ title: 'Harbour!', country: 'Portugal' });
+  });
+
+  it('asks before it drops edits and before it leaves out files that are gone', async () => {
+    const user = userEvent.setup();
+    const { reselect } = await editTogether(A, B, C);
+    reselect(A, B);
+    expect(screen.getByText('Editing 2 files')).toBeTruthy();
+    await user.type(await field('Country'), 'Portugal');
+    await user.click(screen.getByRole('button', { name: 'Cancel' }));
+    await user.click(within(screen.getByRole('alertdialog')).getByText('Keep editing'));
+    await user.click(saveButton());
+    const question = within(screen.getByRole('alertdialog'));
+    expect(question.getByText('c.jpg')).toBeTruthy();
+    await user.click(question.getByText('Save remaining 2 files'));
+    await waitFor(() => expect(isGridEditLocked()).toBe(false));
+    expect(server.saves()[0]?.body.paths).toEqual([A.path, B.path]);
+  });
+
+  it('copies descriptions into empty titles only, or into all of them with Ctrl', async () => {
+    server.stored.get(A.path)!.title = '';
+    server.stored.get(C.path)!.description = 'High above the town';
+    await editTogether(A, B, C);
+    const copy = screen.getByRole('button', { name: /^Copy description/ });
+    await userEvent.type(await field('Description'), 'Summer');
+    fireEvent.click(copy);
+    const titles = () => [A, B, C].map(({ path }) => server.stored.get(path)?.title);
+    await waitFor(() => expect(titles()).toEqual(['Summer', 'Harbour', 'Tower']));
+    fireEvent.click(copy, { ctrlKey: true });
+    await waitFor(() => expect(titles()).toEqual(['Summer', 'Summer', 'Summer']));
+    await waitFor(async () => expect((await field('Title')).value).toBe('Summer'));
+  });
+});

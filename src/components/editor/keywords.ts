@@ -1,0 +1,14 @@
+/** Chinese keyboards type "，" and "、" where others type a comma. */
+export function parseKeywordList(text: string): string[] {
+  return text
+    .split(/[,，、]/)
+    .map((keyword) => keyword.trim())
+    .filter(Boolean);
+}
+
+/** The same list when the text holds nothing new. */
+export function addKeywords(keywords: string[], text: string): string[] {
+  const all = [...new Set([...keywords, ...parseKeywordList(text)])];
+  const added = all.slice(new Set(keywords).size);
+  return added.length > 0 ? [...keywords, ...added] : keywords;
+}

@@ -1,0 +1,127 @@
+import { QueryClient } from '@tanstack/react-query';
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import { startFakeServer } from './fake-server';
+import {
+  dropEdits,
+  editFile,
+  finishEdits,
+  flushPendingEdits,
+  saveEdits,
+  sendPendingEditsAndLeave,
+  typeKeyword,
+} from './pending-edits';
+import { metadataQuery } from './stored-metadata';
+
+const A = '/shoot/a.jpg';
+const UNPLUGGED = { error: { code: 'folders.sourceUnavailable', root: '/shoot', state: 'missing' } };
+
+let server: ReturnType<typeof startFakeServer>;
+let queryClient: QueryClient;
+
+beforeEach(async () => {
+  server = startFakeServer({ [A]: { title: 'old', keywords: ['sea'] } });
+  queryClient = new QueryClient();
+  await queryClient.fetchQuery(metadataQuery(A));
+});
+
+afterEach(async () => {
+  server.hold(() => false);
+  await flushPendingEdits();
+  vi.unstubAllGlobals();
+});
+
+const shown = () => queryClient.getQueryData(metadataQuery(A).queryKey);
+const holdSaves = () => server.hold((method) => method === 'PUT');
+
+describe('edits of one file', () => {
+  it('sends a change that takes back one still on its way', async () => {
+    holdSaves();
+    editFile(queryClient, A, { editorial: true });
+    void saveEdits(A);
+    editFile(queryClient, A, { editorial: false });
+    void saveEdits(A);
+    void saveEdits(A);
+    expect(server.saves().map(({ body }) => body.editorial)).toEqual([true, false]);
+    for (const save of server.saves()) await save.answer();
+    expect(server.stored.get(A)?.editorial).toBe(false);
+    expect(shown()?.editorial).toBe(false);
+  });
+
+  it('writes the newest values again when an older save overtook them', async () => {
+    holdSaves();
+    editFile(queryClient, A, { title: 'first' });
+    void saveEdits(A);
+    editFile(queryClient, A, { title: 'second' });
+    void saveEdits(A);
+    const [first, second] = server.saves();
+    await second?.answer();
+    await first?.answer();
+    expect(server.stored.get(A)?.title).toBe('first');
+    expect(shown()?.title).toBe('second');
+    await server.saves()[2]?.answer();
+    expect(server.stored.get(A)?.title).toBe('second');
+  });
+
+  it('is not undone by a read that began before the save', async () => {
+    server.hold(() => true);
+    const reading = queryClient.refetchQueries({ queryKey: ['metadata', A] });
+    editFile(queryClient, A, { title: 'new' });
+    void saveEdits(A);
+    await server.saves()[0]?.answer();
+    await server.requests.findLast(({ method }) => method === 'GET')?.answer();
+    await reading;
+    expect(shown()?.title).toBe('new');
+  });
+
+  it('keeps what was edited while its save failed or ran, and sends it with the next one', async () => {
+    holdSaves();
+    editFile(queryClient, A, { title: 'new' });
+    const failing = saveEdits(A);
+    editFile(queryClient, A, { country: 'Portugal' });
+    await server.saves()[0]?.answer(500, { error: { code: 'metadata.saveFailed', message: 'no' } });
+    expect((await failing)?.message).toBe('no');
+    void saveEdits(A);
+    editFile(queryClient, A, { title: 'newer' });
+    await server.saves()[1]?.answer();
+    expect(server.stored.get(A)).toMatchObject({ title: 'new', country: 'Portugal' });
+    server.hold(() => false);
+    expect(await flushPendingEdits()).toBe(true);
+    expect(server.stored.get(A)).toMatchObject({ title: 'newer', country: 'Portugal' });
+  });
+
+  it('tries again by itself when the drive was away, but never over what others wrote since', async () => {
+    vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+    try {
+      holdSaves();
+      editFile(queryClient, A, { title: 'typed', country: 'Spain' });
+      const flushed = flushPendingEdits();
+      await server.saves()[0]?.answer(503, UNPLUGGED);
+      expect(await flushed).toBe(false);
+      dropEdits([A], ['country']);
+      server.hold(() => false);
+      await vi.advanceTimersByTimeAsync(15_000);
+      expect(server.saves()[1]?.body).toMatchObject({ title: 'typed', country: '' });
+    } finally {
+      vi.useRealTimers();
+    }
+  });
+
+  it('forgets what was typed and taken back, so that it hides nothing later', async () => {
+    editFile(queryClient, A, { title: 'x' });
+    editFile(queryClient, A, { title: 'old' });
+    await saveEdits(A);
+    expect(server.saves()).toEqual([]);
+    queryClient.setQueryData(metadataQuery(A).queryKey, { ...shown()!, title: 'from another window' });
+    editFile(queryClient, A, { country: 'Portugal' });
+    await saveEdits(A);
+    expect(server.stored.get(A)).toMatchObject({ title: 'from another window', country: 'Portugal' });
+  });
+
+  it('adds the keyword that still stands in the entry, before the window closes and when the page goes', async () => {
+    typeKeyword(queryClient, A, 'sea， 日落、beach');
+    sendPendingEditsAndLeave();
+    expect(server.saves()[0]?.body.keywords).toEqual(['sea', '日落', 'beach']);
+    await finishEdits(A);
+    expect(server.stored.get(A)?.keywords).toEqual(['sea', '日落', 'beach']);
+  });
+});

@@ -1,0 +1,270 @@
+import type { QueryClient } from '@tanstack/react-query';
+import { useSyncExternalStore } from 'react';
+import type { EffectiveMetadata } from '../../../common/library';
+import { ServerError } from '../../lib/client/api';
+import { addKeywords } from './keywords';
+import {
+  announceSaved,
+  cancelReads,
+  type FieldValues,
+  fieldsOf,
+  metadataQuery,
+  saveFileMetadata,
+  sendMetadataAndLeave,
+} from './stored-metadata';
+
+/*
+ * What was typed into the editor of one file and is not known to be stored. It belongs to the file, not to the
+ * screen: it outlives a change of the selection, a save that failed and a drive that went away. What the editor
+ * shows is the stored record with these edits over it, so no answer of the server can undo what was typed since.
+ */
+
+export type SaveStatus = 'idle' | 'saving' | 'saved' | 'error';
+
+type Field = keyof FieldValues;
+
+interface Save {
+  fields: FieldValues;
+  sentAt: number;
+  /** What it failed with, or null. */
+  outcome: Promise<Error | null>;
+}
+
+interface Draft {
+  path: string;
+  queryClient: QueryClient;
+  /** The record when the file was edited; the query cache forgets files that are not shown. */
+  record: EffectiveMetadata;
+  values: Partial<FieldValues>;
+  editedAt: Partial<Record<Field, number>>;
+  /** Stands in the keyword entry and was not added yet. */
+  typedKeyword: string;
+  /** Sent and not answered, in the order in which they were sent. */
+  saves: readonly Save[];
+  /** When the newest save that succeeded was sent. */
+  storedAt: number;
+  /** How the last save ended; shown for a moment. */
+  ended?: { status: 'saved' | 'error' };
+}
+
+const ENDED_MS = { saved: 2000, error: 4000 };
+const RETRY_MS = 15_000;
+
+const drafts = new Map<string, Draft>();
+const listeners = new Set<() => void>();
+/** Counts edits and saves, so that each knows what came before it. */
+let clock = 0;
+
+export interface PendingEdits {
+  values: Partial<FieldValues>;
+  typedKeyword: string;
+  dirty: boolean;
+  status: SaveStatus;
+}
+
+const NOTHING_PENDING: PendingEdits = { values: {}, typedKeyword: '', dirty: false, status: 'idle' };
+
+export function usePendingEdits(path: string): PendingEdits {
+  const draft = useSyncExternalStore(subscribe, () => drafts.get(path));
+  if (!draft) return NOTHING_PENDING;
+  const { values, typedKeyword, saves, ended } = draft;
+  return {
+    values,
+    typedKeyword,
+    dirty: isDirty(draft) || addsKeyword(draft),
+    status: saves.length > 0 ? 'saving' : (ended?.status ?? 'idle'),
+  };
+}
+
+/** Edits a file whose record has been loaded; without one nothing could be saved. */
+export function editFile(queryClient: QueryClient, path: string, changes: Partial<FieldValues>): void {
+  const draft = draftOf(queryClient, path);
+  if (!draft) return;
+  clock += 1;
+  const editedAt = Object.fromEntries(Object.keys(changes).map((field) => [field, clock]));
+  replace({
+    ...draft,
+    values: { ...draft.values, ...changes },
+    editedAt: { ...draft.editedAt, ...editedAt },
+  });
+}
+
+export function typeKeyword(queryClient: QueryClient, path: string, typedKeyword: string): void {
+  const draft = draftOf(queryClient, path);
+  if (draft) replace({ ...draft, typedKeyword });
+}
+
+/**
+ * Sends what differs from the stored record, at once, whatever is still on its way. Resolves when the newest
+ * save has ended: to null, or to what it failed with.
+ */
+export async function saveEdits(path: string): Promise<Error | null> {
+  const draft = drafts.get(path);
+  if (!draft) return null;
+  if (isDirty(draft)) return send(draft);
+  const running = draft.saves.at(-1);
+  if (running) return running.outcome;
+  // Typed and taken back. Kept, it would hide what others write from now on.
+  replace({ ...draft, values: {}, editedAt: {} });
+  return null;
+}
+
+/** For the moment in which a file is left: what stands in its keyword entry becomes a keyword. */
+export function finishEdits(path: string): Promise<Error | null> {
+  const draft = drafts.get(path);
+  if (draft?.typedKeyword) {
+    const { queryClient, typedKeyword } = draft;
+    if (addsKeyword(draft)) {
+      editFile(queryClient, path, { keywords: addKeywords(fieldsNow(draft).keywords, typedKeyword) });
+    }
+    typeKeyword(queryClient, path, '');
+  }
+  return saveEdits(path);
+}
+
+/** Sends the edits of every file without touching what is being typed. */
+export function saveAllEdits(): void {
+  for (const path of [...drafts.keys()]) void saveEdits(path);
+}
+
+/**
+ * Stores everything that was typed, and waits for saves that are on their way. To be awaited before the window
+ * closes and before files are moved, renamed or written by somebody else. False when something could not be
+ * stored; it stays pending then.
+ */
+export async function flushPendingEdits(): Promise<boolean> {
+  for (const path of [...drafts.keys()]) void finishEdits(path);
+  // The end of one save may be the beginning of the next.
+  for (let running = savesOnTheirWay(); running.length > 0; running = savesOnTheirWay()) {
+    await Promise.all(running);
+  }
+  return ![...drafts.values()].some(isDirty);
+}
+
+function savesOnTheirWay(): Promise<Error | null>[] {
+  return [...drafts.values()].flatMap(({ saves }) => saves.map(({ outcome }) => outcome));
+}
+
+/** When the page itself goes away there is no time to wait. */
+export function sendPendingEditsAndLeave(): void {
+  for (const draft of drafts.values()) {
+    // A save on its way may be cut off with the page, so its values go again.
+    if (draft.saves.length === 0 && !isDirty(draft) && !addsKeyword(draft)) continue;
+    const fields = fieldsNow(draft);
+    const keywords = addKeywords(fields.keywords, draft.typedKeyword);
+    sendMetadataAndLeave(draft.path, toSend({ ...fields, keywords }));
+  }
+}
+
+/** Others have written these fields since; an edit that waited for its drive must not come back over them. */
+export function dropEdits(paths: readonly string[], fields: readonly string[]): void {
+  for (const path of paths) {
+    const draft = drafts.get(path);
+    if (draft) replace(withoutEdits(draft, (field) => fields.includes(field)));
+  }
+}
+
+function send(draft: Draft): Promise<Error | null> {
+  const { path } = draft;
+  clock += 1;
+  const sentAt = clock;
+  const fields = toSend(fieldsNow(draft));
+  const outcome = saveFileMetadata(path, fields).then(
+    (record) => settle(path, sentAt, record),
+    (error: unknown) => fail(path, sentAt, error),
+  );
+  replace({ ...draft, saves: [...draft.saves, { fields, sentAt, outcome }] });
+  return outcome;
+}
+
+async function settle(path: string, sentAt: number, record: EffectiveMetadata): Promise<Error | null> {
+  await cancelReads(drafts.get(path)!.queryClient, [path]);
+
+  const draft = afterSave(path, sentAt);
+  // The two changed places on their way, and the file holds the older values now.
+  if (sentAt < draft.storedAt) return send(draft);
+  const { queryClient } = draft;
+  queryClient.setQueryData(metadataQuery(path).queryKey, record);
+  const rest = withoutEdits(draft, (field) => draft.editedAt[field]! < sentAt);
+  end({ ...rest, record, storedAt: sentAt }, 'saved');
+  announceSaved(queryClient, [path]);
+  return null;
+}
+
+function fail(path: string, sentAt: number, error: unknown): Error {
+  end(afterSave(path, sentAt), 'error');
+  // A refusal stays one. A drive that is away, or a server that does not answer, may come back.
+  if (!(error instanceof ServerError)) setTimeout(() => void saveEdits(path), RETRY_MS);
+  return error instanceof Error ? error : new Error(String(error));
+}
+
+/** A draft exists as long as one of its saves is on its way. */
+function afterSave(path: string, sentAt: number): Draft {
+  const draft = drafts.get(path)!;
+  return { ...draft, saves: draft.saves.filter((save) => save.sentAt !== sentAt) };
+}
+
+function end(draft: Draft, status: 'saved' | 'error'): void {
+  const ended = { status };
+  replace({ ...draft, ended });
+  setTimeout(() => {
+    const current = drafts.get(draft.path);
+    if (current?.ended === ended) replace({ ...current, ended: undefined });
+  }, ENDED_MS[status]);
+}
+
+function draftOf(queryClient: QueryClient, path: string): Draft | undefined {
+  const known = drafts.get(path);
+  const record = queryClient.getQueryData(metadataQuery(path).queryKey) ?? known?.record;
+  if (!record) return undefined;
+  return known
+    ? { ...known, queryClient, record }
+    : { path, queryClient, record, values: {}, editedAt: {}, typedKeyword: '', saves: [], storedAt: 0 };
+}
+
+function replace(draft: Draft): void {
+  const { path, values, typedKeyword, saves, ended } = draft;
+  const isNeeded = Object.keys(values).length > 0 || typedKeyword !== '' || saves.length > 0 || ended;
+  if (isNeeded) drafts.set(path, draft);
+  else drafts.delete(path);
+  for (const listener of listeners) listener();
+}
+
+function subscribe(listener: () => void): () => void {
+  listeners.add(listener);
+  return () => void listeners.delete(listener);
+}
+
+function storedFields({ queryClient, path, record }: Draft): FieldValues {
+  return fieldsOf(queryClient.getQueryData(metadataQuery(path).queryKey) ?? record);
+}
+
+function fieldsNow(draft: Draft): FieldValues {
+  return { ...storedFields(draft), ...draft.values };
+}
+
+/** Compared with what the server will hold once everything on its way has arrived. */
+function isDirty(draft: Draft): boolean {
+  const stored = draft.saves.at(-1)?.fields ?? storedFields(draft);
+  return JSON.stringify(toSend(fieldsNow(draft))) !== JSON.stringify(toSend(stored));
+}
+
+function addsKeyword(draft: Draft): boolean {
+  const { keywords } = fieldsNow(draft);
+  return addKeywords(keywords, draft.typedKeyword) !== keywords;
+}
+
+function toSend(fields: FieldValues): FieldValues {
+  return { ...fields, title: fields.title.trim(), description: fields.description.trim() };
+}
+
+function withoutEdits(draft: Draft, isGone: (field: Field) => boolean): Draft {
+  const values = { ...draft.values };
+  const editedAt = { ...draft.editedAt };
+  for (const field of Object.keys(values) as Field[]) {
+    if (!isGone(field)) continue;
+    delete values[field];
+    delete editedAt[field];
+  }
+  return { ...draft, values, editedAt };
+}

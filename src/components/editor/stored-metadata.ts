@@ -1,0 +1,110 @@
+import { type QueryClient, queryOptions } from '@tanstack/react-query';
+import type { EffectiveMetadata, MetadataEdit, PatchedFile } from '../../../common/library';
+import { callServer, fetchJson, ServerError } from '../../lib/client/api';
+import { invalidateFolderContentsOf } from '../../lib/files/files';
+import { parseSourceUnavailable } from '../../lib/files/sources';
+
+/** What the server keeps of a file, read and written. */
+
+/** The fields that a save of one file sends. Releases are left out, which keeps them as they are stored. */
+export type FieldValues = Required<
+  Omit<MetadataEdit, 'modelRelease' | 'adobeReleaseTitles' | 'shutterReleases' | 'gettyReleaseDocs'>
+>;
+
+export function fieldsOf(record: EffectiveMetadata): FieldValues {
+  const { title, description, keywords, category, category2, country } = record;
+  const { illustration, editorial, mature, aiGenerated, render3d } = record;
+  return {
+    title,
+    description,
+    keywords,
+    copyright: record.copyright ?? '',
+    creator: record.creator ?? '',
+    category,
+    category2,
+    country,
+    illustration,
+    editorial,
+    mature,
+    aiGenerated,
+    render3d,
+  };
+}
+
+export const metadataQuery = (path: string) =>
+  queryOptions({
+    queryKey: ['metadata', path],
+    queryFn: ({ signal }) => fetchFileMetadata(path, signal),
+    staleTime: 60_000,
+    // Who waits for a file that cannot be read should be told so, not after three more tries.
+    retry: false,
+    enabled: path !== '',
+  });
+
+async function fetchFileMetadata(path: string, signal?: AbortSignal): Promise<EffectiveMetadata> {
+  const answer = await callServer<EffectiveMetadata>(`/api/metadata?path=${encodeURIComponent(path)}`, {
+    signal,
+  });
+  if (answer.ok && answer.body) return answer.body;
+  throw parseSourceUnavailable(answer, path) ?? new ServerError(answer, 'Failed to fetch metadata');
+}
+
+export async function saveFileMetadata(path: string, fields: FieldValues): Promise<EffectiveMetadata> {
+  const answer = await callServer<EffectiveMetadata>('/api/metadata', {
+    method: 'PUT',
+    body: { path, ...fields },
+  });
+  if (answer.ok && answer.body) return answer.body;
+  throw parseSourceUnavailable(answer, path) ?? new ServerError(answer, 'Failed to save metadata');
+}
+
+/** The last words of a page that goes away: they arrive after it is gone, but nobody hears the answer. */
+export function sendMetadataAndLeave(path: string, fields: FieldValues): void {
+  fetch('/api/metadata', {
+    method: 'PUT',
+    headers: { 'Content-Type': 'application/json' },
+    body: JSON.stringify({ path, ...fields }),
+    keepalive: true,
+  }).catch(() => {});
+}
+
+/** Changes the named fields of all files, or of none when one of them fails. */
+export async function patchFiles(
+  paths: readonly string[],
+  patch: Partial<FieldValues>,
+): Promise<PatchedFile[]> {
+  const answer = await callServer<{ results: PatchedFile[] }>('/api/metadata/batch', {
+    method: 'PATCH',
+    body: { paths, patch },
+  });
+  if (answer.ok && answer.body) return answer.body.results;
+  throw parseSourceUnavailable(answer) ?? new ServerError(answer, 'Batch patch failed');
+}
+
+export async function saveShotSpeed(paths: readonly string[], shotSpeed: string): Promise<void> {
+  await fetchJson('/api/metadata/shot-speed', { method: 'POST', body: { paths, shotSpeed } });
+}
+
+/** A read that began before a save ended would bring the old record back. Wait for this before showing the new one. */
+export function cancelReads(queryClient: QueryClient, paths: Iterable<string>): Promise<void> {
+  const stale = new Set<unknown>(paths);
+  return queryClient.cancelQueries({
+    queryKey: ['metadata'],
+    predicate: ({ queryKey }) => stale.has(queryKey[1]),
+  });
+}
+
+type SavedListener = (paths: string[]) => void;
+const savedListeners = new Set<SavedListener>();
+
+/** For views that hold records of their own, as search results do. Hears of every file that was saved. */
+export function onMetadataSaved(listener: SavedListener): () => void {
+  savedListeners.add(listener);
+  return () => void savedListeners.delete(listener);
+}
+
+/** Lets everybody who shows the files read them again. */
+export function announceSaved(queryClient: QueryClient, paths: readonly string[]): void {
+  invalidateFolderContentsOf(queryClient, paths);
+  for (const listener of savedListeners) listener([...paths]);
+}

@@ -1,0 +1,105 @@
+import type { ReactElement, ReactNode } from 'react';
+import { useTranslation } from 'react-i18next';
+import type { EnrichedFile, MediaType } from '../../../../common/library';
+import { formatDuration } from '../../../lib/text/format';
+import type { Translate } from '../../../lib/text/i18n';
+import { Button } from '../../ui/button';
+import { Dialog, DialogBody, DialogFooter } from '../../ui/dialog';
+
+const MEDIA_TYPE_LABELS: Readonly<Record<MediaType, string>> = {
+  photo: 'properties.photo',
+  video: 'properties.video',
+  raw: 'properties.rawImage',
+};
+
+export interface FilePropertiesDialogProps {
+  file: EnrichedFile | null;
+  open: boolean;
+  onOpenChange: (open: boolean) => void;
+}
+
+export function FilePropertiesDialog({ file, open, onOpenChange }: FilePropertiesDialogProps): ReactElement {
+  const { t } = useTranslation(['workspace', 'common']);
+  const close = () => onOpenChange(false);
+  return (
+    <Dialog
+      open={open && file !== null}
+      onClose={close}
+      title={
+        <span className="block truncate" title={file?.name}>
+          {file?.name}
+        </span>
+      }
+    >
+      <DialogBody>
+        <dl className="grid grid-cols-[auto_1fr] gap-x-4 gap-y-1.5">
+          {file &&
+            propertyRows(file, t).map(([label, value]) => (
+              <PropertyRow key={label} label={label}>
+                {value}
+              </PropertyRow>
+            ))}
+        </dl>
+      </DialogBody>
+      <DialogFooter>
+        <Button onClick={close}>{t('common:button.close')}</Button>
+      </DialogFooter>
+    </Dialog>
+  );
+}
+
+function PropertyRow({ label, children }: { label: string; children: ReactNode }): ReactElement {
+  return (
+    <>
+      <dt className="text-muted-foreground">{label}</dt>
+      <dd className="min-w-0 select-text break-all">{children}</dd>
+    </>
+  );
+}
+
+type Row = [label: string, value: string];
+
+function propertyRows(file: EnrichedFile, t: Translate): Row[] {
+  const typeKey = MEDIA_TYPE_LABELS[file.mediaType];
+  return [
+    [t('properties.fileName'), file.name],
+    [t('common:label.path'), file.path],
+    [t('common:label.type'), typeKey ? t(typeKey) : file.mediaType],
+    ...(file.mediaType === 'video' ? videoRows(file, t) : []),
+    [t('common:label.size'), formatFileSize(file.size)],
+    [t('table.modified'), formatLocalDateTime(file.modifiedTime)],
+    [t('properties.created'), formatLocalDateTime(file.createdTime)],
+    [
+      t('properties.metadata'),
+      file.metadataComplete ? t('common:status.complete') : t('common:status.incomplete'),
+    ],
+  ];
+}
+
+function videoRows(file: EnrichedFile, t: Translate): Row[] {
+  const { duration, videoWidth, videoHeight, videoCodec, videoFps, videoBitrate, shotSpeed } = file;
+  const rows: (Row | false)[] = [
+    duration !== undefined && [t('properties.duration'), formatDuration(duration)],
+    !!videoWidth && !!videoHeight && [t('properties.resolution'), `${videoWidth}×${videoHeight}`],
+    !!videoCodec && [t('properties.codec'), videoCodec.toUpperCase()],
+    !!videoFps && [t('properties.frameRate'), `${videoFps} fps`],
+    !!videoBitrate && [t('properties.bitrate'), `${(videoBitrate / 1_000_000).toFixed(1)} Mbps`],
+    [t('properties.shotSpeed'), shotSpeed || t('properties.realTime')],
+  ];
+  return rows.filter((row) => row !== false);
+}
+
+const UNITS = [
+  { name: 'KB', bytes: 1024, decimals: 1 },
+  { name: 'MB', bytes: 1024 ** 2, decimals: 1 },
+  { name: 'GB', bytes: 1024 ** 3, decimals: 2 },
+];
+
+export function formatFileSize(bytes: number): string {
+  const unit = UNITS.findLast((unit) => bytes >= unit.bytes);
+  return unit ? `${(bytes / unit.bytes).toFixed(unit.decimals)} ${unit.name}` : `${bytes} B`;
+}
+
+function formatLocalDateTime(milliseconds: number): string {
+  return new Date(milliseconds).toLocaleString();
+}

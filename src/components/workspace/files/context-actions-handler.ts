@@ -1,0 +1,86 @@
+import { callServer, describeServerError, fetchJson } from '../../../lib/client/api';
+import { copyTextViaServer } from '../../../lib/files/files';
+import { desktopApi } from '../../../lib/shell/desktop';
+import { notify } from '../../../lib/shell/toast';
+import type { Translate } from '../../../lib/text/i18n';
+import type { ContextActionId } from '../grid/context-actions';
+import type { GridFile } from '../grid/grid-file';
+import { confirmExitEdit } from '../screen/questions';
+import { screen } from '../screen/screen-state';
+import { clearSelection, selectAllFiles, targetsOf } from '../screen/selection';
+
+type FilesAction = (files: readonly GridFile[]) => void;
+
+/** What the actions need of the screen and its dialogs. */
+export interface ContextActionServices {
+  t: Translate;
+  /** Tells the user when the drive of the files is away and the action needs it. */
+  blockAction: (action: ContextActionId, files: readonly GridFile[]) => boolean;
+  pasteFiles: () => void;
+  refreshFolder: () => void;
+  forceRescanFolder: () => void;
+  pickFilesForImport: (folder: string) => void;
+  /** Asks for the folder, and moves the files there. */
+  moveFiles: FilesAction;
+  renameFiles: FilesAction;
+  /** Asks first. */
+  deleteFiles: FilesAction;
+  muteVideos: FilesAction;
+  fixFrameRates: FilesAction;
+  showProperties: (file: GridFile) => void;
+}
+
+export type ContextActionHandler = (action: ContextActionId, file: GridFile) => void;
+
+/** Carries out what a menu or a key asked for, on the selection when the file is part of it. */
+export function createContextActionHandler(services: () => ContextActionServices): ContextActionHandler {
+  return (action, file) => {
+    const { blockAction, showProperties } = services();
+    const targets = targetsOf(file);
+    if (blockAction(action, targets)) return;
+    // Only looks at the file: an open edit is in no danger.
+    if (action === 'properties') showProperties(file);
+    else confirmExitEdit(() => actionsFor(file, targets, services())[action]());
+  };
+}
+
+function actionsFor(
+  file: GridFile,
+  targets: readonly GridFile[],
+  services: ContextActionServices,
+): Record<Exclude<ContextActionId, 'properties'>, () => void> {
+  const paths = targets.map(({ path }) => path);
+  return {
+    'open-app': () => openWithApp(file.path, services.t),
+    'open-explorer': () => showInFileManager(file.path),
+    'copy-path': () => copyTextViaServer(paths.join('\n')),
+    copy: () => screen.set({ copiedFiles: paths }),
+    paste: services.pasteFiles,
+    'move-to': () => services.moveFiles(targets),
+    'select-all': selectAllFiles,
+    'deselect-all': clearSelection,
+    'upload-file': () => {
+      const { selectedFolder } = screen.get();
+      if (selectedFolder) services.pickFilesForImport(selectedFolder);
+    },
+    rename: () => services.renameFiles(targets),
+    delete: () => services.deleteFiles(targets),
+    'mute-video': () => services.muteVideos(targets),
+    'fix-fps': () => services.fixFrameRates(targets),
+    refresh: services.refreshFolder,
+    'force-rescan': services.forceRescanFolder,
+  };
+}
+
+function openWithApp(path: string, t: Translate): void {
+  fetchJson('/api/files/open', { method: 'POST', body: { path } }).catch((error) =>
+    notify.error(describeServerError(error, t)),
+  );
+}
+
+function showInFileManager(path: string): void {
+  const { showItemInFolder } = desktopApi();
+  const body = { path, select: true };
+  if (showItemInFolder) showItemInFolder(path);
+  else callServer('/api/open-in-explorer', { method: 'POST', body }).catch(() => {});
+}

@@ -1,0 +1,109 @@
+import { type ReactNode, useLayoutEffect, useMemo, useRef, useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import { fileNameOf } from '../../../lib/files/paths';
+import { notify } from '../../../lib/shell/toast';
+import { formatErrorSummary } from '../../../lib/text/format';
+import { ConfirmDialog } from '../../common/ConfirmDialog';
+import type { GridFile } from '../grid/grid-file';
+import { guarded } from '../screen/questions';
+import { clearSelection, forgetFiles, getSelectedFiles } from '../screen/selection';
+import {
+  type ContextActionHandler,
+  type ContextActionServices,
+  createContextActionHandler,
+} from './context-actions-handler';
+import { DuplicateImportDialog } from './DuplicateImportDialog';
+import { FilePropertiesDialog } from './FilePropertiesDialog';
+import { FpsFixDialog } from './FpsFixDialog';
+import { useDeleteConfirm, useFileOperations } from './file-operations';
+import { useFileImport } from './import';
+import { MuteAudioDialog } from './MuteAudioDialog';
+import { RenameDialog, useRenameFlow } from './RenameDialog';
+import { UploadProgressDialog } from './UploadProgressDialog';
+import { useFpsFixFlow, useMuteAudioFlow } from './video-tools';
+
+export type FileActionsOptions = Pick<
+  ContextActionServices,
+  'blockAction' | 'pasteFiles' | 'refreshFolder' | 'forceRescanFolder' | 'moveFiles'
+>;
+
+export interface FileActions {
+  handleContextAction: ContextActionHandler;
+  renameFiles: (files: readonly GridFile[]) => void;
+  renameSelection: () => void;
+  /** Asks first. */
+  deleteSelection: () => void;
+  pickFilesForImport: (folder: string) => void;
+}
+
+/**
+ * Everything that can be done with files on disk. `fileActions` stays the same object at every render; the
+ * `dialogs` must be on the page.
+ */
+export function useFileActions(options: FileActionsOptions): {
+  fileActions: FileActions;
+  dialogs: ReactNode;
+} {
+  const { t } = useTranslation(['workspace', 'common']);
+  const operations = useFileOperations();
+  const [propertiesFile, setPropertiesFile] = useState<GridFile | null>(null);
+  const { confirmFileDelete, dialogProps: deleteDialogProps } = useDeleteConfirm();
+  const rename = useRenameFlow(operations.renameFiles, clearSelection);
+  const fpsFix = useFpsFixFlow(operations, t);
+  const mute = useMuteAudioFlow(operations, t);
+  const { pickFilesForImport, uploadDialogProps, duplicateDialogProps, pickerInput } = useFileImport();
+
+  const deleteFiles = async (files: readonly GridFile[]) => {
+    if (!(await confirmFileDelete(files.map(({ name }) => name)))) return;
+    const { deleted, errors } = await operations.deleteFiles(files.map(({ path }) => path));
+    forgetFiles(deleted);
+    if (errors.length === 0) return;
+    const title = t('contextMenu.deleteErrorAlert', { defaultValue: 'Some files could not be deleted:' });
+    const named = errors.map(({ file, error }) => ({ file: fileNameOf(file), error }));
+    notify.error(formatErrorSummary(title, named));
+  };
+
+  const services: ContextActionServices = {
+    ...options,
+    t,
+    pickFilesForImport,
+    renameFiles: rename.startRename,
+    deleteFiles,
+    muteVideos: mute.start,
+    fixFrameRates: fpsFix.start,
+    showProperties: setPropertiesFile,
+  };
+  const latest = useRef(services);
+  useLayoutEffect(() => {
+    latest.current = services;
+  });
+  const fileActions = useMemo(() => createFileActions(() => latest.current), []);
+
+  const dialogs = (
+    <>
+      <RenameDialog {...rename.dialogProps} />
+      <FilePropertiesDialog
+        file={propertiesFile}
+        open={propertiesFile !== null}
+        onOpenChange={(open) => !open && setPropertiesFile(null)}
+      />
+      <FpsFixDialog {...fpsFix.dialogProps} />
+      <MuteAudioDialog {...mute.dialogProps} />
+      <ConfirmDialog {...deleteDialogProps} />
+      <DuplicateImportDialog {...duplicateDialogProps} />
+      <UploadProgressDialog {...uploadDialogProps} />
+      <input type="file" multiple hidden {...pickerInput} />
+    </>
+  );
+  return { fileActions, dialogs };
+}
+
+function createFileActions(services: () => ContextActionServices): FileActions {
+  return {
+    handleContextAction: createContextActionHandler(services),
+    renameFiles: (files) => services().renameFiles(files),
+    renameSelection: guarded(() => services().renameFiles(getSelectedFiles())),
+    deleteSelection: guarded(() => services().deleteFiles(getSelectedFiles())),
+    pickFilesForImport: (folder) => services().pickFilesForImport(folder),
+  };
+}

@@ -1,0 +1,171 @@
+import { useQueryClient } from '@tanstack/react-query';
+import { useCallback, useEffect, useMemo, useRef, useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import type {
+  FileDeleteResult,
+  FileRenameResult,
+  FpsFixPreviewRow,
+  FpsFixResult,
+  MuteResult,
+} from '../../../../common/library';
+import { type Answer, callServer } from '../../../lib/client/api';
+import { getClientLogger } from '../../../lib/client/client-log';
+import { deleteConfirmText, invalidateFolderContentsOf } from '../../../lib/files/files';
+import { fileNameOf } from '../../../lib/files/paths';
+import type { ConfirmDialogProps } from '../../common/ConfirmDialog';
+
+export interface FileRenameRequest {
+  oldPath: string;
+  /** With its extension, without a folder. */
+  newName: string;
+}
+
+export interface FpsFixItem {
+  path: string;
+  target: number;
+}
+
+export interface RenameOutcome {
+  /** The old paths of the files that have their new names. */
+  renamed: string[];
+  /** A line for each file that kept its name. */
+  errors: string[];
+}
+
+export interface FileOperations {
+  renameFiles: (renames: readonly FileRenameRequest[]) => Promise<RenameOutcome>;
+  deleteFiles: (paths: readonly string[]) => Promise<FileDeleteResult>;
+  muteVideos: (paths: readonly string[], replaceOriginal: boolean) => Promise<MuteResult[]>;
+  previewFpsFix: (paths: readonly string[]) => Promise<FpsFixPreviewRow[]>;
+  fixVideoFps: (items: readonly FpsFixItem[], replaceOriginal: boolean) => Promise<FpsFixResult[]>;
+}
+
+/** What the server does with files on disk. Nothing here throws: each file's failure is in the answer. */
+export function useFileOperations(): FileOperations {
+  const queryClient = useQueryClient();
+  return useMemo(
+    () => createFileOperations((paths) => invalidateFolderContentsOf(queryClient, paths)),
+    [queryClient],
+  );
+}
+
+export function createFileOperations(refreshFoldersOf: (paths: readonly string[]) => void): FileOperations {
+  return {
+    async renameFiles(renames) {
+      const answer = await post<FileRenameResult>('/api/files/rename', { renames });
+      if (!answer.ok || !answer.body) return { renamed: [], errors: ['Rename request failed'] };
+      const renamed = answer.body.renamed.map(({ oldPath }) => oldPath);
+      if (renamed.length > 0) refreshFoldersOf(renamed);
+      const errors = answer.body.errors.map(({ oldPath, error }) => `${fileNameOf(oldPath)}: ${error}`);
+      return { renamed, errors };
+    },
+
+    async deleteFiles(paths) {
+      const answer = await post<FileDeleteResult>('/api/files/delete', { files: paths });
+      if (answer.ok && answer.body) {
+        refreshFoldersOf(paths);
+        return answer.body;
+      }
+      const error = failureText(answer);
+      return { deleted: [], errors: paths.map((path) => ({ file: fileNameOf(path), error })) };
+    },
+
+    async muteVideos(paths, replaceOriginal) {
+      const answer = await post<{ results: MuteResult[] }>('/api/files/mute-video', {
+        paths,
+        replaceOriginal,
+      });
+      if (answer.ok) {
+        refreshFoldersOf(paths);
+        return answer.body?.results ?? [];
+      }
+      return paths.map((path) => ({ file: fileNameOf(path), ok: false, error: failureText(answer) }));
+    },
+
+    async previewFpsFix(paths) {
+      const answer = await post<{ rows: FpsFixPreviewRow[] }>('/api/files/fps-fix/preview', { paths });
+      if (!answer.ok) {
+        const error = failureText(answer);
+        getClientLogger('files').error('fps-fix preview failed', { op: 'fps-fix', error });
+      }
+      return (answer.ok && answer.body?.rows) || [];
+    },
+
+    async fixVideoFps(items, replaceOriginal) {
+      const answer = await post<{ results: FpsFixResult[] }>('/api/files/fps-fix/execute', {
+        items,
+        replaceOriginal,
+      });
+      if (answer.ok) {
+        refreshFoldersOf(items.map(({ path }) => path));
+        return answer.body?.results ?? [];
+      }
+      return items.map(({ path }) => ({ path, ok: false, error: failureText(answer) }));
+    },
+  };
+}
+
+/** An answer that never came has no status, but the reason why. */
+type FileAnswer<Body> = Answer<Body> & { reason?: string };
+
+async function post<Body>(path: string, body: unknown): Promise<FileAnswer<Body>> {
+  try {
+    return await callServer<Body>(path, { method: 'POST', body });
+  } catch (error) {
+    return {
+      ok: false,
+      status: 0,
+      body: null,
+      reason: error instanceof Error ? error.message : String(error),
+    };
+  }
+}
+
+function failureText({ status, reason }: FileAnswer<unknown>): string {
+  return reason ?? `HTTP ${status}`;
+}
+
+export interface DeleteConfirm {
+  /** False at once when there is nothing to delete or another question waits for its answer. */
+  confirmFileDelete: (names: readonly string[]) => Promise<boolean>;
+  dialogProps: ConfirmDialogProps;
+}
+
+export function useDeleteConfirm(): DeleteConfirm {
+  const { t } = useTranslation('common');
+  const [question, setQuestion] = useState<{ names: readonly string[]; open: boolean }>({
+    names: [],
+    open: false,
+  });
+  const waiting = useRef<(agreed: boolean) => void>(undefined);
+
+  const answer = useCallback((agreed: boolean) => {
+    setQuestion(({ names }) => ({ names, open: false }));
+    waiting.current?.(agreed);
+    waiting.current = undefined;
+  }, []);
+
+  const confirmFileDelete = useCallback((names: readonly string[]) => {
+    if (names.length === 0 || waiting.current) return Promise.resolve(false);
+    setQuestion({ names, open: true });
+    return new Promise<boolean>((resolve) => {
+      waiting.current = resolve;
+    });
+  }, []);
+
+  useEffect(() => () => answer(false), [answer]);
+
+  return {
+    confirmFileDelete,
+    dialogProps: {
+      open: question.open,
+      title: deleteConfirmText(t, question.names),
+      confirmLabel: t('button.delete'),
+      cancelLabel: t('button.cancel'),
+      variant: 'destructive',
+      defaultToCancel: true,
+      onConfirm: () => answer(true),
+      onCancel: () => answer(false),
+    },
+  };
+}

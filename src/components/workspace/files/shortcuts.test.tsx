@@ -1,0 +1,114 @@
+import { fireEvent, screen as page, renderHook } from '@testing-library/react';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { GridFile } from '../grid/grid-file';
+import { screen } from '../screen/screen-state';
+import { useScreenShortcuts } from './shortcuts';
+
+const FILES = ['a', 'b', 'c', 'd', 'e'].map((name) => ({ name, path: `/${name}` })) as GridFile[];
+const [A, B] = FILES as [GridFile, GridFile];
+
+const shortcuts = {
+  gridVisible: true,
+  onAction: vi.fn(),
+  renameFiles: vi.fn(),
+  refreshFolder: vi.fn(),
+  focusSearch: vi.fn(),
+  goBack: vi.fn(),
+  goForward: vi.fn(),
+};
+
+const tile = ({ path }: GridFile) => `<div role="gridcell" data-file-path="${path}"></div>`;
+const row = (files: GridFile[]) => `<div role="row">${files.map(tile).join('')}</div>`;
+/** What stands on the page beside the shortcuts: things to press, and the grid with its tiles in view. */
+const PAGE = `
+  <button>Button</button>
+  <div role="treeitem" tabindex="0">Folder</div>
+  <div role="grid" tabindex="0" title="Grid">${row(FILES.slice(0, 2))}${row(FILES.slice(2, 4))}</div>
+  <input>`;
+
+function openPage(html = PAGE) {
+  document.body.innerHTML = html;
+  return renderHook(() => useScreenShortcuts(shortcuts));
+}
+
+beforeEach(() => {
+  Element.prototype.scrollIntoView = vi.fn();
+  screen.set({ shownFiles: FILES, selection: new Set(), activeFile: null, searchText: '' });
+});
+
+afterEach(() => vi.clearAllMocks());
+
+const press = (key: string, target: Element | Window = window, init = {}) =>
+  fireEvent.keyDown(target, { key, ...init });
+const selected = () => [...screen.get().selection];
+
+test('the arrows move by one and by a row, and stop at the ends', () => {
+  openPage();
+  const active = (key: string, init = {}) => {
+    press(key, window, init);
+    return screen.get().activeFile?.name;
+  };
+  expect(['ArrowRight', 'ArrowDown', 'ArrowDown', 'ArrowRight', 'ArrowUp'].map((key) => active(key))).toEqual(
+    ['a', 'c', 'e', 'e', 'c'],
+  );
+  active('ArrowLeft', { shiftKey: true });
+  expect(selected()).toEqual(['/c', '/b']);
+});
+
+test('Delete and F2 act on the selection, or else on the active file', () => {
+  openPage();
+  press('Delete');
+  press('F2');
+  expect(shortcuts.onAction).not.toHaveBeenCalled();
+  expect(shortcuts.renameFiles).not.toHaveBeenCalled();
+  screen.set({ activeFile: B });
+  press('Delete');
+  expect(shortcuts.onAction).toHaveBeenLastCalledWith('delete', B);
+  screen.set({ selection: new Set([A.path]) });
+  press('F2', window, { shiftKey: true });
+  expect(shortcuts.renameFiles).toHaveBeenCalledExactlyOnceWith([A]);
+  press('F2', window, { ctrlKey: true });
+  expect(shortcuts.renameFiles).toHaveBeenCalledOnce();
+});
+
+test('Enter opens the active file, unless it presses what has the focus', () => {
+  openPage();
+  screen.set({ activeFile: A });
+  // True: the key keeps its own effect.
+  expect(press('Enter', page.getByText('Button'))).toBe(true);
+  expect(press('Enter', page.getByText('Folder'))).toBe(true);
+  expect(shortcuts.onAction).not.toHaveBeenCalled();
+  expect(press('Enter', page.getByTitle('Grid'))).toBe(false);
+  expect(shortcuts.onAction).toHaveBeenCalledExactlyOnceWith('open-app', A);
+});
+
+test('Escape takes back the search first, then the selection, also from a field', () => {
+  openPage();
+  const field = page.getByRole('textbox');
+  screen.set({ searchText: 'sea', selection: new Set([A.path]) });
+  press('a', field, { ctrlKey: true });
+  expect(selected()).toEqual([A.path]);
+  field.focus();
+  press('Escape', field);
+  expect(document.activeElement).toBe(document.body);
+  expect([screen.get().searchText, selected()]).toEqual(['', [A.path]]);
+  press('Escape');
+  expect(selected()).toEqual([]);
+});
+
+test('while a dialog is open, no key and no mouse button reaches the files', () => {
+  openPage(`${PAGE}<div role="dialog" data-state="open"></div>`);
+  screen.set({ activeFile: A, selection: new Set([A.path]) });
+  for (const key of ['Delete', 'Enter', 'Escape', 'ArrowRight', 'F2', 'F5', '/']) press(key);
+  press('a', window, { ctrlKey: true });
+  fireEvent.mouseDown(window, { button: 3 });
+  expect([screen.get().activeFile, selected()]).toEqual([A, [A.path]]);
+  for (const action of [shortcuts.onAction, shortcuts.refreshFolder, shortcuts.goBack]) {
+    expect(action).not.toHaveBeenCalled();
+  }
+
+  page.getByRole('dialog').remove();
+  fireEvent.mouseDown(window, { button: 3 });
+  fireEvent.mouseUp(window, { button: 3 });
+  expect(shortcuts.goBack).toHaveBeenCalledOnce();
+});

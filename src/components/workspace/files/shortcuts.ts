@@ -1,0 +1,198 @@
+import { useEffect, useLayoutEffect, useRef } from 'react';
+import { deleteKeyBindings } from '../../../lib/files/files';
+import { desktopApi } from '../../../lib/shell/desktop';
+import { isDialogOpen } from '../../../lib/shell/dialogs';
+import type { ContextActionId } from '../grid/context-actions';
+import type { GridFile } from '../grid/grid-file';
+import { guarded } from '../screen/questions';
+import { screen } from '../screen/screen-state';
+import { clearSelection, getTargetFiles, select, selectAllFiles, steppedFile } from '../screen/selection';
+
+/** Only what is named must hold. */
+export interface KeyModifiers {
+  /** Ctrl on Windows and Linux, Cmd on a Mac. */
+  ctrlOrMeta?: boolean;
+  ctrl?: boolean;
+  meta?: boolean;
+  shift?: boolean;
+  alt?: boolean;
+}
+
+export interface KeyBinding {
+  /** As the event names it, letter case included. */
+  key: string;
+  /** Without any, Ctrl, Cmd and Alt must be up; Shift may be needed to type the key. */
+  modifiers?: KeyModifiers;
+  allowInInput?: boolean;
+  when?: (event: KeyboardEvent) => boolean;
+  handler: (event: KeyboardEvent) => void;
+}
+
+/** Page-wide keys. Whatever lies over the page, or has answered a key itself, keeps its keys. */
+export function useKeyBindings(bindings: readonly KeyBinding[]): void {
+  const latest = useRef(bindings);
+  useLayoutEffect(() => {
+    latest.current = bindings;
+  });
+  useEffect(() => {
+    const onKeyDown = (event: KeyboardEvent) => {
+      if (event.defaultPrevented || event.isComposing || isDialogOpen()) return;
+      const binding = latest.current.find((candidate) => matchesBinding(event, candidate));
+      if (!binding) return;
+      event.preventDefault();
+      binding.handler(event);
+    };
+    window.addEventListener('keydown', onKeyDown);
+    return () => window.removeEventListener('keydown', onKeyDown);
+  }, []);
+}
+
+function matchesBinding(event: KeyboardEvent, { key, modifiers, allowInInput, when }: KeyBinding): boolean {
+  return (
+    event.key === key &&
+    matchesKeyModifiers(event, modifiers) &&
+    (allowInInput === true || !isEditableTarget(event.target)) &&
+    (when?.(event) ?? true)
+  );
+}
+
+export function matchesKeyModifiers(event: KeyboardEvent, modifiers?: KeyModifiers): boolean {
+  const { ctrlKey, metaKey, shiftKey, altKey } = event;
+  if (!modifiers) return !ctrlKey && !metaKey && !altKey;
+  const { ctrlOrMeta, ctrl, meta, shift, alt } = modifiers;
+  const holds = (wanted: boolean | undefined, isDown: boolean) => wanted === undefined || wanted === isDown;
+  const mainKeyHolds =
+    ctrlOrMeta === undefined
+      ? holds(ctrl, ctrlKey) && holds(meta, metaKey)
+      : ctrlOrMeta === (ctrlKey || metaKey);
+  return mainKeyHolds && holds(shift, shiftKey) && holds(alt, altKey);
+}
+
+export function isEditableTarget(target: EventTarget | null): boolean {
+  if (!(target instanceof HTMLElement)) return false;
+  return target.matches('input, textarea, select') || target.isContentEditable;
+}
+
+const PRESSABLE =
+  'button, a[href], summary, [role="button"], [role="link"], [role="row"], [role="treeitem"], [role="option"], [role^="menuitem"], [role="tab"]';
+
+/** Enter on these means what has the focus, not the active file. */
+function isPressable(target: EventTarget | null): boolean {
+  return target instanceof Element && target.matches(PRESSABLE);
+}
+
+export interface ScreenShortcuts {
+  /** The left tab leaves the files in view. */
+  gridVisible: boolean;
+  onAction: (action: ContextActionId, file: GridFile) => void;
+  renameFiles: (files: readonly GridFile[]) => void;
+  refreshFolder: () => void;
+  /** The field that searches in the open folder. */
+  focusSearch: () => void;
+  goBack: () => void;
+  goForward: () => void;
+}
+
+export function useScreenShortcuts(shortcuts: ScreenShortcuts): void {
+  useKeyBindings(screenKeyBindings(shortcuts));
+  useHistoryButtons(shortcuts);
+}
+
+export function screenKeyBindings({
+  gridVisible,
+  onAction,
+  renameFiles,
+  refreshFolder,
+  focusSearch,
+}: Omit<ScreenShortcuts, 'goBack' | 'goForward'>): KeyBinding[] {
+  const step = (key: string, offset: () => number): KeyBinding => ({
+    key,
+    handler: ({ shiftKey }) => moveActiveFile(offset(), shiftKey),
+  });
+  const deleteTargets = () => {
+    const [file] = getTargetFiles();
+    if (file) onAction('delete', file);
+  };
+  const renameTargets = () => {
+    const files = getTargetFiles();
+    if (files.length > 0) renameFiles(files);
+  };
+  const openActiveFile = () => {
+    const { activeFile } = screen.get();
+    if (activeFile) onAction('open-app', activeFile);
+  };
+
+  return [
+    { key: 'a', modifiers: { ctrlOrMeta: true }, handler: guarded(selectAllFiles) },
+    ...deleteKeyBindings(desktopApi().platform, gridVisible, deleteTargets),
+    { key: 'F2', handler: guarded(renameTargets) },
+    { key: 'Escape', allowInInput: true, handler: stepBack },
+    { key: 'Enter', when: ({ target }) => !isPressable(target), handler: openActiveFile },
+    { key: 'f', modifiers: { ctrlOrMeta: true }, handler: focusSearch },
+    { key: '/', handler: focusSearch },
+    { key: 'F5', handler: guarded(refreshFolder) },
+    step('ArrowRight', () => 1),
+    step('ArrowLeft', () => -1),
+    step('ArrowDown', tilesPerRow),
+    step('ArrowUp', () => -tilesPerRow()),
+  ];
+}
+
+/** First the search goes, then the selection. */
+function stepBack(): void {
+  if (document.activeElement instanceof HTMLElement) document.activeElement.blur();
+  if (screen.get().searchText) screen.set({ searchText: '' });
+  else guarded(clearSelection)();
+}
+
+/** With `extend` the files on the way stay selected. */
+export const moveActiveFile = guarded((offset: number, extend: boolean) => {
+  const { shownFiles, activeFile, selection } = screen.get();
+  const file = steppedFile(shownFiles ?? [], activeFile, offset);
+  if (!file) return;
+  select(new Set(extend ? [...selection, file.path] : [file.path]));
+  screen.set({ activeFile: file });
+  const tile = tileOf(file.path);
+  if (tile) tile.scrollIntoView({ block: 'nearest', behavior: 'smooth' });
+  // Tiles far out of view do not exist; only the grid knows where they would be.
+  else window.dispatchEvent(new CustomEvent('scroll-to-file', { detail: file.path }));
+});
+
+const TILE = '[role="gridcell"][data-file-path]';
+
+/** The table has rows but no tiles: there, up and down go one file on. */
+export function tilesPerRow(): number {
+  const row = document.querySelector(TILE)?.parentElement;
+  return row?.querySelectorAll(TILE).length || 1;
+}
+
+function tileOf(path: string): HTMLElement | undefined {
+  const tiles = document.querySelectorAll<HTMLElement>('[data-file-path]');
+  return [...tiles].find(({ dataset }) => dataset.filePath === path);
+}
+
+const BACK_BUTTON = 3;
+const FORWARD_BUTTON = 4;
+
+/** The browser's own history is no use here: it would leave the page. */
+function useHistoryButtons({ goBack, goForward }: Pick<ScreenShortcuts, 'goBack' | 'goForward'>): void {
+  const latest = useRef({ goBack, goForward });
+  useLayoutEffect(() => {
+    latest.current = { goBack, goForward };
+  });
+  useEffect(() => {
+    const onMouseButton = (event: MouseEvent) => {
+      if (event.button !== BACK_BUTTON && event.button !== FORWARD_BUTTON) return;
+      event.preventDefault();
+      if (event.type === 'mouseup' || isDialogOpen()) return;
+      if (event.button === BACK_BUTTON) latest.current.goBack();
+      else latest.current.goForward();
+    };
+    window.addEventListener('mousedown', onMouseButton);
+    window.addEventListener('mouseup', onMouseButton);
+    return () => {
+      window.removeEventListener('mousedown', onMouseButton);
+      window.removeEventListener('mouseup', onMouseButton);
+    };
+  }, []);
+}

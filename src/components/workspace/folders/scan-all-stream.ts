@@ -1,0 +1,76 @@
+import { useEffect, useState } from 'react';
+import type { TreeScanRecord } from '../../../../common/library';
+import { readNdjsonStream } from '../../../lib/client/ndjson';
+import { beginScanAll, endScanAll } from '../../../lib/folders/scan-all';
+
+export interface ScanAllState {
+  /** Files to read; those that were known before are in `skipped`. */
+  total: number;
+  scanned: number;
+  /** Of the scanned ones, those that could not be read. */
+  unreadable: number;
+  skipped: number;
+  folderCount: number;
+  done: boolean;
+  error: string | null;
+}
+
+export const IDLE_SCAN_ALL_STATE: ScanAllState = {
+  total: 0,
+  scanned: 0,
+  unreadable: 0,
+  skipped: 0,
+  folderCount: 0,
+  done: false,
+  error: null,
+};
+
+/** Has the server read a whole folder tree, and follows it. Newly found folders wait while one is followed. */
+export function useScanAllStream(folderPath: string): ScanAllState {
+  const [state, setState] = useState(IDLE_SCAN_ALL_STATE);
+  useEffect(() => {
+    const stop = new AbortController();
+    const change = (changes: Partial<ScanAllState>) => {
+      if (!stop.signal.aborted) setState((before) => ({ ...before, ...changes }));
+    };
+    setState(IDLE_SCAN_ALL_STATE);
+    followScanAll(folderPath, stop.signal, change).catch((error: Error) => {
+      change({ error: error.message || 'Unknown error' });
+    });
+    return () => stop.abort();
+  }, [folderPath]);
+
+  useEffect(() => {
+    beginScanAll();
+    return endScanAll;
+  }, []);
+  return state;
+}
+
+async function followScanAll(
+  path: string,
+  signal: AbortSignal,
+  change: (changes: Partial<ScanAllState>) => void,
+): Promise<void> {
+  const response = await fetch('/api/metadata/scan-all', {
+    method: 'POST',
+    headers: { 'Content-Type': 'application/json' },
+    body: JSON.stringify({ path }),
+    signal,
+  });
+  if (!response.ok || !response.body) throw new Error('Scan failed');
+  let done = false;
+  await readNdjsonStream<TreeScanRecord>(response.body.getReader(), signal, (record) => {
+    if (record.type === 'count') {
+      const { total, skipped = 0, folders } = record;
+      change({ total, skipped, folderCount: folders });
+    } else if (record.type === 'progress') {
+      change({ scanned: record.scanned, unreadable: record.errors });
+    } else if (record.type === 'done') {
+      done = true;
+      change({ done });
+    }
+  });
+  // A scan that fails on the way just falls silent.
+  if (!done) throw new Error('Scan failed');
+}

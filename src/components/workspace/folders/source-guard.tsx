@@ -1,0 +1,142 @@
+import { type ReactElement, useCallback, useEffect, useLayoutEffect, useMemo, useRef } from 'react';
+import { useTranslation } from 'react-i18next';
+import type { EnrichedFile } from '../../../../common/library';
+import {
+  countUnavailableFiles,
+  findUnavailableRoot,
+  firstUnavailableState,
+  type SourceRoot,
+  SourceUnavailableError,
+  sourceUnavailableMessageKey,
+  type UnavailableSourceState,
+} from '../../../lib/files/sources';
+import { notify } from '../../../lib/shell/toast';
+import { Button } from '../../ui/button';
+import { Notice } from '../../ui/display';
+import type { ContextActionId } from '../grid/context-actions';
+import { isFolderNotFoundError } from './folder-contents';
+
+/** Actions that need the file itself, not only what the library knows of it. */
+const SOURCE_GUARDED_ACTIONS: ReadonlySet<ContextActionId> = new Set(['open-app']);
+
+type GuardedFile = Pick<EnrichedFile, 'path' | 'sourceUnavailable'>;
+
+export interface SourceGuard {
+  /** True when the action must not run; the user has then been told why. */
+  blockAction: (action: ContextActionId, files: readonly GuardedFile[]) => boolean;
+  /** Why a file cannot be previewed now; nothing when it can. */
+  previewState: (path: string) => UnavailableSourceState | undefined;
+  retry: () => void;
+}
+
+/** Keeps actions off files whose drive is away, and looks now and then whether it is back. */
+export function useSourceGuard(
+  workspaces: readonly SourceRoot[],
+  checkAccessibility: () => unknown,
+): SourceGuard {
+  useInterval(checkAccessibility);
+  const blockUnavailableFiles = useBlockUnavailableFiles();
+  return useMemo(
+    () => ({
+      blockAction: (action, files) => SOURCE_GUARDED_ACTIONS.has(action) && blockUnavailableFiles(files),
+      previewState: (path) => findUnavailableRoot(path, workspaces)?.state,
+      retry: () => void checkAccessibility(),
+    }),
+    [blockUnavailableFiles, workspaces, checkAccessibility],
+  );
+}
+
+function useBlockUnavailableFiles(): (files: readonly GuardedFile[]) => boolean {
+  const { t } = useTranslation();
+  return useCallback(
+    (files) => {
+      const count = countUnavailableFiles(files);
+      if (count === 0) return false;
+      const reason = t(sourceUnavailableMessageKey(firstUnavailableState(files) ?? 'unreachable'));
+      if (files.length === 1) notify.error(reason);
+      else {
+        const total = files.length;
+        notify.error(t('errors:folders.sourceUnavailableSelection', { count, total }), {
+          description: reason,
+        });
+      }
+      return true;
+    },
+    [t],
+  );
+}
+
+export interface SourceUnavailable {
+  error: SourceUnavailableError | null;
+  retry: () => void;
+}
+
+/** Picks the absent drive out of the folder's errors; `onChange` hears when it goes away or comes back. */
+export function useSourceUnavailable(
+  error: unknown,
+  refetch: () => unknown,
+  onChange: () => unknown,
+): SourceUnavailable {
+  const unavailable = error instanceof SourceUnavailableError ? error : null;
+  const isAway = unavailable !== null;
+  const wasAway = useRef(false);
+  useEffect(() => {
+    if (wasAway.current === isAway) return;
+    wasAway.current = isAway;
+    onChange();
+  }, [isAway, onChange]);
+
+  const retry = useCallback(() => {
+    refetch();
+    onChange();
+  }, [refetch, onChange]);
+  return { error: unavailable, retry };
+}
+
+/** Whether the folder can be shown and its files worked on. */
+export function canActOnFolder(
+  sourceUnavailable: SourceUnavailableError | null,
+  folderError: unknown,
+): boolean {
+  return !sourceUnavailable && !isFolderNotFoundError(folderError);
+}
+
+/** Stands in the place of a folder that is gone; any other error is left to the screen. */
+export function FolderNotFoundNotice({
+  error,
+  onRetry,
+}: {
+  error: unknown;
+  onRetry: () => void;
+}): ReactElement | null {
+  const { t } = useTranslation();
+  if (!isFolderNotFoundError(error)) return null;
+  return (
+    <div role="alert">
+      <Notice tone="warning" className="select-text">
+        <p className="font-medium">{t('workspace:folderNotFound.title')}</p>
+        <p className="mt-1">{t('workspace:folderNotFound.body')}</p>
+        <p className="mt-1 break-all font-mono">
+          {t('workspace:folderNotFound.folder', { path: error.path })}
+        </p>
+        <Button size="sm" className="mt-2" onClick={onRetry}>
+          {t('common:button.retry')}
+        </Button>
+      </Notice>
+    </div>
+  );
+}
+
+const LOOK_INTERVAL_MS = 30_000;
+
+/** Calls the latest callback again and again for as long as the component is there. */
+export function useInterval(callback: () => unknown, ms = LOOK_INTERVAL_MS): void {
+  const latest = useRef(callback);
+  useLayoutEffect(() => {
+    latest.current = callback;
+  });
+  useEffect(() => {
+    const timer = setInterval(() => latest.current(), ms);
+    return () => clearInterval(timer);
+  }, [ms]);
+}

@@ -1,0 +1,99 @@
+import { type QueryClient, useQuery, useQueryClient } from '@tanstack/react-query';
+import { useMemo } from 'react';
+import { useTranslation } from 'react-i18next';
+import type { ContentTypeGroup, WorkspaceListEntry } from '../../../../common/library';
+import { callServer, fetchJson } from '../../../lib/client/api';
+import { readStored } from '../../../lib/shell/page-storage';
+import type { Translate } from '../../../lib/text/i18n';
+
+const WORKSPACES_KEY = ['workspaces'];
+const NO_WORKSPACES: WorkspaceListEntry[] = [];
+
+export type AddWorkspaceOutcome = { ok: true } | { ok: false; error: string };
+
+interface WorkspaceActions {
+  addWorkspace: (path: string, groupId?: ContentTypeGroup) => Promise<AddWorkspaceOutcome>;
+  /** Takes the folder out of the library; its files stay on the disk. */
+  removeWorkspace: (path: string) => Promise<void>;
+  reorderWorkspaces: (orderedIds: readonly number[]) => Promise<void>;
+  /** Reads the list again, with a fresh look at every drive. */
+  checkAccessibility: () => Promise<void>;
+}
+
+export interface Workspaces extends WorkspaceActions {
+  /** The same list for as long as nothing in it changes. */
+  workspaces: WorkspaceListEntry[];
+}
+
+/** The folders that the user added to the library. A failed look leaves the list as it was. */
+export function useWorkspaces(): Workspaces {
+  const queryClient = useQueryClient();
+  const { t } = useTranslation();
+  const { data = NO_WORKSPACES } = useQuery({ queryKey: WORKSPACES_KEY, queryFn: fetchWorkspaces });
+  const actions = useMemo(() => workspaceActions(queryClient, t), [queryClient, t]);
+  return { workspaces: data, ...actions };
+}
+
+function workspaceActions(queryClient: QueryClient, t: Translate): WorkspaceActions {
+  const checkAccessibility = () => queryClient.invalidateQueries({ queryKey: WORKSPACES_KEY });
+
+  /** A workspace brings its content type along, and takes it away. */
+  const readAgain = async () => {
+    void queryClient.invalidateQueries({ queryKey: ['folder-flags'] });
+    await checkAccessibility();
+  };
+
+  return {
+    checkAccessibility,
+
+    async addWorkspace(path, groupId) {
+      const answer = await callServer<{ error?: string }>('/api/workspaces', {
+        method: 'POST',
+        body: { path, groupId },
+      }).catch(() => null);
+      if (!answer) return { ok: false, error: t('errors:generic.networkError') };
+      if (answer.status === 409)
+        return { ok: false, error: answer.body?.error ?? 'Workspace already exists' };
+      if (!answer.ok) return { ok: false, error: 'Failed to add workspace' };
+      await readAgain();
+      return { ok: true };
+    },
+
+    async removeWorkspace(path) {
+      // The list tells what came of it.
+      await callServer('/api/workspaces', { method: 'DELETE', body: { path } }).catch(() => {});
+      await readAgain();
+    },
+
+    async reorderWorkspaces(orderedIds) {
+      // A look that is on its way would bring the old order back for a moment.
+      await queryClient.cancelQueries({ queryKey: WORKSPACES_KEY });
+      queryClient.setQueryData<WorkspaceListEntry[]>(WORKSPACES_KEY, (list = []) =>
+        orderedIds.flatMap((id) => list.find((workspace) => workspace.id === id) ?? []),
+      );
+      const answer = await callServer('/api/workspaces/reorder', {
+        method: 'PATCH',
+        body: { orderedIds },
+      }).catch(() => null);
+      if (!answer?.ok) await checkAccessibility();
+    },
+  };
+}
+
+async function fetchWorkspaces({ signal }: { signal: AbortSignal }): Promise<WorkspaceListEntry[]> {
+  await handOverStoredWorkspaces().catch(() => {});
+  return fetchJson('/api/workspaces', { signal });
+}
+
+const STORED_WORKSPACES_KEY = 'microstock-workspaces';
+
+/** Older versions kept the list in the browser. It goes only once the server has all of it. */
+async function handOverStoredWorkspaces(): Promise<void> {
+  const stored = readStored(STORED_WORKSPACES_KEY);
+  if (stored === null) return;
+  for (const path of JSON.parse(stored) as unknown[]) {
+    const { status } = await callServer('/api/workspaces', { method: 'POST', body: { path } });
+    if (status >= 500) return;
+  }
+  localStorage.removeItem(STORED_WORKSPACES_KEY);
+}

@@ -1,0 +1,231 @@
+import { useVirtualizer } from '@tanstack/react-virtual';
+import {
+  type DragEvent,
+  type MouseEvent,
+  type ReactElement,
+  type RefObject,
+  useEffect,
+  useMemo,
+  useRef,
+} from 'react';
+import { useTranslation } from 'react-i18next';
+import type { Translate } from '../../../lib/text/i18n';
+import type { ContextActionId } from './context-actions';
+import { FileContextMenu } from './FileContextMenu';
+import { HeaderRow, SeparatorRow, TileRow } from './GridRows';
+import { type FlagColors, type GridFile, modifiersOf, type SelectFile } from './grid-file';
+import { useContentWidth, useScrollToFile, useVisiblePaths } from './grid-hooks';
+import {
+  buildRows,
+  type FileGroup,
+  type GridRow,
+  gridGeometry,
+  indexPaths,
+  pathsInRectangle,
+  rowHeight,
+  rowOffsets,
+} from './grid-rows';
+import { useMarqueeSelection } from './lasso';
+import type { TileLook } from './TileMarks';
+import { useKeptPlace } from './use-kept-place';
+import './grid.css';
+
+export interface FileGridProps {
+  files?: GridFile[];
+  /** In place of `files`: each group gets a heading, unless there is only one. */
+  groups?: FileGroup[];
+  thumbSize: number;
+  /** A fixed number of tiles in a row, `lockedCount`, whatever the thumbnail size. */
+  locked?: boolean;
+  lockedCount?: number;
+  selectedPaths: ReadonlySet<string>;
+  hasClipboard?: boolean;
+  typeBadgeLabel?: string;
+  typeBadgeColor?: string;
+  flagColors?: Partial<FlagColors>;
+  videoMinSec: number;
+  videoMaxSec: number;
+  onSelectFile: SelectFile;
+  onLassoSelect: (paths: Set<string>, ctrlKey: boolean) => void;
+  onDeselectAll: () => void;
+  onContextAction: (action: ContextActionId, file: GridFile) => void;
+  onColumnsChange?: (columns: number) => void;
+  onWidthChange?: (width: number) => void;
+  /** The files whose tiles exist: those in view and a few rows around them. */
+  onVisiblePathsChange?: (paths: string[]) => void;
+  /** Always holds the number of columns; 0 until the width is known. */
+  columnsRef?: RefObject<number>;
+}
+
+/** What the folder tree accepts as files dropped on a folder: a JSON list of paths. */
+export const FILES_DRAG_TYPE = 'application/x-media-files';
+
+const OVERSCAN_ROWS = 5;
+const NO_FILES: GridFile[] = [];
+
+export function FileGrid(props: FileGridProps): ReactElement {
+  const { files = NO_FILES, groups, thumbSize, locked = false, lockedCount = 6, selectedPaths } = props;
+  const { onSelectFile, onLassoSelect, onDeselectAll, onContextAction, hasClipboard = false } = props;
+  const { t } = useTranslation(['workspace', 'common', 'errors']);
+  const scroller = useRef<HTMLDivElement>(null);
+  const surface = useRef<HTMLDivElement>(null);
+
+  const width = useContentWidth(scroller);
+  const { columns, cellWidth, tileRowHeight } = gridGeometry(
+    width,
+    thumbSize,
+    locked ? lockedCount : undefined,
+  );
+  const rows = useMemo(
+    () => buildRows(groups ?? [{ folder: '', count: files.length, files }], columns),
+    [groups, files, columns],
+  );
+  const rowOfPath = useMemo(() => indexPaths(rows), [rows]);
+  const placed = useMemo(
+    () => ({ rows, rowOfPath, offsets: rowOffsets(rows, tileRowHeight) }),
+    [rows, rowOfPath, tileRowHeight],
+  );
+  const { offsets } = placed;
+
+  const virtualizer = useVirtualizer({
+    // Without a width there would be one column, and a row for every file.
+    count: width > 0 ? rows.length : 0,
+    getScrollElement: () => scroller.current,
+    estimateSize: (index) => rowHeight(rows[index]!, tileRowHeight),
+    // A new function makes the virtualizer lay its rows out anew in this very render.
+    getItemKey: useMemo(() => rowKeys(offsets), [offsets]),
+    overscan: OVERSCAN_ROWS,
+  });
+  const visibleRows = virtualizer.getVirtualItems();
+
+  useKeptPlace(scroller, virtualizer.scrollOffset ?? 0, placed);
+  useGridMeasures(props, width, columns);
+  useVisiblePaths(props.onVisiblePathsChange, () =>
+    visibleRows.flatMap(({ index }) => filesIn(rows[index]).map(({ path }) => path)),
+  );
+  const highlightedPath = useScrollToFile((path) => {
+    const row = rowOfPath.get(path);
+    if (row !== undefined) virtualizer.scrollToIndex(row, { align: 'center' });
+    return row !== undefined;
+  });
+  const marquee = useMarqueeSelection(scroller, (area, additive) =>
+    onLassoSelect(pathsInRectangle({ rows, offsets, cellWidth }, area), additive),
+  );
+  const look = useTileLook(props, t);
+
+  const fileAt = (target: EventTarget): GridFile | undefined => {
+    const tile = target instanceof Element ? target.closest<HTMLElement>('[data-file-path]') : null;
+    const path = tile?.dataset.filePath ?? '';
+    return filesIn(rows[rowOfPath.get(path) ?? -1]).find((file) => file.path === path);
+  };
+  const onClick = (event: MouseEvent) => {
+    const file = fileAt(event.target);
+    if (file) {
+      event.stopPropagation();
+      if (file.__state !== 'pending') onSelectFile(file, modifiersOf(event));
+    } else if (event.target === scroller.current || event.target === surface.current) {
+      if (!marquee.hasJustDragged()) onDeselectAll();
+    }
+  };
+  const onDragStart = (event: DragEvent) => {
+    const file = fileAt(event.target);
+    if (!file) return;
+    const paths = selectedPaths.has(file.path) ? [...selectedPaths] : [file.path];
+    event.dataTransfer.setData(FILES_DRAG_TYPE, JSON.stringify(paths));
+    event.dataTransfer.effectAllowed = 'move';
+  };
+
+  return (
+    <FileContextMenu
+      fileAt={fileAt}
+      selectedPaths={selectedPaths}
+      hasClipboard={hasClipboard}
+      onAction={onContextAction}
+      onBeforeOpen={(file) => {
+        if (!selectedPaths.has(file.path)) onSelectFile(file, { ctrlKey: false, shiftKey: false });
+      }}
+    >
+      {/* biome-ignore lint/a11y/useKeyWithClickEvents: the screen's shortcuts select by keyboard */}
+      {/* biome-ignore lint/a11y/useSemanticElements: a table cannot lay its rows out like this */}
+      <div
+        ref={scroller}
+        role="grid"
+        tabIndex={0}
+        aria-label={t('grid.imageGallery')}
+        aria-multiselectable
+        aria-rowcount={rows.length}
+        aria-colcount={columns}
+        className="file-grid"
+        onClick={onClick}
+        onPointerDown={marquee.onPointerDown}
+        onDragStart={onDragStart}
+      >
+        <div ref={surface} className="relative" style={{ height: offsets.at(-1) }}>
+          {visibleRows.map(({ index }) => {
+            const row = rows[index]!;
+            const place = { index, top: offsets[index]!, height: rowHeight(row, tileRowHeight) };
+            if (row.kind === 'separator') return <SeparatorRow key={index} {...place} />;
+            if (row.kind === 'header') {
+              return <HeaderRow key={index} {...place} folder={row.folder} count={row.count} />;
+            }
+            return (
+              <TileRow
+                key={index}
+                {...place}
+                files={row.files}
+                columns={columns}
+                selectedPaths={selectedPaths}
+                highlightedPath={highlightedPath}
+                look={look}
+              />
+            );
+          })}
+          {marquee.area && (
+            <div
+              className="lasso"
+              style={{
+                left: marquee.area.x,
+                top: marquee.area.y,
+                width: marquee.area.width,
+                height: marquee.area.height,
+              }}
+            />
+          )}
+        </div>
+      </div>
+    </FileContextMenu>
+  );
+}
+
+/** The keys are plain indexes; what counts is that each layout has a function of its own. */
+function rowKeys(_offsets: readonly number[]): (index: number) => number {
+  return (index) => index;
+}
+
+function filesIn(row: GridRow | undefined): readonly GridFile[] {
+  return row?.kind === 'tiles' ? row.files : NO_FILES;
+}
+
+function useGridMeasures(
+  { onColumnsChange, onWidthChange, columnsRef }: FileGridProps,
+  width: number,
+  columns: number,
+): void {
+  useEffect(() => {
+    if (columnsRef) columnsRef.current = width > 0 ? columns : 0;
+  }, [columnsRef, width, columns]);
+  useEffect(() => {
+    if (width > 0) onColumnsChange?.(columns);
+  }, [onColumnsChange, width, columns]);
+  useEffect(() => {
+    if (width > 0) onWidthChange?.(width);
+  }, [onWidthChange, width]);
+}
+
+function useTileLook(props: FileGridProps, t: Translate): TileLook {
+  const { typeBadgeLabel, typeBadgeColor, flagColors, videoMinSec, videoMaxSec } = props;
+  return useMemo(
+    () => ({ typeBadgeLabel, typeBadgeColor, flagColors, videoMinSec, videoMaxSec, t }),
+    [typeBadgeLabel, typeBadgeColor, flagColors, videoMinSec, videoMaxSec, t],
+  );
+}

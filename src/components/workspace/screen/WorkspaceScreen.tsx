@@ -1,0 +1,176 @@
+import { type ReactElement, useCallback, useEffect, useLayoutEffect, useRef } from 'react';
+import type { ContentTypeGroup } from '../../../../common/library';
+import { useSettings } from '../../../lib/settings/settings';
+import { DesktopLayout } from '../../shell/DesktopLayout';
+import { Toolbar } from '../../shell/TitleBar';
+import { useFileActions } from '../files/file-actions';
+import { useScreenShortcuts } from '../files/shortcuts';
+import { useAddWorkspaceFolder } from '../folders/add-workspace-folder';
+import { useFolderHistory, useRecentFolders } from '../folders/folder-history';
+import { useSubfolderInvalidation } from '../folders/folder-refresh';
+import { useNewFolderScanQueue } from '../folders/metadata-scan';
+import { useSourceGuard } from '../folders/source-guard';
+import { useWorkspaces } from '../folders/workspaces';
+import { AddFolderMenu } from './AddFolderMenu';
+import { DetailsRegion } from './DetailsRegion';
+import { FolderMoveDialogs } from './FolderMoveDialogs';
+import { FolderView } from './FolderView';
+import { InterruptedPickBanner } from './InterruptedPickBanner';
+import { LeftPanel } from './LeftPanel';
+import { useMoveFilesPicker } from './move-files-picker';
+import { type Navigation, useNavigation } from './navigation';
+import { useOpenFolder } from './open-folder';
+import { PreviewRegion } from './PreviewRegion';
+import { QuestionDialog } from './QuestionDialog';
+import { useScreenActions } from './screen-actions';
+import { keepViewSaved, screen, setterOf, useScreen } from './screen-state';
+import { useDesktopSettingsBridge } from './settings-request';
+import {
+  showWorkspaceGroup,
+  useFolderTypes,
+  useRevealInTree,
+  useScreenFolderMove,
+} from './tree-surroundings';
+
+const setLeftTab = setterOf('leftTab');
+const setRightTab = setterOf('rightTab');
+const setPanelLayout = setterOf('panelLayout');
+const setPreviewHeight = setterOf('previewHeightPct');
+
+/**
+ * The main screen. What its regions share lies in the screen's state, where each reads what it shows; here
+ * stands what there must be one of.
+ */
+export function WorkspaceScreen(): ReactElement {
+  useEffect(() => keepViewSaved(), []);
+  useDesktopSettingsBridge();
+  useSubfolderInvalidation();
+
+  const { workspaces, removeWorkspace, reorderWorkspaces, checkAccessibility } = useWorkspaces();
+  const { blockAction, previewState } = useSourceGuard(workspaces, checkAccessibility);
+  const folder = useOpenFolder();
+  const { ui: newFolderScan } = useNewFolderScanQueue();
+
+  const recent = useRecentFolders();
+  const history = useFolderHistory();
+  const folderTypes = useFolderTypes(workspaces, recent.recentFolders);
+  const reveal = useRevealInTree(workspaces, folderTypes.flags);
+  const navigation = useNavigation({ history, addRecent: recent.addRecent, reveal });
+  const folderMove = useScreenFolderMove(recent, history);
+  const { addFolder, dialogs: addFolderDialogs } = useAddFolder(navigation);
+
+  const actions = useScreenActions(folder.rescan);
+  const { moveFiles, dialog: moveFilesDialog } = useMoveFilesPicker(workspaces);
+  const { fileActions, dialogs: fileDialogs } = useFileActions({
+    blockAction,
+    moveFiles,
+    pasteFiles: () => void actions.pasteFiles(),
+    refreshFolder: () => void actions.refreshFolder(),
+    forceRescanFolder: () => void actions.forceRescanFolder(),
+  });
+  const searchInputRef = useRef<HTMLInputElement>(null);
+  useScreenShortcuts({
+    gridVisible: true,
+    onAction: fileActions.handleContextAction,
+    renameFiles: fileActions.renameFiles,
+    refreshFolder: () => void actions.refreshFolder(),
+    focusSearch: () => searchInputRef.current?.select(),
+    goBack: navigation.goBack,
+    goForward: navigation.goForward,
+  });
+
+  const leftTab = useScreen('leftTab');
+  const atStart = screen.get();
+  return (
+    <>
+      <DesktopLayout
+        titleBar={
+          <>
+            <InterruptedPickBanner />
+            <Toolbar onSearchNavigate={navigation.openFolderAtFile} />
+          </>
+        }
+        leftTab={leftTab}
+        onLeftTabChange={setLeftTab}
+        leftActions={
+          leftTab === 'workspaces' && <AddFolderMenu colors={folderTypes.colors} onAddFolder={addFolder} />
+        }
+        left={
+          <LeftPanel
+            workspaces={workspaces}
+            removeWorkspace={removeWorkspace}
+            reorderWorkspaces={reorderWorkspaces}
+            addFolder={addFolder}
+            folderMove={folderMove.handle}
+            navigation={navigation}
+            pasteFiles={actions.pasteFiles}
+            recentFolders={recent.recentFolders}
+            clearRecent={recent.clearRecent}
+            folderTypes={folderTypes}
+          />
+        }
+        centre={
+          <>
+            <FolderView
+              folder={folder}
+              workspaces={workspaces}
+              folderTypes={folderTypes}
+              navigation={navigation}
+              actions={actions}
+              fileActions={fileActions}
+              searchInputRef={searchInputRef}
+              addFolder={addFolder}
+              checkSources={checkAccessibility}
+            />
+            {newFolderScan && <div className="absolute inset-x-0 bottom-0 z-10">{newFolderScan}</div>}
+          </>
+        }
+        preview={<PreviewRegion previewState={previewState} />}
+        rightTab={useScreen('rightTab')}
+        onRightTabChange={setRightTab}
+        right={<DetailsRegion />}
+        initialWidths={atStart.panelLayout ?? undefined}
+        onWidthsChange={setPanelLayout}
+        initialPreviewHeightPct={atStart.previewHeightPct}
+        onPreviewHeightChange={setPreviewHeight}
+      />
+      {addFolderDialogs}
+      {fileDialogs}
+      {moveFilesDialog}
+      <FolderMoveDialogs folderMove={folderMove} />
+      <QuestionDialog />
+    </>
+  );
+}
+
+interface AddFolder {
+  addFolder: (group: ContentTypeGroup) => void;
+  dialogs: ReactElement;
+}
+
+/** A new workspace shows in the tree; with nothing else open, it opens. */
+function useAddFolder({ navigateToFolder }: Navigation): AddFolder {
+  const { settings } = useSettings();
+  const { addFolder, browserDialog, scanDialog } = useAddWorkspaceFolder({
+    onSuccess: (path, group = 'default') => {
+      showWorkspaceGroup(group, settings.soloMode !== 'false');
+      if (screen.get().selectedFolder === null) navigateToFolder(path);
+    },
+  });
+  const latest = useRef(addFolder);
+  useLayoutEffect(() => {
+    latest.current = addFolder;
+  });
+  return {
+    addFolder: useCallback(
+      (group: ContentTypeGroup) => void latest.current(group === 'default' ? undefined : group),
+      [],
+    ),
+    dialogs: (
+      <>
+        {browserDialog}
+        {scanDialog}
+      </>
+    ),
+  };
+}

@@ -1,0 +1,63 @@
+import { useLayoutEffect } from 'react';
+import { isGridEditLocked } from '../../../lib/view/grid-edit-lock';
+import type { GridFile } from '../grid/grid-file';
+import { type AwaitedFile, screen, useScreen } from './screen-state';
+import { clearSelection, select } from './selection';
+
+/** The grid needs a moment to lay out a folder that has just been read. */
+const SCROLL_DELAY_MS = 100;
+
+/**
+ * Keeps selection and active file true to what the server says of the open folder.
+ * `files` are all of them, undefined until they are known; `shownFiles` those that the filters leave.
+ */
+export function useFollowFolder(
+  files: readonly GridFile[] | undefined,
+  shownFiles: readonly GridFile[] | null,
+): void {
+  const awaitedFile = useScreen('awaitedFile');
+  // Before the browser paints, so that no frame shows the old selection over the new files.
+  useLayoutEffect(() => showFiles(shownFiles), [shownFiles]);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a file may be asked for in a folder that is open already
+  useLayoutEffect(() => {
+    if (files) followFiles(files);
+  }, [files, awaitedFile]);
+}
+
+export function showFiles(shownFiles: readonly GridFile[] | null): void {
+  screen.set({ shownFiles });
+  // A search that finds nothing yet is still being typed.
+  if (!shownFiles?.length || isGridEditLocked()) return;
+  const { selection } = screen.get();
+  if (selection.size === 0) return;
+  const shownPaths = new Set(shownFiles.map(({ path }) => path));
+  const kept = [...selection].filter((path) => shownPaths.has(path));
+  if (kept.length < selection.size) select(new Set(kept));
+}
+
+export function followFiles(files: readonly GridFile[]): void {
+  const { activeFile, awaitedFile } = screen.get();
+  if (awaitedFile) takeUp(awaitedFile, files);
+  else if (files.length === 0) clearSelection();
+  else if (activeFile) {
+    // The record says when the file was last written, which decides whether its preview is still true.
+    screen.set({ activeFile: files.find(({ path }) => path === activeFile.path) ?? null });
+  }
+}
+
+function takeUp(awaitedFile: AwaitedFile, files: readonly GridFile[]): void {
+  screen.set({ awaitedFile: null });
+  if ('path' in awaitedFile) {
+    const activeFile = files.find(({ path }) => path === awaitedFile.path);
+    if (activeFile) screen.set({ activeFile });
+    return;
+  }
+  const file = files.find(({ name }) => name === awaitedFile.name);
+  if (!file) return;
+  select(new Set([file.path]));
+  screen.set({ activeFile: file });
+  setTimeout(
+    () => window.dispatchEvent(new CustomEvent('scroll-to-file', { detail: file.path })),
+    SCROLL_DELAY_MS,
+  );
+}

@@ -1,0 +1,78 @@
+import type { ConfirmExitEdit, ExitEditOptions } from '../../../lib/folders/folder-move';
+import { getGridDirtyCount, isGridEditLocked, unlockGridEdits } from '../../../lib/view/grid-edit-lock';
+import { screen } from './screen-state';
+
+/** A text by its key, worded when it is shown. */
+export interface Wording {
+  key: string;
+  values?: Record<string, unknown>;
+}
+
+/** What the screen asks before it goes on. */
+export interface Question {
+  title: Wording;
+  description?: Wording;
+  confirm: Wording;
+  destructive?: boolean;
+  onConfirm: () => void;
+}
+
+export function ask(question: Question): void {
+  screen.set({ question });
+}
+
+export function answerQuestion(agreed: boolean): void {
+  const { question } = screen.get();
+  screen.set({ question: null });
+  if (agreed) question?.onConfirm();
+}
+
+/**
+ * Whatever would take the files away from under an edit of several goes through here. Who agrees loses what
+ * was not saved.
+ */
+export const confirmExitEdit: ConfirmExitEdit = (onConfirm, options = {}) => {
+  if (!isGridEditLocked()) return onConfirm();
+  ask({
+    ...exitEditWording(getGridDirtyCount(), options),
+    onConfirm: () => {
+      if (!options.keepEditMode) unlockGridEdits();
+      onConfirm();
+    },
+  });
+};
+
+export function guardFolderSwitch(onConfirm: () => void): void {
+  confirmExitEdit(onConfirm, {
+    description: 'workspace:selection.exitEditConfirmCleanDescription',
+    dirtyConfirm: 'workspace:selection.exitEditConfirmDirtyDiscard',
+  });
+}
+
+/** The same action, but it asks first. */
+export function guarded<Values extends unknown[]>(
+  action: (...values: Values) => void,
+): (...values: Values) => void {
+  return (...values) => confirmExitEdit(() => action(...values));
+}
+
+function exitEditWording(
+  unsaved: number,
+  { description, dirtyTitle, dirtyConfirm }: ExitEditOptions,
+): Omit<Question, 'onConfirm'> {
+  if (unsaved === 0) {
+    return {
+      title: { key: 'workspace:selection.exitEditConfirmCleanTitle' },
+      description: { key: description ?? 'workspace:selection.exitEditConfirmGenericDescription' },
+      confirm: { key: 'workspace:selection.exitEditConfirmCleanContinue' },
+    };
+  }
+  return {
+    title: {
+      key: dirtyTitle ?? 'workspace:selection.exitEditConfirmDirtyTitle',
+      values: { count: unsaved },
+    },
+    confirm: { key: dirtyConfirm ?? 'workspace:selection.exitEditConfirmDirtyDiscardContinue' },
+    destructive: true,
+  };
+}

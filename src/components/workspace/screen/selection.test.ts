@@ -1,0 +1,96 @@
+import { renderHook } from '@testing-library/react';
+import { beforeEach, expect, it, test } from 'vitest';
+import { unlockGridEdits, useGridEditLock } from '../../../lib/view/grid-edit-lock';
+import type { GridFile } from '../grid/grid-file';
+import { followFiles, showFiles } from './follow-folder';
+import { screen, startState } from './screen-state';
+import { clickFile, forgetFiles, getTargetFiles, lassoFiles, selectAllFiles, steppedFile } from './selection';
+
+const file = (name: string) => ({ name, path: `/Photos/${name}` }) as GridFile;
+const files = ['a.jpg', 'b.jpg', 'c.jpg', 'd.jpg', 'e.jpg'].map(file);
+const [a, b, c, d] = files as [GridFile, GridFile, GridFile, GridFile];
+const plain = { ctrlKey: false, shiftKey: false };
+const ctrl = { ...plain, ctrlKey: true };
+const shift = { ...plain, shiftKey: true };
+
+beforeEach(() => {
+  screen.set({ ...startState(), shownFiles: files });
+});
+
+const selectedNames = () => [...screen.get().selection].map((path) => path.split('/').at(-1)?.[0]).join('');
+const activeName = () => screen.get().activeFile?.name;
+
+test.each([
+  ['a second click on the only selected file takes everything back', [[b], [b]], '', undefined],
+  ['a click among several selects that one alone', [[a], [b, ctrl], [b]], 'b', 'b.jpg'],
+  ['Ctrl adds and takes away', [[a], [b, ctrl], [a, ctrl]], 'b', 'a.jpg'],
+  ['Shift adds the range from the active file, in either direction', [[d], [b, shift]], 'dbc', 'b.jpg'],
+  ['Shift without an active file selects one', [[c, shift]], 'c', 'c.jpg'],
+] as const)('%s', (_, clicks, selected, active) => {
+  for (const [clicked, modifiers = plain] of clicks as unknown as [GridFile, typeof plain?][]) {
+    clickFile(clicked, modifiers);
+  }
+  expect([selectedNames(), activeName()]).toEqual([selected, active]);
+});
+
+it('takes two spellings of a path for one file', () => {
+  screen.set({ selection: new Set(['/photos/A.JPG']) });
+  expect(getTargetFiles()).toEqual([a]);
+  clickFile(a, ctrl);
+  expect(screen.get().selection.size).toBe(0);
+});
+
+it('a lasso replaces the selection or adds to it, and its first file becomes active', () => {
+  clickFile(d, plain);
+  lassoFiles(new Set([b.path, c.path]), true);
+  expect([selectedNames(), activeName()]).toEqual(['dbc', 'b.jpg']);
+  lassoFiles(new Set(), false);
+  expect([selectedNames(), activeName()]).toEqual(['', 'b.jpg']);
+});
+
+it('only files in view stay selected, but a search that finds nothing yet drops none', () => {
+  selectAllFiles();
+  showFiles([]);
+  expect(screen.get().selection.size).toBe(5);
+  showFiles([b, c]);
+  expect(selectedNames()).toBe('bc');
+});
+
+it('files that are gone are neither selected nor active', () => {
+  selectAllFiles();
+  clickFile(a, ctrl);
+  forgetFiles(['/photos/a.jpg', b.path]);
+  expect([selectedNames(), activeName()]).toEqual(['cde', undefined]);
+});
+
+it('files that are edited together stay selected whatever happens to the list', () => {
+  clickFile(a, plain);
+  lockEdits();
+  showFiles([b]);
+  selectAllFiles();
+  expect(selectedNames()).toBe('a');
+  unlockGridEdits();
+});
+
+it('the active file is the newest record of it, and none once it is gone', () => {
+  clickFile(a, plain);
+  const written = { ...a, modifiedTime: 5 };
+  followFiles([written, b]);
+  expect(screen.get().activeFile).toBe(written);
+  followFiles([b]);
+  expect(screen.get().activeFile).toBeNull();
+});
+
+test.each([
+  [null, 3, 'a.jpg'],
+  [d, 1, 'e.jpg'],
+  [d, 4, 'e.jpg'],
+  [b, -4, 'a.jpg'],
+  [file('filtered-out.jpg'), 1, 'a.jpg'],
+])('from %o a step of %i leads to %s', (active, offset, name) => {
+  expect(steppedFile(files, active, offset)?.name).toBe(name);
+});
+
+function lockEdits(): void {
+  renderHook(useGridEditLock).result.current.lock();
+}

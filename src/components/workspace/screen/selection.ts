@@ -1,0 +1,147 @@
+import { useMemo } from 'react';
+import { normalizePath } from '../../../../common/paths';
+import { hasNormalizedPath, toNormalizedPathSet, withoutNormalizedPaths } from '../../../lib/files/paths';
+import { isGridEditLocked } from '../../../lib/view/grid-edit-lock';
+import type { GridFile, SelectModifiers } from '../grid/grid-file';
+import { guarded } from './questions';
+import { screen, useScreen } from './screen-state';
+
+type Selection = ReadonlySet<string>;
+
+export interface Selected {
+  selection: Selection;
+  activeFile: GridFile | null;
+}
+
+const NO_FILES: readonly GridFile[] = [];
+
+/** Clicks, ranges and single files that are added or taken away. */
+export function selectionAfterClick(
+  { selection, activeFile }: Selected,
+  files: readonly GridFile[],
+  file: GridFile,
+  { ctrlKey, shiftKey }: SelectModifiers,
+): Selected {
+  if (shiftKey && activeFile) {
+    const [from, to] = [activeFile, file]
+      .map(({ path }) => files.findIndex((candidate) => candidate.path === path))
+      .sort((a, b) => a - b) as [number, number];
+    if (from >= 0) {
+      const range = files.slice(from, to + 1).map(({ path }) => path);
+      return { selection: new Set([...selection, ...range]), activeFile: file };
+    }
+  }
+  if (ctrlKey) {
+    const without = withoutNormalizedPaths(selection, [file.path]);
+    const wasSelected = without.size < selection.size;
+    return { selection: wasSelected ? without : new Set([...selection, file.path]), activeFile: file };
+  }
+  const isOnlyOne = selection.size === 1 && selection.has(file.path);
+  return isOnlyOne ? NOTHING_SELECTED : { selection: new Set([file.path]), activeFile: file };
+}
+
+const NOTHING_SELECTED: Selected = { selection: new Set(), activeFile: null };
+
+/** The records of the selected files, in the order of the list. */
+export function selectedIn(files: readonly GridFile[], selection: Selection): GridFile[] {
+  if (selection.size === 0) return [];
+  const sameSpelling = files.filter(({ path }) => selection.has(path));
+  // Nearly always all of them; only then is it worth comparing what differs in letter case.
+  if (sameSpelling.length === selection.size) return sameSpelling;
+  const keys = toNormalizedPathSet(selection);
+  return files.filter(({ path }) => hasNormalizedPath(keys, path));
+}
+
+/** The active file is the one next to the old one, held within the list. */
+export function steppedFile(
+  files: readonly GridFile[],
+  activeFile: GridFile | null,
+  offset: number,
+): GridFile | undefined {
+  if (!activeFile) return files[0];
+  const at = files.findIndex(({ path }) => path === activeFile.path) + offset;
+  return files[Math.max(0, Math.min(at, files.length - 1))];
+}
+
+/** Videos are passed over: they cannot be shown among full-size pictures. */
+export function neighbourPicture(
+  files: readonly GridFile[],
+  { path }: GridFile,
+  offset: 1 | -1,
+): GridFile | undefined {
+  const at = files.findIndex((file) => file.path === path);
+  const ahead = offset === 1 ? files.slice(at + 1) : files.slice(0, Math.max(0, at)).reverse();
+  return ahead.find(({ mediaType }) => mediaType !== 'video');
+}
+
+/** The one way to change the selection. Files that are being edited together stay selected. */
+export function select(selection: Selection): void {
+  if (!isGridEditLocked()) screen.set({ selection });
+}
+
+export const clickFile = guarded((file: GridFile, modifiers: SelectModifiers) => {
+  const state = screen.get();
+  const next = selectionAfterClick(state, state.shownFiles ?? NO_FILES, file, modifiers);
+  select(next.selection);
+  screen.set({ activeFile: next.activeFile });
+});
+
+export const lassoFiles = guarded((paths: Set<string>, additive: boolean) => {
+  const { selection, shownFiles } = screen.get();
+  select(additive ? new Set([...selection, ...paths]) : paths);
+  const [first] = paths;
+  const activeFile = shownFiles?.find(({ path }) => path === first);
+  if (activeFile) screen.set({ activeFile });
+});
+
+export function selectAllFiles(): void {
+  const { shownFiles } = screen.get();
+  if (shownFiles?.length) select(new Set(shownFiles.map(({ path }) => path)));
+}
+
+export function clearSelection(): void {
+  select(NOTHING_SELECTED.selection);
+  screen.set({ activeFile: null });
+}
+
+/** From one full-size picture to the next. A single selected file goes along, or Delete would hit another. */
+export function showNeighbourPicture(offset: 1 | -1): void {
+  const { shownFiles, activeFile, selection } = screen.get();
+  const neighbour = activeFile && neighbourPicture(shownFiles ?? NO_FILES, activeFile, offset);
+  if (!neighbour) return;
+  if (selection.size === 1 && selection.has(activeFile.path)) select(new Set([neighbour.path]));
+  screen.set({ activeFile: neighbour });
+}
+
+/** Files that are gone from disk are neither selected nor shown any more. */
+export function forgetFiles(paths: readonly string[]): void {
+  const { selection, activeFile } = screen.get();
+  select(withoutNormalizedPaths(selection, paths));
+  const isGone = activeFile && hasNormalizedPath(toNormalizedPathSet(paths), activeFile.path);
+  if (isGone) screen.set({ activeFile: null });
+}
+
+export function getSelectedFiles(): GridFile[] {
+  const { shownFiles, selection } = screen.get();
+  return selectedIn(shownFiles ?? NO_FILES, selection);
+}
+
+export function useSelectedFiles(): GridFile[] {
+  const files = useScreen('shownFiles') ?? NO_FILES;
+  const selection = useScreen('selection');
+  return useMemo(() => selectedIn(files, selection), [files, selection]);
+}
+
+/** What a key press or a menu acts on: the selection, or else the one active file. */
+export function getTargetFiles(): GridFile[] {
+  const selected = getSelectedFiles();
+  const { activeFile } = screen.get();
+  return selected.length > 0 || !activeFile ? selected : [activeFile];
+}
+
+/** A menu opened on a selected file speaks of all selected ones. */
+export function targetsOf(file: GridFile): GridFile[] {
+  const selected = getSelectedFiles();
+  const key = normalizePath(file.path);
+  return selected.some(({ path }) => normalizePath(path) === key) ? selected : [file];
+}

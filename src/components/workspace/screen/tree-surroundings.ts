@@ -1,0 +1,96 @@
+import { useMemo } from 'react';
+import type { ContentTypeGroup, WorkspaceListEntry } from '../../../../common/library';
+import { useContentTypeColors } from '../../../lib/folders/content-type-colors';
+import { useConfirmExitEditBeforeMove } from '../../../lib/folders/folder-move';
+import type { ContentTypeColors } from '../../../lib/folders/folder-types';
+import { useSettings } from '../../../lib/settings/settings';
+import type { FolderHistory, RecentFolders } from '../folders/folder-history';
+import { type FolderMove, useFolderMove, useFollowMovedFolder } from '../folders/folder-move';
+import { type KnownFolderFlags, useFolderFlags } from '../tree/folder-flags';
+import type { FolderMoveHandle } from '../tree/folder-moves';
+import { useRevealFolder } from '../tree/reveal-folder';
+import { openFolder } from './navigation';
+import { confirmExitEdit } from './questions';
+import { screen, setterOf, useScreen } from './screen-state';
+
+export interface FolderTypes {
+  flags: KnownFolderFlags;
+  colors: ContentTypeColors;
+}
+
+/** The content types of the folders that the screen shows outside the tree. */
+export function useFolderTypes(
+  workspaces: readonly WorkspaceListEntry[],
+  recentFolders: readonly string[],
+): FolderTypes {
+  const openPath = useScreen('selectedFolder');
+  const { settings } = useSettings();
+  const colors = useContentTypeColors(settings);
+  const paths = useMemo(
+    () => [...(openPath ? [openPath] : []), ...recentFolders, ...workspaces.map(({ path }) => path)],
+    [openPath, recentFolders, workspaces],
+  );
+  const { data, isLoading } = useFolderFlags(paths);
+  return useMemo(() => ({ flags: { data, isLoading }, colors }), [data, isLoading, colors]);
+}
+
+const setActiveTab = setterOf('activeTab');
+const setHiddenGroups = setterOf('hiddenGroups');
+const setExpandedGroups = setterOf('expandedGroups');
+const setExpandedPaths = setterOf('expandedPaths');
+const setLeftTab = setterOf('leftTab');
+
+/** Shows a folder's row in the tree. */
+export function useRevealInTree(
+  workspaces: readonly WorkspaceListEntry[],
+  { data: flags, isLoading: flagsLoading }: KnownFolderFlags,
+): (folder: string) => void {
+  const { settings } = useSettings();
+  return useRevealFolder({
+    workspacePaths: workspaces.map(({ path }) => path),
+    flags,
+    flagsLoading,
+    activeTab: useScreen('activeTab'),
+    hiddenGroups: useScreen('hiddenGroups'),
+    expandedGroups: useScreen('expandedGroups'),
+    showGroupHeaders: settings.showGroupHeaders !== 'false',
+    soloMode: settings.soloMode !== 'false',
+    onActiveTabChange: setActiveTab,
+    onHiddenGroupsChange: setHiddenGroups,
+    onExpandedGroupsChange: setExpandedGroups,
+    setExpandedPaths,
+    leftTab: useScreen('leftTab'),
+    setLeftTab,
+  });
+}
+
+/** Opens the group that a new workspace stands in. */
+export function showWorkspaceGroup(group: ContentTypeGroup, soloMode: boolean): void {
+  const { expandedGroups } = screen.get();
+  screen.set({ expandedGroups: new Set(soloMode ? [group] : [...expandedGroups, group]) });
+}
+
+export interface ScreenFolderMove extends FolderMove {
+  /** Changes only when a move begins or ends, not with its progress. */
+  handle: FolderMoveHandle;
+}
+
+/** Moves folders, and goes along when the open one is among them. */
+export function useScreenFolderMove(recent: RecentFolders, history: FolderHistory): ScreenFolderMove {
+  const openPath = useScreen('selectedFolder');
+  const onFolderMoved = useFollowMovedFolder(
+    openPath,
+    openFolder,
+    setExpandedPaths,
+    recent.followMove,
+    history.followMove,
+  );
+  const confirmBeforeMove = useConfirmExitEditBeforeMove(openPath, confirmExitEdit);
+  const folderMove = useFolderMove({ onFolderMoved, confirmBeforeMove });
+  const { startFolderMove, movingFolder, reportDivergence } = folderMove;
+  const handle = useMemo(
+    () => ({ startFolderMove, movingFolder, reportDivergence }),
+    [startFolderMove, movingFolder, reportDivergence],
+  );
+  return { ...folderMove, handle };
+}

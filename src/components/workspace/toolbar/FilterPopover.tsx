@@ -1,0 +1,120 @@
+import { Funnel } from 'lucide-react';
+import type { ReactElement } from 'react';
+import { useTranslation } from 'react-i18next';
+import { Button, IconButton } from '../../ui/button';
+import { cn } from '../../ui/cn';
+import { Popover } from '../../ui/popover';
+import { NO_FILTER } from '../screen/view-state';
+import {
+  activeFilterChips,
+  type FilterDimension,
+  type FilterFacets,
+  type GridFilter,
+  inDisplayOrder,
+  isChosen,
+  toggleChoice,
+} from './filter';
+
+export interface FilterPopoverProps {
+  filter: GridFilter;
+  onFilterChange: (filter: GridFilter) => void;
+  /** What the files have to choose from; without it everything can be chosen. */
+  availableFilters?: FilterFacets;
+}
+
+export function FilterPopover({
+  filter,
+  onFilterChange,
+  availableFilters,
+}: FilterPopoverProps): ReactElement {
+  const { t } = useTranslation(['workspace', 'common']);
+  const count = activeFilterChips(filter).length;
+  const sections: { dimension: FilterDimension; heading: string; values: readonly string[] }[] = [
+    { dimension: 'mediaTypes', heading: t('grid.filter.mediaType'), values: ['photo', 'video', 'raw'] },
+    { dimension: 'videoFps', heading: t('grid.filter.fps'), values: presentValues('videoFps') },
+    { dimension: 'videoBitrate', heading: t('grid.filter.bitrate'), values: presentValues('videoBitrate') },
+    { dimension: 'metadataStatus', heading: t('grid.filter.metadata'), values: ['ready', 'incomplete'] },
+  ];
+
+  function presentValues(dimension: FilterDimension): string[] {
+    return availableFilters ? inDisplayOrder(dimension, availableFilters[dimension]) : [];
+  }
+
+  return (
+    <Popover
+      label={t('grid.filters', 'Filters')}
+      align="end"
+      className="w-72"
+      trigger={
+        <IconButton label={t('grid.filters', 'Filters')} className="relative">
+          <Funnel />
+          {count > 0 && (
+            <span className="absolute end-0 top-0 min-w-3.5 rounded-full bg-primary px-1 text-2xs text-primary-foreground">
+              {count}
+            </span>
+          )}
+        </IconButton>
+      }
+    >
+      <div className="flex flex-col gap-3">
+        {sections
+          .filter(({ values }) => values.length > 0)
+          .map(({ dimension, heading, values }) => (
+            <fieldset key={dimension}>
+              <legend className="mb-1 text-sm text-muted-foreground">{heading}</legend>
+              <div className="flex flex-wrap gap-1">
+                {values.map((value) => {
+                  const active = isChosen(filter, { dimension, value });
+                  return (
+                    <FilterChip
+                      key={value}
+                      label={FIXED_LABELS.has(dimension) ? t(`grid.filter.${value}`) : value}
+                      active={active}
+                      // What was chosen in another folder can always be taken back.
+                      disabled={!active && availableFilters?.[dimension].has(value) === false}
+                      onClick={() => onFilterChange(toggleChoice(filter, { dimension, value }))}
+                    />
+                  );
+                })}
+              </div>
+            </fieldset>
+          ))}
+      </div>
+      <div className="mt-3 flex h-7 items-center justify-between border-t pt-3 text-muted-foreground">
+        {t('grid.filter.active', { count })}
+        {count > 0 && (
+          <Button size="sm" onClick={() => onFilterChange(NO_FILTER)}>
+            {t('common:button.clear')}
+          </Button>
+        )}
+      </div>
+    </Popover>
+  );
+}
+
+/** Their values are words; those of the others are measures that read the same in every language. */
+const FIXED_LABELS: ReadonlySet<FilterDimension> = new Set(['mediaTypes', 'metadataStatus']);
+
+export interface FilterChipProps {
+  label: string;
+  active: boolean;
+  disabled?: boolean;
+  onClick: () => void;
+}
+
+export function FilterChip({ label, active, disabled, onClick }: FilterChipProps): ReactElement {
+  return (
+    <button
+      type="button"
+      aria-pressed={active}
+      disabled={disabled}
+      onClick={onClick}
+      className={cn(
+        'h-6 rounded-full border px-2.5 text-sm tabular-nums disabled:opacity-40',
+        active ? 'border-primary bg-primary text-primary-foreground' : 'bg-secondary enabled:hover:bg-accent',
+      )}
+    >
+      {label}
+    </button>
+  );
+}

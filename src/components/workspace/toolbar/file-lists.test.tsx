@@ -1,0 +1,99 @@
+import { renderHook } from '@testing-library/react';
+import { expect, it } from 'vitest';
+import { GRID_VIEW_DEFAULTS } from '../../../lib/view/grid-view-state';
+import type { GridFile } from '../grid/grid-file';
+import { NO_FILTER } from '../screen/view-state';
+import { type ListView, useFileLists } from './file-lists';
+import { type SearchListView, useSearchLists } from './search-lists';
+
+const file = (path: string, more: Partial<GridFile> = {}) =>
+  ({
+    path,
+    name: path.slice(path.lastIndexOf('/') + 1),
+    size: 1,
+    modifiedTime: 1,
+    createdTime: 1,
+    mediaType: 'photo',
+    metadataComplete: null,
+    ...more,
+  }) as GridFile;
+
+const view = (more: Partial<ListView> = {}): ListView => ({
+  ...GRID_VIEW_DEFAULTS,
+  sortField: 'name',
+  sortDirection: 'asc',
+  filter: NO_FILTER,
+  searchText: '',
+  ...more,
+});
+const namesOf = (files: GridFile[]) => files.map(({ name }) => name);
+
+const folder = [
+  file('/a/3.jpg', { metadataComplete: true }),
+  file('/a/2.mp4', { mediaType: 'video', metadataComplete: false }),
+  file('/a/1.jpg'),
+  file('/a/31.jpg'),
+];
+
+const listsOf = (files: GridFile[] | undefined, shown: ListView) =>
+  renderHook(({ current }) => useFileLists(files, current), { initialProps: { current: shown } });
+
+it('filters, searches and sorts the folder, and counts all of it', () => {
+  const photos = { ...NO_FILTER, mediaTypes: new Set(['photo'] as const) };
+  const { result } = listsOf(folder, view({ filter: photos, searchText: '3' }));
+  expect(namesOf(result.current.files)).toEqual(['3.jpg', '31.jpg']);
+  expect(result.current).toMatchObject({
+    shownCount: 3,
+    totalCount: 4,
+    isSearched: true,
+    mediaCounts: { photo: 3, video: 1, raw: 0 },
+    readyCount: 1,
+    incompleteCount: 1,
+  });
+});
+
+it('honours the single media type of earlier versions until one is chosen', () => {
+  const { result, rerender } = listsOf(folder, view({ mediaFilter: 'video' }));
+  expect(namesOf(result.current.files)).toEqual(['2.mp4']);
+  const photos = { ...NO_FILTER, mediaTypes: new Set(['photo'] as const) };
+  rerender({ current: view({ mediaFilter: 'video', filter: photos }) });
+  expect(namesOf(result.current.files)).toEqual(['1.jpg', '3.jpg', '31.jpg']);
+});
+
+it('hands out the same lists while nothing about them changes', () => {
+  const shown = view({ searchText: 'jpg' });
+  const { result, rerender } = listsOf(folder, shown);
+  const { files, availableFilters, mediaCounts } = result.current;
+  rerender({ current: { ...shown } });
+  expect(result.current.files).toBe(files);
+  expect(result.current.availableFilters).toBe(availableFilters);
+  expect(result.current.mediaCounts).toBe(mediaCounts);
+});
+
+it('has nothing to offer before the folder was read', () => {
+  const { result } = listsOf(undefined, view());
+  expect(result.current).toMatchObject({ files: [], totalCount: 0, availableFilters: undefined });
+});
+
+it.each<[string, Partial<SearchListView>, string[], string[] | undefined]>([
+  ['plain', { groupByFolder: false }, ['1.jpg', '2.jpg', '3.jpg', '4.jpg', '5.jpg'], undefined],
+  // "/z" was not named by the search.
+  ['grouped', {}, ['3.jpg', '1.jpg', '4.jpg', '2.jpg', '5.jpg'], ['/c', '/b', '/z']],
+  ['by path', { sortFoldersByPath: true }, ['1.jpg', '4.jpg', '3.jpg', '2.jpg', '5.jpg'], ['/b', '/c', '/z']],
+  ['chosen folders', { selectedFolders: new Set(['/b', '/c']) }, ['3.jpg', '1.jpg', '4.jpg'], ['/c', '/b']],
+  ['ignored folders', { ignoredFolders: new Set(['/b']) }, ['3.jpg', '2.jpg', '5.jpg'], ['/c', '/z']],
+])('lists search results in the order on screen: %s', (_, search, expected, folders) => {
+  const results = ['/b/4.jpg', '/z/2.jpg', '/c/3.jpg', '/b/1.jpg', '/z/5.jpg'].map((path) => file(path));
+  const { result } = renderHook(() =>
+    useSearchLists(results, view(), {
+      ignoredFolders: new Set(),
+      groupByFolder: true,
+      folderGroups: [{ folder: '/c' }, { folder: '/empty' }, { folder: '/b' }],
+      sortFoldersByPath: false,
+      selectedFolders: new Set(),
+      ...search,
+    }),
+  );
+  expect(namesOf(result.current.files)).toEqual(expected);
+  expect(result.current.groups?.map((group) => group.folder)).toEqual(folders);
+});

@@ -1,0 +1,100 @@
+import { useDeferredValue, useMemo } from 'react';
+import type { EnrichedFile, MediaType } from '../../../../common/library';
+import { useMetadataReadiness } from '../../../lib/files/metadata-readiness';
+import type { GridViewState } from '../../../lib/view/grid-view-state';
+import {
+  countMediaTypes,
+  type FilterFacets,
+  filterFiles,
+  type GridFilter,
+  type ListedFile,
+  type MediaTypeCounts,
+  useFilterFacets,
+} from './filter';
+import { hasSearchText, searchFiles } from './in-folder-search';
+import { fileComparator } from './sort';
+
+/** How the user narrowed and ordered the files. The state of the screen has all of it. */
+export interface ListView
+  extends Pick<GridViewState, 'searchScope' | 'sortField' | 'sortDirection' | 'randomSeed' | 'mediaFilter'> {
+  filter: GridFilter;
+  searchText: string;
+}
+
+export interface NarrowedFiles<File> {
+  /** What the grid shows, in its order. */
+  files: File[];
+  /** How many pass the filter, whatever the search text. */
+  shownCount: number;
+  totalCount: number;
+  /** Whether `files` is narrowed by a search text; it follows the box a moment later. */
+  isSearched: boolean;
+}
+
+export interface FileCounts {
+  mediaCounts: MediaTypeCounts;
+  readyCount: number;
+  /** Files whose metadata was never read are in neither count. */
+  incompleteCount: number;
+}
+
+export interface FileLists<File> extends NarrowedFiles<File>, FileCounts {
+  /** Undefined until the folder was read. */
+  availableFilters: FilterFacets | undefined;
+}
+
+const NO_FILES: never[] = [];
+
+/** The open folder's files as the screen shows them, and what the toolbar counts. */
+export function useFileLists<File extends EnrichedFile>(
+  files: File[] | undefined,
+  view: ListView,
+): FileLists<File> {
+  const all = files ?? NO_FILES;
+  return { ...useNarrowedFiles(all, view), ...useCounts(all), availableFilters: useFilterFacets(files) };
+}
+
+export function useCounts(files: readonly EnrichedFile[]): FileCounts {
+  const mediaCounts = useMemo(() => countMediaTypes(files), [files]);
+  const { readyCount, incompleteCount } = useMetadataReadiness(files);
+  return { mediaCounts, readyCount, incompleteCount };
+}
+
+/**
+ * Sorting comes first: it keeps equal files in their order, so the result is the same as sorting what is left,
+ * and typing in the search box only has to look through texts. The text follows at a lower priority, which
+ * keeps the box itself ahead of a long list.
+ */
+export function useNarrowedFiles<File extends ListedFile>(all: File[], view: ListView): NarrowedFiles<File> {
+  const { sortField, sortDirection, randomSeed, searchScope } = view;
+  const filter = useWithMediaFilter(view);
+  const searchText = useDeferredValue(view.searchText);
+
+  const sorted = useMemo(
+    () => all.toSorted(fileComparator(sortField, sortDirection, randomSeed)),
+    [all, sortField, sortDirection, randomSeed],
+  );
+  const passing = useMemo(() => filterFiles(sorted, filter), [sorted, filter]);
+  const files = useMemo(
+    () => searchFiles(passing, searchText, searchScope),
+    [passing, searchText, searchScope],
+  );
+  return {
+    files,
+    shownCount: passing.length,
+    totalCount: all.length,
+    isSearched: hasSearchText(searchText),
+  };
+}
+
+/** Earlier versions saved a single media type, which holds until one is chosen in the filter. */
+function useWithMediaFilter({ filter, mediaFilter }: ListView): GridFilter {
+  return useMemo(() => {
+    if (filter.mediaTypes.size > 0 || !isMediaType(mediaFilter)) return filter;
+    return { ...filter, mediaTypes: new Set([mediaFilter]) };
+  }, [filter, mediaFilter]);
+}
+
+function isMediaType(value: string): value is MediaType {
+  return value === 'photo' || value === 'video' || value === 'raw';
+}

@@ -1,0 +1,107 @@
+import { useTranslation } from 'react-i18next';
+import type { MediaType } from '../../../../common/library';
+import type { GridViewState, SortField } from '../../../lib/view/grid-view-state';
+import type { ListedFile } from './filter';
+
+export type SortDirection = GridViewState['sortDirection'];
+
+interface SortOrder {
+  labelKey: string;
+  rank?: (file: ListedFile, seed: number) => number;
+  /** Decides where the ranks are equal, or alone. */
+  text?: (file: ListedFile) => string;
+}
+
+/** In the order of the menu. */
+const SORT_ORDERS = {
+  date: { labelKey: 'sort.dateModified', rank: (file) => file.modifiedTime },
+  capture_date: {
+    labelKey: 'sort.captureDate',
+    rank: ({ captureDate, createdTime }) => (captureDate && Date.parse(captureDate)) || createdTime,
+  },
+  size: { labelKey: 'sort.size', rank: (file) => file.size },
+  ready: { labelKey: 'sort.readyStatus', rank: (file) => Number(file.metadataComplete === true) },
+  keyword_count: { labelKey: 'sort.keywordCount', rank: (file) => file.keywordCount ?? 0 },
+  random: {
+    labelKey: 'sort.random',
+    rank: (file, seed) => seededFnv1a(seed, file.path),
+    text: (file) => file.path,
+  },
+  name: { labelKey: 'sort.name', text: (file) => file.name },
+  type: { labelKey: 'sort.type', rank: (file) => typeRank(file) },
+  duration: { labelKey: 'sort.duration', rank: (file) => file.duration ?? -1 },
+} as const satisfies Partial<Record<SortField, SortOrder>>;
+
+export type OfferedSortField = keyof typeof SORT_ORDERS;
+
+export const OFFERED_SORT_FIELDS = Object.keys(SORT_ORDERS) as OfferedSortField[];
+
+/** A view saved by another version may be sorted by something that is not offered here. */
+export function offeredSortField(field: SortField): OfferedSortField {
+  return OFFERED_SORT_FIELDS.find((offered) => offered === field) ?? 'date';
+}
+
+export function useSortOptionLabels(): Record<OfferedSortField, string> {
+  const { t } = useTranslation('workspace');
+  const labels = OFFERED_SORT_FIELDS.map((field) => [field, t(SORT_ORDERS[field].labelKey)]);
+  return Object.fromEntries(labels) as Record<OfferedSortField, string>;
+}
+
+// Making a collator costs more than comparing thousands of names with it.
+const names = new Intl.Collator(undefined, { numeric: true, sensitivity: 'base' });
+const paths = new Intl.Collator();
+
+/** For one sort: what a file is ranked by is worked out once, not at each comparison. */
+export function fileComparator(
+  field: SortField,
+  direction: SortDirection,
+  seed = 0,
+): (a: ListedFile, b: ListedFile) => number {
+  const offered = offeredSortField(field);
+  const { rank, text }: SortOrder = SORT_ORDERS[offered];
+  const { compare } = offered === 'name' ? names : paths;
+  const ranks = new Map<ListedFile, number>();
+  const rankOf = (file: ListedFile) => {
+    let known = ranks.get(file);
+    if (known === undefined) {
+      known = rank?.(file, seed) ?? 0;
+      ranks.set(file, known);
+    }
+    return known;
+  };
+  const ascending = (a: ListedFile, b: ListedFile) =>
+    (rank ? rankOf(a) - rankOf(b) : 0) || (text ? compare(text(a), text(b)) : 0);
+  return direction === 'asc' ? ascending : (a, b) => ascending(b, a);
+}
+
+const MEDIA_TYPE_SORT_ORDER: Readonly<Record<MediaType, number>> = { photo: 0, raw: 1, video: 2 };
+
+/** Within a media type: made by AI, editorial, illustrations, everything else. */
+function typeRank({ mediaType, editorial, aiGenerated, illustration }: ListedFile): number {
+  const contentRank = editorial ? 1 : aiGenerated ? 0 : illustration ? 2 : 3;
+  return MEDIA_TYPE_SORT_ORDER[mediaType] * 4 + contentRank;
+}
+
+// The random order: the same seed shuffles the same paths the same way, also after a restart.
+
+export function randomSortSeed(): number {
+  return crypto.getRandomValues(new Uint32Array(1))[0]!;
+}
+
+/** Every choice of the random order shuffles anew; other fields leave the last order to come back to. */
+export function nextSortSeed(field: SortField, seed: number): number {
+  return field === 'random' ? randomSortSeed() : seed;
+}
+
+/** 32-bit FNV-1a over UTF-16 code units. */
+export function seededFnv1a(seed: number, text: string): number {
+  let hash = 0x811c9dc5 ^ seed;
+  for (let at = 0; at < text.length; at++) hash = Math.imul(hash ^ text.charCodeAt(at), 0x01000193);
+  return hash >>> 0;
+}
+
+/** The same for the same files in any order. */
+export function fileListSignature(files: readonly { path: string }[]): string {
+  const hash = files.reduce((sum, { path }) => sum ^ seededFnv1a(0, path), 0);
+  return `${files.length}::${hash >>> 0}`;
+}

@@ -1,0 +1,66 @@
+import type { ContentTypeGroup } from '../../../../common/library';
+import { isPathWithin, parentFolderOf } from '../../../lib/files/paths';
+
+/** Which folders and groups of the tree stand open after something was opened or closed. */
+
+/** Paths as the server writes them. */
+export type OpenFolders = ReadonlySet<string>;
+
+export function toggleFolder(open: OpenFolders, path: string, soloMode: boolean): Set<string> {
+  if (open.has(path)) return closeBranch(open, path);
+  const kept = soloMode ? closeSiblings(open, path) : open;
+  return new Set([...kept, path]);
+}
+
+/** The folder and everything below it. */
+export function closeBranch(open: OpenFolders, path: string): Set<string> {
+  return new Set([...open].filter((other) => !isPathWithin(other, path)));
+}
+
+function closeSiblings(open: OpenFolders, path: string): Set<string> {
+  const parent = parentFolderOf(path);
+  const isBeside = (other: string) => isPathWithin(other, parent) && !isPathWithin(path, other);
+  return new Set([...open].filter((other) => !isBeside(other)));
+}
+
+export function toggleGroup(
+  open: ReadonlySet<ContentTypeGroup>,
+  group: ContentTypeGroup,
+  soloMode: boolean,
+): Set<ContentTypeGroup> {
+  if (soloMode) return new Set(open.has(group) ? [] : [group]);
+  const next = new Set(open);
+  if (!next.delete(group)) next.add(group);
+  return next;
+}
+
+export interface GroupSize {
+  id: ContentTypeGroup;
+  roots: number;
+  /** Roots and the folders directly in them. */
+  folders: number;
+}
+
+const HEADER_PX = 56;
+const GAP_PX = 16;
+const ROOT_PX = 32;
+
+/** Shares the height of the tree among its groups: a line for each root, and the rest by what they hold. */
+export function shareHeight(
+  height: number,
+  groups: readonly GroupSize[],
+  showHeaders: boolean,
+): Partial<Record<ContentTypeGroup, number>> {
+  const fixed = groups.length * ((showHeaders ? HEADER_PX : 0) + GAP_PX) + 8;
+  const baseOf = ({ roots }: GroupSize) => Math.max(1, roots) * ROOT_PX;
+  const weightOf = ({ folders }: GroupSize) => Math.max(1, folders);
+  const spare = Math.max(0, height - fixed - sumOf(groups, baseOf));
+  const weights = sumOf(groups, weightOf);
+  return Object.fromEntries(
+    groups.map((group) => [group.id, baseOf(group) + Math.floor((weightOf(group) / weights) * spare)]),
+  );
+}
+
+function sumOf<Item>(items: readonly Item[], sizeOf: (item: Item) => number): number {
+  return items.reduce((sum, item) => sum + sizeOf(item), 0);
+}

@@ -1,0 +1,145 @@
+import { useQueryClient } from '@tanstack/react-query';
+import { type ReactNode, useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import type { ContentTypeGroup, WorkspaceListEntry } from '../../../../common/library';
+import { moveFiles } from '../../../lib/files/files';
+import { type FolderFlagsMap, fetchFolderFlagsBatch } from '../../../lib/folders/folder-flags';
+import { contentTypeLabel, contentTypeSlug, type FolderTypeSlug } from '../../../lib/folders/folder-types';
+import { notify } from '../../../lib/shell/toast';
+import { Button } from '../../ui/button';
+import { Dialog, DialogFooter } from '../../ui/dialog';
+import type { FolderMove } from '../folders/folder-move';
+import { type FolderMovePlan, planFolderMove } from '../folders/folder-move-plan';
+import { moveFilesToFolder } from '../folders/move-files';
+import { applyFolderType, type RetypeMode, type SetFolderFlag, useRetypeFolder } from './folder-flags';
+import { MoveFolderDialog } from './MoveFolderDialog';
+
+/** The part of the screen's folder move that the tree needs. */
+export type FolderMoveHandle = Pick<FolderMove, 'startFolderMove' | 'movingFolder' | 'reportDivergence'>;
+
+export interface FolderMovesOptions {
+  workspaces: readonly WorkspaceListEntry[];
+  flags: FolderFlagsMap;
+  processingPaths: ReadonlySet<string>;
+  openFolder: string | null;
+  folderMove: FolderMoveHandle;
+  setFlagAsync: SetFolderFlag['setFlagAsync'];
+}
+
+export interface FolderMoves {
+  isMoving: boolean;
+  reportDivergence: FolderMoveHandle['reportDivergence'];
+  /** Asks first. */
+  requestMove: (source: string, target: string) => void;
+  moveFilesInto: (files: string[], target: string) => void;
+  /** Gives a workspace the content type of a group; asks when it is to lose its own. */
+  requestRetype: (workspace: WorkspaceListEntry, group: ContentTypeGroup) => void;
+  dialogs: ReactNode;
+}
+
+/** What can be dropped somewhere else in the tree, or sent there by a menu. */
+export function useFolderMoves(options: FolderMovesOptions): FolderMoves {
+  const { workspaces, flags, processingPaths, openFolder, folderMove, setFlagAsync } = options;
+  const { t } = useTranslation('workspace');
+  const queryClient = useQueryClient();
+  const retype = useRetypeFolder();
+  const [plan, setPlan] = useState<FolderMovePlan | null>(null);
+  const [untyping, setUntyping] = useState<WorkspaceListEntry | null>(null);
+
+  const refusesNow = () => {
+    if (folderMove.movingFolder) notify.error(t('errors:folders.moveInProgress'));
+    return folderMove.movingFolder;
+  };
+
+  const startMove = ({ source, target, destWsRoot }: FolderMovePlan, updateContentType: boolean) => {
+    setPlan(null);
+    folderMove.startFolderMove({
+      source,
+      target,
+      updateContentType,
+      processingPaths,
+      onMoved: async ({ newPath }) => {
+        if (!updateContentType) return;
+        const type = await typeAt(target, destWsRoot, flags);
+        await applyFolderType(setFlagAsync, newPath, type).catch(() =>
+          notify.error(t('folderTree.retypeFailed')),
+        );
+      },
+    });
+  };
+
+  const answerUntyping = (workspace: WorkspaceListEntry, mode: RetypeMode) => {
+    setUntyping(null);
+    void retype(workspace.path, 'default', mode);
+  };
+
+  return {
+    isMoving: folderMove.movingFolder,
+    reportDivergence: folderMove.reportDivergence,
+    requestMove: (source, target) => {
+      if (!refusesNow()) setPlan(planFolderMove(source, target, workspaces, flags));
+    },
+    moveFilesInto: (files, target) => {
+      if (files.length === 0 || refusesNow()) return;
+      void moveFilesToFolder(files, target, openFolder, () => {}, moveFiles, queryClient, t);
+    },
+    requestRetype: (workspace, group) => {
+      if (group === 'default') setUntyping(workspace);
+      else void retype(workspace.path, group);
+    },
+    dialogs: (
+      <>
+        {plan && (
+          <MoveFolderDialog
+            plan={plan}
+            onMove={(updateContentType) => startMove(plan, updateContentType)}
+            onCancel={() => setPlan(null)}
+          />
+        )}
+        {untyping && (
+          <UntypeDialog
+            from={contentTypeLabel(flags[untyping.path])}
+            onAnswer={(mode) => answerUntyping(untyping, mode)}
+            onCancel={() => setUntyping(null)}
+          />
+        )}
+      </>
+    ),
+  };
+}
+
+/** Asked anew, because what the tree remembers of a folder out of view may be old. */
+async function typeAt(folder: string, root: string | null, known: FolderFlagsMap): Promise<FolderTypeSlug> {
+  const fresh = await fetchFolderFlagsBatch([folder]).catch((): FolderFlagsMap => ({}));
+  return contentTypeSlug(fresh[folder] ?? known[folder] ?? (root === null ? undefined : known[root]));
+}
+
+function UntypeDialog({
+  from,
+  onAnswer,
+  onCancel,
+}: {
+  from: string;
+  onAnswer: (mode: RetypeMode) => void;
+  onCancel: () => void;
+}): ReactNode {
+  const { t } = useTranslation('workspace');
+  return (
+    <Dialog
+      open
+      alert
+      closeButton={false}
+      onClose={onCancel}
+      title={t('folderTree.retypeTitle')}
+      description={t('folderTree.retypeBody', { from, to: contentTypeLabel() })}
+    >
+      <DialogFooter>
+        <Button onClick={onCancel}>{t('common:button.cancel')}</Button>
+        <Button onClick={() => onAnswer('root-only')}>{t('folderTree.retypeKeepChildren')}</Button>
+        <Button variant="primary" onClick={() => onAnswer('recursive')}>
+          {t('folderTree.retypeClearAll')}
+        </Button>
+      </DialogFooter>
+    </Dialog>
+  );
+}

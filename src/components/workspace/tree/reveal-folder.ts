@@ -1,0 +1,92 @@
+import { useCallback, useEffect, useLayoutEffect, useRef } from 'react';
+import type { ContentTypeGroup } from '../../../../common/library';
+import { findContainingRoot, folderPathPrefixes, pathInRootStyle } from '../../../lib/files/paths';
+import type { FolderFlagsMap } from '../../../lib/folders/folder-flags';
+import { flashFolderRowWhenShown } from '../../../lib/folders/folder-row';
+import { getWorkspaceGroup } from '../../../lib/folders/folder-types';
+
+export interface RevealSurroundings {
+  workspacePaths: readonly string[];
+  flags: FolderFlagsMap;
+  flagsLoading: boolean;
+  activeTab: 'all' | ContentTypeGroup;
+  hiddenGroups: ReadonlySet<ContentTypeGroup>;
+  expandedGroups: ReadonlySet<ContentTypeGroup>;
+  showGroupHeaders: boolean;
+  soloMode: boolean;
+}
+
+export interface RevealPlan
+  extends Pick<RevealSurroundings, 'activeTab' | 'hiddenGroups' | 'expandedGroups'> {
+  /** The workspace that holds the folder. */
+  root: string | null;
+  group: ContentTypeGroup | 'unknown' | null;
+}
+
+/** What of the tree must change for the folder to be seen. What may stay is the same object as before. */
+export function planRevealFolder(path: string, surroundings: RevealSurroundings): RevealPlan {
+  const { workspacePaths, flags, activeTab, hiddenGroups, expandedGroups } = surroundings;
+  const root = findContainingRoot(path, workspacePaths);
+  if (root === null) return { root, group: null, activeTab, hiddenGroups, expandedGroups };
+  if (!flags[root] && surroundings.flagsLoading) {
+    return { root, group: 'unknown', activeTab: 'all', hiddenGroups, expandedGroups };
+  }
+  const group = getWorkspaceGroup(flags[root]);
+  const isClosed = surroundings.showGroupHeaders && !expandedGroups.has(group);
+  return {
+    root,
+    group,
+    activeTab: activeTab === 'all' ? 'all' : group,
+    hiddenGroups: hiddenGroups.has(group)
+      ? new Set([...hiddenGroups].filter((hidden) => hidden !== group))
+      : hiddenGroups,
+    expandedGroups: isClosed
+      ? new Set([...(surroundings.soloMode ? [] : expandedGroups), group])
+      : expandedGroups,
+  };
+}
+
+export interface RevealFolderOptions<LeftTab extends string> extends RevealSurroundings {
+  onActiveTabChange: (tab: 'all' | ContentTypeGroup) => void;
+  onHiddenGroupsChange: (groups: Set<ContentTypeGroup>) => void;
+  onExpandedGroupsChange: (groups: Set<ContentTypeGroup>) => void;
+  setExpandedPaths: (update: (previous: ReadonlySet<string>) => Set<string>) => void;
+  leftTab: LeftTab;
+  setLeftTab: (tab: LeftTab | 'workspaces') => void;
+}
+
+/** Shows a folder in the tree, however it was opened: unfolds what is above it, scrolls there, lights it up. */
+export function useRevealFolder<LeftTab extends string>(
+  options: RevealFolderOptions<LeftTab>,
+): (path: string) => void {
+  const latest = useRef(options);
+  useLayoutEffect(() => {
+    latest.current = options;
+  });
+  const stopWaiting = useRef(() => {});
+  useEffect(() => () => stopWaiting.current(), []);
+
+  return useCallback((path) => {
+    const now = latest.current;
+    const plan = planRevealFolder(path, now);
+    if (plan.activeTab !== now.activeTab) now.onActiveTabChange(plan.activeTab);
+    if (plan.hiddenGroups !== now.hiddenGroups) now.onHiddenGroupsChange(new Set(plan.hiddenGroups));
+    if (plan.expandedGroups !== now.expandedGroups) now.onExpandedGroupsChange(new Set(plan.expandedGroups));
+    if (now.leftTab !== 'workspaces') now.setLeftTab('workspaces');
+
+    const shownPath = plan.root === null ? path : pathInRootStyle(path, plan.root);
+    now.setExpandedPaths((previous) => new Set([...previous, ...folderPathPrefixes(shownPath)]));
+    stopWaiting.current();
+    stopWaiting.current = afterTwoFrames(() => {
+      stopWaiting.current = flashFolderRowWhenShown(shownPath);
+    });
+  }, []);
+}
+
+/** By then the page shows what has just been changed. Returns the way out. */
+function afterTwoFrames(run: () => void): () => void {
+  let frame = requestAnimationFrame(() => {
+    frame = requestAnimationFrame(run);
+  });
+  return () => cancelAnimationFrame(frame);
+}

@@ -1,0 +1,147 @@
+import { mkdirSync, readdirSync, utimesSync } from 'node:fs';
+import { basename, join } from 'node:path';
+import sharp from 'sharp';
+import { beforeEach, expect, it } from 'vitest';
+import { address, askServer, element, library, page, press, runPage, shows } from './page-session';
+
+runPage();
+
+const COLOURS = ['red', 'orange', 'gold', 'green', 'blue', 'indigo'];
+
+/** Six pictures of rising age in "Shoot", which lies beside an empty folder. */
+beforeEach(async () => {
+  for (const folder of ['Shoot', 'Archive']) mkdirSync(join(library, folder));
+  for (const [at, background] of COLOURS.entries()) {
+    const file = join(library, 'Shoot', `${background}.jpg`);
+    await sharp({ create: { width: 300, height: 200, channels: 3, background } }).toFile(file);
+    utimesSync(file, 1_700_000_000 - at, 1_700_000_000 - at);
+  }
+  await page.goto(address);
+  await askServer('POST', '/api/workspaces', { path: library });
+  await page.reload();
+});
+
+const treeRow = (...path: string[]) => page.locator(`[data-folder-path="${join(library, ...path)}"]`);
+const tile = (name: string) => page.locator(`[data-file-path="${join(library, 'Shoot', `${name}.jpg`)}"]`);
+
+async function openShoot(): Promise<void> {
+  await treeRow().click();
+  await treeRow('Shoot').click();
+  await shows(files, COLOURS);
+}
+
+/** What the grid shows, in its order. */
+const files = () => namesOf('[data-file-path]');
+const selected = () => namesOf('[data-file-path][aria-selected="true"]');
+
+function namesOf(selector: string): Promise<string[]> {
+  return page.$$eval(selector, (tiles) =>
+    tiles.map((tile) => /([^/\\]+)\.\w+$/.exec(tile.getAttribute('data-file-path') ?? '')?.[1] ?? ''),
+  );
+}
+
+const onDisk = (folder: string) => readdirSync(join(library, folder)).sort();
+
+async function clickWith(key: 'Shift' | 'Control', name: string): Promise<void> {
+  await page.keyboard.down(key);
+  await tile(name).click();
+  await page.keyboard.up(key);
+}
+
+it('selects like a file manager: a range, single files, a lasso, everything', async () => {
+  await openShoot();
+  await tile('orange').click();
+  await clickWith('Shift', 'green');
+  await clickWith('Control', 'gold');
+  await shows(selected, ['orange', 'green']);
+
+  const from = await (await tile('gold').waitHandle()).boundingBox();
+  const to = await (await tile('orange').waitHandle()).boundingBox();
+  await page.mouse.move(from!.x + from!.width / 2, from!.y + from!.height + 5);
+  await page.mouse.down();
+  await page.mouse.move(to!.x + to!.width / 2, to!.y + to!.height / 2, { steps: 5 });
+  await page.mouse.up();
+  await shows(selected, ['orange', 'gold']);
+
+  await page.keyboard.press('Escape');
+  await shows(selected, []);
+  await page.keyboard.down('Control');
+  await page.keyboard.press('a');
+  await page.keyboard.up('Control');
+  await shows(selected, COLOURS);
+});
+
+it('renames, moves, copies and deletes files', async () => {
+  await openShoot();
+  await tile('red').click();
+  await page.keyboard.press('F2');
+  const field = await page.locator('[role=dialog] input').waitHandle();
+  await field.click({ count: 3 });
+  await field.type('sunset.jpg');
+  await page.keyboard.press('Enter');
+  await shows(files, ['sunset', ...COLOURS.slice(1)]);
+
+  await tile('orange').click({ button: 'right' });
+  await element('menuitem', 'Move to…').click();
+  await page.locator(`::-p-xpath(//*[@role="dialog"]//*[text()="${basename(library)}"])`).click();
+  await press('Move to…');
+  await shows(files, ['sunset', ...COLOURS.slice(2)]);
+  expect(onDisk('.')).toContain('orange.jpg');
+
+  await tile('gold').click();
+  await press('Copy files');
+  await treeRow('Archive').click();
+  await shows(files, []);
+  await press('Paste files');
+  await shows(files, ['gold']);
+
+  await treeRow('Shoot').click();
+  await tile('gold').click();
+  await clickWith('Shift', 'indigo');
+  await page.keyboard.press('Delete');
+  // The key that opened the question does not answer it.
+  await element('alertdialog', 'Delete 4 files?').wait();
+  await page.keyboard.press('Enter');
+  await shows(() => page.$('[role=alertdialog]'), null);
+  expect(onDisk('Shoot')).toHaveLength(5);
+  await page.keyboard.press('Delete');
+  await press('Delete');
+  await shows(files, ['sunset']);
+  expect([onDisk('Shoot'), onDisk('Archive')]).toEqual([['sunset.jpg'], ['gold.jpg']]);
+});
+
+it('searches and sorts, and comes back as it was left', async () => {
+  await openShoot();
+  await page.keyboard.press('/');
+  await page.keyboard.type('d');
+  await shows(files, ['red', 'gold', 'indigo']);
+  await press('Date modified');
+  await element('menuitem', 'Name').click();
+  await shows(files, ['red', 'indigo', 'gold']);
+
+  await tile('indigo').click();
+  await page.reload();
+  await shows(files, [...COLOURS].sort().reverse());
+  // The file in the preview returns; it is not selected, so no key can hit it by surprise.
+  await shows(() => page.$$eval('[title="indigo.jpg"]', (names) => names.length > 0), true);
+  expect(await selected()).toEqual([]);
+});
+
+it('shows pictures in full size, one after another', async () => {
+  await openShoot();
+  await tile('blue').click();
+  await page.locator('img[alt="blue.jpg"]').click();
+  await page.keyboard.press('ArrowRight');
+  await page.keyboard.press('ArrowRight');
+  await element('dialog', 'indigo.jpg').wait();
+  await page.keyboard.press('Escape');
+  await shows(selected, ['indigo']);
+});
+
+it('follows what happens on the disk', async () => {
+  await openShoot();
+  await sharp({ create: { width: 30, height: 20, channels: 3, background: 'white' } }).toFile(
+    join(library, 'Shoot', 'new.jpg'),
+  );
+  await shows(files, ['new', ...COLOURS]);
+});

@@ -1,3 +1,4 @@
+import { isRecord } from './json';
 import type { ContentFlags } from './library';
 
 /** The content type chosen for one upload. Keeping each file's own marks is the absence of a pick. */
@@ -66,7 +67,7 @@ export function parseContentTypeOverride(agency: string | undefined, raw: unknow
 
 /** Tests the pick that a job request carries in its options. Takes the members as they came; never throws. */
 export function validateJobOverride(intent: unknown, agency: unknown, options: unknown): PickResult {
-  if (!isPlainObject(options) || !Object.hasOwn(options, 'contentTypeOverride')) return { ok: true };
+  if (!isRecord(options) || !Object.hasOwn(options, 'contentTypeOverride')) return { ok: true };
   if (typeof intent !== 'string' || !PICK_INTENTS.includes(intent)) {
     const rule = 'A content type can only be picked for a submit-only or tavik-submit job';
     return { ok: false, error: `${rule}, not "${textOf(intent)}".` };
@@ -106,10 +107,6 @@ export function pickForFile(
 
 function isPickAgency(agency: string): agency is PickAgency {
   return Object.hasOwn(CONTENT_TYPE_PICKS, agency);
-}
-
-function isPlainObject(value: unknown): value is Record<string, unknown> {
-  return typeof value === 'object' && value !== null && !Array.isArray(value);
 }
 
 function describeValue(value: unknown): string {

@@ -1,3 +1,5 @@
+import { twoDigits } from './local-time';
+
 /** The patterns that the settings offer for the date that opens an editorial description. */
 export const EDITORIAL_DATE_PRESETS: readonly string[] = [
   'MMM D YYYY',
@@ -57,8 +59,4 @@ export function hasEditorialDateCode(pattern: string): boolean {
 
 export function resolveEditorialDatePattern(stored: string | null | undefined, fallback: string): string {
   return stored?.trim() ? stored : fallback;
-}
-
-function twoDigits(value: number): string {
-  return String(value).padStart(2, '0');
 }

@@ -8,8 +8,12 @@ export const TARGET_FRAME_RATES = [24, 25, 30, 50, 60] as const;
 const TOLERANCE = 0.005;
 const ROUNDING_SLACK = 1e-9;
 
+export function isSameFrameRate(fps: number, rate: number): boolean {
+  return Math.abs(rate - fps) <= TOLERANCE + ROUNDING_SLACK;
+}
+
 export function isAcceptedFrameRate(fps: number): boolean {
-  return ACCEPTED_FRAME_RATES.some((rate) => Math.abs(rate - fps) <= TOLERANCE + ROUNDING_SLACK);
+  return ACCEPTED_FRAME_RATES.some((rate) => isSameFrameRate(fps, rate));
 }
 
 /** Of two that are equally near, the larger one. */

@@ -1,5 +1,16 @@
 export type LogLevel = 'debug' | 'info' | 'warn' | 'error';
 
+/** Their entries are always written: a refused upload must be traceable without switching anything on first. */
+export const AGENCY_DOMAINS = [
+  'adobe',
+  'shutterstock',
+  'getty',
+  'pond5',
+  'dreamstime',
+  'depositphotos',
+  'ftp-destinations',
+] as const;
+
 /** The areas a log entry can belong to. Server, shell and page share this one closed list. */
 export const LOG_DOMAINS = [
   'startup',
@@ -10,13 +21,7 @@ export const LOG_DOMAINS = [
   'jobs',
   'ai',
   'browser',
-  'adobe',
-  'shutterstock',
-  'getty',
-  'pond5',
-  'dreamstime',
-  'depositphotos',
-  'ftp-destinations',
+  ...AGENCY_DOMAINS,
   'ddns',
   'ms-report',
   'shell',
@@ -48,17 +53,6 @@ export const DOMAIN_DESCRIPTIONS: Record<LogDomain, string> = {
   ui: 'Page UI: render errors / window errors / unhandled failures',
 };
 
-/** Their entries are always written: a refused upload must be traceable without switching anything on first. */
-export const AGENCY_DOMAINS: readonly LogDomain[] = [
-  'adobe',
-  'shutterstock',
-  'getty',
-  'pond5',
-  'dreamstime',
-  'depositphotos',
-  'ftp-destinations',
-];
-
 /** So talkative that they start deselected in the filter. */
 export const DEFAULT_DEBUG_EXCLUDED_DOMAINS: readonly LogDomain[] = ['watcher', 'ms-report'];
 
@@ -72,7 +66,7 @@ export function isLogDomain(value: unknown): value is LogDomain {
 }
 
 export function isAgencyDomain(domain: LogDomain): boolean {
-  return AGENCY_DOMAINS.includes(domain);
+  return AGENCY_DOMAINS.some((agency) => agency === domain);
 }
 
 export interface LogGate {

@@ -6,11 +6,9 @@ export interface MetadataFields {
 }
 
 /**
- * Characters that make an agency's CSV parser lose its columns, even when escaped by the book: one bad
+ * Quotes and line breaks make an agency's CSV parser lose its columns, even when escaped by the book: one bad
  * title spoils every row after it. Text is cleaned of them as it enters, so no CSV writer has to.
  */
-export const READY_BLOCKED_CHARS: readonly string[] = ['"', '\n', '\r'];
-
 export function sanitizeMetadataText(value: string): string {
   // Line breaks are white space too, so one rule turns them and every other run into a single space.
   return value.replace(/"/g, '').replace(/\s+/g, ' ').trim();

@@ -1,3 +1,5 @@
+import { DEFAULT_DEBUG_TAGS } from './log-domains';
+
 /**
  * Every user setting with its default. All values are text, as they are stored. The order is the order in
  * which a new database is seeded. A reader takes the stored row and, only when there is none, the default
@@ -55,7 +57,7 @@ export const SETTINGS_DEFAULTS = {
   releaseVersionMarker: 'v2026.1',
   debugLogs: '1',
   debugLogVerbose: '0',
-  debugLogTags: 'startup,http,db,files,jobs,ai,browser,ddns,shell,ui',
+  debugLogTags: DEFAULT_DEBUG_TAGS,
   recordAgencyReplies: '0',
   aiKeywordsMin: '40',
   aiKeywordsMax: '50',

@@ -1,3 +1,5 @@
+import { localDay } from './local-time';
+
 /**
  * The rules of shoot dates. Agencies take the day as a statement of fact, so everybody who needs one applies
  * these: what counts as a date found in a file, what a user may type for a folder, and which of them wins.
@@ -74,9 +76,7 @@ export function parseUserShootDate(text: string | null | undefined, now = new Da
 
 /** The local calendar day, YYYY-MM-DD. */
 export function formatShootDateKey(date: Date): string {
-  const year = String(date.getFullYear()).padStart(4, '0');
-  const month = String(date.getMonth() + 1).padStart(2, '0');
-  return `${year}-${month}-${String(date.getDate()).padStart(2, '0')}`;
+  return localDay(date);
 }
 
 /** Whether the folder's typed day applies instead of the dates of its files. */

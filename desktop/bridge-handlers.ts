@@ -6,7 +6,7 @@ import type { CloseDecision } from '../common/desktop-bridge';
 import { buildDebugLogZip, debugLogFileName, previewDebugLog } from '../server/lib/logger/debug-log-export';
 import { resolveLogDir } from '../server/lib/logger/log-files';
 import { getLogger } from '../server/lib/logger/registry';
-import { showInFileManager } from '../server/services/library/file-manager';
+import { showInFileManager } from '../server/services/machine/file-manager';
 import { ddnsServiceUrl } from '../server/services/remote/ddns-service';
 import { type BridgeHandlers, isCloseDecision } from './bridge';
 import { type DdnsDeps, handleDdnsClaim, handleDdnsRelease } from './ddns-claim';

@@ -1,4 +1,5 @@
 import type { CloseDecision, DesktopApi, SecureApi } from '../common/desktop-bridge';
+import { errorText } from '../server/lib/error-text';
 import { leavesPage } from './menu-links';
 import { RECEIVE_NAME, SEND_NAME } from './page/page-channel';
 import { type PageMessage, pageScript, type ShellMessage } from './page/page-script';
@@ -61,7 +62,7 @@ export async function answerPage(
     if (typeof handler !== 'function') throw new Error(`The desktop program offers no ${member}`);
     send({ id, value: await handler(...args) });
   } catch (error) {
-    send({ id, error: error instanceof Error ? error.message : String(error) });
+    send({ id, error: errorText(error) });
   }
 }
 

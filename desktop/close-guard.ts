@@ -1,6 +1,6 @@
 import type { CloseDecision } from '../common/desktop-bridge';
 
-export const CLOSE_DECISION_TIMEOUT_MS = 5000;
+const CLOSE_DECISION_TIMEOUT_MS = 5000;
 
 export interface CloseGuardDeps<Timer> {
   /** Keeps the window open at the close that is being handled. */

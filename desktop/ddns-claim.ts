@@ -1,4 +1,5 @@
 import type { DdnsClaimResult, DdnsReleaseResult } from '../common/remote-access';
+import { errorText } from '../server/lib/error-text';
 import type { httpRequest } from '../server/lib/http-client';
 import { postToDdnsService } from '../server/services/remote/ddns-service';
 
@@ -71,7 +72,7 @@ async function askService<Code extends string>(
     }
     log('ddns', `unknown ${action} error code: ${JSON.stringify(code)} — mapping to network`);
   } catch (error) {
-    log('ddns', `${action} fetch threw: ${error instanceof Error ? error.message : String(error)}`);
+    log('ddns', `${action} fetch threw: ${errorText(error)}`);
   }
   return { error: 'network' };
 }

@@ -1,5 +1,6 @@
 import { join } from 'node:path';
 import type { DesktopApi } from '../common/desktop-bridge';
+import { errorText } from '../server/lib/error-text';
 import {
   type buildDebugLogZip,
   type debugLogFileName,
@@ -111,7 +112,7 @@ function answering<Answer>(handle: (days: number) => Promise<Answer>) {
     try {
       return await handle(days);
     } catch (error) {
-      return { error: error instanceof Error ? error.message : String(error) };
+      return { error: errorText(error) };
     }
   };
 }

@@ -137,7 +137,7 @@ async function choosePort(stored: string): Promise<{ port: number; warning?: str
   if (port === preferred || stored === '') return { port };
   const reason =
     preferred === undefined
-      ? `The port in the settings ("${stored}") is none`
+      ? `The port in the settings, "${stored}", is no port number`
       : `Port ${preferred} is taken by another program`;
   return { port, warning: `${reason}: until the next start, Corvalo works on port ${port}.` };
 }

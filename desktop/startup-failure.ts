@@ -93,18 +93,18 @@ export function registerProcessHandlers(nets: FailureNets): void {
   process.on('unhandledRejection', (reason) => nets.routeGlobalFailure('unhandledRejection', reason));
 }
 
-export function normalizeFailure(thrown: unknown): StartupFailure {
+function normalizeFailure(thrown: unknown): StartupFailure {
   if (!(thrown instanceof Error)) return { name: 'Error', message: String(thrown) };
   const { name, message, stack } = thrown;
   return { name: name || 'Error', message, ...(stack && { stack }) };
 }
 
-export function levelForReason(reason: string): 'info' | 'warn' | 'error' {
+function levelForReason(reason: string): 'info' | 'warn' | 'error' {
   if (reason === 'clean-exit') return 'info';
   return reason === 'killed' || reason === 'abnormal-exit' ? 'warn' : 'error';
 }
 
-export function buildStartupLogEntry(
+function buildStartupLogEntry(
   { name, message, stack }: StartupFailure,
   { appVersion, browserVersion }: { appVersion: string; browserVersion: string },
   now = new Date(),
@@ -125,7 +125,7 @@ export function buildStartupLogEntry(
 }
 
 /** What the user can do about the failures that are not the program's own. */
-export function adviceFor(thrown: unknown): string | undefined {
+function adviceFor(thrown: unknown): string | undefined {
   const code = thrown instanceof Error ? (thrown as NodeJS.ErrnoException).code : undefined;
   if (code === 'SQLITE_NOTADB' || code?.startsWith('SQLITE_CORRUPT')) {
     return 'The library (the file microstock.db in the data folder) is damaged. Put back a copy from a backup, or move the file away to begin with an empty library.';

@@ -1,4 +1,5 @@
 import { readFileSync, renameSync, writeFileSync } from 'node:fs';
+import { parseRecord } from '../common/json';
 
 export interface Rect {
   x: number;
@@ -30,7 +31,7 @@ export function loadWindowState(
   defaults: { width: number; height: number },
   displays: readonly Rect[] = [EVERYWHERE],
 ): LoadedWindowState {
-  const stored = readObject(filePath);
+  const stored = readStored(filePath);
   if (!stored) return { ...defaults, isMaximized: false };
 
   const { x, y, isMaximized } = stored;
@@ -59,7 +60,7 @@ export function saveWindowStateSync(filePath: string, state: WindowState): void 
 }
 
 /** Touching edges do not count. */
-export function rectsIntersect(a: Rect, b: Rect): boolean {
+function rectsIntersect(a: Rect, b: Rect): boolean {
   return a.x < b.x + b.width && b.x < a.x + a.width && a.y < b.y + b.height && b.y < a.y + a.height;
 }
 
@@ -88,11 +89,9 @@ export function trackWindow(window: TrackedWindow, filePath: string, debounceMs 
   window.on('closed', save);
 }
 
-function readObject(filePath: string): Record<string, unknown> | undefined {
+function readStored(filePath: string): Record<string, unknown> | undefined {
   try {
-    const value: unknown = JSON.parse(readFileSync(filePath, 'utf8'));
-    const isObject = typeof value === 'object' && value !== null && !Array.isArray(value);
-    return isObject ? (value as Record<string, unknown>) : undefined;
+    return parseRecord(readFileSync(filePath, 'utf8'));
   } catch {
     return undefined;
   }

@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { SETTINGS_DEFAULTS } from '../common/settings-defaults';
 import { createApplication } from './layers';
 import { getAppDataDir } from './lib/app-data-dir';
-import { closeHttpServer, createHttpServer, type HttpServer } from './lib/http-server';
+import { closeHttpServer, createHttpServer, type HttpServer } from './lib/http/http-server';
 import { type ErrorReporter, NoopReporter } from './lib/logger/error-reporter';
 import { getLogger, initProcessLogger } from './lib/logger/registry';
 import { ensureCerts } from './services/remote/certificate';

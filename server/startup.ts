@@ -1,17 +1,18 @@
 import { LOG_DOMAINS } from '../common/log-domains';
 import { SETTINGS_DEFAULTS, type SettingKey } from '../common/settings-defaults';
 import { wireJobCoordinator } from './coordinator-wiring';
+import { errorTrace } from './lib/error-text';
 import { setDebugLogs, setDebugTags, setDebugVerbose } from './lib/logger/debug-log';
 import { getLogger } from './lib/logger/registry';
-import { startDriveKinds } from './services/library/drive-kinds';
-import { broadcastFolderChange, broadcastNewFolders } from './services/library/folder-events';
-import { warmSourceRoots } from './services/library/source-read-gate';
+import { broadcastFolderChange, broadcastNewFolders } from './services/library/folders/folder-events';
+import { pruneDeadWatchFolders } from './services/library/folders/watch-folder-prune';
+import { startDriveKinds } from './services/library/sources/drive-kinds';
+import { warmSourceRoots } from './services/library/sources/source-read-gate';
+import { listWorkspaces } from './services/library/sources/workspaces';
 import { startWatching, stopWatching } from './services/library/watch/folder-watcher';
-import { pruneDeadWatchFolders } from './services/library/watch-folder-prune';
-import { listWorkspaces } from './services/library/workspaces';
 import { checkFfmpegAvailable } from './services/media/ffmpeg';
-import { shutdownExifTool } from './services/metadata/exiftool';
-import { repairNullIslandCountries } from './services/metadata/null-island';
+import { shutdownExifTool } from './services/metadata/embedded/exiftool';
+import { repairNullIslandCountries } from './services/metadata/places/null-island';
 import {
   applyAgencyRecordingGateFromSettings,
   isPipelineActive,
@@ -74,7 +75,7 @@ const STOPS: readonly (() => unknown)[] = [
   stopDdnsHeartbeat,
   stopOurSpawnedLlamacpp,
   stopOurSpawnedOllama,
-  shutdownExifTool,
+  () => shutdownExifTool({ forGood: true }),
 ];
 
 /** The desktop shell gives the whole shutdown five seconds. */
@@ -94,7 +95,7 @@ export async function stopServices(): Promise<void> {
 }
 
 /** Makes the logger obey the stored debug switches. Never throws: before the first migration there are none. */
-export function applyDebugGateFromSettings(): void {
+function applyDebugGateFromSettings(): void {
   const read = (key: SettingKey) => getSetting(key) ?? SETTINGS_DEFAULTS[key];
   try {
     setDebugLogs(read('debugLogs') === '1');
@@ -128,7 +129,6 @@ async function reportChrome(): Promise<void> {
 
 function logFailure(message: string): (error: unknown) => void {
   return (error) => {
-    const text = error instanceof Error ? (error.stack ?? error.message) : String(error);
-    getLogger('startup').error(message, { error: text });
+    getLogger('startup').error(message, { error: errorTrace(error) });
   };
 }

@@ -1,5 +1,6 @@
 import { type QueryClient, QueryClientProvider } from '@tanstack/react-query';
 import { type ErrorInfo, type ReactElement, useEffect } from 'react';
+import { useApplyTheme } from './components/settings/appearance/apply-theme';
 import { AppToaster } from './components/shell/AppToaster';
 import { AboutHost } from './components/shell/about/AboutHost';
 import { DesktopShell } from './components/shell/DesktopShell';
@@ -10,6 +11,7 @@ import { RootErrorBoundary } from './components/shell/RootErrorBoundary';
 import { UpdateNotifier } from './components/shell/update/UpdateNotifier';
 import { getClientLogger, useDebugLogSettingsBridge } from './lib/client/client-log';
 import { installGlobalErrorLogging } from './lib/client/error-logging';
+import { useSettings } from './lib/settings/settings';
 
 export function App({ queryClient }: { queryClient: QueryClient }): ReactElement {
   const mobile = useIsMobileLayout();
@@ -22,6 +24,7 @@ export function App({ queryClient }: { queryClient: QueryClient }): ReactElement
             <UpdateNotifier />
             <AboutHost />
             <DebugLogSettingsBridge />
+            <ThemeSettingsBridge />
             {/* Phones have no screens of their own yet: they get the desktop's at a width that works. */}
             <div className={mobile ? 'h-full overflow-x-auto *:min-w-192' : 'h-full'}>
               <DesktopShell />
@@ -36,6 +39,12 @@ export function App({ queryClient }: { queryClient: QueryClient }): ReactElement
 
 function DebugLogSettingsBridge(): null {
   useDebugLogSettingsBridge();
+  return null;
+}
+
+function ThemeSettingsBridge(): null {
+  const { settings } = useSettings();
+  useApplyTheme(settings.theme, settings.themeCustomColor, settings.themeCustomStyle);
   return null;
 }
 

@@ -14,7 +14,8 @@ process.exit(outcome.code ?? 1);
 function runShell() {
   const shell = fork(join(root, 'dist/desktop/main.js'), { execArgv: ['--enable-source-maps'] });
   const signals = ['SIGINT', 'SIGTERM', 'SIGHUP'];
-  const forward = (signal) => shell.kill(signal);
+  // On Windows the shell hears Ctrl+C by itself, and a signal from here would end it on the spot.
+  const forward = (signal) => process.platform === 'win32' || shell.kill(signal);
   for (const signal of signals) process.on(signal, forward);
   let isRestart = false;
   shell.on('message', (message) => {

@@ -1,7 +1,7 @@
 import { accessSync, constants } from 'node:fs';
 import { delimiter, join } from 'node:path';
 import { execFileAsync } from '../../server/lib/process-gateway';
-import { pickFolder as pickFolderOnWindows } from '../../server/services/library/native-pickers';
+import { pickFolder as pickFolderOnWindows } from '../../server/services/machine/native-pickers';
 
 /** Values reach the scripts as arguments or through the environment, never as part of their text. */
 const MAC_PICK_FOLDER = 'POSIX path of (choose folder)';

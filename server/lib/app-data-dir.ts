@@ -1,6 +1,6 @@
 import { join } from 'node:path';
 
-export const APP_DIR_NAME = 'corvalo';
+const APP_DIR_NAME = 'corvalo';
 
 /**
  * The folder that holds everything Corvalo keeps for this user. Read from the environment at every call, and

@@ -1,7 +1,7 @@
 import Koa from 'koa';
 import { afterAll, beforeAll, beforeEach, describe, expect, it } from 'vitest';
+import { readBody } from '../lib/http/request-body';
 import type { LogContext, Logger } from '../lib/logger/types';
-import { readBody } from '../lib/request-body';
 import { createClientLogRouter, truncateToBytes } from './client-log';
 
 interface Replayed {

@@ -1,9 +1,10 @@
 import Router from '@koa/router';
 import type { Context } from 'koa';
+import { isRecord } from '../../common/json';
 import { isLogDomain, type LogDomain, type LogLevel } from '../../common/log-domains';
+import { bodyOf } from '../lib/http/request-body';
 import { getLogger as getProcessLogger } from '../lib/logger/registry';
 import type { LogContext, Logger, LogSource } from '../lib/logger/types';
-import { bodyOf } from '../lib/request-body';
 
 const VALID_LEVELS: readonly LogLevel[] = ['debug', 'info', 'warn', 'error'];
 const MAX_ENTRIES_PER_REQUEST = 100;
@@ -25,7 +26,7 @@ export function createClientLogRouter(getLogger: GetLogger): Router {
 }
 
 /** Always answers 200: a page that cannot log must not start to log about that. */
-export function createClientLogHandler(getLogger: GetLogger): (ctx: Context) => void {
+function createClientLogHandler(getLogger: GetLogger): (ctx: Context) => void {
   return (ctx) => {
     const { entries } = bodyOf(ctx);
     const batch: unknown[] = Array.isArray(entries) ? entries.slice(0, MAX_ENTRIES_PER_REQUEST) : [];
@@ -34,14 +35,14 @@ export function createClientLogHandler(getLogger: GetLogger): (ctx: Context) => 
 }
 
 /** Replays one entry of the page; false when it is not one. */
-export function processEntry(getLogger: GetLogger, raw: unknown): boolean {
+function processEntry(getLogger: GetLogger, raw: unknown): boolean {
   try {
-    if (!isPlainObject(raw)) return false;
+    if (!isRecord(raw)) return false;
     const level = VALID_LEVELS.find((valid) => valid === raw.level);
     if (!level || !isLogDomain(raw.domain)) return false;
 
     const message = truncateToBytes(String(raw.message ?? ''), MAX_MESSAGE_BYTES);
-    const own = isPlainObject(raw.context) ? { ...raw.context } : {};
+    const own = isRecord(raw.context) ? { ...raw.context } : {};
     for (const key of RESERVED_CONTEXT_KEYS) delete own[key];
     const context = { ...capContext(own) };
     // Set after the size cap, which must not take them away.
@@ -58,7 +59,7 @@ export function processEntry(getLogger: GetLogger, raw: unknown): boolean {
 }
 
 /** The context itself, or a note of its size when it is too large to keep. */
-export function capContext(context: LogContext): LogContext {
+function capContext(context: LogContext): LogContext {
   try {
     const size = Buffer.byteLength(JSON.stringify(context));
     return size <= MAX_CONTEXT_BYTES ? context : { _truncated: true, _originalBytes: size };
@@ -73,11 +74,7 @@ export function truncateToBytes(value: string, maxBytes: number): string {
 }
 
 /** The page sends its entries in batches, so the time of their arrival would put them all on one instant. */
-export function validClientTs(value: unknown): string | undefined {
+function validClientTs(value: unknown): string | undefined {
   if (typeof value !== 'string' || !ISO_8601_INSTANT.test(value)) return undefined;
   return Number.isNaN(Date.parse(value)) ? undefined : value;
-}
-
-function isPlainObject(value: unknown): value is Record<string, unknown> {
-  return typeof value === 'object' && value !== null && !Array.isArray(value);
 }

@@ -1,7 +1,7 @@
 import Router from '@koa/router';
-import { apiError } from '../lib/api-error';
-import { bodyOf } from '../lib/request-body';
-import { textOf } from '../lib/request-values';
+import { apiError } from '../lib/http/api-error';
+import { bodyOf } from '../lib/http/request-body';
+import { textOf } from '../lib/http/request-values';
 import {
   computeExpected,
   DDNS_SETTINGS,

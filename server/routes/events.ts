@@ -1,8 +1,8 @@
 import Router from '@koa/router';
 import type { JobsPayload } from '../../common/events';
-import { subscribeBus } from '../lib/event-bus';
+import { subscribeBus } from '../lib/http/event-bus';
+import { setupSse } from '../lib/http/sse-channel';
 import { debugLog } from '../lib/logger/debug-log';
-import { setupSse } from '../lib/sse-channel';
 import { getPendingSubmitAgencies, getSubmitSlotWaits, listJobs } from '../services/neighbours';
 
 export const eventsRoutes = new Router();

@@ -1,7 +1,8 @@
-import { type NetworkInterfaceInfo, networkInterfaces } from 'node:os';
 import Router from '@koa/router';
 import { isSensitiveKey, isServerOwnedKey, MASKED_SENTINEL } from '../../common/settings-defaults';
-import { apiError, flushPendingApiErrorSummaries } from '../lib/api-error';
+import { apiError, flushPendingApiErrorSummaries } from '../lib/http/api-error';
+import { isLoopback } from '../lib/http/loopback';
+import { bodyOf } from '../lib/http/request-body';
 import {
   clearDebugLog,
   clearErrorLog,
@@ -11,11 +12,10 @@ import {
   setDebugTags,
   setDebugVerbose,
 } from '../lib/logger/debug-log';
-import { isLoopback } from '../lib/loopback';
-import { bodyOf } from '../lib/request-body';
 import { setAgencyRecording, summarizeAgencyRecordings } from '../services/neighbours';
-import { isRemoteGateActive } from '../services/remote/remote-gate';
+import { lanAddresses } from '../services/remote/own-addresses';
 import { getMaskedSettingsMap, getSetting, isAgencyEnabled, setSetting } from '../services/storage/settings';
+import { isRemoteGateActive } from './guards/remote-gate';
 
 const LOG_LINES = 500;
 
@@ -96,20 +96,5 @@ settingsRoutes.get('/api/agency-recordings/summary', async (ctx) => {
 });
 
 settingsRoutes.get('/api/server/network', (ctx) => {
-  ctx.body = { lanIps: lanAddresses(networkInterfaces()), externalIp: null };
+  ctx.body = { lanIps: lanAddresses(), externalIp: null };
 });
-
-const VIRTUAL_INTERFACE = /^(vmware|vmnet|veth|docker|br-|virbr|vbox|hyper-v|wsl|ham)/i;
-/** 172.16.0.0/12 belongs to containers and virtual machines nearly everywhere, 169.254.0.0/16 to no network. */
-const UNREACHABLE_ADDRESS = /^(172\.(1[6-9]|2\d|3[01])|169\.254)\./;
-
-/** The addresses under which other devices of the local network can open the page. */
-export function lanAddresses(interfaces: NodeJS.Dict<NetworkInterfaceInfo[]>): string[] {
-  return Object.entries(interfaces)
-    .filter(([name]) => !VIRTUAL_INTERFACE.test(name))
-    .flatMap(([, addresses = []]) => addresses)
-    .filter(
-      ({ family, internal, address }) => family === 'IPv4' && !internal && !UNREACHABLE_ADDRESS.test(address),
-    )
-    .map(({ address }) => address);
-}

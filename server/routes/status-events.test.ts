@@ -2,15 +2,13 @@ import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import Koa from 'koa';
 import { expect, test } from 'vitest';
+import { openMemoryDatabase } from '../../tests/memory-database';
 import { broadcast, broadcastFolderChanged } from '../services/status-controller/broadcast';
-import { closeDatabase, initDatabase } from '../services/storage/database';
-import { runMigrations } from '../services/storage/migrate';
-import { allMigrations } from '../services/storage/migrations';
+import { closeDatabase } from '../services/storage/database';
 import { statusEventsRoutes } from './status-events';
 
 test('a stream begins with the statuses of its folder and goes on with what changes', async () => {
-  const db = initDatabase({ dbPath: ':memory:' });
-  runMigrations(db, allMigrations);
+  const db = openMemoryDatabase();
   db.exec("INSERT INTO adobe_submissions (file_path, status) VALUES ('/p/a.jpg', 'submitted')");
   const server = createServer(new Koa().use(statusEventsRoutes.routes()).callback());
   await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));

@@ -1,5 +1,5 @@
 import Router from '@koa/router';
-import { setupSse } from '../lib/sse-channel';
+import { setupSse } from '../lib/http/sse-channel';
 import { addStatusSubscriber } from '../services/status-controller/broadcast';
 import { enrichFolderStatuses } from '../services/status-controller/file-status';
 

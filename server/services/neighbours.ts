@@ -5,6 +5,7 @@
  */
 import type { Database } from 'better-sqlite3';
 import type { JobsPayload, SubmitSlotWait } from '../../common/events';
+import type { ProcessingState } from '../../common/library';
 
 // AI metadata generation
 
@@ -73,8 +74,6 @@ export function getSubmitSlotWaits(): SubmitSlotWait[] {
 }
 
 // Submission core
-
-export type ProcessingState = 'processing' | 'queued' | 'submitting' | 'submission-queued';
 
 /** The state of each file that belongs to queued or running work, keyed by the path as the caller wrote it. */
 export function getProcessingStateForFiles(_paths: string[]): Map<string, ProcessingState> {

@@ -27,8 +27,8 @@ beforeEach(() => {
     'chrome',
     `echo $$ >> "${home}/browsers"\nexec "${findChrome()}" --remote-debugging-port=0 "$@"`,
   );
-  writeScript('zenity', `printf '%s\\n' "$@" > "${home}/dialog"`);
-  writeScript('xdg-open', `echo "$1" >> "${home}/opened"`);
+  for (const name of ['zenity', 'osascript']) writeScript(name, `printf '%s\\n' "$@" > "${home}/dialog"`);
+  for (const name of ['xdg-open', 'open']) writeScript(name, `echo "$1" >> "${home}/opened"`);
 });
 
 afterEach(async () => {
@@ -114,7 +114,7 @@ describe.skipIf(process.platform === 'win32')('the desktop program', () => {
     expect(await ended(program)).toBe(1);
     expect(program.output()).toContain(advice);
     expect(read('corvalo/log/startup-error.log')).toContain('Error message: ');
-    if (process.platform === 'linux') expect(read('dialog')).toContain(advice);
+    expect(read('dialog')).toContain(advice);
     expectNothingLeft();
   });
 });

@@ -75,9 +75,9 @@ it('renames, moves, copies and deletes files', async () => {
   await openShoot();
   await tile('red').click();
   await page.keyboard.press('F2');
-  const field = await page.locator('[role=dialog] input').waitHandle();
-  await field.click({ count: 3 });
-  await field.type('sunset.jpg');
+  // The old name is selected, so that typing replaces it.
+  await shows(() => page.evaluate('getSelection().toString()'), 'red');
+  await page.keyboard.type('sunset');
   await page.keyboard.press('Enter');
   await shows(files, ['sunset', ...COLOURS.slice(1)]);
 
@@ -115,7 +115,7 @@ it('searches and sorts, and comes back as it was left', async () => {
   await page.keyboard.press('/');
   await page.keyboard.type('d');
   await shows(files, ['red', 'gold', 'indigo']);
-  await press('Date modified');
+  await press('Modified Date');
   await element('menuitem', 'Name').click();
   await shows(files, ['red', 'indigo', 'gold']);
 
@@ -133,7 +133,7 @@ it('shows pictures in full size, one after another', async () => {
   await page.locator('img[alt="blue.jpg"]').click();
   await page.keyboard.press('ArrowRight');
   await page.keyboard.press('ArrowRight');
-  await element('dialog', 'indigo.jpg').wait();
+  await element('dialog', 'Preview: indigo.jpg').wait();
   await page.keyboard.press('Escape');
   await shows(selected, ['indigo']);
 });

@@ -1,9 +1,11 @@
-import { mkdirSync, readdirSync, readFileSync, statSync, utimesSync } from 'node:fs';
+import { existsSync, mkdirSync, readdirSync, readFileSync, statSync, utimesSync } from 'node:fs';
 import { request } from 'node:http';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
 import { describe, expect, it } from 'vitest';
 import type { OrphanScanResult } from '../../common/library';
+import { withFileLock } from '../../server/lib/file-lock';
 import { addStatusSubscriber } from '../../server/services/status-controller/broadcast';
 import {
   at,
@@ -12,6 +14,7 @@ import {
   get,
   JSON_HEADERS,
   library,
+  makeFolder,
   otherDrive,
   post,
   refusal,
@@ -216,6 +219,25 @@ describe('moving', () => {
     expect(await attempt()).toEqual([status, refusal(code)]);
     expect(readdirSync(otherDrive)).toEqual([]);
   });
+});
+
+it.each<[string, (file: string) => object]>([
+  ['files/move', (file) => ({ files: [file], destination: otherDrive })],
+  ['files/rename', (file) => ({ filePath: file, newName: 'b.jpg' })],
+  ['files/delete', (file) => ({ files: [file] })],
+  ['folders/rename', () => ({ source: at('Trip'), name: 'Journey' })],
+])('%s lets metadata arrive that is on its way into the file', async (route, body) => {
+  const file = write(join(makeFolder('Trip'), 'a.jpg'));
+  let finishWriting = () => {};
+  const writing = withFileLock(file, () => new Promise<void>((resolve) => (finishWriting = resolve)));
+  const answer = post(`/api/${route}`, body(file));
+  // Time enough for the file to go, if nothing held it.
+  await sleep(200);
+  expect(existsSync(file)).toBe(true);
+  finishWriting();
+  await writing;
+  expect((await answer)[0]).toBe(200);
+  expect(existsSync(file)).toBe(false);
 });
 
 it('deletes files for good and announces each folder once', async () => {

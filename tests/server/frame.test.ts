@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { Agent, fetch, type RequestInit } from 'undici';
 import { afterEach, describe, expect, it } from 'vitest';
 import { createServer, type RunningServer } from '../../server/app';
-import { busEmit } from '../../server/lib/event-bus';
+import { busEmit } from '../../server/lib/http/event-bus';
 
 let running: RunningServer;
 let base: string;

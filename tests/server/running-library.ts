@@ -1,4 +1,4 @@
-import { existsSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, mkdtempSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, afterEach, beforeAll, beforeEach, expect } from 'vitest';
@@ -12,6 +12,7 @@ export let library: string;
 export let otherDrive: string;
 
 const IN_MEMORY = '/dev/shm';
+export const hasOtherDrive = existsSync(IN_MEMORY) && statSync(IN_MEMORY).dev !== statSync(tmpdir()).dev;
 
 /** Runs the real server for the tests of a file, on workspaces of their own. */
 export function runLibraryServer(): void {
@@ -45,13 +46,26 @@ export const call = (path: string, init?: RequestInit) => fetch(base + path, ini
 export const get = (path: string, query: Record<string, string>, headers?: Record<string, string>) =>
   call(`${path}?${new URLSearchParams(query)}`, { headers });
 
-export async function post(path: string, body: object): Promise<[number, unknown]> {
-  const response = await call(path, { method: 'POST', headers: JSON_HEADERS, body: JSON.stringify(body) });
+export const post = (path: string, body: object) =>
+  read(call(path, { method: 'POST', headers: JSON_HEADERS, body: JSON.stringify(body) }));
+
+export async function read(request: Promise<Response>): Promise<[status: number, body: unknown]> {
+  const response = await request;
   return [response.status, await response.json()];
 }
 
 export const at = (...parts: string[]) => join(library, ...parts);
 export const refusal = (code: string) => ({ error: expect.objectContaining({ code }) });
+/** A whole answer that refuses. */
+export const refused = (status: number, code: string, message: unknown = expect.any(String)) => [
+  status,
+  { error: { code, message } },
+];
+
+export function makeFolder(...parts: string[]): string {
+  mkdirSync(at(...parts), { recursive: true });
+  return at(...parts);
+}
 
 export function write(path: string, content = path): string {
   writeFileSync(path, content);
@@ -66,3 +80,11 @@ export function rememberTitle(path: string, title: string): void {
 
 export const titleOf = (path: string) =>
   getDb().prepare('SELECT title FROM image_metadata WHERE file_path = ?').pluck().get(path);
+
+export const flagsOf = (path: string) =>
+  getDb()
+    .prepare(
+      'SELECT commercial, editorial, ai_generated, illustration FROM folder_flags WHERE folder_path = ?',
+    )
+    .raw()
+    .get(path);

@@ -4,13 +4,15 @@ import { buffer } from 'node:stream/consumers';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { ZipFile } from 'yazl';
 import type { DebugLogPreview, DebugLogPreviewEntry } from '../../../common/desktop-bridge';
-import { clockTime, DAY_FILE_RE, localDate, resolveLogDir } from './log-files';
+import { parseRecord } from '../../../common/json';
+import { clockTime } from '../../../common/local-time';
+import { DAY_FILE_RE, localDate, resolveLogDir } from './log-files';
 import { logJson } from './log-json';
 import { maskEntry, maskText } from './mask';
 
 /** How much smaller real day files get. Good enough to tell a user the size before anything is packed. */
-export const ZIP_RATIO = 0.07;
-export const DEFAULT_PREVIEW_LIMIT = 1000;
+const ZIP_RATIO = 0.07;
+const DEFAULT_PREVIEW_LIMIT = 1000;
 const YIELD_EVERY_LINES = 2000;
 const CHUNK_SIZE = 64 * 1024;
 const LINE_FEED = 0x0a;
@@ -111,8 +113,9 @@ export async function readTailLines(file: string, max: number, chunkSize = CHUNK
   }
 }
 
-export function toPreviewEntry(line: string): DebugLogPreviewEntry {
-  const stored = parseEntry(line);
+/** Any JSON object counts as an entry; whether its members are right is looked at where they are used. */
+function toPreviewEntry(line: string): DebugLogPreviewEntry {
+  const stored = parseRecord(line);
   if (!stored) return { time: '', level: '', area: '', message: maskText(line), context: '' };
   const { ts, level, domain, op, message, context } = maskEntry(stored);
   const hasContext = typeof context === 'object' && context !== null && Object.keys(context).length > 0;
@@ -126,8 +129,8 @@ export function toPreviewEntry(line: string): DebugLogPreviewEntry {
 }
 
 /** Lines written before a masking rule existed leave the computer masked too. */
-export function remaskLine(line: string): string {
-  const stored = parseEntry(line);
+function remaskLine(line: string): string {
+  const stored = parseRecord(line);
   return stored ? logJson(maskEntry(stored)) : maskText(line);
 }
 
@@ -139,17 +142,6 @@ async function remaskFile(file: string): Promise<string> {
     if (line.trim() !== '') masked.push(`${remaskLine(line.replace(/\r$/, ''))}\n`);
   }
   return masked.join('');
-}
-
-/** Any JSON object counts as an entry; whether its members are right is looked at where they are used. */
-function parseEntry(line: string): Record<string, unknown> | undefined {
-  try {
-    const value: unknown = JSON.parse(line);
-    const isObject = typeof value === 'object' && value !== null && !Array.isArray(value);
-    return isObject ? (value as Record<string, unknown>) : undefined;
-  } catch {
-    return undefined;
-  }
 }
 
 async function namesIn(logDir: string): Promise<string[]> {

@@ -1,5 +1,5 @@
+import { clockTime } from '../../../common/local-time';
 import { createLogger, domainFilterAllows, isDebugLogsEnabled, passesGate, setDomainFilter } from './core';
-import { clockTime } from './log-files';
 import { isErrorObject, logJson } from './log-json';
 import { maskJson, maskText } from './mask';
 import { FileSink } from './sinks/file-sink';

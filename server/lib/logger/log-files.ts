@@ -1,4 +1,5 @@
 import { join } from 'node:path';
+import { localDay } from '../../../common/local-time';
 import { getAppDataDir } from '../app-data-dir';
 
 /** One JSON-lines file a local day; `.1` holds the older part of a very busy one. */
@@ -14,16 +15,5 @@ export function dayFileName(date: string): string {
 
 /** The local calendar date as YYYY-MM-DD, `daysBack` days before `time`. */
 export function localDate(time: Date, daysBack = 0): string {
-  const day = new Date(time.getFullYear(), time.getMonth(), time.getDate() - daysBack);
-  const year = String(day.getFullYear()).padStart(4, '0');
-  return `${year}-${twoDigits(day.getMonth() + 1)}-${twoDigits(day.getDate())}`;
-}
-
-/** The local time of day as HH:MM:SS. */
-export function clockTime(time: Date): string {
-  return [time.getHours(), time.getMinutes(), time.getSeconds()].map(twoDigits).join(':');
-}
-
-function twoDigits(value: number): string {
-  return String(value).padStart(2, '0');
+  return localDay(new Date(time.getFullYear(), time.getMonth(), time.getDate() - daysBack));
 }

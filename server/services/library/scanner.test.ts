@@ -6,7 +6,6 @@ import {
   checkFolderExistence,
   collectMediaFilesRecursive,
   folderExists,
-  getMediaType,
   scanFolder,
   scanFolderRecursive,
 } from './scanner';
@@ -33,19 +32,6 @@ async function walk(folder: string) {
   for await (const chunk of scanFolderRecursive(folder)) chunks.push(chunk);
   return chunks;
 }
-
-it.each([
-  ['.JPG', 'photo'],
-  ['.TIF', 'photo'],
-  ['.CR3', 'raw'],
-  ['.MKV', 'video'],
-  ['.wmv', null],
-  ['.heic', null],
-  ['.', null],
-  ['', null],
-])('knows %j as %s', (ext, type) => {
-  expect(getMediaType(ext)).toBe(type);
-});
 
 it('lists media and folders by name, without side files, links and other files', async () => {
   put('IMG_2.jpg', 'IMG_10.jpg', 'b.jpg', 'B.jpg', 'c.mov', '._IMG_2.jpg', '.jpg', 'notes.txt');

@@ -2,6 +2,7 @@ import { type Dirent, readdirSync, type Stats, stat as statCallback } from 'node
 import { readdir, stat } from 'node:fs/promises';
 import { basename, dirname, extname, join } from 'node:path';
 import type { FolderEntry, MediaFile, MediaType } from '../../../common/library';
+import { getMediaType } from '../../../common/media-types';
 import { normalizePath } from '../../../common/paths';
 import { inTurns } from '../../lib/in-turns';
 
@@ -26,17 +27,6 @@ export interface FolderExistenceResult {
   missingFiles: string[];
 }
 
-const MEDIA_TYPES = new Map<string, MediaType>([
-  ...['.jpg', '.jpeg', '.png', '.webp', '.tiff', '.tif', '.bmp'].map((ext) => [ext, 'photo'] as const),
-  ...['.dng', '.raw', '.cr2', '.cr3', '.nef', '.arw', '.orf', '.rw2'].map((ext) => [ext, 'raw'] as const),
-  ...['.mp4', '.mov', '.avi', '.mkv'].map((ext) => [ext, 'video'] as const),
-]);
-
-/** Takes an extension with its leading dot. */
-export function getMediaType(ext: string): MediaType | null {
-  return MEDIA_TYPES.get(ext.toLowerCase()) ?? null;
-}
-
 /** Lists one folder. Fails with the file system's error when the folder cannot be read. */
 export async function scanFolder(folderPath: string): Promise<ScannedFolder> {
   const { folders, media } = sortOut(folderPath, await readdir(folderPath, { withFileTypes: true }));
@@ -57,6 +47,10 @@ export async function* scanFolderRecursive(rootPath: string): AsyncGenerator<Fol
     if (media.length > 0) yield { folder, files: media.map((file) => file.path) };
     for (const subfolder of folders.reverse()) waiting.push(subfolder.path);
   }
+}
+
+export function isVideoFile(filePath: string): boolean {
+  return getMediaType(extname(filePath)) === 'video';
 }
 
 export async function folderExists(folderPath: string): Promise<boolean> {

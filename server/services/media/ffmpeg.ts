@@ -1,6 +1,7 @@
 import type { ChildProcess } from 'node:child_process';
 import { createRequire } from 'node:module';
 import { availableParallelism } from 'node:os';
+import { errorTrace } from '../../lib/error-text';
 import { getLogger } from '../../lib/logger/registry';
 import { spawnConsole } from '../../lib/process-gateway';
 import { createSlotPool } from './slot-pool';
@@ -21,7 +22,7 @@ export function ffmpegSlotCount(cpuCount: number): number {
   return Math.max(2, Math.floor(cpuCount / 4));
 }
 
-export const MAX_FFMPEG = ffmpegSlotCount(availableParallelism());
+const MAX_FFMPEG = ffmpegSlotCount(availableParallelism());
 
 export const { acquire: waitForSlot, release: releaseSlot, run: withFfmpegSlot } = createSlotPool(MAX_FFMPEG);
 
@@ -92,8 +93,7 @@ function findProgram(name: 'ffmpeg' | 'ffprobe'): string {
   try {
     path = (loadPackage(`@${name}-installer/${name}`) as { path?: string }).path || name;
   } catch (error) {
-    const reason = error instanceof Error ? (error.stack ?? error.message) : String(error);
-    log.error(`[ffmpeg] The shipped ${name} cannot be used`, { error: reason });
+    log.error(`[ffmpeg] The shipped ${name} cannot be used`, { error: errorTrace(error) });
   }
   log.info(`[ffmpeg] ${name.toUpperCase()}_BIN = ${path}`);
   return path;

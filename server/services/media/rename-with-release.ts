@@ -3,7 +3,7 @@ import { abortableSleep } from '../../lib/abortable-sleep';
 import { blockPaths, unblockPaths } from './stream-registry';
 
 export const RENAME_MAX_ATTEMPTS = 5;
-export const RENAME_RETRY_DELAY_MS = 200;
+const RENAME_RETRY_DELAY_MS = 200;
 
 /**
  * Moves `from` over `to`, a file that the user may be previewing. Its previews are ended first; the retries

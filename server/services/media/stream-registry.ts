@@ -1,6 +1,5 @@
-import { resolve } from 'node:path';
 import type { Readable } from 'node:stream';
-import { normalizePath } from '../../../common/paths';
+import { pathKey } from '../../lib/path-key';
 
 /**
  * The open preview reads of the library's files. An operation that replaces a file blocks it here first:
@@ -12,25 +11,25 @@ const openStreams = new Map<string, Set<Readable>>();
 const blocks = new Map<string, number>();
 
 export function registerStream(filePath: string, stream: Readable): void {
-  const key = keyOf(filePath);
+  const key = pathKey(filePath);
   const streams = openStreams.get(key);
   if (streams) streams.add(stream);
   else openStreams.set(key, new Set([stream]));
 }
 
 export function unregisterStream(filePath: string, stream: Readable): void {
-  const key = keyOf(filePath);
+  const key = pathKey(filePath);
   const streams = openStreams.get(key);
   if (streams?.delete(stream) && streams.size === 0) openStreams.delete(key);
 }
 
 export function isBlocked(filePath: string): boolean {
-  return blocks.has(keyOf(filePath));
+  return blocks.has(pathKey(filePath));
 }
 
 /** Ends the open reads of each file and refuses new ones until as many `unblockPaths` have followed. */
 export function blockPaths(filePaths: readonly string[]): void {
-  for (const key of new Set(filePaths.map(keyOf))) {
+  for (const key of new Set(filePaths.map(pathKey))) {
     blocks.set(key, (blocks.get(key) ?? 0) + 1);
     const streams = openStreams.get(key);
     openStreams.delete(key);
@@ -39,13 +38,9 @@ export function blockPaths(filePaths: readonly string[]): void {
 }
 
 export function unblockPaths(filePaths: readonly string[]): void {
-  for (const key of new Set(filePaths.map(keyOf))) {
+  for (const key of new Set(filePaths.map(pathKey))) {
     const remaining = (blocks.get(key) ?? 0) - 1;
     if (remaining > 0) blocks.set(key, remaining);
     else blocks.delete(key);
   }
-}
-
-function keyOf(filePath: string): string {
-  return normalizePath(resolve(filePath));
 }

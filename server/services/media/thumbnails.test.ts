@@ -12,9 +12,8 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import sharp from 'sharp';
 import { afterAll, beforeAll, beforeEach, describe, expect, it } from 'vitest';
-import { closeDatabase, getDb, initDatabase } from '../storage/database';
-import { runMigrations } from '../storage/migrate';
-import { allMigrations } from '../storage/migrations';
+import { openMemoryDatabase } from '../../../tests/memory-database';
+import { closeDatabase, getDb } from '../storage/database';
 import { FFMPEG_BIN, spawnPromise } from './ffmpeg';
 import { batchGetVideoInfo, updateVideoInfo } from './stored-video-info';
 import {
@@ -32,7 +31,7 @@ let folder: string;
 
 beforeAll(() => {
   folder = mkdtempSync(join(tmpdir(), 'thumbs-'));
-  runMigrations(initDatabase({ dbPath: join(folder, 'test.db') }), allMigrations);
+  openMemoryDatabase();
 });
 beforeEach(() => {
   getDb().exec('DELETE FROM thumbnails');

@@ -3,6 +3,7 @@ import { access, stat } from 'node:fs/promises';
 import { availableParallelism } from 'node:os';
 import sharp from 'sharp';
 import type { MediaType, ThumbnailBatchResult } from '../../../common/library';
+import { inParallel } from '../../lib/in-parallel';
 import { debugLog } from '../../lib/logger/debug-log';
 import { extractFrame } from './keyframes';
 import { createSlotPool } from './slot-pool';
@@ -81,14 +82,9 @@ export async function batchGenerateThumbnails(
   signal?: AbortSignal,
 ): Promise<ThumbnailBatchResult> {
   const result: ThumbnailBatchResult = { generated: 0, cached: 0, failed: 0 };
-  const remaining = files.values();
-  const work = async () => {
-    for (const file of remaining) {
-      if (signal?.aborted) return;
-      result[await generateForBatch(file, signal)]++;
-    }
-  };
-  await Promise.all(Array.from({ length: 2 * MAX_CONCURRENT }, work));
+  await inParallel(files, 2 * MAX_CONCURRENT, async (file) => {
+    if (!signal?.aborted) result[await generateForBatch(file, signal)]++;
+  });
   return result;
 }
 

@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, it } from 'vitest';
 import type { FolderData } from '../../../common/library';
+import { createFolderOverrideReader, readFolderShootDataSync } from './dates/shoot-date';
 import {
   ALLOWED_KEYS,
   EMPTY_DATA,
@@ -12,7 +13,6 @@ import {
   serializeDataTxt,
   updateFolderData,
 } from './folder-data';
-import { createFolderOverrideReader, readFolderShootDataSync } from './shoot-date';
 
 let folder: string;
 

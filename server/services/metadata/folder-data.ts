@@ -2,11 +2,11 @@ import { randomUUID } from 'node:crypto';
 import { readFile, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { FolderData } from '../../../common/library';
+import { withFileLock } from '../../lib/file-lock';
 import { renameWithRelease } from '../media/rename-with-release';
 import { prepared } from '../storage/database';
-import { withFileLock } from './file-lock';
+import { DIRECTLY_IN_FOLDER, folderBounds, UNDER_FOLDER } from '../storage/stored-paths';
 import type { CategoryField } from './folder-flags';
-import { DIRECTLY_IN_FOLDER, folderBounds, UNDER_FOLDER } from './stored-paths';
 
 /**
  * The hints that a folder carries in its data.txt, one "key: value" a line. Users edit the file by hand, so

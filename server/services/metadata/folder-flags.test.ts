@@ -3,9 +3,8 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, it } from 'vitest';
 import type { FolderFlags } from '../../../common/library';
-import { closeDatabase, getDb, initDatabase } from '../storage/database';
-import { runMigrations } from '../storage/migrate';
-import { allMigrations } from '../storage/migrations';
+import { openMemoryDatabase } from '../../../tests/memory-database';
+import { closeDatabase, getDb } from '../storage/database';
 import {
   batchGetFolderFlags,
   batchSetFolderImageCategory,
@@ -25,7 +24,7 @@ let home: string;
 
 beforeEach(() => {
   home = mkdtempSync(join(tmpdir(), 'folder-flags-'));
-  runMigrations(initDatabase({ dbPath: join(home, 'test.db') }), allMigrations);
+  openMemoryDatabase();
 });
 
 afterEach(() => {

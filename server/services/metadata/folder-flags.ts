@@ -1,9 +1,10 @@
-import { basename, dirname, resolve } from 'node:path';
+import { basename, dirname } from 'node:path';
 import type { ContentFlags, ContentTypeGroup, FolderFlags, ForcedFlags } from '../../../common/library';
-import { isKeyAtOrUnder, normalizePath } from '../../../common/paths';
+import { isKeyAtOrUnder } from '../../../common/paths';
 import { debugLog, isDebugVerbose } from '../../lib/logger/debug-log';
+import { pathKey } from '../../lib/path-key';
 import { chunkedInQuery, getDb, prepared } from '../storage/database';
-import { DIRECTLY_IN_FOLDER, folderBounds, storedForm, UNDER_FOLDER } from './stored-paths';
+import { DIRECTLY_IN_FOLDER, folderBounds, storedForm, UNDER_FOLDER } from '../storage/stored-paths';
 
 /**
  * Content types. The user types whole folders; a folder without a type of its own takes that of its nearest
@@ -101,7 +102,7 @@ export function resolveContentTypeGroup(flags: FolderFlags | null | undefined): 
 
 /** Whether two folders are the same, or one lies in the other. */
 export function pathsOverlap(a: string, b: string): boolean {
-  const [keyA, keyB] = [normalizePath(resolve(a)), normalizePath(resolve(b))];
+  const [keyA, keyB] = [pathKey(a), pathKey(b)];
   return isKeyAtOrUnder(keyA, keyB) || isKeyAtOrUnder(keyB, keyA);
 }
 
@@ -129,11 +130,11 @@ export function resolveImageFlags(filePath: string): ContentFlags {
   const row = prepared<Omit<FlagsRow, 'commercial'>>(
     'SELECT editorial, ai_generated, illustration FROM image_metadata WHERE file_path = ?',
   ).get(path);
-  const own = row && toFolderFlags({ ...row, commercial: 0 });
-  return resolveImageFlagsFromData(own, getFolderFlags(dirname(path)));
+  return resolveImageFlagsFromData(row && toOwnFlags(row), getFolderFlags(dirname(path)));
 }
 
-interface FlagsRow {
+/** A row of `folder_flags`; files have the same marks but the first. */
+export interface FlagsRow {
   commercial: number;
   editorial: number;
   ai_generated: number;
@@ -162,9 +163,12 @@ function readFlagsRow(folderPath: string): FlagsRow | undefined {
   ).get(folderPath);
 }
 
-function toFolderFlags(row: FlagsRow): FolderFlags {
+export function toFolderFlags(row: FlagsRow): FolderFlags {
+  return { commercial: row.commercial !== 0, ...toOwnFlags(row) };
+}
+
+export function toOwnFlags(row: Omit<FlagsRow, 'commercial'>): OwnFlags {
   return {
-    commercial: row.commercial !== 0,
     editorial: row.editorial !== 0,
     aiGenerated: row.ai_generated !== 0,
     illustration: row.illustration !== 0,

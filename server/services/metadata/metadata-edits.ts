@@ -6,20 +6,20 @@ import type { ShotSpeed } from '../../../common/shot-speeds';
 import { errorText } from '../../lib/error-text';
 import { inTurns } from '../../lib/in-turns';
 import { debugError, debugLog } from '../../lib/logger/debug-log';
-import { noteSourceReadFailure } from '../library/source-read-gate';
+import { noteSourceReadFailure } from '../library/sources/source-read-gate';
 import { getDb, prepared } from '../storage/database';
-import { emptyMetadata, readMetadataGroup } from './embedded-import';
-import { type WritableMetadata, writeMetadata } from './exiftool';
+import { storedForm } from '../storage/stored-paths';
+import { emptyMetadata, readMetadataGroup } from './embedded/embedded-import';
+import { writeMetadata } from './embedded/exiftool';
+import { toWritableMetadata } from './embedded/write-back';
 import { resolveImageFlags } from './folder-flags';
 import {
   batchCheckMetadataStatus,
-  getCachedMetadataAny,
+  getEditableMetadata,
   type MetadataEntry,
   saveMetadataCache,
   saveMetadataCacheBatch,
 } from './metadata-index';
-import { storedForm } from './stored-paths';
-import { toWritableMetadata } from './write-back';
 
 /**
  * Edits of stock metadata. The index is saved first and then the files are written, for which nobody waits: the
@@ -41,7 +41,7 @@ export async function saveMetadataEdit(filePath: string, edit: MetadataEdit): Pr
   const writable = withoutConflict({ ...EMPTY_FIELDS, ...fields });
 
   // From here on nothing is awaited, so that no other save can come between reading the row and writing it.
-  const base = getCachedMetadataAny(filePath) ?? imported.get(filePath) ?? emptyMetadata();
+  const base = getEditableMetadata(filePath) ?? imported.get(filePath) ?? emptyMetadata();
   const metadata: ImageMetadata = {
     ...base,
     ...writable,
@@ -68,7 +68,7 @@ export async function patchMetadata(
 
   // As above: what was saved since the request came in must not be lost.
   const entries = filePaths.map((filePath, index): MetadataEntry => {
-    const base = getCachedMetadataAny(filePath) ?? imported.get(filePath) ?? emptyMetadata();
+    const base = getEditableMetadata(filePath) ?? imported.get(filePath) ?? emptyMetadata();
     return { filePath, mtime: mtimes[index]!, metadata: withoutConflict({ ...base, ...patch }) };
   });
   saveMetadataCacheBatch(entries);
@@ -90,21 +90,7 @@ export async function setShotSpeed(filePaths: readonly string[], shotSpeed: Shot
   })();
 }
 
-const EMPTY_FIELDS: WritableMetadata = {
-  title: '',
-  description: '',
-  keywords: [],
-  copyright: '',
-  creator: '',
-  category: '',
-  category2: '',
-  country: '',
-  illustration: false,
-  editorial: false,
-  mature: false,
-  aiGenerated: false,
-  render3d: false,
-};
+const EMPTY_FIELDS = toWritableMetadata(emptyMetadata());
 
 /** Agencies take no picture as both. */
 function withoutConflict<Fields extends { editorial: boolean; aiGenerated: boolean }>(
@@ -138,7 +124,7 @@ async function ensureIndexed(filePaths: readonly string[]): Promise<Map<string, 
 
 /** The file gets the texts as they were typed; the index has cleaned its own. */
 function writePatched(filePath: string, patch: MetadataEdit): void {
-  const stored = getCachedMetadataAny(filePath);
+  const stored = getEditableMetadata(filePath);
   if (!stored) return;
   const fields = { ...toWritableMetadata(stored), ...patch };
   writeMetadata(filePath, withoutConflict(fields)).catch((error: unknown) => {

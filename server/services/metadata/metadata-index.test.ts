@@ -3,21 +3,18 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, it } from 'vitest';
 import type { ImageMetadata } from '../../../common/library';
-import { closeDatabase, getDb, initDatabase } from '../storage/database';
-import { runMigrations } from '../storage/migrate';
-import { allMigrations } from '../storage/migrations';
+import { openMemoryDatabase } from '../../../tests/memory-database';
+import { closeDatabase, getDb } from '../storage/database';
 import { setSetting } from '../storage/settings';
-import { emptyMetadata } from './embedded-import';
+import { emptyMetadata } from './embedded/embedded-import';
 import { setFolderFlag } from './folder-flags';
 import {
   batchCheckMetadataStatus,
   batchGetMetadataFlags,
   batchGetMetadataSearchFields,
-  getCachedMetadata,
   getCachedMetadataAny,
+  getEditableMetadata,
   invalidateFolderMetadataCache,
-  invalidateMetadataCache,
-  resetMetadataMtime,
   saveMetadataCache,
   saveMetadataCacheBatch,
   saveReadMetadata,
@@ -28,7 +25,7 @@ let home: string;
 
 beforeEach(() => {
   home = mkdtempSync(join(tmpdir(), 'metadata-index-'));
-  runMigrations(initDatabase({ dbPath: join(home, 'test.db') }), allMigrations);
+  openMemoryDatabase();
 });
 
 afterEach(() => {
@@ -67,8 +64,8 @@ describe('saving', () => {
     });
     saveMetadataCache('/lib/a.jpg', 5.25, metadata);
     expect(metadata).toMatchObject({ title: 'A quiet morning', keywords: ['sea', 'sea'] });
-    expect(getCachedMetadata('/LIB/A.JPG', 5.25)).toEqual(metadata);
-    expect(getCachedMetadata('/lib/a.jpg', 5.5)).toBeNull();
+    expect(getEditableMetadata('/LIB/A.JPG', 5.25)).toEqual(metadata);
+    expect(getEditableMetadata('/lib/a.jpg', 5.5)).toBeNull();
     expect(getCachedMetadataAny('/lib/a.jpg')).toEqual(metadata);
   });
 
@@ -135,14 +132,14 @@ describe('storing what reads found', () => {
     saveReadMetadata([found(false)]);
     expect(getCachedMetadataAny('/a.jpg')).toBeNull();
     saveReadMetadata([found(true)]);
-    expect(getCachedMetadata('/a.jpg', 20)?.title).toBe('from the file');
+    expect(getEditableMetadata('/a.jpg', 20)?.title).toBe('from the file');
   });
 
   it('does not undo a save that came in between', () => {
     saveMetadataCache('/a.jpg', 10, record({ title: 'by hand' }));
     const entry = found(true);
     saveReadMetadata([entry]);
-    expect(getCachedMetadata('/a.jpg', 20)).toMatchObject({ title: 'by hand', width: 640, height: 480 });
+    expect(getEditableMetadata('/a.jpg', 20)).toMatchObject({ title: 'by hand', width: 640, height: 480 });
     expect(entry.metadata.title).toBe('by hand');
   });
 });
@@ -209,17 +206,13 @@ it('reads of damaged release lists what can be read', () => {
   });
 });
 
-it('marks rows stale, stamps them and removes them', () => {
+it('marks rows stale and stamps them', () => {
   for (const path of ['/lib/a.jpg', '/lib/sub/b.jpg', '/library/c.jpg']) saveMetadataCache(path, 9, record());
   expect(invalidateFolderMetadataCache('/lib')).toBe(2);
-  expect(getCachedMetadata('/lib/sub/b.jpg', 1)).toBeNull();
-  expect(getCachedMetadata('/library/c.jpg', 9)).not.toBeNull();
+  expect(getEditableMetadata('/lib/sub/b.jpg', 1)).toBeNull();
+  expect(getEditableMetadata('/library/c.jpg', 9)).not.toBeNull();
 
   expect(updateMetadataMtime('/lib/a.jpg', 12)).toBe(true);
-  expect(getCachedMetadata('/lib/a.jpg', 12)).not.toBeNull();
-  expect(resetMetadataMtime('/lib/a.jpg')).toBe(true);
-  expect(getCachedMetadata('/lib/a.jpg', 1)).toBeNull();
-  expect(invalidateMetadataCache('/lib/a.jpg')).toBe(true);
-  expect(invalidateMetadataCache('/lib/a.jpg')).toBe(false);
-  expect(updateMetadataMtime('/lib/a.jpg', 12)).toBe(false);
+  expect(getEditableMetadata('/lib/a.jpg', 12)).not.toBeNull();
+  expect(updateMetadataMtime('/lib/new.jpg', 12)).toBe(false);
 });

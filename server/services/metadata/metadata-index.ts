@@ -5,10 +5,10 @@ import { isMetadataReady, sanitizeMetadataFields } from '../../../common/metadat
 import { normalizePath } from '../../../common/paths';
 import { debugLog, isDebugVerbose } from '../../lib/logger/debug-log';
 import { chunkedInQuery, getDb, prepared } from '../storage/database';
-import { getFolderFlags, type OwnFlags } from './folder-flags';
+import { folderBounds, storedForm, UNDER_FOLDER } from '../storage/stored-paths';
+import { getFolderFlags, type OwnFlags, toOwnFlags } from './folder-flags';
 import { type MetadataRow, parseKeywords, toImageMetadata } from './metadata-row';
 import { resolveReadyMinKeywords } from './readiness';
-import { folderBounds, storedForm, UNDER_FOLDER } from './stored-paths';
 
 /**
  * The index of stock metadata, one row a file. Once a row exists it is the truth for all that the user can
@@ -23,16 +23,23 @@ export interface MetadataEntry {
   metadata: ImageMetadata;
 }
 
-/** The row, if it is fresh. */
-export function getCachedMetadata(filePath: string, currentMtime: number): ImageMetadata | null {
-  const row = readRow(filePath);
-  return row && row.file_mtime >= currentMtime ? toImageMetadata(row) : null;
-}
-
-/** The row, fresh or not. */
+/** The row, fresh or not. Fails when its keywords are damaged. */
 export function getCachedMetadataAny(filePath: string): ImageMetadata | null {
   const row = readRow(filePath);
   return row ? toImageMetadata(row) : null;
+}
+
+/**
+ * The row, if it is fresh, for whoever shows or edits the file. Damaged keywords count as none here, so that the
+ * user keeps the rest and mends the row with the next save.
+ */
+export function getEditableMetadata(
+  filePath: string,
+  currentMtime = Number.NEGATIVE_INFINITY,
+): ImageMetadata | null {
+  const row = readRow(filePath);
+  if (!row || row.file_mtime < currentMtime) return null;
+  return toImageMetadata(row, parseKeywords(row.keywords));
 }
 
 /**
@@ -47,7 +54,11 @@ export function saveMetadataCache(filePath: string, mtime: number, metadata: Ima
 
 /** Saves all entries, or none when one fails. */
 export function saveMetadataCacheBatch(entries: readonly MetadataEntry[]): void {
-  inOneTransaction('saveMetadataCacheBatch', entries, saveRecord);
+  if (entries.length === 0) return;
+  const started = performance.now();
+  inOneTransaction(entries, saveRecord);
+  const duration = Math.round(performance.now() - started);
+  debugLog('db', `saveMetadataCacheBatch: ${entries.length} entries in ${duration}ms`);
 }
 
 export interface ReadEntry extends MetadataEntry {
@@ -60,14 +71,14 @@ export interface ReadEntry extends MetadataEntry {
  * exists learns only the file's own facts, and the reader's record takes over what the row holds.
  */
 export function saveReadMetadata(entries: readonly ReadEntry[]): void {
-  inOneTransaction('saveReadMetadata', entries, (entry) => {
+  inOneTransaction(entries, (entry) => {
     const { width, height, dateCreated } = entry.metadata;
     const known = prepared(
       // A later time than the read's was stamped by somebody who knows more of the file.
       `UPDATE image_metadata
        SET width = ?, height = ?, date_created = ?, file_mtime = max(file_mtime, ?) WHERE file_path = ?`,
     ).run(width, height, dateCreated, entry.mtime, storedForm(entry.filePath)).changes;
-    if (known) Object.assign(entry.metadata, getCachedMetadataAny(entry.filePath));
+    if (known) Object.assign(entry.metadata, getEditableMetadata(entry.filePath));
     // A row that went away meanwhile was moved or deleted with its file: it must not come back.
     else if (entry.firstSight) saveRecord(entry);
   });
@@ -84,11 +95,7 @@ export function batchCheckMetadataStatus(filePaths: readonly string[]): Map<stri
 
 /** The files' own flags, not their folders', by path key. */
 export function batchGetMetadataFlags(filePaths: readonly string[]): Map<string, OwnFlags> {
-  return readRows(filePaths, ['editorial', 'ai_generated', 'illustration'], (row) => ({
-    aiGenerated: row.ai_generated !== 0,
-    editorial: row.editorial !== 0,
-    illustration: row.illustration !== 0,
-  }));
+  return readRows(filePaths, ['editorial', 'ai_generated', 'illustration'], toOwnFlags);
 }
 
 export interface MetadataSearchFields {
@@ -123,16 +130,6 @@ export function updateMetadataMtime(filePath: string, mtime: number): boolean {
     prepared('UPDATE image_metadata SET file_mtime = ? WHERE file_path = ?').run(mtime, storedForm(filePath))
       .changes > 0
   );
-}
-
-/** Marks the row stale, so that the next read asks the file for its facts. */
-export function resetMetadataMtime(filePath: string): boolean {
-  return updateMetadataMtime(filePath, 0);
-}
-
-/** Removes the row; the next read imports the file as if it had never been seen. */
-export function invalidateMetadataCache(filePath: string): boolean {
-  return prepared('DELETE FROM image_metadata WHERE file_path = ?').run(storedForm(filePath)).changes > 0;
 }
 
 /** Marks every row under the folder stale, at any depth; tells how many. */
@@ -223,19 +220,13 @@ function inheritFolderFlags(path: string, metadata: ImageMetadata): void {
   metadata.illustration ||= flags.illustration;
 }
 
-function inOneTransaction<Entry>(
-  what: string,
-  entries: readonly Entry[],
-  save: (entry: Entry) => void,
-): void {
+function inOneTransaction<Entry>(entries: readonly Entry[], save: (entry: Entry) => void): void {
   if (entries.length === 0) return;
-  const started = performance.now();
   try {
     getDb().transaction(() => entries.forEach(save))();
   } finally {
     clearFolderFlagsCache();
   }
-  debugLog('db', `${what}: ${entries.length} entries in ${Math.round(performance.now() - started)}ms`);
 }
 
 function readRow(filePath: string): MetadataRow | undefined {

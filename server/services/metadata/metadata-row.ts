@@ -28,17 +28,11 @@ export interface MetadataRow {
   shot_speed: string | null;
 }
 
-/**
- * Fails for keywords that are no list: a record read as "no keywords" would be saved like that with the
- * user's next edit.
- */
-export function toImageMetadata(row: MetadataRow): ImageMetadata {
-  const keywords = parseList(row.keywords);
-  if (!keywords) throw new Error(`The stored keywords of ${row.file_path} cannot be read`);
+export function toImageMetadata(row: MetadataRow, keywords = readKeywords(row)): ImageMetadata {
   return {
     title: row.title,
     description: row.description,
-    keywords: keywords as string[],
+    keywords,
     width: row.width,
     height: row.height,
     dateCreated: row.date_created,
@@ -60,18 +54,25 @@ export function toImageMetadata(row: MetadataRow): ImageMetadata {
   };
 }
 
+/** Fails for keywords that are no list: "none" must not get into files and uploads because a row is damaged. */
+function readKeywords(row: MetadataRow): string[] {
+  const keywords = parseList(row.keywords);
+  if (!keywords) throw new Error(`The stored keywords of ${row.file_path} cannot be read`);
+  return keywords as string[];
+}
+
 /** Keywords for those who read many rows at once: one damaged row must not keep a folder from opening. */
 export function parseKeywords(stored: string | null): string[] {
   return (parseList(stored) ?? []) as string[];
 }
 
 /** A list of texts. What is no text is dropped, and nothing fails. */
-export function parseReleaseList(stored: string | null | undefined): string[] {
+function parseReleaseList(stored: string | null | undefined): string[] {
   return (parseList(stored) ?? []).filter((entry) => typeof entry === 'string');
 }
 
 /** Shutterstock releases. The id counts; a release without a readable name keeps it with an empty one. */
-export function parseReleasePairs(stored: string | null | undefined): ShutterRelease[] {
+function parseReleasePairs(stored: string | null | undefined): ShutterRelease[] {
   return (parseList(stored) ?? []).flatMap((entry) => {
     if (typeof entry !== 'object' || entry === null) return [];
     const { id, name } = entry as { id?: unknown; name?: unknown };

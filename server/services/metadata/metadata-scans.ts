@@ -4,7 +4,7 @@ import { normalizePath } from '../../../common/paths';
 import { inTurns } from '../../lib/in-turns';
 import { debugLog } from '../../lib/logger/debug-log';
 import { scanFolderRecursive } from '../library/scanner';
-import { readMetadataGroup } from './embedded-import';
+import { readMetadataGroup } from './embedded/embedded-import';
 import { batchCheckMetadataStatus } from './metadata-index';
 import { resolveReadyMinKeywords } from './readiness';
 

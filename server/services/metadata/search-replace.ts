@@ -1,11 +1,12 @@
 import { readdir } from 'node:fs/promises';
-import { basename, extname, join } from 'node:path';
+import { basename, join } from 'node:path';
 import { errorText } from '../../lib/error-text';
 import { inTurns } from '../../lib/in-turns';
 import { debugError } from '../../lib/logger/debug-log';
-import { writeMetadata } from './exiftool';
+import { isTaggedPicture } from './embedded/embedded-tags';
+import { writeMetadata } from './embedded/exiftool';
+import { toWritableMetadata } from './embedded/write-back';
 import { getCachedMetadataAny, saveMetadataCache } from './metadata-index';
-import { toWritableMetadata } from './write-back';
 
 export const REPLACEABLE_FIELDS = ['title', 'description', 'keywords'] as const;
 export type ReplaceableField = (typeof REPLACEABLE_FIELDS)[number];
@@ -33,13 +34,12 @@ export async function replaceInFolder(folder: string, replacement: Replacement):
   return updatedCount;
 }
 
-const PICTURE_EXTENSIONS = new Set(['.jpg', '.jpeg', '.png', '.tif', '.tiff', '.webp']);
 const FILES_PER_TURN = 50;
 
 async function picturesIn(folder: string): Promise<string[]> {
   const entries = await readdir(folder, { withFileTypes: true });
   return entries
-    .filter((entry) => entry.isFile() && PICTURE_EXTENSIONS.has(extname(entry.name).toLowerCase()))
+    .filter((entry) => entry.isFile() && isTaggedPicture(entry.name))
     .map(({ name }) => join(folder, name));
 }
 

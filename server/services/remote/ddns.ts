@@ -1,5 +1,6 @@
 import { createHmac, randomBytes } from 'node:crypto';
 import type { DdnsLastStatus, DdnsStatus, WanIpResult } from '../../../common/remote-access';
+import { errorText } from '../../lib/error-text';
 import { debugError, debugLog } from '../../lib/logger/debug-log';
 import { getDb } from '../storage/database';
 import { deleteSetting, getSetting, setSetting } from '../storage/settings';
@@ -63,7 +64,7 @@ export function triggerHeartbeatNow(): Promise<HeartbeatResult> {
 }
 
 /** Tells the service where we are and keeps its answer for the page. Failures are kept as well, not thrown. */
-export async function sendHeartbeat(target: HeartbeatTarget): Promise<HeartbeatResult> {
+async function sendHeartbeat(target: HeartbeatTarget): Promise<HeartbeatResult> {
   const token = getSetting(DDNS_SETTINGS.token);
   const serviceUrl = ddnsServiceUrl();
   if (!token || !serviceUrl) {
@@ -105,7 +106,7 @@ async function attemptHeartbeat(
   try {
     return readAnswer(await postToDdnsService(`${serviceUrl}/ddns/update`, token, body));
   } catch (error) {
-    return failed(`network: ${error instanceof Error ? error.message : String(error)}`);
+    return failed(`network: ${errorText(error)}`);
   }
 }
 
@@ -122,12 +123,12 @@ function failed(error: string): Outcome {
   return { reachable: 'unknown', ip: null, error };
 }
 
-export async function collectCandidates(): Promise<Pick<WanIpResult, 'upnp' | 'external'>> {
+async function collectCandidates(): Promise<Pick<WanIpResult, 'upnp' | 'external'>> {
   const { upnp, external } = await detectWanIp();
   return { upnp, external };
 }
 
-export function generateNonce(): string {
+function generateNonce(): string {
   const length = 16 + ((randomBytes(1)[0] as number) % 17);
   return randomBytes(24).toString('hex').slice(0, length);
 }

@@ -1,3 +1,4 @@
+import { parseRecord } from '../../../common/json';
 import { type HttpRequest, httpRequest } from '../../lib/http-client';
 
 export interface JsonAnswer {
@@ -16,16 +17,5 @@ export async function askJsonService(
 ): Promise<JsonAnswer> {
   const answer = await request(url, options);
   const text = await answer.text();
-  return { status: answer.status, ok: answer.ok, text, body: parseObject(text) };
-}
-
-function parseObject(text: string): Record<string, unknown> | undefined {
-  try {
-    const value: unknown = JSON.parse(text);
-    return typeof value === 'object' && value !== null && !Array.isArray(value)
-      ? (value as Record<string, unknown>)
-      : undefined;
-  } catch {
-    return undefined;
-  }
+  return { status: answer.status, ok: answer.ok, text, body: parseRecord(text) };
 }

@@ -7,3 +7,15 @@ export function ownNetworkAddresses(interfaces = networkInterfaces()): string[] 
     .filter(({ family, internal }) => family === 'IPv4' && !internal)
     .map(({ address }) => address);
 }
+
+const VIRTUAL_INTERFACE = /^(vmware|vmnet|veth|docker|br-|virbr|vbox|hyper-v|wsl|ham)/i;
+/** 172.16.0.0/12 belongs to containers and virtual machines nearly everywhere, 169.254.0.0/16 to no network. */
+const UNREACHABLE_ADDRESS = /^(172\.(1[6-9]|2\d|3[01])|169\.254)\./;
+
+/** Those under which other devices of the local network can open the page. */
+export function lanAddresses(interfaces = networkInterfaces()): string[] {
+  const physical = Object.entries(interfaces).filter(([name]) => !VIRTUAL_INTERFACE.test(name));
+  return ownNetworkAddresses(Object.fromEntries(physical)).filter(
+    (address) => !UNREACHABLE_ADDRESS.test(address),
+  );
+}

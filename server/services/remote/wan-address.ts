@@ -35,7 +35,7 @@ export async function detectViaUpnp(askRouter: RouterClient = askRouterForAddres
  * Asks a service on the internet which address it sees. The services are settings of the build: the vendor's
  * own in CVO_IP_ECHO_URL, any public one in CVO_PUBLIC_IP_ECHO_URL. Without them, nobody is asked.
  */
-export async function detectViaExternalEcho(): Promise<string | null> {
+async function detectViaExternalEcho(): Promise<string | null> {
   const { CVO_IP_ECHO_URL: own, CVO_PUBLIC_IP_ECHO_URL: other } = process.env;
   const start = Date.now();
   const found = own ? await askEcho(own, EXTERNAL_PRIMARY_TIMEOUT_MS) : null;

@@ -3,9 +3,8 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { AdvancedSearchListRequest } from '../../../common/search';
-import { closeDatabase, getDb, initDatabase } from '../storage/database';
-import { runMigrations } from '../storage/migrate';
-import { allMigrations } from '../storage/migrations';
+import { openMemoryDatabase } from '../../../tests/memory-database';
+import { closeDatabase, getDb } from '../storage/database';
 import { searchEnrich, searchList } from './advanced-search';
 
 const ANY: AdvancedSearchListRequest = {
@@ -42,8 +41,7 @@ let folder: string;
 
 beforeAll(() => {
   folder = mkdtempSync(join(tmpdir(), 'corvalo-search-'));
-  const db = initDatabase({ dbPath: join(folder, 'test.db') });
-  runMigrations(db, allMigrations);
+  const db = openMemoryDatabase();
   FILES.forEach(([path, title, keywords, description = ''], index) => {
     db.prepare(
       'INSERT INTO image_metadata (file_path, file_mtime, title, keywords, description) VALUES (?, ?, ?, ?, ?)',

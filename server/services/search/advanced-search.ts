@@ -8,7 +8,7 @@ import {
   type SearchField,
 } from '../../../common/search';
 import { inTurns } from '../../lib/in-turns';
-import type { OwnFlags } from '../metadata/folder-flags';
+import { type OwnFlags, toOwnFlags } from '../metadata/folder-flags';
 import { type MetadataRow, parseKeywords } from '../metadata/metadata-row';
 import { resolveReadyMinKeywords } from '../metadata/readiness';
 import { allOf, anyOf, type Condition } from './conditions';
@@ -64,7 +64,7 @@ export async function searchList(
       paths.push(path);
       if (request.includeSortKeys) sortKeys.push(row.file_mtime);
       if (request.includeMetadataStatus) metadataComplete.push(isReady(row, minKeywords));
-      if (request.includeSubmitEligibility) ownFlags.push(ownFlagsOf(row));
+      if (request.includeSubmitEligibility) ownFlags.push(toOwnFlags(row));
     }
   }
   if (paths.length === 0) return nothingFound();
@@ -133,14 +133,6 @@ function columnsFor(request: AdvancedSearchListRequest, patternFields: readonly 
 
 function isReady(row: IndexRow, minKeywords: number): boolean {
   return isMetadataReady({ ...row, keywords: parseKeywords(row.keywords) }, minKeywords);
-}
-
-function ownFlagsOf(row: IndexRow): OwnFlags {
-  return {
-    editorial: row.editorial !== 0,
-    aiGenerated: row.ai_generated !== 0,
-    illustration: row.illustration !== 0,
-  };
 }
 
 /** Each term of a group may match in a field of its own. A query of nothing but operators asks for nothing. */

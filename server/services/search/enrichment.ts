@@ -1,8 +1,8 @@
 import { basename, dirname, extname } from 'node:path';
 import type { FolderFlags, MediaType } from '../../../common/library';
+import { getMediaType } from '../../../common/media-types';
 import { normalizePath } from '../../../common/paths';
 import type { SearchedFile } from '../../../common/search';
-import { getMediaType } from '../library/scanner';
 import { batchGetFolderFlags, resolveImageFlagsFromData } from '../metadata/folder-flags';
 import {
   batchCheckMetadataStatus,

@@ -1,6 +1,7 @@
+import { TRACKED_AGENCIES } from '../../../common/agencies';
 import type { TrackedAgency } from '../../../common/library';
 import type { AdvancedSearchListRequest, SubmissionFilter } from '../../../common/search';
-import { folderBounds } from '../metadata/stored-paths';
+import { folderBounds } from '../storage/stored-paths';
 import { allOf, anyOf, type Condition } from './conditions';
 
 /** The filters of Advanced Search, as conditions on a row of `image_metadata`. */
@@ -13,7 +14,7 @@ export function buildFolderScope(request: AdvancedSearchListRequest): Condition 
 }
 
 /** The index may hold a path in either separator form. Plain ranges are served by the index of the column. */
-export function buildFolderClause(folder: string, includeSubfolders: boolean): Condition {
+function buildFolderClause(folder: string, includeSubfolders: boolean): Condition {
   const { slashForm, slashEnd, backslashForm, backslashEnd } = folderBounds(folder);
   const under = (prefix: string, end: string, separator: string): Condition => {
     const range: Condition = { sql: '(file_path > ? AND file_path < ?)', values: [prefix, end] };
@@ -34,12 +35,12 @@ export function buildAgencyConditions(request: AdvancedSearchListRequest): Condi
   return agency && !scheduled ? [buildAgencyClause(agency)] : [];
 }
 
-export function buildAgencyClause(agency: TrackedAgency): Condition {
+function buildAgencyClause(agency: TrackedAgency): Condition {
   return submissionWhere(agency, '1');
 }
 
-export function buildStatusClause(status: SubmissionFilter, agency: TrackedAgency | null): Condition {
-  const agencies = agency ? [agency] : ALL_AGENCIES;
+function buildStatusClause(status: SubmissionFilter, agency: TrackedAgency | null): Condition {
+  const agencies = agency ? [agency] : TRACKED_AGENCIES;
   if (status === 'none') return not(anyOf(agencies.map(buildAgencyClause)));
   const test = SUBMISSION_TESTS.get(status);
   if (!test) throw new Error(`Unknown MS STATUS filter: ${status}`);
@@ -70,7 +71,6 @@ const AGENCY_TABLES: Record<TrackedAgency, { submissions: string; approval: stri
   shutterstock: { submissions: 'shutter_submissions', approval: 'shutter_approval' },
   getty: { submissions: 'getty_submissions', approval: 'getty_approval' },
 };
-const ALL_AGENCIES = Object.keys(AGENCY_TABLES) as TrackedAgency[];
 
 const SUBMITTED_STATUSES = "'completed', 'submitted', 'stamped'";
 const ACTIVE_SCHEDULE_STATUSES = "'pending', 'firing', 'snoozed'";

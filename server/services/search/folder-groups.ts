@@ -2,8 +2,8 @@ import { dirname } from 'node:path';
 import type { ContentTypeGroup } from '../../../common/library';
 import { isKeyAtOrUnder, normalizePath } from '../../../common/paths';
 import type { FolderGroup } from '../../../common/search';
-import { listWorkspaces } from '../library/workspaces';
-import { resolveContentTypeGroup } from '../metadata/folder-flags';
+import { listWorkspaces } from '../library/sources/workspaces';
+import { type FlagsRow, resolveContentTypeGroup, toFolderFlags } from '../metadata/folder-flags';
 import { prepared } from '../storage/database';
 
 const GROUP_ORDER: Record<ContentTypeGroup, number> = {
@@ -27,27 +27,11 @@ export function buildFolderGroups(paths: readonly string[]): FolderGroup[] {
     .sort((a, b) => GROUP_ORDER[a.contentType] - GROUP_ORDER[b.contentType] || b.count - a.count);
 }
 
-interface FlagsRow {
-  folder_path: string;
-  editorial: number;
-  ai_generated: number;
-  commercial: number;
-  illustration: number;
-}
-
 /** A folder without a type of its own has that of its workspace. */
 function readContentTypes(): (folder: string) => ContentTypeGroup {
-  const rows = prepared<FlagsRow>('SELECT * FROM folder_flags').all();
+  const rows = prepared<FlagsRow & { folder_path: string }>('SELECT * FROM folder_flags').all();
   const types = new Map(
-    rows.map((row) => [
-      normalizePath(row.folder_path),
-      resolveContentTypeGroup({
-        editorial: row.editorial !== 0,
-        aiGenerated: row.ai_generated !== 0,
-        commercial: row.commercial !== 0,
-        illustration: row.illustration !== 0,
-      }),
-    ]),
+    rows.map((row) => [normalizePath(row.folder_path), resolveContentTypeGroup(toFolderFlags(row))]),
   );
   const workspaces = listWorkspaces().map((workspace) => normalizePath(workspace.path));
   return (folder) => {

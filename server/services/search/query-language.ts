@@ -11,7 +11,7 @@ export function parseBooleanQuery(query: string, isRegex: boolean): string[][] {
 }
 
 /** Splits at an operator that has no backslash before it. All backslashes stay. */
-export function splitUnescaped(text: string, operator: '&' | '|'): string[] {
+function splitUnescaped(text: string, operator: '&' | '|'): string[] {
   const parts = [''];
   // A backslash takes the character after it along, so a pair of backslashes escapes nothing that follows.
   for (const piece of text.match(/\\.|./gs) ?? []) {

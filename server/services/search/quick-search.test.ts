@@ -2,17 +2,15 @@ import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { closeDatabase, initDatabase } from '../storage/database';
-import { runMigrations } from '../storage/migrate';
-import { allMigrations } from '../storage/migrations';
+import { openMemoryDatabase } from '../../../tests/memory-database';
+import { closeDatabase } from '../storage/database';
 import { searchFiles } from './quick-search';
 
 let folder: string;
 
 beforeAll(() => {
   folder = mkdtempSync(join(tmpdir(), 'corvalo-quick-search-'));
-  const db = initDatabase({ dbPath: join(folder, 'test.db') });
-  runMigrations(db, allMigrations);
+  const db = openMemoryDatabase();
   db.exec(`
     WITH RECURSIVE n (i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n WHERE i < 6000)
       INSERT INTO image_metadata (file_path, file_mtime) SELECT '/lib/beach/' || i || '.jpg', 0 FROM n;

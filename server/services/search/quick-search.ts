@@ -35,7 +35,7 @@ export async function searchFiles(query: string, limit = 50): Promise<QuickSearc
   return [...results.values()];
 }
 
-export function getStockId(table: SubmissionTable, filePath: string): string | null {
+function getStockId(table: SubmissionTable, filePath: string): string | null {
   const sql = `SELECT file_id FROM ${table} WHERE file_path = ?`;
   return prepared<{ file_id: string | null }>(sql).get(filePath)?.file_id || null;
 }

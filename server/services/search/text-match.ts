@@ -30,7 +30,7 @@ export function buildTermClause(
   return anyOf(conditions);
 }
 
-export function buildTextFieldClause(term: string, field: SearchField, options: TextOptions): Condition {
+function buildTextFieldClause(term: string, field: SearchField, options: TextOptions): Condition {
   const column = FIELD_COLUMNS[field];
   const { caseSensitive, exactMatch, wholeWord } = options;
   // Keywords are stored as a JSON list, in which a backslash is written twice.

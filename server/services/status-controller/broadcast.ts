@@ -1,15 +1,12 @@
 import type { StatusEvent } from '../../../common/events';
-import { busEmit } from '../../lib/event-bus';
-import { type EventStream, frameOf } from '../../lib/sse-channel';
+import { busEmit } from '../../lib/http/event-bus';
+import { createAudience, type EventStream } from '../../lib/http/sse-channel';
 
-const subscribers = new Set<EventStream>();
+const followers = createAudience();
 
 /** Tells everyone who follows what the agencies know. To be called when the change is committed. */
 export function broadcast(event: StatusEvent): void {
-  if (subscribers.size > 0) {
-    const frame = frameOf(event);
-    for (const stream of subscribers) stream.write(frame);
-  }
+  followers.tell(event);
   busEmit('status', { type: event.type, payload: event });
 }
 
@@ -20,6 +17,5 @@ export function broadcastFolderChanged(folder: string): void {
 
 /** Sends every later event to the stream, until it closes. */
 export function addStatusSubscriber(stream: EventStream): void {
-  subscribers.add(stream);
-  stream.onClose(() => subscribers.delete(stream));
+  followers.join(stream);
 }

@@ -1,16 +1,14 @@
 import type { Database } from 'better-sqlite3';
 import { afterEach, beforeEach, expect, test } from 'vitest';
-import { closeDatabase, initDatabase } from '../storage/database';
-import { runMigrations } from '../storage/migrate';
-import { allMigrations } from '../storage/migrations';
+import { openMemoryDatabase } from '../../../tests/memory-database';
+import { closeDatabase } from '../storage/database';
 import { sqliteUtcToEpochMs } from './agency-dates';
 import { enrichFileStatuses, enrichFolderStatuses } from './file-status';
 
 let db: Database;
 
 beforeEach(() => {
-  db = initDatabase({ dbPath: ':memory:' });
-  runMigrations(db, allMigrations);
+  db = openMemoryDatabase();
 });
 afterEach(closeDatabase);
 

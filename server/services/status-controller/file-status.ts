@@ -1,7 +1,7 @@
 import type { Database } from 'better-sqlite3';
 import type { ImageStatus, ScheduledSubmission, TrackedAgency } from '../../../common/library';
-import { DIRECTLY_IN_FOLDER, folderBounds, UNDER_FOLDER } from '../metadata/stored-paths';
 import { getDb, prepared } from '../storage/database';
+import { DIRECTLY_IN_FOLDER, folderBounds, UNDER_FOLDER } from '../storage/stored-paths';
 import { agencyDatesOf } from './agency-dates';
 import { readRowsOfFiles } from './rows-of-files';
 import { batchGetUploadRecords } from './upload-records';

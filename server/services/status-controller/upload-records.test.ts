@@ -1,8 +1,7 @@
 import type { Database } from 'better-sqlite3';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { closeDatabase, initDatabase } from '../storage/database';
-import { runMigrations } from '../storage/migrate';
-import { allMigrations } from '../storage/migrations';
+import { openMemoryDatabase } from '../../../tests/memory-database';
+import { closeDatabase } from '../storage/database';
 import { broadcastFolderChanged } from './broadcast';
 import {
   batchGetUploadRecords,
@@ -20,8 +19,7 @@ let db: Database;
 
 beforeEach(() => {
   vi.clearAllMocks();
-  db = initDatabase({ dbPath: ':memory:' });
-  runMigrations(db, allMigrations);
+  db = openMemoryDatabase();
 });
 afterEach(closeDatabase);
 

@@ -1,6 +1,8 @@
 import { dirname, resolve } from 'node:path';
 import type { Database } from 'better-sqlite3';
+import { UNTRACKED_AGENCIES } from '../../../common/agencies';
 import type { UntrackedAgency } from '../../../common/library';
+import { errorText } from '../../lib/error-text';
 import { getLogger } from '../../lib/logger/registry';
 import type { LogDomain } from '../../lib/logger/types';
 import { getDb } from '../storage/database';
@@ -11,13 +13,6 @@ import { readRowsOfFiles } from './rows-of-files';
  * Some agencies, and the user's own FTP destinations, never tell what became of a file. All that is kept of them
  * is that the file arrived there, when it first did, and whether a run has seen it or the user said so.
  */
-
-/** In the order in which they are shown. */
-export const UNTRACKED_AGENCIES = [
-  'pond5',
-  'dreamstime',
-  'depositphotos',
-] as const satisfies UntrackedAgency[];
 
 export const DESTINATION_KEY_PREFIX = 'ftp:';
 
@@ -36,11 +31,7 @@ export interface UploadRecords {
   destinations: Map<string, string[]>;
 }
 
-export function isUntrackedAgency(value: unknown): value is UntrackedAgency {
-  return UNTRACKED_AGENCIES.some((agency) => agency === value);
-}
-
-export function destinationRecordKey(destinationId: string): string {
+function destinationRecordKey(destinationId: string): string {
   return DESTINATION_KEY_PREFIX + destinationId;
 }
 
@@ -145,7 +136,6 @@ function recordRun(
     const paths = names.map((name) => resolve(folder, name));
     broadcastFoldersOf(insertUntrackedUploads(getDb(), recordKey, paths, 'run'));
   } catch (error) {
-    const reason = error instanceof Error ? error.message : String(error);
-    getLogger(domain).error(`could not record ${names.length} ${what}: ${reason}`);
+    getLogger(domain).error(`could not record ${names.length} ${what}: ${errorText(error)}`);
   }
 }

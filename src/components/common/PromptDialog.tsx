@@ -1,4 +1,4 @@
-import { type KeyboardEvent, type ReactElement, useEffect, useRef, useState } from 'react';
+import { type KeyboardEvent, type ReactElement, type RefObject, useRef, useState } from 'react';
 import { Button } from '../ui/button';
 import { Dialog, DialogBody, DialogFooter } from '../ui/dialog';
 import { Input } from '../ui/field';
@@ -19,40 +19,42 @@ export function PromptDialog({
   open,
   title,
   description,
+  onCancel,
+  ...question
+}: PromptDialogProps): ReactElement {
+  const field = useRef<HTMLInputElement>(null);
+  return (
+    <Dialog open={open} onClose={onCancel} title={title} description={description} initialFocus={field}>
+      <Question field={field} title={title} onCancel={onCancel} {...question} />
+    </Dialog>
+  );
+}
+
+interface QuestionProps extends Omit<PromptDialogProps, 'open' | 'description'> {
+  field: RefObject<HTMLInputElement | null>;
+}
+
+/** Lives only while the dialog is open, so each question starts with its own default. */
+function Question({
+  field,
+  title,
   defaultValue = '',
   placeholder,
   onConfirm,
   onCancel,
-}: PromptDialogProps): ReactElement {
+}: QuestionProps): ReactElement {
   const [text, setText] = useState(defaultValue);
-  const field = useRef<HTMLInputElement>(null);
   const answer = text.trim();
 
-  useEffect(() => {
-    if (!open) return;
-    setText(defaultValue);
-    // The dialog moves the focus as it opens, which would undo an earlier selection.
-    const timer = setTimeout(() => field.current?.select(), 50);
-    return () => clearTimeout(timer);
-  }, [open, defaultValue]);
-
   const confirmOnEnter = (event: KeyboardEvent) => {
-    // Enter on a button presses that button, and the one that ends a Chinese input is not an answer.
-    const pressesButton = event.target instanceof HTMLButtonElement;
-    if (event.key !== 'Enter' || event.nativeEvent.isComposing || pressesButton || !answer) return;
+    // The Enter that ends a Chinese input is not an answer.
+    if (event.key !== 'Enter' || event.nativeEvent.isComposing || !answer) return;
     event.preventDefault();
     onConfirm(answer);
   };
 
   return (
-    <Dialog
-      open={open}
-      onClose={onCancel}
-      title={title}
-      description={description}
-      initialFocus={field}
-      onKeyDown={confirmOnEnter}
-    >
+    <>
       <DialogBody>
         <Input
           ref={field}
@@ -60,6 +62,7 @@ export function PromptDialog({
           placeholder={placeholder}
           value={text}
           onChange={(event) => setText(event.target.value)}
+          onKeyDown={confirmOnEnter}
         />
       </DialogBody>
       <DialogFooter>
@@ -68,6 +71,6 @@ export function PromptDialog({
           OK
         </Button>
       </DialogFooter>
-    </Dialog>
+    </>
   );
 }

@@ -26,7 +26,8 @@ export function FileDetailsBlock({
   const captured = dateCreated && coerceCandidate(dateCreated);
   return (
     <dl className="grid grid-cols-[auto_1fr] gap-x-3 gap-y-1">
-      <InfoRow label={t('info.fileSize')} value={formatFileSize(file.size)} />
+      {/* Search results do not tell it. */}
+      {file.size > 0 && <InfoRow label={t('info.fileSize')} value={formatFileSize(file.size)} />}
       {!!width && !!height && <InfoRow label={t('info.dimensions')} value={`${width} x ${height}`} />}
       {dateCreated && (
         <InfoRow label={t('info.captureDate')} value={captured ? localTime(captured) : dateCreated} />

@@ -7,9 +7,9 @@ import { useGridEditLock } from '../../lib/view/grid-edit-lock';
 import { SourceUnavailableLine } from '../common/source-unavailable';
 import { Button } from '../ui/button';
 import { EmptyState } from '../ui/display';
-import { MultiFileMetadataEditor } from './MultiFileMetadataEditor';
 import { saveAllEdits, sendPendingEditsAndLeave } from './pending-edits';
 import { SingleFileMetadataEditor } from './SingleFileMetadataEditor';
+import { MultiFileMetadataEditor } from './several/MultiFileMetadataEditor';
 
 /** What the metadata tab shows for a selection. */
 export function MetadataEditorSwitch({ selectedFiles }: { selectedFiles: EnrichedFile[] }): ReactElement {

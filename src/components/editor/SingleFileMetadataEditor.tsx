@@ -11,9 +11,9 @@ import { Button, IconButton } from '../ui/button';
 import { cn } from '../ui/cn';
 import { Notice, ScrollArea, Separator } from '../ui/display';
 import { Spinner } from '../ui/spinner';
-import { CategoryCountryFields } from './CategoryCountryFields';
-import { ContentFlagBoxes } from './ContentFlagBoxes';
-import { MetadataTextFields } from './MetadataTextFields';
+import { CategoryCountryFields } from './fields/CategoryCountryFields';
+import { ContentFlagBoxes } from './fields/ContentFlagBoxes';
+import { MetadataTextFields } from './fields/MetadataTextFields';
 import {
   editFile,
   finishEdits,

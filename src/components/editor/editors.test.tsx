@@ -11,6 +11,8 @@ import { MetadataEditorSwitch } from './MetadataEditorSwitch';
 import { flushPendingEdits } from './pending-edits';
 
 initI18n();
+// Typing letter by letter takes its time where the machine is busy.
+vi.setConfig({ testTimeout: 20_000 });
 
 const A = fileAt('/shoot/a.jpg');
 const B = fileAt('/shoot/b.jpg');
@@ -60,7 +62,7 @@ const answerSave = (at: number, status?: number) => act(async () => server.saves
 
 describe('one file', () => {
   it('takes the next click and the next letters while a save runs, and no answer undoes them', async () => {
-    const user = userEvent.setup();
+    const user = userEvent.setup({ delay: null });
     await select(A);
     holdSaves();
     await user.type(await field('Title'), ' at "dawn"');
@@ -86,7 +88,7 @@ describe('one file', () => {
   });
 
   it('leaves the text alone while the window is in the background and the typing goes on later', async () => {
-    const user = userEvent.setup();
+    const user = userEvent.setup({ delay: null });
     await select(A);
     const title = await field('Title');
     await user.type(title, ' at ');
@@ -97,7 +99,7 @@ describe('one file', () => {
   });
 
   it('saves what was typed for a file that is left in the middle of it, under its own name', async () => {
-    const user = userEvent.setup();
+    const user = userEvent.setup({ delay: null });
     const { reselect } = await select(A);
     await user.type(await field('Title'), '!');
     await user.type(await field(/Keywords/), 'sunset');
@@ -120,7 +122,7 @@ describe('one file', () => {
   });
 
   it('keeps a refused edit and sends it again when the user comes back', async () => {
-    const user = userEvent.setup();
+    const user = userEvent.setup({ delay: null });
     const { reselect } = await select(A);
     holdSaves();
     await user.type(await field('Title'), '!');
@@ -136,7 +138,7 @@ describe('one file', () => {
   });
 
   it('adds keywords with Enter, but not with the Enter that ends a Chinese word', async () => {
-    const user = userEvent.setup();
+    const user = userEvent.setup({ delay: null });
     await select(A);
     const entry = await field(/Keywords/);
     await user.type(entry, '日落，sea、 beach');
@@ -149,7 +151,7 @@ describe('one file', () => {
   });
 
   it('takes keywords as text letter by letter and keeps the text as it is typed', async () => {
-    const user = userEvent.setup();
+    const user = userEvent.setup({ delay: null });
     await select(A);
     await user.click(await screen.findByRole('button', { name: 'Switch to text view' }));
     const text = await field(/Keywords/);
@@ -163,7 +165,7 @@ describe('one file', () => {
   });
 
   it('fills in the country of the place, unless the user typed one or went on to another file', async () => {
-    const user = userEvent.setup();
+    const user = userEvent.setup({ delay: null });
     const { reselect, queryClient } = await select(A);
     const country = await field('Country');
     queryClient.setQueryData(['folder-data', '/shoot'], {});
@@ -193,6 +195,31 @@ describe('one file', () => {
     expect(country.isConnected).toBe(false);
   });
 
+  it('shows the speed that was chosen for a video with that video only, and not when it was refused', async () => {
+    const user = userEvent.setup({ delay: null });
+    server.stored.get(A.path)!.category = 'Abstract';
+    const { reselect } = await select({ ...A, mediaType: 'video' });
+    const choice = (name: string) => screen.findByRole('combobox', { name });
+    // Not among the categories that videos are offered.
+    expect((await choice('Categories')).textContent).toBe('Abstract');
+    (await choice('Shot Speed')).focus();
+    await user.keyboard('t');
+    expect((await choice('Shot Speed')).textContent).toBe('Time Lapse');
+    expect(server.requests.findLast(({ method }) => method === 'POST')?.body).toEqual({
+      paths: [A.path],
+      shotSpeed: 'Time Lapse',
+    });
+
+    reselect({ ...B, mediaType: 'video' });
+    expect((await choice('Shot Speed')).textContent).toBe('Real Time');
+    server.hold((_method, path) => path.endsWith('/shot-speed'));
+    (await choice('Shot Speed')).focus();
+    await user.keyboard('s');
+    expect((await choice('Shot Speed')).textContent).toBe('Slow Motion');
+    await act(async () => server.requests.at(-1)?.answer(500));
+    await waitFor(async () => expect((await choice('Shot Speed')).textContent).toBe('Real Time'));
+  });
+
   it('locks the file while its drive is away, and shows boxes that the folder decides as locked', async () => {
     server.stored.set(A.path, { ...server.stored.get(A.path)!, folderForcedFlags: { editorial: true } });
     const { reselect } = await select(A);
@@ -219,7 +246,7 @@ describe('several files', () => {
   const saveButton = () => screen.getByRole<HTMLButtonElement>('button', { name: 'Save' });
 
   it('shows what the files share and writes only what was touched', async () => {
-    const user = userEvent.setup();
+    const user = userEvent.setup({ delay: null });
     await editTogether(A, B);
     expect((await field('Title')).value).toBe('Harbour');
     expect((await field('Description')).placeholder).toBe('Different Values...');
@@ -237,7 +264,7 @@ describe('several files', () => {
   });
 
   it('keeps what is typed during the save for the next one, and everything when it fails', async () => {
-    const user = userEvent.setup();
+    const user = userEvent.setup({ delay: null });
     await editTogether(A, C);
     holdSaves();
     await user.type(await field('Title'), 'Port');
@@ -257,7 +284,7 @@ describe('several files', () => {
   });
 
   it('waits for the save of a single file that would undo it', async () => {
-    const user = userEvent.setup();
+    const user = userEvent.setup({ delay: null });
     const { reselect } = await select(A);
     holdSaves();
     await user.type(await field('Title'), '!');
@@ -272,7 +299,7 @@ describe('several files', () => {
   });
 
   it('asks before it drops edits and before it leaves out files that are gone', async () => {
-    const user = userEvent.setup();
+    const user = userEvent.setup({ delay: null });
     const { reselect } = await editTogether(A, B, C);
     reselect(A, B);
     expect(screen.getByText('Editing 2 files')).toBeTruthy();

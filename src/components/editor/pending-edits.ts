@@ -1,8 +1,7 @@
 import type { QueryClient } from '@tanstack/react-query';
 import { useSyncExternalStore } from 'react';
 import type { EffectiveMetadata } from '../../../common/library';
-import { ServerError } from '../../lib/client/api';
-import { addKeywords } from './keywords';
+import { addKeywords } from './fields/keywords';
 import {
   announceSaved,
   cancelReads,
@@ -45,10 +44,15 @@ interface Draft {
   storedAt: number;
   /** How the last save ended; shown for a moment. */
   ended?: { status: 'saved' | 'error' };
+  /** Failures since the last success. */
+  failures: number;
+  retry?: ReturnType<typeof setTimeout>;
 }
 
 const ENDED_MS = { saved: 2000, error: 4000 };
-const RETRY_MS = 15_000;
+/** A drive or a server that went away may come back. The wait doubles, up to five minutes. */
+const FIRST_RETRY_MS = 15_000;
+const LAST_RETRY_MS = 300_000;
 
 const drafts = new Map<string, Draft>();
 const listeners = new Set<() => void>();
@@ -186,15 +190,17 @@ async function settle(path: string, sentAt: number, record: EffectiveMetadata): 
   const { queryClient } = draft;
   queryClient.setQueryData(metadataQuery(path).queryKey, record);
   const rest = withoutEdits(draft, (field) => draft.editedAt[field]! < sentAt);
-  end({ ...rest, record, storedAt: sentAt }, 'saved');
+  end({ ...rest, record, storedAt: sentAt, failures: 0 }, 'saved');
   announceSaved(queryClient, [path]);
   return null;
 }
 
 function fail(path: string, sentAt: number, error: unknown): Error {
-  end(afterSave(path, sentAt), 'error');
-  // A refusal stays one. A drive that is away, or a server that does not answer, may come back.
-  if (!(error instanceof ServerError)) setTimeout(() => void saveEdits(path), RETRY_MS);
+  const draft = afterSave(path, sentAt);
+  clearTimeout(draft.retry);
+  const delay = Math.min(FIRST_RETRY_MS * 2 ** draft.failures, LAST_RETRY_MS);
+  const retry = setTimeout(() => void saveEdits(path), delay);
+  end({ ...draft, retry, failures: draft.failures + 1 }, 'error');
   return error instanceof Error ? error : new Error(String(error));
 }
 
@@ -217,9 +223,18 @@ function draftOf(queryClient: QueryClient, path: string): Draft | undefined {
   const known = drafts.get(path);
   const record = queryClient.getQueryData(metadataQuery(path).queryKey) ?? known?.record;
   if (!record) return undefined;
-  return known
-    ? { ...known, queryClient, record }
-    : { path, queryClient, record, values: {}, editedAt: {}, typedKeyword: '', saves: [], storedAt: 0 };
+  return {
+    path,
+    values: {},
+    editedAt: {},
+    typedKeyword: '',
+    saves: [],
+    storedAt: 0,
+    failures: 0,
+    ...known,
+    queryClient,
+    record,
+  };
 }
 
 function replace(draft: Draft): void {

@@ -3,6 +3,7 @@ import type { EffectiveMetadata, MetadataEdit, PatchedFile } from '../../../comm
 import { callServer, fetchJson, ServerError } from '../../lib/client/api';
 import { invalidateFolderContentsOf } from '../../lib/files/files';
 import { parseSourceUnavailable } from '../../lib/files/sources';
+import { inTurns } from './turns';
 
 /** What the server keeps of a file, read and written. */
 
@@ -31,10 +32,12 @@ export function fieldsOf(record: EffectiveMetadata): FieldValues {
   };
 }
 
+const inReadTurn = inTurns(50);
+
 export const metadataQuery = (path: string) =>
   queryOptions({
     queryKey: ['metadata', path],
-    queryFn: ({ signal }) => fetchFileMetadata(path, signal),
+    queryFn: ({ signal }) => inReadTurn(() => fetchFileMetadata(path, signal)),
     staleTime: 60_000,
     // Who waits for a file that cannot be read should be told so, not after three more tries.
     retry: false,

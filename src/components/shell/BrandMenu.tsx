@@ -17,7 +17,8 @@ export function BrandMenu(): ReactElement {
   );
 
   // macOS has a menu bar of its own, which offers the same.
-  if (isMac()) return <div className="flex items-center gap-2 px-2">{face}</div>;
+  if (isMac() && desktopApi().windowControls)
+    return <div className="flex items-center gap-2 px-2">{face}</div>;
 
   return (
     <DropdownMenu

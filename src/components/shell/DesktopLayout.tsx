@@ -18,7 +18,7 @@ export interface SidePanelWidths {
 
 /** In a small window the side panels are narrower: the files are what one came for. */
 export function defaultPanelWidths(windowWidth: number): SidePanelWidths {
-  return { left: Math.min(250, windowWidth * 0.22), right: Math.min(400, windowWidth * 0.3) };
+  return { left: Math.min(250, windowWidth * 0.235), right: Math.min(400, windowWidth * 0.3) };
 }
 
 export const DEFAULT_PREVIEW_HEIGHT_PCT = 35;

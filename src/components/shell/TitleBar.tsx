@@ -1,7 +1,7 @@
 import { Activity } from 'lucide-react';
 import type { ReactElement } from 'react';
 import { useTranslation } from 'react-i18next';
-import { isMac } from '../../lib/shell/desktop';
+import { desktopApi, isMac } from '../../lib/shell/desktop';
 import { Badge } from '../ui/display';
 import { BrandMenu } from './BrandMenu';
 import { GlobalSearchBox, type GlobalSearchBoxProps } from './SearchBox';
@@ -25,7 +25,7 @@ export function Toolbar({
   const { t } = useTranslation('workspace');
   const fullScreen = useIsFullScreen();
   // macOS lays its window buttons over the bar, and hides them in full screen.
-  const roomForWindowButtons = isMac() && !fullScreen;
+  const roomForWindowButtons = isMac() && Boolean(desktopApi().windowControls) && !fullScreen;
   return (
     <header
       className={`app-drag flex h-10 flex-none items-center border-b bg-toolbar ${roomForWindowButtons ? 'pl-20' : 'pl-2'}`}

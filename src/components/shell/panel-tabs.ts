@@ -3,6 +3,7 @@
 export const LEFT_TABS = [
   { id: 'workspaces', label: 'tabs.workspace' },
   { id: 'memo', label: 'tabs.history' },
+  { id: 'search', label: 'tabs.advancedSearch' },
 ] as const;
 
 export type LeftTabId = (typeof LEFT_TABS)[number]['id'];

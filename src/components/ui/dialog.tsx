@@ -1,6 +1,6 @@
 import { X } from 'lucide-react';
 import { Dialog as RadixDialog } from 'radix-ui';
-import type { KeyboardEventHandler, ReactElement, ReactNode, RefObject } from 'react';
+import { type KeyboardEventHandler, type ReactElement, type ReactNode, type RefObject, useRef } from 'react';
 import { useTranslation } from 'react-i18next';
 import { IconButton } from './button';
 import { cn } from './cn';
@@ -21,7 +21,7 @@ export interface DialogProps {
   dismissible?: boolean;
   /** True for questions that interrupt (role alertdialog). */
   alert?: boolean;
-  /** Gets the focus when the dialog opens; otherwise the first field or button does. */
+  /** Gets the focus (a field with its text selected) when the dialog opens; else the first field or button. */
   initialFocus?: RefObject<HTMLElement | null>;
   onKeyDown?: KeyboardEventHandler<HTMLDivElement>;
   className?: string;
@@ -45,6 +45,7 @@ export function Dialog({
   children,
 }: DialogProps): ReactElement {
   const { t } = useTranslation('common');
+  const focusBefore = useRef<Element | null>(null);
   const keepOpen = (event: Event) => {
     // Toasts lie over the dialog; closing one must not close what is under it.
     const onToast = event.target instanceof Element && event.target.closest('[data-sonner-toaster]') !== null;
@@ -66,9 +67,18 @@ export function Dialog({
           }}
           onInteractOutside={keepOpen}
           onOpenAutoFocus={(event) => {
-            if (!initialFocus?.current) return;
+            focusBefore.current = document.activeElement;
+            const target = initialFocus?.current;
+            if (!target) return;
             event.preventDefault();
-            initialFocus.current.focus();
+            target.focus();
+            if (target instanceof HTMLInputElement) target.select();
+          }}
+          onCloseAutoFocus={(event) => {
+            // Most dialogs open from a state, not from a trigger; without this the keyboard loses its place.
+            event.preventDefault();
+            const target = focusBefore.current;
+            if (target instanceof HTMLElement && target.isConnected) target.focus({ preventScroll: true });
           }}
           onKeyDown={(event) => {
             onKeyDown?.(event);

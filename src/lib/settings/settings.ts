@@ -35,7 +35,7 @@ export function useSettings(): Settings {
     async (key: string, value: string) => {
       if (containsSecretMask(value) || isOnlyMask(value)) return;
       queryClient.setQueryData<SettingsMap>(settingsQuery.queryKey, (map) => ({ ...map, [key]: value }));
-      const { ok, body } = await writeInOrder(key, value);
+      const { ok, body } = await writeInOrder(key, value).catch((error) => ({ ok: false, body: error }));
       if (!ok) notify.error(describeServerError(body, t));
       await queryClient.invalidateQueries({ queryKey: settingsQuery.queryKey });
     },

@@ -14,6 +14,9 @@ export const SUPPORT_MAILTO = SUPPORT_EMAIL && `mailto:${SUPPORT_EMAIL}`;
 export const DOWNLOAD_PAGE_URL = env.VITE_DOWNLOAD_PAGE_URL ?? '';
 export const DOWNLOAD_HOST = (env.VITE_DOWNLOAD_HOST ?? '').replace(/\/+$/, '');
 
+/** Under it lie the names that users claim for reaching their own computer. */
+export const DDNS_PARENT_DOMAIN = env.VITE_DDNS_PARENT_DOMAIN ?? '';
+
 /** A new mail to the support, to be finished by the user. */
 export function supportMailtoLink({ subject, body }: { subject: string; body: string }): string {
   return `${SUPPORT_MAILTO}?subject=${mailText(subject)}&body=${mailText(body)}`;

@@ -1,4 +1,4 @@
-import type { MediaFile, TrackedAgency } from '../../../common/library';
+import type { TrackedAgency } from '../../../common/library';
 import type { SearchField, SubmissionFilter } from '../../../common/search';
 import { fileNameOf } from '../files/paths';
 import { readStored, writeStored } from '../shell/page-storage';
@@ -84,25 +84,4 @@ export const SEARCH_REREAD_CHUNK = 50_000;
 export function searchPathsTouched(paths: readonly string[], names: Iterable<string>): string[] {
   const touched = new Set(names);
   return touched.size === 0 ? [] : paths.filter((path) => touched.has(fileNameOf(path)));
-}
-
-export interface FailedSearchFile extends MediaFile {
-  keywordCount: 0;
-  msStatus: 0;
-  __state: 'error';
-}
-
-/** Stands for a result whose details could not be read. */
-export function errorSearchFile(path: string): FailedSearchFile {
-  return {
-    name: fileNameOf(path),
-    path,
-    size: 0,
-    modifiedTime: 0,
-    createdTime: 0,
-    mediaType: 'photo',
-    keywordCount: 0,
-    msStatus: 0,
-    __state: 'error',
-  };
 }

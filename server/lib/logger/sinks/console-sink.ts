@@ -1,5 +1,5 @@
+import { clockTime } from '../../../../common/local-time';
 import { renderTag } from '../core';
-import { clockTime } from '../log-files';
 import { logJson } from '../log-json';
 import type { LogEntry, LogSink } from '../types';
 

@@ -4,8 +4,8 @@ import { dayFileName, localDate, resolveLogDir } from '../log-files';
 import { logJson } from '../log-json';
 import type { LogEntry, LogSink } from '../types';
 
-export const MAX_LOG_SIZE = 10 * 1024 * 1024;
-export const DEFAULT_RETENTION_DAYS = 14;
+const MAX_LOG_SIZE = 10 * 1024 * 1024;
+const DEFAULT_RETENTION_DAYS = 14;
 
 /** Day files, and the logs that earlier versions wrote. Nothing else in the folder is ever deleted. */
 const EXPIRING_FILE_RE =

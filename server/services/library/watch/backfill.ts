@@ -1,5 +1,6 @@
+import { errorText } from '../../../lib/error-text';
 import { debugLog } from '../../../lib/logger/debug-log';
-import { readMetadataGroup } from '../../metadata/embedded-import';
+import { readMetadataGroup } from '../../metadata/embedded/embedded-import';
 import { scanFolderRecursive } from '../scanner';
 
 /** Files read at the same time. */
@@ -31,8 +32,7 @@ export async function backfillFolders(
         count += files.length;
       }
     } catch (error) {
-      const reason = error instanceof Error ? error.message : String(error);
-      debugLog('FolderBackfill', `backfill failed for ${folder}: ${reason}`);
+      debugLog('FolderBackfill', `backfill failed for ${folder}: ${errorText(error)}`);
     }
   }
   if (count > 0) {

@@ -1,11 +1,13 @@
 import { setImmediate as nextTurn } from 'node:timers/promises';
+import { errorText } from '../../../lib/error-text';
 import { debugLog } from '../../../lib/logger/debug-log';
+import { pathKey } from '../../../lib/path-key';
 import { getDb } from '../../storage/database';
-import { deleteFileRecordsFromDb } from '../rekey-file';
-import { checkSourcesFor } from '../source-probe';
-import { resolveSourceRoots } from '../workspaces';
+import { deleteFileRecordsFromDb } from '../records/rekey-file';
+import { checkSourcesFor } from '../sources/source-probe';
+import { resolveSourceRoots } from '../sources/workspaces';
 import { registerFiles } from './backfill';
-import { gateKey, isHeld, isRetracted } from './index-gate';
+import { isHeld, isRetracted } from './index-gate';
 
 /**
  * Files that appeared or vanished wait here until the disk has been quiet for a while. So no file is read while it
@@ -25,7 +27,7 @@ const FORGET_AT_ONCE = 100;
 export function queueFileAdd(filePath: string): void {
   deletions.delete(filePath);
   additions.add(filePath);
-  for (const returned of openReturns) returned.add(gateKey(filePath));
+  for (const returned of openReturns) returned.add(pathKey(filePath));
 }
 
 export function queueFileDelete(filePath: string): void {
@@ -35,7 +37,7 @@ export function queueFileDelete(filePath: string): void {
 
 export function dropPendingFileChanges(isOver: (key: string) => boolean): void {
   for (const queue of [additions, deletions]) {
-    for (const path of queue) if (isOver(gateKey(path))) queue.delete(path);
+    for (const path of queue) if (isOver(pathKey(path))) queue.delete(path);
   }
 }
 
@@ -47,17 +49,17 @@ export async function drainFileChanges(): Promise<void> {
   deletions.clear();
 
   // A new letter case looks like one file that vanished and another that came. To the index they are the same.
-  const returned = new Set([...arrived, ...additions].map(gateKey));
+  const returned = new Set([...arrived, ...additions].map(pathKey));
   openReturns.add(returned);
   let forgotten = 0;
   try {
     forgotten = await forgetFiles(await confirmGone(vanished), returned);
   } catch (error) {
-    log(`file delete sync failed: ${messageOf(error)}`);
+    log(`file delete sync failed: ${errorText(error)}`);
   } finally {
     openReturns.delete(returned);
   }
-  await registerFiles(arrived).catch((error) => log(`file add sync failed: ${messageOf(error)}`));
+  await registerFiles(arrived).catch((error) => log(`file add sync failed: ${errorText(error)}`));
   log(`file sync settled: +${arrived.length} / -${forgotten}`);
 }
 
@@ -85,7 +87,7 @@ async function forgetFiles(paths: readonly string[], returned: ReadonlySet<strin
   let forgotten = 0;
   for (let start = 0; start < paths.length; start += FORGET_AT_ONCE) {
     if (start > 0) await nextTurn();
-    const gone = paths.slice(start, start + FORGET_AT_ONCE).filter((path) => !returned.has(gateKey(path)));
+    const gone = paths.slice(start, start + FORGET_AT_ONCE).filter((path) => !returned.has(pathKey(path)));
     forgotten += gone.length;
     getDb().transaction(() => gone.forEach(forgetFile))();
   }
@@ -100,14 +102,10 @@ function forgetFile(path: string): void {
   try {
     deleteFileRecordsFromDb(path);
   } catch (error) {
-    log(`file delete sync failed for ${path}: ${messageOf(error)}`);
+    log(`file delete sync failed for ${path}: ${errorText(error)}`);
   }
 }
 
 function log(message: string): void {
   debugLog('FolderWatcher', message);
-}
-
-function messageOf(error: unknown): string {
-  return error instanceof Error ? error.message : String(error);
 }

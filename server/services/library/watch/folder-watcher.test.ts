@@ -3,11 +3,11 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { SourceState } from '../../../../common/library';
-import { closeDatabase, getDb, initDatabase } from '../../storage/database';
-import { runMigrations } from '../../storage/migrate';
-import { allMigrations } from '../../storage/migrations';
-import { updateFilePathInDb } from '../rekey-file';
-import { addWorkspace, invalidateSourceRoots } from '../workspaces';
+import { openMemoryDatabase } from '../../../../tests/memory-database';
+import { pathKey } from '../../../lib/path-key';
+import { closeDatabase, getDb } from '../../storage/database';
+import { updateFilePathInDb } from '../records/rekey-file';
+import { addWorkspace, invalidateSourceRoots } from '../sources/workspaces';
 import {
   holdFolderIndexing,
   markFolderKnown,
@@ -17,13 +17,12 @@ import {
   startWatching,
   stopWatching,
 } from './folder-watcher';
-import { gateKey } from './index-gate';
 import { isRootSeeded } from './known-folders';
 
 /** Lets a test unplug a drive. */
 const unplugged = vi.hoisted(() => new Set<string>());
-vi.mock('../source-probe', async (importOriginal) => {
-  const original = await importOriginal<typeof import('../source-probe')>();
+vi.mock('../sources/source-probe', async (importOriginal) => {
+  const original = await importOriginal<typeof import('../sources/source-probe')>();
   const stateOf = async (root: string): Promise<SourceState> =>
     unplugged.has(root) ? 'missing' : original.probeSourceRoot(root, { fresh: true });
   return {
@@ -46,7 +45,7 @@ let announced: string[][];
 beforeEach(async () => {
   folder = mkdtempSync(join(tmpdir(), 'corvalo-watcher-'));
   root = join(folder, 'Photos');
-  runMigrations(initDatabase({ dbPath: join(folder, 'test.db') }), allMigrations);
+  openMemoryDatabase();
   makeFile('Photos/Old/known.jpg');
   addWorkspace(root);
   invalidateSourceRoots();
@@ -77,7 +76,7 @@ async function watch(...roots: string[]): Promise<void> {
     (folders) => announced.push(folders),
     TIMING,
   );
-  await vi.waitUntil(() => roots.every((path) => unplugged.has(path) || isRootSeeded(gateKey(path))), {
+  await vi.waitUntil(() => roots.every((path) => unplugged.has(path) || isRootSeeded(pathKey(path))), {
     timeout: 10_000,
   });
 }

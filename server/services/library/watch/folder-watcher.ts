@@ -1,12 +1,12 @@
 import { dirname, extname } from 'node:path';
+import { getMediaType } from '../../../../common/media-types';
 import { deleteKeysAtOrUnder, isDescendantKey, isKeyAtOrUnder } from '../../../../common/paths';
 import { debugLog } from '../../../lib/logger/debug-log';
-import { getMediaType } from '../scanner';
+import { pathKey } from '../../../lib/path-key';
 import { drainFileChanges, dropPendingFileChanges, queueFileAdd, queueFileDelete } from './file-changes';
 import {
   clearFolderIndexGate,
   clearRetracted,
-  gateKey,
   holdKey,
   isHeld,
   isRetracted,
@@ -59,7 +59,7 @@ interface WatchedRoot {
   attachedAt: number;
 }
 
-// All keyed by `gateKey`, which lets spellings of one folder meet.
+// All keyed by path key.
 let session: Session | undefined;
 const watchedRoots = new Map<string, WatchedRoot>();
 const changeTimers = new Map<string, NodeJS.Timeout>();
@@ -102,13 +102,13 @@ export async function stopWatching(): Promise<void> {
 
 /** Whoever makes a folder a workspace wants all of it in the index, whatever was kept out before. */
 export function addRoot(root: string): void {
-  const rootKey = gateKey(root);
+  const rootKey = pathKey(root);
   clearRetracted((key) => isKeyAtOrUnder(key, rootKey));
   watchRoot(root);
 }
 
 export function removeRoot(root: string): void {
-  const rootKey = gateKey(root);
+  const rootKey = pathKey(root);
   const wasPending = cancelWatch(rootKey);
   const watched = watchedRoots.get(rootKey);
   if (!wasPending && !watched) return;
@@ -128,7 +128,7 @@ export function removeRoot(root: string): void {
 
 /** For folders that the program makes itself: to be called before the folder exists. */
 export function markFolderKnown(folderPath: string): void {
-  if (session) knownDirs.add(gateKey(folderPath));
+  if (session) knownDirs.add(pathKey(folderPath));
 }
 
 /**
@@ -136,25 +136,25 @@ export function markFolderKnown(folderPath: string): void {
  * be called before the first asynchronous step of the work, and resolved on every way out.
  */
 export function holdFolderIndexing(path: string): void {
-  holdKey(gateKey(path));
+  holdKey(pathKey(path));
 }
 
 /** What was held back follows when the workspaces have been quiet for a while. */
 export function releaseFolderIndexing(path: string): void {
   // Without a hold nothing waits, and a new start of the shared timer would only delay others.
-  if (releaseKey(gateKey(path))) scheduleSettle();
+  if (releaseKey(pathKey(path))) scheduleSettle();
 }
 
 /** Keeps what a failed move left behind out of the index for good. */
 export function retractFolderIndexing(path: string): void {
-  const key = gateKey(path);
+  const key = pathKey(path);
   retractKey(key);
   if (session) knownDirs.add(key);
   deleteKeysAtOrUnder(pendingNewFolders, key);
 }
 
 function watchRoot(root: string): void {
-  const rootKey = gateKey(root);
+  const rootKey = pathKey(root);
   if (!session || watchedRoots.has(rootKey)) return;
   markRootUnseeded(root);
   requestWatch(rootKey, root, attach);
@@ -162,7 +162,7 @@ function watchRoot(root: string): void {
 
 /** Called by the gate when the root can be reached. True when it is watched now. */
 async function attach(root: string): Promise<boolean> {
-  const rootKey = gateKey(root);
+  const rootKey = pathKey(root);
   if (watchedRoots.has(rootKey)) return true;
   let watched: WatchedRoot | undefined;
   const onEnd = (reason: string) => {
@@ -188,14 +188,14 @@ async function attach(root: string): Promise<boolean> {
 
 /** A root never stays watched without a completed seed: all its folders would look new. */
 async function seed(watched: WatchedRoot): Promise<void> {
-  if ((await seedKnownDirs(watched.root, knownDirs)) === 'seeded') noteSeeded(gateKey(watched.root));
+  if ((await seedKnownDirs(watched.root, knownDirs)) === 'seeded') noteSeeded(pathKey(watched.root));
   else detach(watched, { seedSkipped: true });
 }
 
 /** Gives the root back to the gate, which looks when it can be watched again. */
 function detach(watched: WatchedRoot, { seedSkipped = false } = {}): void {
   const { root, watch, attachedAt } = watched;
-  const rootKey = gateKey(root);
+  const rootKey = pathKey(root);
   if (watchedRoots.get(rootKey) !== watched) return;
   watchedRoots.delete(rootKey);
   void watch.close();
@@ -215,7 +215,7 @@ function handleChange(rootKey: string, path: string, found: Found): void {
 
 /** Whether it was a file or a folder nobody can tell any more. */
 function noteVanished(path: string): void {
-  const key = gateKey(path);
+  const key = pathKey(path);
   knownDirs.delete(key);
   deleteKeysAtOrUnder(pendingNewFolders, key);
   clearRetracted((retracted) => isKeyAtOrUnder(retracted, key));
@@ -224,7 +224,7 @@ function noteVanished(path: string): void {
 }
 
 function noteFolder(rootKey: string, path: string): void {
-  const key = gateKey(path);
+  const key = pathKey(path);
   scheduleFolderChange(dirname(path));
   if (knownDirs.has(key)) return;
   knownDirs.add(key);
@@ -239,7 +239,7 @@ function noteFolder(rootKey: string, path: string): void {
 
 function scheduleFolderChange(folder: string): void {
   if (!session) return;
-  const key = gateKey(folder);
+  const key = pathKey(folder);
   clearTimeout(changeTimers.get(key));
   const announce = () => {
     changeTimers.delete(key);

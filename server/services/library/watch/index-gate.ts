@@ -1,5 +1,5 @@
-import { resolve } from 'node:path';
-import { isKeyAtOrUnder, normalizePath } from '../../../../common/paths';
+import { isKeyAtOrUnder } from '../../../../common/paths';
+import { pathKey } from '../../../lib/path-key';
 
 /**
  * Which folders and files must not reach the index yet, or not at all. Nothing here outlives the process: at the
@@ -10,11 +10,6 @@ import { isKeyAtOrUnder, normalizePath } from '../../../../common/paths';
 const held = new Set<string>();
 /** Left on disk by a move that failed, while the stored rows still name the place it came from. */
 const retracted = new Set<string>();
-
-/** The one form in which the folder watcher compares paths. */
-export function gateKey(path: string): string {
-  return normalizePath(resolve(path));
-}
 
 export function holdKey(key: string): void {
   held.add(key);
@@ -51,6 +46,6 @@ export function clearFolderIndexGate(): void {
 
 function coversPath(keys: ReadonlySet<string>, path: string): boolean {
   if (keys.size === 0) return false;
-  const key = gateKey(path);
+  const key = pathKey(path);
   return [...keys].some((ancestor) => isKeyAtOrUnder(key, ancestor));
 }

@@ -1,18 +1,18 @@
-import { readdir } from 'node:fs/promises';
-import { join } from 'node:path';
 import { isDescendantKey, isKeyAtOrUnder } from '../../../../common/paths';
+import { errorText } from '../../../lib/error-text';
 import { debugLog } from '../../../lib/logger/debug-log';
+import { pathKey } from '../../../lib/path-key';
 import { getSetting, setSetting } from '../../storage/settings';
-import { lastKnownState, probeSourceRoot } from '../source-probe';
+import { readSubfolders } from '../folders/folder-browser';
+import { lastKnownState, probeSourceRoot } from '../sources/source-probe';
 import { backfillFolders } from './backfill';
-import { gateKey } from './index-gate';
 
 /**
  * Remembers across restarts which folders the watcher knew. A folder that is on disk but not in this baseline was
  * made while the program was closed; its files are registered as soon as its workspace has been walked.
  */
 
-export const KNOWN_DIRS_SETTING_KEY = 'folder-watcher.known-dirs';
+const KNOWN_DIRS_SETTING_KEY = 'folder-watcher.known-dirs';
 
 interface TrackedRoot {
   path: string;
@@ -30,7 +30,7 @@ const unfinished = new Set<string>();
 let epoch = 0;
 
 export function markRootUnseeded(root: string): void {
-  roots.set(gateKey(root), { path: root, isSeeded: false });
+  roots.set(pathKey(root), { path: root, isSeeded: false });
 }
 
 export function untrackRoot(rootKey: string): void {
@@ -53,7 +53,7 @@ export function isUnderTrackedRoot(key: string): boolean {
 }
 
 /** Empty when nothing was stored yet, or nothing that can be read. */
-export function loadPersistedKnownDirs(): Set<string> {
+function loadPersistedKnownDirs(): Set<string> {
   try {
     const stored: unknown = JSON.parse(getSetting(KNOWN_DIRS_SETTING_KEY) || '[]');
     return new Set(Array.isArray(stored) ? stored.filter((key) => typeof key === 'string') : []);
@@ -70,7 +70,7 @@ export async function seedKnownDirs(
   root: string,
   known: Set<string>,
 ): Promise<'seeded' | 'skipped' | 'stopped'> {
-  const rootKey = gateKey(root);
+  const rootKey = pathKey(root);
   const tracked = roots.get(rootKey);
   if (!tracked) return 'stopped';
   // Before the walk: another root that is read sooner writes the baseline anew.
@@ -92,10 +92,7 @@ export async function seedKnownDirs(
 }
 
 /** The top folders that the baseline lacks. Without a baseline nothing counts as new. */
-export function diffNewSinceLastRun(
-  walked: ReadonlyMap<string, string>,
-  baseline: ReadonlySet<string>,
-): string[] {
+function diffNewSinceLastRun(walked: ReadonlyMap<string, string>, baseline: ReadonlySet<string>): string[] {
   if (baseline.size === 0) return [];
   const appeared: string[] = [];
   let lastTop: string | undefined;
@@ -139,7 +136,7 @@ function persistKeeping(known: ReadonlySet<string>, awayRoots: string[]): void {
     const text = JSON.stringify([...keys]);
     if (text !== getSetting(KNOWN_DIRS_SETTING_KEY)) setSetting(KNOWN_DIRS_SETTING_KEY, text);
   } catch (error) {
-    log(`known-dirs persist failed: ${error instanceof Error ? error.message : error}`);
+    log(`known-dirs persist failed: ${errorText(error)}`);
   }
 }
 
@@ -152,7 +149,7 @@ function savedUnder(rootKeys: readonly string[]): string[] {
 async function registerAppeared(folders: string[], known: Set<string>): Promise<void> {
   log(`startup backfill: ${folders.length} folder(s) new since last run`);
   const startedIn = epoch;
-  const keys = folders.map(gateKey);
+  const keys = folders.map(pathKey);
   for (const key of keys) unfinished.add(key);
   await backfillFolders(folders, () => epoch !== startedIn);
   if (epoch !== startedIn) return;
@@ -171,7 +168,7 @@ async function listFoldersBelow(root: string): Promise<Map<string, string> | und
   const waiting = await listSubfolders(root).catch(() => undefined);
   if (!waiting) return undefined;
   for (let folder = waiting.pop(); folder !== undefined; folder = waiting.pop()) {
-    found.set(gateKey(folder), folder);
+    found.set(pathKey(folder), folder);
     waiting.push(...(await listSubfolders(folder).catch(() => [])));
   }
   return found;
@@ -179,10 +176,9 @@ async function listFoldersBelow(root: string): Promise<Map<string, string> | und
 
 /** Last one first, so that a stack gives them in their order. */
 async function listSubfolders(folder: string): Promise<string[]> {
-  const entries = await readdir(folder, { withFileTypes: true });
-  return entries
-    .filter((entry) => entry.isDirectory() && !entry.name.startsWith('.'))
-    .map((entry) => join(folder, entry.name))
+  return (await readSubfolders(folder))
+    .filter((entry) => !entry.name.startsWith('.'))
+    .map((entry) => entry.path)
     .reverse();
 }
 

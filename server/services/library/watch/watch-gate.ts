@@ -1,6 +1,6 @@
 import type { SourceState } from '../../../../common/library';
 import { debugLog } from '../../../lib/logger/debug-log';
-import { probeSourceRoot } from '../source-probe';
+import { probeSourceRoot } from '../sources/source-probe';
 
 /**
  * Stands in front of the folder watcher: a root is handed to it only after a fresh probe found the root
@@ -9,11 +9,11 @@ import { probeSourceRoot } from '../source-probe';
  */
 
 /** After the first failed attempt, after the second, and after every later one. */
-export const RECHECK_DELAYS_MS = [5000, 10_000, 30_000] as const;
+const RECHECK_DELAYS_MS = [5000, 10_000, 30_000] as const;
 /** A watcher that fails sooner than this after it began comes back with "cadence", others with "restart". */
 export const WATCHER_MIN_LIFE_MS = 30_000;
 /** The longest pause after seeds in a row that were skipped. */
-export const SEED_SKIP_MAX_MS = 300_000;
+const SEED_SKIP_MAX_MS = 300_000;
 
 /** The failed attempts that a returning root starts with: "restart" waits 5 s, "cadence" 30 s. */
 const RESUME_FAILURES = { restart: 1, cadence: 3 } as const;

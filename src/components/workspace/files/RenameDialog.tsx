@@ -22,6 +22,8 @@ interface NamedFile {
 }
 
 const RENAME_PREVIEW_LIMIT = 10;
+/** A message as high as the window would hide the dialog that it speaks of. */
+const SHOWN_ERRORS = 5;
 
 export interface RenameDialogProps {
   open: boolean;
@@ -45,7 +47,8 @@ export function useRenameFlow(
       onRenamed();
       return;
     }
-    notify.error(errors.join('\n'));
+    const [shown, hidden] = [errors.slice(0, SHOWN_ERRORS), errors.length - SHOWN_ERRORS];
+    notify.error([...shown, ...(hidden > 0 ? [`…and ${hidden} more`] : [])].join('\n'));
     if (renamed.length > 0) setFiles((files) => files.filter(({ path }) => !renamed.includes(path)));
   };
 
@@ -168,7 +171,6 @@ function SingleRenameForm({
   return (
     <div className="flex items-center gap-1.5">
       <Input
-        ref={selectWhenOpen}
         aria-label={t('properties.fileName')}
         value={value}
         onChange={(event) => onChange(event.target.value)}
@@ -176,12 +178,6 @@ function SingleRenameForm({
       {extension && <span className="flex-none text-muted-foreground">{extension}</span>}
     </div>
   );
-}
-
-/** The dialog moves the focus as it opens, which would undo an earlier selection. */
-function selectWhenOpen(field: HTMLInputElement | null): () => void {
-  const timer = setTimeout(() => field?.select(), 50);
-  return () => clearTimeout(timer);
 }
 
 function RenamePreviewList({ preview }: { preview: readonly RenamePreview[] }): ReactElement {

@@ -129,6 +129,10 @@ export function RenamePatternForm({
 
 /** A little later: the dialog, or the button that was clicked, takes the focus first. */
 function focusFirstField(form: HTMLDivElement | null): (() => void) | undefined {
-  const timer = setTimeout(() => form?.querySelector('input')?.select(), 50);
+  const timer = setTimeout(() => {
+    const field = form?.querySelector('input');
+    // Who is typing already would lose the first letters.
+    if (field !== document.activeElement) field?.select();
+  }, 50);
   return () => clearTimeout(timer);
 }

@@ -13,6 +13,7 @@ import { getClientLogger } from '../../../lib/client/client-log';
 import { deleteConfirmText, invalidateFolderContentsOf } from '../../../lib/files/files';
 import { fileNameOf } from '../../../lib/files/paths';
 import type { ConfirmDialogProps } from '../../common/ConfirmDialog';
+import { flushPendingSettingWrites } from '../../shell/close-requests';
 
 export interface FileRenameRequest {
   oldPath: string;
@@ -52,6 +53,8 @@ export function useFileOperations(): FileOperations {
 export function createFileOperations(refreshFoldersOf: (paths: readonly string[]) => void): FileOperations {
   return {
     async renameFiles(renames) {
+      // What was typed for the files is stored under their old paths.
+      await flushPendingSettingWrites();
       const answer = await post<FileRenameResult>('/api/files/rename', { renames });
       if (!answer.ok || !answer.body) return { renamed: [], errors: ['Rename request failed'] };
       const renamed = answer.body.renamed.map(({ oldPath }) => oldPath);

@@ -64,6 +64,8 @@ test('Delete and F2 act on the selection, or else on the active file', () => {
   screen.set({ activeFile: B });
   press('Delete');
   expect(shortcuts.onAction).toHaveBeenLastCalledWith('delete', B);
+  press('C', window, { ctrlKey: true, shiftKey: true });
+  expect(shortcuts.onAction).toHaveBeenLastCalledWith('copy-path', B);
   screen.set({ selection: new Set([A.path]) });
   press('F2', window, { shiftKey: true });
   expect(shortcuts.renameFiles).toHaveBeenCalledExactlyOnceWith([A]);

@@ -109,9 +109,9 @@ export function screenKeyBindings({
     key,
     handler: ({ shiftKey }) => moveActiveFile(offset(), shiftKey),
   });
-  const deleteTargets = () => {
+  const onTargets = (action: ContextActionId) => () => {
     const [file] = getTargetFiles();
-    if (file) onAction('delete', file);
+    if (file) onAction(action, file);
   };
   const renameTargets = () => {
     const files = getTargetFiles();
@@ -124,7 +124,8 @@ export function screenKeyBindings({
 
   return [
     { key: 'a', modifiers: { ctrlOrMeta: true }, handler: guarded(selectAllFiles) },
-    ...deleteKeyBindings(desktopApi().platform, gridVisible, deleteTargets),
+    ...deleteKeyBindings(desktopApi().platform, gridVisible, onTargets('delete')),
+    { key: 'C', modifiers: { ctrlOrMeta: true, shift: true }, handler: onTargets('copy-path') },
     { key: 'F2', handler: guarded(renameTargets) },
     { key: 'Escape', allowInInput: true, handler: stepBack },
     { key: 'Enter', when: ({ target }) => !isPressable(target), handler: openActiveFile },

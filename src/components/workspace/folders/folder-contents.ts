@@ -46,11 +46,11 @@ export interface OpenFolderContents {
 export function useFolderContents(folder: string | null): OpenFolderContents {
   const query = useQuery({ ...folderContentsQuery(folder ?? ''), enabled: !!folder });
   // Member by member: the query tells its reader only of changes in what was read from it.
-  const { data, error, status, isLoading, isError, refetch } = query;
-  const unavailable = useStickySourceError(folder, error, status);
-  const folderError = unavailable ?? (isFolderNotFoundError(error) ? error : null);
-  return folderError
-    ? { error: folderError, status: 'error', isLoading: false, isError: true, refetch }
+  const { data, status, isLoading, isError, refetch } = query;
+  const error = useStickyError(folder, query.error, status);
+  const isAway = error instanceof SourceUnavailableError || isFolderNotFoundError(error);
+  return error && (isAway || !data)
+    ? { error, status: 'error', isLoading: false, isError: true, refetch }
     : { data, error, status, isLoading, isError, refetch };
 }
 
@@ -58,7 +58,8 @@ export function folderContentsQuery(folder: string) {
   const queryKey = ['folder-contents', folder];
   return queryOptions({
     queryKey,
-    queryFn: ({ client, signal }) => fetchFolderContents(folder, signal, client.getQueryData(queryKey)),
+    queryFn: ({ client, signal }) =>
+      fetchFolderContents(folder, signal, () => client.getQueryData<FolderContents>(queryKey)),
     staleTime: FRESH_MS,
     // The reader has done it already, for a fraction of the time.
     structuralSharing: false,
@@ -72,15 +73,28 @@ export function folderContentsQuery(folder: string) {
 }
 
 const readListing = createListingReader();
+/** What the server answered last, and its name for that answer. */
+let lastAnswer: { listing?: FolderContents; tag?: string } = {};
 
+/** `getShown` tells what the page knows of the folder, which is kept as far as it is still true. */
 export async function fetchFolderContents(
   folder: string,
   signal?: AbortSignal,
-  shown?: FolderContents,
+  getShown: () => FolderContents | undefined = () => undefined,
 ): Promise<FolderContents> {
-  const response = await fetch(`/api/folders?path=${encodeURIComponent(folder)}`, { signal });
+  // Megabytes that say nothing new would hold up the page even if nobody read them.
+  const shownBefore = getShown();
+  const { listing, tag } = lastAnswer;
+  const headers = tag && listing === shownBefore ? { 'If-None-Match': tag } : undefined;
+  const response = await fetch(`/api/folders?path=${encodeURIComponent(folder)}`, { signal, headers });
+  if (response.status === 304 && shownBefore) return getShown() ?? shownBefore;
+
   const text = await response.text();
-  if (response.ok) return readListing(folder, text, shown);
+  if (response.ok) {
+    const listing = readListing(folder, text, getShown());
+    lastAnswer = { listing, tag: response.headers.get('ETag') ?? undefined };
+    return listing;
+  }
 
   const { status, statusText } = response;
   const body = parseJson(text)?.value;
@@ -97,22 +111,15 @@ function codeOf(body: unknown): unknown {
 
 interface SeenError {
   folder: string | null;
-  error: SourceUnavailableError;
+  error: Error;
 }
 
-/** Every new look at an absent drive would otherwise replace its notice by "Loading" for a moment. */
-function useStickySourceError(
-  folder: string | null,
-  error: Error | null,
-  status: string,
-): SourceUnavailableError | null {
+/** Each new look at an absent drive would otherwise replace its notice by "Loading" for a moment. */
+function useStickyError(folder: string | null, error: Error | null, status: string): Error | null {
   const [seen, setSeen] = useState<SeenError | null>(null);
-  let current = seen;
-  if (error instanceof SourceUnavailableError) {
-    if (seen?.error !== error || seen.folder !== folder) current = { folder, error };
-  } else if (seen && (seen.folder !== folder || status !== 'pending')) {
-    current = null;
-  }
-  if (current !== seen) setSeen(current);
-  return current?.error ?? null;
+  const isStillTrue = seen?.folder === folder && (error ? error === seen.error : status === 'pending');
+  if (isStillTrue) return seen.error;
+  if (error) setSeen({ folder, error });
+  else if (seen) setSeen(null);
+  return error;
 }

@@ -21,6 +21,7 @@ import { countFolderFiles, moveFolder } from '../../../lib/folders/folders';
 import { refetchStaleSubfolders } from '../../../lib/folders/subfolders';
 import { notify } from '../../../lib/shell/toast';
 import { isGridEditLocked } from '../../../lib/view/grid-edit-lock';
+import { flushPendingSettingWrites } from '../../shell/close-requests';
 
 export interface FolderMoveRequest extends MoveRequest {
   /** The folder to move it into. */
@@ -99,6 +100,8 @@ export function useFolderMove(options: FolderMoveOptions = {}): FolderMove {
       running.current = move;
       setMoving({ progress: null });
       try {
+        // What was typed for its files is stored under their old paths.
+        await flushPendingSettingWrites();
         const { path: newPath, error } = await moveFolder(source, target);
         if (running.current !== move) return;
         if (error?.code === MOVE_DIVERGED_CODE) {

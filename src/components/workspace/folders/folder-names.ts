@@ -1,5 +1,6 @@
 import { callServer } from '../../../lib/client/api';
 import { type FolderError, toFolderErrorCode } from '../../../lib/folders/folders';
+import { flushPendingSettingWrites } from '../../shell/close-requests';
 
 export type CreateFolderOutcome =
   { ok: true; path: string; name: string } | { ok: false; error: FolderError };
@@ -14,6 +15,8 @@ export type RenameFolderOutcome =
   { path: string; error?: undefined } | { path?: undefined; error: FolderError };
 
 export async function renameFolder(source: string, name: string): Promise<RenameFolderOutcome> {
+  // What was typed for its files is stored under their old paths.
+  await flushPendingSettingWrites();
   const { path, error } = await post('rename', { source, name });
   return error ? { error } : { path: path ?? '' };
 }

@@ -4,7 +4,7 @@ import { subscribeServerEvents } from '../../../lib/client/event-bus';
 import { dropNestedFolderContentsQueries } from '../../../lib/folders/subfolders';
 
 /** What changes elsewhere and shows in the open folder. */
-const FOLDER_REFETCH_EVENT_TYPES: ReadonlySet<unknown> = new Set([
+export const FOLDER_REFETCH_EVENT_TYPES: ReadonlySet<unknown> = new Set([
   'folder:changed',
   'status:changed',
   'status:cleared',

@@ -24,42 +24,23 @@ const NO_RECORDS: Records = { texts: [], files: [] };
 /** Remembers one folder only, for the texts are as large as its answer. */
 export function createListingReader(): ReadListing {
   let lastFolder: string | undefined;
-  let lastJson: string | undefined;
-  let lastListing: FolderContents | undefined;
   let records = NO_RECORDS;
 
   return (folder, json, shown) => {
-    const isSameFolder = folder === lastFolder;
-    if (isSameFolder && json === lastJson && shown && shown === lastListing) return shown;
-    const read = readListing(json, isSameFolder ? records : NO_RECORDS, shown);
+    if (folder !== lastFolder) records = NO_RECORDS;
     lastFolder = folder;
-    lastJson = json;
-    lastListing = read.listing;
-    records = read.records;
-    return read.listing;
+    const end = json.lastIndexOf(AFTER_RECORDS);
+    if (end < 0 || !json.startsWith(FIRST_RECORD)) return keepSame(JSON.parse(json), shown);
+
+    // No name or title can hold these marks: a quote in a text has a backslash before it.
+    const texts = json.slice(FIRST_RECORD.length, end).split(NEXT_RECORD);
+    const findFile = fileFinder(records);
+    const files = texts.map((text, at) =>
+      keepSameFile(findFile(text) ?? parseRecord(text), shown?.files[at]),
+    );
+    records = { texts, files };
+    return keepSame({ ...JSON.parse(`{"files":[${json.slice(end + 1)}`), files }, shown);
   };
-}
-
-interface Reading {
-  listing: FolderContents;
-  records: Records;
-}
-
-function readListing(json: string, known: Records, shown?: FolderContents): Reading {
-  const end = json.lastIndexOf(AFTER_RECORDS);
-  if (end < 0 || !json.startsWith(FIRST_RECORD)) return { listing: JSON.parse(json), records: NO_RECORDS };
-  // No name or title can hold these marks: a quote in a text has a backslash before it.
-  const texts = json.slice(FIRST_RECORD.length, end).split(NEXT_RECORD);
-  const findFile = fileFinder(known);
-  const files = texts.map((text, at) => {
-    const file = findFile(text) ?? parseRecord(text);
-    // The page changes records itself, ahead of the server.
-    const shownFile = shown?.files[at];
-    const isAhead = shownFile !== undefined && shownFile !== file && shownFile.name === file.name;
-    return isAhead ? replaceEqualDeep(shownFile, file) : file;
-  });
-  const listing = { ...JSON.parse(`{"files":[${json.slice(end + 1)}`), files };
-  return { listing: keepSame(listing, shown), records: { texts, files } };
 }
 
 function parseRecord(text: string): EnrichedFile {
@@ -79,6 +60,11 @@ function fileFinder({ texts, files }: Records): (text: string) => EnrichedFile |
     next = place + 1;
     return text === texts[place] ? files[place] : undefined;
   };
+}
+
+/** The page changes records itself, ahead of the server. */
+function keepSameFile(file: EnrichedFile, shown?: EnrichedFile): EnrichedFile {
+  return shown && shown !== file && shown.name === file.name ? replaceEqualDeep(shown, file) : file;
 }
 
 function keepSame({ files, folders, totalFiles }: FolderContents, shown?: FolderContents): FolderContents {

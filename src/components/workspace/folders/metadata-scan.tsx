@@ -10,8 +10,8 @@ import { ScanAllStatusBar } from './ScanAllStatusBar';
 /** Whether each path's metadata is complete. */
 type Readiness = ReadonlyMap<string, boolean>;
 
-/** Each change of the listing is sorted, filtered and counted again. */
-const SHOW_INTERVAL_MS = 500;
+/** Each change has the whole listing sorted, filtered and counted again, which may take several frames. */
+const SHOW_INTERVAL_MS = 2000;
 
 /**
  * Has the server read the metadata of the open folder's files, once for each folder and number of files, and

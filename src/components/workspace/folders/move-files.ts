@@ -4,6 +4,7 @@ import { parentFolderOf, toPathKey } from '../../../lib/files/paths';
 import { notify } from '../../../lib/shell/toast';
 import { formatErrorSummary } from '../../../lib/text/format';
 import type { Translate } from '../../../lib/text/i18n';
+import { flushPendingSettingWrites } from '../../shell/close-requests';
 
 /** Moves files and says which of them stayed. Files that lie there already are left alone. */
 export async function moveFilesToFolder(
@@ -19,6 +20,8 @@ export async function moveFilesToFolder(
   closePicker();
   if (paths.every((path) => toPathKey(parentFolderOf(path)) === toPathKey(destination))) return;
   try {
+    // What was typed for the files is stored under their old paths.
+    await flushPendingSettingWrites();
     const { errors } = await move(paths, destination);
     if (errors.length > 0) alert(formatErrorSummary(t('workspace:contextMenu.moveErrorAlert'), errors));
   } catch {

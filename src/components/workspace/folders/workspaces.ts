@@ -38,9 +38,10 @@ function workspaceActions(queryClient: QueryClient, t: Translate): WorkspaceActi
   const checkAccessibility = () => queryClient.invalidateQueries({ queryKey: WORKSPACES_KEY });
 
   /** A workspace brings its content type along, and takes it away. */
-  const readAgain = async () => {
+  const readAgain = () => {
     void queryClient.invalidateQueries({ queryKey: ['folder-flags'] });
-    await checkAccessibility();
+    // Nobody waits for it: a look at a drive that does not answer takes seconds.
+    void checkAccessibility();
   };
 
   return {
@@ -55,14 +56,14 @@ function workspaceActions(queryClient: QueryClient, t: Translate): WorkspaceActi
       if (answer.status === 409)
         return { ok: false, error: answer.body?.error ?? 'Workspace already exists' };
       if (!answer.ok) return { ok: false, error: 'Failed to add workspace' };
-      await readAgain();
+      readAgain();
       return { ok: true };
     },
 
     async removeWorkspace(path) {
       // The list tells what came of it.
       await callServer('/api/workspaces', { method: 'DELETE', body: { path } }).catch(() => {});
-      await readAgain();
+      readAgain();
     },
 
     async reorderWorkspaces(orderedIds) {
@@ -75,7 +76,7 @@ function workspaceActions(queryClient: QueryClient, t: Translate): WorkspaceActi
         method: 'PATCH',
         body: { orderedIds },
       }).catch(() => null);
-      if (!answer?.ok) await checkAccessibility();
+      if (!answer?.ok) void checkAccessibility();
     },
   };
 }

@@ -28,6 +28,7 @@ import {
 import { useMarqueeSelection } from './lasso';
 import type { TileLook } from './TileMarks';
 import { useKeptPlace } from './use-kept-place';
+import { thumbnailSizeFor } from './use-thumbnail';
 import './grid.css';
 
 export interface FileGridProps {
@@ -71,7 +72,7 @@ export function FileGrid(props: FileGridProps): ReactElement {
   const surface = useRef<HTMLDivElement>(null);
 
   const width = useContentWidth(scroller);
-  const { columns, cellWidth, tileRowHeight } = gridGeometry(
+  const { columns, cellWidth, pictureSide, tileRowHeight } = gridGeometry(
     width,
     thumbSize,
     locked ? lockedCount : undefined,
@@ -111,7 +112,7 @@ export function FileGrid(props: FileGridProps): ReactElement {
   const marquee = useMarqueeSelection(scroller, (area, additive) =>
     onLassoSelect(pathsInRectangle({ rows, offsets, cellWidth }, area), additive),
   );
-  const look = useTileLook(props, t);
+  const look = useTileLook(props, pictureSide, t);
 
   const fileAt = (target: EventTarget): GridFile | undefined => {
     const tile = target instanceof Element ? target.closest<HTMLElement>('[data-file-path]') : null;
@@ -124,7 +125,7 @@ export function FileGrid(props: FileGridProps): ReactElement {
       event.stopPropagation();
       if (file.__state !== 'pending') onSelectFile(file, modifiersOf(event));
     } else if (event.target === scroller.current || event.target === surface.current) {
-      if (!marquee.hasJustDragged()) onDeselectAll();
+      onDeselectAll();
     }
   };
   const onDragStart = (event: DragEvent) => {
@@ -222,10 +223,23 @@ function useGridMeasures(
   }, [onWidthChange, width]);
 }
 
-function useTileLook(props: FileGridProps, t: Translate): TileLook {
+const LETTER_WIDTH = 6.5;
+
+function useTileLook(props: FileGridProps, pictureSide: number, t: Translate): TileLook {
   const { typeBadgeLabel, typeBadgeColor, flagColors, videoMinSec, videoMaxSec } = props;
+  const pictureSize = thumbnailSizeFor(pictureSide * devicePixelRatio);
+  const nameLength = Math.floor(pictureSide / LETTER_WIDTH);
   return useMemo(
-    () => ({ typeBadgeLabel, typeBadgeColor, flagColors, videoMinSec, videoMaxSec, t }),
-    [typeBadgeLabel, typeBadgeColor, flagColors, videoMinSec, videoMaxSec, t],
+    () => ({
+      typeBadgeLabel,
+      typeBadgeColor,
+      flagColors,
+      videoMinSec,
+      videoMaxSec,
+      pictureSize,
+      nameLength,
+      t,
+    }),
+    [typeBadgeLabel, typeBadgeColor, flagColors, videoMinSec, videoMaxSec, pictureSize, nameLength, t],
   );
 }

@@ -48,13 +48,18 @@ function TileContent({ file, look }: FileTileProps): ReactElement {
   return (
     <>
       {file.__state === 'error' ? (
-        <div className="tile-picture thumb-fallback">
-          <FileX size={24} aria-hidden />
+        <div className="tile-picture">
+          <div className="thumb-cover">
+            <FileX size={24} aria-hidden />
+          </div>
         </div>
       ) : (
         <TilePicture file={file} look={look} />
       )}
-      <div className="tile-name" title={file.name}>
+      <div
+        className={cn('tile-name', !fitsOnLine(file.name, look.nameLength) && 'truncate')}
+        title={file.name}
+      >
         {file.name}
       </div>
     </>
@@ -62,7 +67,7 @@ function TileContent({ file, look }: FileTileProps): ReactElement {
 }
 
 function TilePicture({ file, look }: TileMarksProps): ReactElement {
-  const thumbnail = useThumbnail(file);
+  const thumbnail = useThumbnail(file, look.pictureSize);
   const away = file.sourceUnavailable;
   return (
     <div
@@ -73,4 +78,13 @@ function TilePicture({ file, look }: TileMarksProps): ReactElement {
       <TileMarks file={file} look={look} />
     </div>
   );
+}
+
+/**
+ * A guess, with the margin of the tile as reserve. Cutting a text off is dear: the browser keeps account of every
+ * clipped box, and with hundreds of them scrolling is no longer smooth.
+ */
+function fitsOnLine(name: string, length: number): boolean {
+  const isLatin = /^[ -~]*$/.test(name);
+  return (isLatin ? name.length : name.length * 2) <= length;
 }

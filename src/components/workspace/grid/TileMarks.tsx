@@ -14,6 +14,10 @@ export interface TileLook {
   /** The accepted length of a video, in seconds. */
   videoMinSec: number;
   videoMaxSec: number;
+  /** Of the thumbnails to ask for, where the default would look blurred. */
+  pictureSize?: number;
+  /** How many letters of a name have room under the picture. */
+  nameLength: number;
   /** Shared too: a subscription to the language for each mark of each tile would slow scrolling down. */
   t: Translate;
 }
@@ -28,15 +32,11 @@ export function TileMarks({ file, look }: TileMarksProps): ReactElement {
   const { label, color } = mediaBadgeInfo(file, look.typeBadgeLabel, look.typeBadgeColor, look.flagColors);
   return (
     <>
-      <div className="tile-marks tile-marks-top">
-        <ReadinessMark file={file} look={look} />
-      </div>
-      <div className="tile-marks tile-marks-bottom">
-        <span className="tile-mark tile-mark-type" style={{ background: color }} title={label}>
-          {label}
-        </span>
-        {file.mediaType === 'video' && <DurationMark file={file} look={look} />}
-      </div>
+      <ReadinessMark file={file} look={look} />
+      <span className="tile-mark tile-mark-type" style={{ background: color }}>
+        {label}
+      </span>
+      {file.mediaType === 'video' && !isLengthUntold(file) && <DurationMark file={file} look={look} />}
     </>
   );
 }
@@ -44,19 +44,24 @@ export function TileMarks({ file, look }: TileMarksProps): ReactElement {
 function ReadinessMark({ file: { metadataComplete }, look: { t } }: TileMarksProps): ReactElement {
   if (metadataComplete === null) {
     return (
-      <span className="tile-mark tile-mark-unread" title={t('common:status.waiting')}>
+      <span className="tile-mark tile-mark-ready tile-mark-unread" title={t('common:status.waiting')}>
         <LoaderCircle aria-hidden />
       </span>
     );
   }
   return (
     <span
-      className={cn('tile-mark', metadataComplete ? 'tile-mark-good' : 'tile-mark-bad')}
+      className={cn('tile-mark tile-mark-ready', metadataComplete ? 'tile-mark-good' : 'tile-mark-bad')}
       title={t(metadataComplete ? 'common:status.complete' : 'common:status.incomplete')}
     >
       {metadataComplete ? 'Rdy' : '!Rdy'}
     </span>
   );
+}
+
+/** The records of search results leave the length out; that is no reason for a warning. */
+function isLengthUntold({ __state, duration }: GridFile): boolean {
+  return __state === 'enriched' && duration === undefined;
 }
 
 function DurationMark({ file: { duration }, look }: TileMarksProps): ReactElement {

@@ -25,6 +25,8 @@ export interface GridGeometry {
   columns: number;
   /** Not rounded: the tiles of a row fill it from edge to edge. */
   cellWidth: number;
+  /** The side of the square that a thumbnail is drawn in. */
+  pictureSide: number;
   tileRowHeight: number;
 }
 
@@ -32,7 +34,13 @@ export interface GridGeometry {
 export function gridGeometry(width: number, thumbSize: number, lockedCount?: number): GridGeometry {
   const columns = columnCount(width, thumbSize, lockedCount);
   const cellWidth = width > 0 ? width / columns : thumbSize + CELL_MARGIN;
-  return { columns, cellWidth, tileRowHeight: cellWidth + Math.max(16, Math.round(cellWidth * 0.115)) };
+  const nameHeight = Math.max(16, Math.round(cellWidth * 0.115));
+  return {
+    columns,
+    cellWidth,
+    pictureSide: cellWidth - CELL_MARGIN,
+    tileRowHeight: cellWidth + nameHeight,
+  };
 }
 
 function columnCount(width: number, thumbSize: number, lockedCount?: number): number {

@@ -1,5 +1,6 @@
 import { type PointerEvent as ReactPointerEvent, type RefObject, useEffect, useRef, useState } from 'react';
 import type { Rectangle } from './grid-rows';
+import { followDrag, swallowClickOfDrag } from './pointer-drag';
 
 const THRESHOLD = 5;
 const SCROLL_ZONE = 40;
@@ -9,8 +10,6 @@ export interface Marquee {
   /** Null while none is drawn. */
   area: Rectangle | null;
   onPointerDown: (event: ReactPointerEvent) => void;
-  /** Whether the click being handled is only the end of a drag. */
-  hasJustDragged: () => boolean;
 }
 
 /** Draws a rectangle over the empty parts of a scrolling box. The area is measured in the box's content. */
@@ -19,7 +18,6 @@ export function useMarqueeSelection(
   onSelect: (area: Rectangle, additive: boolean) => void,
 ): Marquee {
   const [area, setArea] = useState<Rectangle | null>(null);
-  const justDragged = useRef(false);
   const stop = useRef<() => void>(undefined);
   useEffect(() => () => stop.current?.(), []);
   // The list may change while the user draws.
@@ -31,47 +29,29 @@ export function useMarqueeSelection(
   const onPointerDown = (press: ReactPointerEvent) => {
     const element = box.current;
     if (!element || press.button !== 0 || !isOnEmptySpace(press, element)) return;
+    const { clientX, clientY } = press;
     const additive = press.ctrlKey || press.metaKey;
     const start = pointIn(element, press);
-    const startOnScreen = { x: press.clientX, y: press.clientY };
     let drawn: Rectangle | null = null;
 
     const follow = (move: PointerEvent) => {
-      // The button can go up where nobody tells us: outside the window, or under a system menu.
-      if (move.buttons === 0) return finish();
-      const distance = Math.max(
-        Math.abs(move.clientX - startOnScreen.x),
-        Math.abs(move.clientY - startOnScreen.y),
-      );
+      const distance = Math.max(Math.abs(move.clientX - clientX), Math.abs(move.clientY - clientY));
       if (!drawn && distance < THRESHOLD) return;
       move.preventDefault();
-      justDragged.current = true;
       scrollAtEdge(element, move.clientY);
       drawn = rectangleBetween(start, pointIn(element, move));
       setArea(drawn);
     };
-    const finish = () => {
-      stop.current?.();
-      if (!drawn) return;
-      latestOnSelect.current(drawn, additive);
-      // The click that belongs to this release comes before the next turn.
-      setTimeout(() => {
-        justDragged.current = false;
-      });
-    };
-
     stop.current?.();
-    const listeners = new AbortController();
-    stop.current = () => {
-      listeners.abort();
+    stop.current = followDrag(follow, () => {
       setArea(null);
-    };
-    window.addEventListener('pointermove', follow, listeners);
-    window.addEventListener('pointerup', finish, listeners);
-    window.addEventListener('pointercancel', finish, listeners);
+      if (!drawn) return;
+      swallowClickOfDrag();
+      latestOnSelect.current(drawn, additive);
+    });
   };
 
-  return { area, onPointerDown, hasJustDragged: () => justDragged.current };
+  return { area, onPointerDown };
 }
 
 interface Point {
@@ -80,11 +60,9 @@ interface Point {
 }
 
 function isOnEmptySpace({ target, nativeEvent }: ReactPointerEvent, box: HTMLElement): boolean {
-  if (target instanceof Element && target.closest('[draggable="true"]')) return false;
+  if (target !== box) return target instanceof Element && !target.closest('[draggable="true"]');
   // A press on a scroll bar reaches the box as well.
-  const onScrollBar =
-    target === box && (nativeEvent.offsetX >= box.clientWidth || nativeEvent.offsetY >= box.clientHeight);
-  return !onScrollBar;
+  return nativeEvent.offsetX < box.clientWidth && nativeEvent.offsetY < box.clientHeight;
 }
 
 function pointIn(box: HTMLElement, { clientX, clientY }: { clientX: number; clientY: number }): Point {

@@ -7,8 +7,8 @@
 
 const MAX_LOADING = 12;
 
-/** About 12 KB each. */
-const MAX_KEPT = 2000;
+/** Some thirty screens of the usual size, about 12 KB a picture. */
+const MAX_KEPT = 1000;
 
 /** After such a wait the eye rests on the empty place, and a picture that pops up there would flash. */
 const NOTICEABLE_MS = 150;
@@ -45,7 +45,7 @@ export function requestPicture(request: PictureRequest): () => void {
   }
   const open: OpenRequest = { ...request, inView: false, since: performance.now() };
   waiting.set(frame, open);
-  viewObserver().observe(frame);
+  if (waiting.size === 1) queueMicrotask(startOrRank);
   return () => cancel(open);
 }
 
@@ -62,6 +62,12 @@ export function keepPicture(frame: HTMLElement): void {
 /** After this, pictures that are not on the page come from the server again. */
 export function clearThumbnailCache(): void {
   kept.clear();
+}
+
+/** Runs when all tiles that were drawn together have asked. Only a crowd needs to know who is in view. */
+function startOrRank(): void {
+  if (waiting.size <= MAX_LOADING - loading.size) startNext();
+  else for (const frame of waiting.keys()) viewObserver().observe(frame);
 }
 
 let observer: IntersectionObserver | undefined;
@@ -123,7 +129,7 @@ function cancel(request: OpenRequest): void {
 
 function stopWaiting({ frame }: OpenRequest): void {
   waiting.delete(frame);
-  viewObserver().unobserve(frame);
+  observer?.unobserve(frame);
 }
 
 /** The handlers would hold the tile in memory for as long as its picture is kept. */

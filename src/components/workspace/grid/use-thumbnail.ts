@@ -10,6 +10,18 @@ const SPINNER_DELAY_MS = 600;
 
 export type ThumbnailFile = Pick<GridFile, 'path' | 'modifiedTime' | 'sourceUnavailable'>;
 
+const DEFAULT_SIZE = 256;
+const LARGER_SIZES = [512, 1024, 2048];
+
+/**
+ * What to ask for so that a picture drawn this large (in px of the screen) looks sharp. Nothing means the
+ * default, which the server has at hand for whole folders, so it serves half as much again.
+ */
+export function thumbnailSizeFor(drawnSize: number): number | undefined {
+  if (drawnSize <= DEFAULT_SIZE * 1.5) return undefined;
+  return LARGER_SIZES.find((size) => drawnSize <= size * 1.5) ?? LARGER_SIZES.at(-1);
+}
+
 /** The server makes 256 px when no size is asked for. The time makes the address of a rewritten file new. */
 export function thumbnailAddress({ path, modifiedTime }: ThumbnailFile, size?: number): string {
   const sizePart = size ? `&size=${size}` : '';

@@ -10,8 +10,8 @@ import { ActiveFilterBar } from '../toolbar/ActiveFilterBar';
 import type { FileLists } from '../toolbar/file-lists';
 import { AddFolderMenu } from './AddFolderMenu';
 import { FolderContent } from './FolderContent';
-import { setFilter } from './FolderToolbar';
 import type { FolderViewProps } from './FolderView';
+import { setFilter } from './list-controls';
 import { useScreen } from './screen-state';
 
 export interface FolderFilesProps extends FolderViewProps {

@@ -8,6 +8,7 @@ import { FolderCards } from './FolderCards';
 import { FolderFiles } from './FolderFiles';
 import { FolderToolbar } from './FolderToolbar';
 import { useFollowFolder } from './follow-folder';
+import { useListView } from './list-controls';
 import type { Navigation } from './navigation';
 import type { OpenFolder } from './open-folder';
 import type { ScreenActions } from './screen-actions';
@@ -50,15 +51,7 @@ export const FolderView = memo(function FolderView(props: FolderViewProps): Reac
 const NONE_SHOWN: readonly GridFile[] = [];
 
 function useOpenFolderLists({ path, contents }: OpenFolder, hidden: boolean): FileLists<EnrichedFile> {
-  const lists = useFileLists(contents?.files, {
-    filter: useScreen('filter'),
-    mediaFilter: useScreen('mediaFilter'),
-    searchText: useScreen('searchText'),
-    searchScope: useScreen('searchScope'),
-    sortField: useScreen('sortField'),
-    sortDirection: useScreen('sortDirection'),
-    randomSeed: useScreen('randomSeed'),
-  });
+  const lists = useFileLists(contents?.files, useListView());
   const shown = contents ? lists.files : null;
   useFollowFolder(contents?.files, hidden ? NONE_SHOWN : shown);
   useThumbnailWarmup(lists.files, path);

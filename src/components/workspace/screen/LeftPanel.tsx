@@ -1,5 +1,7 @@
 import { memo, type ReactElement } from 'react';
 import type { ContentTypeGroup, WorkspaceListEntry } from '../../../../common/library';
+import { AdvancedSearchPanel } from '../../search/AdvancedSearchPanel';
+import type { AdvancedSearch } from '../../search/advanced-search';
 import { FolderDataPanel } from '../files/FolderDataPanel';
 import { FolderHistoryList } from '../folders/FolderHistoryList';
 import type { RecentFolders } from '../folders/folder-history';
@@ -22,6 +24,8 @@ export interface LeftPanelProps {
   recentFolders: RecentFolders['recentFolders'];
   clearRecent: () => void;
   folderTypes: FolderTypes;
+  search: AdvancedSearch;
+  addFolderToSearch: (folder: string) => void;
 }
 
 /** What the active left tab shows. */
@@ -32,6 +36,8 @@ export const LeftPanel = memo(function LeftPanel(props: LeftPanelProps): ReactEl
       return <WorkspacesTab {...props} />;
     case 'memo':
       return <HistoryTab {...props} />;
+    case 'search':
+      return <SearchTab {...props} />;
   }
 });
 
@@ -42,37 +48,48 @@ const setActiveTab = setterOf('activeTab');
 const setGroupHeights = setterOf('groupHeights');
 
 function WorkspacesTab(props: LeftPanelProps): ReactElement {
-  const { removeWorkspace, navigation, pasteFiles } = props;
-  const openFolder = useScreen('selectedFolder');
   return (
     <div className="flex h-full min-h-0 flex-col">
       <div className="min-h-0 flex-1">
-        <FolderTree
-          workspaces={props.workspaces}
-          selectedPath={openFolder}
-          onSelectFolder={navigation.navigateToFolder}
-          onRemoveWorkspace={(path) => askToRemoveWorkspace(path, removeWorkspace)}
-          onReorderWorkspaces={props.reorderWorkspaces}
-          onAddWorkspace={props.addFolder}
-          onSelectGroup={(_, folders) => navigation.showFolderGroup(folders)}
-          folderMove={props.folderMove}
-          expandedPaths={useScreen('expandedPaths')}
-          onExpandedPathsChange={setExpandedPaths}
-          expandedGroups={useScreen('expandedGroups')}
-          onExpandedGroupsChange={setExpandedGroups}
-          hiddenGroups={useScreen('hiddenGroups')}
-          onHiddenGroupsChange={setHiddenGroups}
-          activeTab={useScreen('activeTab')}
-          onActiveTabChange={setActiveTab}
-          groupHeights={useScreen('groupHeights')}
-          onGroupHeightsChange={setGroupHeights}
-          hasClipboard={useScreen('copiedFiles').length > 0}
-          onPaste={guarded((folder: string) => void pasteFiles(folder))}
-        />
+        <Tree {...props} />
       </div>
-      <FolderDataPanel folderPath={openFolder} selectedFilePath={useScreen('activeFile')?.path ?? null} />
+      <Hints />
     </div>
   );
+}
+
+function Tree({ navigation, pasteFiles, removeWorkspace, ...props }: LeftPanelProps): ReactElement {
+  return (
+    <FolderTree
+      workspaces={props.workspaces}
+      selectedPath={useScreen('selectedFolder')}
+      onSelectFolder={navigation.navigateToFolder}
+      onRemoveWorkspace={(path) => askToRemoveWorkspace(path, removeWorkspace)}
+      onReorderWorkspaces={props.reorderWorkspaces}
+      onAddWorkspace={props.addFolder}
+      onSelectGroup={(_, folders) => navigation.showFolderGroup(folders)}
+      folderMove={props.folderMove}
+      expandedPaths={useScreen('expandedPaths')}
+      onExpandedPathsChange={setExpandedPaths}
+      expandedGroups={useScreen('expandedGroups')}
+      onExpandedGroupsChange={setExpandedGroups}
+      hiddenGroups={useScreen('hiddenGroups')}
+      onHiddenGroupsChange={setHiddenGroups}
+      activeTab={useScreen('activeTab')}
+      onActiveTabChange={setActiveTab}
+      groupHeights={useScreen('groupHeights')}
+      onGroupHeightsChange={setGroupHeights}
+      hasClipboard={useScreen('copiedFiles').length > 0}
+      onPaste={guarded((folder: string) => void pasteFiles(folder))}
+      onAddToAdvancedSearch={props.addFolderToSearch}
+    />
+  );
+}
+
+/** For itself, because it follows the active file and the tree does not. */
+function Hints(): ReactElement {
+  const selectedFilePath = useScreen('activeFile')?.path ?? null;
+  return <FolderDataPanel folderPath={useScreen('selectedFolder')} selectedFilePath={selectedFilePath} />;
 }
 
 function HistoryTab({ recentFolders, clearRecent, folderTypes, navigation }: LeftPanelProps): ReactElement {
@@ -84,6 +101,18 @@ function HistoryTab({ recentFolders, clearRecent, folderTypes, navigation }: Lef
       colors={folderTypes.colors}
       onOpen={navigation.openRecent}
       onClear={clearRecent}
+    />
+  );
+}
+
+function SearchTab({ search, workspaces, folderTypes, navigation }: LeftPanelProps): ReactElement {
+  return (
+    <AdvancedSearchPanel
+      search={search}
+      workspaces={workspaces}
+      folderFlags={folderTypes.flags.data}
+      colors={folderTypes.colors}
+      onOpenInWorkspace={navigation.openAndRevealFolder}
     />
   );
 }

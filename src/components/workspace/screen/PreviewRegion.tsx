@@ -1,7 +1,8 @@
 import { memo, type ReactElement, useState } from 'react';
 import { useSettings } from '../../../lib/settings/settings';
 import type { SourceGuard } from '../folders/source-guard';
-import { Lightbox, PreviewPane } from './awaited';
+import { Lightbox } from '../grid/Lightbox';
+import { PreviewPane } from '../grid/PreviewPane';
 import { useScreen } from './screen-state';
 import { showNeighbourPicture } from './selection';
 

@@ -1,6 +1,9 @@
-import { type ReactElement, useCallback, useEffect, useLayoutEffect, useRef } from 'react';
+import { Activity, type ReactElement, useCallback, useEffect, useLayoutEffect, useRef } from 'react';
 import type { ContentTypeGroup } from '../../../../common/library';
 import { useSettings } from '../../../lib/settings/settings';
+import { useAdvancedSearch } from '../../search/advanced-search';
+import { SearchResults } from '../../search/SearchResults';
+import { SettingsHost } from '../../settings/SettingsHost';
 import { DesktopLayout } from '../../shell/DesktopLayout';
 import { Toolbar } from '../../shell/TitleBar';
 import { useFileActions } from '../files/file-actions';
@@ -24,6 +27,7 @@ import { PreviewRegion } from './PreviewRegion';
 import { QuestionDialog } from './QuestionDialog';
 import { useScreenActions } from './screen-actions';
 import { keepViewSaved, screen, setterOf, useScreen } from './screen-state';
+import { openLeftTab, useSearchActions } from './search-tab';
 import { useDesktopSettingsBridge } from './settings-request';
 import {
   showWorkspaceGroup,
@@ -32,7 +36,6 @@ import {
   useScreenFolderMove,
 } from './tree-surroundings';
 
-const setLeftTab = setterOf('leftTab');
 const setRightTab = setterOf('rightTab');
 const setPanelLayout = setterOf('panelLayout');
 const setPreviewHeight = setterOf('previewHeightPct');
@@ -59,13 +62,19 @@ export function WorkspaceScreen(): ReactElement {
   const folderMove = useScreenFolderMove(recent, history);
   const { addFolder, dialogs: addFolderDialogs } = useAddFolder(navigation);
 
+  const search = useAdvancedSearch({ workspaces, folderFlags: folderTypes.flags.data });
+  const { searchFor, addFolderToSearch, forgetMovedFiles } = useSearchActions(search);
+  const leftTab = useScreen('leftTab');
+  const isSearching = leftTab === 'search';
+
   const actions = useScreenActions(folder.rescan);
-  const { moveFiles, dialog: moveFilesDialog } = useMoveFilesPicker(workspaces);
+  const refresh = () => (isSearching ? search.refresh() : void actions.refreshFolder());
+  const { moveFiles, dialog: moveFilesDialog } = useMoveFilesPicker(workspaces, forgetMovedFiles);
   const { fileActions, dialogs: fileDialogs } = useFileActions({
     blockAction,
     moveFiles,
     pasteFiles: () => void actions.pasteFiles(),
-    refreshFolder: () => void actions.refreshFolder(),
+    refreshFolder: refresh,
     forceRescanFolder: () => void actions.forceRescanFolder(),
   });
   const searchInputRef = useRef<HTMLInputElement>(null);
@@ -73,13 +82,12 @@ export function WorkspaceScreen(): ReactElement {
     gridVisible: true,
     onAction: fileActions.handleContextAction,
     renameFiles: fileActions.renameFiles,
-    refreshFolder: () => void actions.refreshFolder(),
+    refreshFolder: refresh,
     focusSearch: () => searchInputRef.current?.select(),
     goBack: navigation.goBack,
     goForward: navigation.goForward,
   });
 
-  const leftTab = useScreen('leftTab');
   const atStart = screen.get();
   return (
     <>
@@ -87,11 +95,11 @@ export function WorkspaceScreen(): ReactElement {
         titleBar={
           <>
             <InterruptedPickBanner />
-            <Toolbar onSearchNavigate={navigation.openFolderAtFile} />
+            <Toolbar onSearchNavigate={navigation.openFolderAtFile} onRedirectToAdvancedSearch={searchFor} />
           </>
         }
         leftTab={leftTab}
-        onLeftTabChange={setLeftTab}
+        onLeftTabChange={openLeftTab}
         leftActions={
           leftTab === 'workspaces' && <AddFolderMenu colors={folderTypes.colors} onAddFolder={addFolder} />
         }
@@ -107,21 +115,37 @@ export function WorkspaceScreen(): ReactElement {
             recentFolders={recent.recentFolders}
             clearRecent={recent.clearRecent}
             folderTypes={folderTypes}
+            search={search}
+            addFolderToSearch={addFolderToSearch}
           />
         }
         centre={
           <>
-            <FolderView
-              folder={folder}
-              workspaces={workspaces}
-              folderTypes={folderTypes}
-              navigation={navigation}
-              actions={actions}
-              fileActions={fileActions}
-              searchInputRef={searchInputRef}
-              addFolder={addFolder}
-              checkSources={checkAccessibility}
-            />
+            {isSearching && (
+              <SearchResults
+                search={search}
+                workspaces={workspaces}
+                colors={folderTypes.colors}
+                fileActions={fileActions}
+                copySelection={actions.copySelection}
+                searchInputRef={searchInputRef}
+                checkSources={checkAccessibility}
+              />
+            )}
+            {/* Whoever comes back from a search finds the folder scrolled to where it was. */}
+            <Activity mode={isSearching ? 'hidden' : 'visible'}>
+              <FolderView
+                folder={folder}
+                workspaces={workspaces}
+                folderTypes={folderTypes}
+                navigation={navigation}
+                actions={actions}
+                fileActions={fileActions}
+                searchInputRef={searchInputRef}
+                addFolder={addFolder}
+                checkSources={checkAccessibility}
+              />
+            </Activity>
             {newFolderScan && <div className="absolute inset-x-0 bottom-0 z-10">{newFolderScan}</div>}
           </>
         }
@@ -139,6 +163,7 @@ export function WorkspaceScreen(): ReactElement {
       {moveFilesDialog}
       <FolderMoveDialogs folderMove={folderMove} />
       <QuestionDialog />
+      <SettingsHost />
     </>
   );
 }

@@ -9,7 +9,10 @@ import type { GridFile } from '../grid/grid-file';
 import { useScreen } from './screen-state';
 
 /** Lets the user choose where files are to go, and moves them there. */
-export function useMoveFilesPicker(workspaces: readonly WorkspaceListEntry[]): {
+export function useMoveFilesPicker(
+  workspaces: readonly WorkspaceListEntry[],
+  onMoved: (paths: readonly string[]) => void,
+): {
   moveFiles: (files: readonly GridFile[]) => void;
   dialog: ReactElement;
 } {
@@ -25,7 +28,9 @@ export function useMoveFilesPicker(workspaces: readonly WorkspaceListEntry[]): {
       workspaces={workspaces}
       onClose={close}
       onSelect={(folder) =>
-        void moveFilesToFolder(paths, folder, openFolder, close, moveFiles, queryClient, t)
+        void moveFilesToFolder(paths, folder, openFolder, close, moveFiles, queryClient, t).then(() =>
+          onMoved(paths),
+        )
       }
     />
   );

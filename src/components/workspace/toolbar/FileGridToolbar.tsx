@@ -42,7 +42,7 @@ export function FileGridToolbar({ folderName, ...props }: FileGridToolbarProps):
             <SearchBox {...props} />
             <SortMenu {...props} />
             <FilterPopover {...props} />
-            <SizeControls {...props} isFolded={width < ROOM_FOR_SLIDER} />
+            {props.viewMode === 'tiles' && <SizeControls {...props} isFolded={width < ROOM_FOR_SLIDER} />}
             <ViewModeMenu {...props} />
           </div>
           <BreadcrumbBar {...props} folderName={folderName} width={width} />

@@ -2,20 +2,20 @@ import { type ReactElement, type ReactNode, useCallback, useMemo, useRef, useSta
 import type { ContentTypeGroup, WorkspaceListEntry } from '../../../../common/library';
 import { folderPathPrefixes, isPathWithin, parentFolderOf, pathInRootStyle } from '../../../lib/files/paths';
 import { ContextMenu } from '../../ui/menu';
+import { FolderMenu, type FolderOperations } from './actions/FolderMenu';
+import { useFolderActions } from './actions/folder-actions';
+import { GroupHelpDialog } from './actions/GroupHelpDialog';
 import { useTreeDrag } from './drag-folder';
-import { FolderMenu, type FolderOperations } from './FolderMenu';
-import { FolderTreeNode, type TreeLook, UnavailableRoot } from './FolderRow';
-import { useFolderActions } from './folder-actions';
 import { useSetFolderFlag } from './folder-flags';
 import { type FolderMoveHandle, useFolderMoves } from './folder-moves';
-import { type GroupActions, GroupHeader, GroupMenuItems } from './GroupHeader';
-import { GroupHelpDialog } from './GroupHelpDialog';
-import { TreeSections } from './TreeSections';
+import { FolderTreeNode, type TreeLook, UnavailableRoot } from './rows/FolderRow';
+import { type GroupActions, GroupHeader, GroupMenuItems } from './rows/GroupHeader';
+import { TreeSections } from './rows/TreeSections';
+import { heightOf, isFolderRow, type TreeGroup, type TreeRow } from './rows/tree-rows';
 import { GroupTabs, TreeToolbar } from './TreeToolbar';
 import { useTreeInput } from './tree-input';
 import { useTreeModel } from './tree-model';
 import { type GroupHeights, type TreeOpeningState, useOpenSelected, useTreeOpening } from './tree-opening';
-import { heightOf, isFolderRow, type TreeGroup, type TreeRow } from './tree-rows';
 import { useTreeScroll } from './tree-scroll';
 import './tree.css';
 
@@ -101,7 +101,7 @@ export function FolderTree(props: FolderTreeProps): ReactElement {
     onAddWorkspace: ({ id }) => props.onAddWorkspace(id),
     onHide: ({ id }) => {
       setHidden(id, true);
-      if (props.expandedGroups.has(id)) opening.toggleGroup(id);
+      props.onExpandedGroupsChange(new Set([...props.expandedGroups].filter((group) => group !== id)));
     },
     onHelp: setHelpFor,
     onToggleRoots: opening.toggleRootsOf,
@@ -141,8 +141,10 @@ export function FolderTree(props: FolderTreeProps): ReactElement {
     onMoveFiles: moves.moveFilesInto,
   });
 
+  const split = settings.perGroupScroll && props.activeTab === 'all';
   useTreeScroll({
     scroller,
+    split,
     rows,
     isComplete: model.isComplete,
     selectedPath,
@@ -204,7 +206,7 @@ export function FolderTree(props: FolderTreeProps): ReactElement {
             <TreeSections
               ref={scroller}
               model={model}
-              split={settings.perGroupScroll && props.activeTab === 'all'}
+              split={split}
               groupHeights={groupHeights}
               onGroupHeightChange={(group, height) =>
                 props.onGroupHeightsChange({ ...groupHeights, [group]: height })

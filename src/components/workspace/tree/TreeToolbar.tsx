@@ -7,7 +7,7 @@ import { SwitchIndicator } from '../../common/SwitchIndicator';
 import { IconButton } from '../../ui/button';
 import { cn } from '../../ui/cn';
 import { DropdownMenu, MenuItem, MenuLabel, MenuSeparator } from '../../ui/menu';
-import { GroupBadge } from './content-type-badge';
+import { GroupBadge } from './rows/content-type-badge';
 
 export interface TreeSettings {
   soloMode: boolean;

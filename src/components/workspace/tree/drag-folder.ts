@@ -2,7 +2,8 @@ import { type DragEvent, useState } from 'react';
 import type { ContentTypeGroup } from '../../../../common/library';
 import { isSameInsideOrParent, rootPathKey } from '../../../lib/files/paths';
 import { draggedFolderPath } from '../../../lib/folders/folder-row';
-import { isFolderRow, type TreeRow } from './tree-rows';
+import { FILES_DRAG_TYPE } from '../grid/FileGrid';
+import { isFolderRow, type TreeRow } from './rows/tree-rows';
 
 /*
  * What can be dragged in the tree, and where it would land. Files come from the grid. While something is
@@ -11,7 +12,6 @@ import { isFolderRow, type TreeRow } from './tree-rows';
 
 const WORKSPACE_TYPE = 'application/x-workspace-reorder';
 const FOLDER_TYPE = 'application/x-folder-move';
-const FILES_TYPE = 'application/x-media-files';
 
 export interface DraggedWorkspace {
   id: number;
@@ -49,7 +49,7 @@ export function landingOn(
     const staysWhereItIs = draggedFolder !== null && isSameInsideOrParent(draggedFolder, path);
     return staysWhereItIs ? null : { kind: 'folder', path };
   }
-  if (!types.includes(FILES_TYPE)) return null;
+  if (!types.includes(FILES_DRAG_TYPE)) return null;
   const isOpen = openFolder !== null && rootPathKey(openFolder) === rootPathKey(path);
   return isOpen ? null : { kind: 'folder', path };
 }
@@ -125,7 +125,7 @@ export function useTreeDrag(options: TreeDragOptions): TreeDrag {
       if (order) options.onReorder?.(order);
     } else if (next.kind === 'group') options.onRetype(workspace, next.group);
     else if (folder) options.onMoveFolder(folder, next.path);
-    else options.onMoveFiles(pathsIn(data.getData(FILES_TYPE)), next.path);
+    else options.onMoveFiles(pathsIn(data.getData(FILES_DRAG_TYPE)), next.path);
   };
 
   return {

@@ -1,5 +1,6 @@
 import type { ContentTypeGroup } from '../../../../common/library';
 import { isPathWithin, parentFolderOf } from '../../../lib/files/paths';
+import { ROW_HEIGHTS } from './rows/tree-rows';
 
 /** Which folders and groups of the tree stand open after something was opened or closed. */
 
@@ -41,9 +42,8 @@ export interface GroupSize {
   folders: number;
 }
 
-const HEADER_PX = 56;
-const GAP_PX = 16;
-const ROOT_PX = 32;
+/** Between two groups, for changing their heights. */
+export const GRIP_HEIGHT = 6;
 
 /** Shares the height of the tree among its groups: a line for each root, and the rest by what they hold. */
 export function shareHeight(
@@ -51,8 +51,8 @@ export function shareHeight(
   groups: readonly GroupSize[],
   showHeaders: boolean,
 ): Partial<Record<ContentTypeGroup, number>> {
-  const fixed = groups.length * ((showHeaders ? HEADER_PX : 0) + GAP_PX) + 8;
-  const baseOf = ({ roots }: GroupSize) => Math.max(1, roots) * ROOT_PX;
+  const fixed = groups.length * ((showHeaders ? ROW_HEIGHTS.group : 0) + GRIP_HEIGHT);
+  const baseOf = ({ roots }: GroupSize) => Math.max(1, roots) * ROW_HEIGHTS.root;
   const weightOf = ({ folders }: GroupSize) => Math.max(1, folders);
   const spare = Math.max(0, height - fixed - sumOf(groups, baseOf));
   const weights = sumOf(groups, weightOf);

@@ -11,8 +11,8 @@ import { Dialog, DialogFooter } from '../../ui/dialog';
 import type { FolderMove } from '../folders/folder-move';
 import { type FolderMovePlan, planFolderMove } from '../folders/folder-move-plan';
 import { moveFilesToFolder } from '../folders/move-files';
+import { MoveFolderDialog } from './actions/MoveFolderDialog';
 import { applyFolderType, type RetypeMode, type SetFolderFlag, useRetypeFolder } from './folder-flags';
-import { MoveFolderDialog } from './MoveFolderDialog';
 
 /** The part of the screen's folder move that the tree needs. */
 export type FolderMoveHandle = Pick<FolderMove, 'startFolderMove' | 'movingFolder' | 'reportDivergence'>;

@@ -8,10 +8,10 @@ import {
   useRef,
   useState,
 } from 'react';
-import type { FolderOperations } from './FolderMenu';
+import type { FolderOperations } from './actions/FolderMenu';
+import { type FolderRow, isFolderRow, type TreeGroup, type TreeRow } from './rows/tree-rows';
 import { commandOf } from './tree-keys';
 import type { TreeOpening } from './tree-opening';
-import { type FolderRow, isFolderRow, type TreeGroup, type TreeRow } from './tree-rows';
 
 export interface TreeInputOptions {
   tree: RefObject<HTMLElement | null>;

@@ -1,4 +1,4 @@
-import { isFolderRow, type TreeRow } from './tree-rows';
+import { isFolderRow, type TreeRow } from './rows/tree-rows';
 
 export type KeyCommand =
   | { kind: 'focus'; row: TreeRow }

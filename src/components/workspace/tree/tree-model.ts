@@ -5,8 +5,8 @@ import { useContentTypeColors } from '../../../lib/folders/content-type-colors';
 import { orderedContentTypeGroups } from '../../../lib/folders/folder-types';
 import { settingOrDefault, useSettings } from '../../../lib/settings/settings';
 import { useFolderFlags } from './folder-flags';
-import { useOpenFoldersLoaded, useSubfolderLists } from './subfolder-lists';
-import { groupWorkspaces, rowsOfGroup } from './tree-rows';
+import { useOpenFoldersLoaded, useSubfolderLists } from './rows/subfolder-lists';
+import { groupWorkspaces, rowsOfGroup } from './rows/tree-rows';
 
 export interface TreeModelOptions {
   workspaces: readonly WorkspaceListEntry[];

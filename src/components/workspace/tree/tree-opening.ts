@@ -1,12 +1,12 @@
 import { useQueryClient } from '@tanstack/react-query';
 import { type RefObject, useEffect, useLayoutEffect, useRef } from 'react';
 import type { ContentTypeGroup } from '../../../../common/library';
-import { isPathWithin, rebasePath } from '../../../lib/files/paths';
+import { rebasePath, rootPathKey } from '../../../lib/files/paths';
 import { FOLDER_TYPE_GROUPS, getWorkspaceGroup } from '../../../lib/folders/folder-types';
 import { closeBranch, shareHeight, toggleFolder, toggleGroup } from './expansion';
-import { loadFoldersBelow } from './subfolder-lists';
+import { loadFoldersBelow } from './rows/subfolder-lists';
+import { isFolderRow, type TreeGroup, type TreeRow } from './rows/tree-rows';
 import type { TreeModel } from './tree-model';
-import { type FolderRow, isFolderRow, type TreeGroup } from './tree-rows';
 
 type Groups = ReadonlySet<ContentTypeGroup>;
 export type GroupHeights = Readonly<Partial<Record<ContentTypeGroup, number>>>;
@@ -27,7 +27,6 @@ export function useTreeOpening(
 ) {
   const { expandedGroups, onExpandedGroupsChange } = state;
   const { soloMode, showGroupHeaders, perGroupScroll } = model.settings;
-
   const queryClient = useQueryClient();
 
   // Several changes can come from one click, or long after it.
@@ -122,6 +121,6 @@ export function useOpenSelected(
   });
 }
 
-function isRowOf(row: TreeModel['rows'][number], path: string): row is FolderRow {
-  return isFolderRow(row) && isPathWithin(row.path, path) && isPathWithin(path, row.path);
+function isRowOf(row: TreeRow, path: string): boolean {
+  return isFolderRow(row) && rootPathKey(row.path) === rootPathKey(path);
 }

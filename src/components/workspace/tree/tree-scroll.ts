@@ -1,6 +1,6 @@
 import { type RefObject, useEffect, useRef } from 'react';
 import { loadGridViewState, saveGridViewState } from '../../../lib/view/grid-view-state';
-import type { TreeRow } from './tree-rows';
+import type { TreeRow } from './rows/tree-rows';
 
 const SAVE_DELAY_MS = 300;
 /** Branches open one after the other; nobody waits longer than this for a row or an old place. */
@@ -8,6 +8,8 @@ const PATIENCE_MS = 5000;
 
 export interface TreeScrollOptions {
   scroller: RefObject<HTMLElement | null>;
+  /** Whether each group scrolls for itself, which puts another element in the scroller's place. */
+  split: boolean;
   rows: readonly TreeRow[];
   /** False while the tree is still growing to the length that it had. */
   isComplete: boolean;
@@ -20,12 +22,13 @@ export interface TreeScrollOptions {
  * folder is brought into view instead.
  */
 export function useTreeScroll(options: TreeScrollOptions): void {
-  const { scroller, rows, isComplete, selectedPath, findSelectedRow } = options;
+  const { scroller, split, rows, isComplete, selectedPath, findSelectedRow } = options;
   /** Where to begin; null as soon as the reader or time has moved on. */
   const start = useRef<number | null>(null);
   const hasScrolled = useRef(false);
   const selectedUntil = useRef(0);
 
+  // biome-ignore lint/correctness/useExhaustiveDependencies: `split` changes the element
   useEffect(() => {
     const element = scroller.current;
     if (!element) return;
@@ -54,7 +57,7 @@ export function useTreeScroll(options: TreeScrollOptions): void {
       element.removeEventListener('scroll', remember);
       for (const type of USER_INPUTS) element.removeEventListener(type, begin);
     };
-  }, [scroller]);
+  }, [scroller, split]);
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: each row that arrives brings the place nearer
   useEffect(() => {

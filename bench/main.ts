@@ -1,0 +1,51 @@
+import { mkdirSync, mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { type Finding, printFindings } from './findings';
+import { stopServers } from './running-server';
+import { importing } from './subjects/importing';
+import { listing } from './subjects/listing';
+import { scrolling } from './subjects/scrolling';
+import { searching } from './subjects/searching';
+import { starting } from './subjects/starting';
+import { thumbnails } from './subjects/thumbnails';
+import { watching } from './subjects/watching';
+
+/** Each gets an empty folder, which is removed after it. */
+const SUBJECTS: Record<string, { title: string; measure(folder: string): Promise<Finding[]> }> = {
+  listing: { title: 'A folder of 10,000 photos', measure: listing },
+  thumbnails: { title: 'Thumbnails of 500 photos of 24 megapixels', measure: thumbnails },
+  importing: { title: 'The first import of 2,000 photos', measure: importing },
+  searching: { title: 'A word among 500,000 files', measure: searching },
+  watching: { title: 'A watched tree of 100,000 files', measure: watching },
+  starting: { title: 'From "npm start" to the first listing', measure: starting },
+  scrolling: { title: 'Scrolling through 10,000 photos', measure: scrolling },
+};
+
+/** Measures the main paths beside the tools that do only that one thing. It prints, and judges nothing. */
+export async function bench(names: readonly string[]): Promise<void> {
+  const unknown = names.filter((name) => !SUBJECTS[name]);
+  if (unknown.length > 0) {
+    console.error(`There is no "${unknown.join('", "')}". Choose from: ${Object.keys(SUBJECTS).join(', ')}`);
+    process.exit(2);
+  }
+  // The library of whoever runs this stays untouched, and what browsers leave behind goes with the rest.
+  const home = mkdtempSync(join(tmpdir(), 'corvalo-bench-'));
+  Object.assign(process.env, { HOME: home, TMPDIR: home, CVO_NOMINATIM_URL: '' });
+  delete process.env.APPDATA;
+  process.on('exit', () => rmSync(home, { recursive: true, force: true, maxRetries: 5 }));
+  for (const signal of ['SIGINT', 'SIGTERM'] as const) process.on(signal, () => process.exit(1));
+
+  for (const [name, { title, measure }] of Object.entries(SUBJECTS)) {
+    if (names.length > 0 && !names.includes(name)) continue;
+    const folder = join(home, name);
+    mkdirSync(folder);
+    process.env.HOME = folder;
+    try {
+      printFindings(`${title} (${name})`, await measure(folder));
+    } finally {
+      await stopServers();
+      rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
+    }
+  }
+}

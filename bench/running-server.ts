@@ -1,0 +1,67 @@
+import { type ChildProcess, fork } from 'node:child_process';
+import { once } from 'node:events';
+import { request } from 'node:http';
+import { join } from 'node:path';
+
+export interface ServerState {
+  /** The longest time since the last question in which the server answered nobody, in milliseconds. */
+  longestHold: number;
+  /** In bytes. */
+  memory: number;
+}
+
+export interface BenchServer {
+  port: number;
+  ask(method: 'GET' | 'POST', path: string, body?: object): Promise<Buffer>;
+  state(): Promise<ServerState>;
+}
+
+const running = new Set<ChildProcess>();
+
+/** Starts the server on a library below the current HOME. With `pageFolder` it serves the page too, over HTTPS. */
+export async function startServer(pageFolder?: string): Promise<BenchServer> {
+  const program = fork(join(import.meta.dirname, 'served.js'), pageFolder ? [pageFolder] : [], {
+    stdio: ['ignore', 'ignore', 'inherit', 'ipc'],
+  });
+  running.add(program);
+  const answer = async () => (await once(program, 'message'))[0];
+  const { port } = (await answer()) as { port: number };
+  return {
+    port,
+    ask: (method, path, body) => ask(port, method, path, body),
+    state() {
+      program.send('state');
+      return answer() as Promise<ServerState>;
+    },
+  };
+}
+
+export async function stopServers(): Promise<void> {
+  for (const program of running) {
+    running.delete(program);
+    if (program.exitCode !== null) continue;
+    const ended = once(program, 'exit');
+    program.disconnect();
+    await ended;
+  }
+}
+
+/** Without the comforts of `fetch`, whose work for a large answer would count as the server's. */
+function ask(port: number, method: string, path: string, body?: object): Promise<Buffer> {
+  return new Promise((resolve, reject) => {
+    const headers = { 'Content-Type': 'application/json' };
+    const question = request({ host: '127.0.0.1', port, method, path, headers }, (answer) => {
+      const parts: Buffer[] = [];
+      answer.on('data', (part) => parts.push(part));
+      answer.on('error', reject);
+      answer.on('end', () => {
+        const whole = Buffer.concat(parts);
+        const isDone = answer.statusCode! < 300;
+        if (isDone) resolve(whole);
+        else reject(new Error(`${method} ${path}: ${answer.statusCode} ${whole}`));
+      });
+    });
+    question.on('error', reject);
+    question.end(body && JSON.stringify(body));
+  });
+}

@@ -1,0 +1,17 @@
+import { monitorEventLoopDelay } from 'node:perf_hooks';
+import { createServer } from '../server/app';
+import type { ServerState } from './running-server';
+
+/** The server in a process of its own, as users run it, which tells its parent how it is. */
+
+const running = await createServer({ port: 0, staticDir: process.argv[2] });
+const delays = monitorEventLoopDelay({ resolution: 1 });
+delays.enable();
+
+process.on('message', () => {
+  const state: ServerState = { longestHold: delays.max / 1e6, memory: process.memoryUsage.rss() };
+  delays.reset();
+  process.send?.(state);
+});
+process.once('disconnect', () => running.shutdown().finally(() => process.exit()));
+process.send?.({ port: await running.listening });

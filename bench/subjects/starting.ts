@@ -1,0 +1,4 @@
+import type { Finding } from '../findings';
+export async function starting(_folder: string): Promise<Finding[]> {
+  return [];
+}

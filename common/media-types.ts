@@ -1,0 +1,12 @@
+import type { MediaType } from './library';
+
+const MEDIA_TYPES = new Map<string, MediaType>([
+  ...['.jpg', '.jpeg', '.png', '.webp', '.tiff', '.tif', '.bmp'].map((ext) => [ext, 'photo'] as const),
+  ...['.dng', '.raw', '.cr2', '.cr3', '.nef', '.arw', '.orf', '.rw2'].map((ext) => [ext, 'raw'] as const),
+  ...['.mp4', '.mov', '.avi', '.mkv'].map((ext) => [ext, 'video'] as const),
+]);
+
+/** Takes an extension with its leading dot; null for what the library does not hold. */
+export function getMediaType(ext: string): MediaType | null {
+  return MEDIA_TYPES.get(ext.toLowerCase()) ?? null;
+}

@@ -1,0 +1,62 @@
+import type { IncomingMessage } from 'node:http';
+import type { Context, Next } from 'koa';
+import { isRecord } from '../../../common/json';
+
+const MAX_BODY_BYTES = 10 * 1024 * 1024;
+
+const bodies = new WeakMap<IncomingMessage, Record<string, unknown>>();
+
+/** The JSON object (or login form) that the request carried; empty when it carried none. */
+export function bodyOf(ctx: Context): Record<string, unknown> {
+  return bodies.get(ctx.req) ?? {};
+}
+
+/**
+ * Reads JSON bodies of every method and hands them to `bodyOf`. Other bodies (uploads) stay untouched
+ * streams. A form is read for the login only: any web site can post a hidden form to this computer, and it
+ * must never reach a route as if our own page had sent it.
+ */
+export async function readBody(ctx: Context, next: Next): Promise<void> {
+  const parse = parserFor(ctx);
+  if (parse) {
+    const text = await readText(ctx.req);
+    if (text === undefined) return;
+    bodies.set(ctx.req, parse(text));
+  }
+  await next();
+}
+
+function parserFor(ctx: Context): ((text: string) => Record<string, unknown>) | undefined {
+  const type = ctx.get('Content-Type').split(';', 1)[0]?.trim().toLowerCase();
+  if (type === 'application/json') return parseObject;
+  if (type === 'application/x-www-form-urlencoded' && ctx.method === 'POST' && ctx.path === '/') {
+    return (text) => Object.fromEntries(new URLSearchParams(text));
+  }
+  return undefined;
+}
+
+function parseObject(text: string): Record<string, unknown> {
+  if (text.trim() === '') return {};
+  const value: unknown = JSON.parse(text);
+  return isRecord(value) ? value : {};
+}
+
+/** The whole body as text, or nothing when the client left before its end. */
+function readText(req: IncomingMessage): Promise<string | undefined> {
+  return new Promise((resolve, reject) => {
+    const chunks: Buffer[] = [];
+    let size = 0;
+    req.on('data', (chunk: Buffer) => {
+      size += chunk.length;
+      if (size <= MAX_BODY_BYTES) chunks.push(chunk);
+      else {
+        // The rest still flows past, or the client would wait for us to read it instead of reading our answer.
+        chunks.length = 0;
+        reject(new Error('request entity too large'));
+      }
+    });
+    req.on('end', () => resolve(new TextDecoder().decode(Buffer.concat(chunks))));
+    req.on('error', () => resolve(undefined));
+    req.on('close', () => resolve(undefined));
+  });
+}

@@ -1,0 +1,15 @@
+/** What a request carries may be of any type; these give a route the type it works with. */
+
+export function textOf(value: unknown): string {
+  return typeof value === 'string' ? value : '';
+}
+
+/** For what is kept as text whatever it was: numbers and switches count as they are written. */
+export function writtenOf(value: unknown): string {
+  return typeof value === 'number' || typeof value === 'boolean' ? String(value) : textOf(value);
+}
+
+/** Nothing unless the value is a list of texts only: half a list must not be taken for the whole. */
+export function textListOf(value: unknown): string[] | undefined {
+  return Array.isArray(value) && value.every((entry) => typeof entry === 'string') ? value : undefined;
+}

@@ -1,0 +1,66 @@
+import type { Context } from 'koa';
+import type { SourceCheck } from '../../../common/library';
+import { apiError } from '../../lib/http/api-error';
+import {
+  checkSourceFor,
+  checkSourcesFor,
+  firstUnavailable,
+  SOURCE_UNAVAILABLE_MESSAGE,
+} from '../../services/library/sources/source-probe';
+import { sourceReadGate, sourcesReadGate } from '../../services/library/sources/source-read-gate';
+import { resolveSourceRoots } from '../../services/library/sources/workspaces';
+
+/**
+ * Refuses requests about a workspace that is away. Folder views and everything that deletes or forgets data look
+ * at the disk here, with `fresh` when they delete or say that a folder is gone. Routes that serve one file after
+ * the other use the read guards, which leave the disk alone.
+ */
+
+/** Set to "1" on an answer from stored data while the file itself is out of reach. */
+export const SOURCE_UNAVAILABLE_HEADER = 'X-Source-Unavailable';
+
+/** "sent" means that the refusal is answered and the route must stop. */
+export type GuardResult = 'continue' | 'sent';
+
+interface GuardOptions {
+  fresh?: boolean;
+}
+
+export async function guardSource(
+  ctx: Context,
+  target: string,
+  options?: GuardOptions,
+): Promise<GuardResult> {
+  return refuseUnlessOk(ctx, await checkSourceFor(target, options));
+}
+
+/** One answer for the whole list: the first path whose workspace is away decides, and nothing may be done. */
+export async function guardSources(
+  ctx: Context,
+  targets: readonly string[],
+  options?: GuardOptions,
+): Promise<GuardResult> {
+  // Both maps keep the order of the targets.
+  const checks = await checkSourcesFor(resolveSourceRoots(targets), options);
+  return refuseUnlessOk(ctx, firstUnavailable(checks.values()));
+}
+
+export async function guardSourceRead(ctx: Context, target: string): Promise<GuardResult> {
+  return refuseUnlessOk(ctx, await sourceReadGate(target));
+}
+
+export async function guardSourcesRead(ctx: Context, targets: readonly string[]): Promise<GuardResult> {
+  return refuseUnlessOk(ctx, await sourcesReadGate(targets));
+}
+
+/** Passes a path outside every workspace, which has no check. */
+export function refuseUnlessOk(ctx: Context, check: SourceCheck | undefined): GuardResult {
+  if (!check || check.state === 'ok') return 'continue';
+  sendSourceUnavailable(ctx, check);
+  return 'sent';
+}
+
+/** Names the workspace only, never the path that was asked for. */
+export function sendSourceUnavailable(ctx: Context, { root, state }: SourceCheck): void {
+  apiError(ctx, 503, 'folders.sourceUnavailable', SOURCE_UNAVAILABLE_MESSAGE, { root, state });
+}

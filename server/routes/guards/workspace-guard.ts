@@ -1,0 +1,14 @@
+import type { Context } from 'koa';
+import { apiError } from '../../lib/http/api-error';
+import { isInsideWorkspace } from '../../services/library/sources/workspace-path';
+
+/** Answers the refusal when one of the paths lies outside every workspace; then nothing may be touched. */
+export function refuseOutsiders(
+  ctx: Context,
+  paths: readonly string[],
+  code = 'files.outsideWorkspace',
+): boolean {
+  if (paths.every(isInsideWorkspace)) return false;
+  apiError(ctx, 403, code, 'Path is not within a registered workspace');
+  return true;
+}

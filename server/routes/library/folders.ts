@@ -1,0 +1,93 @@
+import Router from '@koa/router';
+import type { Context } from 'koa';
+import type { FolderExistence } from '../../../common/library';
+import { errorText } from '../../lib/error-text';
+import { apiError } from '../../lib/http/api-error';
+import { textOf } from '../../lib/http/request-values';
+import { setupSse } from '../../lib/http/sse-channel';
+import { sendTagged } from '../../lib/http/tagged-answer';
+import { jsonInTurns } from '../../lib/in-turns';
+import { browseFolders, listFolderTree } from '../../services/library/folders/folder-browser';
+import { addFolderSubscriber } from '../../services/library/folders/folder-events';
+import { listFolder } from '../../services/library/folders/folder-listing';
+import { folderExists } from '../../services/library/scanner';
+import { checkSourceFor } from '../../services/library/sources/source-probe';
+import { pickFolder } from '../../services/machine/native-pickers';
+import { guardSource } from '../guards/source-guard';
+
+/** What the page asks about folders. Nothing here changes the disk. */
+export const folderRoutes = new Router();
+
+const DEFAULT_TREE_DEPTH = 4;
+const MAX_TREE_DEPTH = 6;
+
+folderRoutes.get('/api/folders', async (ctx) => {
+  const path = pathOf(ctx);
+  if (path === undefined || !(await isThere(ctx, path))) return;
+  try {
+    const body = await jsonInTurns(await listFolder(path));
+    ctx.type = 'json';
+    // The page reads an open folder again every few seconds, and mostly nothing has changed.
+    sendTagged(ctx, body);
+  } catch (error) {
+    // A workspace that went away in the middle is no fault of the listing.
+    if ((await guardSource(ctx, path, { fresh: true })) === 'sent') return;
+    apiError(ctx, 500, 'folders.scanFailed', errorText(error));
+  }
+});
+
+folderRoutes.get('/api/folder-tree', async (ctx) => {
+  const path = pathOf(ctx);
+  if (path === undefined || !(await isThere(ctx, path))) return;
+  const depth = Number.parseInt(String(ctx.query.depth), 10);
+  const levels = Number.isNaN(depth) ? DEFAULT_TREE_DEPTH : Math.min(depth, MAX_TREE_DEPTH);
+  ctx.body = { paths: await listFolderTree(path, levels) };
+});
+
+folderRoutes.get('/api/browse', async (ctx) => {
+  const path = textOf(ctx.query.path);
+  if (!path) {
+    ctx.body = await browseFolders();
+    return;
+  }
+  try {
+    ctx.body = await browseFolders(path);
+  } catch (error) {
+    apiError(ctx, 500, 'folders.browseFailed', errorText(error));
+  }
+});
+
+folderRoutes.get('/api/pick-folder', async (ctx) => {
+  ctx.body = { path: await pickFolder() };
+});
+
+folderRoutes.get('/api/folders/exists', async (ctx) => {
+  const path = pathOf(ctx);
+  if (path === undefined) return;
+  const check = await checkSourceFor(path);
+  const answer: FolderExistence =
+    check && check.state !== 'ok'
+      ? { exists: false, path, state: check.state }
+      : { exists: await folderExists(path), path };
+  ctx.body = answer;
+});
+
+folderRoutes.get('/api/folders/events', (ctx) => addFolderSubscriber(setupSse(ctx)));
+
+/** Answers the refusal itself when there is none. */
+function pathOf(ctx: Context): string | undefined {
+  const path = textOf(ctx.query.path);
+  if (path) return path;
+  apiError(ctx, 400, 'folders.missingPath', "Missing 'path' query parameter");
+  return undefined;
+}
+
+/** Answers the refusal itself. A folder is called gone only after a fresh look at its workspace. */
+async function isThere(ctx: Context, path: string): Promise<boolean> {
+  if ((await guardSource(ctx, path)) === 'sent') return false;
+  if (await folderExists(path)) return true;
+  if ((await guardSource(ctx, path, { fresh: true })) === 'continue') {
+    apiError(ctx, 404, 'folders.notFound', 'Folder not found');
+  }
+  return false;
+}

@@ -1,0 +1,156 @@
+import { readFileSync } from 'node:fs';
+import { basename } from 'node:path';
+import Router from '@koa/router';
+import type { Context } from 'koa';
+import type { MediaType, SourceCheck } from '../../../common/library';
+import { errorText } from '../../lib/error-text';
+import { apiError } from '../../lib/http/api-error';
+import { clientSignal } from '../../lib/http/client-signal';
+import { bodyOf } from '../../lib/http/request-body';
+import { textOf } from '../../lib/http/request-values';
+import { sendTagged } from '../../lib/http/tagged-answer';
+import { debugLog, isDebugVerbose } from '../../lib/logger/debug-log';
+import { isVideoFile } from '../../services/library/scanner';
+import { noteSourceReadFailure, sourceReadGate } from '../../services/library/sources/source-read-gate';
+import {
+  batchGenerateThumbnails,
+  clearThumbnailsForFolder,
+  findCachedThumbnailSync,
+  findOfflineThumbnailSync,
+  generateThumbnail,
+  generateVideoThumbnail,
+  THUMB_SIZE,
+} from '../../services/media/thumbnails';
+import { SOURCE_UNAVAILABLE_HEADER, sendSourceUnavailable } from '../guards/source-guard';
+
+export const thumbnailRoutes = new Router();
+
+const MAX_SIZE = 2048;
+
+thumbnailRoutes.get('/api/thumbnails', async (ctx) => {
+  const path = textOf(ctx.query.path);
+  if (!path) return apiError(ctx, 400, 'thumbnails.missingPath', "Missing 'path' query parameter");
+  const size = sizeOf(textOf(ctx.query.size));
+  const client = clientSignal(ctx);
+
+  const unavailable = await sourceReadGate(path);
+  if (unavailable) return sendOfflineThumb(ctx, path, size, unavailable);
+
+  // Without any waiting, so that tiles that are there never queue behind pictures that are being made.
+  const cached = findCachedThumbnailSync(path, size, () => noteSourceReadFailure(path));
+  if (cached) {
+    logTile(`cache-hit serve → ${cached}`);
+    return sendThumb(ctx, cached);
+  }
+  // A source that could not be read is looked at once for everybody who asks for one of its files.
+  const dropped = await sourceReadGate(path);
+  if (dropped) return sendOfflineThumb(ctx, path, size, dropped);
+
+  const name = basename(path);
+  const isVideo = isVideoFile(path);
+  const sizeText = size === THUMB_SIZE ? 'default' : size;
+  logTile(`GET ${isVideo ? 'video' : 'image'} thumb: ${name} size=${sizeText}`);
+  try {
+    const generate = isVideo ? generateVideoThumbnail : generateThumbnail;
+    const thumbPath = await generate(path, size, client);
+    logTile(`serving → ${thumbPath}`);
+    if (!client.aborted) sendThumb(ctx, thumbPath);
+  } catch (error) {
+    answerFailure(ctx, error, name, client.aborted);
+  }
+});
+
+/** At most one batch runs: with the next folder nobody waits for the thumbnails of the last one any more. */
+let runningBatch: AbortController | undefined;
+
+thumbnailRoutes.post('/api/thumbnails/batch', async (ctx) => {
+  const { files } = bodyOf(ctx);
+  if (!Array.isArray(files) || files.length === 0) {
+    return apiError(ctx, 400, 'thumbnails.missingFiles', "Missing 'files' array in request body");
+  }
+  runningBatch?.abort();
+  const batch = new AbortController();
+  runningBatch = batch;
+  try {
+    ctx.body = await batchGenerateThumbnails(files.map(sourceOf), batch.signal);
+  } catch (error) {
+    apiError(ctx, 500, 'thumbnails.batchFailed', errorText(error));
+  } finally {
+    if (runningBatch === batch) runningBatch = undefined;
+  }
+});
+
+thumbnailRoutes.post('/api/thumbnails/clear-folder', async (ctx) => {
+  const path = textOf(bodyOf(ctx).path);
+  if (!path) return apiError(ctx, 400, 'thumbnails.missingPath', "Missing 'path' in request body");
+  try {
+    ctx.body = { cleared: await clearThumbnailsForFolder(path) };
+  } catch (error) {
+    apiError(ctx, 500, 'thumbnails.clearFailed', errorText(error));
+  }
+});
+
+/** A grid asks for hundreds of pictures a minute: as many lines would push everything else out of the log. */
+function logTile(line: string): void {
+  if (isDebugVerbose()) debugLog('thumb', line);
+}
+
+function sizeOf(text: string): number {
+  const size = Number.parseInt(text, 10);
+  return size >= 1 && size <= MAX_SIZE ? size : THUMB_SIZE;
+}
+
+/** An entry that makes no sense stays in the list, and counts as failed. */
+function sourceOf(entry: { path?: unknown; mediaType?: unknown } | null): {
+  path: string;
+  mediaType: MediaType;
+} {
+  return { path: textOf(entry?.path), mediaType: entry?.mediaType === 'video' ? 'video' : 'photo' };
+}
+
+function sendThumb(ctx: Context, thumbPath: string): void {
+  try {
+    sendPicture(ctx, readFileSync(thumbPath), 'public, max-age=86400');
+  } catch (error) {
+    debugLog('thumb', `cache-hit send FAIL ${thumbPath}: ${errorText(error)}`);
+    apiError(ctx, 500, 'thumbnails.sendFailed', errorText(error));
+  }
+}
+
+/** The last known picture of a file whose workspace is away; the real one replaces it when that is back. */
+function sendOfflineThumb(ctx: Context, path: string, size: number, unavailable: SourceCheck): void {
+  const thumbPath = findOfflineThumbnailSync(path, size);
+  let picture: Buffer | undefined;
+  try {
+    picture = thumbPath === null ? undefined : readFileSync(thumbPath);
+  } catch {
+    // Deleted this very moment.
+  }
+  if (picture) {
+    ctx.set(SOURCE_UNAVAILABLE_HEADER, '1');
+    sendPicture(ctx, picture, 'no-cache');
+  } else {
+    sendSourceUnavailable(ctx, unavailable);
+  }
+}
+
+function sendPicture(ctx: Context, picture: Buffer, cacheControl: string): void {
+  ctx.type = 'image/jpeg';
+  ctx.set('Cache-Control', cacheControl);
+  sendTagged(ctx, picture);
+}
+
+function answerFailure(ctx: Context, error: unknown, name: string, hasClientLeft: boolean): void {
+  const { name: kind, code } = error as NodeJS.ErrnoException;
+  if (kind === 'AbortError' && hasClientLeft) {
+    debugLog('thumb', `abort (client gone): ${name}`);
+    return;
+  }
+  debugLog('thumb', `ERROR ${name}: ${errorText(error)}`);
+  if (code === 'ENOENT' || code === 'ENOTDIR') {
+    apiError(ctx, 404, 'thumbnails.notFound', 'Source file not found');
+  } else {
+    // Also when another request had begun this picture and its client left: the page then asks again.
+    apiError(ctx, 500, 'thumbnails.generateFailed', errorText(error));
+  }
+}

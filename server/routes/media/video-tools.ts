@@ -1,0 +1,82 @@
+import { basename } from 'node:path';
+import Router from '@koa/router';
+import { TARGET_FRAME_RATES } from '../../../common/frame-rates';
+import type { FpsFixResult, MuteResult } from '../../../common/library';
+import { errorText } from '../../lib/error-text';
+import { apiError } from '../../lib/http/api-error';
+import { bodyOf } from '../../lib/http/request-body';
+import { textListOf } from '../../lib/http/request-values';
+import { debugError, debugLog } from '../../lib/logger/debug-log';
+import { fixVideoFps, previewFpsFix } from '../../services/media/video-tools/fps-fix';
+import { muteVideo } from '../../services/media/video-tools/mute-video';
+import { refuseOutsiders } from '../guards/workspace-guard';
+
+/** Tools that prepare videos for the agencies. Each works through its selection one file after the other. */
+export const videoToolRoutes = new Router();
+
+videoToolRoutes.post('/api/files/mute-video', async (ctx) => {
+  const body = bodyOf(ctx);
+  const paths = textListOf(body.paths);
+  if (!paths?.length) return apiError(ctx, 400, 'files.missingPathsArray', "Missing 'paths' array");
+  if (refuseOutsiders(ctx, paths)) return;
+
+  const results: MuteResult[] = [];
+  for (const path of paths) results.push(await mute(path, body.replaceOriginal === true));
+
+  const failed = results.filter(({ ok }) => !ok).length;
+  const skipped = results.filter((result) => result.skipped).length;
+  const stripped = results.length - failed - skipped;
+  debugLog('files', `mute-video: ${stripped} stripped, ${skipped} skipped (no audio), ${failed} failed`);
+  ctx.body = { results };
+});
+
+videoToolRoutes.post('/api/files/fps-fix/preview', async (ctx) => {
+  const paths = textListOf(bodyOf(ctx).paths);
+  if (!paths?.length) return apiError(ctx, 400, 'files.missingPathsArray', "Missing 'paths' array");
+  ctx.body = { rows: await previewFpsFix(paths) };
+});
+
+videoToolRoutes.post('/api/files/fps-fix/execute', async (ctx) => {
+  const { items, replaceOriginal } = bodyOf(ctx);
+  if (!Array.isArray(items) || items.length === 0) {
+    return apiError(ctx, 400, 'files.missingItemsArray', "Missing 'items' array");
+  }
+  if (!items.every(isFpsFixItem)) {
+    const message = 'Each item needs a file path and a target of 24/25/30/50/60';
+    return apiError(ctx, 400, 'files.invalidFpsFixItems', message);
+  }
+  const paths = items.map(({ path }) => path);
+  if (refuseOutsiders(ctx, paths)) return;
+
+  const results: FpsFixResult[] = [];
+  for (const { path, target } of items) {
+    results.push(await fixVideoFps(path, target, { replaceOriginal: replaceOriginal === true }));
+  }
+  ctx.body = { results };
+});
+
+async function mute(path: string, replaceOriginal: boolean): Promise<MuteResult> {
+  const file = basename(path);
+  debugLog('files', `mute-video: processing ${path} (replaceOriginal=${replaceOriginal})`);
+  try {
+    if ((await muteVideo(path, { replaceOriginal })) === 'skipped') {
+      debugLog('files', `mute-video: SKIPPED ${file} (no audio)`);
+      return { file, ok: true, skipped: true };
+    }
+    debugLog('files', `mute-video: OK ${file}`);
+    return { file, ok: true };
+  } catch (error) {
+    const text = errorText(error);
+    debugError('files', `mute-video: FAILED ${file} — ${text}`);
+    return { file, ok: false, error: text };
+  }
+}
+
+interface FpsFixItem {
+  path: string;
+  target: number;
+}
+
+function isFpsFixItem(item: Partial<FpsFixItem> | null): item is FpsFixItem {
+  return typeof item?.path === 'string' && TARGET_FRAME_RATES.some((target) => target === item.target);
+}

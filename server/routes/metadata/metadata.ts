@@ -1,0 +1,172 @@
+import { stat } from 'node:fs/promises';
+import Router from '@koa/router';
+import { isRecord } from '../../../common/json';
+import type { MetadataEdit, ShutterRelease, SourceCheck } from '../../../common/library';
+import { VALID_SHOT_SPEEDS } from '../../../common/shot-speeds';
+import { errorText } from '../../lib/error-text';
+import { withFileLock } from '../../lib/file-lock';
+import { apiError } from '../../lib/http/api-error';
+import { streamNdjson } from '../../lib/http/ndjson-stream';
+import { bodyOf } from '../../lib/http/request-body';
+import { textListOf, textOf } from '../../lib/http/request-values';
+import { noteSourceReadFailure, sourceReadGate } from '../../services/library/sources/source-read-gate';
+import { readMetadata } from '../../services/metadata/embedded/embedded-import';
+import {
+  patchMetadata,
+  saveMetadataEdit,
+  setShotSpeed,
+  withEffectiveFlags,
+} from '../../services/metadata/metadata-edits';
+import { getEditableMetadata, invalidateFolderMetadataCache } from '../../services/metadata/metadata-index';
+import { scanReadiness, scanTree } from '../../services/metadata/metadata-scans';
+import {
+  guardSourceRead,
+  guardSourcesRead,
+  SOURCE_UNAVAILABLE_HEADER,
+  sendSourceUnavailable,
+} from '../guards/source-guard';
+
+export const metadataRoutes = new Router({ prefix: '/api/metadata' });
+
+const MISSING_PATH = "Missing 'path' in request body";
+const MISSING_PATHS = "Missing or empty 'paths' array";
+
+metadataRoutes.get('/', async (ctx) => {
+  const path = textOf(ctx.query.path);
+  if (!path) return apiError(ctx, 400, 'metadata.missingPath', "Missing 'path' query parameter");
+  try {
+    const unavailable = await findUnavailableSource(path);
+    const metadata = unavailable ? getEditableMetadata(path) : await readMetadata(path);
+    if (unavailable && !metadata) return sendSourceUnavailable(ctx, unavailable);
+    if (unavailable) ctx.set(SOURCE_UNAVAILABLE_HEADER, '1');
+    ctx.body = metadata && withEffectiveFlags(path, metadata);
+  } catch (error) {
+    apiError(ctx, 500, 'metadata.readFailed', errorText(error));
+  }
+});
+
+metadataRoutes.put('/', async (ctx) => {
+  const body = bodyOf(ctx);
+  const path = textOf(body.path);
+  if (!path) return apiError(ctx, 400, 'metadata.missingPath', MISSING_PATH);
+  // On a slow drive an older save could otherwise end last and win. The lock is one beside that of the file
+  // itself, which is held while the file is written.
+  await withFileLock(`${path}/edit`, async () => {
+    if ((await guardSourceRead(ctx, path)) === 'sent') return;
+    try {
+      ctx.body = await saveMetadataEdit(path, editOf(body));
+    } catch (error) {
+      apiError(ctx, 500, 'metadata.saveFailed', errorText(error));
+    }
+  });
+});
+
+metadataRoutes.patch('/batch', async (ctx) => {
+  const body = bodyOf(ctx);
+  const paths = textListOf(body.paths);
+  const patch = isRecord(body.patch) ? body.patch : {};
+  if (!paths?.length) return apiError(ctx, 400, 'metadata.missingPaths', MISSING_PATHS);
+  if (Object.keys(patch).length === 0) {
+    return apiError(ctx, 400, 'metadata.missingPatch', "Missing or empty 'patch' object");
+  }
+  if ((await guardSourcesRead(ctx, paths)) === 'sent') return;
+  try {
+    ctx.body = { results: await patchMetadata(paths, editOf(patch)) };
+  } catch (error) {
+    apiError(ctx, 500, 'metadata.batchFailed', errorText(error));
+  }
+});
+
+metadataRoutes.post('/scan', async (ctx) => {
+  const paths = textListOf(bodyOf(ctx).paths);
+  if (!paths?.length) return apiError(ctx, 400, 'metadata.missingPaths', MISSING_PATHS);
+  await streamNdjson(ctx, 'scan', (send) => scanReadiness(paths, send));
+});
+
+metadataRoutes.post('/scan-all', async (ctx) => {
+  const path = textOf(bodyOf(ctx).path);
+  if (!path) return apiError(ctx, 400, 'metadata.missingPath', MISSING_PATH);
+  await streamNdjson(ctx, 'scan', (send) => scanTree(path, send));
+});
+
+metadataRoutes.post('/refresh-folder', (ctx) => {
+  const path = textOf(bodyOf(ctx).path);
+  if (!path) return apiError(ctx, 400, 'metadata.missingPath', MISSING_PATH);
+  try {
+    ctx.body = { cleared: invalidateFolderMetadataCache(path) };
+  } catch (error) {
+    apiError(ctx, 500, 'metadata.refreshFailed', errorText(error));
+  }
+});
+
+metadataRoutes.post('/shot-speed', async (ctx) => {
+  const body = bodyOf(ctx);
+  const paths = textListOf(body.paths);
+  if (!paths?.length || !body.shotSpeed) {
+    const message = "Missing 'paths' array or 'shotSpeed' in request body";
+    return apiError(ctx, 400, 'metadata.missingPathsOrShotSpeed', message);
+  }
+  const shotSpeed = VALID_SHOT_SPEEDS.find((speed) => speed === body.shotSpeed);
+  if (!shotSpeed) {
+    const message = `Invalid shotSpeed. Must be one of: ${VALID_SHOT_SPEEDS.join(', ')}`;
+    return apiError(ctx, 400, 'metadata.invalidShotSpeed', message);
+  }
+  try {
+    await setShotSpeed(paths, shotSpeed);
+    ctx.body = { updated: paths.length };
+  } catch (error) {
+    apiError(ctx, 500, 'metadata.saveFailed', errorText(error));
+  }
+});
+
+/** Also notices a drive that went away since anybody looked, whose files would seem to have no metadata. */
+async function findUnavailableSource(path: string): Promise<SourceCheck | undefined> {
+  const unavailable = await sourceReadGate(path);
+  if (unavailable) return unavailable;
+  try {
+    await stat(path);
+    return undefined;
+  } catch {
+    noteSourceReadFailure(path);
+    return sourceReadGate(path);
+  }
+}
+
+type Test = (value: unknown) => boolean;
+const isText: Test = (value) => typeof value === 'string';
+const isSwitch: Test = (value) => typeof value === 'boolean';
+const isTextList: Test = (value) => textListOf(value) !== undefined;
+const isReleaseList: Test = (value) => Array.isArray(value) && value.every(isRelease);
+
+const EDITABLE: Record<keyof MetadataEdit, Test> = {
+  title: isText,
+  description: isText,
+  keywords: isTextList,
+  copyright: isText,
+  creator: isText,
+  category: isText,
+  category2: isText,
+  country: isText,
+  illustration: isSwitch,
+  editorial: isSwitch,
+  mature: isSwitch,
+  aiGenerated: isSwitch,
+  render3d: isSwitch,
+  modelRelease: isSwitch,
+  adobeReleaseTitles: isTextList,
+  shutterReleases: isReleaseList,
+  gettyReleaseDocs: isTextList,
+};
+
+/** Null counts as left out. A value of a wrong type fails: taken as left out, it would clear what is stored. */
+function editOf(values: Record<string, unknown>): MetadataEdit {
+  const given = Object.entries(EDITABLE).filter(([name]) => (values[name] ?? null) !== null);
+  for (const [name, isValid] of given) {
+    if (!isValid(values[name])) throw new Error(`'${name}' has a value of the wrong type`);
+  }
+  return Object.fromEntries(given.map(([name]) => [name, values[name]]));
+}
+
+function isRelease(value: unknown): value is ShutterRelease {
+  return isRecord(value) && typeof value.id === 'string' && typeof value.name === 'string';
+}

@@ -1,0 +1,43 @@
+import { basename, join } from 'node:path';
+import { splitExtension } from '../../../../common/file-names';
+import type { FileCopyResult } from '../../../../common/library';
+import { errorText } from '../../../lib/error-text';
+import { isInsideWorkspace } from '../sources/workspace-path';
+import { copyFile, isTaken, pathExists } from './file-transfer';
+
+/** Copies files into a folder, each under a free name. The index learns of them from the watcher. */
+export async function copyFiles(files: readonly string[], folder: string): Promise<FileCopyResult> {
+  const result: FileCopyResult = { copied: [], errors: [] };
+  for (const file of files) {
+    try {
+      if (!isInsideWorkspace(file)) throw new Error('Not within a registered workspace');
+      result.copied.push(await copyInto(folder, file));
+    } catch (error) {
+      result.errors.push({ file, error: errorText(error) });
+    }
+  }
+  return result;
+}
+
+async function copyInto(folder: string, file: string): Promise<string> {
+  for (;;) {
+    const target = await findCopyPath(folder, basename(file));
+    try {
+      await copyFile(file, target);
+      return target;
+    } catch (error) {
+      // Another request can take a free name first; then the next one is looked for.
+      if (!isTaken(error)) throw error;
+    }
+  }
+}
+
+/** The name itself, then with "_copy", "_copy_2" and so on. */
+async function findCopyPath(folder: string, name: string): Promise<string> {
+  const { base, extension } = splitExtension(name);
+  let path = join(folder, name);
+  for (let count = 1; await pathExists(path); count++) {
+    path = join(folder, `${base}_copy${count > 1 ? `_${count}` : ''}${extension}`);
+  }
+  return path;
+}

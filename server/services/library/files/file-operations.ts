@@ -1,0 +1,134 @@
+import { stat, unlink } from 'node:fs/promises';
+import { basename, dirname, join } from 'node:path';
+import type {
+  FileDeleteResult,
+  FileError,
+  FileMoveResult,
+  FileRename,
+  FileRenameResult,
+} from '../../../../common/library';
+import { errorText } from '../../../lib/error-text';
+import { withFileLock } from '../../../lib/file-lock';
+import { broadcastFolderChanged } from '../../status-controller/broadcast';
+import { getDb } from '../../storage/database';
+import { deleteFileRecordsFromDb, updateFilePathInDb } from '../records/rekey-file';
+import { SOURCE_UNAVAILABLE_MESSAGE } from '../sources/source-probe';
+import { knownUnavailableSource } from '../sources/source-read-gate';
+import { holdFolderIndexing, releaseFolderIndexing } from '../watch/folder-watcher';
+import { maybeStampVideoDate } from './file-import';
+import { carryOutRename, planRename } from './file-rename';
+import { isSameEntry, isTaken, moveFile } from './file-transfer';
+
+/**
+ * What the user does to a selection of the grid. One file after the other; the failure of one is told and does
+ * not stop the rest. All that is stored about a file follows it.
+ *
+ * Metadata that was just saved may still be on its way into the file, and that ends with a new file at the old
+ * path. The lock lets it arrive before the file goes elsewhere.
+ */
+
+export async function moveFiles(files: readonly string[], destination: string): Promise<FileMoveResult> {
+  const moved: string[] = [];
+  const errors = await forEachFile(files, async (file) => {
+    moved.push(await moveToFolder(file, destination));
+  });
+  return { moved, errors };
+}
+
+/** For good: there is no recycle bin. */
+export async function deleteFiles(files: readonly string[]): Promise<FileDeleteResult> {
+  const deleted: string[] = [];
+  const errors = await forEachFile(files, async (file) => {
+    await withFileLock(file, () => unlink(file));
+    deleteFileRecordsFromDb(file);
+    deleted.push(file);
+  });
+  announceFoldersOf(deleted);
+  return { deleted, errors };
+}
+
+export async function renameFiles(
+  renames: readonly { oldPath: string; newName: string }[],
+): Promise<FileRenameResult> {
+  const renamed: FileRename[] = [];
+  const errors: FileRenameResult['errors'] = [];
+  for (const { oldPath, newName } of renames) {
+    try {
+      const newPath = await giveName(oldPath, newName);
+      if (newPath !== oldPath) renamed.push({ oldPath, newPath });
+    } catch (error) {
+      errors.push({ oldPath, error: errorText(error) });
+    }
+  }
+  announceFoldersOf(renamed.map(({ oldPath }) => oldPath));
+  return { renamed, errors };
+}
+
+async function forEachFile(
+  files: readonly string[],
+  act: (file: string) => Promise<void>,
+): Promise<FileError[]> {
+  const errors: FileError[] = [];
+  for (const file of files) {
+    await act(file).catch((error) => errors.push({ file, error: errorText(error) }));
+  }
+  return errors;
+}
+
+async function moveToFolder(file: string, folder: string): Promise<string> {
+  refuseUnavailable(file);
+  const target = join(folder, basename(file));
+  if (!(await stat(file)).isFile()) throw new Error('Not a file');
+  // In its own folder already, however the two are spelled: "moving" it would end with deleting it.
+  if (await isSameEntry(dirname(file), folder)) return target;
+
+  await withStoredData(file, target, async () => {
+    try {
+      if ((await moveFile(file, target)) === 'moved') return;
+    } catch (error) {
+      if (!isTaken(error)) throw error;
+      throw new Error(`Destination already has a file named "${basename(file)}"`);
+    }
+    // A copy has today as its creation date, and the grid sorts videos by that.
+    await maybeStampVideoDate(target);
+    await unlink(file);
+  });
+  return target;
+}
+
+/** The path that the file has afterwards. */
+async function giveName(oldPath: string, newName: string): Promise<string> {
+  refuseUnavailable(oldPath);
+  const plan = await planRename(oldPath, newName);
+  if (plan === 'unchanged') return oldPath;
+  if ('error' in plan) throw new Error(plan.error);
+  if (!(await stat(oldPath)).isFile()) throw new Error('Not a file');
+  await withStoredData(oldPath, plan.newPath, () => carryOutRename(oldPath, plan));
+  return plan.newPath;
+}
+
+/**
+ * Lets the file's rows follow it. Until they have, the watcher must not register the new path: its empty row
+ * would win over the file's own.
+ */
+function withStoredData(from: string, to: string, change: () => Promise<void>): Promise<void> {
+  return withFileLock(from, async () => {
+    // Fails when the program is ending: no file may go where its rows cannot follow.
+    getDb();
+    holdFolderIndexing(to);
+    try {
+      await change();
+      updateFilePathInDb(from, to);
+    } finally {
+      releaseFolderIndexing(to);
+    }
+  });
+}
+
+function refuseUnavailable(file: string): void {
+  if (knownUnavailableSource(file)) throw new Error(SOURCE_UNAVAILABLE_MESSAGE);
+}
+
+function announceFoldersOf(files: readonly string[]): void {
+  for (const folder of new Set(files.map((file) => dirname(file)))) broadcastFolderChanged(folder);
+}

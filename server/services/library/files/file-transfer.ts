@@ -1,0 +1,116 @@
+import { randomUUID } from 'node:crypto';
+import { constants } from 'node:fs';
+import { copyFile as copyBytes, link, lstat, open, rename, rm, stat, unlink, utimes } from 'node:fs/promises';
+import { dirname, join, resolve } from 'node:path';
+import { splitExtension } from '../../../../common/file-names';
+import { normalizePathsEqual } from '../../../../common/paths';
+
+/**
+ * Brings files to new places. Nothing here ever replaces what is there, also when two requests want the same
+ * name at once: the later one fails, and `isTaken` tells that failure from others.
+ */
+
+export async function pathExists(path: string): Promise<boolean> {
+  return lstat(path).then(
+    () => true,
+    () => false,
+  );
+}
+
+export function isTaken(error: unknown): boolean {
+  return codeOf(error) === 'EEXIST';
+}
+
+/** Whether two spellings lead to the same file or folder. False when one of them leads nowhere. */
+export async function isSameEntry(path: string, otherPath: string): Promise<boolean> {
+  const [entry, other] = await Promise.all(
+    [path, otherPath].map((spelling) => stat(spelling, { bigint: true }).catch(() => undefined)),
+  );
+  if (!entry || !other || entry.dev !== other.dev || entry.ino !== other.ino) return false;
+  // Some network shares number nothing.
+  return entry.ino !== 0n || normalizePathsEqual(resolve(path), resolve(otherPath));
+}
+
+/** The first path in the folder at which nothing is: the name itself, then with "_01", "_02" and so on. */
+export async function findAvailablePath(folder: string, name: string): Promise<string> {
+  const { base, extension } = splitExtension(name);
+  let path = join(folder, name);
+  for (let count = 1; await pathExists(path); count++) {
+    path = join(folder, `${base}_${String(count).padStart(2, '0')}${extension}`);
+  }
+  return path;
+}
+
+/** Moves a file, or copies it when it cannot be moved. After a copy the original is the caller's to remove. */
+export async function moveFile(from: string, to: string): Promise<'moved' | 'copied'> {
+  try {
+    await renameFile(from, to);
+    return 'moved';
+  } catch (error) {
+    if (isTaken(error)) throw error;
+    await copyFile(from, to);
+    return 'copied';
+  }
+}
+
+/** Copies a file with its times. The copy gets its name only when it is whole. */
+export async function copyFile(from: string, to: string): Promise<void> {
+  const original = await stat(from);
+  if (!original.isFile()) throw new Error('Not a file');
+  if (await pathExists(to)) throw Object.assign(new Error(`${to} already exists`), { code: 'EEXIST' });
+
+  // The dot hides it from the watcher, the extension from the grid.
+  const partial = join(dirname(to), `.${randomUUID()}.part`);
+  try {
+    await copyBytes(from, partial, constants.COPYFILE_EXCL | constants.COPYFILE_FICLONE);
+    const { size, mtimeMs } = await stat(from);
+    if (size !== original.size || mtimeMs !== original.mtimeMs) {
+      throw new Error('The file changed while it was copied');
+    }
+    // Some network shares refuse this, which is no reason to refuse the file.
+    await utimes(partial, original.atime, notLater(original.mtimeMs)).catch(() => {});
+    await renameFile(partial, to);
+  } catch (error) {
+    await rm(partial, { force: true }).catch(() => {});
+    throw error;
+  }
+}
+
+/** Renames within one drive. A plain rename would silently replace a file of the new name. */
+export async function renameFile(from: string, to: string): Promise<void> {
+  try {
+    await link(from, to);
+  } catch (error) {
+    if (isTaken(error) || codeOf(error) === 'EXDEV') throw error;
+    // Memory cards and many network shares know no second name for a file.
+    return renameOverPlaceholder(from, to);
+  }
+  await unlink(from).catch(async (error) => {
+    await rm(to, { force: true }).catch(() => {});
+    throw error;
+  });
+}
+
+/**
+ * Not the first choice: Windows gives a file that replaces another the creation date of the replaced one, and
+ * the grid sorts by it.
+ */
+async function renameOverPlaceholder(from: string, to: string): Promise<void> {
+  await (await open(to, 'wx')).close();
+  await rename(from, to).catch(async (error) => {
+    await rm(to, { force: true }).catch(() => {});
+    throw error;
+  });
+}
+
+/**
+ * A time in seconds that the system stores without rounding up. The index takes a file for changed when it is
+ * newer than its row, be it by a fraction of a millisecond.
+ */
+function notLater(ms: number): number {
+  return Math.floor((ms / 1000) * 1024) / 1024;
+}
+
+function codeOf(error: unknown): string | undefined {
+  return (error as NodeJS.ErrnoException).code;
+}

@@ -1,0 +1,54 @@
+import { readdir } from 'node:fs/promises';
+import { dirname, join } from 'node:path';
+import type { BrowsedFolder, FolderEntry } from '../../../../common/library';
+import { listWindowsDrives } from '../../machine/native-pickers';
+
+/** Ways through the folders of this computer that look at nothing but folders. */
+
+const collator = new Intl.Collator();
+
+/** What a folder holds, for choosing one; without a path, the place where the user starts. */
+export async function browseFolders(path?: string, platform = process.platform): Promise<BrowsedFolder> {
+  if (path) {
+    const parent = dirname(path);
+    return { current: path, parent: parent === path ? null : parent, folders: await listSubfolders(path) };
+  }
+  if (platform === 'win32') {
+    const drives = await listWindowsDrives();
+    return { current: '', parent: null, folders: drives.map((drive) => ({ name: drive, path: drive })) };
+  }
+  const home = process.env.HOME || '/';
+  const folders = (await listSubfolders(home)).filter((folder) => !folder.name.startsWith('.'));
+  return { current: home, parent: dirname(home), folders };
+}
+
+/**
+ * The folder, whether or not it exists, and all folders below it, as many levels deep. Those that cannot be read
+ * are passed over.
+ */
+export async function listFolderTree(
+  folderPath: string,
+  depth = Number.POSITIVE_INFINITY,
+): Promise<string[]> {
+  const paths = [folderPath];
+  const walk = async (folder: string, levels: number): Promise<void> => {
+    if (levels <= 0) return;
+    const subfolders = (await readSubfolders(folder).catch(() => [])).map((entry) => entry.path);
+    for (const subfolder of subfolders) paths.push(subfolder);
+    await Promise.all(subfolders.map((subfolder) => walk(subfolder, levels - 1)));
+  };
+  await walk(folderPath, depth);
+  return paths;
+}
+
+async function listSubfolders(folder: string): Promise<FolderEntry[]> {
+  return (await readSubfolders(folder)).sort((a, b) => collator.compare(a.name, b.name));
+}
+
+/** In the order of the file system. Links to folders are none. */
+export async function readSubfolders(folder: string): Promise<FolderEntry[]> {
+  const entries = await readdir(folder, { withFileTypes: true });
+  return entries
+    .filter((entry) => entry.isDirectory())
+    .map(({ name }) => ({ name, path: join(folder, name) }));
+}

@@ -1,0 +1,79 @@
+import { mkdir, readdir, rmdir, unlink } from 'node:fs/promises';
+import { dirname, join } from 'node:path';
+import { errorText } from '../../../lib/error-text';
+import { type FolderFlagColumn, getFolderFlags, setFolderFlag } from '../../metadata/folder-flags';
+import { getDb } from '../../storage/database';
+import { markFolderKnown } from '../watch/folder-watcher';
+
+/** Why nothing was done, or what went wrong, in the terms of the API. */
+export interface Refusal {
+  status: number;
+  code: string;
+  message: string;
+}
+
+export type FolderResult = { path: string; refusal?: undefined } | { path?: undefined; refusal: Refusal };
+
+export function refuse(status: number, code: string, message: string): { refusal: Refusal } {
+  return { refusal: { status, code, message } };
+}
+
+/** What remains of a wished name once the characters are gone that some system forbids; empty when unusable. */
+export function cleanFolderName(name: string): string {
+  const cleaned = name.replace(/[<>:"/\\|?*]/g, '');
+  return /^\s*\.{0,2}\s*$/.test(cleaned) ? '' : cleaned;
+}
+
+/** Makes a folder with a clean name; it begins with the content type of its parent. */
+export async function createFolder(parent: string, name: string): Promise<FolderResult> {
+  const path = join(parent, name);
+  try {
+    // The watcher would take it for one that came from outside, and have it read into the index.
+    markFolderKnown(path);
+    await mkdir(path);
+    copyFlags(dirname(path), path);
+    return { path };
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code === 'EEXIST') {
+      return refuse(409, 'folders.alreadyExists', `Folder "${name}" already exists`);
+    }
+    return refuse(500, 'folders.createFailed', errorText(error));
+  }
+}
+
+/** Left behind by file managers, and by this program: they do not count as content. */
+const IGNORABLE = new Set(['.ds_store', 'data.txt', 'thumbs.db', 'desktop.ini']);
+
+export async function deleteEmptyFolder(path: string): Promise<FolderResult> {
+  try {
+    const entries = await readdir(path, { withFileTypes: true });
+    if (entries.some((entry) => entry.isDirectory() || !IGNORABLE.has(entry.name.toLowerCase()))) {
+      return refuse(400, 'folders.notEmpty', 'Folder is not empty');
+    }
+    await Promise.all(entries.map((entry) => unlink(join(path, entry.name)).catch(() => {})));
+    await rmdir(path);
+    return { path };
+  } catch (error) {
+    return refuse(500, 'folders.deleteFailed', errorText(error));
+  }
+}
+
+/**
+ * Commercial alone needs no row of its own: a folder without one takes the type of its parent. Any row ends that
+ * look-up, so it must hold all types.
+ */
+function copyFlags(parent: string, folder: string): void {
+  const { commercial, editorial, aiGenerated, illustration } = getFolderFlags(parent);
+  if (!editorial && !aiGenerated && !illustration) return;
+  const flags: Record<FolderFlagColumn, boolean> = {
+    commercial,
+    editorial,
+    ai_generated: aiGenerated,
+    illustration,
+  };
+  getDb().transaction(() => {
+    for (const [flag, isSet] of Object.entries(flags)) {
+      if (isSet) setFolderFlag(folder, flag as FolderFlagColumn, true);
+    }
+  })();
+}

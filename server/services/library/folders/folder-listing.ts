@@ -1,0 +1,122 @@
+import { basename, resolve } from 'node:path';
+import type { EnrichedFile, FolderContents, FolderFlags, MediaFile } from '../../../../common/library';
+import { isMetadataReady } from '../../../../common/metadata-text';
+import { normalizePath } from '../../../../common/paths';
+import { inTurns } from '../../../lib/in-turns';
+import { debugLog, isDebugVerbose } from '../../../lib/logger/debug-log';
+import { batchGetVideoInfo } from '../../media/stored-video-info';
+import { getFolderFlags, resolveImageFlagsFromData } from '../../metadata/folder-flags';
+import { batchGetMetadataFlags, batchGetMetadataSearchFields } from '../../metadata/metadata-index';
+import { resolveReadyMinKeywords } from '../../metadata/readiness';
+import { enrichFileStatuses } from '../../status-controller/file-status';
+import { scanFolder } from '../scanner';
+
+/** A folder may hold many thousand files; after so many, other requests get their turn. */
+const FILES_PER_TURN = 250;
+
+/**
+ * The folder as it is on disk, each file joined with what the library and the agencies know of it. Fails when
+ * the folder cannot be read.
+ */
+export async function listFolder(folderPath: string): Promise<FolderContents> {
+  const { files, folders, totalFiles } = await scanFolder(folderPath);
+  const folderFlags = getFolderFlags(resolve(folderPath));
+  const minKeywords = resolveReadyMinKeywords();
+  debugLog('badge', `/api/folders ${totalFiles} files in ${basename(folderPath)}`);
+
+  const joined: EnrichedFile[] = [];
+  for await (const slice of inTurns(files, FILES_PER_TURN)) {
+    joined.push(...joinFacts(slice, folderFlags, minKeywords));
+  }
+  logStates(joined);
+  return { files: joined, folders, totalFiles };
+}
+
+function joinFacts(
+  files: readonly MediaFile[],
+  folderFlags: FolderFlags,
+  minKeywords: number,
+): EnrichedFile[] {
+  const paths = files.map((file) => file.path);
+  const ownFlags = batchGetMetadataFlags(paths);
+  const texts = batchGetMetadataSearchFields(paths);
+  const statuses = enrichFileStatuses(paths);
+  const videos = batchGetVideoInfo(files.filter(isVideo).map((file) => file.path));
+
+  return files.map((file) => {
+    const key = normalizePath(file.path);
+    const text = texts.get(key);
+    const status = statuses.get(file.path)!;
+    const video = videos.get(file.path);
+    const flags = resolveImageFlagsFromData(ownFlags.get(key), folderFlags);
+    // In the order of the answer, which leaves out what has no value. Every member by its name: spreading the
+    // parts together takes five times as long, for objects of this size.
+    return {
+      name: file.name,
+      path: file.path,
+      size: file.size,
+      modifiedTime: file.modifiedTime,
+      createdTime: file.createdTime,
+      mediaType: file.mediaType,
+      metadataComplete: text ? isMetadataReady(text, minKeywords) : null,
+      editorial: flags.editorial,
+      aiGenerated: flags.aiGenerated,
+      illustration: flags.illustration,
+      folderForcedFlags: flags.folderForcedFlags,
+      adobeFileId: status.adobeFileId,
+      shutterstockFileId: status.shutterstockFileId,
+      gettyFileId: status.gettyFileId,
+      gettyBatchId: status.gettyBatchId,
+      adobeStatus: status.adobeStatus,
+      shutterstockStatus: status.shutterstockStatus,
+      gettyStatus: status.gettyStatus,
+      adobeApproval: status.adobeApproval,
+      adobeRejectionReason: status.adobeRejectionReason,
+      adobeRejectionDate: status.adobeRejectionDate,
+      shutterstockApproval: status.shutterstockApproval,
+      ssRejectionReason: status.ssRejectionReason,
+      ssRejectionDateSubmitted: status.ssRejectionDateSubmitted,
+      ssRejectionDateReviewed: status.ssRejectionDateReviewed,
+      ssDataCatalogMediaType: status.ssDataCatalogMediaType,
+      gettyApproval: status.gettyApproval,
+      gettyRejectionReason: status.gettyRejectionReason,
+      gettyRejectionDate: status.gettyRejectionDate,
+      scheduled: status.scheduled,
+      untrackedUploads: status.untrackedUploads,
+      ftpUploads: status.ftpUploads,
+      agencyDates: status.agencyDates,
+      msStatus: status.msStatus,
+      processingState: status.processingState,
+      processingAgency: status.processingAgency,
+      keywordCount: text?.keywordCount ?? 0,
+      title: text?.title ?? '',
+      description: text?.description ?? '',
+      keywords: text?.keywords ?? [],
+      captureDate: text?.dateCreated ?? null,
+      shotSpeed: (isVideo(file) && text?.shotSpeed) || undefined,
+      duration: video?.duration,
+      videoWidth: video?.width,
+      videoHeight: video?.height,
+      videoCodec: video?.codec,
+      videoFps: video?.fps,
+      videoBitrate: video?.bitrate,
+    };
+  });
+}
+
+function isVideo(file: MediaFile): boolean {
+  return file.mediaType === 'video';
+}
+
+/** How many files are in which state, while there is work on them or somebody hunts for a fault. */
+function logStates(files: readonly EnrichedFile[]): void {
+  const counts = { processing: 0, submitting: 0, queued: 0, 'submission-queued': 0 };
+  const readiness = { ready: 0, not: 0, nullMeta: 0 };
+  for (const { processingState, metadataComplete } of files) {
+    if (processingState) counts[processingState]++;
+    else readiness[metadataComplete === null ? 'nullMeta' : metadataComplete ? 'ready' : 'not']++;
+  }
+  if (!isDebugVerbose() && Object.values(counts).every((count) => count === 0)) return;
+  const stats = Object.entries({ ...counts, ...readiness }).map(([state, count]) => `${state}=${count}`);
+  debugLog('badge', `/api/folders stats: ${stats.join(' ')}`);
+}

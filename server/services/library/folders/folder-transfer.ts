@@ -1,0 +1,222 @@
+import { lstat, rename } from 'node:fs/promises';
+import { basename, dirname, join, resolve } from 'node:path';
+import { isKeyAtOrUnder } from '../../../../common/paths';
+import { errorText } from '../../../lib/error-text';
+import { fileLocksFree } from '../../../lib/file-lock';
+import { debugError, debugLog } from '../../../lib/logger/debug-log';
+import { isAtOrBelow, pathKey } from '../../../lib/path-key';
+import { countFolderPathRows, type FolderPathRowCounts, updateFolderPathInDb } from '../records/rekey-folder';
+import { holdFolderIndexing, releaseFolderIndexing, retractFolderIndexing } from '../watch/folder-watcher';
+import { type FolderResult, refuse } from './folder-edits';
+import {
+  assertFolderCopyComplete,
+  releaseFolderMutationLock,
+  tryAcquireFolderMutationLock,
+} from './folder-move';
+import { type CopiedTree, copyTree, removeCopy, removeOriginals } from './tree-copy';
+
+/**
+ * Gives folders another place or name. All that the library knows of a file hangs on its path, so disk and
+ * database change together, or both stay, or the user learns that they disagree.
+ */
+
+/** Moves a folder into another one. */
+export function moveFolder(source: string, destination: string): Promise<FolderResult> {
+  return alone(async () => {
+    const from = resolve(source);
+    const to = join(resolve(destination), basename(from));
+    if (isAtOrBelow(to, from)) return refuse(400, 'folders.moveIntoSelf', 'Cannot move folder into itself');
+    if (await statOf(to)) {
+      const message = `Folder "${basename(to)}" already exists in destination`;
+      return refuse(409, 'folders.alreadyExists', message);
+    }
+    return relocate('move', from, to);
+  });
+}
+
+/** Expects a clean name. A name that differs in nothing but letter case changes nothing. */
+export function renameFolder(source: string, name: string): Promise<FolderResult> {
+  return alone(async () => {
+    const from = resolve(source);
+    const parent = dirname(from);
+    const to = join(parent, name);
+    if (to.toLowerCase() === from.toLowerCase()) return { path: source };
+    const obstacle = await statOf(to);
+    // Windows may rename a folder over a file, and the file is lost.
+    if (obstacle?.isFile()) {
+      const message = `A file named "${name}" already exists in "${parent}" — rename or move that file first`;
+      return refuse(409, 'folders.alreadyExistsAsFile', message);
+    }
+    if (obstacle) {
+      return refuse(409, 'folders.alreadyExists', `Folder "${name}" already exists in "${parent}"`);
+    }
+    return relocate('rename', from, to);
+  });
+}
+
+type Operation = 'move' | 'rename';
+
+async function alone(change: () => Promise<FolderResult>): Promise<FolderResult> {
+  if (!tryAcquireFolderMutationLock()) {
+    const message = 'Another folder move or rename is already in progress';
+    return refuse(409, 'folders.moveInProgress', message);
+  }
+  try {
+    return await change();
+  } finally {
+    releaseFolderMutationLock();
+  }
+}
+
+function statOf(path: string) {
+  return lstat(path).catch(() => undefined);
+}
+
+async function relocate(operation: Operation, from: string, to: string): Promise<FolderResult> {
+  try {
+    // A link is none either: across drives, the files that it leads to would move.
+    if (!(await lstat(from)).isDirectory()) throw new Error(`"${from}" is not a folder`);
+    // Metadata on its way into a file would not find it any more.
+    const folderKey = pathKey(from);
+    await fileLocksFree((key) => isKeyAtOrUnder(key, folderKey));
+    const expect = countFolderPathRows(from);
+    log(`${operation} start: ${route(from, to)} expected ${expect.total} row(s)`, expect.perTable);
+    // The watcher must not announce files that may go back to where they were.
+    holdFolderIndexing(to);
+    const isMoved = await renameOnDrive(from, to);
+    if (isMoved) return await rewriteDbOrCompensate(operation, from, to, expect);
+    return await moveAcrossDrives(from, to, expect);
+  } catch (error) {
+    const code = operation === 'move' ? 'folders.moveFailed' : 'folders.renameFailed';
+    return refuse(500, code, errorText(error));
+  } finally {
+    releaseFolderIndexing(to);
+  }
+}
+
+/** False when the two places lie on different drives. */
+async function renameOnDrive(from: string, to: string): Promise<boolean> {
+  try {
+    await rename(from, to);
+    return true;
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code === 'EXDEV') return false;
+    throw error;
+  }
+}
+
+/** The folder lies at its new place already, and goes back when the database cannot follow. */
+async function rewriteDbOrCompensate(
+  operation: Operation,
+  from: string,
+  to: string,
+  expect: FolderPathRowCounts,
+): Promise<FolderResult> {
+  try {
+    rewritePaths(`${operation} ok (same-drive)`, from, to, expect);
+    return { path: to };
+  } catch (error) {
+    const reason = errorText(error);
+    try {
+      await rename(to, from);
+    } catch (renameError) {
+      return reportDivergence(operation, from, to, reason, errorText(renameError));
+    }
+    logError(
+      `${operation} failed (same-drive): ${route(from, to)} database rewrite failed: ${reason}; ` +
+        `compensating rename back to "${from}" succeeded — disk and database both pre-move`,
+    );
+    return refuse(500, 'folders.moveFailed', reason);
+  }
+}
+
+function reportDivergence(
+  operation: Operation,
+  from: string,
+  to: string,
+  reason: string,
+  renameReason: string,
+): FolderResult {
+  logError(
+    `${operation} DIVERGED: ${route(from, to)} database rewrite failed: ${reason}; compensating rename ` +
+      `FAILED: ${renameReason} — files are at "${to}", database still references "${from}"`,
+  );
+  retractFolderIndexing(to);
+  return refuse(
+    500,
+    'folders.moveDiverged',
+    `Database rewrite failed (${reason}) and the folder could not be moved back (${renameReason}). ` +
+      `The files are now at "${to}" but the database still references "${from}". Manual repair is required.`,
+  );
+}
+
+/** The original stays until a complete copy is there and the database points at it. */
+async function moveAcrossDrives(
+  from: string,
+  to: string,
+  expect: FolderPathRowCounts,
+): Promise<FolderResult> {
+  const copied: CopiedTree = { folders: [], files: [] };
+  try {
+    await copyTree(from, to, copied);
+    await assertFolderCopyComplete(from, to);
+  } catch (error) {
+    await removeCopy(copied).catch((cleanupError: unknown) =>
+      logError(`cross-drive move: failed to clean partial copy at ${to}: ${errorText(cleanupError)}`),
+    );
+    logError(
+      `move failed (cross-drive): ${route(from, to)}: ${errorText(error)}; no compensating rename needed — ` +
+        'the destination copy was removed and the source is intact',
+    );
+    return refuse(500, 'folders.moveFailed', errorText(error));
+  }
+
+  try {
+    rewritePaths('move ok (cross-drive)', from, to, expect);
+  } catch (error) {
+    return keepCopy(from, to, errorText(error));
+  }
+
+  await removeOriginals(copied).catch((error: unknown) =>
+    log(`cross-drive move: copied to ${to} but source delete failed: ${errorText(error)}`),
+  );
+  return { path: to };
+}
+
+/** Making the copy may have taken many minutes, so it is not thrown away. */
+function keepCopy(from: string, to: string, reason: string): FolderResult {
+  retractFolderIndexing(to);
+  logError(
+    `move failed (cross-drive, verified copy KEPT): ${route(from, to)} database rewrite failed: ${reason}; ` +
+      `the copy at "${to}" passed verification and was left in place, the source is intact and the database ` +
+      'still references it',
+  );
+  return refuse(
+    500,
+    'folders.moveFailed',
+    `The database could not be updated (${reason}). The copy at "${to}" is complete and verified, and has ` +
+      `been left in place; the original at "${from}" is untouched and the library still points at it. ` +
+      `Moving to "${to}" again will be refused until that copy is removed.`,
+  );
+}
+
+function rewritePaths(success: string, from: string, to: string, expect: FolderPathRowCounts): void {
+  const { repointedTotal, discardedTotal, perTable } = updateFolderPathInDb(from, to, { expect });
+  log(
+    `${success}: ${route(from, to)} repointed ${repointedTotal} row(s), ` +
+      `discarded ${discardedTotal} stale row(s)`,
+    perTable,
+  );
+}
+
+function route(from: string, to: string): string {
+  return `"${from}" -> "${to}"`;
+}
+
+function log(message: string, counts?: object): void {
+  debugLog('Folders', counts ? `${message} ${JSON.stringify(counts)}` : message);
+}
+
+function logError(message: string): void {
+  debugError('Folders', message);
+}

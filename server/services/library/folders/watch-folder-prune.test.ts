@@ -1,0 +1,44 @@
+import { mkdirSync, mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { openMemoryDatabase } from '../../../../tests/memory-database';
+import { closeDatabase } from '../../storage/database';
+import { getSetting, setSetting } from '../../storage/settings';
+import { addWorkspace } from '../sources/workspaces';
+import { pruneDeadWatchFolders } from './watch-folder-prune';
+
+let folder: string;
+
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), 'corvalo-prune-'));
+  openMemoryDatabase();
+  mkdirSync(join(folder, 'lib', 'alive'), { recursive: true });
+  addWorkspace(join(folder, 'lib'));
+  addWorkspace(join(folder, 'unplugged'));
+});
+afterEach(() => {
+  closeDatabase();
+  rmSync(folder, { recursive: true, force: true });
+});
+
+test('drops the marks of deleted and foreign folders, never those of a drive that is away', async () => {
+  const at = (...parts: string[]) => join(folder, ...parts);
+  const alive = [at('lib'), `!${at('lib', 'alive')}`, at('unplugged', 'x'), `!${at('unplugged', 'x', 'y')}`];
+  const dead = [at('lib', 'deleted'), `!${at('lib', 'deleted')}`, at('outside')];
+  mkdirSync(at('outside'));
+  setSetting('watchFolders', JSON.stringify([dead[0], 7, ...alive, dead[1], dead[2]]));
+  expect(await pruneDeadWatchFolders()).toEqual({ pruned: dead, kept: alive });
+  expect(getSetting('watchFolders')).toBe(JSON.stringify(alive));
+
+  const withNumber = JSON.stringify([...alive, 7]);
+  setSetting('watchFolders', withNumber);
+  expect(await pruneDeadWatchFolders()).toEqual({ pruned: [], kept: alive });
+  expect(getSetting('watchFolders')).toBe(withNumber);
+});
+
+test.each(['', '[]', 'no JSON', '42', '{"a":1}', 'null'])('leaves the value %j alone', async (value) => {
+  setSetting('watchFolders', value);
+  expect(await pruneDeadWatchFolders()).toEqual({ pruned: [], kept: [] });
+  expect(getSetting('watchFolders')).toBe(value);
+});

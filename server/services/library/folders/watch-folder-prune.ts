@@ -1,0 +1,61 @@
+import { getLogger } from '../../../lib/logger/registry';
+import { getSetting, setSetting } from '../../storage/settings';
+import { folderExists } from '../scanner';
+import { checkSourcesFor } from '../sources/source-probe';
+import { listWorkspaces, resolveSourceRoots } from '../sources/workspaces';
+
+/** Start-up waits for the prune, so it waits this long at most for any workspace, local disks included. */
+const PRUNE_PROBE_MAX_WAIT_MS = 3000;
+
+const SETTING = 'watchFolders';
+
+export interface PruneResult {
+  pruned: string[];
+  kept: string[];
+}
+
+/**
+ * Drops the marks of AI-watched folders that are gone or lie outside every workspace. A mark is the folder's
+ * path; a leading "!" excludes the folder. Marks in a workspace that is away stay.
+ */
+export async function pruneDeadWatchFolders(): Promise<PruneResult> {
+  const marks = parseMarks(getSetting(SETTING));
+  if (marks.length === 0) return { pruned: [], kept: [] };
+
+  const roots = listWorkspaces().map((workspace) => workspace.path);
+  const rootOf = resolveSourceRoots(marks.map(folderOf), roots);
+  const checkOf = await checkSourcesFor(rootOf, { fresh: true, maxWaitMs: PRUNE_PROBE_MAX_WAIT_MS });
+  const isAway = (mark: string) => (checkOf.get(folderOf(mark))?.state ?? 'ok') !== 'ok';
+
+  const lives = await Promise.all(
+    marks.map((mark) => isAway(mark) || (rootOf.has(folderOf(mark)) && folderExists(folderOf(mark)))),
+  );
+  const kept = marks.filter((_, index) => lives[index]);
+  const pruned = marks.filter((_, index) => !lives[index]);
+
+  const away = marks.filter(isAway);
+  if (away.length > 0) {
+    getLogger('watcher').info(`Kept ${away.length} watch mark(s) under an unavailable source root`, {
+      kept: away,
+    });
+  }
+  if (pruned.length > 0) {
+    setSetting(SETTING, JSON.stringify(kept));
+    getLogger('watcher').info(`Pruned ${pruned.length} dead watch mark(s)`, { pruned });
+  }
+  return { pruned, kept };
+}
+
+function folderOf(mark: string): string {
+  return mark.startsWith('!') ? mark.slice(1) : mark;
+}
+
+/** A value that is no list of marks is left alone. */
+function parseMarks(value: string | null): string[] {
+  try {
+    const marks: unknown = JSON.parse(value || '[]');
+    return Array.isArray(marks) ? marks.filter((mark) => typeof mark === 'string') : [];
+  } catch {
+    return [];
+  }
+}

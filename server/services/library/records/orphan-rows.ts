@@ -1,0 +1,69 @@
+import { basename, dirname, join } from 'node:path';
+import { getDb, prepared } from '../../storage/database';
+import { type FolderBounds, underFolder } from '../../storage/stored-paths';
+import { LARGE_THUMBNAILS, PATH_TABLES, type PathTable, QUEUE_TABLE } from './path-tables';
+
+/** How many rows each table has of one file. */
+export type FileRows = Record<string, number>;
+
+/** What a missing file does not make worthless: folders have types of their own, and a schedule tells of its file. */
+const KEPT_TABLES = ['folder_flags', 'scheduled_submissions'];
+
+/** The tables in which rows can outlive their file. Old databases lack some. */
+export function orphanTables(): PathTable[] {
+  const present = prepared<{ name: string }>("SELECT name FROM sqlite_master WHERE type = 'table'").all();
+  const names = new Set(present.map((table) => table.name));
+  return PATH_TABLES.filter(({ name }) => names.has(name) && !KEPT_TABLES.includes(name));
+}
+
+/** The rows of every file that any of the tables knows, by its path as it is stored. */
+export function readFileRows(): Map<string, FileRows> {
+  const found = new Map<string, FileRows>();
+  for (const { name, column } of orphanTables()) {
+    for (const path of readPaths(name, column)) {
+      const rows = found.get(path) ?? {};
+      rows[name] = (rows[name] ?? 0) + 1;
+      found.set(path, rows);
+    }
+  }
+  return found;
+}
+
+/** Deletes one table's rows of one file; tells how many there were. */
+export function deleteFileRows({ name, column }: PathTable, filePath: string): number {
+  if (name === QUEUE_TABLE) {
+    const remove = prepared(`DELETE FROM ${name} WHERE folder = ? AND original_name = ?`);
+    return remove.run(dirname(filePath), basename(filePath)).changes;
+  }
+  const largeToo = name === 'thumbnails' ? `OR (${LARGE_THUMBNAILS})` : '';
+  return prepared(`DELETE FROM ${name} WHERE ${column} = @filePath ${largeToo}`).run({ filePath }).changes;
+}
+
+/** Deletes one table's rows of the folder and of everything below it. An empty text names no folder. */
+export function deleteFolderRows({ name, column }: PathTable, folder: string): number {
+  if (folder === '') return 0;
+  const base = folder.replace(/[\\/]+$/, '');
+  // Of what is stored under one folder, some may follow it with a slash and some with a backslash.
+  const bounds: FolderBounds = {
+    slashForm: `${base}/`,
+    slashEnd: `${base}0`,
+    backslashForm: `${base}\\`,
+    backslashEnd: `${base}]`,
+  };
+  // The root of a drive is stored with its separator, every other folder without one.
+  const isFolder = `${column} IN (@base, @slashForm, @backslashForm)`;
+  const remove = prepared(`DELETE FROM ${name} WHERE ${isFolder} OR ${underFolder(column)}`);
+  return remove.run({ base, ...bounds }).changes;
+}
+
+function readPaths(table: string, column: string): string[] {
+  if (table === QUEUE_TABLE) {
+    const queued = prepared<{ folder: string; original_name: string }>(
+      `SELECT folder, original_name FROM ${QUEUE_TABLE}`,
+    ).all();
+    return queued.map(({ folder, original_name }) => join(folder, original_name));
+  }
+  const paths = getDb().prepare<[], string>(`SELECT ${column} FROM ${table}`).pluck().all();
+  // A thumbnail of another size than the grid's belongs to the file before the "::".
+  return table === 'thumbnails' ? paths.map((path) => path.replace(/::\d+$/, '')) : paths;
+}

@@ -1,0 +1,84 @@
+import type { Database } from 'better-sqlite3';
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { openMemoryDatabase } from '../../../../tests/memory-database';
+import { closeDatabase } from '../../storage/database';
+import { deleteFileRecordsFromDb, updateFilePathInDb } from './rekey-file';
+
+let db: Database;
+
+beforeEach(() => {
+  db = openMemoryDatabase();
+});
+afterEach(closeDatabase);
+
+/** Rows of one file in every table, told apart by `mark`. */
+function addFile(path: string, mark: string, agencies = ['adobe', 'shutterstock']): void {
+  db.prepare('INSERT INTO image_metadata (file_path, file_mtime, title) VALUES (?, 0, ?)').run(path, mark);
+  const thumbnail = 'INSERT INTO thumbnails (source_path, source_mtime, thumb_path) VALUES (?, 0, ?)';
+  db.prepare(thumbnail).run(path, '/no/such/picture.jpg');
+  db.prepare(thumbnail).run(`${path}::512`, '/no/such/large.jpg');
+  for (const table of ['adobe', 'shutter', 'getty']) {
+    db.prepare(`INSERT INTO ${table}_submissions (file_path, file_id) VALUES (?, ?)`).run(path, mark);
+  }
+  for (const agency of agencies) {
+    db.prepare(
+      `INSERT INTO scheduled_submissions (file_path, agency, scheduled_at, created_at, updated_at)
+       VALUES (?, ?, ?, '', '')`,
+    ).run(path, agency, mark);
+  }
+  db.prepare("INSERT INTO untracked_uploads VALUES (?, 'pond5', 'run', 1)").run(path);
+}
+
+const rows = (sql: string) => db.prepare(sql).raw().all();
+const paths = (table: string, column = 'file_path') =>
+  rows(`SELECT ${column} FROM ${table} ORDER BY 1`).flat();
+const TABLES = [
+  'image_metadata',
+  'adobe_submissions',
+  'shutter_submissions',
+  'getty_submissions',
+  'untracked_uploads',
+];
+
+test.each([
+  ['another folder', '/a/1.jpg', '/b/2.jpg'],
+  ['another letter case', '/a/1.JPG', '/a/1.jpg'],
+])('everything follows a file to %s', (_, from, to) => {
+  addFile(from, 'mine');
+  db.prepare(
+    `INSERT INTO ms_submission_queue (batch_id, folder, original_name, sanitized_name, title, keywords, category)
+     VALUES ('b', '/A', ?, 'x', '', '', '')`,
+  ).run(from.slice(3));
+  updateFilePathInDb(from, to);
+  for (const table of TABLES) expect([table, ...paths(table)]).toEqual([table, to]);
+  expect(paths('scheduled_submissions')).toEqual([to, to]);
+  // A larger picture that stayed behind would be shown for the next file of that name.
+  expect(paths('thumbnails', 'source_path')).toEqual([to]);
+  const folder = to.slice(0, 2);
+  expect(rows('SELECT folder, original_name, sanitized_name FROM ms_submission_queue')).toEqual([
+    [folder, to.slice(3), to.slice(3)],
+  ]);
+});
+
+test('rows that are at the new path already stay, agency by agency', () => {
+  addFile('/a/1.jpg', 'moving');
+  addFile('/b/1.jpg', 'there', ['adobe', 'getty']);
+  updateFilePathInDb('/a/1.jpg', '/b/1.jpg');
+  expect(rows('SELECT file_path, title FROM image_metadata')).toEqual([['/b/1.jpg', 'there']]);
+  expect(paths('thumbnails', 'source_path')).toEqual(['/b/1.jpg', '/b/1.jpg::512']);
+  expect(rows('SELECT file_path, agency, scheduled_at FROM scheduled_submissions ORDER BY agency')).toEqual([
+    ['/b/1.jpg', 'adobe', 'there'],
+    ['/b/1.jpg', 'getty', 'there'],
+    ['/b/1.jpg', 'shutterstock', 'moving'],
+  ]);
+});
+
+test('a deleted file leaves nothing, and takes nothing else with it', () => {
+  addFile('/a/1.jpg', 'gone');
+  addFile('/a/1.jpg.jpg', 'stays');
+  deleteFileRecordsFromDb('/A/1.JPG');
+  for (const table of TABLES) expect(paths(table)).toEqual(['/a/1.jpg.jpg']);
+  expect(paths('scheduled_submissions')).toHaveLength(2);
+  expect(paths('thumbnails', 'source_path')).toEqual(['/a/1.jpg.jpg', '/a/1.jpg.jpg::512']);
+  deleteFileRecordsFromDb('/a/unknown.jpg');
+});

@@ -1,0 +1,57 @@
+import { isAbsolute, join, relative } from 'node:path';
+import { isKeyAtOrUnder } from '../../../../common/paths';
+import { prepared } from '../../storage/database';
+import { sourceKey } from '../sources/workspaces';
+
+interface StepRow {
+  id: string;
+  folder: string;
+  files: string;
+}
+
+/**
+ * Jobs that still wait must find their files after a file or folder has moved. To be called in the transaction
+ * that moves the other rows.
+ */
+export function repointJobs(oldPath: string, newPath: string): void {
+  const rebase = rebaser(oldPath, newPath);
+
+  const steps = prepared<StepRow>(
+    `SELECT job_steps.id, folder, files FROM job_steps JOIN jobs ON jobs.id = job_id
+     WHERE job_steps.status NOT IN ('done', 'stopped', 'error')`,
+  ).all();
+  for (const { id, folder, files } of steps) {
+    const jobFolder = rebase(folder) ?? folder;
+    const before: string[] = JSON.parse(files);
+    const after = before.map((file) => {
+      if (isAbsolute(file)) return rebase(file) ?? file;
+      // A bare name counts from the job's folder. When the file has left that, only its full path still finds it.
+      const moved = rebase(join(folder, file)) ?? join(folder, file);
+      const name = relative(jobFolder, moved);
+      return name.startsWith('..') || isAbsolute(name) ? moved : name;
+    });
+    const text = JSON.stringify(after);
+    if (text !== files) prepared('UPDATE job_steps SET files = ? WHERE id = ?').run(text, id);
+  }
+
+  for (const { id, folder } of prepared<{ id: string; folder: string }>(
+    'SELECT id, folder FROM jobs',
+  ).all()) {
+    const moved = rebase(folder);
+    if (moved !== undefined) prepared('UPDATE jobs SET folder = ? WHERE id = ?').run(moved, id);
+  }
+}
+
+/** Gives the new path of what was moved, and nothing for what was not, however the path is spelled. */
+function rebaser(oldPath: string, newPath: string): (path: string) => string | undefined {
+  const oldKey = sourceKey(oldPath);
+  const depth = segmentsOf(oldPath).length;
+  return (path) => {
+    if (!isKeyAtOrUnder(sourceKey(path), oldKey)) return undefined;
+    return join(newPath, ...segmentsOf(path).slice(depth));
+  };
+}
+
+function segmentsOf(path: string): string[] {
+  return path.split(/[\\/]+/).filter((segment) => segment !== '');
+}

@@ -1,0 +1,139 @@
+import { rm } from 'node:fs/promises';
+import { isAcceptedFrameRate, isSameFrameRate, nearestTargetFrameRate } from '../../../../common/frame-rates';
+import type { FpsFixPreviewRow, FpsFixResult } from '../../../../common/library';
+import { errorText } from '../../../lib/error-text';
+import { debugLog } from '../../../lib/logger/debug-log';
+import { getProcessingStateForFiles } from '../../neighbours';
+import { FFMPEG_BIN, spawnLong, withFfmpegSlot } from '../ffmpeg';
+import { updateVideoInfo } from '../stored-video-info';
+import type { VideoInfo } from '../video-probe';
+import { type FixProbe, probeForFix } from './fps-probe';
+import { type ReplaceOption, writeStagedVideo } from './staged-video';
+
+/**
+ * Agencies refuse videos whose frame rate is not one of the broadcast rates; phones record at rates such as 29.92.
+ * The fix gives every frame a new time at the nearest whole rate, without encoding anything again. The clip then
+ * runs a little faster or slower, so its sound is dropped.
+ */
+
+const BSF_BY_CODEC = new Map([
+  ['h264', 'h264_mp4toannexb'],
+  ['hevc', 'hevc_mp4toannexb'],
+]);
+
+export type FpsDecision = { action: 'skip' } | { action: 'fix'; target: number };
+
+export function resolveFpsTarget(fps: number): FpsDecision {
+  if (isAcceptedFrameRate(fps)) return { action: 'skip' };
+  return { action: 'fix', target: nearestTargetFrameRate(fps) };
+}
+
+/** One row for each path, in order. Never fails. */
+export async function previewFpsFix(paths: readonly string[]): Promise<FpsFixPreviewRow[]> {
+  const locked = getProcessingStateForFiles([...paths]);
+  const rows: FpsFixPreviewRow[] = [];
+  for (const path of paths) {
+    const fileName = path.split(/[\\/]/).at(-1) ?? path;
+    rows.push({
+      path,
+      fileName,
+      ...(locked.has(path)
+        ? { action: 'excluded', reason: 'locked' }
+        : classify(await withFfmpegSlot(() => probeForFix(path, true)))),
+    });
+  }
+  return rows;
+}
+
+/** Retimes one video, also one whose rate was accepted already. Every failure is told in the result. */
+export async function fixVideoFps(
+  videoPath: string,
+  target: number,
+  options: ReplaceOption = {},
+): Promise<FpsFixResult> {
+  try {
+    const probe = await probeEligible(videoPath);
+    let newFacts: VideoInfo = {};
+    const finalPath = await writeStagedVideo(videoPath, 'fpsfix', options, async (output, dateArgs) => {
+      await withFfmpegSlot(() => retime(videoPath, output, probe, target, dateArgs));
+      newFacts = await probeResult(output, target);
+    });
+    const refreshed = refreshStoredFacts(finalPath, newFacts);
+    const mode = options.replaceOriginal ? 'replaced' : 'copy';
+    debugLog('fps-fix', `${videoPath} → ${target} fps (${mode}, refreshed: ${refreshed})`);
+    return { path: videoPath, ok: true, refreshed };
+  } catch (error) {
+    debugLog('fps-fix', `${videoPath} → ${target} fps failed:`, error);
+    return { path: videoPath, ok: false, error: errorText(error) };
+  }
+}
+
+type Classification = Omit<FpsFixPreviewRow, 'path' | 'fileName'>;
+
+function classify({ fps, codec, duration, hasAudio }: FixProbe): Classification {
+  if (!fps) return { action: 'excluded', reason: 'probe_failed' };
+  const facts = { currentFps: fps, ...(duration && { durationSecs: duration }) };
+  if (!BSF_BY_CODEC.has(codec ?? '')) return { ...facts, action: 'excluded', reason: 'unsupported_codec' };
+  return { ...facts, ...resolveFpsTarget(fps), ...(hasAudio && { willRemoveAudio: true }) };
+}
+
+/** Looks again, whatever the preview said: that may be long ago. */
+async function probeEligible(videoPath: string): Promise<FixProbe> {
+  if (getProcessingStateForFiles([videoPath]).has(videoPath)) throw new Error('ineligible: locked');
+  const probe = await withFfmpegSlot(() => probeForFix(videoPath));
+  const { reason } = classify(probe);
+  if (reason) throw new Error(`ineligible: ${reason}`);
+  return probe;
+}
+
+async function retime(
+  videoPath: string,
+  output: string,
+  { codec = '', exactFps = 0, hasReorderedFrames, rotation }: FixProbe,
+  target: number,
+  dateArgs: readonly string[],
+): Promise<void> {
+  if (hasReorderedFrames) {
+    // The bare stream below has no times, and without them such frames would be shown in the order of storage.
+    const stretch = String(exactFps / target);
+    await spawnLong(FFMPEG_BIN, [
+      ...['-y', '-itsscale', stretch, '-i', videoPath, '-c:v', 'copy', '-an'],
+      ...[...dateArgs, '-r', String(target), output],
+    ]);
+    return;
+  }
+  const bareStream = `${output}.bin`;
+  try {
+    await spawnLong(FFMPEG_BIN, [
+      ...['-y', '-i', videoPath, '-c:v', 'copy', '-bsf:v', BSF_BY_CODEC.get(codec) ?? ''],
+      ...['-f', codec, bareStream],
+    ]);
+    await spawnLong(FFMPEG_BIN, [
+      ...['-y', '-r', String(target), '-f', codec, '-i', bareStream, '-c:v', 'copy', ...dateArgs],
+      ...(rotation === undefined ? [] : ['-metadata:s:v:0', `rotate=${rotation}`]),
+      output,
+    ]);
+  } finally {
+    await rm(bareStream, { force: true }).catch(() => {});
+  }
+}
+
+/** Some containers keep the old rate whatever one does. Such a file must not take the place of the video. */
+async function probeResult(output: string, target: number): Promise<VideoInfo> {
+  const { fps, duration } = await withFfmpegSlot(() => probeForFix(output, true));
+  if (fps && isSameFrameRate(fps, target)) return { fps, duration };
+  throw new Error(
+    `The new video has ${fps ?? 'an unknown number of'} instead of ${target} frames per second`,
+  );
+}
+
+/** The video is in its place by now, so a failure here is none of the fix. */
+function refreshStoredFacts(finalPath: string, facts: VideoInfo): boolean {
+  try {
+    updateVideoInfo(finalPath, facts);
+    return true;
+  } catch (error) {
+    debugLog('fps-fix', `Cannot store the new rate of ${finalPath}:`, error);
+    return false;
+  }
+}

@@ -1,0 +1,47 @@
+import { access, mkdir, rm, rmdir } from 'node:fs/promises';
+import { basename, dirname, join } from 'node:path';
+import { markFolderKnown } from '../../library/watch/folder-watcher';
+import { resolveStampShootDate, stampVideoDates } from '../../metadata/dates/video-dates';
+import { renameWithRelease } from '../rename-with-release';
+
+export interface ReplaceOption {
+  /** Put the new video in the place of the old one instead of leaving it in a folder beside it. */
+  replaceOriginal?: boolean;
+}
+
+/** Writes the new video to `output`, with these FFmpeg arguments that carry its date of recording over. */
+export type WriteVideo = (output: string, dateArgs: string[]) => Promise<void>;
+
+/**
+ * Makes a changed copy of a video in the folder `stagingName` beside it, and gives the path where the copy is in
+ * the end. The video itself is not touched before the copy is complete; after a failure nothing is left of the copy.
+ */
+export async function writeStagedVideo(
+  videoPath: string,
+  stagingName: string,
+  { replaceOriginal = false }: ReplaceOption,
+  write: WriteVideo,
+): Promise<string> {
+  const staging = join(dirname(videoPath), stagingName);
+  const output = join(staging, basename(videoPath));
+  // The copy loses the date that the container holds, so it has to be read before.
+  const shootDate = await resolveStampShootDate(videoPath);
+  markFolderKnown(staging);
+  await mkdir(staging, { recursive: true });
+  try {
+    await write(output, shootDate ? ['-metadata', `creation_time=${shootDate.toISOString()}`] : []);
+    if (replaceOriginal) {
+      // Moved or deleted meanwhile, the video must not come back at its old place.
+      await access(videoPath);
+      await renameWithRelease(output, videoPath);
+    }
+  } catch (error) {
+    await rm(output, { force: true }).catch(() => {});
+    throw error;
+  }
+  // Other copies may lie there still; then it stays.
+  if (replaceOriginal) await rmdir(staging).catch(() => {});
+  const finalPath = replaceOriginal ? videoPath : output;
+  if (shootDate) await stampVideoDates(finalPath, shootDate);
+  return finalPath;
+}

@@ -1,0 +1,274 @@
+import { spawnSync } from 'node:child_process';
+import {
+  copyFileSync,
+  existsSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  statSync,
+  writeFileSync,
+} from 'node:fs';
+import fs from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest';
+import { openMemoryDatabase } from '../../../../tests/memory-database';
+import { markFolderKnown } from '../../library/watch/folder-watcher';
+import { resolveStampShootDate, stampVideoDates } from '../../metadata/dates/video-dates';
+import { getProcessingStateForFiles } from '../../neighbours';
+import { closeDatabase, getDb } from '../../storage/database';
+import { FFMPEG_BIN } from '../ffmpeg';
+import { batchGetVideoInfo } from '../stored-video-info';
+import { probeVideoInfo, readHasAudio } from '../video-probe';
+import { fixVideoFps, previewFpsFix, resolveFpsTarget } from './fps-fix';
+import { probeForFix } from './fps-probe';
+import { muteVideo } from './mute-video';
+
+vi.mock('../../metadata/dates/video-dates', () => ({
+  resolveStampShootDate: vi.fn(),
+  stampVideoDates: vi.fn(),
+}));
+vi.mock('../../neighbours', () => ({ getProcessingStateForFiles: vi.fn(() => new Map()) }));
+vi.mock('../../library/watch/folder-watcher', () => ({ markFolderKnown: vi.fn() }));
+
+const shootDate = new Date('2021-05-06T07:08:09.000Z');
+
+let samples: string;
+let folder: string;
+
+function ffmpeg(...args: string[]): string {
+  const { status, stdout, stderr } = spawnSync(FFMPEG_BIN, ['-v', 'error', '-y', ...args], {
+    encoding: 'utf8',
+  });
+  if (status !== 0) throw new Error(stderr);
+  return stdout;
+}
+
+function record(name: string, rate: string, ...args: string[]): void {
+  ffmpeg(
+    ...[
+      '-f',
+      'lavfi',
+      '-i',
+      `testsrc=size=160x120:rate=${rate}:duration=1`,
+      '-f',
+      'lavfi',
+      '-i',
+      'sine=duration=1',
+    ],
+    ...['-pix_fmt', 'yuv420p', ...args, join(samples, name)],
+  );
+}
+
+function frameList(path: string, ...args: string[]): string[][] {
+  const list = ffmpeg('-i', path, '-map', '0:v', ...args, '-f', 'framemd5', '-');
+  return [...list.matchAll(/^0,.*$/gm)].map(([line]) => line.split(/, */));
+}
+
+/** The pictures, and for each as it is stored the place at which it is shown. */
+function framesOf(path: string): { pictures: string[]; places: number[] } {
+  const times = frameList(path, '-c', 'copy').map(([, , time]) => Number(time));
+  const sorted = times.toSorted((a, b) => a - b);
+  return {
+    pictures: frameList(path, '-vsync', 'passthrough').map((frame) => frame.at(-1)!),
+    places: times.map((time) => sorted.indexOf(time)),
+  };
+}
+
+function sample(name: string): string {
+  const path = join(folder, name);
+  copyFileSync(join(samples, name), path);
+  return path;
+}
+
+beforeAll(() => {
+  samples = mkdtempSync(join(tmpdir(), 'samples-'));
+  openMemoryDatabase();
+  record('phone.mp4', '29.92', '-bf', '0');
+  ffmpeg(
+    '-i',
+    join(samples, 'phone.mp4'),
+    '-c',
+    'copy',
+    '-metadata:s:v:0',
+    'rotate=-90',
+    join(samples, 'turned.mov'),
+  );
+  record('reordered.mp4', '29.92', '-bf', '2');
+  record('hevc.mp4', '29.92', '-c:v', 'libx265', '-x265-params', 'bframes=0:log-level=none');
+  record('silent.mp4', '25', '-an');
+  record('other.mov', '29.92', '-c:v', 'mjpeg');
+});
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), 'videos-'));
+  vi.mocked(resolveStampShootDate).mockResolvedValue(shootDate);
+});
+afterEach(() => {
+  vi.clearAllMocks();
+  rmSync(folder, { recursive: true });
+});
+afterAll(() => {
+  closeDatabase();
+  rmSync(samples, { recursive: true });
+});
+
+/** Another program keeps the file open. */
+function lockFiles() {
+  return vi.spyOn(fs, 'rename').mockRejectedValue(Object.assign(new Error('busy'), { code: 'EBUSY' }));
+}
+
+describe('muting', () => {
+  it('leaves a silent copy with the date of recording beside the video', async () => {
+    const video = sample('phone.mp4');
+    const copy = join(folder, 'mute', 'phone.mp4');
+    vi.mocked(markFolderKnown).mockImplementationOnce((staging) => {
+      expect(staging).toBe(join(folder, 'mute'));
+      expect(existsSync(staging)).toBe(false);
+    });
+    expect(await muteVideo(video)).toBe('done');
+    expect(await readHasAudio(video)).toBe(true);
+    expect(await readHasAudio(copy)).toBe(false);
+    expect(new Date((await probeVideoInfo(copy)).creationTime!)).toEqual(shootDate);
+    expect(stampVideoDates).toHaveBeenCalledExactlyOnceWith(copy, shootDate);
+    expect(markFolderKnown).toHaveBeenCalledOnce();
+  });
+
+  it('puts the silent copy in the place of the video', async () => {
+    vi.mocked(resolveStampShootDate).mockResolvedValue(null);
+    const video = sample('phone.mp4');
+    expect(await muteVideo(video, { replaceOriginal: true })).toBe('done');
+    expect(await readHasAudio(video)).toBe(false);
+    expect(readdirSync(folder)).toEqual(['phone.mp4']);
+    expect(stampVideoDates).not.toHaveBeenCalled();
+    expect(await muteVideo(video)).toBe('skipped');
+    expect(readdirSync(folder)).toEqual(['phone.mp4']);
+  });
+
+  it('keeps a video that stays locked, and no copy of it', async () => {
+    const video = sample('phone.mp4');
+    const rename = lockFiles();
+    await expect(muteVideo(video, { replaceOriginal: true })).rejects.toThrow(/^file_in_use$/);
+    rename.mockRestore();
+    expect(readFileSync(video)).toEqual(readFileSync(join(samples, 'phone.mp4')));
+    expect(readdirSync(join(folder, 'mute'))).toEqual([]);
+  });
+
+  it('does not take a video that cannot be read for a silent one', async () => {
+    writeFileSync(join(folder, 'broken.mp4'), 'no video');
+    await expect(muteVideo(join(folder, 'broken.mp4'))).rejects.toThrow('Cannot tell whether');
+  });
+});
+
+it.each([
+  [29.92, 30],
+  [29.97, undefined],
+  [29.975, undefined],
+  [29.976, 30],
+  [23.976, undefined],
+  [24.5, 25],
+  [27.5, 30],
+  [55, 60],
+  [15, 24],
+  [120, 60],
+])('%d frames per second are moved to %j', (fps, target) => {
+  expect(resolveFpsTarget(fps)).toEqual(target ? { action: 'fix', target } : { action: 'skip' });
+});
+
+describe('the frame-rate fix', () => {
+  it('tells beforehand what it would do', async () => {
+    const paths = ['phone.mp4', 'silent.mp4', 'other.mov', 'reordered.mp4'].map(sample);
+    paths.push(join(folder, 'missing.mp4'));
+    vi.mocked(getProcessingStateForFiles).mockReturnValueOnce(new Map([[paths[3]!, 'queued']]));
+    expect(await previewFpsFix(paths)).toEqual([
+      {
+        path: paths[0],
+        fileName: 'phone.mp4',
+        action: 'fix',
+        target: 30,
+        currentFps: 29.92,
+        durationSecs: expect.closeTo(1, 1),
+        willRemoveAudio: true,
+      },
+      { path: paths[1], fileName: 'silent.mp4', action: 'skip', currentFps: 25, durationSecs: 1 },
+      {
+        path: paths[2],
+        fileName: 'other.mov',
+        action: 'excluded',
+        reason: 'unsupported_codec',
+        currentFps: 29.92,
+        durationSecs: expect.closeTo(1, 1),
+      },
+      { path: paths[3], fileName: 'reordered.mp4', action: 'excluded', reason: 'locked' },
+      { path: paths[4], fileName: 'missing.mp4', action: 'excluded', reason: 'probe_failed' },
+    ]);
+  });
+
+  it.each(['phone.mp4', 'turned.mov', 'hevc.mp4', 'reordered.mp4'])(
+    'shows every frame of %s at the new rate, in order and the same way up',
+    async (name) => {
+      const video = sample(name);
+      const before = { frames: framesOf(video), ...(await probeForFix(video)) };
+      getDb()
+        .prepare(
+          `INSERT INTO thumbnails (source_path, source_mtime, thumb_path, duration_secs, video_codec)
+           VALUES (?, 1, '', 9, 'kept')`,
+        )
+        .run(video);
+      expect(await fixVideoFps(video, 50, { replaceOriginal: true })).toEqual({
+        path: video,
+        ok: true,
+        refreshed: true,
+      });
+      const after = await probeForFix(video, true);
+      expect(after).toMatchObject({ fps: 50, hasAudio: false, codec: before.codec });
+      expect(after.rotation).toBe(before.rotation);
+      expect(after.duration).toBeCloseTo(before.frames.pictures.length / 50, 1);
+      expect(framesOf(video)).toEqual(before.frames);
+      expect(new Date((await probeVideoInfo(video)).creationTime!)).toEqual(shootDate);
+      expect(batchGetVideoInfo([video]).get(video)).toEqual({
+        duration: after.duration,
+        fps: 50,
+        codec: 'kept',
+      });
+      expect(readdirSync(folder)).toEqual([name]);
+    },
+  );
+
+  it('can leave the video as it is and put the new one beside it', async () => {
+    const video = sample('phone.mp4');
+    expect(await fixVideoFps(video, 30)).toMatchObject({ ok: true });
+    expect(readdirSync(join(folder, 'fpsfix'))).toEqual(['phone.mp4']);
+    expect(readFileSync(video)).toEqual(readFileSync(join(samples, 'phone.mp4')));
+    expect(stampVideoDates).toHaveBeenCalledExactlyOnceWith(join(folder, 'fpsfix', 'phone.mp4'), shootDate);
+  });
+
+  it('leaves the video alone when something is in the way, and says what', async () => {
+    const video = sample('phone.mp4');
+    const fix = async (path: string) => (await fixVideoFps(path, 30, { replaceOriginal: true })).error;
+
+    vi.mocked(getProcessingStateForFiles).mockReturnValueOnce(new Map([[video, 'processing']]));
+    expect(await fix(video)).toBe('ineligible: locked');
+    expect(await fix(join(folder, 'missing.mp4'))).toBe('ineligible: probe_failed');
+    expect(await fix(sample('other.mov'))).toBe('ineligible: unsupported_codec');
+
+    const rename = lockFiles();
+    expect(await fix(video)).toBe('file_in_use');
+    rename.mockRestore();
+    expect(readdirSync(join(folder, 'fpsfix'))).toEqual([]);
+
+    rmSync(join(folder, 'fpsfix'), { recursive: true });
+    writeFileSync(join(folder, 'fpsfix'), 'a file where the folder should be');
+    expect(await fix(video)).toMatch(/EEXIST/);
+    expect(statSync(video).size).toBe(statSync(join(samples, 'phone.mp4')).size);
+  });
+
+  it('counts a video that was replaced as done, whatever happens to its stored facts', async () => {
+    const video = sample('phone.mp4');
+    getDb().exec('ALTER TABLE thumbnails RENAME TO away');
+    const result = await fixVideoFps(video, 30, { replaceOriginal: true });
+    getDb().exec('ALTER TABLE away RENAME TO thumbnails');
+    expect(result).toEqual({ path: video, ok: true, refreshed: false });
+    expect(await probeForFix(video)).toMatchObject({ fps: 30 });
+  });
+});

@@ -1,0 +1,123 @@
+import { stat } from 'node:fs/promises';
+import { basename, dirname, isAbsolute, join } from 'node:path';
+import { normalizePath } from '../../../../common/paths';
+import {
+  formatShootDateKey,
+  parseAutoShootDate,
+  type ResolvedShootDate,
+  resolveShootDate,
+  type ShootDateReport,
+  shootDateToRaw,
+} from '../../../../common/shoot-date';
+import { errorText } from '../../../lib/error-text';
+import { inParallel } from '../../../lib/in-parallel';
+import { debugError } from '../../../lib/logger/debug-log';
+import { isVideoFile } from '../../library/scanner';
+import { readEmbeddedTags } from '../embedded/embedded-tags';
+
+import { createFolderOverrideReader, type FolderOverrideReader } from './shoot-date';
+import { readEmbeddedCreateDate } from './video-dates';
+
+/**
+ * The one place that says when a picture or video was taken, so that agencies, captions and the page agree.
+ * No date is an answer too; nobody may put today in its place.
+ */
+
+/** Keeps ExifTool busy, and the number of open files the same for any selection. */
+const SHOOT_DATE_BATCH_CONCURRENCY = 8;
+
+/** The date of one file. `override` is the typed date of its folder. Never fails. */
+export async function resolveFileShootDate(
+  filePath: string,
+  override?: Date | null,
+): Promise<ResolvedShootDate | null> {
+  const autoDate = override
+    ? null
+    : ((await readExifDate(filePath)) ?? (await readEmbeddedCreateDate(filePath)));
+  const mtime = override || autoDate ? null : await readFileTime(filePath);
+  const resolved = resolveShootDate({ override, autoDate, mtime });
+  if (!resolved) {
+    debugError('editorial', `resolveFileShootDate found no date source for ${filePath} — not inventing one`);
+  }
+  return resolved;
+}
+
+export interface BatchOptions {
+  readOverride?: FolderOverrideReader;
+  /** How many files are read at a time. */
+  concurrency?: number;
+}
+
+/** The dates of many files, keyed by each path as the caller wrote it. One file's failure is only its own. */
+export async function resolveShootDatesForFiles(
+  filePaths: readonly string[],
+  {
+    readOverride = createFolderOverrideReader(),
+    concurrency = SHOOT_DATE_BATCH_CONCURRENCY,
+  }: BatchOptions = {},
+): Promise<Map<string, ResolvedShootDate | null>> {
+  const spellings = new Map<string, string[]>();
+  for (const path of filePaths) {
+    const key = normalizePath(path);
+    spellings.set(key, [...(spellings.get(key) ?? []), path]);
+  }
+  const results = new Map<string, ResolvedShootDate | null>();
+  await inParallel(spellings.values(), Math.max(1, concurrency), async (group) => {
+    const path = group[0]!;
+    const resolved = await resolveInFolder(path, readOverride).catch((error) => {
+      debugError('editorial', `resolveShootDatesForFiles failed for ${path}: ${errorText(error)}`);
+      return null;
+    });
+    for (const spelling of group) results.set(spelling, resolved);
+  });
+  return results;
+}
+
+/** What the page shows of a file's date, and of the file's own when the folder's typed one hides it. */
+export async function reportShootDate(
+  filePath: string,
+  { readOverride = createFolderOverrideReader() }: Pick<BatchOptions, 'readOverride'> = {},
+): Promise<ShootDateReport> {
+  const resolved = await resolveInFolder(filePath, readOverride);
+  if (!resolved) return { date: '', origin: null };
+  const { origin } = resolved;
+  const date = formatShootDateKey(resolved.date);
+  if (origin === 'file') {
+    return { date, origin, fileSource: isVideoFile(filePath) ? 'mediaCreated' : 'dateTaken' };
+  }
+  if (origin === 'custom') {
+    const own = await resolveFileShootDate(filePath);
+    const fileDate = own?.origin === 'file' ? formatShootDateKey(own.date) : date;
+    if (fileDate !== date) return { date, origin, fileDate };
+  }
+  return { date, origin };
+}
+
+/** Dates for CSV files, keyed by the path key of each file's name. Entries may be names inside `folder`. */
+export async function resolveCaptureDatesForCsv(
+  entries: readonly string[],
+  folder: string,
+): Promise<Map<string, string | undefined>> {
+  const paths = entries.map((entry) => (isAbsolute(entry) ? entry : join(folder, entry)));
+  const dates = await resolveShootDatesForFiles(paths);
+  return new Map(paths.map((path) => [normalizePath(basename(path)), shootDateToRaw(dates.get(path))]));
+}
+
+async function resolveInFolder(
+  filePath: string,
+  readOverride: FolderOverrideReader,
+): Promise<ResolvedShootDate | null> {
+  return resolveFileShootDate(filePath, readOverride(dirname(filePath)));
+}
+
+/** Much faster than ExifTool, but for pictures only. */
+async function readExifDate(filePath: string): Promise<Date | null> {
+  const tags = await readEmbeddedTags(filePath).catch(() => null);
+  return parseAutoShootDate(tags?.exif.DateTimeOriginal || tags?.exif.DateTimeDigitized);
+}
+
+async function readFileTime(filePath: string): Promise<Date | null> {
+  const stats = await stat(filePath).catch(() => null);
+  const time = stats?.mtimeMs || stats?.birthtimeMs;
+  return time ? new Date(time) : null;
+}

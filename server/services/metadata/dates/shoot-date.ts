@@ -1,0 +1,43 @@
+import { readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { normalizePath } from '../../../../common/paths';
+import {
+  type FolderShootData,
+  folderShootDateOverride,
+  SHOOT_DATE_AUTO_KEY,
+  SHOOT_DATE_KEY,
+} from '../../../../common/shoot-date';
+import { keyLines } from '../folder-data';
+
+/** The typed date of a folder, or null when its files speak for themselves. */
+export type FolderOverrideReader = (folderPath: string) => Date | null;
+
+/**
+ * Reads each folder's data.txt once. To be made anew for every batch or request, so that it never answers with
+ * what the user has changed since.
+ */
+export function createFolderOverrideReader(now = new Date()): FolderOverrideReader {
+  const overrides = new Map<string, Date | null>();
+  return (folderPath) => {
+    const key = normalizePath(folderPath);
+    let override = overrides.get(key);
+    if (override === undefined) {
+      override = folderShootDateOverride(readFolderShootDataSync(folderPath), now);
+      overrides.set(key, override);
+    }
+    return override;
+  };
+}
+
+/** Never fails: a folder whose file cannot be read has no typed date. An empty line does not clear a date. */
+export function readFolderShootDataSync(folderPath: string): FolderShootData {
+  const data: FolderShootData = {};
+  try {
+    for (const [key, value] of keyLines(readFileSync(join(folderPath, 'data.txt'), 'utf8'))) {
+      if (value && (key === SHOOT_DATE_KEY || key === SHOOT_DATE_AUTO_KEY)) data[key] = value;
+    }
+  } catch {
+    return {};
+  }
+  return data;
+}

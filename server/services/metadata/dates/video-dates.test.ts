@@ -1,0 +1,112 @@
+import { execFileSync } from 'node:child_process';
+import { copyFileSync, mkdtempSync, readdirSync, readFileSync, rmSync, statSync, utimesSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, beforeAll, describe, expect, it, vi } from 'vitest';
+import { FFMPEG_BIN } from '../../media/ffmpeg';
+import { getExifTool, shutdownExifTool } from '../embedded/exiftool';
+import {
+  parseFilenameDate,
+  readEmbeddedCreateDate,
+  resolveStampShootDate,
+  stampVideoDates,
+  tagValueToDate,
+} from './video-dates';
+
+vi.hoisted(() => {
+  process.env.TZ = 'America/New_York';
+});
+
+let folder: string;
+
+beforeAll(() => {
+  folder = mkdtempSync(join(tmpdir(), 'corvalo-video-dates-'));
+  const source = ['-f', 'lavfi', '-i', 'color=size=64x48:rate=10:duration=0.2'];
+  execFileSync(FFMPEG_BIN, [...source, '-c:v', 'mpeg4', join(folder, 'source.mp4')], { stdio: 'ignore' });
+});
+
+afterAll(async () => {
+  await shutdownExifTool();
+  rmSync(folder, { recursive: true, force: true });
+});
+
+async function clip(name: string, tags: Record<string, string> = {}): Promise<string> {
+  const path = join(folder, name);
+  copyFileSync(join(folder, 'source.mp4'), path);
+  if (Object.keys(tags).length > 0) {
+    await getExifTool().write(path, tags, ['-overwrite_original', '-api', 'QuickTimeUTC=1']);
+  }
+  return path;
+}
+
+describe('the embedded date', () => {
+  it.each<[string, Record<string, string>, string | null]>([
+    [
+      'is the first that can be true',
+      {
+        'QuickTime:CreateDate': '1960:06:23 12:00:00+00:00',
+        'QuickTime:TrackCreateDate': '2024:06:23 22:00:00+00:00',
+        'QuickTime:MediaCreateDate': '2024:06:24 02:00:00+00:00',
+      },
+      '2024-06-24T02:00:00Z',
+    ],
+    [
+      'is UTC where QuickTime keeps it',
+      { 'QuickTime:CreateDate': '2024:05:01 10:00:00+08:00' },
+      '2024-05-01T02:00:00Z',
+    ],
+    ['is none while all are zero', {}, null],
+  ])('%s', async (_case, tags, instant) => {
+    const path = await clip('embedded.mp4', tags);
+    expect(await readEmbeddedCreateDate(path)).toEqual(instant && new Date(instant));
+  });
+
+  it('is none for a file that is gone', async () => {
+    vi.spyOn(console, 'error').mockImplementation(() => {});
+    expect(await readEmbeddedCreateDate(join(folder, 'gone.mp4'))).toBeNull();
+  });
+});
+
+it.each([
+  ['2024:05:01 10:00:00', '2024-05-01T10:00:00Z'],
+  ['2024:05:01 10:00:00.5', '2024-05-01T10:00:00.5Z'],
+  ['2024:05:01 10:00:00+08:00', '2024-05-01T02:00:00Z'],
+  ['2024:05:01 10:00:00-0500', '2024-05-01T15:00:00Z'],
+  ['0000:00:00 00:00:00', null],
+  ['', null],
+  [undefined, null],
+])('reads the tag value %j', (raw, instant) => {
+  expect(tagValueToDate(raw)).toEqual(instant && new Date(instant));
+});
+
+it.each([
+  ['/a/VID_20240501_183005.mp4', new Date(2024, 4, 1, 18, 30, 5)],
+  ['C:\\a\\my VID_20240501 (2).mp4', new Date(2024, 4, 1)],
+  ['/a/VID_20230231.mp4', new Date(2023, 2, 3)],
+  ['/a/VID_20241301.mp4', null],
+  ['/a/VID_20240100.mp4', null],
+  ['/VID_20240501/clip.mp4', null],
+])('reads the name %s', (path, date) => {
+  expect(parseFilenameDate(path)).toEqual(date);
+});
+
+it('stamps the date of the name onto a clip without one', async () => {
+  expect(await resolveStampShootDate(await clip('VID_20240501_183005.mp4'))).toEqual(
+    new Date(2024, 4, 1, 18, 30, 5),
+  );
+  expect(await resolveStampShootDate(await clip('plain.mp4'))).toBeNull();
+});
+
+// Names that ExifTool would take for patterns when it renames files.
+it.each(['plain.mp4', '50%discount.mp4', 'a%f.mp4'])('stamping changes nothing else of %s', async (name) => {
+  const path = await clip(name);
+  utimesSync(path, 1e9, 1e9);
+  const [names, content] = [readdirSync(folder), readFileSync(path)];
+  const created = new Date(2024, 4, 1, 18, 30, 5);
+  await stampVideoDates(path, created);
+  expect(readdirSync(folder)).toEqual(names);
+  expect(readFileSync(path).equals(content)).toBe(true);
+  expect(statSync(path).mtimeMs).toBe(1e12);
+  // Linux lets nobody set it.
+  if (process.platform !== 'linux') expect(statSync(path).birthtime).toEqual(created);
+});

@@ -1,0 +1,73 @@
+import { clockTime, localDay } from '../../../../common/local-time';
+import { coerceCandidate, isPlausibleShootDate } from '../../../../common/shoot-date';
+import { errorText } from '../../../lib/error-text';
+import { debugError } from '../../../lib/logger/debug-log';
+import { getExifTool } from '../embedded/exiftool';
+
+/**
+ * The capture date of videos. Copying or converting one gives the new file today as its creation date; these
+ * find the real date and put it back there. All of it is done as well as it goes: nothing here fails.
+ */
+
+/**
+ * The first one with a plausible date wins. Not the earliest: converted files hold one moment in several of
+ * them, some in UTC and some in local time, and the earliest would move evening shoots to the day before.
+ */
+const EMBEDDED_DATE_TAGS = ['CreateDate', 'CreationDate', 'MediaCreateDate', 'TrackCreateDate'] as const;
+
+/** The capture date that the file itself holds. */
+export async function readEmbeddedCreateDate(filePath: string): Promise<Date | null> {
+  try {
+    const tags = await getExifTool().read(filePath, ['-api', 'QuickTimeUTC=1']);
+    const now = new Date();
+    const dates = EMBEDDED_DATE_TAGS.map((tag) => tagValueToDate(tags[tag]));
+    return dates.find((date) => isPlausibleShootDate(date, now)) ?? null;
+  } catch (error) {
+    debugError('video-date', `readEmbeddedCreateDate failed for ${filePath}: ${errorText(error)}`);
+    return null;
+  }
+}
+
+/** The date to stamp onto a video. Its name serves too: better than the day of the upload. */
+export async function resolveStampShootDate(filePath: string): Promise<Date | null> {
+  return (await readEmbeddedCreateDate(filePath)) ?? parseFilenameDate(filePath);
+}
+
+/** Sets the creation date in the file system, and nothing else: neither content nor modification date. */
+export async function stampVideoDates(filePath: string, date: Date): Promise<void> {
+  try {
+    // As a tag and not among the arguments: without any tag the client has ExifTool rename the file to its own
+    // name, in which a "%d" or "%f" would be filled in.
+    const stamp: Record<string, string> = { FileCreateDate: toStampText(date) };
+    await getExifTool().write(filePath, stamp, ['-overwrite_original', '-api', 'QuickTimeUTC=1']);
+  } catch (error) {
+    debugError('video-date', `stampVideoDates failed for ${filePath}: ${errorText(error)}`);
+  }
+}
+
+/** Texts without a zone are UTC, as QuickTime stores them. */
+export function tagValueToDate(raw: unknown): Date | null {
+  if (typeof raw === 'object' && raw !== null && 'toDate' in raw && typeof raw.toDate === 'function') {
+    return coerceCandidate(raw.toDate());
+  }
+  const text = String(raw ?? '')
+    .replace(/^(\d{4}):(\d\d):(\d\d)/, '$1-$2-$3')
+    .replace(' ', 'T');
+  return coerceCandidate(/(Z|[+-]\d\d:?\d\d)$/.test(text) ? text : `${text}Z`);
+}
+
+/** Reads the names that phones give: VID_20240501_183005.mp4, in local time. */
+export function parseFilenameDate(filePath: string): Date | null {
+  const name = filePath.split(/[\\/]/).at(-1) ?? '';
+  const parts = /VID_(\d{4})(\d\d)(\d\d)(?:_(\d\d)(\d\d)(\d\d))?/.exec(name)?.slice(1);
+  if (!parts) return null;
+  const [year, month, day, hour, minute, second] = parts.map((part) => Number(part ?? 0)) as SixNumbers;
+  if (month < 1 || month > 12 || day < 1 || day > 31) return null;
+  return new Date(year, month - 1, day, hour, minute, second);
+}
+
+type SixNumbers = [number, number, number, number, number, number];
+
+function toStampText(date: Date): string {
+  return `${localDay(date).replaceAll('-', ':')} ${clockTime(date)}`;
+}

@@ -1,0 +1,183 @@
+import { execFileSync } from 'node:child_process';
+import { mkdtempSync, rmSync, statSync, utimesSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { ExifTool } from 'exiftool-vendored';
+import sharp from 'sharp';
+import { afterAll, afterEach, beforeEach, describe, expect, it } from 'vitest';
+import type { ImageMetadata } from '../../../../common/library';
+import { openMemoryDatabase } from '../../../../tests/memory-database';
+import { closeDatabase, getDb } from '../../storage/database';
+import { getCachedMetadataAny, getEditableMetadata, saveMetadataCache } from '../metadata-index';
+import { emptyMetadata, parseMetadataFromFile, readMetadata, readMetadataGroup } from './embedded-import';
+
+const exiftool = new ExifTool();
+let home: string;
+
+beforeEach(() => {
+  home = mkdtempSync(join(tmpdir(), 'embedded-import-'));
+  openMemoryDatabase();
+});
+
+afterEach(() => {
+  closeDatabase();
+  rmSync(home, { recursive: true, force: true });
+});
+
+afterAll(() => exiftool.end());
+
+async function picture(name: string, tags: Record<string, string | string[] | number> = {}): Promise<string> {
+  const path = join(home, name);
+  await sharp({ create: { width: 64, height: 48, channels: 3, background: '#246' } }).toFile(path);
+  if (Object.keys(tags).length > 0) {
+    await exiftool.write(path, tags, { writeArgs: ['-overwrite_original', '-codedcharacterset=utf8'] });
+  }
+  return path;
+}
+
+const position = (lat: number, lon: number) => ({
+  'EXIF:GPSLatitude': Math.abs(lat),
+  'EXIF:GPSLatitudeRef': lat < 0 ? 'S' : 'N',
+  'EXIF:GPSLongitude': Math.abs(lon),
+  'EXIF:GPSLongitudeRef': lon < 0 ? 'W' : 'E',
+});
+
+describe('what a file says', () => {
+  it.each(['jpg', 'png', 'webp', 'tiff'])('is found wherever a .%s keeps it', async (ext) => {
+    const path = await picture(`a.${ext}`, {
+      'XMP-dc:Title': 'Café "am" Platz',
+      'XMP-dc:Subject': ['sea', 'día'],
+      'XMP-dc:Creator': ['Ann', 'Bob'],
+      'EXIF:ImageDescription': 'Two\nlines',
+      'EXIF:DateTimeOriginal': '2025:11:23 14:03:00',
+      'EXIF:Copyright': 'Ann',
+      'EXIF:ExifImageWidth': 64,
+      'EXIF:ExifImageHeight': 48,
+      ...position(-33.92, 18.42),
+    });
+    const metadata = await parseMetadataFromFile(path);
+    expect(metadata).toEqual({
+      ...emptyMetadata(),
+      title: 'Café am Platz',
+      description: 'Two lines',
+      keywords: ['sea', 'día'],
+      creator: 'Ann,Bob',
+      copyright: 'Ann',
+      country: 'South Africa',
+      width: 64,
+      height: 48,
+      dateCreated: new Date(2025, 10, 23, 14, 3).toString(),
+    });
+    expect(metadata.dateCreated).toMatch(/^Sun Nov 23 2025 14:03:00 GMT[+-]\d{4} \(.+\)$/);
+  });
+
+  it.each<[string, Record<string, string | string[]>, Partial<ImageMetadata>]>([
+    ['"None" is no title', { 'IPTC:ObjectName': 'None', 'XMP-dc:Title': 'Real' }, { title: 'Real' }],
+    ['IPTC goes before XMP', { 'IPTC:ObjectName': 'Größe', 'XMP-dc:Title': 'x' }, { title: 'Größe' }],
+    [
+      'a translated title has one that counts',
+      { 'XMP-dc:Title-de': 'Meer', 'XMP-dc:Title': 'Sea' },
+      { title: 'Sea' },
+    ],
+    [
+      'an empty caption is a caption',
+      { 'IPTC:Caption-Abstract^': '', 'EXIF:ImageDescription': 'camera' },
+      { description: '' },
+    ],
+    [
+      'one text of keywords is split',
+      { 'IPTC:Keywords': ' sea , sky;; sun ' },
+      { keywords: ['sea', 'sky', 'sun'] },
+    ],
+    ['keywords of a list are not', { 'IPTC:Keywords': ['a, b', 'c'] }, { keywords: ['a, b', 'c'] }],
+    [
+      'categories and country',
+      { 'IPTC:Category': 'TRA', 'IPTC:SupplementalCategories': ['Sea', 'Sky'], 'XMP:Country': 'Peru' },
+      { category: 'TRA', category2: 'Sea', country: 'Peru' },
+    ],
+    ['a clock that was never set', { 'EXIF:DateTimeOriginal': '0000:00:00 00:00:00' }, { dateCreated: null }],
+  ])('%s', async (_case, tags, expected) => {
+    expect(await parseMetadataFromFile(await picture('a.jpg', tags))).toMatchObject(expected);
+  });
+
+  it.each([
+    ['the position of a camera without a fix', position(0, 0), {}, ''],
+    ['Hong Kong', position(22.3193, 114.1694), {}, 'Hong Kong'],
+    ['a read that asks for no places', position(22.3193, 114.1694), { skipGeo: true }, ''],
+    ['a country in words', { ...position(22.3193, 114.1694), 'XMP:Country': 'China' }, {}, 'China'],
+  ])('country of %s', async (_case, tags, options, country) => {
+    expect((await parseMetadataFromFile(await picture('a.jpg', tags), options)).country).toBe(country);
+  });
+
+  it('is nothing for files that are damaged, of another kind or gone', async () => {
+    for (const [name, content] of [
+      ['text.jpg', 'not a picture at all'],
+      ['cut.jpg', Buffer.from('ffd8ffe1ffff45786966000049492a00ffffffff', 'hex')],
+      ['loop.tif', Buffer.from('49492a00080000000100698704000100000008000000', 'hex')],
+      ['empty.jpg', ''],
+    ] as const) {
+      writeFileSync(join(home, name), content);
+      expect(await parseMetadataFromFile(join(home, name)), name).toEqual(emptyMetadata());
+    }
+    expect(await parseMetadataFromFile(join(home, 'gone.jpg'))).toEqual(emptyMetadata());
+  });
+});
+
+describe('reading through the index', () => {
+  it('imports a file once, and later takes only its facts', async () => {
+    const path = await picture('a.jpg', { 'XMP-dc:Title': 'First', 'EXIF:ExifImageWidth': 64 });
+    const first = await readMetadata(path);
+    const { mtimeMs } = statSync(path);
+    expect(getEditableMetadata(path, mtimeMs)).toEqual(first);
+    expect(first).toMatchObject({ title: 'First', width: 64 });
+
+    writeFileSync(path, 'unreadable now, but nobody looks');
+    utimesSync(path, 1, mtimeMs / 1000 - 1);
+    expect(await readMetadata(path)).toEqual(first);
+
+    await picture('a.jpg', { 'XMP-dc:Title': 'Second', 'EXIF:ExifImageWidth': 32 });
+    utimesSync(path, new Date(), new Date(Date.now() + 5000));
+    expect(await readMetadata(path)).toEqual({ ...first, width: 32 });
+    expect(getEditableMetadata(path, statSync(path).mtimeMs)).toEqual({ ...first, width: 32 });
+  });
+
+  it('gives a file that cannot be parsed a row, and a missing one none', async () => {
+    const path = join(home, 'clip.mp4');
+    writeFileSync(path, 'no video');
+    expect(await readMetadata(path)).toEqual(emptyMetadata());
+    expect(getCachedMetadataAny(path)).toEqual(emptyMetadata());
+    expect(await readMetadata(join(home, 'gone.jpg'))).toEqual(emptyMetadata());
+    expect(getCachedMetadataAny(join(home, 'gone.jpg'))).toBeNull();
+  });
+
+  it('never overwrites what the user saves while a read is under way', async () => {
+    const path = await picture('a.jpg', { 'XMP-dc:Title': 'From the file' });
+    const reading = readMetadata(path);
+    saveMetadataCache(path, 1, { ...emptyMetadata(), title: 'By hand' });
+    await reading;
+    expect(getCachedMetadataAny(path)?.title).toBe('By hand');
+  });
+
+  it('answers although storing fails', async () => {
+    const path = await picture('a.jpg', { 'XMP-dc:Title': 'Title' });
+    getDb().exec(
+      `CREATE TRIGGER full BEFORE INSERT ON image_metadata BEGIN SELECT RAISE(ABORT, 'full'); END`,
+    );
+    expect((await readMetadata(path)).title).toBe('Title');
+    expect(getCachedMetadataAny(path)).toBeNull();
+  });
+
+  it.skipIf(process.platform === 'win32')(
+    'reads a group without waiting for a drive that hangs',
+    async () => {
+      const path = await picture('a.jpg', { 'XMP-dc:Title': 'Title' });
+      const hanging = join(home, 'hanging.jpg');
+      execFileSync('mkfifo', [hanging]);
+      const [fine, late] = await readMetadataGroup([path, hanging], { timeoutMs: 300 });
+      expect(fine?.title).toBe('Title');
+      expect(late).toBeNull();
+      expect(getCachedMetadataAny(path)?.title).toBe('Title');
+      writeFileSync(hanging, 'lets the reader go');
+    },
+  );
+});

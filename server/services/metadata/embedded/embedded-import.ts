@@ -1,0 +1,190 @@
+import { stat } from 'node:fs/promises';
+import type { ImageMetadata } from '../../../../common/library';
+import { sanitizeMetadataFields } from '../../../../common/metadata-text';
+import { debugError } from '../../../lib/logger/debug-log';
+import { getEditableMetadata, type ReadEntry, saveReadMetadata } from '../metadata-index';
+import { isNoFixPosition } from '../places/geocoding';
+import { findOfflinePlace } from '../places/offline-places';
+import { type EmbeddedTags, parseExifDate, readEmbeddedTags, type TagValue } from './embedded-tags';
+
+export interface ReadOptions {
+  /** Do not derive a missing country from the GPS position. */
+  skipGeo?: boolean;
+}
+
+/**
+ * How everybody reads a file's metadata. The index answers; the file itself is opened when the index meets it
+ * for the first time, and for its size and capture date when it has changed. Never fails: what cannot be read
+ * is empty.
+ */
+export async function readMetadata(filePath: string, options: ReadOptions = {}): Promise<ImageMetadata> {
+  const { metadata, unsaved } = await lookUpOrImport(filePath, options);
+  if (unsaved) deferCacheWrite(unsaved);
+  return metadata;
+}
+
+export interface GroupReadOptions extends ReadOptions {
+  /** How long to wait for the group. A slower read goes on by itself and is stored when it ends. */
+  timeoutMs?: number;
+}
+
+/**
+ * Reads files at the same time and stores what is new of them in one transaction, which costs one write to the
+ * disk instead of one a file. Null stands for a read that took too long. Fails only when storing fails.
+ */
+export async function readMetadataGroup(
+  filePaths: readonly string[],
+  { timeoutMs, ...options }: GroupReadOptions = {},
+): Promise<(ImageMetadata | null)[]> {
+  const found: ReadEntry[] = [];
+  let isOver = false;
+  const reads = filePaths.map(async (filePath) => {
+    const { metadata, unsaved } = await lookUpOrImport(filePath, options);
+    if (unsaved && isOver) deferCacheWrite(unsaved);
+    else if (unsaved) found.push(unsaved);
+    return metadata;
+  });
+
+  let timer: NodeJS.Timeout | undefined;
+  const timeUp = new Promise<null>((resolve) => {
+    if (timeoutMs !== undefined) timer = setTimeout(resolve, timeoutMs, null);
+  });
+  const results = await Promise.all(reads.map((read) => Promise.race([read, timeUp])));
+  clearTimeout(timer);
+  isOver = true;
+  saveReadMetadata(found);
+  return results;
+}
+
+/** What the file itself says, without a look at the index. Never fails. */
+export async function parseMetadataFromFile(
+  filePath: string,
+  options: ReadOptions = {},
+): Promise<ImageMetadata> {
+  return importFile(filePath, options).catch(emptyMetadata);
+}
+
+export function emptyMetadata(): ImageMetadata {
+  return {
+    title: '',
+    description: '',
+    keywords: [],
+    width: null,
+    height: null,
+    dateCreated: null,
+    copyright: null,
+    creator: null,
+    category: '',
+    category2: '',
+    country: '',
+    illustration: false,
+    editorial: false,
+    mature: false,
+    aiGenerated: false,
+    render3d: false,
+    modelRelease: false,
+    adobeReleaseTitles: [],
+    releaseName: '',
+    shutterReleases: [],
+    gettyReleaseDocs: [],
+  };
+}
+
+/** Writes what reads have queued. It runs by itself, so a failure has nobody to go to but the log. */
+function flushPendingWrites(): void {
+  const entries = pendingWrites;
+  pendingWrites = [];
+  try {
+    saveReadMetadata(entries);
+  } catch (error) {
+    // The files keep no row, or their stale one, and are read again the next time.
+    debugError('db', `Could not store the metadata of ${entries.length} file(s):`, error);
+  }
+}
+
+let pendingWrites: ReadEntry[] = [];
+
+function deferCacheWrite(entry: ReadEntry): void {
+  pendingWrites.push(entry);
+  // A microtask runs before the reader's caller goes on, who therefore finds the row in its place.
+  if (pendingWrites.length === 1) queueMicrotask(flushPendingWrites);
+}
+
+async function lookUpOrImport(
+  filePath: string,
+  options: ReadOptions,
+): Promise<{ metadata: ImageMetadata; unsaved?: ReadEntry }> {
+  try {
+    const { mtimeMs: mtime } = await stat(filePath);
+    const fresh = getEditableMetadata(filePath, mtime);
+    if (fresh) return { metadata: fresh };
+
+    const known = getEditableMetadata(filePath);
+    const imported = await importFile(filePath, options).catch((error: NodeJS.ErrnoException) =>
+      error.code ? null : emptyMetadata(),
+    );
+    // A file that is locked, or on a failing drive, gets no row: an empty one would hide its text for good.
+    if (!imported) return { metadata: known ?? emptyMetadata() };
+    const { width, height, dateCreated } = imported;
+    const metadata = known ? { ...known, width, height, dateCreated } : imported;
+    return { metadata, unsaved: { filePath, mtime, metadata, firstSight: !known } };
+  } catch {
+    return { metadata: emptyMetadata() };
+  }
+}
+
+async function importFile(filePath: string, { skipGeo = false }: ReadOptions): Promise<ImageMetadata> {
+  const tags = await readEmbeddedTags(filePath);
+  if (!tags) return emptyMetadata();
+  const metadata = metadataFromTags(tags);
+  const { position } = tags;
+  if (!metadata.country && !skipGeo && position && !isNoFixPosition(position.lat, position.lon)) {
+    metadata.country = (await findOfflinePlace(position.lat, position.lon))?.country ?? '';
+  }
+  return { ...metadata, ...sanitizeMetadataFields(metadata) };
+}
+
+/** Programs write the same thing in different places; the order says whom to believe. */
+function metadataFromTags({ exif, iptc, xmp }: EmbeddedTags): ImageMetadata {
+  const titles = [iptc['Object Name'], iptc.Headline, xmp.Headline, xmp.title, exif.XPTitle].map(toText);
+  const categories = iptc['Supplemental Category'];
+  return {
+    ...emptyMetadata(),
+    // Some programs write "None" where there is no title.
+    title: titles.find((title) => title.trim() !== '' && title !== 'None') ?? '',
+    description: toText(iptc['Caption/Abstract'] ?? exif.ImageDescription ?? xmp.description),
+    keywords: toKeywords(iptc.Keywords ?? xmp.subject ?? exif.XPKeywords),
+    width: toNumber(exif.ImageWidth ?? exif.PixelXDimension),
+    height: toNumber(exif.ImageLength ?? exif.PixelYDimension),
+    dateCreated:
+      toLongDate(exif.DateTimeOriginal) ??
+      toLongDate(exif.DateTimeDigitized) ??
+      (toText(iptc['Date Created'] ?? xmp.DateCreated) || null),
+    copyright: toText(exif.Copyright) || null,
+    creator: toText(xmp.creator ?? exif.Artist) || null,
+    category: toText(iptc.Category),
+    category2: toText(Array.isArray(categories) ? categories[0] : categories),
+    country: toText(xmp.Country ?? iptc['Country/Primary Location Name']),
+  };
+}
+
+function toText(value: TagValue | undefined): string {
+  return Array.isArray(value) ? value.join(',') : String(value ?? '');
+}
+
+function toNumber(value: TagValue | undefined): number | null {
+  return typeof value === 'number' ? value : null;
+}
+
+/** A single keyword is often all of them, written as one text. */
+function toKeywords(value: TagValue | undefined): string[] {
+  if (Array.isArray(value) && value.length > 1) return value;
+  return toText(value)
+    .split(/[,;]/)
+    .map((keyword) => keyword.trim())
+    .filter((keyword) => keyword !== '');
+}
+
+function toLongDate(value: TagValue | undefined): string | null {
+  return parseExifDate(toText(value))?.toString() ?? null;
+}

@@ -1,0 +1,143 @@
+import ExifReader from 'exifreader';
+import { readMetadataBlocks } from './metadata-blocks';
+
+/** What stands in a picture file itself: EXIF, IPTC and XMP tags under the reader's names, and the GPS position. */
+export interface EmbeddedTags {
+  exif: TagGroup;
+  iptc: TagGroup;
+  xmp: TagGroup;
+  /** As written in the file: a camera without a fix may say 0, 0. */
+  position: Coordinates | null;
+}
+
+export type TagGroup = Partial<Record<string, TagValue>>;
+export type TagValue = string | number | string[];
+
+/** The tags that are read. Named one by one, since a file may hold thousands of others, some of them large. */
+const TAGS = {
+  exif: [
+    'ImageWidth',
+    'ImageLength',
+    'PixelXDimension',
+    'PixelYDimension',
+    'ImageDescription',
+    'DateTimeOriginal',
+    'DateTimeDigitized',
+    'Copyright',
+    'Artist',
+    'XPTitle',
+    'XPKeywords',
+  ],
+  iptc: [
+    'Object Name',
+    'Headline',
+    'Caption/Abstract',
+    'Keywords',
+    'Category',
+    'Supplemental Category',
+    'Country/Primary Location Name',
+    'Date Created',
+  ],
+  xmp: ['title', 'Headline', 'description', 'subject', 'creator', 'Country', 'DateCreated'],
+  gps: true,
+} satisfies ExifReader.IncludeTagsOptions;
+
+/** Signed decimal degrees; south and west are negative. */
+export interface Coordinates {
+  lat: number;
+  lon: number;
+}
+
+/**
+ * Null for a file without metadata, or of a kind that is not read for it (videos, CR3). Fails with the file
+ * system's error when the file cannot be read, and with another one when its metadata is damaged.
+ */
+export async function readEmbeddedTags(filePath: string): Promise<EmbeddedTags | null> {
+  const tags = await load(filePath, TAGS);
+  if (!tags) return null;
+  return {
+    exif: mapTags(tags.exif, exifValue),
+    iptc: mapTags(tags.iptc, iptcValue),
+    xmp: mapTags(tags.xmp, xmpValue),
+    position: positionOf(tags),
+  };
+}
+
+/** Whether pictures of this kind can carry texts and a position; raw files are left as the camera wrote them. */
+export function isTaggedPicture(name: string): boolean {
+  return /\.(jpe?g|png|tiff?|webp)$/i.test(name);
+}
+
+/** The position alone, under the same rules. */
+export async function readGpsPosition(filePath: string): Promise<Coordinates | null> {
+  const tags = await load(filePath, { gps: true });
+  return tags && positionOf(tags);
+}
+
+/**
+ * EXIF dates carry no zone: they are the wall clock where the camera was, taken as this machine's. Null for
+ * text that is no date, such as the zeros of a camera whose clock was never set.
+ */
+export function parseExifDate(text: string): Date | null {
+  const parts = /^\s*(\d{4}):(\d\d):(\d\d) (\d\d):(\d\d):(\d\d)/.exec(text)?.slice(1).map(Number);
+  if (!parts) return null;
+  const [year, month, day, hour, minute, second] = parts as [number, number, number, number, number, number];
+  const date = new Date(year, month - 1, day, hour, minute, second);
+  const isRealDay = year >= 100 && date.getMonth() === month - 1 && date.getDate() === day;
+  return isRealDay ? date : null;
+}
+
+async function load(
+  filePath: string,
+  includeTags: ExifReader.IncludeTagsOptions,
+): Promise<ExifReader.ExpandedTags | null> {
+  const blocks = await readMetadataBlocks(filePath);
+  if (!blocks) return null;
+  try {
+    // Asynchronous, because texts in a PNG may be compressed.
+    return await ExifReader.load(blocks, { expanded: true, async: true, includeTags });
+  } catch (error) {
+    if (error instanceof ExifReader.errors.MetadataMissingError) return null;
+    throw error;
+  }
+}
+
+function positionOf({ gps }: ExifReader.ExpandedTags): Coordinates | null {
+  const { Latitude: lat, Longitude: lon } = gps ?? {};
+  return Number.isFinite(lat) && Number.isFinite(lon) ? { lat: lat!, lon: lon! } : null;
+}
+
+interface ReaderTag {
+  value: unknown;
+  description?: unknown;
+  attributes?: Record<string, string>;
+}
+
+function mapTags(group: object | undefined, toValue: (tag: ReaderTag) => TagValue): TagGroup {
+  return Object.fromEntries(
+    Object.entries(group ?? {})
+      .filter(([, tag]) => typeof tag === 'object' && tag !== null)
+      .map(([name, tag]) => [name, toValue(tag)]),
+  );
+}
+
+function exifValue({ value, description }: ReaderTag): TagValue {
+  return typeof value === 'number' ? value : String(description ?? '');
+}
+
+/** A tag that stands more than once in the file comes as a list. */
+function iptcValue(tag: ReaderTag | ReaderTag[]): TagValue {
+  return Array.isArray(tag) ? tag.map(textOf) : textOf(tag);
+}
+
+function xmpValue(tag: ReaderTag): TagValue {
+  if (!Array.isArray(tag.value)) return textOf(tag);
+  const items = tag.value as ReaderTag[];
+  const isTranslated = items.some((item) => item.attributes?.lang !== undefined);
+  if (!isTranslated) return items.map(textOf);
+  return textOf(items.find((item) => item.attributes?.lang === 'x-default') ?? items[0]!);
+}
+
+function textOf({ value, description }: ReaderTag): string {
+  return String(description ?? value ?? '');
+}

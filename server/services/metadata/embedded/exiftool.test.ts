@@ -1,0 +1,194 @@
+import { mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import sharp from 'sharp';
+import { afterAll, beforeAll, describe, expect, it, vi } from 'vitest';
+import type { ImageMetadata } from '../../../../common/library';
+import { openMemoryDatabase } from '../../../../tests/memory-database';
+import { withFileLock } from '../../../lib/file-lock';
+import { closeDatabase } from '../../storage/database';
+import { getEditableMetadata, saveMetadataCache } from '../metadata-index';
+import { emptyMetadata, parseMetadataFromFile } from './embedded-import';
+import {
+  buildExifToolSpawnOptions,
+  getExifTool,
+  shutdownExifTool,
+  type WritableMetadata,
+  writeMetadata,
+} from './exiftool';
+import { toWritableMetadata, writeStoredMetadata } from './write-back';
+
+let folder: string;
+
+beforeAll(() => {
+  folder = mkdtempSync(join(tmpdir(), 'corvalo-exiftool-'));
+  openMemoryDatabase();
+});
+
+afterAll(async () => {
+  await shutdownExifTool();
+  closeDatabase();
+  rmSync(folder, { recursive: true, force: true });
+});
+
+async function picture(name: string, tags: Record<string, string | string[]> = {}): Promise<string> {
+  const path = join(folder, name);
+  await sharp({ create: { width: 64, height: 48, channels: 3, background: '#246' } }).toFile(path);
+  if (Object.keys(tags).length > 0) await getExifTool().write(path, tags, ['-overwrite_original']);
+  return path;
+}
+
+function metadata(values: Partial<ImageMetadata>): WritableMetadata {
+  return toWritableMetadata({ ...emptyMetadata(), ...values });
+}
+
+async function tagsOf(path: string): Promise<Record<string, unknown>> {
+  return { ...(await getExifTool().read(path, ['-G0'])) };
+}
+
+const TEXTS = {
+  title: `Zwei 香港 "Türme" 😀 &copy; ${'sehr '.repeat(20)}hoch`,
+  description: "<= 日落 'am' Hafen; AT&T &amp; 😀",
+  keywords: ['香港', '-all=', 'a, b', '#1', '😀'],
+  copyright: '© Ann Größe',
+  creator: 'Ann "Ñ"',
+  country: 'Côte d’Ivoire',
+};
+
+describe('a write', () => {
+  it.each(['jpg', 'png', 'tiff', 'webp'])('puts every text into a .%s as it is', async (ext) => {
+    const path = await picture(`texts.${ext}`);
+    await writeMetadata(path, metadata(TEXTS));
+    const tags = await tagsOf(path);
+    expect(tags).toMatchObject({
+      'XMP:Title': TEXTS.title,
+      'XMP:Description': TEXTS.description,
+      'XMP:Subject': TEXTS.keywords,
+      'XMP:Rights': TEXTS.copyright,
+      'XMP:Creator': [TEXTS.creator],
+      'XMP:Country': TEXTS.country,
+    });
+    // WebP has no place for IPTC.
+    if (ext !== 'webp') {
+      expect(tags).toMatchObject({
+        'IPTC:ObjectName': TEXTS.title,
+        'IPTC:Caption-Abstract': TEXTS.description,
+        'IPTC:Keywords': TEXTS.keywords,
+        'IPTC:CopyrightNotice': TEXTS.copyright,
+        'IPTC:By-line': TEXTS.creator,
+        'IPTC:Country-PrimaryLocationName': TEXTS.country,
+      });
+      const { title, description, keywords } = await parseMetadataFromFile(path);
+      expect([title, keywords]).toEqual([TEXTS.title.replaceAll('"', ''), TEXTS.keywords]);
+      expect(description).toBe(TEXTS.description);
+    }
+    // Windows reads this tag as UTF-16.
+    expect(readFileSync(path).includes(Buffer.from(TEXTS.description, 'utf16le'))).toBe(true);
+  });
+
+  it('replaces keywords and keeps all that it has nothing for', async () => {
+    const path = await picture('latin.jpg', {
+      'IPTC:Keywords': ['old', 'older', 'oldest'],
+      'XMP-dc:Subject': ['old', 'older'],
+      'IPTC:City': 'München',
+      'IPTC:Country-PrimaryLocationName': 'Österreich',
+      'IPTC:SupplementalCategories': ['Küche', 'b'],
+    });
+    await writeMetadata(path, metadata({ title: '香港', keywords: ['new', 'newer'] }));
+    expect(await tagsOf(path)).toMatchObject({
+      'IPTC:Keywords': ['new', 'newer'],
+      'XMP:Subject': ['new', 'newer'],
+      'IPTC:City': 'München',
+      'IPTC:Country-PrimaryLocationName': 'Österreich',
+      'IPTC:SupplementalCategories': ['Küche', 'b'],
+    });
+    await writeMetadata(path, metadata({ title: 'x' }));
+    const tags = await tagsOf(path);
+    expect([tags['IPTC:Keywords'], tags['XMP:Subject']]).toEqual([undefined, undefined]);
+  });
+
+  it('follows earlier ones of the same file, also when they fail', async () => {
+    const path = join(folder, 'late.jpg');
+    const [failed, ...others] = await Promise.allSettled([
+      writeMetadata(path, metadata({ title: 'Nowhere' })),
+      withFileLock(path, async () => {
+        await picture('late.jpg');
+        writeFileSync(`${path}_exiftool_tmp`, 'left by a write that was killed');
+      }),
+      writeMetadata(path, metadata({ title: 'First', keywords: ['a', 'b', 'c'] })),
+      writeMetadata(path, metadata({ title: 'Second', keywords: ['c', 'd'] })),
+    ]);
+    expect(failed).toMatchObject({ reason: { message: expect.stringMatching(/not found/i) } });
+    expect(others.map(({ status }) => status)).toEqual(['fulfilled', 'fulfilled', 'fulfilled']);
+    expect(await tagsOf(path)).toMatchObject({ 'XMP:Title': 'Second', 'IPTC:Keywords': ['c', 'd'] });
+  });
+
+  it('leaves the row fresh', async () => {
+    const path = await picture('fresh.jpg');
+    saveMetadataCache(path, 1, { ...emptyMetadata(), title: 'Title' });
+    await writeMetadata(path, metadata({ title: 'Title' }));
+    expect(getEditableMetadata(path, statSync(path).mtimeMs)?.title).toBe('Title');
+  });
+
+  it('never touches a video, but removes what a killed write left', async () => {
+    const path = join(folder, 'CLIP.MP4');
+    writeFileSync(path, 'video');
+    writeFileSync(`${path}_exiftool_tmp`, 'half a video');
+    await writeMetadata(path, metadata({ title: 'Title' }));
+    expect(readFileSync(path, 'utf8')).toBe('video');
+    expect(() => statSync(`${path}_exiftool_tmp`)).toThrow('ENOENT');
+    expect(await writeStoredMetadata(path)).toBe('skipped-video');
+  });
+
+  // Each line that reaches ExifTool is an argument of its own.
+  it.skipIf(process.platform === 'win32').each(['\n', '\r', '\0'])(
+    'refuses a path with the control character %j',
+    async (character) => {
+      const other = await picture('other.jpg', { 'XMP-dc:Title': 'Mine' });
+      const path = `${folder}/a${character}-XMP-dc:Title=Injected${character}${other}`;
+      await expect(writeMetadata(path, metadata({ title: 'x' }))).rejects.toThrow(/control character/);
+      await expect(getExifTool().read(path)).rejects.toThrow(/control character/);
+      expect((await tagsOf(other))['XMP:Title']).toBe('Mine');
+    },
+  );
+});
+
+it('writes what is stored, and never blanks a file that has nothing stored', async () => {
+  const path = await picture('stored.jpg', { 'XMP-dc:Title': 'Its own' });
+  expect(await writeStoredMetadata(path)).toBe('no-metadata');
+  saveMetadataCache(path, 1, { ...emptyMetadata(), country: 'Peru' });
+  expect(await writeStoredMetadata(path)).toBe('no-metadata');
+  expect((await tagsOf(path))['XMP:Title']).toBe('Its own');
+  saveMetadataCache(path, 1, { ...emptyMetadata(), keywords: ['sea'] });
+  expect(await writeStoredMetadata(path)).toBe('written');
+  expect((await tagsOf(path))['XMP:Subject']).toEqual(['sea']);
+  rmSync(path);
+  expect(await writeStoredMetadata(path)).toEqual({ error: expect.stringMatching(/not found/i) });
+});
+
+it('ends only after the writes that wait, and starts again when asked', async () => {
+  const path = await picture('quit.jpg');
+  const writes = ['1', '2', '3'].map((title) => writeMetadata(path, metadata({ title })));
+  const ending = getExifTool();
+  await shutdownExifTool();
+  expect(ending.ended).toBe(true);
+  expect(await Promise.allSettled(writes)).toEqual(
+    writes.map(() => ({ status: 'fulfilled', value: undefined })),
+  );
+  expect((await tagsOf(path))['XMP:Title']).toBe(3);
+
+  await shutdownExifTool({ forGood: true });
+  await expect(writeMetadata(path, metadata({ title: 'late' }))).rejects.toThrow('ending');
+  await shutdownExifTool();
+});
+
+it.each([
+  [undefined, { LANG: 'C' }],
+  ['  ', { LANG: 'C' }],
+  ['/opt/exiftool', { LANG: 'C', EXIFTOOL_HOME: '/opt/exiftool' }],
+])('shows ExifTool little of the environment (home %j)', (home, env) => {
+  vi.stubEnv('EXIFTOOL_HOME', home);
+  expect(buildExifToolSpawnOptions()).toMatchObject({ env, windowsHide: true, shell: false });
+  expect(buildExifToolSpawnOptions().env).toEqual(env);
+  vi.unstubAllEnvs();
+});

@@ -1,0 +1,133 @@
+import type { SpawnOptions } from 'node:child_process';
+import { rm, stat } from 'node:fs/promises';
+import { DefaultExiftoolArgs, ExifTool, exiftoolPath } from 'exiftool-vendored';
+import type { ImageMetadata } from '../../../../common/library';
+import { fileLocksFree, withFileLock } from '../../../lib/file-lock';
+import { spawnConsole } from '../../../lib/process-gateway';
+import { isVideoFile } from '../../library/scanner';
+import { updateMetadataMtime } from '../metadata-index';
+
+/** The one client of ExifTool, which keeps its processes open between tasks. */
+
+let client: ExifTool | undefined;
+let isRetired = false;
+
+export function getExifTool(): ExifTool {
+  // Work that is still under way when the program ends must not leave a new one running behind it.
+  if (isRetired) throw new Error('Corvalo is ending');
+  client ??= new ExifTool({
+    taskTimeoutMillis: 30_000,
+    // Its rules would write further tags than those that are named.
+    useMWG: false,
+    ...(process.platform === 'win32' && { processFactory: spawnHidden }),
+  });
+  return client;
+}
+
+/** Lets the writes that wait finish, then ends ExifTool. Unless that is `forGood`, it starts again when asked. */
+export async function shutdownExifTool({ forGood = false } = {}): Promise<void> {
+  await fileLocksFree();
+  isRetired = forGood;
+  const ending = client;
+  client = undefined;
+  await ending?.end();
+}
+
+/** ExifTool sees nothing of the server's environment but its own settings. */
+export function buildExifToolSpawnOptions(): SpawnOptions {
+  const home = process.env.EXIFTOOL_HOME;
+  return {
+    stdio: 'pipe',
+    shell: false,
+    detached: false,
+    windowsHide: true,
+    env: { LANG: 'C', ...(home?.trim() && { EXIFTOOL_HOME: home }) },
+  };
+}
+
+/** Of these, only the texts and keywords go into files; agencies learn the rest from CSV files and portals. */
+export type WritableMetadata = Pick<
+  ImageMetadata,
+  | 'title'
+  | 'description'
+  | 'keywords'
+  | 'category'
+  | 'category2'
+  | 'country'
+  | 'illustration'
+  | 'editorial'
+  | 'mature'
+  | 'aiGenerated'
+  | 'render3d'
+> & { copyright: string; creator: string };
+
+/**
+ * Writes the metadata into the picture itself. Videos are left alone: rewriting a large one on a slow disk may
+ * run past the time limit, which would lose it. Fails with ExifTool's error.
+ */
+export async function writeMetadata(filePath: string, metadata: WritableMetadata): Promise<void> {
+  if (isVideoFile(filePath)) return removeLeftover(filePath);
+  await withFileLock(filePath, async () => {
+    const exiftool = getExifTool();
+    await removeLeftover(filePath);
+    await exiftool.write(filePath, LISTS_TO_CLEAR, CLEAR_ARGS);
+    await exiftool.write(filePath, tagsOf(metadata), WRITE_ARGS);
+    // The index knows all that changed in the file, so the next read need not open it.
+    const { mtimeMs } = await stat(filePath);
+    updateMetadataMtime(filePath, mtimeMs);
+  });
+}
+
+async function spawnHidden() {
+  return spawnConsole(await exiftoolPath(), DefaultExiftoolArgs, buildExifToolSpawnOptions());
+}
+
+/** A write that was killed leaves its half-written copy behind, and ExifTool refuses to work beside one. */
+async function removeLeftover(filePath: string): Promise<void> {
+  await rm(`${filePath}_exiftool_tmp`, { force: true }).catch(() => {});
+}
+
+type TagValues = Record<string, string | string[] | null>;
+
+// Keyword tags are lists, which a write may add to instead of replacing them.
+const LISTS_TO_CLEAR: TagValues = { 'IPTC:Keywords': null, 'XMP-dc:Subject': null, 'EXIF:XPSubject': null };
+
+// IPTC texts are Latin and short by default: Chinese would become question marks, and long titles be cut.
+const WRITE_ARGS = ['-overwrite_original', '-m', '-codedcharacterset=utf8'];
+
+// The character set counts for all IPTC texts, so those that stay are written anew in it, where there are any.
+const CLEAR_ARGS = [...WRITE_ARGS, '-wm', 'wc', '-tagsfromfile', '@', '-iptc:all', '--iptc:keywords'];
+
+function tagsOf(metadata: WritableMetadata): TagValues {
+  const title = escapeEntities(metadata.title.trim());
+  const description = escapeEntities(metadata.description.trim());
+  const keywords = metadata.keywords.map(escapeEntities);
+  const copyright = escapeEntities(metadata.copyright);
+  const creator = escapeEntities(metadata.creator);
+  const country = escapeEntities(metadata.country);
+  return {
+    'IPTC:ObjectName': title,
+    'IPTC:Caption-Abstract': description,
+    'IPTC:Keywords': keywords,
+    'IPTC:CopyrightNotice': copyright,
+    'IPTC:By-line': creator,
+    'XMP-dc:Title': title,
+    'XMP-dc:Description': description,
+    'XMP-dc:Subject': keywords,
+    'XMP-dc:Rights': copyright,
+    'XMP-dc:Creator': creator,
+    // What Windows shows as the subject, and reads before the fields above.
+    'EXIF:XPSubject': toSurrogateEntities(description),
+    ...(country && { 'IPTC:Country-PrimaryLocationName': country, 'XMP-photoshop:Country': country }),
+  };
+}
+
+/** Values travel as HTML text, in which the client does not mark what only looks like an entity. */
+function escapeEntities(text: string): string {
+  return text.replace(/&(?=#?\w+;)/g, '&amp;');
+}
+
+/** ExifTool cuts emoji in half in this tag, unless it is given both halves. */
+function toSurrogateEntities(text: string): string {
+  return text.replace(/[\u{10000}-\u{10ffff}]/gu, (c) => `&#${c.charCodeAt(0)};&#${c.charCodeAt(1)};`);
+}

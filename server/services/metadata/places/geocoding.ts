@@ -1,0 +1,164 @@
+import { readdir } from 'node:fs/promises';
+import { join } from 'node:path';
+import { abortableSleep } from '../../../lib/abortable-sleep';
+import { httpRequest } from '../../../lib/http-client';
+import { type Coordinates, isTaggedPicture, readGpsPosition } from '../embedded/embedded-tags';
+import { findOfflinePlace } from './offline-places';
+
+/** Turns GPS positions into "City, Country" and keywords of the address. Nothing here fails: it finds nothing. */
+
+export interface ResolvedLocation {
+  /** "City, Country", or whichever of the two is known. */
+  location: string;
+  keywords: string[];
+}
+
+export interface GeoResult {
+  addressKeywords: string[];
+  rawAddress: Address;
+}
+
+/** The address of a Nominatim answer. */
+export type Address = Partial<Record<string, string>>;
+
+/** Cameras and drones that never found a satellite write 0, 0, a spot in the open sea. */
+export function isNoFixPosition(lat: number, lon: number): boolean {
+  return lat === 0 && lon === 0;
+}
+
+export async function extractGps(filePath: string): Promise<Coordinates | null> {
+  const position = await readGpsPosition(filePath).catch(() => null);
+  return position && !isNoFixPosition(position.lat, position.lon) ? position : null;
+}
+
+/** Reads "lat, lon" as users store it for a folder; 0, 0 is a place like any other here. */
+export function parseStoredCoords(value: string | null | undefined): Coordinates | null {
+  const parts = (value ?? '').split(',').map(Number.parseFloat);
+  const [lat, lon] = parts as [number, number];
+  return parts.length === 2 && Math.abs(lat) <= 90 && Math.abs(lon) <= 180 ? { lat, lon } : null;
+}
+
+/** The location of a folder's first picture with a position (`preferFile` is asked first), else of `fallbackCoords`. */
+export async function resolveFolderGps(
+  folderPath: string,
+  preferFile?: string | null,
+  locationZoom?: number,
+  keywordsZoom?: number,
+  fallbackCoords?: Coordinates | null,
+): Promise<ResolvedLocation | null> {
+  const coords =
+    (preferFile && (await extractGps(preferFile))) || (await findFolderGps(folderPath)) || fallbackCoords;
+  return coords ? resolveLocationForCoords(coords.lat, coords.lon, locationZoom, keywordsZoom) : null;
+}
+
+/** One zoom does not serve both: the city wants a coarse look, the street a fine one. */
+export async function resolveLocationForCoords(
+  lat: number,
+  lon: number,
+  locationZoom = 6,
+  keywordsZoom = 18,
+): Promise<ResolvedLocation> {
+  const coarse = await reverseGeocode(lat, lon, locationZoom);
+  const fine = await reverseGeocode(lat, lon, keywordsZoom);
+  const address = coarse?.rawAddress ?? fine?.rawAddress;
+  if (!address) {
+    const place = await findOfflinePlace(lat, lon);
+    return describe(place?.name ?? '', place?.country ?? '', []);
+  }
+  const country = coarse?.rawAddress.country || fine?.rawAddress.country || '';
+  return describe(pickCity(address), country, fine?.addressKeywords ?? []);
+}
+
+/** One online look-up. Only answers are remembered, so after a failure the next call asks again. */
+export async function reverseGeocode(lat: number, lon: number, zoom = 18): Promise<GeoResult | null> {
+  const key = `${zoom}:${lat.toFixed(3)},${lon.toFixed(3)}`;
+  const known = lookups.get(key);
+  if (known) return known;
+  const address = await askNominatim(lat, lon, zoom).catch(() => null);
+  if (!address) return null;
+  const result = buildGeoResult(address);
+  lookups.set(key, result);
+  return result;
+}
+
+function buildGeoResult(address: Address): GeoResult {
+  const parts = ['road', 'quarter', 'suburb', 'city_district', 'city', 'state', 'country']
+    .map((part) => address[part])
+    .filter((text) => typeof text === 'string' && text !== '' && !NON_LATIN.test(text));
+  return { addressKeywords: [...new Set(parts as string[])], rawAddress: address };
+}
+
+export function clearGeocodeCache(): void {
+  lookups.clear();
+}
+
+/** By zoom and position, to about 100 m. */
+const lookups = new Map<string, GeoResult>();
+
+const ATTEMPTS = 3;
+const PAUSE_MS = 2000;
+
+async function askNominatim(lat: number, lon: number, zoom: number): Promise<Address | null> {
+  // Set to another address for tests; set to nothing, only the offline places are used.
+  const service = process.env.CVO_NOMINATIM_URL ?? 'https://nominatim.openstreetmap.org';
+  if (service === '') return null;
+  const query = new URLSearchParams({
+    format: 'json',
+    lat: decimalText(lat),
+    lon: decimalText(lon),
+    zoom: String(zoom),
+    addressdetails: '1',
+    'accept-language': 'en',
+  });
+  for (let attempt = 1; attempt <= ATTEMPTS; attempt++) {
+    const answer = await httpRequest(`${service}/reverse?${query}`, {
+      headers: { 'User-Agent': 'Corvalo/1.0' },
+      timeoutMs: 10_000,
+    });
+    const body = await answer.text();
+    if (answer.ok) return (JSON.parse(body) as { address?: Address } | null)?.address ?? null;
+    if (answer.status !== 429) return null;
+    await abortableSleep(PAUSE_MS * attempt);
+  }
+  return null;
+}
+
+/** Never 1e-7, which the service does not read. */
+function decimalText(degrees: number): string {
+  return String(Math.abs(degrees) < 1e-6 ? 0 : degrees);
+}
+
+/** Keywords and places are for agencies that take Latin letters. */
+const NON_LATIN = /[\u0250-\uffff]/;
+const PRINTABLE_LATIN = /^[ -\u024f]+$/;
+
+/**
+ * Dense cities answer with one of their districts, and some cities stand only as state or province, so the
+ * search goes upwards past the districts.
+ */
+function pickCity(address: Address): string {
+  const candidates = ['city', 'town', 'municipality', 'county', 'state', 'province']
+    .map((part) => address[part])
+    .filter((text) => typeof text === 'string' && PRINTABLE_LATIN.test(text)) as string[];
+  return candidates.find((name) => !/\bdistrict$/i.test(name.trim())) ?? candidates[0] ?? '';
+}
+
+function describe(city: string, country: string, addressKeywords: string[]): ResolvedLocation {
+  const names = city === country ? [city] : [city, country];
+  const keywords = new Map<string, string>();
+  for (const keyword of [city, ...addressKeywords]) {
+    const key = keyword.toLowerCase();
+    if (keyword && !keywords.has(key)) keywords.set(key, keyword);
+  }
+  return { location: names.filter(Boolean).join(', '), keywords: [...keywords.values()] };
+}
+
+async function findFolderGps(folderPath: string): Promise<Coordinates | null> {
+  const names = await readdir(folderPath).catch(() => []);
+  const pictures = names.filter(isTaggedPicture);
+  for (const name of pictures.sort(new Intl.Collator().compare)) {
+    const coords = await extractGps(join(folderPath, name));
+    if (coords) return coords;
+  }
+  return null;
+}

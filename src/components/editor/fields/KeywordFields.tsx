@@ -1,0 +1,162 @@
+import { Plus, Tags, TextCursorInput, X } from 'lucide-react';
+import { type ReactElement, useId } from 'react';
+import { useTranslation } from 'react-i18next';
+import { usePersistedChoice } from '../../../lib/shell/page-storage';
+import { IconButton } from '../../ui/button';
+import { cn } from '../../ui/cn';
+import { Input } from '../../ui/field';
+import { AutoGrowTextArea } from './AutoGrowTextArea';
+import { addKeywords, parseKeywordList } from './keywords';
+
+export interface KeywordFieldsProps {
+  keywords: string[];
+  /** On every edit, and on every letter of the keywords as text: nothing that was typed stays in here alone. */
+  onKeywordsChange: (keywords: string[]) => void;
+  /** What stands in the entry for a new keyword. */
+  typedKeyword: string;
+  onTypedKeywordChange: (text: string) => void;
+  /** What an empty list says when nothing is missing: the files differ. */
+  keywordsPlaceholder?: string;
+  /** After a keyword was added or removed, and when a text field is left. */
+  onSave?: () => void;
+  disabled?: boolean;
+}
+
+/** Keywords as labels or as one text with commas, whichever the user chose last. */
+export function KeywordFields(props: KeywordFieldsProps): ReactElement {
+  const { t } = useTranslation('workspace');
+  const [view, setView] = usePersistedChoice('microstock:keywordView', ['labels', 'text'], 'labels');
+  const id = useId();
+  const isText = view === 'text';
+  const { keywords, onKeywordsChange, typedKeyword, onTypedKeywordChange, onSave } = props;
+
+  const addTyped = () => {
+    const added = addKeywords(keywords, typedKeyword);
+    if (typedKeyword) onTypedKeywordChange('');
+    if (added === keywords) return;
+    onKeywordsChange(added);
+    onSave?.();
+  };
+
+  return (
+    <div className="flex flex-col gap-1.5">
+      <div className="flex items-center justify-between">
+        <label htmlFor={id} className="text-sm text-muted-foreground">
+          {t('metadata.keywordsCount', { count: keywords.length })}
+        </label>
+        <IconButton
+          size="sm"
+          label={t(isText ? 'metadata.switchToLabel' : 'metadata.switchToText')}
+          onClick={() => {
+            // The text view has no entry in which a half-typed keyword could wait.
+            addTyped();
+            setView(isText ? 'labels' : 'text');
+          }}
+        >
+          {isText ? <Tags /> : <TextCursorInput />}
+        </IconButton>
+      </div>
+      {isText ? <KeywordText id={id} {...props} /> : <KeywordLabels id={id} onAdd={addTyped} {...props} />}
+    </div>
+  );
+}
+
+interface ViewProps extends KeywordFieldsProps {
+  /** Of the field that the label names. */
+  id: string;
+}
+
+function KeywordText({
+  id,
+  keywords,
+  onKeywordsChange,
+  keywordsPlaceholder,
+  onSave,
+  disabled,
+}: ViewProps): ReactElement {
+  const { t } = useTranslation('workspace');
+  return (
+    <AutoGrowTextArea
+      id={id}
+      isRequired={keywordsPlaceholder === undefined}
+      placeholder={keywordsPlaceholder ?? t('metadata.keywordsPlaceholder')}
+      value={keywords.join(', ')}
+      onValueChange={(text) => onKeywordsChange(parseKeywordList(text))}
+      onLeave={onSave}
+      disabled={disabled}
+    />
+  );
+}
+
+function KeywordLabels({
+  id,
+  keywords,
+  onKeywordsChange,
+  typedKeyword,
+  onTypedKeywordChange,
+  keywordsPlaceholder,
+  onSave,
+  disabled,
+  onAdd,
+}: ViewProps & { onAdd: () => void }): ReactElement {
+  const { t } = useTranslation('workspace');
+  const removeAt = (position: number) => {
+    onKeywordsChange(keywords.toSpliced(position, 1));
+    onSave?.();
+  };
+
+  return (
+    <>
+      {keywords.length === 0 ? (
+        <div
+          className={cn(
+            'field flex items-center text-muted-foreground italic',
+            keywordsPlaceholder === undefined && 'field-missing',
+          )}
+        >
+          {keywordsPlaceholder}
+        </div>
+      ) : (
+        <ul className="flex flex-wrap gap-1">
+          {keywords.map((keyword, position) => (
+            // biome-ignore lint/suspicious/noArrayIndexKey: a keyword may be there twice
+            <li key={position} className="keyword-chip">
+              {keyword}
+              <button
+                type="button"
+                aria-label={t('metadata.removeKeyword', { keyword, defaultValue: 'Remove {{keyword}}' })}
+                disabled={disabled}
+                onClick={() => removeAt(position)}
+              >
+                <X size={12} aria-hidden />
+              </button>
+            </li>
+          ))}
+        </ul>
+      )}
+      <div className="flex gap-1">
+        <Input
+          id={id}
+          placeholder={t('metadata.addKeyword')}
+          value={typedKeyword}
+          onChange={(event) => onTypedKeywordChange(event.target.value)}
+          onKeyDown={(event) => {
+            // This Enter only picks a Chinese word from the list of the keyboard.
+            if (event.key !== 'Enter' || event.nativeEvent.isComposing) return;
+            event.preventDefault();
+            onAdd();
+          }}
+          disabled={disabled}
+        />
+        <IconButton
+          variant="secondary"
+          label={t('metadata.addKeywordButton', { defaultValue: 'Add keyword' })}
+          onClick={onAdd}
+          disabled={disabled}
+        >
+          <Plus />
+        </IconButton>
+      </div>
+    </>
+  );
+}

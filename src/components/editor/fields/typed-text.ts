@@ -1,0 +1,29 @@
+import { type ChangeEvent, type FocusEvent, useState } from 'react';
+import { sanitizeMetadataText } from '../../../../common/metadata-text';
+
+type TextField = HTMLInputElement | HTMLTextAreaElement;
+
+/**
+ * A field keeps its text, letter by letter, as long as somebody is in it. A stored text comes back cleaned, and
+ * putting it in meanwhile would take away the blank before the next word and move the cursor.
+ */
+export function useTypedText(value: string, onValueChange: (value: string) => void, onLeave?: () => void) {
+  const [held, setHeld] = useState<{ text: string; isTyped: boolean } | null>(null);
+  // As long as nothing was typed, a really different text (another program's, a place that was found) may come in.
+  const holds =
+    held !== null && (held.isTyped || sanitizeMetadataText(held.text) === sanitizeMetadataText(value));
+  const shown = holds ? held.text : value;
+  return {
+    value: shown,
+    onFocus: () => setHeld((current) => current ?? { text: shown, isTyped: false }),
+    onChange({ target }: ChangeEvent<TextField>) {
+      setHeld({ text: target.value, isTyped: true });
+      onValueChange(target.value);
+    },
+    onBlur({ target }: FocusEvent<TextField>) {
+      // When the whole window loses the focus, the field is still the active one, and the typing goes on later.
+      if (document.activeElement !== target) setHeld(null);
+      onLeave?.();
+    },
+  };
+}

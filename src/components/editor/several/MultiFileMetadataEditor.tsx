@@ -1,0 +1,184 @@
+import { Lock } from 'lucide-react';
+import { type ReactElement, useEffect, useMemo, useRef, useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import type { EnrichedFile } from '../../../../common/library';
+import { describeServerError } from '../../../lib/client/api';
+import { fileNameOf } from '../../../lib/files/paths';
+import { unlockGridEdits, useGridEditLock } from '../../../lib/view/grid-edit-lock';
+import { Button } from '../../ui/button';
+import { ScrollArea, Separator } from '../../ui/display';
+import { Spinner } from '../../ui/spinner';
+import { CategoryCountryFields } from '../fields/CategoryCountryFields';
+import { ContentFlagBoxes } from '../fields/ContentFlagBoxes';
+import { MetadataTextFields } from '../fields/MetadataTextFields';
+import { DiscardChangesDialog, MissingFilesDialog } from './EditorDialogs';
+import { useEditForm } from './edit-form';
+import { useMultiFileMetadata } from './multi-file-metadata';
+
+/**
+ * Edits several files in one step. Only the fields that were touched are written, and only with Save. Lives as
+ * long as the edit lock is held, which keeps the selection as it is.
+ */
+export function MultiFileMetadataEditor({ files }: { files: readonly EnrichedFile[] }): ReactElement {
+  const { t } = useTranslation('workspace');
+  const { remaining, paths, missingNames } = useLockedFiles(files);
+  const { merged, isLoading, batchPatch, batchCopyDescToTitle } = useMultiFileMetadata(paths);
+  const form = useEditForm(merged);
+  const dirtyCount = Object.keys(form.unsaved).length;
+  const [isSaving, setSaving] = useState(false);
+  const [failure, setFailure] = useState<unknown>();
+  const [question, setQuestion] = useState<'discard' | 'missing'>();
+  useHeldLock(dirtyCount);
+
+  const save = async () => {
+    setQuestion(undefined);
+    setFailure(undefined);
+    setSaving(true);
+    try {
+      await batchPatch(form.take());
+      if (form.settle()) unlockGridEdits();
+    } catch (error) {
+      setFailure(error);
+    } finally {
+      setSaving(false);
+    }
+  };
+
+  const copyToTitle = (overwrite: boolean) => {
+    const { title, description } = form.unsaved;
+    if (title !== undefined) {
+      // The title is about to be the same for all files.
+      if (overwrite || title === '') form.edit({ title: form.values.description });
+      return;
+    }
+    setFailure(undefined);
+    batchCopyDescToTitle(overwrite, description?.trim()).catch(setFailure);
+  };
+
+  return (
+    <div className="flex h-full flex-col">
+      <div className="flex flex-none items-center gap-2 border-b px-3 py-1.5">
+        <Lock size={14} className="flex-none" aria-hidden />
+        <span className="min-w-0 flex-1 truncate font-medium">
+          {t('metadata.lockedHeader', { count: paths.length }).replace(/^🔒\s*/u, '')}
+        </span>
+        {isSaving && <Spinner />}
+        <Button
+          size="sm"
+          variant="primary"
+          disabled={dirtyCount === 0 || isSaving}
+          onClick={() => (missingNames.length > 0 ? setQuestion('missing') : void save())}
+        >
+          {t('metadata.lockedSave')}
+        </Button>
+        <Button size="sm" onClick={() => (dirtyCount > 0 ? setQuestion('discard') : unlockGridEdits())}>
+          {t('metadata.lockedCancel')}
+        </Button>
+      </div>
+      {failure !== undefined && (
+        <div role="alert" className="flex-none px-3 py-1 text-sm text-destructive select-text">
+          {describeServerError(failure, t)}
+        </div>
+      )}
+      {isLoading ? (
+        <div className="flex justify-center p-6">
+          <Spinner />
+        </div>
+      ) : (
+        <FormFields files={remaining} form={form} onCopyToTitle={copyToTitle} />
+      )}
+      <DiscardChangesDialog
+        open={question === 'discard'}
+        dirtyCount={dirtyCount}
+        onDiscard={unlockGridEdits}
+        onKeepEditing={() => setQuestion(undefined)}
+      />
+      <MissingFilesDialog
+        open={question === 'missing'}
+        missingNames={missingNames}
+        remainingCount={paths.length}
+        onSaveRemaining={() => void save()}
+        onCancel={() => setQuestion(undefined)}
+      />
+    </div>
+  );
+}
+
+interface FormFieldsProps {
+  files: readonly EnrichedFile[];
+  form: ReturnType<typeof useEditForm>;
+  onCopyToTitle: (overwrite: boolean) => void;
+}
+
+function FormFields({ files, form, onCopyToTitle }: FormFieldsProps): ReactElement {
+  const { t } = useTranslation('workspace');
+  const { values, mixed, edit } = form;
+  const placeholderOf = (field: string) => (mixed.has(field) ? t('metadata.differentValues') : undefined);
+  const [first] = files;
+  const videos = files.filter(({ mediaType }) => mediaType === 'video');
+  return (
+    <ScrollArea className="flex flex-1 flex-col gap-3 p-3">
+      <ContentFlagBoxes values={values} mixed={mixed} forced={first?.folderForcedFlags} onEdit={edit} />
+      <MetadataTextFields
+        title={values.title}
+        description={values.description}
+        keywords={values.keywords}
+        typedKeyword={form.typedKeyword}
+        onTitleChange={(title) => edit({ title })}
+        onDescriptionChange={(description) => edit({ description })}
+        onKeywordsChange={(keywords) => edit({ keywords })}
+        onTypedKeywordChange={form.typeKeyword}
+        titlePlaceholder={placeholderOf('title')}
+        descriptionPlaceholder={placeholderOf('description')}
+        keywordsPlaceholder={placeholderOf('keywords')}
+        onCopyDescriptionToTitle={onCopyToTitle}
+      />
+      <Separator />
+      <CategoryCountryFields
+        category={values.category}
+        category2={values.category2}
+        country={values.country}
+        onCategoryChange={(category) => edit({ category })}
+        onCategory2Change={(category2) => edit({ category2 })}
+        onCountryChange={(country) => edit({ country })}
+        categoryPlaceholder={placeholderOf('category')}
+        category2Placeholder={placeholderOf('category2')}
+        countryPlaceholder={placeholderOf('country')}
+        filePath={first?.path ?? ''}
+        videoPaths={videos.map(({ path }) => path)}
+        shotSpeed={videos[0]?.shotSpeed}
+      />
+    </ScrollArea>
+  );
+}
+
+/** The files with which the edit began, as far as they are still there. */
+function useLockedFiles(files: readonly EnrichedFile[]) {
+  const [locked, setLocked] = useState(files);
+  if (locked.length === 0 && files.length > 0) setLocked(files);
+  return useMemo(() => {
+    const current = new Map(files.map((file) => [file.path, file]));
+    const remaining = locked.flatMap(({ path }) => current.get(path) ?? []);
+    return {
+      remaining,
+      paths: remaining.map(({ path }) => path),
+      missingNames: locked.filter(({ path }) => !current.has(path)).map(({ path }) => fileNameOf(path)),
+    };
+  }, [locked, files]);
+}
+
+/** Tells other screens what a discard would drop, and never leaves the lock behind. */
+function useHeldLock(dirtyCount: number): void {
+  const { setDirtyCount } = useGridEditLock();
+  useEffect(() => setDirtyCount(dirtyCount), [setDirtyCount, dirtyCount]);
+
+  const isShown = useRef(false);
+  useEffect(() => {
+    isShown.current = true;
+    return () => {
+      isShown.current = false;
+      // React may take an editor away and put it back within one update.
+      queueMicrotask(() => !isShown.current && unlockGridEdits());
+    };
+  }, []);
+}

@@ -1,0 +1,86 @@
+import { useRef, useState } from 'react';
+import { type MergedMetadata, MIXED } from '../../../lib/files/merged-metadata';
+import { addKeywords } from '../fields/keywords';
+import type { FieldValues } from '../stored-metadata';
+
+type Field = keyof FieldValues;
+type Edits = Partial<FieldValues>;
+
+const EMPTY_FIELDS: FieldValues = {
+  title: '',
+  description: '',
+  keywords: [],
+  copyright: '',
+  creator: '',
+  category: '',
+  category2: '',
+  country: '',
+  illustration: false,
+  editorial: false,
+  mature: false,
+  aiGenerated: false,
+  render3d: false,
+};
+
+const FIELDS = Object.keys(EMPTY_FIELDS) as Field[];
+
+interface Form {
+  edits: Edits;
+  /** Stands in the keyword entry and was not added yet. */
+  typedKeyword: string;
+}
+
+/**
+ * The edits of several files, until they are saved together. A field that was edited shows what the user made of
+ * it, whatever the files' records become meanwhile; so a save sends what is seen.
+ */
+export function useEditForm(merged: MergedMetadata) {
+  const [form, setForm] = useState<Form>({ edits: {}, typedKeyword: '' });
+  // A save takes a while, and what is left to do is decided by what stands in the fields when it ends.
+  const latest = useRef(form);
+  const sent = useRef<Edits>({});
+  const change = (changes: Partial<Form>) => {
+    latest.current = { ...latest.current, ...changes };
+    setForm(latest.current);
+  };
+
+  const shared = FIELDS.filter((field) => merged[field] !== MIXED);
+  const stored: FieldValues = {
+    ...EMPTY_FIELDS,
+    ...Object.fromEntries(shared.map((field) => [field, merged[field]])),
+  };
+  const unsavedOf = ({ edits, typedKeyword }: Form): Edits => {
+    const keywords = edits.keywords ?? stored.keywords;
+    const withTyped = addKeywords(keywords, typedKeyword);
+    return withTyped === keywords ? edits : { ...edits, keywords: withTyped };
+  };
+
+  return {
+    values: { ...stored, ...form.edits },
+    /** Fields on which the files differ and that were not edited. */
+    mixed: new Set<string>(FIELDS.filter((field) => merged[field] === MIXED && !(field in form.edits))),
+    typedKeyword: form.typedKeyword,
+    unsaved: unsavedOf(form),
+    edit: (changes: Edits) => change({ edits: { ...latest.current.edits, ...changes } }),
+    typeKeyword: (typedKeyword: string) => change({ typedKeyword }),
+    /** What a save sends. */
+    take(): Edits {
+      const edits = unsavedOf(latest.current);
+      sent.current = edits;
+      change({ edits, typedKeyword: '' });
+      const { title, description } = edits;
+      return {
+        ...edits,
+        ...(title !== undefined && { title: title.trim() }),
+        ...(description !== undefined && { description: description.trim() }),
+      };
+    },
+    /** Forgets what was saved, and tells whether nothing was edited since. */
+    settle(): boolean {
+      const { edits, typedKeyword } = latest.current;
+      const since = Object.entries(edits).filter(([field, value]) => value !== sent.current[field as Field]);
+      change({ edits: Object.fromEntries(since) });
+      return since.length === 0 && typedKeyword.trim() === '';
+    },
+  };
+}

@@ -1,0 +1,84 @@
+import { useQueryClient } from '@tanstack/react-query';
+import { useMemo, useRef } from 'react';
+import type { EffectiveMetadata } from '../../../../common/library';
+import type { MergedMetadata } from '../../../lib/files/merged-metadata';
+import { dropEdits, flushPendingEdits } from '../pending-edits';
+import {
+  announceSaved,
+  cancelReads,
+  type FieldValues,
+  fieldsOf,
+  metadataQuery,
+  patchFiles,
+  saveFileMetadata,
+} from '../stored-metadata';
+import { inTurns } from '../turns';
+import { useFileRecords } from './file-records';
+import { mergeFileMetadata } from './merge-metadata';
+
+const inSaveTurn = inTurns(50);
+
+export interface MultiFileMetadata {
+  merged: MergedMetadata;
+  isLoading: boolean;
+  /** Writes the fields into every file, or into none when it fails. */
+  batchPatch: (patch: Partial<FieldValues>) => Promise<void>;
+  /** Fills empty titles with the files' descriptions, or with the one that was typed for all of them. */
+  batchCopyDescToTitle: (overwrite: boolean, typedDescription?: string) => Promise<void>;
+}
+
+/** The stored metadata of several files, read and written as one. */
+export function useMultiFileMetadata(paths: readonly string[]): MultiFileMetadata {
+  const queryClient = useQueryClient();
+  const records = useFileRecords(paths);
+  const merged = useMemo(
+    () => mergeFileMetadata(paths.flatMap((path) => records?.get(path) ?? [])),
+    [records, paths],
+  );
+  const copying = useRef<Promise<unknown>>(Promise.resolve());
+
+  const show = async (saved: readonly { path: string; metadata: EffectiveMetadata }[]) => {
+    if (saved.length === 0) return;
+    const savedPaths = saved.map(({ path }) => path);
+    await cancelReads(queryClient, savedPaths);
+    for (const { path, metadata } of saved) {
+      queryClient.setQueryData(metadataQuery(path).queryKey, (known) => ({
+        // The answer for several files does not tell what their folders decide.
+        folderForcedFlags: known?.folderForcedFlags,
+        ...metadata,
+      }));
+    }
+    announceSaved(queryClient, savedPaths);
+  };
+
+  const batchPatch = async (patch: Partial<FieldValues>) => {
+    // These write whole records; one that ended after this would undo it.
+    await Promise.all([flushPendingEdits(), copying.current]);
+    const results = await patchFiles(paths, patch);
+    dropEdits(paths, Object.keys(patch));
+    await show(results.map(({ path, metadata }) => ({ path, metadata: metadata as EffectiveMetadata })));
+  };
+
+  const copyTitles = async (overwrite: boolean, typedDescription?: string) => {
+    const copies = paths.map(async (path) => {
+      const record = queryClient.getQueryData(metadataQuery(path).queryKey);
+      const title = typedDescription ?? record?.description;
+      if (!record || !title || (record.title && !overwrite)) return [];
+      const fields = { ...fieldsOf(record), title };
+      return [{ path, metadata: await inSaveTurn(() => saveFileMetadata(path, fields)) }];
+    });
+    const results = await Promise.allSettled(copies);
+    // What was written is shown, also when other files could not be.
+    await show(results.flatMap((result) => (result.status === 'fulfilled' ? result.value : [])));
+    const failed = results.find((result) => result.status === 'rejected');
+    if (failed) throw failed.reason;
+  };
+
+  const batchCopyDescToTitle = (overwrite: boolean, typedDescription?: string) => {
+    const copied = copying.current.then(() => copyTitles(overwrite, typedDescription));
+    copying.current = copied.catch(() => {});
+    return copied;
+  };
+
+  return { merged, isLoading: records === undefined, batchPatch, batchCopyDescToTitle };
+}

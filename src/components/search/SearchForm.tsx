@@ -1,0 +1,198 @@
+import { RefreshCw, X } from 'lucide-react';
+import type { KeyboardEvent, ReactElement } from 'react';
+import { useTranslation } from 'react-i18next';
+import { SEARCH_FIELDS, type SearchField } from '../../../common/search';
+import { CONTENT_TYPE_GROUPS, getWorkspaceGroup } from '../../lib/folders/folder-types';
+import { disambiguateLeafNames } from '../../lib/view/search-scope';
+import { Button, IconButton } from '../ui/button';
+import { Checkbox } from '../ui/choices';
+import { cn } from '../ui/cn';
+import { SearchInput } from '../ui/field';
+import { Select } from '../ui/select';
+import { type AdvancedSearch, canSearch, useSearchField } from './advanced-search';
+import { FilterChipGroup } from './FilterChipGroup';
+import type { Library } from './list-request';
+import { SearchOptionsPopover } from './SearchOptionsPopover';
+
+export interface SearchFormProps extends Library {
+  search: AdvancedSearch;
+}
+
+/** What to look for and where. Only the buttons and Enter search. */
+export function SearchForm({ search, ...library }: SearchFormProps): ReactElement {
+  const { t } = useTranslation(['search', 'common', 'workspace']);
+  const filters = useSearchField(search, 'filters');
+  const isLoading = useSearchField(search, 'isLoading');
+  const { setFilters } = search;
+  const hasScope = filters.folderScope.length > 0;
+
+  const onKeyDown = ({ key, nativeEvent }: KeyboardEvent) => {
+    // Enter belongs to the input method while it composes a Chinese word.
+    if (key === 'Enter' && !nativeEvent.isComposing) search.search();
+  };
+  return (
+    <div className="flex flex-none flex-col gap-2 border-b p-2">
+      <SearchInput
+        label={t('advanced.searchPlaceholder')}
+        value={filters.query}
+        onValueChange={(query) => setFilters({ query })}
+        onKeyDown={onKeyDown}
+      />
+      <div className="flex items-center gap-1">
+        <Button
+          variant="primary"
+          className="min-w-0 flex-1"
+          busy={isLoading}
+          disabled={!canSearch(filters)}
+          onClick={search.search}
+        >
+          {t('advanced.search')}
+        </Button>
+        <IconButton label={t('advanced.refresh')} disabled={isLoading} onClick={search.refresh}>
+          <RefreshCw className={cn(isLoading && 'spinner')} />
+        </IconButton>
+        <SearchOptionsPopover
+          filters={filters}
+          onFiltersChange={setFilters}
+          autoRefresh={useSearchField(search, 'autoRefresh')}
+          onAutoRefreshChange={search.setAutoRefresh}
+        />
+      </div>
+      <StaleNotice search={search} />
+      <Select
+        label={t('advanced.folder')}
+        disabled={hasScope}
+        value={filters.folder}
+        onValueChange={(folder) => setFilters({ folder })}
+        options={useFolderChoice(library)}
+      />
+      <Checkbox
+        checked={filters.includeSubfolders}
+        onCheckedChange={(includeSubfolders) => setFilters({ includeSubfolders })}
+        disabled={hasScope}
+      >
+        {t('advanced.includeSubfolders')}
+      </Checkbox>
+      {hasScope && (
+        <FolderScope folders={filters.folderScope} onChange={(folderScope) => setFilters({ folderScope })} />
+      )}
+      <FilterChipGroup
+        label={t('advanced.metaStatus')}
+        value={filters.metaStatus}
+        onChange={(metaStatus) => setFilters({ metaStatus })}
+        options={[
+          { value: 'ready', label: t('common:status.ready') },
+          { value: 'incomplete', label: t('common:status.incomplete') },
+        ]}
+      />
+      <FilterChipGroup
+        label={t('advanced.type')}
+        value={filters.mediaType}
+        onChange={(mediaType) => setFilters({ mediaType })}
+        options={[
+          { value: 'photo', label: t('workspace:grid.filter.photo') },
+          { value: 'video', label: t('workspace:grid.filter.video') },
+        ]}
+      />
+      <SearchIn fields={filters.searchIn} onChange={(searchIn) => setFilters({ searchIn })} />
+    </div>
+  );
+}
+
+/** Before anything was found there is nothing to be out of date. */
+function StaleNotice({ search }: { search: AdvancedSearch }): ReactElement | null {
+  const { t } = useTranslation('search');
+  const isStale = useSearchField(search, 'isStale');
+  const autoRefresh = useSearchField(search, 'autoRefresh');
+  const isLoading = useSearchField(search, 'isLoading');
+  const { paths } = useSearchField(search, 'hits');
+  if (!isStale || autoRefresh || isLoading || paths.length === 0) return null;
+  return (
+    <div role="status" className="notice tone-warning flex items-center gap-2 py-1 text-sm">
+      <span className="min-w-0 flex-1">{t('advanced.resultsMayBeStale')}</span>
+      <Button size="sm" onClick={search.refresh}>
+        {t('advanced.refresh')}
+      </Button>
+    </div>
+  );
+}
+
+/** All of the library, all workspaces of a content type, or one workspace. */
+function useFolderChoice({ workspaces, folderFlags }: Library) {
+  const { t } = useTranslation('search');
+  const groups = CONTENT_TYPE_GROUPS.map(({ id, label }) => ({
+    group: label,
+    options: [
+      { value: `type:${id}`, label: `📂 ${t('advanced.allOfType', { type: label })}` },
+      ...workspaces
+        .filter(({ path }) => getWorkspaceGroup(folderFlags[path]) === id)
+        .map(({ path }) => ({ value: path, label: `📁 ${path}` })),
+    ],
+  }));
+  return [
+    { value: '', label: `📂 ${t('advanced.allWorkspaces')}` },
+    ...groups.filter(({ options }) => options.length > 1),
+  ];
+}
+
+interface FolderScopeProps {
+  folders: readonly string[];
+  onChange: (folders: string[]) => void;
+}
+
+/** The folders that were added in the folder tree. */
+function FolderScope({ folders, onChange }: FolderScopeProps): ReactElement {
+  const { t } = useTranslation('search');
+  const names = disambiguateLeafNames(folders);
+  return (
+    <fieldset className="flex flex-wrap gap-1">
+      <legend className="mb-1 text-sm text-muted-foreground">{t('advanced.folderScope.heading')}</legend>
+      {folders.map((folder, at) => (
+        <button
+          key={folder}
+          type="button"
+          title={folder}
+          aria-label={t('advanced.folderScope.removeChip', { folder: names[at] })}
+          className="inline-flex h-6 max-w-full items-center gap-1 rounded-full border bg-secondary ps-2 pe-1 text-sm hover:bg-accent"
+          onClick={() => onChange(folders.filter((other) => other !== folder))}
+        >
+          <span className="truncate">{names[at]}</span>
+          <X className="size-3 flex-none" aria-hidden />
+        </button>
+      ))}
+      <Button size="sm" variant="ghost" onClick={() => onChange([])}>
+        {t('advanced.folderScope.clearAll')}
+      </Button>
+    </fieldset>
+  );
+}
+
+const FIELD_LABELS: Record<SearchField, string> = {
+  filename: 'filter.filenameId',
+  keywords: 'filter.keywords',
+  title: 'filter.title',
+  description: 'filter.description',
+};
+
+interface SearchInProps {
+  fields: readonly SearchField[];
+  onChange: (fields: SearchField[]) => void;
+}
+
+function SearchIn({ fields, onChange }: SearchInProps): ReactElement {
+  const { t } = useTranslation('search');
+  const toggle = (field: SearchField) => {
+    const next = SEARCH_FIELDS.filter((other) => fields.includes(other) !== (other === field));
+    // The text must be looked for somewhere.
+    if (next.length > 0) onChange(next);
+  };
+  return (
+    <div className="grid grid-cols-[auto_auto] text-sm">
+      {SEARCH_FIELDS.map((field) => (
+        <Checkbox key={field} checked={fields.includes(field)} onCheckedChange={() => toggle(field)}>
+          {t(FIELD_LABELS[field])}
+        </Checkbox>
+      ))}
+    </div>
+  );
+}

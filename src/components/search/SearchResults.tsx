@@ -1,0 +1,224 @@
+import {
+  memo,
+  type ReactElement,
+  type RefObject,
+  useEffect,
+  useLayoutEffect,
+  useMemo,
+  useState,
+} from 'react';
+import { useTranslation } from 'react-i18next';
+import type { WorkspaceListEntry } from '../../../common/library';
+import { markUnavailableFiles } from '../../lib/files/sources';
+import type { ContentTypeColors } from '../../lib/folders/folder-types';
+import { SourceUnavailableResultsBanner } from '../common/source-unavailable';
+import { SelectionLockBanner } from '../editor/SelectionLockBanner';
+import { EmptyState } from '../ui/display';
+import { Spinner } from '../ui/spinner';
+import type { FileActions } from '../workspace/files/file-actions';
+import { FileGrid } from '../workspace/grid/FileGrid';
+import type { GridFile } from '../workspace/grid/grid-file';
+import { showFiles } from '../workspace/screen/follow-folder';
+import {
+  setFilter,
+  useListView,
+  useSelectionControls,
+  useTileControls,
+} from '../workspace/screen/list-controls';
+import { guarded } from '../workspace/screen/questions';
+import { screen } from '../workspace/screen/screen-state';
+import { clearSelection, selectAllFiles } from '../workspace/screen/selection';
+import { ActiveFilterBar } from '../workspace/toolbar/ActiveFilterBar';
+import type { ListView } from '../workspace/toolbar/file-lists';
+import { GridBackgroundMenu } from '../workspace/toolbar/GridBackgroundMenu';
+import { hasSearchText } from '../workspace/toolbar/in-folder-search';
+import { type SearchLists, useSearchLists } from '../workspace/toolbar/search-lists';
+import { type OfferedSortField, offeredSortField } from '../workspace/toolbar/sort';
+import { type AdvancedSearch, canSearch, useSearchField } from './advanced-search';
+import { pageFiles } from './hits';
+import { SearchToolbar } from './SearchToolbar';
+
+export interface SearchResultsProps {
+  search: AdvancedSearch;
+  workspaces: readonly WorkspaceListEntry[];
+  colors: ContentTypeColors;
+  fileActions: Omit<FileActions, 'dialogs'>;
+  copySelection: () => void;
+  searchInputRef: RefObject<HTMLInputElement | null>;
+  /** Looks again which drives are there. */
+  checkSources: () => void;
+}
+
+/** What the search has found, in place of the open folder's files. */
+export const SearchResults = memo(function SearchResults(props: SearchResultsProps): ReactElement {
+  const { search, workspaces } = props;
+  const view = useListView();
+  const results = usePageFiles(search, workspaces);
+  const lists = useSearchLists(results, view, {
+    ignoredFolders: useSearchField(search, 'ignoredFolders'),
+    groupByFolder: useSearchField(search, 'groupByFolder'),
+    folderGroups: useSearchField(search, 'hits').folderGroups,
+    sortFoldersByPath: useSearchField(search, 'sortFoldersByPath'),
+    selectedFolders: useSearchField(search, 'selectedFolders'),
+  });
+  useHitOrder(search, view);
+  useFollowResults(results, lists.files);
+  const { paths } = useSearchField(search, 'hits');
+  return paths.length > 0 ? (
+    <FoundFiles {...props} view={view} results={results} lists={lists} />
+  ) : (
+    <NothingFound search={search} />
+  );
+});
+
+interface FoundFilesProps extends SearchResultsProps {
+  view: ListView;
+  results: readonly GridFile[];
+  lists: SearchLists;
+}
+
+function FoundFiles(props: FoundFilesProps): ReactElement {
+  const { search, view, results, lists, colors, fileActions, checkSources } = props;
+  const { t } = useTranslation('workspace');
+  const [columns, setColumns] = useState(0);
+  const [width, setWidth] = useState(0);
+  const [pathsInView, setPathsInView] = useState<readonly string[]>([]);
+  useWantedDetails(search, pathsInView, dependsOnDetails(view) ? results : NONE);
+  const selection = useSelectionControls();
+  const tiles = useTileControls();
+  return (
+    <>
+      <SearchToolbar {...props} measure={{ columns, width }} />
+      <ActiveFilterBar
+        filter={view.filter}
+        onFilterChange={setFilter}
+        shownCount={lists.shownCount}
+        totalCount={lists.totalCount}
+      />
+      <GridBackgroundMenu isFolder={false} hasClipboard={false} onAction={useBackgroundAction(search)}>
+        <div className="flex min-h-0 flex-1 flex-col bg-background">
+          <SelectionLockBanner />
+          <SourceUnavailableResultsBanner files={lists.files} onRetry={checkSources} />
+          {lists.files.length > 0 ? (
+            <div className="min-h-0 flex-1">
+              <FileGrid
+                {...selection}
+                {...tiles}
+                files={lists.files}
+                groups={lists.groups}
+                flagColors={colors}
+                onContextAction={fileActions.handleContextAction}
+                onColumnsChange={setColumns}
+                onWidthChange={setWidth}
+                onVisiblePathsChange={setPathsInView}
+              />
+            </div>
+          ) : (
+            <EmptyState
+              title={
+                lists.isSearched
+                  ? t('grid.noSearchMatch', 'No files match your search')
+                  : t('grid.activeFilter.noMatch')
+              }
+            />
+          )}
+        </div>
+      </GridBackgroundMenu>
+    </>
+  );
+}
+
+function NothingFound({ search }: { search: AdvancedSearch }): ReactElement {
+  const { t } = useTranslation('search');
+  const isLoading = useSearchField(search, 'isLoading');
+  const error = useSearchField(search, 'error');
+  const filters = useSearchField(search, 'filters');
+  if (isLoading) {
+    return (
+      <EmptyState
+        // Most searches end before anybody could read it.
+        className="[animation:appear_200ms_400ms_both]"
+        icon={<Spinner size={24} />}
+        title={t('results.searching', 'Searching…')}
+        description={t('results.slow', 'Filter-only searches over large folders may take a while.')}
+      />
+    );
+  }
+  if (error !== null) {
+    const message = t('advanced.searchFailed', { message: error });
+    return <EmptyState title={<span role="alert">{message}</span>} className="select-text" />;
+  }
+  return (
+    <EmptyState
+      title={
+        canSearch(filters)
+          ? t('results.none', 'No search results')
+          : t('results.hint', 'Enter a search query or select filters, then click Search')
+      }
+    />
+  );
+}
+
+function usePageFiles(search: AdvancedSearch, workspaces: readonly WorkspaceListEntry[]): GridFile[] {
+  const hits = useSearchField(search, 'hits');
+  const visible = useSearchField(search, 'visible');
+  const renderPage = useSearchField(search, 'renderPage');
+  const renderPageSize = useSearchField(search, 'renderPageSize');
+  const details = useSearchField(search, 'details');
+  const unreadable = useSearchField(search, 'unreadable');
+  return useMemo(() => {
+    const files = pageFiles({ hits, visible, renderPage, renderPageSize, details, unreadable });
+    return markUnavailableFiles(files, workspaces);
+  }, [hits, visible, renderPage, renderPageSize, details, unreadable, workspaces]);
+}
+
+/** The grid orders a page; which hits are on the page must follow from the same order. */
+function useHitOrder(search: AdvancedSearch, { sortField, sortDirection }: ListView): void {
+  const isByDate = offeredSortField(sortField) === 'date';
+  useLayoutEffect(() => {
+    if (isByDate) search.set({ order: sortDirection === 'desc' ? 'newest' : 'oldest' });
+    else search.set({ order: 'found' });
+  }, [search, isByDate, sortDirection]);
+}
+
+/** No key press or menu may reach files that are not in view. */
+function useFollowResults(results: readonly GridFile[], shownFiles: readonly GridFile[]): void {
+  useLayoutEffect(() => showFiles(shownFiles), [shownFiles]);
+  useLayoutEffect(() => {
+    const { activeFile } = screen.get();
+    if (activeFile) screen.set({ activeFile: results.find(({ path }) => path === activeFile.path) ?? null });
+  }, [results]);
+}
+
+const NONE: readonly GridFile[] = [];
+const SORTED_BY_DETAILS: ReadonlySet<OfferedSortField> = new Set(['capture_date', 'keyword_count', 'type']);
+
+/** Whether files must be known in full before it is clear which are shown, and where. */
+function dependsOnDetails({ sortField, searchText, searchScope }: ListView): boolean {
+  const { filename: _, ...detailedScope } = searchScope;
+  const looksIntoDetails = hasSearchText(searchText) && Object.values(detailedScope).some(Boolean);
+  return looksIntoDetails || SORTED_BY_DETAILS.has(offeredSortField(sortField));
+}
+
+/** What is in view comes first. */
+function useWantedDetails(
+  search: AdvancedSearch,
+  pathsInView: readonly string[],
+  others: readonly GridFile[],
+): void {
+  useEffect(() => {
+    search.want([...pathsInView, ...others.map(({ path }) => path)]);
+  }, [search, pathsInView, others]);
+}
+
+function useBackgroundAction(search: AdvancedSearch) {
+  return useMemo(
+    () =>
+      guarded((action: string) => {
+        if (action === 'select-all') selectAllFiles();
+        else if (action === 'deselect-all') clearSelection();
+        else search.refresh();
+      }),
+    [search],
+  );
+}

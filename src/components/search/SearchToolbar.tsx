@@ -1,0 +1,70 @@
+import type { ReactElement, RefObject } from 'react';
+import { useTranslation } from 'react-i18next';
+import { SEARCH_RENDER_PAGE_SIZES } from '../../lib/view/search-options';
+import { Button } from '../ui/button';
+import type { FileActions } from '../workspace/files/file-actions';
+import { useToolbarControls } from '../workspace/screen/list-controls';
+import { guarded } from '../workspace/screen/questions';
+import { useSelectedFiles } from '../workspace/screen/selection';
+import { FileGridToolbar } from '../workspace/toolbar/FileGridToolbar';
+import type { GridMeasure } from '../workspace/toolbar/row-size';
+import type { SearchLists } from '../workspace/toolbar/search-lists';
+import { type AdvancedSearch, useSearchField } from './advanced-search';
+import { pageCount } from './hits';
+
+export interface SearchToolbarProps {
+  search: AdvancedSearch;
+  lists: SearchLists;
+  /** What the grid reports of itself. */
+  measure: GridMeasure;
+  fileActions: Omit<FileActions, 'dialogs'>;
+  copySelection: () => void;
+  searchInputRef: RefObject<HTMLInputElement | null>;
+}
+
+/** The bars above the search results. */
+export function SearchToolbar(props: SearchToolbarProps): ReactElement {
+  const { search, lists, measure, fileActions, copySelection, searchInputRef } = props;
+  const { t } = useTranslation('search');
+  const count = useSearchField(search, 'hits').paths.length;
+  return (
+    <FileGridToolbar
+      {...useToolbarControls(measure)}
+      folderName={t('results.title', 'Search: {{total}} results', { total: count })}
+      mediaCounts={lists.mediaCounts}
+      readyCount={lists.readyCount}
+      incompleteCount={lists.incompleteCount}
+      searchInputRef={searchInputRef}
+      viewMode="tiles"
+      selectedCount={useSelectedFiles().length}
+      onCopy={guarded(copySelection)}
+      onRename={fileActions.renameSelection}
+      onDelete={fileActions.deleteSelection}
+      pageSize={useSearchField(search, 'renderPageSize')}
+      pageSizes={SEARCH_RENDER_PAGE_SIZES}
+      onPageSizeChange={search.setRenderPageSize}
+      groupByFolder={useSearchField(search, 'groupByFolder')}
+      onGroupByFolderChange={search.setGroupByFolder}
+      pagination={<Pager search={search} />}
+    />
+  );
+}
+
+function Pager({ search }: { search: AdvancedSearch }): ReactElement | null {
+  const { t } = useTranslation('search');
+  const page = useSearchField(search, 'renderPage');
+  const pageSize = useSearchField(search, 'renderPageSize');
+  const pages = pageCount(useSearchField(search, 'visible').length, pageSize);
+  if (pages === 1) return null;
+  return (
+    <span className="flex items-center gap-1 tabular-nums">
+      <Button size="sm" disabled={page === 1} onClick={() => search.goToPage(page - 1)}>
+        {t('results.previous', 'Prev')}
+      </Button>
+      {t('results.page', 'Page {{page}} of {{pages}}', { page, pages })}
+      <Button size="sm" disabled={page === pages} onClick={() => search.goToPage(page + 1)}>
+        {t('results.next', 'Next')}
+      </Button>
+    </span>
+  );
+}

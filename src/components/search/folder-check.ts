@@ -1,0 +1,80 @@
+import { callServer } from '../../lib/client/api';
+import { getClientLogger } from '../../lib/client/client-log';
+import { parentFolderOf } from '../../lib/files/paths';
+import { parseSourceUnavailable } from '../../lib/files/sources';
+import type { Store } from '../workspace/screen/store';
+import type { SearchState } from './search-state';
+
+/** The index may know files that are gone from the disk. Whoever turns to a folder of them hears of it. */
+export interface FolderCheck {
+  /** Whether the folder is there, as far as anybody can tell. Otherwise the panel says what is wrong. */
+  verifyFolderOnOpen: (folder: string) => Promise<boolean>;
+  /** Takes files off the hits that have left the folder. Says nothing. */
+  hideMissingFiles: (folder: string) => Promise<void>;
+  /** Forgets all files of the folder that is gone. */
+  confirmMissingFolderPurge: () => Promise<void>;
+}
+
+interface Existence {
+  folderExists: boolean;
+  missingFiles: string[];
+}
+
+export function createFolderCheck(search: Store<SearchState>, refresh: () => unknown): FolderCheck {
+  const log = getClientLogger('files');
+
+  const ask = (folder: string) => {
+    const files = search.get().hits.paths.filter((path) => parentFolderOf(path) === folder);
+    return callServer<Existence>('/api/search/folder-existence', { method: 'POST', body: { folder, files } });
+  };
+  const hide = (paths: readonly string[]) => {
+    if (paths.length === 0) return;
+    search.set({ missingPaths: new Set([...search.get().missingPaths, ...paths]) });
+  };
+  const logFailure = (folder: string, error: unknown) => {
+    const context = { op: 'folder-existence', folder, error: String(error) };
+    log.warn('folder-existence check failed', context);
+  };
+
+  return {
+    async verifyFolderOnOpen(folder) {
+      try {
+        const answer = await ask(folder);
+        const unavailableFolder = parseSourceUnavailable(answer, folder);
+        search.set({ unavailableFolder });
+        if (!answer.ok || !answer.body) return unavailableFolder === null;
+        if (answer.body.folderExists) hide(answer.body.missingFiles);
+        else search.set({ missingFolder: folder });
+        return answer.body.folderExists;
+      } catch (error) {
+        logFailure(folder, error);
+        return true;
+      }
+    },
+
+    async hideMissingFiles(folder) {
+      try {
+        const { ok, body } = await ask(folder);
+        if (ok && body) hide(body.missingFiles);
+      } catch (error) {
+        logFailure(folder, error);
+      }
+    },
+
+    async confirmMissingFolderPurge() {
+      const { missingFolder: folder } = search.get();
+      if (folder === null) return;
+      search.set({ missingFolder: null });
+      try {
+        const body = { prefixes: [folder] };
+        const answer = await callServer('/api/db/orphan-purge', { method: 'POST', body });
+        const unavailableFolder = parseSourceUnavailable(answer, folder);
+        if (unavailableFolder) search.set({ unavailableFolder });
+        else if (answer.ok) refresh();
+        else log.error('orphan-purge failed', { op: 'orphan-purge', folder, status: answer.status });
+      } catch (error) {
+        log.error('orphan-purge failed', { op: 'orphan-purge', folder, error: String(error) });
+      }
+    },
+  };
+}

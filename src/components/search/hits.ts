@@ -1,0 +1,109 @@
+import { getMediaType } from '../../../common/media-types';
+import type { FolderGroup } from '../../../common/search';
+import { fileNameOf, parentFolderOf } from '../../lib/files/paths';
+import type { GridFile } from '../workspace/grid/grid-file';
+import type { Hits, SearchState } from './search-state';
+
+/** What of the hits is shown, and in which order. A search may find the whole library: no step here is slow. */
+
+type Shown = Pick<SearchState, 'hits' | 'selectedFolders' | 'missingPaths' | 'order'>;
+
+const byText = new Intl.Collator().compare;
+
+/** Places in the full list of paths. */
+export function visibleHits({ hits, selectedFolders, missingPaths, order }: Shown): number[] {
+  const { paths, sortKeys } = hits;
+  let visible = [...paths.keys()];
+  if (selectedFolders.size > 0) {
+    visible = visible.filter((at) => selectedFolders.has(parentFolderOf(paths[at]!)));
+  }
+  if (missingPaths.size > 0) visible = visible.filter((at) => !missingPaths.has(paths[at]!));
+  if (order !== 'found') {
+    const newestFirst = order === 'newest' ? 1 : -1;
+    const timeOf = (at: number) => sortKeys?.[at] ?? 0;
+    return visible.sort((a, b) => newestFirst * (timeOf(b) - timeOf(a)));
+  }
+  if (selectedFolders.size === 0) return visible;
+  return visible
+    .map((at) => ({ at, name: fileNameOf(paths[at]!) }))
+    .sort((a, b) => byText(a.name, b.name))
+    .map(({ at }) => at);
+}
+
+export function pageCount(hitCount: number, pageSize: number): number {
+  return pageSize === 0 ? 1 : Math.max(1, Math.ceil(hitCount / pageSize));
+}
+
+type Page = Pick<
+  SearchState,
+  'hits' | 'visible' | 'renderPage' | 'renderPageSize' | 'details' | 'unreadable'
+>;
+
+/** The files of the current page, with as much as is known of each. */
+export function pageFiles(page: Page): GridFile[] {
+  const { hits, visible, renderPage, renderPageSize, details, unreadable } = page;
+  const start = (renderPage - 1) * renderPageSize;
+  const places = renderPageSize === 0 ? visible : visible.slice(start, start + renderPageSize);
+  return places.map((at) => {
+    const path = hits.paths[at]!;
+    const file = details.get(path) ?? listedFile(hits, at);
+    return unreadable.has(path) && file.__state === 'pending' ? { ...file, __state: 'error' } : file;
+  });
+}
+
+const listedFiles = new WeakMap<Hits, GridFile[]>();
+
+/** A file of which only the list is known. The same object every time, so that its tile does not render again. */
+function listedFile(hits: Hits, at: number): GridFile {
+  const known = listedFiles.get(hits) ?? [];
+  listedFiles.set(hits, known);
+  known[at] ??= {
+    ...NOTHING_KNOWN,
+    path: hits.paths[at]!,
+    name: fileNameOf(hits.paths[at]!),
+    mediaType: mediaTypeOf(hits.paths[at]!),
+    modifiedTime: hits.sortKeys?.[at] ?? 0,
+    createdTime: hits.sortKeys?.[at] ?? 0,
+    metadataComplete: hits.metadataComplete?.[at] ?? null,
+    __state: 'pending',
+  };
+  return known[at];
+}
+
+function mediaTypeOf(path: string) {
+  return getMediaType(path.slice(path.lastIndexOf('.'))) ?? 'photo';
+}
+
+const NOTHING_KNOWN = {
+  size: 0,
+  editorial: false,
+  aiGenerated: false,
+  illustration: false,
+  title: '',
+  description: '',
+  keywords: [],
+  keywordCount: 0,
+  captureDate: null,
+  msStatus: 0,
+  adobeStatus: 0,
+  shutterstockStatus: 0,
+  gettyStatus: 0,
+  adobeApproval: null,
+  shutterstockApproval: null,
+  gettyApproval: null,
+  adobeFileId: null,
+  shutterstockFileId: null,
+  gettyFileId: null,
+  gettyBatchId: null,
+  processingState: null,
+  processingAgency: null,
+} satisfies Partial<GridFile>;
+
+// The folders in which the hits lie
+
+/** One content type after the other, each where its first folder stands. */
+export function orderFolderGroups(groups: readonly FolderGroup[], byPath: boolean): FolderGroup[] {
+  const sorted = byPath ? groups.toSorted((a, b) => byText(a.folder, b.folder)) : groups;
+  const types = [...new Set(sorted.map(({ contentType }) => contentType))];
+  return types.flatMap((type) => sorted.filter(({ contentType }) => contentType === type));
+}

@@ -1,0 +1,63 @@
+import type { WorkspaceListEntry } from '../../../common/library';
+import type { AdvancedSearchListRequest, AdvancedSearchListResponse } from '../../../common/search';
+import type { FolderFlagsMap } from '../../lib/folders/folder-flags';
+import { getWorkspaceGroup } from '../../lib/folders/folder-types';
+import { htmlErrorToText } from '../../lib/text/format';
+import type { AdvancedSearchFilters } from '../../lib/view/search-options';
+import { resolveScopeFolders } from '../../lib/view/search-scope';
+
+export interface Library {
+  workspaces: readonly WorkspaceListEntry[];
+  folderFlags: FolderFlagsMap;
+}
+
+/** What the filters ask of the server. */
+export function listRequestOf(
+  filters: Readonly<AdvancedSearchFilters>,
+  { workspaces, folderFlags }: Library,
+): AdvancedSearchListRequest {
+  const { page: _, pageSize: __, folderScope, ...asked } = filters;
+  const folderPaths = resolveScopeFolders(folderScope, filters.folder, (type) =>
+    workspaces.map(({ path }) => path).filter((path) => getWorkspaceGroup(folderFlags[path]) === type),
+  );
+  return {
+    ...asked,
+    ...(folderPaths && { folderPaths }),
+    includeSortKeys: true,
+    includeMetadataStatus: true,
+    // Doubles the time of a large answer, and nothing shows it before there are agencies to submit to.
+    includeSubmitEligibility: false,
+  };
+}
+
+/** A refusal as an error that says what came back. */
+export class ListRefusal extends Error {
+  constructor(
+    readonly status: number,
+    statusText: string,
+    readonly bodyText: string,
+  ) {
+    // HTTP/2 has no status texts.
+    super([`${status} ${statusText || 'Error'}`, reasonIn(bodyText)].filter(Boolean).join(' — '));
+  }
+}
+
+export async function requestHits(
+  request: AdvancedSearchListRequest,
+  signal: AbortSignal,
+): Promise<AdvancedSearchListResponse> {
+  const response = await fetch('/api/search/list', {
+    method: 'POST',
+    headers: { 'Content-Type': 'application/json' },
+    body: JSON.stringify(request),
+    signal,
+  });
+  if (response.ok) return response.json();
+  throw new ListRefusal(response.status, response.statusText, await response.text());
+}
+
+/** The server's own refusals are records with a message; what stands between it and the page sends web pages. */
+function reasonIn(bodyText: string): string {
+  const message = /"message"\s*:\s*("(?:[^"\\]|\\.)*")/.exec(bodyText)?.[1];
+  return message ? (JSON.parse(message) as string) : htmlErrorToText(bodyText);
+}

@@ -1,0 +1,142 @@
+import { QueryClientProvider } from '@tanstack/react-query';
+import { fireEvent, render, screen, waitFor } from '@testing-library/react';
+import userEvent from '@testing-library/user-event';
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { createQueryClient } from '../../lib/client/query-client';
+import { SETTINGS_CACHE_KEY } from '../../lib/settings/settings';
+import { initI18n } from '../../lib/text/i18n';
+import { SettingsHost } from './SettingsHost';
+
+initI18n();
+
+/** What the server has stored, secrets included. */
+let stored: Record<string, string>;
+let writes: string[];
+
+async function answer(path: string, { method = 'GET', body }: RequestInit = {}): Promise<Response> {
+  const key = path.replace('/api/settings/', '');
+  if (method === 'PUT') {
+    stored[key] = JSON.parse(String(body)).value;
+    writes.push(`${key}=${stored[key]}`);
+  }
+  if (path !== '/api/settings') return Response.json({ lanIps: [], configured: false, lines: '' });
+  return Response.json({ ...stored, remotePassword: stored.remotePassword && '••••••' });
+}
+
+beforeEach(() => {
+  stored = {
+    remotePort: '6000',
+    httpsEnabled: '1',
+    remoteAccess: '0',
+    remotePassword: '',
+    remoteAuthEnabled: '0',
+  };
+  writes = [];
+  // What an earlier visit left here is older than the last restart.
+  localStorage.setItem(SETTINGS_CACHE_KEY, JSON.stringify({ ...stored, httpsEnabled: '0' }));
+  vi.stubGlobal('fetch', vi.fn(answer));
+  vi.stubGlobal(
+    'ResizeObserver',
+    class {
+      observe() {}
+      unobserve() {}
+      disconnect() {}
+    },
+  );
+});
+
+afterEach(() => vi.unstubAllGlobals());
+
+async function openSettings(section: string) {
+  render(
+    <QueryClientProvider client={createQueryClient()}>
+      <SettingsHost />
+    </QueryClientProvider>,
+  );
+  await waitFor(() =>
+    expect(JSON.parse(localStorage.getItem(SETTINGS_CACHE_KEY)!)).toMatchObject({ httpsEnabled: '1' }),
+  );
+  await reopen();
+  fireEvent.click(screen.getByRole('button', { name: section }));
+  return userEvent.setup();
+}
+
+async function reopen() {
+  fireEvent(window, new CustomEvent('cvo:open-settings'));
+  await screen.findByText('Settings are saved automatically');
+}
+
+const restartQuestion = () => screen.queryByText('Restart now to apply your changes?');
+
+it('asks for a restart when the server runs on other values than the stored ones, and only then', async () => {
+  const user = await openSettings('Server');
+  await user.keyboard('{Escape}');
+  await waitFor(() => expect(screen.queryByRole('dialog')).toBeNull());
+  expect(restartQuestion()).toBeNull();
+
+  await reopen();
+  const port = () => screen.getByRole('textbox', { name: 'Port' });
+  await user.clear(port());
+  await user.type(port(), '70000');
+  screen.getByText('A whole number from 1 to 65535');
+  await user.clear(port());
+  // The dialog closes in the middle of the typing.
+  await user.type(port(), '6001{Escape}');
+  await waitFor(() => expect(restartQuestion()).not.toBeNull());
+  expect(writes).toEqual(['remotePort=6001']);
+  await user.click(screen.getByRole('button', { name: 'Cancel' }));
+
+  await reopen();
+  await user.clear(port());
+  await user.type(port(), '6000{Escape}');
+  await waitFor(() => expect(stored.remotePort).toBe('6000'));
+  expect(restartQuestion()).toBeNull();
+});
+
+it('takes a new password as a whole, and never leaves the door open behind the switch', async () => {
+  const user = await openSettings('Server');
+  const field = screen.getByLabelText<HTMLInputElement>('Password');
+  const required = screen.getByRole('switch', { name: 'Require password' });
+  await user.click(required);
+  expect(document.activeElement).toBe(field);
+
+  await user.type(field, 'sun');
+  expect(writes).toEqual([]);
+  await user.type(field, 'shine');
+  await user.click(required);
+  await waitFor(() => expect(field.value).toBe('••••••'));
+  expect(writes).toEqual(['remotePassword=sunshine', 'remoteAuthEnabled=1']);
+
+  const edits: [selection: number, keys: string, password: string][] = [
+    [6, '{Backspace}new', 'new'],
+    [0, 'front', 'front'],
+    [3, '{Backspace}{Backspace}', 'front'],
+  ];
+  for (const [at, keys, password] of edits) {
+    await user.type(field, `${keys}{Enter}`, { initialSelectionStart: at, initialSelectionEnd: at });
+    await waitFor(() => expect(field.value).toBe('••••••'));
+    expect(stored.remotePassword).toBe(password);
+  }
+});
+
+it('shows the advanced sections after five clicks in a row with Ctrl or Cmd, until it is closed', async () => {
+  await openSettings('Appearance');
+  const title = () => screen.getByRole('button', { name: 'Settings' });
+  const developer = () => screen.queryByRole('button', { name: 'Developer' });
+  const click = (times: number, keys = {}) => {
+    for (let at = 0; at < times; at++) fireEvent.click(title(), keys);
+  };
+  click(4, { ctrlKey: true });
+  click(1);
+  click(4, { metaKey: true });
+  expect(developer()).toBeNull();
+  click(1, { ctrlKey: true });
+  fireEvent.click(developer()!);
+  await screen.findByText('Enable debug logging');
+
+  fireEvent.keyDown(title(), { key: 'Escape' });
+  await waitFor(() => expect(screen.queryByRole('dialog')).toBeNull());
+  await reopen();
+  expect(developer()).toBeNull();
+  expect(screen.getByRole('button', { name: 'General' }).getAttribute('aria-current')).toBe('page');
+});

@@ -1,0 +1,170 @@
+import { useQuery, useQueryClient } from '@tanstack/react-query';
+import { type ComponentType, type MouseEvent, type ReactElement, useEffect, useRef, useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import {
+  ADVANCED_SETTINGS_SECTIONS,
+  SETTINGS_NAV_GROUPS,
+  type SettingsNavGroup,
+  type SettingsSectionId,
+} from '../../lib/settings/sections';
+import { settingsQuery, useSettings } from '../../lib/settings/settings';
+import { flushPendingSettingWrites } from '../shell/close-requests';
+import { cn } from '../ui/cn';
+import { Dialog } from '../ui/dialog';
+import { ScrollArea } from '../ui/display';
+import { Spinner } from '../ui/spinner';
+import { AppearanceSettingsSection } from './appearance/AppearanceSettingsSection';
+import { DeveloperSettingsSection } from './developer/DeveloperSettingsSection';
+import { makeDraggable } from './dialog-drag';
+import { GeneralSettingsSection } from './GeneralSettingsSection';
+import { RestartRequiredDialog } from './RestartRequiredDialog';
+import { ServerSection } from './remote/ServerSection';
+import { rememberSettingsAtStart, restartDirtyState } from './restart-required';
+import type { SectionProps } from './setting-controls';
+
+/** A section without a body is not listed. */
+const SECTION_BODIES: Partial<Record<SettingsSectionId, ComponentType<SectionProps>>> = {
+  general: GeneralSettingsSection,
+  appearance: AppearanceSettingsSection,
+  server: ServerSection,
+  developer: DeveloperSettingsSection,
+};
+
+const FIRST_SECTION: SettingsSectionId = 'general';
+
+export interface SettingsDialogProps {
+  open: boolean;
+  onOpenChange: (open: boolean) => void;
+}
+
+/**
+ * The one place for the stored settings; each is saved as it changes. Stays mounted while it is closed: it knows
+ * what the page started with, and asks for a restart when that has changed.
+ */
+export function SettingsDialog({ open, onOpenChange }: SettingsDialogProps): ReactElement {
+  const queryClient = useQueryClient();
+  const [active, setActive] = useState(FIRST_SECTION);
+  const [isAskingForRestart, setAskingForRestart] = useState(false);
+
+  const { data, dataUpdatedAt } = useQuery(settingsQuery);
+  useEffect(() => {
+    // 0 is the map of an earlier visit, which this browser kept.
+    if (data && dataUpdatedAt > 0) rememberSettingsAtStart(data);
+  }, [data, dataUpdatedAt]);
+
+  const close = async () => {
+    const saved = flushPendingSettingWrites();
+    onOpenChange(false);
+    if (ADVANCED_SETTINGS_SECTIONS.includes(active)) setActive(FIRST_SECTION);
+    await saved;
+    const settings = queryClient.getQueryData(settingsQuery.queryKey);
+    if (settings && restartDirtyState(settings).hasDirty) setAskingForRestart(true);
+  };
+
+  return (
+    <>
+      {open && <OpenDialog active={active} onActiveChange={setActive} onClose={() => void close()} />}
+      <RestartRequiredDialog open={isAskingForRestart} onClose={() => setAskingForRestart(false)} />
+    </>
+  );
+}
+
+interface OpenDialogProps {
+  active: SettingsSectionId;
+  onActiveChange: (id: SettingsSectionId) => void;
+  onClose: () => void;
+}
+
+/** Begins without the advanced sections each time. */
+function OpenDialog({ active, onActiveChange, onClose }: OpenDialogProps): ReactElement {
+  const { t } = useTranslation('settings');
+  const { isLoading, ...section } = useSettings();
+  const [isAdvanced, setAdvanced] = useState(false);
+  const groups = listedGroups(isAdvanced);
+  const shown = groups.flatMap(({ items }) => items).find(({ id }) => id === active);
+  const Body = shown && SECTION_BODIES[shown.id];
+
+  return (
+    <Dialog
+      open
+      onClose={onClose}
+      title={<Title onReveal={() => setAdvanced(true)} />}
+      width={1000}
+      className="h-[min(85vh,720px)]"
+    >
+      <div className="mt-3 flex min-h-0 flex-1 border-t">
+        <nav className="w-47.5 flex-none overflow-y-auto border-e bg-sidebar px-2 py-1">
+          {groups.map(({ labelKey, items }) => (
+            <div key={labelKey} className="my-2">
+              <div className="px-2 py-1 text-xs text-muted-foreground">{t(labelKey)}</div>
+              {items.map(({ id, labelKey, icon: Icon }) => (
+                <button
+                  key={id}
+                  type="button"
+                  aria-current={id === active ? 'page' : undefined}
+                  className={cn(
+                    'flex h-7 w-full items-center gap-2 rounded-md px-2 hover:bg-hover',
+                    id === active && 'bg-selected hover:bg-selected',
+                  )}
+                  onClick={() => onActiveChange(id)}
+                >
+                  <Icon className="size-3.5 flex-none" aria-hidden />
+                  {t(labelKey)}
+                </button>
+              ))}
+            </div>
+          ))}
+        </nav>
+        <ScrollArea key={active} className="flex-1 px-5 py-4">
+          {isLoading && <Spinner />}
+          {!isLoading && shown && Body && (
+            <>
+              <h3 className="text-lg font-semibold">{t(shown.labelKey)}</h3>
+              <p className="mb-3 text-sm text-muted-foreground">{t(shown.descriptionKey)}</p>
+              <Body {...section} />
+            </>
+          )}
+        </ScrollArea>
+      </div>
+      <div className="flex flex-none justify-between border-t px-4 py-2 text-xs text-muted-foreground">
+        <span>Corvalo</span>
+        <span>{t('savedAutomatically')}</span>
+      </div>
+    </Dialog>
+  );
+}
+
+function listedGroups(isAdvanced: boolean): SettingsNavGroup[] {
+  return SETTINGS_NAV_GROUPS.map(({ labelKey, items }) => ({
+    labelKey,
+    items: items.filter(
+      ({ id }) => SECTION_BODIES[id] && (isAdvanced || !ADVANCED_SETTINGS_SECTIONS.includes(id)),
+    ),
+  })).filter(({ items }) => items.length > 0);
+}
+
+const CLICKS_TO_REVEAL = 5;
+
+/** Its header moves the dialog. Clicks on the title itself, with Ctrl or Cmd, reveal the advanced sections. */
+function Title({ onReveal }: { onReveal: () => void }): ReactElement {
+  const { t } = useTranslation('workspace');
+  const title = useRef<HTMLButtonElement>(null);
+  const clicks = useRef(0);
+
+  useEffect(() => {
+    const dialog = title.current?.closest<HTMLElement>('[role="dialog"]');
+    const header = title.current?.closest<HTMLElement>('.dialog-header');
+    return dialog && header ? makeDraggable(dialog, header) : undefined;
+  }, []);
+
+  const countClick = ({ ctrlKey, metaKey }: MouseEvent) => {
+    clicks.current = ctrlKey || metaKey ? clicks.current + 1 : 0;
+    if (clicks.current === CLICKS_TO_REVEAL) onReveal();
+  };
+
+  return (
+    <button ref={title} type="button" tabIndex={-1} onClick={countClick}>
+      {t('toolbar.settings')}
+    </button>
+  );
+}

@@ -1,0 +1,170 @@
+import { QueryClientProvider } from '@tanstack/react-query';
+import { fireEvent, render, screen, waitFor } from '@testing-library/react';
+import { type ReactElement, useState } from 'react';
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import type { WorkspaceListEntry } from '../../../../common/library';
+import { createQueryClient } from '../../../lib/client/query-client';
+import { notify } from '../../../lib/shell/toast';
+import { initI18n } from '../../../lib/text/i18n';
+import { FolderTree, type FolderTreeProps } from './FolderTree';
+
+initI18n();
+
+const DISK: Record<string, string[]> = {
+  '/lib/Trips': ['May', 'June'],
+  '/lib/Trips/May': ['Raw'],
+  '/lib/Archive': Array.from({ length: 3000 }, (_, at) => `Job ${String(at).padStart(4, '0')}`),
+};
+
+let settings: Record<string, string>;
+const requests: { path: string; body: unknown }[] = [];
+
+async function serve(url: string, init?: RequestInit): Promise<Response> {
+  const { pathname, searchParams } = new URL(url, 'http://localhost');
+  requests.push({ path: pathname, body: JSON.parse(String(init?.body ?? 'null')) });
+  if (pathname === '/api/settings') return Response.json(settings);
+  if (pathname !== '/api/folders') return Response.json({});
+  const parent = searchParams.get('path') ?? '';
+  const folders = (DISK[parent] ?? []).map((name) => ({ name, path: `${parent}/${name}` }));
+  return Response.json({ files: [], folders, totalFiles: 0 });
+}
+
+beforeEach(() => {
+  localStorage.clear();
+  requests.length = 0;
+  settings = { soloMode: 'false' };
+  vi.stubGlobal('fetch', serve);
+  vi.stubGlobal(
+    'ResizeObserver',
+    class {
+      observe() {}
+      unobserve() {}
+      disconnect() {}
+    },
+  );
+  // The page of the tests has no layout; the list needs a height to know what is in view.
+  vi.spyOn(Element.prototype, 'clientHeight', 'get').mockReturnValue(600);
+  vi.spyOn(notify, 'error').mockImplementation(() => {});
+});
+
+afterEach(() => {
+  vi.unstubAllGlobals();
+  vi.restoreAllMocks();
+});
+
+const workspace = (id: number, name: string, more: Partial<WorkspaceListEntry> = {}): WorkspaceListEntry => ({
+  id,
+  path: `/lib/${name}`,
+  name,
+  added_at: '',
+  sort_order: id,
+  availability: 'ok',
+  accessible: true,
+  ...more,
+});
+
+const WORKSPACES = [
+  workspace(1, 'Trips'),
+  workspace(2, 'Archive'),
+  workspace(3, 'Stick', { availability: 'missing', accessible: false }),
+];
+
+function Tree({ start = [], ...props }: Partial<FolderTreeProps> & { start?: string[] }): ReactElement {
+  const [selectedPath, selectFolder] = useState<string | null>(null);
+  const [expandedPaths, setExpandedPaths] = useState<ReadonlySet<string>>(new Set(start));
+  const [expandedGroups, setExpandedGroups] = useState<FolderTreeProps['expandedGroups']>(
+    new Set(['default']),
+  );
+  return (
+    <FolderTree
+      workspaces={WORKSPACES}
+      selectedPath={selectedPath}
+      onSelectFolder={selectFolder}
+      expandedPaths={expandedPaths}
+      onExpandedPathsChange={setExpandedPaths}
+      expandedGroups={expandedGroups}
+      onExpandedGroupsChange={setExpandedGroups}
+      hiddenGroups={new Set()}
+      onHiddenGroupsChange={() => {}}
+      groupHeights={{}}
+      onGroupHeightsChange={() => {}}
+      activeTab="all"
+      onActiveTabChange={() => {}}
+      onRemoveWorkspace={() => {}}
+      onAddWorkspace={() => {}}
+      folderMove={{ startFolderMove: () => {}, movingFolder: false, reportDivergence: () => {} }}
+      {...props}
+    />
+  );
+}
+
+function show(tree: ReactElement): void {
+  render(<QueryClientProvider client={createQueryClient()}>{tree}</QueryClientProvider>);
+}
+
+const row = (name: string) => screen.findByRole('treeitem', { name: new RegExp(`^${name}`) });
+const stateOf = (element: HTMLElement) =>
+  ['aria-selected', 'aria-expanded'].map((name) => element.getAttribute(name));
+
+it('opens a folder with the first click, leaves an open one open, and closes it once it is selected', async () => {
+  show(<Tree />);
+  fireEvent.click(await row('Trips'));
+  fireEvent.click(await row('May'));
+  await row('Raw');
+  expect(stateOf(await row('May'))).toEqual(['true', 'true']);
+
+  fireEvent.click(await row('June'));
+  // Once it is known to hold nothing there is nothing to open.
+  await waitFor(async () => expect(stateOf(await row('June'))).toEqual(['true', null]));
+  fireEvent.click(await row('May'));
+  expect(stateOf(await row('May'))).toEqual(['true', 'true']);
+  fireEvent.click(await row('May'));
+  expect(stateOf(await row('May'))).toEqual(['true', 'false']);
+  expect(screen.queryByText('Raw')).toBeNull();
+});
+
+it('has only the rows in view in the page', async () => {
+  show(<Tree start={['/lib/Archive']} />);
+  await row('Job 0003');
+  expect(screen.getAllByRole('treeitem').length).toBeLessThan(60);
+});
+
+it('says why a workspace shows nothing', async () => {
+  show(<Tree start={['/lib/Stick']} />);
+  expect((await screen.findByRole('alert')).textContent).toContain('NAS or drive is connected');
+});
+
+it('does not rename a folder from under running work', async () => {
+  const rename = async () => {
+    fireEvent.contextMenu(await row('May'));
+    fireEvent.click(await screen.findByRole('menuitem', { name: 'Rename' }));
+  };
+  show(<Tree start={['/lib/Trips']} processingPaths={new Set(['/lib/trips/may/raw/.submission'])} />);
+  await rename();
+  expect(notify.error).toHaveBeenCalledWith(expect.stringContaining('being processed or submitted'));
+  expect(screen.queryByRole('dialog')).toBeNull();
+});
+
+it('offers an untyped folder all types, and asks before a type is taken away', async () => {
+  localStorage.setItem(
+    'microstock:folder-flags-cache',
+    JSON.stringify({ '/lib/Trips/May': { editorial: true } }),
+  );
+  show(<Tree start={['/lib/Trips']} />);
+  const types = async (name: string) => {
+    fireEvent.contextMenu(await row(name));
+    fireEvent.click(await screen.findByRole('menuitem', { name: 'Set Folder Type' }));
+    return screen.findAllByRole('menuitem', { name: /(Set|Unset) (?!Folder)/ });
+  };
+  expect(await types('June')).toHaveLength(4);
+  fireEvent.keyDown(screen.getAllByRole('menu')[0] as HTMLElement, { key: 'Escape' });
+
+  const [unset] = await types('May');
+  expect(unset?.textContent).toContain('Unset Editorial');
+  fireEvent.click(unset as HTMLElement);
+  const wrote = () => requests.some(({ path }) => path === '/api/folder-flags/set');
+  const confirm = await screen.findByRole('button', { name: 'Unset' });
+  expect(wrote()).toBe(false);
+  fireEvent.click(confirm);
+  await waitFor(() => expect(wrote()).toBe(true));
+});

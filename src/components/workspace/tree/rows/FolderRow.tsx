@@ -1,0 +1,120 @@
+import { ChevronRight } from 'lucide-react';
+import { type CSSProperties, memo, type ReactElement } from 'react';
+import { useTranslation } from 'react-i18next';
+import { isPathWithin } from '../../../../lib/files/paths';
+import type { ContentTypeColors } from '../../../../lib/folders/folder-types';
+import { useSubfolders } from '../../../../lib/folders/subfolders';
+import { SourceUnavailableIcon, SourceUnavailableLine } from '../../../common/source-unavailable';
+import { cn } from '../../../ui/cn';
+import { Spinner } from '../../../ui/spinner';
+import type { Landing } from '../drag-folder';
+import { ContentTypeBadge } from './content-type-badge';
+import type { FolderRow, TreeRow, UnavailableRow } from './tree-rows';
+
+/** What all rows of the tree have in common. */
+export interface TreeLook {
+  colors: ContentTypeColors;
+  /** As the tree writes it. */
+  selectedPath: string | null;
+  /** The one row that the Tab key leads to. */
+  activeKey: string | null;
+  mutatingPath: string | null;
+  draggedWorkspace: number | null;
+  landing: Landing | null;
+  /** The row at whose edge a dragged workspace would land. */
+  placeKey: string | null;
+}
+
+export interface FolderTreeNodeProps {
+  row: FolderRow;
+  /** Rows that only fly past load nothing. */
+  isScrolling: boolean;
+  look: TreeLook;
+}
+
+/** It hears no events: the tree does, and finds the row by `data-row`. */
+export const FolderTreeNode = memo(function FolderTreeNode({
+  row,
+  isScrolling,
+  look,
+}: FolderTreeNodeProps): ReactElement {
+  const { path, name, open, canOpen } = row;
+  const isRoot = row.kind === 'root';
+  useSubfolders(path, open && !isScrolling);
+  const writing = look.mutatingPath !== null && isPathWithin(path, look.mutatingPath);
+  const faint = writing || (isRoot && row.availability !== 'ok');
+  const { landing } = look;
+
+  return (
+    <div
+      role="treeitem"
+      data-row={row.key}
+      data-folder-path={path}
+      tabIndex={row.key === look.activeKey ? 0 : -1}
+      aria-level={row.level}
+      aria-selected={path === look.selectedPath}
+      aria-expanded={canOpen ? open : undefined}
+      draggable
+      title={isRoot ? path : name}
+      style={isRoot ? undefined : ({ '--depth': row.depth } as CSSProperties)}
+      className={cn(
+        'tree-row',
+        !isRoot && 'tree-row-nested',
+        landing?.kind === 'folder' && landing.path === path && 'tree-row-target',
+        placeClass(row, look),
+        row.root === look.draggedWorkspace ? 'opacity-30' : faint && 'opacity-50',
+        writing && 'pointer-events-none',
+      )}
+    >
+      <TreeChevron expanded={open && canOpen} visible={canOpen} />
+      <ContentTypeBadge
+        flags={row.flags}
+        colors={look.colors}
+        size={isRoot ? 'normal' : 'small'}
+        showBadge={isRoot}
+      />
+      <span className="min-w-0 flex-1 truncate">{name}</span>
+      {isRoot && <SourceUnavailableIcon availability={row.availability} />}
+      {path === look.mutatingPath && <UpdatingMark />}
+    </div>
+  );
+});
+
+export function UnavailableRoot({ row, look }: { row: UnavailableRow; look: TreeLook }): ReactElement {
+  return (
+    <div data-row={row.key} role="none" className={cn('relative h-full ps-6 pe-2', placeClass(row, look))}>
+      <SourceUnavailableLine state={row.state} className="truncate leading-5" />
+    </div>
+  );
+}
+
+/** The line that shows between which workspaces the dragged one would land. */
+function placeClass(row: TreeRow, { landing, placeKey }: TreeLook): string | false {
+  if (landing?.kind !== 'place' || row.key !== placeKey) return false;
+  return landing.after ? 'tree-place tree-place-after' : 'tree-place tree-place-before';
+}
+
+export function TreeChevron({
+  expanded,
+  visible = true,
+}: {
+  expanded: boolean;
+  visible?: boolean;
+}): ReactElement {
+  return (
+    <ChevronRight
+      aria-hidden
+      className={cn('tree-chevron', expanded && 'rotate-90', !visible && 'invisible')}
+    />
+  );
+}
+
+function UpdatingMark(): ReactElement {
+  const { t } = useTranslation('workspace');
+  return (
+    <span className="flex min-w-4 shrink items-center gap-1 text-xs text-warning">
+      <Spinner size={12} />
+      <span className="truncate">{t('folderTree.updatingDb')}</span>
+    </span>
+  );
+}

@@ -1,0 +1,43 @@
+import type { CSSProperties, ReactElement } from 'react';
+import type { ContentTypeGroup, FolderFlags } from '../../../../../common/library';
+import {
+  CONTENT_TYPE_GROUPS,
+  type ContentTypeColors,
+  getWorkspaceGroup,
+} from '../../../../lib/folders/folder-types';
+import { cn } from '../../../ui/cn';
+import '../tree.css';
+
+interface BadgeLook {
+  colors: ContentTypeColors;
+  size?: 'normal' | 'small';
+  /** The letter of the type on the folder. */
+  showBadge?: boolean;
+}
+
+export interface ContentTypeBadgeProps extends BadgeLook {
+  flags?: Partial<FolderFlags>;
+}
+
+/** A small folder in the colour of its content type. */
+export function ContentTypeBadge({ flags, ...look }: ContentTypeBadgeProps): ReactElement {
+  return <GroupBadge group={getWorkspaceGroup(flags)} {...look} />;
+}
+
+export function GroupBadge({
+  group,
+  colors,
+  size = 'normal',
+  showBadge = true,
+}: BadgeLook & { group: ContentTypeGroup }): ReactElement {
+  const info = CONTENT_TYPE_GROUPS.find(({ id }) => id === group);
+  return (
+    <span
+      aria-hidden
+      className={cn('type-badge', size === 'small' && 'type-badge-small')}
+      style={{ '--type': colors[info?.colorKey ?? 'default'] } as CSSProperties}
+    >
+      {showBadge && info?.badgeText}
+    </span>
+  );
+}

@@ -1,0 +1,21 @@
+import { join } from 'node:path';
+import { build } from './build.mjs';
+import { ensureChromium } from './chromium.mjs';
+import { root } from './prepare.mjs';
+
+await build();
+ensureChromium();
+const esbuild = await import('esbuild');
+await esbuild.build({
+  absWorkingDir: root,
+  entryPoints: ['bench/main.ts', 'bench/served.ts', 'bench/sharp-alone.ts'],
+  outdir: 'dist/bench',
+  bundle: true,
+  packages: 'external',
+  platform: 'node',
+  format: 'esm',
+  target: 'node20',
+  logLevel: 'warning',
+});
+const { bench } = await import(join('file://', root, 'dist/bench/main.js'));
+await bench(process.argv.slice(2));

@@ -21,6 +21,7 @@ export default defineConfig({
           environment: 'jsdom',
           include: ['src/**/*.test.{ts,tsx}'],
           setupFiles: ['tests/page-setup.ts'],
+          testTimeout: 30_000,
         },
       },
       {

@@ -1,6 +1,7 @@
 import { type ChildProcess, fork } from 'node:child_process';
 import { once } from 'node:events';
-import { request } from 'node:http';
+import { request as requestPlain } from 'node:http';
+import { request as requestSecure } from 'node:https';
 import { join } from 'node:path';
 
 export interface ServerState {
@@ -11,7 +12,8 @@ export interface ServerState {
 }
 
 export interface BenchServer {
-  port: number;
+  /** With a slash at its end. */
+  address: string;
   ask(method: 'GET' | 'POST', path: string, body?: object): Promise<Buffer>;
   state(): Promise<ServerState>;
 }
@@ -26,9 +28,10 @@ export async function startServer(pageFolder?: string): Promise<BenchServer> {
   running.add(program);
   const answer = async () => (await once(program, 'message'))[0];
   const { port } = (await answer()) as { port: number };
+  const address = `${pageFolder ? 'https' : 'http'}://localhost:${port}/`;
   return {
-    port,
-    ask: (method, path, body) => ask(port, method, path, body),
+    address,
+    ask: (method, path, body) => ask(method, new URL(path, address), body),
     state() {
       program.send('state');
       return answer() as Promise<ServerState>;
@@ -47,10 +50,12 @@ export async function stopServers(): Promise<void> {
 }
 
 /** Without the comforts of `fetch`, whose work for a large answer would count as the server's. */
-function ask(port: number, method: string, path: string, body?: object): Promise<Buffer> {
+function ask(method: string, address: URL, body?: object): Promise<Buffer> {
   return new Promise((resolve, reject) => {
+    const request = address.protocol === 'https:' ? requestSecure : requestPlain;
     const headers = { 'Content-Type': 'application/json' };
-    const question = request({ host: '127.0.0.1', port, method, path, headers }, (answer) => {
+    // The server signs its certificate itself.
+    const question = request(address, { method, headers, rejectUnauthorized: false }, (answer) => {
       const parts: Buffer[] = [];
       answer.on('data', (part) => parts.push(part));
       answer.on('error', reject);
@@ -58,7 +63,7 @@ function ask(port: number, method: string, path: string, body?: object): Promise
         const whole = Buffer.concat(parts);
         const isDone = answer.statusCode! < 300;
         if (isDone) resolve(whole);
-        else reject(new Error(`${method} ${path}: ${answer.statusCode} ${whole}`));
+        else reject(new Error(`${method} ${address}: ${answer.statusCode} ${whole}`));
       });
     });
     question.on('error', reject);

@@ -9,6 +9,7 @@ import { RootErrorBoundary } from './components/shell/RootErrorBoundary';
 import { getWindowErrorDetails } from './lib/client/error-logging';
 import { createQueryClient } from './lib/client/query-client';
 import { initI18n } from './lib/text/i18n';
+import { isGridEditLocked, useGridEditLock } from './lib/view/grid-edit-lock';
 
 const i18n = initI18n();
 const settings: Record<string, string> = {};
@@ -32,6 +33,18 @@ afterEach(() => {
   Reflect.deleteProperty(window, 'desktopAPI');
 });
 
+/** Stands for the shell. Its `close` is the button of the window. */
+function openWindow() {
+  const shell = { sendCloseDecision: vi.fn(), quit: vi.fn(), close: () => {} };
+  const onCloseRequested = (callback: () => void) => {
+    shell.close = callback;
+    return () => {};
+  };
+  Object.assign(window, { desktopAPI: { ...shell, onCloseRequested } });
+  render(<App queryClient={createQueryClient()} />);
+  return shell;
+}
+
 it('speaks the language of the settings, and lets the window close once all typing is saved', async () => {
   Object.assign(settings, { language: 'zh' });
   let finishSaving = () => {};
@@ -41,22 +54,35 @@ it('speaks the language of the settings, and lets the window close once all typi
         finishSaving = resolve;
       }),
   );
-  const sendCloseDecision = vi.fn();
-  let closeRequested = () => {};
-  const onCloseRequested = (callback: () => void) => {
-    closeRequested = callback;
-    return () => {};
-  };
-  Object.assign(window, { desktopAPI: { onCloseRequested, sendCloseDecision } });
-  render(<App queryClient={createQueryClient()} />);
+  const shell = openWindow();
   await waitFor(() => expect(i18n.language).toBe('zh-TW'));
   expect(document.documentElement.lang).toBe('zh-TW');
-  closeRequested();
+  shell.close();
   await act(async () => {});
-  expect(sendCloseDecision).not.toHaveBeenCalled();
+  expect(shell.sendCloseDecision).not.toHaveBeenCalled();
   finishSaving();
-  await waitFor(() => expect(sendCloseDecision.mock.calls).toEqual([['quit']]));
+  await waitFor(() => expect(shell.sendCloseDecision.mock.calls).toEqual([['quit']]));
   forget();
+});
+
+it('asks before closing drops the edits of several files', async () => {
+  Object.assign(settings, { language: 'en' });
+  const shell = openWindow();
+  const edit = renderHook(useGridEditLock).result.current;
+  act(edit.lock);
+  act(() => edit.setDirtyCount(2));
+  const closeAndAnswer = async (button: string) => {
+    await act(async () => shell.close());
+    fireEvent.click(await screen.findByRole('button', { name: button }));
+  };
+  await closeAndAnswer('Cancel');
+  expect(shell.sendCloseDecision.mock.calls).toEqual([['defer'], ['cancel']]);
+  expect(isGridEditLocked()).toBe(true);
+
+  await closeAndAnswer('Discard & continue');
+  expect(shell.quit).toHaveBeenCalledOnce();
+  await act(async () => shell.close());
+  await waitFor(() => expect(shell.sendCloseDecision).toHaveBeenLastCalledWith('quit'));
 });
 
 function Broken({ reason }: { reason: unknown }): never {

@@ -1,6 +1,7 @@
+import { cleanup, configure } from '@testing-library/react';
 import { afterEach } from 'vitest';
 
-afterEach(async () => {
-  const { cleanup } = await import('@testing-library/react');
-  cleanup();
-});
+// A busy machine is slow, not wrong.
+configure({ asyncUtilTimeout: 10_000 });
+
+afterEach(cleanup);

@@ -1,4 +1,72 @@
-import type { Finding } from '../findings';
-export async function scrolling(_folder: string): Promise<Finding[]> {
-  return [];
+import { readdirSync } from 'node:fs';
+import { join } from 'node:path';
+import type { Page } from 'puppeteer-core';
+import { launchChrome } from '../../server/lib/chrome';
+import { programFile } from '../../server/lib/program-dir';
+import { type Finding, median } from '../findings';
+import { drawPhotos } from '../photos';
+import { startServer } from '../running-server';
+
+const ROUNDS = 5;
+
+export async function scrolling(folder: string): Promise<Finding[]> {
+  const photos = drawPhotos(folder, 10_000);
+  const server = await startServer(programFile('dist/page'));
+  await server.ask('POST', '/api/workspaces', { path: photos });
+  await server.ask('POST', '/api/metadata/scan-all', { path: photos });
+  const files = readdirSync(photos).map((name) => ({ path: join(photos, name), mediaType: 'photo' }));
+  await server.ask('POST', '/api/thumbnails/batch', { files });
+
+  const browser = await launchChrome({ acceptInsecureCerts: true });
+  try {
+    const grid = await browser.newPage();
+    await grid.setViewport({ width: 1400, height: 900 });
+    await grid.goto(server.address);
+    await grid.locator(`[data-folder-path="${photos}"]`).click();
+    await grid.waitForSelector('[data-file-path]');
+    const empty = await browser.newPage();
+    await empty.setViewport({ width: 1400, height: 900 });
+    await empty.setContent(
+      '<div style="height: 900px; overflow: auto"><p data-file-path style="height: 1e6px">',
+    );
+
+    const late: [number, number][] = [];
+    for (let round = 0; round <= ROUNDS; round++)
+      late.push([await lateFrames(grid), await lateFrames(empty)]);
+    const counted = late.slice(1);
+    return [
+      {
+        what: 'late frames in the grid',
+        value: percent(median(counted.map(([inGrid]) => inGrid))),
+        aim: 'under 2 %',
+      },
+      { what: 'late frames on an empty page', value: percent(median(counted.map(([, onEmpty]) => onEmpty))) },
+    ];
+  } finally {
+    await browser.close();
+  }
+}
+
+/** The share of frames that took longer than one and a half while the page scrolls as fast as one can look. */
+async function lateFrames(page: Page): Promise<number> {
+  await page.bringToFront();
+  const times = (await page.evaluate(`(async () => {
+    let scroller = document.querySelector('[data-file-path]');
+    while (scroller.scrollHeight <= scroller.clientHeight || getComputedStyle(scroller).overflowY === 'visible') {
+      scroller = scroller.parentElement;
+    }
+    const nextFrame = () => new Promise(requestAnimationFrame);
+    const frames = [await nextFrame()];
+    while (frames.length <= 300) {
+      scroller.scrollTop += 40;
+      frames.push(await nextFrame());
+    }
+    return frames.slice(1).map((time, at) => time - frames[at]);
+  })()`)) as number[];
+  const frameTime = median(times);
+  return times.filter((time) => time > 1.5 * frameTime).length / times.length;
+}
+
+function percent(share: number): string {
+  return `${(100 * share).toFixed(1)} %`;
 }

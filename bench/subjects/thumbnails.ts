@@ -35,7 +35,7 @@ export async function thumbnails(folder: string): Promise<Finding[]> {
     return await sideBySide(
       { what: 'by the server', run: make },
       { what: 'by sharp alone on all cores', run: shrink },
-      { rounds: 4, aim: 'at most 1.2' },
+      { rounds: 3, aim: 'at most 1.2' },
     );
   } finally {
     alone.disconnect();

@@ -9,6 +9,8 @@ const FILES_IN_EACH = 100;
 const ROUNDS = 4;
 /** For so long the disk must be quiet before the server looks at new files. */
 const SETTLING_MS = 5000;
+const CALM_MS = 5000;
+const PATIENCE_MS = 60_000;
 
 export async function watching(folder: string): Promise<Finding[]> {
   const tree = join(folder, 'Tree');
@@ -18,9 +20,11 @@ export async function watching(folder: string): Promise<Finding[]> {
     for (let file = 0; file < FILES_IN_EACH; file++) writeFileSync(join(folderAt(at), `${file}.jpg`), '');
   }
   const server = await startServer();
-  await sleep(2000);
+  await sleep(CALM_MS);
   const { memory: before } = await server.state();
   await server.ask('POST', '/api/workspaces', { path: tree });
+  // The watch begins a moment later, and what came before it is the page's affair.
+  await sleep(CALM_MS);
 
   const times: number[] = [];
   for (let round = 0; round <= ROUNDS; round++) {
@@ -41,8 +45,11 @@ export async function watching(folder: string): Promise<Finding[]> {
 }
 
 async function untilKnown(server: BenchServer, name: string): Promise<void> {
-  const isKnown = async () => (await server.ask('GET', `/api/search?q=${name}`)).includes(name);
-  while (!(await isKnown())) await sleep(10);
+  const giveUpAt = Date.now() + PATIENCE_MS;
+  while (!(await server.ask('GET', `/api/search?q=${name}`)).includes(name)) {
+    if (Date.now() > giveUpAt) throw new Error(`The server did not notice ${name}`);
+    await sleep(10);
+  }
 }
 
 function megabytes(bytes: number): string {

@@ -188,10 +188,13 @@ describe('moving', () => {
     utimesSync(write(at('a.jpg'), 'photo'), taken, taken);
     rememberTitle(at('a.jpg'), 'Harbour');
     const target = join(otherDrive, 'a.jpg');
-    expect(await move([at('a.jpg'), at('gone.jpg')], otherDrive)).toEqual([
-      200,
-      { moved: [target], errors: [{ file: at('gone.jpg'), error: expect.stringContaining('ENOENT') }] },
-    ]);
+    const folders = await foldersChangedBy(async () => {
+      expect(await move([at('a.jpg'), at('gone.jpg')], otherDrive)).toEqual([
+        200,
+        { moved: [target], errors: [{ file: at('gone.jpg'), error: expect.stringContaining('ENOENT') }] },
+      ]);
+    });
+    expect(folders).toEqual([library, otherDrive]);
     expect([readdirSync(library), readdirSync(otherDrive)]).toEqual([[], ['a.jpg']]);
     expect([statSync(target).mtime, titleOf(target)]).toEqual([taken, 'Harbour']);
   });

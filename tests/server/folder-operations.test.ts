@@ -1,6 +1,7 @@
 import { existsSync, mkdirSync, readdirSync, readlinkSync, statSync, symlinkSync, utimesSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, it } from 'vitest';
+import type { WorkspaceListEntry } from '../../common/library';
 import {
   releaseFolderMutationLock,
   tryAcquireFolderMutationLock,
@@ -8,6 +9,7 @@ import {
 import { getDb } from '../../server/services/storage/database';
 import {
   at,
+  call,
   flagsOf,
   hasOtherDrive,
   library,
@@ -95,6 +97,21 @@ describe('moving and renaming', () => {
     expect(titleOf(at('Archive', 'Journey', 'Day 1', 'a.jpg'))).toBe('Harbour');
     expect(flagsOf(at('Archive', 'Journey'))).toEqual([0, 1, 0, 0]);
     expect(await post('/api/folders/count', { path: library })).toEqual([200, { count: 1 }]);
+  });
+
+  it('takes along the workspaces that it holds', async () => {
+    const addWorkspace = (path: string) => post('/api/workspaces', { path });
+    await addWorkspace(makeFolder('Clients'));
+    await addWorkspace(makeFolder('Clients', 'Adams'));
+    await post('/api/folders/rename', { source: at('Clients'), name: 'Customers' });
+
+    const workspaces = (await (await call('/api/workspaces')).json()) as WorkspaceListEntry[];
+    const shown = workspaces.filter(({ path }) => path.startsWith(at('C')));
+    expect(shown).toMatchObject([
+      { path: at('Customers'), name: 'Customers', availability: 'ok' },
+      { path: at('Customers', 'Adams'), name: 'Adams', availability: 'ok' },
+    ]);
+    expect(await addWorkspace(at('Customers'))).toMatchObject([409, {}]);
   });
 
   it('puts the folder back when the database cannot follow', async () => {

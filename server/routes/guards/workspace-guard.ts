@@ -1,6 +1,6 @@
 import type { Context } from 'koa';
 import { apiError } from '../../lib/http/api-error';
-import { isInsideWorkspace } from '../../services/library/sources/workspace-path';
+import { areInWorkspaces } from '../../services/library/sources/workspace-path';
 
 /** Answers the refusal when one of the paths lies outside every workspace; then nothing may be touched. */
 export function refuseOutsiders(
@@ -8,7 +8,7 @@ export function refuseOutsiders(
   paths: readonly string[],
   code = 'files.outsideWorkspace',
 ): boolean {
-  if (paths.every(isInsideWorkspace)) return false;
+  if (areInWorkspaces(paths)) return false;
   apiError(ctx, 403, code, 'Path is not within a registered workspace');
   return true;
 }

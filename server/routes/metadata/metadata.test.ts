@@ -210,6 +210,19 @@ test('while the drive is away, answers what is stored and changes nothing', asyn
   expect([gone.status, gone.body.title, countRows()]).toEqual([200, '', 1]);
 });
 
+test.each<[string, string, (path: string) => object]>([
+  ['PUT', '', (path) => ({ path, title: 'x' })],
+  ['PATCH', '/batch', (path) => ({ paths: [path], patch: { title: 'x' } })],
+])('%s %s notices by itself that the drive has just gone', async (method, route, edit) => {
+  const path = await makePicture('a.jpg');
+  addWorkspace(at('.'));
+  invalidateSourceRoots();
+  await read(path);
+  renameSync(at('.'), join(folder, 'unplugged'));
+  const { status, body } = await call(method, route, edit(path));
+  expect([status, body.error.code]).toEqual([503, 'folders.sourceUnavailable']);
+});
+
 test('scans answer known files from the index and import the others', async () => {
   const known = await makePicture('a.jpg');
   await call('PUT', '', { path: known, title: 'T', description: 'D', keywords: Array(20).fill('k') });

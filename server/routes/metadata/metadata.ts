@@ -56,6 +56,8 @@ metadataRoutes.put('/', async (ctx) => {
     try {
       ctx.body = await saveMetadataEdit(path, editOf(body));
     } catch (error) {
+      // The failed read may be the first sign of a drive that went away.
+      if ((await guardSourceRead(ctx, path)) === 'sent') return;
       apiError(ctx, 500, 'metadata.saveFailed', errorText(error));
     }
   });
@@ -73,6 +75,7 @@ metadataRoutes.patch('/batch', async (ctx) => {
   try {
     ctx.body = { results: await patchMetadata(paths, editOf(patch)) };
   } catch (error) {
+    if ((await guardSourcesRead(ctx, paths)) === 'sent') return;
     apiError(ctx, 500, 'metadata.batchFailed', errorText(error));
   }
 });

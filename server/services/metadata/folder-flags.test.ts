@@ -1,6 +1,3 @@
-import { mkdtempSync, rmSync } from 'node:fs';
-import { tmpdir } from 'node:os';
-import { join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, it } from 'vitest';
 import type { FolderFlags } from '../../../common/library';
 import { openMemoryDatabase } from '../../../tests/memory-database';
@@ -20,17 +17,11 @@ import {
 } from './folder-flags';
 
 const untyped: FolderFlags = { commercial: false, editorial: false, aiGenerated: false, illustration: false };
-let home: string;
-
 beforeEach(() => {
-  home = mkdtempSync(join(tmpdir(), 'folder-flags-'));
   openMemoryDatabase();
 });
 
-afterEach(() => {
-  closeDatabase();
-  rmSync(home, { recursive: true, force: true });
-});
+afterEach(closeDatabase);
 
 function storedFolders(): unknown[] {
   return getDb().prepare('SELECT folder_path FROM folder_flags ORDER BY folder_path').pluck().all();

@@ -1,6 +1,3 @@
-import { mkdtempSync, rmSync } from 'node:fs';
-import { tmpdir } from 'node:os';
-import { join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, it } from 'vitest';
 import type { ImageMetadata } from '../../../common/library';
 import { openMemoryDatabase } from '../../../tests/memory-database';
@@ -21,17 +18,11 @@ import {
   updateMetadataMtime,
 } from './metadata-index';
 
-let home: string;
-
 beforeEach(() => {
-  home = mkdtempSync(join(tmpdir(), 'metadata-index-'));
   openMemoryDatabase();
 });
 
-afterEach(() => {
-  closeDatabase();
-  rmSync(home, { recursive: true, force: true });
-});
+afterEach(closeDatabase);
 
 function record(fields: Partial<ImageMetadata> = {}): ImageMetadata {
   return { ...emptyMetadata(), ...fields };

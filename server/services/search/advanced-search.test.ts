@@ -1,6 +1,3 @@
-import { mkdtempSync, rmSync } from 'node:fs';
-import { tmpdir } from 'node:os';
-import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { AdvancedSearchListRequest } from '../../../common/search';
 import { openMemoryDatabase } from '../../../tests/memory-database';
@@ -37,10 +34,7 @@ const FILES: [string, string, string[], string?][] = [
   ['E:\\Win\\Trip\\fox.jpg', 'fox', ['fox']],
 ];
 
-let folder: string;
-
 beforeAll(() => {
-  folder = mkdtempSync(join(tmpdir(), 'corvalo-search-'));
   const db = openMemoryDatabase();
   FILES.forEach(([path, title, keywords, description = ''], index) => {
     db.prepare(
@@ -58,10 +52,7 @@ beforeAll(() => {
     VALUES ('/lib/a/dog.jpg', 'getty', '', 'error', '', ''), ('/lib/a/cat.jpg', 'adobe', '', 'pending', '', '')`);
 });
 
-afterAll(() => {
-  closeDatabase();
-  rmSync(folder, { recursive: true, force: true });
-});
+afterAll(closeDatabase);
 
 async function find(request: Partial<AdvancedSearchListRequest>): Promise<string> {
   const { paths } = await searchList({ ...ANY, ...request });

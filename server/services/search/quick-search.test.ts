@@ -1,15 +1,9 @@
-import { mkdtempSync, rmSync } from 'node:fs';
-import { tmpdir } from 'node:os';
-import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { openMemoryDatabase } from '../../../tests/memory-database';
 import { closeDatabase } from '../storage/database';
 import { searchFiles } from './quick-search';
 
-let folder: string;
-
 beforeAll(() => {
-  folder = mkdtempSync(join(tmpdir(), 'corvalo-quick-search-'));
   const db = openMemoryDatabase();
   db.exec(`
     WITH RECURSIVE n (i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n WHERE i < 6000)
@@ -24,10 +18,7 @@ beforeAll(() => {
   `);
 });
 
-afterAll(() => {
-  closeDatabase();
-  rmSync(folder, { recursive: true, force: true });
-});
+afterAll(closeDatabase);
 
 test.each([
   ['424242', ['adobe_id /lib/other/beach_1.jpg']],

@@ -1,4 +1,5 @@
 import { type ReactElement, type RefObject, useRef, useState } from 'react';
+import { useTranslation } from 'react-i18next';
 import { Button } from '../ui/button';
 import { Dialog, DialogBody, DialogFooter } from '../ui/dialog';
 import { Input } from '../ui/field';
@@ -46,8 +47,8 @@ export function ConfirmDialog(props: ConfirmDialogProps): ReactElement {
 
 /** Lives only while the dialog is open, so a typed word never survives into the next question. */
 function Answer({
-  confirmLabel = 'Confirm',
-  cancelLabel = 'Cancel',
+  confirmLabel,
+  cancelLabel,
   variant = 'default',
   hideCancel = false,
   requireTypedConfirmation: word,
@@ -58,6 +59,7 @@ function Answer({
   onCancel,
   cancelButton,
 }: ConfirmDialogProps & { cancelButton: RefObject<HTMLButtonElement | null> }): ReactElement {
+  const { t } = useTranslation('common');
   const [typed, setTyped] = useState('');
   const placeholder = typedPlaceholder ?? `Type "${word}" to confirm`;
   return (
@@ -78,7 +80,7 @@ function Answer({
       <DialogFooter>
         {!hideCancel && (
           <Button ref={cancelButton} onClick={onCancel}>
-            {cancelLabel}
+            {cancelLabel ?? t('button.cancel')}
           </Button>
         )}
         <Button
@@ -86,7 +88,7 @@ function Answer({
           disabled={confirmDisabled || (word !== undefined && typed !== word)}
           onClick={onConfirm}
         >
-          {confirmLabel}
+          {confirmLabel ?? t('button.confirm')}
         </Button>
       </DialogFooter>
     </>

@@ -1,4 +1,5 @@
 import { type KeyboardEvent, type ReactElement, type RefObject, useRef, useState } from 'react';
+import { useTranslation } from 'react-i18next';
 import { Button } from '../ui/button';
 import { Dialog, DialogBody, DialogFooter } from '../ui/dialog';
 import { Input } from '../ui/field';
@@ -43,6 +44,7 @@ function Question({
   onConfirm,
   onCancel,
 }: QuestionProps): ReactElement {
+  const { t } = useTranslation('common');
   const [text, setText] = useState(defaultValue);
   const answer = text.trim();
 
@@ -66,9 +68,9 @@ function Question({
         />
       </DialogBody>
       <DialogFooter>
-        <Button onClick={onCancel}>Cancel</Button>
+        <Button onClick={onCancel}>{t('button.cancel')}</Button>
         <Button variant="primary" disabled={!answer} onClick={() => onConfirm(answer)}>
-          OK
+          {t('button.ok')}
         </Button>
       </DialogFooter>
     </>

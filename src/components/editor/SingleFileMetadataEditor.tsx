@@ -98,7 +98,7 @@ function Header({ name, edits: { dirty, status }, isLocked, onSave }: HeaderProp
 
 function StatusSign({ status }: { status: SaveStatus }): ReactElement {
   const { t } = useTranslation('workspace');
-  const failed = t('metadata.saveFailed', { defaultValue: 'Save failed' });
+  const failed = t('metadata.saveFailed');
   return (
     <span className="flex w-4 flex-none justify-center">
       {status === 'saving' && <Spinner />}

@@ -21,7 +21,7 @@ export function SearchOptionsPopover(props: SearchOptionsPopoverProps): ReactEle
   const { filters, onFiltersChange, autoRefresh, onAutoRefreshChange } = props;
   const { t } = useTranslation('search');
   const isAnyOn = autoRefresh || TEXT_OPTIONS.some((option) => filters[option]);
-  const label = t('advanced.options', 'Search options');
+  const label = t('advanced.options');
   return (
     <Popover
       label={label}

@@ -52,19 +52,19 @@ export interface SearchResultsProps {
 /** What the search has found, in place of the open folder's files. */
 export const SearchResults = memo(function SearchResults(props: SearchResultsProps): ReactElement {
   const { search, workspaces } = props;
-  const view = useListView();
+  const hits = useSearchField(search, 'hits');
+  const view = useListView(hits);
   const results = usePageFiles(search, workspaces);
   const lists = useSearchLists(results, view, {
     ignoredFolders: useSearchField(search, 'ignoredFolders'),
     groupByFolder: useSearchField(search, 'groupByFolder'),
-    folderGroups: useSearchField(search, 'hits').folderGroups,
+    folderGroups: hits.folderGroups,
     sortFoldersByPath: useSearchField(search, 'sortFoldersByPath'),
     selectedFolders: useSearchField(search, 'selectedFolders'),
   });
   useHitOrder(search, view);
   useFollowResults(results, lists.files);
-  const { paths } = useSearchField(search, 'hits');
-  return paths.length > 0 ? (
+  return hits.paths.length > 0 ? (
     <FoundFiles {...props} view={view} results={results} lists={lists} />
   ) : (
     <NothingFound search={search} />
@@ -114,13 +114,7 @@ function FoundFiles(props: FoundFilesProps): ReactElement {
               />
             </div>
           ) : (
-            <EmptyState
-              title={
-                lists.isSearched
-                  ? t('grid.noSearchMatch', 'No files match your search')
-                  : t('grid.activeFilter.noMatch')
-              }
-            />
+            <EmptyState title={lists.isSearched ? t('grid.noSearchMatch') : t('grid.activeFilter.noMatch')} />
           )}
         </div>
       </GridBackgroundMenu>
@@ -139,8 +133,8 @@ function NothingFound({ search }: { search: AdvancedSearch }): ReactElement {
         // Most searches end before anybody could read it.
         className="[animation:appear_200ms_400ms_both]"
         icon={<Spinner size={24} />}
-        title={t('results.searching', 'Searching…')}
-        description={t('results.slow', 'Filter-only searches over large folders may take a while.')}
+        title={t('results.searching')}
+        description={t('results.slow')}
       />
     );
   }
@@ -148,15 +142,7 @@ function NothingFound({ search }: { search: AdvancedSearch }): ReactElement {
     const message = t('advanced.searchFailed', { message: error });
     return <EmptyState title={<span role="alert">{message}</span>} className="select-text" />;
   }
-  return (
-    <EmptyState
-      title={
-        canSearch(filters)
-          ? t('results.none', 'No search results')
-          : t('results.hint', 'Enter a search query or select filters, then click Search')
-      }
-    />
-  );
+  return <EmptyState title={canSearch(filters) ? t('results.none') : t('results.hint')} />;
 }
 
 function usePageFiles(search: AdvancedSearch, workspaces: readonly WorkspaceListEntry[]): GridFile[] {

@@ -45,7 +45,7 @@ function PageButtons({ search, page, pages }: PageButtonsProps): ReactElement {
     <>
       <IconButton
         size="sm"
-        label={t('advanced.previousPage', 'Previous page')}
+        label={t('advanced.previousPage')}
         disabled={page === 1}
         onClick={() => search.goToPage(page - 1)}
       >
@@ -53,7 +53,7 @@ function PageButtons({ search, page, pages }: PageButtonsProps): ReactElement {
       </IconButton>
       <IconButton
         size="sm"
-        label={t('advanced.nextPage', 'Next page')}
+        label={t('advanced.nextPage')}
         disabled={page === pages}
         onClick={() => search.goToPage(page + 1)}
       >

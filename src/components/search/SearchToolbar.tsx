@@ -30,7 +30,7 @@ export function SearchToolbar(props: SearchToolbarProps): ReactElement {
   return (
     <FileGridToolbar
       {...useToolbarControls(measure)}
-      folderName={t('results.title', 'Search: {{total}} results', { total: count })}
+      folderName={t('results.title', { total: count })}
       mediaCounts={lists.mediaCounts}
       readyCount={lists.readyCount}
       incompleteCount={lists.incompleteCount}
@@ -59,11 +59,11 @@ function Pager({ search }: { search: AdvancedSearch }): ReactElement | null {
   return (
     <span className="flex items-center gap-1 tabular-nums">
       <Button size="sm" disabled={page === 1} onClick={() => search.goToPage(page - 1)}>
-        {t('results.previous', 'Prev')}
+        {t('results.previous')}
       </Button>
-      {t('results.page', 'Page {{page}} of {{pages}}', { page, pages })}
+      {t('results.page', { page, pages })}
       <Button size="sm" disabled={page === pages} onClick={() => search.goToPage(page + 1)}>
-        {t('results.next', 'Next')}
+        {t('results.next')}
       </Button>
     </span>
   );

@@ -1,5 +1,6 @@
 import { type ReactElement, useEffect, useState } from 'react';
 import { Toaster } from 'sonner';
+import { Spinner } from '../ui/spinner';
 
 /** The one place where toasts appear; `notify` sends them here. */
 export function AppToaster(): ReactElement {
@@ -13,6 +14,7 @@ export function AppToaster(): ReactElement {
       visibleToasts={3}
       expand={false}
       closeButton
+      icons={{ loading: <Spinner /> }}
       toastOptions={{
         unstyled: true,
         classNames: {

@@ -1,17 +1,22 @@
 import { type ReactElement, type ReactNode, useEffect, useState } from 'react';
+import { useTranslation } from 'react-i18next';
 import { desktopApi, isMac } from '../../lib/shell/desktop';
 
 /** Minimise, maximise and close, where the page draws the title bar itself. macOS draws its own buttons. */
 export function WindowControls(): ReactElement | null {
   const controls = desktopApi().windowControls;
+  const { t } = useTranslation('common');
   const maximized = useWindowState('isMaximized', 'onMaximizeChange');
   if (!controls || isMac()) return null;
   return (
     <div className="app-no-drag flex self-stretch">
-      <WindowButton label="Minimize" onClick={() => controls.minimize()}>
+      <WindowButton label={t('window.minimize')} onClick={() => controls.minimize()}>
         <path d="M0 5h10" />
       </WindowButton>
-      <WindowButton label={maximized ? 'Restore' : 'Maximize'} onClick={() => controls.maximizeToggle()}>
+      <WindowButton
+        label={t(maximized ? 'window.restore' : 'window.maximize')}
+        onClick={() => controls.maximizeToggle()}
+      >
         {maximized ? (
           <>
             <path d="M2.5 .5h7v7h-7z" />
@@ -22,7 +27,7 @@ export function WindowControls(): ReactElement | null {
         )}
       </WindowButton>
       <WindowButton
-        label="Close"
+        label={t('button.close')}
         onClick={() => controls.close()}
         className="hover:bg-danger-solid hover:text-white"
       >

@@ -1,6 +1,8 @@
 import { useEffect } from 'react';
 import type { CloseDecision } from '../../../common/desktop-bridge';
 import { desktopApi } from '../../lib/shell/desktop';
+import { getGridDirtyCount } from '../../lib/view/grid-edit-lock';
+import { confirmExitEdit } from '../workspace/screen/questions';
 
 /** Hands the shell the answer to its close request; in a remote browser nobody asks. */
 export function answerCloseRequest(decision: CloseDecision): void {
@@ -26,16 +28,35 @@ export async function flushPendingSettingWrites(): Promise<void> {
 }
 
 /**
- * Nothing runs in the background yet that closing could cut off; only what has just been typed is saved first.
- * The shell waits 5 s for the answer, so a write that hangs keeps no window open.
+ * What has just been typed is saved before the window closes. Edits of several files wait for their Save button, so
+ * the user is asked about them.
  */
 export function useCloseRequests(): void {
-  useEffect(
-    () =>
-      desktopApi().onCloseRequested?.(async () => {
-        await flushPendingSettingWrites();
-        answerCloseRequest('quit');
-      }),
-    [],
-  );
+  useEffect(() => desktopApi().onCloseRequested?.(decideClose) ?? askBeforeUnload(), []);
+}
+
+async function decideClose(): Promise<void> {
+  if (getGridDirtyCount() > 0) {
+    answerCloseRequest('defer');
+    confirmExitEdit(closeAnew, { onCancel: () => answerCloseRequest('cancel') });
+    return;
+  }
+  // The shell waits 5 s for the answer, so a write that hangs keeps no window open.
+  await flushPendingSettingWrites();
+  answerCloseRequest('quit');
+}
+
+/** There is no time limit any more for a request that was deferred. */
+function closeAnew(): void {
+  answerCloseRequest('cancel');
+  desktopApi().quit?.();
+}
+
+/** In a browser's tab the browser itself asks. */
+function askBeforeUnload(): () => void {
+  const ask = (event: BeforeUnloadEvent) => {
+    if (getGridDirtyCount() > 0) event.preventDefault();
+  };
+  window.addEventListener('beforeunload', ask);
+  return () => window.removeEventListener('beforeunload', ask);
 }

@@ -61,17 +61,25 @@ export async function fetchJson<Body>(path: string, options: CallOptions = {}): 
 /** Words whatever a server call failed with: an error body, an error that was thrown, a plain text. */
 export function describeServerError(error: unknown, t: Translate): string {
   if (typeof error === 'string') return error;
+  // What `fetch` throws when nobody answers; each browser words it in its own way.
+  if (error instanceof TypeError) return t('errors:generic.networkError');
   if (isRecord(error)) {
     const { code, message, params } = error;
     if (typeof code === 'string') {
       const values = isRecord(params) ? params : {};
-      return t(`errors:${code}`, { ...values, defaultValue: typeof message === 'string' ? message : code });
+      const reason = typeof message === 'string' ? message : code;
+      const text = t(`errors:${code}`, { ...values, defaultValue: reason });
+      // A full disk or a file that is write-protected is what the user has to know.
+      return SYSTEM_ERROR.test(reason) && text !== reason ? `${text} (${reason})` : text;
     }
     if (error.error !== undefined) return describeServerError(error.error, t);
     if (typeof message === 'string') return message;
   }
   return t('common:error.unknown');
 }
+
+/** As in "ENOSPC: no space left on device, write". */
+const SYSTEM_ERROR = /^E[A-Z]+: /;
 
 async function jsonOf<Body>(response: Response): Promise<Body | null> {
   try {

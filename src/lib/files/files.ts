@@ -1,8 +1,10 @@
 import type { QueryClient } from '@tanstack/react-query';
 import type { TrackedAgency } from '../../../common/library';
-import { callServer } from '../client/api';
+import { callServer, describeServerError, fetchJson } from '../client/api';
+import { copyToClipboard } from '../shell/clipboard';
 import { desktopApi } from '../shell/desktop';
 import { isDialogOpen } from '../shell/dialogs';
+import { notify } from '../shell/toast';
 import type { Translate } from '../text/i18n';
 import { parentFolderOf } from './paths';
 
@@ -13,9 +15,14 @@ export async function openInSystem(path: string): Promise<void> {
   else await callServer('/api/open-in-explorer', { method: 'POST', body: { path } });
 }
 
-/** For pages that the browser does not let at the clipboard. Nobody waits for it. */
-export function copyTextViaServer(text: string): void {
-  callServer('/api/clipboard', { method: 'POST', body: { text } }).catch(() => {});
+/** Copies the text, through the server where the browser does not let the page at the clipboard. */
+export async function copyText(text: string, t: Translate): Promise<void> {
+  if (await copyToClipboard(text)) return;
+  try {
+    await fetchJson('/api/clipboard', { method: 'POST', body: { text } });
+  } catch (error) {
+    notify.error(describeServerError(error, t));
+  }
 }
 
 export interface MoveFilesAnswer {
@@ -25,13 +32,8 @@ export interface MoveFilesAnswer {
   errors: { file: string; error: string }[];
 }
 
-export async function moveFiles(files: readonly string[], destination: string): Promise<MoveFilesAnswer> {
-  const { ok, body } = await callServer<MoveFilesAnswer>('/api/files/move', {
-    method: 'POST',
-    body: { files, destination },
-  });
-  if (!ok || !body) throw new Error('Move failed');
-  return body;
+export function moveFiles(files: readonly string[], destination: string): Promise<MoveFilesAnswer> {
+  return fetchJson('/api/files/move', { method: 'POST', body: { files, destination } });
 }
 
 /** Reads the listings again that show any of the files, each once. */

@@ -84,6 +84,7 @@ export interface ExitEditOptions {
   dirtyConfirm?: string;
   /** Leaves it to the caller to end the edit mode. */
   keepEditMode?: boolean;
+  onCancel?: () => void;
 }
 
 export type ConfirmExitEdit = (onConfirm: () => void, options?: ExitEditOptions) => void;

@@ -14,7 +14,25 @@ export const notify = {
   dismiss(id: string | number): void {
     toast.dismiss(id);
   },
+  /**
+   * Shows the text for as long as the work goes on, at the edge, since the user goes on too. What is done in a
+   * moment needs none.
+   */
+  async during<Result>(text: string, work: Promise<Result>): Promise<Result> {
+    const id = `notify-during-${++busyToasts}`;
+    const show = () => toast.loading(text, { id, closeButton: false, position: 'bottom-center' });
+    const timer = setTimeout(show, BUSY_DELAY_MS);
+    try {
+      return await work;
+    } finally {
+      clearTimeout(timer);
+      toast.dismiss(id);
+    }
+  },
 };
+
+const BUSY_DELAY_MS = 700;
+let busyToasts = 0;
 
 export function playErrorBeep(): void {
   try {

@@ -2,6 +2,7 @@ import { basename, join } from 'node:path';
 import { splitExtension } from '../../../../common/file-names';
 import type { FileCopyResult } from '../../../../common/library';
 import { errorText } from '../../../lib/error-text';
+import { withFileLock } from '../../../lib/file-lock';
 import { isInsideWorkspace } from '../sources/workspace-path';
 import { copyFile, isTaken, pathExists } from './file-transfer';
 
@@ -23,7 +24,8 @@ async function copyInto(folder: string, file: string): Promise<string> {
   for (;;) {
     const target = await findCopyPath(folder, basename(file));
     try {
-      await copyFile(file, target);
+      // Metadata that is just being written would make the file change under the copy.
+      await withFileLock(file, () => copyFile(file, target));
       return target;
     } catch (error) {
       // Another request can take a free name first; then the next one is looked for.

@@ -29,9 +29,13 @@ import { isSameEntry, isTaken, moveFile } from './file-transfer';
 
 export async function moveFiles(files: readonly string[], destination: string): Promise<FileMoveResult> {
   const moved: string[] = [];
+  const changed: string[] = [];
   const errors = await forEachFile(files, async (file) => {
-    moved.push(await moveToFolder(file, destination));
+    const target = await moveToFolder(file, destination);
+    moved.push(target);
+    changed.push(file, target);
   });
+  announceFoldersOf(changed);
   return { moved, errors };
 }
 

@@ -5,8 +5,16 @@ import { errorText } from '../../../lib/error-text';
 import { fileLocksFree } from '../../../lib/file-lock';
 import { debugError, debugLog } from '../../../lib/logger/debug-log';
 import { isAtOrBelow, pathKey } from '../../../lib/path-key';
+import { getDb } from '../../storage/database';
 import { countFolderPathRows, type FolderPathRowCounts, updateFolderPathInDb } from '../records/rekey-folder';
-import { holdFolderIndexing, releaseFolderIndexing, retractFolderIndexing } from '../watch/folder-watcher';
+import { invalidateSourceRoots, repointWorkspaces } from '../sources/workspaces';
+import {
+  addRoot,
+  holdFolderIndexing,
+  releaseFolderIndexing,
+  removeRoot,
+  retractFolderIndexing,
+} from '../watch/folder-watcher';
 import { type FolderResult, refuse } from './folder-edits';
 import {
   assertFolderCopyComplete,
@@ -201,7 +209,16 @@ function keepCopy(from: string, to: string, reason: string): FolderResult {
 }
 
 function rewritePaths(success: string, from: string, to: string, expect: FolderPathRowCounts): void {
-  const { repointedTotal, discardedTotal, perTable } = updateFolderPathInDb(from, to, { expect });
+  const { counts, workspaces } = getDb().transaction(() => ({
+    counts: updateFolderPathInDb(from, to, { expect }),
+    workspaces: repointWorkspaces(from, to),
+  }))();
+  if (workspaces.length > 0) invalidateSourceRoots();
+  for (const { oldPath, newPath } of workspaces) {
+    removeRoot(oldPath);
+    addRoot(newPath);
+  }
+  const { repointedTotal, discardedTotal, perTable } = counts;
   log(
     `${success}: ${route(from, to)} repointed ${repointedTotal} row(s), ` +
       `discarded ${discardedTotal} stale row(s)`,

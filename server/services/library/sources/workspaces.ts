@@ -1,6 +1,7 @@
-import { resolve, sep } from 'node:path';
+import { basename, resolve, sep } from 'node:path';
 import type { Workspace } from '../../../../common/library';
 import { isKeyAtOrUnder, normalizePath } from '../../../../common/paths';
+import { isAtOrBelow } from '../../../lib/path-key';
 import { getDb, prepared } from '../../storage/database';
 import { invalidateDriveKinds } from './drive-kinds';
 
@@ -43,6 +44,24 @@ export function removeWorkspace(folderPath: string): boolean {
     }
     return true;
   })();
+}
+
+export interface MovedWorkspace {
+  oldPath: string;
+  newPath: string;
+}
+
+/** Lets the workspaces follow that are the folder or lie in it. */
+export function repointWorkspaces(oldFolder: string, newFolder: string): MovedWorkspace[] {
+  // A row that is at the new path already is a leftover: nothing was there on disk.
+  const repoint = prepared('UPDATE OR REPLACE workspaces SET path = ?, name = ? WHERE id = ?');
+  return listWorkspaces()
+    .filter(({ path }) => isAtOrBelow(path, oldFolder))
+    .map(({ id, path }) => {
+      const newPath = newFolder + path.slice(oldFolder.length);
+      repoint.run(newPath, basename(newPath), id);
+      return { oldPath: path, newPath };
+    });
 }
 
 /** Puts the workspaces with these ids in this order; the others keep their number. */

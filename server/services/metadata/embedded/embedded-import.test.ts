@@ -109,6 +109,19 @@ describe('what a file says', () => {
     expect((await parseMetadataFromFile(await picture('a.jpg', tags), options)).country).toBe(country);
   });
 
+  it.each([
+    ['jpg', {}],
+    ['png', {}],
+    ['tiff', {}],
+    ['webp', {}],
+    ['webp', { lossless: true }],
+  ])('the size of a .%s without tags is that of the picture %o', async (ext, options) => {
+    const path = join(home, `a.${ext}`);
+    const image = sharp({ create: { width: 64, height: 48, channels: 3, background: '#246' } });
+    await (ext === 'webp' ? image.webp(options) : image).toFile(path);
+    expect(await parseMetadataFromFile(path)).toEqual({ ...emptyMetadata(), width: 64, height: 48 });
+  });
+
   it('is nothing for files that are damaged, of another kind or gone', async () => {
     for (const [name, content] of [
       ['text.jpg', 'not a picture at all'],

@@ -145,7 +145,7 @@ async function importFile(filePath: string, { skipGeo = false }: ReadOptions): P
 }
 
 /** Programs write the same thing in different places; the order says whom to believe. */
-function metadataFromTags({ exif, iptc, xmp }: EmbeddedTags): ImageMetadata {
+function metadataFromTags({ exif, iptc, xmp, size }: EmbeddedTags): ImageMetadata {
   const titles = [iptc['Object Name'], iptc.Headline, xmp.Headline, xmp.title, exif.XPTitle].map(toText);
   const categories = iptc['Supplemental Category'];
   return {
@@ -154,8 +154,8 @@ function metadataFromTags({ exif, iptc, xmp }: EmbeddedTags): ImageMetadata {
     title: titles.find((title) => title.trim() !== '' && title !== 'None') ?? '',
     description: toText(iptc['Caption/Abstract'] ?? exif.ImageDescription ?? xmp.description),
     keywords: toKeywords(iptc.Keywords ?? xmp.subject ?? exif.XPKeywords),
-    width: toNumber(exif.ImageWidth ?? exif.PixelXDimension),
-    height: toNumber(exif.ImageLength ?? exif.PixelYDimension),
+    width: toNumber(exif.ImageWidth ?? exif.PixelXDimension ?? size.width),
+    height: toNumber(exif.ImageLength ?? exif.PixelYDimension ?? size.height),
     dateCreated:
       toLongDate(exif.DateTimeOriginal) ??
       toLongDate(exif.DateTimeDigitized) ??

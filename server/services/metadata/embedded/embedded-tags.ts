@@ -8,6 +8,8 @@ export interface EmbeddedTags {
   xmp: TagGroup;
   /** As written in the file: a camera without a fix may say 0, 0. */
   position: Coordinates | null;
+  /** Of the picture itself, whatever its tags say. */
+  size: { width?: number; height?: number };
 }
 
 export type TagGroup = Partial<Record<string, TagValue>>;
@@ -40,6 +42,9 @@ const TAGS = {
   ],
   xmp: ['title', 'Headline', 'description', 'subject', 'creator', 'Country', 'DateCreated'],
   gps: true,
+  file: ['Image Width', 'Image Height'],
+  png: ['Image Width', 'Image Height'],
+  riff: ['ImageWidth', 'ImageHeight'],
 } satisfies ExifReader.IncludeTagsOptions;
 
 /** Signed decimal degrees; south and west are negative. */
@@ -60,6 +65,7 @@ export async function readEmbeddedTags(filePath: string): Promise<EmbeddedTags |
     iptc: mapTags(tags.iptc, iptcValue),
     xmp: mapTags(tags.xmp, xmpValue),
     position: positionOf(tags),
+    size: sizeOf(tags),
   };
 }
 
@@ -105,6 +111,15 @@ async function load(
 function positionOf({ gps }: ExifReader.ExpandedTags): Coordinates | null {
   const { Latitude: lat, Longitude: lon } = gps ?? {};
   return Number.isFinite(lat) && Number.isFinite(lon) ? { lat: lat!, lon: lon! } : null;
+}
+
+/** JPEG, PNG and WebP each have it in a place of their own. */
+function sizeOf({ file, pngFile, riff }: ExifReader.ExpandedTags): EmbeddedTags['size'] {
+  const frame = file ?? pngFile;
+  return {
+    width: (frame?.['Image Width'] ?? riff?.ImageWidth)?.value,
+    height: (frame?.['Image Height'] ?? riff?.ImageHeight)?.value,
+  };
 }
 
 interface ReaderTag {

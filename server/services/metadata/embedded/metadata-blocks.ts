@@ -46,7 +46,10 @@ function windowOver(file: FileHandle): Read {
   };
 }
 
-/** EXIF and XMP stand in APP1 segments, IPTC in APP13, all before the picture itself. */
+/** The reader takes the size from these two kinds of frame, and both are laid out alike. */
+const JPEG_FRAMES = [0xc0, 0xc2];
+
+/** EXIF and XMP stand in APP1 segments, IPTC in APP13, the size in the frame's head, all before the pixels. */
 async function jpegBlocks(read: Read): Promise<Buffer> {
   const parts = [await read(0, 2)];
   for (let position = 2; ; ) {
@@ -54,7 +57,8 @@ async function jpegBlocks(read: Read): Promise<Buffer> {
     const marker = head[1];
     if (head.length < 4 || head[0] !== 0xff || marker === 0xda || marker === 0xd9) break;
     const length = 2 + head.readUInt16BE(2);
-    if (marker === 0xe1 || marker === 0xed) parts.push(await read(position, length));
+    const isWanted = marker === 0xe1 || marker === 0xed || JPEG_FRAMES.includes(marker!);
+    if (isWanted) parts.push(await read(position, length));
     position += marker === 0xff ? 1 : length;
   }
   return Buffer.concat([...parts, Buffer.from([0xff, 0xd9])]);
@@ -69,10 +73,27 @@ async function pngBlocks(read: Read): Promise<Buffer> {
 
 async function webpBlocks(read: Read): Promise<Buffer> {
   const wanted = ['VP8X', 'EXIF', 'XMP '];
-  return collectChunks(read, 12, 0, (head) => {
+  const blocks = await collectChunks(read, 12, 0, (head) => {
     const length = head.readUInt32LE(4);
     return { wanted: wanted.includes(head.toString('latin1', 0, 4)), length: 8 + length + (length % 2) };
   });
+  return blocks.length > 12 ? blocks : Buffer.concat([blocks, plainWebpSize(await read(12, 18))]);
+}
+
+/** A file without metadata has its size only in the picture's own head. Gives the VP8X chunk that it lacks. */
+function plainWebpSize(head: Buffer): Buffer {
+  if (head.length < 18) return Buffer.alloc(0);
+  const isLossless = head.toString('latin1', 0, 4) === 'VP8L';
+  const bits = head.readUInt32LE(isLossless ? 9 : 14);
+  const [width, height] = isLossless
+    ? [bits & 0x3fff, (bits >> 14) & 0x3fff]
+    : [(bits & 0x3fff) - 1, ((bits >> 16) & 0x3fff) - 1];
+  const chunk = Buffer.alloc(18);
+  chunk.write('VP8X');
+  chunk.writeUInt32LE(10, 4);
+  chunk.writeUIntLE(width, 12, 3);
+  chunk.writeUIntLE(height, 15, 3);
+  return chunk;
 }
 
 /** Goes from chunk to chunk to the end of the file; `trailer` is what follows the data of a chunk. */

@@ -112,7 +112,7 @@ function CategorySelect({
   // A video may hold a category that only photos are offered.
   const offered = value === '' || names.includes(value) ? names : [value, ...names];
   const options = offered.filter((name) => name !== other).map((name) => ({ value: name, label: name }));
-  const empty = placeholder ?? t('metadata.select', { defaultValue: 'Select' });
+  const empty = placeholder ?? t('metadata.select');
   return (
     <div className="flex min-w-0 flex-col gap-1">
       <span className="text-sm text-muted-foreground">{label}</span>
@@ -179,7 +179,7 @@ function CountryField({
       </div>
       <Input
         id={id}
-        placeholder={placeholder ?? (defaultCountry || t('metadata.select', { defaultValue: 'Select' }))}
+        placeholder={placeholder ?? (defaultCountry || t('metadata.select'))}
         className={cn(!placeholder && typing.value.trim() === '' && 'field-missing')}
         disabled={disabled}
         {...typing}

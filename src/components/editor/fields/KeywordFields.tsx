@@ -39,8 +39,10 @@ export function KeywordFields(props: KeywordFieldsProps): ReactElement {
   };
 
   return (
+    // The field comes first on the page, so that Tab leads from text to text.
     <div className="flex flex-col gap-1.5">
-      <div className="flex items-center justify-between">
+      {isText ? <KeywordText id={id} {...props} /> : <KeywordLabels id={id} onAdd={addTyped} {...props} />}
+      <div className="order-first flex items-center justify-between">
         <label htmlFor={id} className="text-sm text-muted-foreground">
           {t('metadata.keywordsCount', { count: keywords.length })}
         </label>
@@ -56,7 +58,6 @@ export function KeywordFields(props: KeywordFieldsProps): ReactElement {
           {isText ? <Tags /> : <TextCursorInput />}
         </IconButton>
       </div>
-      {isText ? <KeywordText id={id} {...props} /> : <KeywordLabels id={id} onAdd={addTyped} {...props} />}
     </div>
   );
 }
@@ -105,39 +106,15 @@ function KeywordLabels({
     onSave?.();
   };
 
+  const isMissing = keywords.length === 0 && !keywordsPlaceholder && typedKeyword.trim() === '';
+
   return (
-    <>
-      {keywords.length === 0 ? (
-        <div
-          className={cn(
-            'field flex items-center text-muted-foreground italic',
-            keywordsPlaceholder === undefined && 'field-missing',
-          )}
-        >
-          {keywordsPlaceholder}
-        </div>
-      ) : (
-        <ul className="flex flex-wrap gap-1">
-          {keywords.map((keyword, position) => (
-            // biome-ignore lint/suspicious/noArrayIndexKey: a keyword may be there twice
-            <li key={position} className="keyword-chip">
-              {keyword}
-              <button
-                type="button"
-                aria-label={t('metadata.removeKeyword', { keyword, defaultValue: 'Remove {{keyword}}' })}
-                disabled={disabled}
-                onClick={() => removeAt(position)}
-              >
-                <X size={12} aria-hidden />
-              </button>
-            </li>
-          ))}
-        </ul>
-      )}
+    <div className="flex flex-col-reverse gap-1.5">
       <div className="flex gap-1">
         <Input
           id={id}
           placeholder={t('metadata.addKeyword')}
+          className={cn(isMissing && 'field-missing')}
           value={typedKeyword}
           onChange={(event) => onTypedKeywordChange(event.target.value)}
           onKeyDown={(event) => {
@@ -150,13 +127,34 @@ function KeywordLabels({
         />
         <IconButton
           variant="secondary"
-          label={t('metadata.addKeywordButton', { defaultValue: 'Add keyword' })}
+          label={t('metadata.addKeywordButton')}
           onClick={onAdd}
           disabled={disabled}
         >
           <Plus />
         </IconButton>
       </div>
-    </>
+      {keywordsPlaceholder && keywords.length === 0 && (
+        <span className="text-muted-foreground italic">{keywordsPlaceholder}</span>
+      )}
+      {keywords.length > 0 && (
+        <ul className="flex flex-wrap gap-1">
+          {keywords.map((keyword, position) => (
+            // biome-ignore lint/suspicious/noArrayIndexKey: a keyword may be there twice
+            <li key={position} className="keyword-chip">
+              {keyword}
+              <button
+                type="button"
+                aria-label={t('metadata.removeKeyword', { keyword })}
+                disabled={disabled}
+                onClick={() => removeAt(position)}
+              >
+                <X size={12} aria-hidden />
+              </button>
+            </li>
+          ))}
+        </ul>
+      )}
+    </div>
   );
 }

@@ -54,10 +54,10 @@ export function MetadataTextFields({
         <LabelLine htmlFor={`${id}-description`} label={t('metadata.description')} text={description}>
           <IconButton
             size="sm"
-            label={t('metadata.copyDescriptionToTitle', {
-              defaultValue: 'Copy description to title (empty titles only; Ctrl+click to overwrite all)',
-            })}
+            label={t('metadata.copyDescriptionToTitle')}
             disabled={disabled}
+            // Who types through a whole shoot goes from text to text with Tab.
+            tabIndex={-1}
             onClick={(event) => onCopyDescriptionToTitle(event.ctrlKey || event.metaKey)}
           >
             <Copy />

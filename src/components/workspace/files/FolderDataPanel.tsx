@@ -96,7 +96,7 @@ function SaveMark({ status }: { status: FolderHints['saveStatus'] }): ReactEleme
   if (status === 'saving') return <Spinner />;
   if (status === 'saved') return <Check size={14} className="flex-none text-success" aria-hidden />;
   if (status !== 'failed') return null;
-  const text = t('folderData.notSaved', { defaultValue: 'Not saved yet. Trying again…' });
+  const text = t('folderData.notSaved');
   return (
     <span role="img" aria-label={text} title={text} className="flex-none text-warning">
       <TriangleAlert size={14} />

@@ -1,5 +1,5 @@
 import { callServer, describeServerError, fetchJson } from '../../../lib/client/api';
-import { copyTextViaServer } from '../../../lib/files/files';
+import { copyText } from '../../../lib/files/files';
 import { desktopApi } from '../../../lib/shell/desktop';
 import { notify } from '../../../lib/shell/toast';
 import type { Translate } from '../../../lib/text/i18n';
@@ -53,7 +53,7 @@ function actionsFor(
   return {
     'open-app': () => openWithApp(file.path, services.t),
     'open-explorer': () => showInFileManager(file.path),
-    'copy-path': () => copyTextViaServer(paths.join('\n')),
+    'copy-path': () => copyText(paths.join('\n'), services.t),
     copy: () => screen.set({ copiedFiles: paths }),
     paste: services.pasteFiles,
     'move-to': () => services.moveFiles(targets),

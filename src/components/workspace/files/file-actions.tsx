@@ -55,10 +55,13 @@ export function useFileActions(options: FileActionsOptions): {
 
   const deleteFiles = async (files: readonly GridFile[]) => {
     if (!(await confirmFileDelete(files.map(({ name }) => name)))) return;
-    const { deleted, errors } = await operations.deleteFiles(files.map(({ path }) => path));
+    const { deleted, errors } = await notify.during(
+      t('contextMenu.deleting', { count: files.length }),
+      operations.deleteFiles(files.map(({ path }) => path)),
+    );
     forgetFiles(deleted);
     if (errors.length === 0) return;
-    const title = t('contextMenu.deleteErrorAlert', { defaultValue: 'Some files could not be deleted:' });
+    const title = t('contextMenu.deleteErrorAlert');
     const named = errors.map(({ file, error }) => ({ file: fileNameOf(file), error }));
     notify.error(formatErrorSummary(title, named));
   };

@@ -8,10 +8,11 @@ import type {
   FpsFixResult,
   MuteResult,
 } from '../../../../common/library';
-import { type Answer, callServer } from '../../../lib/client/api';
+import { describeServerError, fetchJson } from '../../../lib/client/api';
 import { getClientLogger } from '../../../lib/client/client-log';
 import { deleteConfirmText, invalidateFolderContentsOf } from '../../../lib/files/files';
 import { fileNameOf } from '../../../lib/files/paths';
+import type { Translate } from '../../../lib/text/i18n';
 import type { ConfirmDialogProps } from '../../common/ConfirmDialog';
 import { flushPendingSettingWrites } from '../../shell/close-requests';
 
@@ -44,33 +45,44 @@ export interface FileOperations {
 /** What the server does with files on disk. Nothing here throws: each file's failure is in the answer. */
 export function useFileOperations(): FileOperations {
   const queryClient = useQueryClient();
+  const { t } = useTranslation();
   return useMemo(
-    () => createFileOperations((paths) => invalidateFolderContentsOf(queryClient, paths)),
-    [queryClient],
+    () => createFileOperations((paths) => invalidateFolderContentsOf(queryClient, paths), t),
+    [queryClient, t],
   );
 }
 
-export function createFileOperations(refreshFoldersOf: (paths: readonly string[]) => void): FileOperations {
+function createFileOperations(
+  refreshFoldersOf: (paths: readonly string[]) => void,
+  t: Translate,
+): FileOperations {
+  /** The answer, or why there is none. */
+  const post = async <Body>(path: string, body: object): Promise<Body | string> => {
+    try {
+      return await fetchJson<Body>(path, { method: 'POST', body });
+    } catch (error) {
+      return describeServerError(error, t);
+    }
+  };
+
   return {
     async renameFiles(renames) {
       // What was typed for the files is stored under their old paths.
       await flushPendingSettingWrites();
       const answer = await post<FileRenameResult>('/api/files/rename', { renames });
-      if (!answer.ok || !answer.body) return { renamed: [], errors: ['Rename request failed'] };
-      const renamed = answer.body.renamed.map(({ oldPath }) => oldPath);
+      if (typeof answer === 'string') return { renamed: [], errors: [answer] };
+      const renamed = answer.renamed.map(({ oldPath }) => oldPath);
       if (renamed.length > 0) refreshFoldersOf(renamed);
-      const errors = answer.body.errors.map(({ oldPath, error }) => `${fileNameOf(oldPath)}: ${error}`);
+      const errors = answer.errors.map(({ oldPath, error }) => `${fileNameOf(oldPath)}: ${error}`);
       return { renamed, errors };
     },
 
     async deleteFiles(paths) {
       const answer = await post<FileDeleteResult>('/api/files/delete', { files: paths });
-      if (answer.ok && answer.body) {
-        refreshFoldersOf(paths);
-        return answer.body;
-      }
-      const error = failureText(answer);
-      return { deleted: [], errors: paths.map((path) => ({ file: fileNameOf(path), error })) };
+      // Also after a failure: some of the files may have gone before it.
+      refreshFoldersOf(paths);
+      if (typeof answer !== 'string') return answer;
+      return { deleted: [], errors: paths.map((path) => ({ file: fileNameOf(path), error: answer })) };
     },
 
     async muteVideos(paths, replaceOriginal) {
@@ -78,20 +90,21 @@ export function createFileOperations(refreshFoldersOf: (paths: readonly string[]
         paths,
         replaceOriginal,
       });
-      if (answer.ok) {
-        refreshFoldersOf(paths);
-        return answer.body?.results ?? [];
-      }
-      return paths.map((path) => ({ file: fileNameOf(path), ok: false, error: failureText(answer) }));
+      refreshFoldersOf(paths);
+      if (typeof answer !== 'string') return answer.results;
+      return paths.map((path) => ({ file: fileNameOf(path), ok: false, error: answer }));
     },
 
     async previewFpsFix(paths) {
       const answer = await post<{ rows: FpsFixPreviewRow[] }>('/api/files/fps-fix/preview', { paths });
-      if (!answer.ok) {
-        const error = failureText(answer);
-        getClientLogger('files').error('fps-fix preview failed', { op: 'fps-fix', error });
-      }
-      return (answer.ok && answer.body?.rows) || [];
+      if (typeof answer !== 'string') return answer.rows;
+      getClientLogger('files').error('fps-fix preview failed', { op: 'fps-fix', error: answer });
+      return paths.map((path) => ({
+        path,
+        fileName: fileNameOf(path),
+        action: 'excluded',
+        reason: 'probe_failed',
+      }));
     },
 
     async fixVideoFps(items, replaceOriginal) {
@@ -99,33 +112,11 @@ export function createFileOperations(refreshFoldersOf: (paths: readonly string[]
         items,
         replaceOriginal,
       });
-      if (answer.ok) {
-        refreshFoldersOf(items.map(({ path }) => path));
-        return answer.body?.results ?? [];
-      }
-      return items.map(({ path }) => ({ path, ok: false, error: failureText(answer) }));
+      refreshFoldersOf(items.map(({ path }) => path));
+      if (typeof answer !== 'string') return answer.results;
+      return items.map(({ path }) => ({ path, ok: false, error: answer }));
     },
   };
-}
-
-/** An answer that never came has no status, but the reason why. */
-type FileAnswer<Body> = Answer<Body> & { reason?: string };
-
-async function post<Body>(path: string, body: unknown): Promise<FileAnswer<Body>> {
-  try {
-    return await callServer<Body>(path, { method: 'POST', body });
-  } catch (error) {
-    return {
-      ok: false,
-      status: 0,
-      body: null,
-      reason: error instanceof Error ? error.message : String(error),
-    };
-  }
-}
-
-function failureText({ status, reason }: FileAnswer<unknown>): string {
-  return reason ?? `HTTP ${status}`;
 }
 
 export interface DeleteConfirm {

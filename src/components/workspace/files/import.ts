@@ -2,7 +2,7 @@ import { useQueryClient } from '@tanstack/react-query';
 import { type ChangeEvent, type RefObject, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { FileImportResult } from '../../../../common/library';
-import { callServer, describeServerError, fetchJson } from '../../../lib/client/api';
+import { describeServerError, fetchJson } from '../../../lib/client/api';
 import { getClientLogger } from '../../../lib/client/client-log';
 import { fileNameOf } from '../../../lib/files/paths';
 import { settingOrDefault, useSettings } from '../../../lib/settings/settings';
@@ -75,7 +75,7 @@ export function useFileImport(): FileImport {
       if (paths.length === 0) return;
       const started = startedEntries(paths.map(fileNameOf));
       setEntries(started);
-      const answer = await copyIntoFolder(paths, destination);
+      const answer = await copyIntoFolder(paths, destination).catch((error) => describeServerError(error, t));
       setEntries(started.map((entry) => finishedEntry(entry, answer)));
       refreshListings(destination);
     } catch (error) {
@@ -136,17 +136,8 @@ async function findDuplicates(files: readonly File[], destination: string): Prom
   }
 }
 
-/** A text is the failure of the whole request. */
-async function copyIntoFolder(paths: string[], destination: string): Promise<FileImportResult | string> {
-  try {
-    const { ok, status, body } = await callServer<FileImportResult>('/api/files/import-local', {
-      method: 'POST',
-      body: { paths, destination },
-    });
-    return ok && body ? body : `HTTP ${status}`;
-  } catch {
-    return 'network error';
-  }
+function copyIntoFolder(paths: string[], destination: string): Promise<FileImportResult> {
+  return fetchJson('/api/files/import-local', { method: 'POST', body: { paths, destination } });
 }
 
 function isLocalBrowser(): boolean {

@@ -11,6 +11,7 @@ const shortcuts = {
   gridVisible: true,
   onAction: vi.fn(),
   renameFiles: vi.fn(),
+  pasteFiles: vi.fn(),
   refreshFolder: vi.fn(),
   focusSearch: vi.fn(),
   goBack: vi.fn(),
@@ -71,6 +72,18 @@ test('Delete and F2 act on the selection, or else on the active file', () => {
   expect(shortcuts.renameFiles).toHaveBeenCalledExactlyOnceWith([A]);
   press('F2', window, { ctrlKey: true });
   expect(shortcuts.renameFiles).toHaveBeenCalledOnce();
+});
+
+test('Ctrl+C copies the files, unless it means the text that is selected', () => {
+  openPage();
+  screen.set({ activeFile: A });
+  window.getSelection()?.selectAllChildren(page.getByText('Folder'));
+  expect(press('c', window, { ctrlKey: true })).toBe(true);
+  window.getSelection()?.removeAllRanges();
+  expect(press('c', window, { ctrlKey: true })).toBe(false);
+  expect(shortcuts.onAction).toHaveBeenCalledExactlyOnceWith('copy', A);
+  press('v', window, { ctrlKey: true });
+  expect(shortcuts.pasteFiles).toHaveBeenCalledOnce();
 });
 
 test('Enter opens the active file, unless it presses what has the focus', () => {

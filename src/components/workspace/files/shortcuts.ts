@@ -4,7 +4,7 @@ import { desktopApi } from '../../../lib/shell/desktop';
 import { isDialogOpen } from '../../../lib/shell/dialogs';
 import type { ContextActionId } from '../grid/context-actions';
 import type { GridFile } from '../grid/grid-file';
-import { guarded } from '../screen/questions';
+import { guarded, unlessEditing } from '../screen/questions';
 import { screen } from '../screen/screen-state';
 import { clearSelection, getTargetFiles, select, selectAllFiles, steppedFile } from '../screen/selection';
 
@@ -73,6 +73,9 @@ export function isEditableTarget(target: EventTarget | null): boolean {
   return target.matches('input, textarea, select') || target.isContentEditable;
 }
 
+/** Messages and paths can be selected, and then Ctrl+C means their text. */
+const isNoTextSelected = () => !window.getSelection()?.toString();
+
 const PRESSABLE =
   'button, a[href], summary, [role="button"], [role="link"], [role="row"], [role="treeitem"], [role="option"], [role^="menuitem"], [role="tab"]';
 
@@ -86,6 +89,7 @@ export interface ScreenShortcuts {
   gridVisible: boolean;
   onAction: (action: ContextActionId, file: GridFile) => void;
   renameFiles: (files: readonly GridFile[]) => void;
+  pasteFiles: () => void;
   refreshFolder: () => void;
   /** The field that searches in the open folder. */
   focusSearch: () => void;
@@ -102,6 +106,7 @@ export function screenKeyBindings({
   gridVisible,
   onAction,
   renameFiles,
+  pasteFiles,
   refreshFolder,
   focusSearch,
 }: Omit<ScreenShortcuts, 'goBack' | 'goForward'>): KeyBinding[] {
@@ -125,6 +130,8 @@ export function screenKeyBindings({
   return [
     { key: 'a', modifiers: { ctrlOrMeta: true }, handler: guarded(selectAllFiles) },
     ...deleteKeyBindings(desktopApi().platform, gridVisible, onTargets('delete')),
+    { key: 'c', modifiers: { ctrlOrMeta: true }, when: isNoTextSelected, handler: onTargets('copy') },
+    { key: 'v', modifiers: { ctrlOrMeta: true }, handler: guarded(pasteFiles) },
     { key: 'C', modifiers: { ctrlOrMeta: true, shift: true }, handler: onTargets('copy-path') },
     { key: 'F2', handler: guarded(renameTargets) },
     { key: 'Escape', allowInInput: true, handler: stepBack },
@@ -139,15 +146,15 @@ export function screenKeyBindings({
   ];
 }
 
-/** First the search goes, then the selection. */
-function stepBack(): void {
+/** First the search goes, or the field that somebody types in, and then the selection. */
+function stepBack({ target }: KeyboardEvent): void {
   if (document.activeElement instanceof HTMLElement) document.activeElement.blur();
   if (screen.get().searchText) screen.set({ searchText: '' });
-  else guarded(clearSelection)();
+  else if (!isEditableTarget(target)) guarded(clearSelection)();
 }
 
 /** With `extend` the files on the way stay selected. */
-export const moveActiveFile = guarded((offset: number, extend: boolean) => {
+export const moveActiveFile = unlessEditing((offset: number, extend: boolean) => {
   const { shownFiles, activeFile, selection } = screen.get();
   const file = steppedFile(shownFiles ?? [], activeFile, offset);
   if (!file) return;

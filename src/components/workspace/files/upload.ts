@@ -1,4 +1,6 @@
 import type { FileImportResult } from '../../../../common/library';
+import { ServerError } from '../../../lib/client/api';
+import { parseJson } from '../../../lib/client/text-lines';
 
 export interface UploadProgressEntry {
   name: string;
@@ -78,10 +80,7 @@ function sendForm(
 }
 
 function answerOf({ status, responseText }: XMLHttpRequest): FileImportResult | string {
-  if (status < 200 || status > 299) return `HTTP ${status}`;
-  try {
-    return JSON.parse(responseText) as FileImportResult;
-  } catch {
-    return 'Invalid JSON response';
-  }
+  const body = parseJson(responseText)?.value;
+  if (status >= 200 && status <= 299) return (body as FileImportResult) ?? 'Invalid JSON response';
+  return new ServerError({ ok: false, status, body }, `HTTP ${status}`).message;
 }

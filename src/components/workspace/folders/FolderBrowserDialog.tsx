@@ -3,7 +3,7 @@ import { CornerLeftUp, Folder } from 'lucide-react';
 import { type ReactElement, type ReactNode, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { BrowsedFolder } from '../../../../common/library';
-import { callServer } from '../../../lib/client/api';
+import { describeServerError, fetchJson } from '../../../lib/client/api';
 import { Button } from '../../ui/button';
 import { cn } from '../../ui/cn';
 import { Dialog, DialogBody, DialogFooter } from '../../ui/dialog';
@@ -65,7 +65,7 @@ function Browser({ onClose, onSelect }: Omit<FolderBrowserDialogProps, 'open'>):
           {isFetching && <p className="p-2 text-muted-foreground">{t('common:status.loading')}</p>}
           {error && !isFetching && (
             <p role="alert" className="p-2 text-destructive select-text">
-              {error.message}
+              {describeServerError(error, t)}
             </p>
           )}
           {data?.folders.map(({ name, path }) => (
@@ -101,11 +101,8 @@ function Browser({ onClose, onSelect }: Omit<FolderBrowserDialogProps, 'open'>):
   );
 }
 
-async function browse(path: string): Promise<BrowsedFolder> {
-  const query = path ? `?path=${encodeURIComponent(path)}` : '';
-  const { ok, body } = await callServer<BrowsedFolder>(`/api/browse${query}`);
-  if (!ok || !body) throw new Error('Failed to browse');
-  return body;
+function browse(path: string): Promise<BrowsedFolder> {
+  return fetchJson(`/api/browse${path ? `?path=${encodeURIComponent(path)}` : ''}`);
 }
 
 interface RowProps {

@@ -21,7 +21,7 @@ export interface FolderHistoryListProps {
 export function FolderHistoryList(props: FolderHistoryListProps): ReactElement {
   const { recentFolders, openFolder, flags, colors, onOpen, onClear } = props;
   const { t } = useTranslation();
-  if (recentFolders.length === 0) return <EmptyState title="No history yet" />;
+  if (recentFolders.length === 0) return <EmptyState title={t('workspace:history.empty')} />;
   return (
     <div className="flex h-full min-h-0 flex-col">
       <div className="flex flex-none justify-end px-2 py-1">

@@ -140,11 +140,7 @@ function WorkspaceGroups({
   const { settings } = useSettings();
   const { data: flags } = useFolderFlags(workspaces.map(({ path }) => path));
   if (workspaces.length === 0) {
-    return (
-      <p className="p-2 text-muted-foreground">
-        {t('emptyState.noWorkspaces', { defaultValue: 'There are no folders in the library yet.' })}
-      </p>
-    );
+    return <p className="p-2 text-muted-foreground">{t('folderTree.noFolders')}</p>;
   }
   const members = Map.groupBy(workspaces, ({ path }) => getWorkspaceGroup(flags[path]));
   return (

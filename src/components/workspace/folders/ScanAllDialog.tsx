@@ -21,7 +21,7 @@ function RunningScan({ folderPath, onClose }: Omit<ScanAllDialogProps, 'open'>):
   const { t } = useTranslation('workspace');
   const state = useScanAllStream(folderPath);
   const headline = useScanHeadline(state);
-  const isOver = state.done || state.error !== null;
+  const isOver = state.done || state.failed;
   return (
     <Dialog
       open
@@ -29,7 +29,7 @@ function RunningScan({ folderPath, onClose }: Omit<ScanAllDialogProps, 'open'>):
       closeButton={false}
       onClose={onClose}
       title={
-        <span className="flex items-center gap-2">
+        <span role={state.failed ? 'alert' : undefined} className="flex items-center gap-2">
           <ScanIcon state={state} />
           {headline}
         </span>
@@ -46,11 +46,6 @@ function RunningScan({ folderPath, onClose }: Omit<ScanAllDialogProps, 'open'>):
           </>
         )}
         <ScanDetails state={state} />
-        {state.error && (
-          <p role="alert" className="text-destructive select-text">
-            {state.error}
-          </p>
-        )}
       </DialogBody>
       <DialogFooter>
         <Button variant={isOver ? 'primary' : 'secondary'} onClick={onClose}>

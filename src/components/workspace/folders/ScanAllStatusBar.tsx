@@ -18,7 +18,7 @@ export function ScanAllStatusBar({
 }: ScanAllStatusBarProps): ReactElement {
   const state = useScanAllStream(folderPath);
   const headline = useScanHeadline(state);
-  const isOver = state.done || state.error !== null;
+  const isOver = state.done || state.failed;
 
   const latest = useRef(onSettled);
   useLayoutEffect(() => {
@@ -34,7 +34,7 @@ export function ScanAllStatusBar({
     <div role="status" className="border-t bg-controls text-sm" title={folderPath}>
       <div className="flex h-7 items-center gap-3 px-3">
         <ScanIcon state={state} />
-        <span>{state.error ?? headline}</span>
+        <span>{headline}</span>
         {state.total > 0 && <ScanCount state={state} />}
         <ScanDetails state={state} />
       </div>

@@ -64,7 +64,7 @@ it('without such a dialog the folder is looked for on the page, added and read',
   await userEvent.dblClick(folder);
   await screen.findByText('/home/Photos');
   await userEvent.dblClick(await screen.findByRole('button', { name: 'Photos' }));
-  expect((await screen.findByRole('alert')).textContent).toBe('Failed to browse');
+  expect((await screen.findByRole('alert')).textContent).toBe('Failed to read folder');
 
   await press(/Go up/);
   await press(await screen.findByText('/home/Photos').then(() => 'Select Folder'));

@@ -8,10 +8,11 @@ export interface FolderMovePlan {
   target: string;
   sourceName: string;
   targetName: string;
-  /** The content types of the workspaces that hold the two. */
+  /** The content type of the folder, which may have one of its own. */
   sourceType: string;
+  /** The content type of the workspace that it would come into. */
   destType: string;
-  /** The folder would come into a workspace of another content type. */
+  /** The folder would leave its workspace for one that has another content type than it. */
   crossType: boolean;
   destWsRoot: string | null;
 }
@@ -27,8 +28,10 @@ export function planFolderMove(
   const rootOf = rootFinder(workspaces);
   const sourceRoot = rootOf(source);
   const targetRoot = rootOf(target);
-  const sourceType = contentTypeLabel(sourceRoot && flags[sourceRoot.path]);
+  const surroundings = contentTypeLabel(sourceRoot && flags[sourceRoot.path]);
+  const sourceType = flags[source] ? contentTypeLabel(flags[source]) : surroundings;
   const destType = contentTypeLabel(targetRoot && flags[targetRoot.path]);
+  const staysAmongItsKind = surroundings === destType || sourceType === destType;
   return {
     source,
     target,
@@ -36,7 +39,7 @@ export function planFolderMove(
     targetName: fileNameOf(target),
     sourceType,
     destType,
-    crossType: sourceRoot !== undefined && targetRoot !== undefined && sourceType !== destType,
+    crossType: sourceRoot !== undefined && targetRoot !== undefined && !staysAmongItsKind,
     destWsRoot: targetRoot?.path ?? null,
   };
 }

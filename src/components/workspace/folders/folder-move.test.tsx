@@ -6,7 +6,9 @@ import { planFolderMove } from './folder-move-plan';
 import { moveFilesToFolder } from './move-files';
 import { inPage, refuse, serve } from './test-page';
 
-vi.mock('../../../lib/shell/toast', () => ({ notify: { error: vi.fn(), warning: vi.fn() } }));
+vi.mock('../../../lib/shell/toast', () => ({
+  notify: { error: vi.fn(), warning: vi.fn(), during: (_text: string, work: unknown) => work },
+}));
 
 const request = { source: 'D:\\Photos\\Trip', target: 'E:\\Archive', updateContentType: false };
 const NEW_PATH = 'E:\\Archive\\Trip';
@@ -114,7 +116,12 @@ it('the screen goes along with the open folder', () => {
 });
 
 const flag = { commercial: false, editorial: false, aiGenerated: false, illustration: false };
-const flags = { 'C:\\A': { ...flag, editorial: true }, 'D:\\B': { ...flag, commercial: true } };
+const flags = {
+  'C:\\A': { ...flag, editorial: true },
+  'C:\\A\\ads': { ...flag, commercial: true },
+  'C:\\A\\ai': { ...flag, aiGenerated: true },
+  'D:\\B': { ...flag, commercial: true },
+};
 
 it.each([
   [
@@ -122,6 +129,8 @@ it.each([
     'D:\\B',
     { crossType: true, sourceType: 'Editorial', destType: 'Commercial', destWsRoot: 'D:\\B' },
   ],
+  ['C:\\A\\ads', 'D:\\B', { crossType: false }],
+  ['C:\\A\\ai', 'D:\\B', { crossType: true, sourceType: 'AI Generated' }],
   ['C:\\A\\x', 'C:\\A\\y', { crossType: false, sourceName: 'x', targetName: 'y' }],
   ['C:\\A\\x', 'C:\\A2\\x', { crossType: false, destType: 'Default', destWsRoot: null }],
   ['C:\\A\\x', 'c:\\a\\X\\deep', null],
@@ -141,7 +150,7 @@ it.each([
     { moved: [], errors: [{ file: '/p/a.jpg', error: 'Taken' }] },
     /\n\/p\/a.jpg: Taken$/,
   ],
-  ['files while the server is away', ['/p/a.jpg'], '/q', undefined, /^Failed to move files/],
+  ['files while the server is away', ['/p/a.jpg'], '/q', undefined, /moveFailed/],
 ])('moving %s', async (_case, paths, destination, answer, message) => {
   const move = vi.fn(async () => answer ?? Promise.reject(new Error('Move failed')));
   const alert = vi.fn();

@@ -1,4 +1,5 @@
 import type { QueryClient } from '@tanstack/react-query';
+import { describeServerError } from '../../../lib/client/api';
 import type { moveFiles } from '../../../lib/files/files';
 import { parentFolderOf, toPathKey } from '../../../lib/files/paths';
 import { notify } from '../../../lib/shell/toast';
@@ -22,10 +23,11 @@ export async function moveFilesToFolder(
   try {
     // What was typed for the files is stored under their old paths.
     await flushPendingSettingWrites();
-    const { errors } = await move(paths, destination);
+    const text = t('workspace:contextMenu.moving', { count: paths.length });
+    const { errors } = await notify.during(text, move(paths, destination));
     if (errors.length > 0) alert(formatErrorSummary(t('workspace:contextMenu.moveErrorAlert'), errors));
-  } catch {
-    alert('Failed to move files.');
+  } catch (error) {
+    alert(t('workspace:contextMenu.moveFailed', { reason: describeServerError(error, t) }));
   }
   // Also after a failure: some of the files may have gone before it.
   for (const folder of new Set([openFolder, destination])) {

@@ -12,7 +12,7 @@ export interface ScanAllState {
   skipped: number;
   folderCount: number;
   done: boolean;
-  error: string | null;
+  failed: boolean;
 }
 
 export const IDLE_SCAN_ALL_STATE: ScanAllState = {
@@ -22,7 +22,7 @@ export const IDLE_SCAN_ALL_STATE: ScanAllState = {
   skipped: 0,
   folderCount: 0,
   done: false,
-  error: null,
+  failed: false,
 };
 
 /** Has the server read a whole folder tree, and follows it. Newly found folders wait while one is followed. */
@@ -34,8 +34,8 @@ export function useScanAllStream(folderPath: string): ScanAllState {
       if (!stop.signal.aborted) setState((before) => ({ ...before, ...changes }));
     };
     setState(IDLE_SCAN_ALL_STATE);
-    followScanAll(folderPath, stop.signal, change).catch((error: Error) => {
-      change({ error: error.message || 'Unknown error' });
+    followScanAll(folderPath, stop.signal, change).catch(() => {
+      change({ failed: true });
     });
     return () => stop.abort();
   }, [folderPath]);

@@ -10,8 +10,9 @@ export function scanShare({ scanned, total }: ScanAllState): number {
   return total > 0 ? scanned / total : 0;
 }
 
-export function useScanHeadline({ done }: ScanAllState): string {
+export function useScanHeadline({ done, failed }: ScanAllState): string {
   const { t } = useTranslation('workspace');
+  if (failed) return t('folderTree.scanFailed');
   return t(done ? 'folderTree.scanComplete' : 'folderTree.scanning');
 }
 
@@ -19,8 +20,8 @@ interface ScanProps {
   state: ScanAllState;
 }
 
-export function ScanIcon({ state: { done, error } }: ScanProps): ReactElement {
-  if (error !== null) return <CircleAlert size={16} aria-hidden className="flex-none text-destructive" />;
+export function ScanIcon({ state: { done, failed } }: ScanProps): ReactElement {
+  if (failed) return <CircleAlert size={16} aria-hidden className="flex-none text-destructive" />;
   if (done) return <CircleCheck size={16} aria-hidden className="flex-none text-success" />;
   return <Spinner />;
 }
@@ -44,9 +45,7 @@ export function ScanDetails({ state }: ScanProps): ReactElement | null {
       {folderCount > 0 && <span>{t('folderTree.scanFolders', { count: folderCount })}</span>}
       {skipped > 0 && <span>{t('folderTree.scanSkipped', { count: skipped })}</span>}
       {unreadable > 0 && (
-        <span className="text-warning">
-          {t('folderTree.scanUnreadable', { count: unreadable, defaultValue: '{{count}} could not be read' })}
-        </span>
+        <span className="text-warning">{t('folderTree.scanUnreadable', { count: unreadable })}</span>
       )}
     </span>
   );

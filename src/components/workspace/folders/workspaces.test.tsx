@@ -32,7 +32,12 @@ async function openWorkspaces() {
 
 it.each([
   ['added', null, { ok: true }],
-  ['refused with a reason', () => refuse(409, 'Folder overlaps'), { ok: false, error: 'Folder overlaps' }],
+  ['there already', () => refuse(409, 'x'), { ok: false, error: 'Workspace already exists' }],
+  [
+    'in one of another content type',
+    () => Response.json({ conflictPath: '/photos', conflictGroup: 'editorial' }, { status: 409 }),
+    { ok: false, error: expect.stringContaining('"photos" (EDITORIAL)') },
+  ],
   ['refused', () => refuse(500, 'x'), { ok: false, error: 'Failed to add workspace' }],
   [
     'not heard',

@@ -2,8 +2,11 @@ import { type QueryClient, useQuery, useQueryClient } from '@tanstack/react-quer
 import { useMemo } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { ContentTypeGroup, WorkspaceListEntry } from '../../../../common/library';
-import { callServer, fetchJson } from '../../../lib/client/api';
+import { callServer, describeServerError, fetchJson } from '../../../lib/client/api';
+import { fileNameOf } from '../../../lib/files/paths';
+import { CONTENT_TYPE_GROUPS } from '../../../lib/folders/folder-types';
 import { readStored } from '../../../lib/shell/page-storage';
+import { notify } from '../../../lib/shell/toast';
 import type { Translate } from '../../../lib/text/i18n';
 
 const WORKSPACES_KEY = ['workspaces'];
@@ -48,21 +51,23 @@ function workspaceActions(queryClient: QueryClient, t: Translate): WorkspaceActi
     checkAccessibility,
 
     async addWorkspace(path, groupId) {
-      const answer = await callServer<{ error?: string }>('/api/workspaces', {
+      const answer = await callServer<WorkspaceConflict>('/api/workspaces', {
         method: 'POST',
         body: { path, groupId },
       }).catch(() => null);
       if (!answer) return { ok: false, error: t('errors:generic.networkError') };
-      if (answer.status === 409)
-        return { ok: false, error: answer.body?.error ?? 'Workspace already exists' };
-      if (!answer.ok) return { ok: false, error: 'Failed to add workspace' };
+      if (answer.status === 409) return { ok: false, error: conflictText(answer.body, t) };
+      if (!answer.ok) return { ok: false, error: t('workspace:folderTree.addFailed') };
       readAgain();
       return { ok: true };
     },
 
     async removeWorkspace(path) {
-      // The list tells what came of it.
-      await callServer('/api/workspaces', { method: 'DELETE', body: { path } }).catch(() => {});
+      try {
+        await fetchJson('/api/workspaces', { method: 'DELETE', body: { path } });
+      } catch (error) {
+        notify.error(describeServerError(error, t));
+      }
       readAgain();
     },
 
@@ -79,6 +84,19 @@ function workspaceActions(queryClient: QueryClient, t: Translate): WorkspaceActi
       if (!answer?.ok) void checkAccessibility();
     },
   };
+}
+
+/** With another workspace above or below the folder; without them, the folder itself is one already. */
+interface WorkspaceConflict {
+  conflictPath?: string;
+  conflictGroup?: ContentTypeGroup;
+}
+
+function conflictText(conflict: WorkspaceConflict | null, t: Translate): string {
+  if (!conflict?.conflictPath) return t('workspace:folderTree.alreadyAdded');
+  const name = fileNameOf(conflict.conflictPath);
+  const type = CONTENT_TYPE_GROUPS.find(({ id }) => id === conflict.conflictGroup)?.label;
+  return t('workspace:folderTree.overlaps', { name, type });
 }
 
 async function fetchWorkspaces({ signal }: { signal: AbortSignal }): Promise<WorkspaceListEntry[]> {

@@ -12,7 +12,6 @@ import { useTranslation } from 'react-i18next';
 import type { Translate } from '../../../lib/text/i18n';
 import type { ContextActionId } from './context-actions';
 import { FileContextMenu } from './FileContextMenu';
-import { HeaderRow, SeparatorRow, TileRow } from './GridRows';
 import { type FlagColors, type GridFile, modifiersOf, type SelectFile } from './grid-file';
 import { useContentWidth, useScrollToFile, useVisiblePaths } from './grid-hooks';
 import {
@@ -25,9 +24,10 @@ import {
   rowHeight,
   rowOffsets,
 } from './grid-rows';
-import { useMarqueeSelection } from './lasso';
-import type { TileLook } from './TileMarks';
-import { useKeptPlace } from './use-kept-place';
+import { HeaderRow, SeparatorRow, TileRow } from './tiles/GridRows';
+import { useMarqueeSelection } from './tiles/lasso';
+import type { TileLook } from './tiles/TileMarks';
+import { useKeptPlace } from './tiles/use-kept-place';
 import { thumbnailSizeFor } from './use-thumbnail';
 import './grid.css';
 

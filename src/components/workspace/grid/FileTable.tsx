@@ -4,11 +4,16 @@ import { useTranslation } from 'react-i18next';
 import type { GridViewState, SortField } from '../../../lib/view/grid-view-state';
 import type { ContextActionId } from './context-actions';
 import { FileContextMenu } from './FileContextMenu';
-import { FileTableHeader } from './FileTableHeader';
-import { FileTableRow } from './FileTableRow';
 import { type GridFile, modifiersOf, type SelectFile } from './grid-file';
 import { useScrollToFile } from './grid-hooks';
-import { type ColumnWidths, resolveColumnWidths, TABLE_COLUMNS, type TableColumnId } from './table-columns';
+import { FileTableHeader } from './table/FileTableHeader';
+import { FileTableRow } from './table/FileTableRow';
+import {
+  type ColumnWidths,
+  resolveColumnWidths,
+  TABLE_COLUMNS,
+  type TableColumnId,
+} from './table/table-columns';
 import './grid.css';
 
 export interface FileTableProps {

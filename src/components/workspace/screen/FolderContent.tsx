@@ -48,11 +48,12 @@ export function FolderContent(props: FolderContentProps): ReactElement {
               <FileList {...props} />
             </div>
           )}
-          {!hasFiles && lists.isSearched && (
-            <EmptyState title={t('grid.noSearchMatch', 'No files match your search')} />
-          )}
+          {!hasFiles && lists.isSearched && <EmptyState title={t('grid.noSearchMatch')} />}
           {!hasFiles && !lists.isSearched && lists.totalCount > 0 && (
             <EmptyState title={t('grid.activeFilter.noMatch')} />
+          )}
+          {!hasFiles && !lists.isSearched && lists.totalCount === 0 && subfolders.length === 0 && (
+            <EmptyState title={t('grid.emptyFolder')} />
           )}
         </div>
       </GridBackgroundMenu>

@@ -49,7 +49,7 @@ function NoFolder({ workspaces, folderTypes, addFolder }: FolderFilesProps): Rea
   const { t } = useTranslation('workspace');
   if (workspaces.length > 0) return <EmptyState title={t('grid.noFolderSelected')} />;
   return (
-    <EmptyState title={t('grid.addFolderToStart', 'Add a folder to get started')}>
+    <EmptyState title={t('grid.addFolderToStart')}>
       <AddFolderMenu colors={folderTypes.colors} onAddFolder={addFolder} isMainAction />
     </EmptyState>
   );
@@ -62,7 +62,7 @@ function Loading(): ReactElement {
     <EmptyState
       className="[animation:appear_200ms_400ms_both]"
       icon={<Spinner size={24} />}
-      title={t('grid.loading', 'Loading...')}
+      title={t('grid.loading')}
     />
   );
 }

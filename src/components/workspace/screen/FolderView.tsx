@@ -51,7 +51,8 @@ export const FolderView = memo(function FolderView(props: FolderViewProps): Reac
 const NONE_SHOWN: readonly GridFile[] = [];
 
 function useOpenFolderLists({ path, contents }: OpenFolder, hidden: boolean): FileLists<EnrichedFile> {
-  const lists = useFileLists(contents?.files, useListView());
+  const refreshing = useScreen('refreshing');
+  const lists = useFileLists(contents?.files, useListView(`${refreshing} ${path}`));
   const shown = contents ? lists.files : null;
   useFollowFolder(contents?.files, hidden ? NONE_SHOWN : shown);
   useThumbnailWarmup(lists.files, path);

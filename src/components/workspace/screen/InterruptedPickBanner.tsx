@@ -18,11 +18,9 @@ export function InterruptedPickBanner(): ReactElement | null {
   if (!isShown) return null;
   return (
     <div role="status" className="flex flex-none items-center gap-2 border-b bg-info/12 px-3 py-1 text-sm">
-      <span className="flex-1">
-        {t('picker.interrupted', 'App reloaded during file pick — click Upload to try again.')}
-      </span>
+      <span className="flex-1">{t('picker.interrupted')}</span>
       <Button size="sm" variant="ghost" onClick={dismiss}>
-        {t('picker.dismiss', 'Dismiss')}
+        {t('picker.dismiss')}
       </Button>
     </div>
   );

@@ -59,7 +59,7 @@ export function WorkspaceScreen(): ReactElement {
   const folderTypes = useFolderTypes(workspaces, recent.recentFolders);
   const reveal = useRevealInTree(workspaces, folderTypes.flags);
   const navigation = useNavigation({ history, addRecent: recent.addRecent, reveal });
-  const folderMove = useScreenFolderMove(recent, history);
+  const folderMove = useScreenFolderMove(recent, history, reveal);
   const { addFolder, dialogs: addFolderDialogs } = useAddFolder(navigation);
 
   const search = useAdvancedSearch({ workspaces, folderFlags: folderTypes.flags.data });
@@ -82,6 +82,9 @@ export function WorkspaceScreen(): ReactElement {
     gridVisible: true,
     onAction: fileActions.handleContextAction,
     renameFiles: fileActions.renameFiles,
+    pasteFiles: () => {
+      if (!isSearching) void actions.pasteFiles();
+    },
     refreshFolder: refresh,
     focusSearch: () => searchInputRef.current?.select(),
     goBack: navigation.goBack,

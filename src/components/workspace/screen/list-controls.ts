@@ -2,9 +2,10 @@ import { useMemo } from 'react';
 import { resolveVideoDurationLimits } from '../../../../common/video-duration';
 import { useSettings } from '../../../lib/settings/settings';
 import type { SortField } from '../../../lib/view/grid-view-state';
+import type { ListView } from '../toolbar/file-lists';
 import { type GridMeasure, isRowClamped, mostColumns, toggleGridLock } from '../toolbar/row-size';
 import { nextSortSeed } from '../toolbar/sort';
-import { guarded } from './questions';
+import { guarded, unlessEditing } from './questions';
 import { screen, setterOf, useScreen } from './screen-state';
 import { clearSelection, clickFile, lassoFiles, selectAllFiles, useSelectedFiles } from './selection';
 
@@ -20,12 +21,20 @@ export const setSortField = guarded((sortField: SortField) =>
 );
 const selectAll = guarded(selectAllFiles);
 const deselect = guarded(clearSelection);
+const clickBesideFiles = unlessEditing(clearSelection);
 const setThumbSize = setterOf('thumbSize');
 const setLockedCount = (count: number) => screen.set({ gridLockedCount: Math.max(1, count) });
 
-/** For the lists of `useFileLists` and `useSearchLists`. */
-export function useListView() {
+/** For the lists of `useFileLists` and `useSearchLists`, which `orderedFor` puts in their order anew. */
+export function useListView(orderedFor: unknown): ListView {
+  const selection = useScreen('selection');
+  const activePath = useScreen('activeFile')?.path;
   return {
+    orderedFor,
+    chosenPaths: useMemo(
+      () => (activePath === undefined ? selection : new Set([...selection, activePath])),
+      [selection, activePath],
+    ),
     filter: useScreen('filter'),
     mediaFilter: useScreen('mediaFilter'),
     searchText: useScreen('searchText'),
@@ -73,7 +82,7 @@ export function useSelectionControls() {
   return {
     selectedPaths: useMemo(() => new Set(selectedFiles.map(({ path }) => path)), [selectedFiles]),
     onSelectFile: clickFile,
-    onDeselectAll: deselect,
+    onDeselectAll: clickBesideFiles,
   };
 }
 

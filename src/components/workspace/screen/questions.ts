@@ -15,9 +15,12 @@ export interface Question {
   confirm: Wording;
   destructive?: boolean;
   onConfirm: () => void;
+  onCancel?: () => void;
 }
 
 export function ask(question: Question): void {
+  // One that is still open counts as declined.
+  answerQuestion(false);
   screen.set({ question });
 }
 
@@ -25,6 +28,7 @@ export function answerQuestion(agreed: boolean): void {
   const { question } = screen.get();
   screen.set({ question: null });
   if (agreed) question?.onConfirm();
+  else question?.onCancel?.();
 }
 
 /**
@@ -39,12 +43,14 @@ export const confirmExitEdit: ConfirmExitEdit = (onConfirm, options = {}) => {
       if (!options.keepEditMode) unlockGridEdits();
       onConfirm();
     },
+    onCancel: options.onCancel,
   });
 };
 
 export function guardFolderSwitch(onConfirm: () => void): void {
   confirmExitEdit(onConfirm, {
     description: 'workspace:selection.exitEditConfirmCleanDescription',
+    dirtyTitle: 'workspace:selection.exitEditConfirmDirtyTitle',
     dirtyConfirm: 'workspace:selection.exitEditConfirmDirtyDiscard',
   });
 }
@@ -54,6 +60,15 @@ export function guarded<Values extends unknown[]>(
   action: (...values: Values) => void,
 ): (...values: Values) => void {
   return (...values) => confirmExitEdit(() => action(...values));
+}
+
+/** The same action, but ignored while several files are edited: a banner above them says why. */
+export function unlessEditing<Values extends unknown[]>(
+  action: (...values: Values) => void,
+): (...values: Values) => void {
+  return (...values) => {
+    if (!isGridEditLocked()) action(...values);
+  };
 }
 
 function exitEditWording(
@@ -69,7 +84,7 @@ function exitEditWording(
   }
   return {
     title: {
-      key: dirtyTitle ?? 'workspace:selection.exitEditConfirmDirtyTitle',
+      key: dirtyTitle ?? 'workspace:metadata.discardConfirmTitle',
       values: { count: unsaved },
     },
     confirm: { key: dirtyConfirm ?? 'workspace:selection.exitEditConfirmDirtyDiscardContinue' },

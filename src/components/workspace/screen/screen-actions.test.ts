@@ -55,7 +55,7 @@ it('replaces nothing before the user agrees', async () => {
   expect(requests).toEqual([]);
   actions.replaceInFolder('cat', 'dog', ['title'], false);
   answerQuestion(true);
-  await vi.waitFor(() => expect(notify.success).toHaveBeenCalledWith('Updated 3 file(s).'));
+  await vi.waitFor(() => expect(notify.success).toHaveBeenCalledWith('workspace:grid.replaced'));
   expect(requests[0]?.[1]).toEqual({
     find: 'cat',
     replace: 'dog',

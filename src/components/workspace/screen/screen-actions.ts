@@ -3,7 +3,6 @@ import { useLayoutEffect, useMemo, useRef } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { FileError } from '../../../../common/library';
 import { describeServerError, fetchJson } from '../../../lib/client/api';
-import { fileNameOf } from '../../../lib/files/paths';
 import { notify } from '../../../lib/shell/toast';
 import { formatErrorSummary } from '../../../lib/text/format';
 import type { Translate } from '../../../lib/text/i18n';
@@ -66,10 +65,10 @@ export function createScreenActions(services: () => ScreenActionServices): Scree
       const targetFolder = folder ?? selectedFolder;
       if (copiedFiles.length === 0 || !targetFolder) return;
       await orSay(async () => {
-        const { errors } = await post<{ errors: FileError[] }>('/api/files/copy', {
-          files: copiedFiles,
-          targetFolder,
-        });
+        const { errors } = await notify.during(
+          services().t('workspace:contextMenu.copying', { count: copiedFiles.length }),
+          post<{ errors: FileError[] }>('/api/files/copy', { files: copiedFiles, targetFolder }),
+        );
         void readFolderAgain(targetFolder);
         if (errors.length === 0) return;
         const title = services().t('workspace:contextMenu.pasteErrorAlert');
@@ -80,11 +79,12 @@ export function createScreenActions(services: () => ScreenActionServices): Scree
     replaceInFolder: (find, replace, scope, caseSensitive) => {
       const { selectedFolder: folder } = screen.get();
       if (!folder) return;
-      const defaultValue = `Replace all "{{find}}" with "{{replace}}" in {{scope}} for files in current folder?`;
+      const { t } = services();
+      const fields = scope.map((field) => t(`workspace:grid.field.${field}`)).join(', ');
       ask({
         title: {
           key: 'workspace:grid.replaceConfirm',
-          values: { find, replace, scope: scope.join(', '), defaultValue },
+          values: { find, replace, scope: fields },
         },
         confirm: { key: 'workspace:grid.replaceAll' },
         onConfirm: () =>
@@ -96,7 +96,7 @@ export function createScreenActions(services: () => ScreenActionServices): Scree
               scope,
               caseSensitive,
             });
-            notify.success(`Updated ${updatedCount} file(s).`);
+            notify.success(t('workspace:grid.replaced', { count: updatedCount }));
             void readFolderAgain(folder);
             void readMetadataAgain();
           }),
@@ -138,23 +138,9 @@ export function useScreenActions(rescan: () => void): ScreenActions {
 /** Takes a workspace off the list. Its files stay on disk, and its folder stays open. */
 export function askToRemoveWorkspace(path: string, remove: (path: string) => void): void {
   ask({
-    title: {
-      key: 'workspace:folderTree.removeWorkspaceConfirmTitle',
-      values: { defaultValue: 'Remove workspace?' },
-    },
-    description: {
-      key: 'workspace:folderTree.removeWorkspaceConfirmDescription',
-      values: {
-        path,
-        name: fileNameOf(path),
-        defaultValue:
-          'Remove "{{path}}" from the workspace list. Your files on disk are NOT deleted. The folder\'s content-type tag will be cleared so a future re-add starts fresh.',
-      },
-    },
-    confirm: {
-      key: 'workspace:folderTree.removeWorkspaceConfirmAction',
-      values: { defaultValue: 'Remove' },
-    },
+    title: { key: 'workspace:folderTree.removeWorkspaceConfirmTitle' },
+    description: { key: 'workspace:folderTree.removeWorkspaceConfirmDescription', values: { path } },
+    confirm: { key: 'workspace:folderTree.removeWorkspaceConfirmAction' },
     destructive: true,
     onConfirm: () => remove(path),
   });

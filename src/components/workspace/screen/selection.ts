@@ -3,7 +3,7 @@ import { normalizePath } from '../../../../common/paths';
 import { hasNormalizedPath, toNormalizedPathSet, withoutNormalizedPaths } from '../../../lib/files/paths';
 import { isGridEditLocked } from '../../../lib/view/grid-edit-lock';
 import type { GridFile, SelectModifiers } from '../grid/grid-file';
-import { guarded } from './questions';
+import { unlessEditing } from './questions';
 import { screen, useScreen } from './screen-state';
 
 type Selection = ReadonlySet<string>;
@@ -79,14 +79,14 @@ export function select(selection: Selection): void {
   if (!isGridEditLocked()) screen.set({ selection });
 }
 
-export const clickFile = guarded((file: GridFile, modifiers: SelectModifiers) => {
+export const clickFile = unlessEditing((file: GridFile, modifiers: SelectModifiers) => {
   const state = screen.get();
   const next = selectionAfterClick(state, state.shownFiles ?? NO_FILES, file, modifiers);
   select(next.selection);
   screen.set({ activeFile: next.activeFile });
 });
 
-export const lassoFiles = guarded((paths: Set<string>, additive: boolean) => {
+export const lassoFiles = unlessEditing((paths: Set<string>, additive: boolean) => {
   const { selection, shownFiles } = screen.get();
   select(additive ? new Set([...selection, ...paths]) : paths);
   const [first] = paths;

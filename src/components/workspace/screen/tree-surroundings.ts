@@ -75,12 +75,19 @@ export interface ScreenFolderMove extends FolderMove {
   handle: FolderMoveHandle;
 }
 
-/** Moves folders, and goes along when the open one is among them. */
-export function useScreenFolderMove(recent: RecentFolders, history: FolderHistory): ScreenFolderMove {
+/** Moves folders, and goes along when the open one is among them: `reveal` shows where it lies now. */
+export function useScreenFolderMove(
+  recent: RecentFolders,
+  history: FolderHistory,
+  reveal: (folder: string) => void,
+): ScreenFolderMove {
   const openPath = useScreen('selectedFolder');
   const onFolderMoved = useFollowMovedFolder(
     openPath,
-    openFolder,
+    (folder) => {
+      openFolder(folder);
+      reveal(folder);
+    },
     setExpandedPaths,
     recent.followMove,
     history.followMove,
@@ -88,9 +95,19 @@ export function useScreenFolderMove(recent: RecentFolders, history: FolderHistor
   const confirmBeforeMove = useConfirmExitEditBeforeMove(openPath, confirmExitEdit);
   const folderMove = useFolderMove({ onFolderMoved, confirmBeforeMove });
   const { startFolderMove, movingFolder, reportDivergence } = folderMove;
+  const followRecent = recent.followMove;
+  const followHistory = history.followMove;
   const handle = useMemo(
-    () => ({ startFolderMove, movingFolder, reportDivergence }),
-    [startFolderMove, movingFolder, reportDivergence],
+    () => ({
+      startFolderMove,
+      movingFolder,
+      reportDivergence,
+      followRename: (oldPath: string, newPath: string) => {
+        followRecent(oldPath, newPath);
+        followHistory(oldPath, newPath);
+      },
+    }),
+    [startFolderMove, movingFolder, reportDivergence, followRecent, followHistory],
   );
   return { ...folderMove, handle };
 }

@@ -42,11 +42,11 @@ export function FilterPopover({
 
   return (
     <Popover
-      label={t('grid.filters', 'Filters')}
+      label={t('grid.filters')}
       align="end"
       className="w-72"
       trigger={
-        <IconButton label={t('grid.filters', 'Filters')} className="relative">
+        <IconButton label={t('grid.filters')} className="relative">
           <Funnel />
           {count > 0 && (
             <span className="absolute end-0 top-0 min-w-3.5 rounded-full bg-primary px-1 text-2xs text-primary-foreground">

@@ -29,7 +29,7 @@ export function GridBackgroundMenu(props: GridBackgroundMenuProps): ReactElement
       {isFolder && (
         <>
           <MenuItem onSelect={choose('open-explorer')}>{t('common:contextMenu.openInExplorer')}</MenuItem>
-          <MenuItem onSelect={choose('paste')} disabled={!hasClipboard}>
+          <MenuItem onSelect={choose('paste')} disabled={!hasClipboard} shortcut="Ctrl+V">
             {t('contextMenu.paste')}
           </MenuItem>
           <MenuSeparator />

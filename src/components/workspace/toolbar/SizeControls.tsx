@@ -66,7 +66,7 @@ function SizeSteps({
         <Plus />
       </IconButton>
       {columns > 0 && (
-        <Tooltip content={lockHint(locked, clamped, lockedCount, columns)}>
+        <Tooltip content={t(lockHint(locked, clamped), { locked: lockedCount, shown: columns })}>
           <Button
             variant="ghost"
             size="sm"
@@ -84,10 +84,9 @@ function SizeSteps({
   );
 }
 
-function lockHint(locked: boolean, clamped: boolean, lockedCount: number, columns: number): string {
-  if (!locked) return 'Click to lock row count · scroll to adjust';
-  if (!clamped) return `Click to unlock — currently locked at ${lockedCount} · scroll to adjust`;
-  return `Window too narrow for ${lockedCount} columns — showing ${columns}. Click to unlock · scroll to adjust`;
+function lockHint(locked: boolean, clamped: boolean): string {
+  if (!locked) return 'grid.size.lock';
+  return clamped ? 'grid.size.tooNarrow' : 'grid.size.unlock';
 }
 
 /** React listens to the wheel passively, which lets the page scroll along. */

@@ -24,6 +24,8 @@ const view = (more: Partial<ListView> = {}): ListView => ({
   sortDirection: 'asc',
   filter: NO_FILTER,
   searchText: '',
+  chosenPaths: new Set(),
+  orderedFor: 'the folder',
   ...more,
 });
 const namesOf = (files: GridFile[]) => files.map(({ name }) => name);
@@ -68,6 +70,34 @@ it('hands out the same lists while nothing about them changes', () => {
   expect(result.current.files).toBe(files);
   expect(result.current.availableFilters).toBe(availableFilters);
   expect(result.current.mediaCounts).toBe(mediaCounts);
+});
+
+it('keeps a chosen file in view and every file in its place while metadata is edited', () => {
+  const unready = { ...NO_FILTER, metadataStatus: new Set(['incomplete'] as const) };
+  const before = [3, 2, 1].map((time) =>
+    file(`/a/${time}.jpg`, { modifiedTime: time, metadataComplete: false }),
+  );
+  const after = before.with(1, { ...before[1]!, modifiedTime: 9, metadataComplete: true });
+  const newest = view({ sortField: 'date', sortDirection: 'desc', filter: unready });
+  const chosen = (path: string): ListView => ({ ...newest, chosenPaths: new Set([path]) });
+  const { result, rerender } = renderHook(({ files, shown }) => useFileLists(files, shown), {
+    initialProps: { files: before, shown: chosen('/a/2.jpg') },
+  });
+  const shows = (files: GridFile[], shown: ListView) => {
+    rerender({ files, shown });
+    return namesOf(result.current.files);
+  };
+  expect(shows(after, chosen('/a/2.jpg'))).toEqual(['3.jpg', '2.jpg', '1.jpg']);
+  expect(shows(after, chosen('/a/1.jpg'))).toEqual(['3.jpg', '1.jpg']);
+  expect(shows(after, chosen('/a/2.jpg'))).toEqual(['3.jpg', '1.jpg']);
+
+  expect(shows(after, { ...newest, filter: NO_FILTER })).toEqual(['3.jpg', '2.jpg', '1.jpg']);
+  expect(shows(after, { ...chosen('/a/2.jpg'), filter: unready })).toEqual(['3.jpg', '1.jpg']);
+  expect(shows(after, { ...newest, filter: NO_FILTER, orderedFor: 'a refresh' })).toEqual([
+    '2.jpg',
+    '3.jpg',
+    '1.jpg',
+  ]);
 });
 
 it('has nothing to offer before the folder was read', () => {

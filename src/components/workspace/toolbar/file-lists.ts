@@ -1,4 +1,4 @@
-import { useDeferredValue, useMemo } from 'react';
+import { useDeferredValue, useLayoutEffect, useMemo, useRef } from 'react';
 import type { EnrichedFile, MediaType } from '../../../../common/library';
 import { useMetadataReadiness } from '../../../lib/files/metadata-readiness';
 import type { GridViewState } from '../../../lib/view/grid-view-state';
@@ -19,6 +19,10 @@ export interface ListView
   extends Pick<GridViewState, 'searchScope' | 'sortField' | 'sortDirection' | 'randomSeed' | 'mediaFilter'> {
   filter: GridFilter;
   searchText: string;
+  /** The selection and the active file. */
+  chosenPaths: ReadonlySet<string>;
+  /** Whatever it is, its change puts the files in their order anew. Until then an edit moves none of them. */
+  orderedFor: unknown;
 }
 
 export interface NarrowedFiles<File> {
@@ -66,25 +70,52 @@ export function useCounts(files: readonly EnrichedFile[]): FileCounts {
  * keeps the box itself ahead of a long list.
  */
 export function useNarrowedFiles<File extends ListedFile>(all: File[], view: ListView): NarrowedFiles<File> {
-  const { sortField, sortDirection, randomSeed, searchScope } = view;
+  const { sortField, sortDirection, randomSeed, searchScope, chosenPaths, orderedFor } = view;
   const filter = useWithMediaFilter(view);
   const searchText = useDeferredValue(view.searchText);
 
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each change begins a new order
+  const ranks = useMemo(() => new Map(), [sortField, sortDirection, randomSeed, orderedFor]);
   const sorted = useMemo(
-    () => all.toSorted(fileComparator(sortField, sortDirection, randomSeed)),
-    [all, sortField, sortDirection, randomSeed],
+    () => all.toSorted(fileComparator(sortField, sortDirection, randomSeed, ranks)),
+    [all, sortField, sortDirection, randomSeed, ranks],
   );
   const passing = useMemo(() => filterFiles(sorted, filter), [sorted, filter]);
-  const files = useMemo(
+  const found = useMemo(
     () => searchFiles(passing, searchText, searchScope),
     [passing, searchText, searchScope],
   );
+  const question = useMemo(() => ({ filter, searchText, searchScope }), [filter, searchText, searchScope]);
   return {
-    files,
+    files: useWithChosenFiles(found, sorted, chosenPaths, question),
     shownCount: passing.length,
     totalCount: all.length,
     isSearched: hasSearchText(searchText),
   };
+}
+
+/**
+ * An edit may be just what makes a file fail the filter. As long as it is chosen it stays in view, or its editor
+ * would close under the user's hands and the next keys reach the page.
+ */
+function useWithChosenFiles<File extends ListedFile>(
+  passing: File[],
+  all: File[],
+  chosenPaths: ReadonlySet<string>,
+  question: unknown,
+): File[] {
+  const onScreen = useRef({ question, files: passing });
+  const files = useMemo(() => {
+    if (passing.length === all.length || question !== onScreen.current.question) return passing;
+    const staying = onScreen.current.files.filter(({ path }) => chosenPaths.has(path));
+    if (staying.length === 0) return passing;
+    const kept = new Set([...passing, ...staying].map(({ path }) => path));
+    return kept.size === passing.length ? passing : all.filter(({ path }) => kept.has(path));
+  }, [passing, all, chosenPaths, question]);
+  useLayoutEffect(() => {
+    onScreen.current = { question, files };
+  }, [question, files]);
+  return files;
 }
 
 /** Earlier versions saved a single media type, which holds until one is chosen in the filter. */

@@ -1,11 +1,12 @@
 import { useMemo } from 'react';
-import type { EnrichedFile, MediaFile, MediaType } from '../../../../common/library';
+import type { MediaFile, MediaType } from '../../../../common/library';
 import { formatBitrateBucket } from '../../../lib/text/format';
 import type { Translate } from '../../../lib/text/i18n';
 import type { SavedGridFilter } from '../../../lib/view/grid-view-state';
+import type { GridFile } from '../grid/grid-file';
 
 /** What the lists read of a file. Search hits are listed before their details are known. */
-export type ListedFile = MediaFile & Partial<Omit<EnrichedFile, keyof MediaFile>>;
+export type ListedFile = MediaFile & Partial<Omit<GridFile, keyof MediaFile>>;
 
 /** The chosen values of each dimension; an empty set does not filter. Every change makes a new record. */
 export type GridFilter = {

@@ -8,27 +8,33 @@ export type SortDirection = GridViewState['sortDirection'];
 interface SortOrder {
   labelKey: string;
   rank?: (file: ListedFile, seed: number) => number;
+  /** Saving the metadata of a file changes its rank. */
+  isEdited?: boolean;
   /** Decides where the ranks are equal, or alone. */
   text?: (file: ListedFile) => string;
 }
 
 /** In the order of the menu. */
 const SORT_ORDERS = {
-  date: { labelKey: 'sort.dateModified', rank: (file) => file.modifiedTime },
+  date: { labelKey: 'sort.dateModified', rank: (file) => file.modifiedTime, isEdited: true },
   capture_date: {
     labelKey: 'sort.captureDate',
     rank: ({ captureDate, createdTime }) => (captureDate && Date.parse(captureDate)) || createdTime,
   },
-  size: { labelKey: 'sort.size', rank: (file) => file.size },
-  ready: { labelKey: 'sort.readyStatus', rank: (file) => Number(file.metadataComplete === true) },
-  keyword_count: { labelKey: 'sort.keywordCount', rank: (file) => file.keywordCount ?? 0 },
+  size: { labelKey: 'sort.size', rank: (file) => file.size, isEdited: true },
+  ready: {
+    labelKey: 'sort.readyStatus',
+    rank: (file) => Number(file.metadataComplete === true),
+    isEdited: true,
+  },
+  keyword_count: { labelKey: 'sort.keywordCount', rank: (file) => file.keywordCount ?? 0, isEdited: true },
   random: {
     labelKey: 'sort.random',
     rank: (file, seed) => seededFnv1a(seed, file.path),
     text: (file) => file.path,
   },
   name: { labelKey: 'sort.name', text: (file) => file.name },
-  type: { labelKey: 'sort.type', rank: (file) => typeRank(file) },
+  type: { labelKey: 'sort.type', rank: (file) => typeRank(file), isEdited: true },
   duration: { labelKey: 'sort.duration', rank: (file) => file.duration ?? -1 },
 } as const satisfies Partial<Record<SortField, SortOrder>>;
 
@@ -51,27 +57,37 @@ export function useSortOptionLabels(): Record<OfferedSortField, string> {
 const names = new Intl.Collator(undefined, { numeric: true, sensitivity: 'base' });
 const paths = new Intl.Collator();
 
-/** For one sort: what a file is ranked by is worked out once, not at each comparison. */
+/**
+ * For one sort: what a file is ranked by is worked out once, not at each comparison. Who hands in the same `ranks`
+ * for the next sort finds every file in its place, although its metadata was edited in between.
+ */
 export function fileComparator(
   field: SortField,
   direction: SortDirection,
   seed = 0,
+  ranks = new Map<string, number>(),
 ): (a: ListedFile, b: ListedFile) => number {
   const offered = offeredSortField(field);
-  const { rank, text }: SortOrder = SORT_ORDERS[offered];
+  const { rank, text, isEdited }: SortOrder = SORT_ORDERS[offered];
   const { compare } = offered === 'name' ? names : paths;
-  const ranks = new Map<ListedFile, number>();
+  const currentRanks = new Map<ListedFile, number>();
   const rankOf = (file: ListedFile) => {
-    let known = ranks.get(file);
+    let known = currentRanks.get(file);
     if (known === undefined) {
-      known = rank?.(file, seed) ?? 0;
-      ranks.set(file, known);
+      known = (isEdited ? ranks.get(file.path) : undefined) ?? rank?.(file, seed) ?? 0;
+      currentRanks.set(file, known);
+      if (isEdited && isRead(file)) ranks.set(file.path, known);
     }
     return known;
   };
   const ascending = (a: ListedFile, b: ListedFile) =>
     (rank ? rankOf(a) - rankOf(b) : 0) || (text ? compare(text(a), text(b)) : 0);
   return direction === 'asc' ? ascending : (a, b) => ascending(b, a);
+}
+
+/** Until then its place is not its own. */
+function isRead({ metadataComplete, __state }: ListedFile): boolean {
+  return metadataComplete != null && __state !== 'pending';
 }
 
 const MEDIA_TYPE_SORT_ORDER: Readonly<Record<MediaType, number>> = { photo: 0, raw: 1, video: 2 };

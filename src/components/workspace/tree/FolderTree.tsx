@@ -80,7 +80,10 @@ export function FolderTree(props: FolderTreeProps): ReactElement {
       opening.closeBranch(path);
       if (selectedPath !== null && isPathWithin(selectedPath, path)) onSelectFolder(parentFolderOf(path));
     },
-    onRenamed: opening.followRename,
+    onRenamed: (path, newPath) => {
+      opening.followRename(path, newPath);
+      props.folderMove.followRename?.(path, newPath);
+    },
     onSelectFolder,
   });
   const operations: FolderOperations = {
@@ -176,7 +179,7 @@ export function FolderTree(props: FolderTreeProps): ReactElement {
   const renderRow = (row: TreeRow, isScrolling: boolean): ReactNode => {
     if (row.kind === 'unavailable') return <UnavailableRoot row={row} look={look} />;
     if (row.kind !== 'group') return <FolderTreeNode row={row} isScrolling={isScrolling} look={look} />;
-    const rootsOpen = row.info.roots.some(({ path }) => props.expandedPaths.has(path));
+    const rootsOpen = row.open && row.info.roots.some(({ path }) => props.expandedPaths.has(path));
     return <GroupHeader row={row} look={look} rootsOpen={rootsOpen} actions={groupActions} />;
   };
 

@@ -34,7 +34,7 @@ export function TreeToolbar(props: TreeToolbarProps): ReactElement {
       <button
         type="button"
         aria-pressed={settings.soloMode}
-        title="Solo mode — only one path open at a time"
+        title={t('folderTree.soloModeHint')}
         className={cn('btn btn-ghost btn-sm min-w-0', !settings.soloMode && 'text-muted-foreground')}
         onClick={() => onSettingChange('soloMode', !settings.soloMode)}
       >
@@ -71,7 +71,7 @@ function TreeSettingsMenu({
     <DropdownMenu
       align="end"
       trigger={
-        <IconButton label="Workspace Settings" size="sm">
+        <IconButton label={t('folderTree.settings')} size="sm">
           <Ellipsis />
         </IconButton>
       }
@@ -200,7 +200,7 @@ export function GroupTabs({
           className={tabClass('all')}
           onClick={() => onActiveTabChange('all')}
         >
-          All
+          {t('folderTree.allGroups')}
         </button>
         {groups.map(({ id, label }) => (
           <button

@@ -15,7 +15,11 @@ import { MoveFolderDialog } from './actions/MoveFolderDialog';
 import { applyFolderType, type RetypeMode, type SetFolderFlag, useRetypeFolder } from './folder-flags';
 
 /** The part of the screen's folder move that the tree needs. */
-export type FolderMoveHandle = Pick<FolderMove, 'startFolderMove' | 'movingFolder' | 'reportDivergence'>;
+export interface FolderMoveHandle
+  extends Pick<FolderMove, 'startFolderMove' | 'movingFolder' | 'reportDivergence'> {
+  /** For what remembers folders outside the tree. */
+  followRename?: (oldPath: string, newPath: string) => void;
+}
 
 export interface FolderMovesOptions {
   workspaces: readonly WorkspaceListEntry[];

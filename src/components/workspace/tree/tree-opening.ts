@@ -65,7 +65,7 @@ export function useTreeOpening(
 
     toggleRootsOf: ({ id, roots }: TreeGroup) => {
       const paths = roots.map(({ path }) => path);
-      if (paths.some((path) => open.current.has(path))) {
+      if (expandedGroups.has(id) && paths.some((path) => open.current.has(path))) {
         change(paths.reduce(closeBranch, new Set(open.current)));
         return;
       }

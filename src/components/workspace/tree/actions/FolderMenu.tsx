@@ -1,6 +1,6 @@
 import type { CSSProperties, ReactElement } from 'react';
 import { useTranslation } from 'react-i18next';
-import { copyTextViaServer, openInSystem } from '../../../../lib/files/files';
+import { copyText, openInSystem } from '../../../../lib/files/files';
 import {
   CONTENT_TYPE_GROUPS,
   type ContentTypeColors,
@@ -42,7 +42,7 @@ export function FolderMenu({ row, colors, operations }: FolderMenuProps): ReactE
   return (
     <>
       <MenuItem onSelect={() => void openInSystem(path)}>{t('common:contextMenu.openInExplorer')}</MenuItem>
-      <MenuItem onSelect={() => copyTextViaServer(path)}>{t('common:button.copyPath')}</MenuItem>
+      <MenuItem onSelect={() => void copyText(path, t)}>{t('common:button.copyPath')}</MenuItem>
       {onPaste && (
         <MenuItem disabled={!operations.hasClipboard} onSelect={() => onPaste(path)}>
           {t('contextMenu.paste')}

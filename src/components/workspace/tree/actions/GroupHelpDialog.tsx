@@ -1,6 +1,6 @@
 import type { CSSProperties, ReactElement } from 'react';
 import { useTranslation } from 'react-i18next';
-import { type ContentTypeColors, FOLDER_TYPE_GROUP_HELP } from '../../../../lib/folders/folder-types';
+import { CONTENT_TYPE_NAMES, type ContentTypeColors } from '../../../../lib/folders/folder-types';
 import { Button } from '../../../ui/button';
 import { Dialog, DialogBody, DialogFooter } from '../../../ui/dialog';
 import { GroupBadge } from '../rows/content-type-badge';
@@ -13,8 +13,8 @@ export interface GroupHelpDialogProps {
 }
 
 export function GroupHelpDialog({ group, colors, onClose }: GroupHelpDialogProps): ReactElement {
-  const { t } = useTranslation();
-  const { title, description, bullets } = FOLDER_TYPE_GROUP_HELP[group.id];
+  const { t } = useTranslation('workspace');
+  const points = t(`folderTree.typeHelp.${group.id}.points`).split('\n');
   const color = colors[group.colorKey];
   return (
     <Dialog
@@ -24,22 +24,22 @@ export function GroupHelpDialog({ group, colors, onClose }: GroupHelpDialogProps
         <span className="flex items-center gap-2">
           <GroupBadge group={group.id} colors={colors} />
           <span className="type-text" style={{ '--type': color } as CSSProperties}>
-            {title}
+            {CONTENT_TYPE_NAMES[group.id]}
           </span>
         </span>
       }
-      description={description}
+      description={t(`folderTree.typeHelp.${group.id}`)}
     >
       <DialogBody>
         <ul className="flex flex-col gap-2">
-          {bullets.map((bullet) => (
-            <li key={bullet} className="flex gap-2">
+          {points.map((point) => (
+            <li key={point} className="flex gap-2">
               <span
                 aria-hidden
                 className="mt-1.5 size-1.5 flex-none rounded-full"
                 style={{ background: color }}
               />
-              {bullet}
+              {point}
             </li>
           ))}
         </ul>

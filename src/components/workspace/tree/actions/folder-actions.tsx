@@ -84,6 +84,8 @@ export function useFolderActions(options: FolderActionsOptions): {
       else notify.error(describeServerError(outcome.error, t));
       return;
     }
+    // The server takes names that differ in letter case alone for one.
+    if (outcome.path === path) notify.info(t('folderTree.renameLetterCase', { name }));
     refreshSubfolders(parent);
     void queryClient.invalidateQueries({ queryKey: ['workspaces'] });
     options.onRenamed(path, outcome.path);
@@ -94,7 +96,7 @@ export function useFolderActions(options: FolderActionsOptions): {
     close();
     const error = await deleteFolder(path).catch((reason: unknown) => reason);
     if (error) {
-      notify.error(`Cannot delete: ${describeServerError(error, t)}`);
+      notify.error(t('workspace:folderTree.deleteFailed', { reason: describeServerError(error, t) }));
       return;
     }
     options.onDeleted(path);

@@ -26,7 +26,8 @@ export interface GroupHeaderProps {
 export function GroupHeader({ row, look, rootsOpen, actions }: GroupHeaderProps): ReactElement {
   const { info: group, open } = row;
   const { landing } = look;
-  const toggleLabel = rootsOpen ? 'Collapse group' : 'Expand group';
+  const { t } = useTranslation('workspace');
+  const toggleLabel = t(rootsOpen ? 'folderTree.collapseGroup' : 'folderTree.expandGroup');
   return (
     <div
       role="treeitem"
@@ -61,8 +62,8 @@ export function GroupHeader({ row, look, rootsOpen, actions }: GroupHeaderProps)
           <button
             type="button"
             tabIndex={-1}
-            aria-label="More actions"
-            title="More actions"
+            aria-label={t('folderTree.moreActions')}
+            title={t('folderTree.moreActions')}
             className="btn btn-icon btn-ghost btn-sm tree-group-button"
           >
             <Ellipsis />

@@ -1,4 +1,4 @@
-import type { SortField } from '../../../lib/view/grid-view-state';
+import type { SortField } from '../../../../lib/view/grid-view-state';
 
 export type TableColumnId = 'thumb' | 'name' | 'type' | 'metadata' | 'duration' | 'size' | 'modified';
 

@@ -1,6 +1,6 @@
 import { memo, type ReactElement, type SyntheticEvent } from 'react';
+import type { GridFile } from '../grid-file';
 import { FileTile } from './FileTile';
-import type { GridFile } from './grid-file';
 import type { TileLook } from './TileMarks';
 
 export interface RowPlace {

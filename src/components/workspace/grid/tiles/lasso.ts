@@ -1,6 +1,6 @@
 import { type PointerEvent as ReactPointerEvent, type RefObject, useEffect, useRef, useState } from 'react';
-import type { Rectangle } from './grid-rows';
-import { followDrag, swallowClickOfDrag } from './pointer-drag';
+import type { Rectangle } from '../grid-rows';
+import { followDrag, swallowClickOfDrag } from '../pointer-drag';
 
 const THRESHOLD = 5;
 const SCROLL_ZONE = 40;

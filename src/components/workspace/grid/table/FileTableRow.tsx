@@ -1,10 +1,10 @@
 import { memo, type ReactElement } from 'react';
-import { formatDuration } from '../../../lib/text/format';
-import type { Translate } from '../../../lib/text/i18n';
-import { cn } from '../../ui/cn';
-import { type GridFile, mediaBadgeInfo } from './grid-file';
+import { formatDuration } from '../../../../lib/text/format';
+import type { Translate } from '../../../../lib/text/i18n';
+import { cn } from '../../../ui/cn';
+import { type GridFile, mediaBadgeInfo } from '../grid-file';
+import { useThumbnail } from '../use-thumbnail';
 import { formatModifiedTime, formatTableFileSize } from './table-columns';
-import { useThumbnail } from './use-thumbnail';
 
 export interface FileTableRowProps {
   file: GridFile;

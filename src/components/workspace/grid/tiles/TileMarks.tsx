@@ -1,10 +1,9 @@
-import { Film, LoaderCircle, TriangleAlert } from 'lucide-react';
 import type { ReactElement } from 'react';
-import { isDurationOutOfRange } from '../../../../common/video-duration';
-import { formatDuration } from '../../../lib/text/format';
-import type { Translate } from '../../../lib/text/i18n';
-import { cn } from '../../ui/cn';
-import { type FlagColors, type GridFile, mediaBadgeInfo } from './grid-file';
+import { isDurationOutOfRange } from '../../../../../common/video-duration';
+import { formatDuration } from '../../../../lib/text/format';
+import type { Translate } from '../../../../lib/text/i18n';
+import { cn } from '../../../ui/cn';
+import { type FlagColors, type GridFile, mediaBadgeInfo } from '../grid-file';
 
 /** What all tiles of a grid share. One object, so that a tile sees at a glance whether anything changed. */
 export interface TileLook {
@@ -27,7 +26,10 @@ export interface TileMarksProps {
   look: TileLook;
 }
 
-/** The small marks over a thumbnail: what the file is, and whether it is fit to be submitted. */
+/**
+ * The small marks over a thumbnail: what the file is, and whether it is fit to be submitted. Their icons are
+ * drawn by the style sheet: an svg element in each of hundreds of tiles makes scrolling twice as dear.
+ */
 export function TileMarks({ file, look }: TileMarksProps): ReactElement {
   const { label, color } = mediaBadgeInfo(file, look.typeBadgeLabel, look.typeBadgeColor, look.flagColors);
   return (
@@ -43,11 +45,7 @@ export function TileMarks({ file, look }: TileMarksProps): ReactElement {
 
 function ReadinessMark({ file: { metadataComplete }, look: { t } }: TileMarksProps): ReactElement {
   if (metadataComplete === null) {
-    return (
-      <span className="tile-mark tile-mark-ready tile-mark-unread" title={t('common:status.waiting')}>
-        <LoaderCircle aria-hidden />
-      </span>
-    );
+    return <span className="tile-mark tile-mark-ready tile-mark-unread" title={t('common:status.waiting')} />;
   }
   return (
     <span
@@ -68,7 +66,6 @@ function DurationMark({ file: { duration }, look }: TileMarksProps): ReactElemen
   const isOutOfRange = isDurationOutOfRange(duration, look.videoMinSec, look.videoMaxSec);
   return (
     <span className={cn('tile-mark tile-mark-duration', isOutOfRange && 'tile-mark-bad')}>
-      {isOutOfRange ? <TriangleAlert aria-hidden /> : <Film aria-hidden />}
       {isOutOfRange
         ? `${duration === undefined ? '?' : Math.round(duration)}s`
         : formatDuration(duration ?? 0)}

@@ -1,9 +1,9 @@
 import { ArrowDown, ArrowUp } from 'lucide-react';
 import type { MouseEvent, PointerEvent, ReactElement } from 'react';
 import { useTranslation } from 'react-i18next';
-import type { GridViewState, SortField } from '../../../lib/view/grid-view-state';
-import { cn } from '../../ui/cn';
-import { followDrag, swallowClickOfDrag } from './pointer-drag';
+import type { GridViewState, SortField } from '../../../../lib/view/grid-view-state';
+import { cn } from '../../../ui/cn';
+import { followDrag, swallowClickOfDrag } from '../pointer-drag';
 import { clampColumnWidth, TABLE_COLUMNS, type TableColumn, type TableColumnId } from './table-columns';
 
 type SortDirection = GridViewState['sortDirection'];

@@ -1,11 +1,11 @@
 import { FileX } from 'lucide-react';
 import { memo, type ReactElement } from 'react';
-import { sourceUnavailableMessageKey } from '../../../lib/files/sources';
-import { cn } from '../../ui/cn';
-import type { GridFile } from './grid-file';
-import { ThumbnailImage } from './Thumbnail';
+import { sourceUnavailableMessageKey } from '../../../../lib/files/sources';
+import { cn } from '../../../ui/cn';
+import type { GridFile } from '../grid-file';
+import { ThumbnailImage } from '../Thumbnail';
+import { useThumbnail } from '../use-thumbnail';
 import { type TileLook, TileMarks, type TileMarksProps } from './TileMarks';
-import { useThumbnail } from './use-thumbnail';
 
 export interface FileTileProps {
   file: GridFile;

@@ -1,0 +1,184 @@
+import { fireEvent, render, screen } from '@testing-library/react';
+import { type ComponentProps, useState } from 'react';
+import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { initI18n } from '../../../lib/text/i18n';
+import { FileGrid } from './FileGrid';
+import { FileTable } from './FileTable';
+import type { GridFile } from './grid-file';
+
+initI18n('en');
+
+const handlers = {
+  onSelectFile: vi.fn(),
+  onDeselectAll: vi.fn(),
+  onContextAction: vi.fn(),
+  onLassoSelect: vi.fn(),
+};
+
+beforeAll(() => {
+  // jsdom has no layout: every box is a window of 1000 by 600 px.
+  class Observer {
+    observe() {}
+    unobserve() {}
+    disconnect() {}
+  }
+  vi.stubGlobal('ResizeObserver', Observer);
+  vi.stubGlobal('IntersectionObserver', Observer);
+  const box = { clientWidth: 1000, offsetWidth: 1000, clientHeight: 600, offsetHeight: 600 };
+  for (const [name, value] of Object.entries(box)) {
+    vi.spyOn(HTMLElement.prototype, name as 'clientWidth', 'get').mockReturnValue(value);
+  }
+});
+afterAll(() => {
+  vi.restoreAllMocks();
+  vi.unstubAllGlobals();
+});
+beforeEach(async () => {
+  vi.clearAllMocks();
+  // The end of a drag reaches into the next turn.
+  await new Promise((resolve) => setTimeout(resolve));
+});
+
+const fileNamed = (name: string, more: Partial<GridFile> = {}) =>
+  ({
+    path: `/photos/${name}`,
+    name,
+    mediaType: 'photo',
+    size: 1536,
+    modifiedTime: 0,
+    metadataComplete: true,
+    aiGenerated: false,
+    ...more,
+  }) as GridFile;
+const files = [
+  fileNamed('a.jpg'),
+  fileNamed('b.jpg'),
+  fileNamed('c.jpg'),
+  fileNamed('d.mp4', { mediaType: 'video' }),
+];
+
+function renderGrid(selected: string[] = [], more: Partial<ComponentProps<typeof FileGrid>> = {}) {
+  const selectedPaths = new Set(selected.map((name) => `/photos/${name}`));
+  const limits = { videoMinSec: 5, videoMaxSec: 60 };
+  render(
+    <FileGrid
+      files={files}
+      thumbSize={180}
+      selectedPaths={selectedPaths}
+      {...limits}
+      {...handlers}
+      {...more}
+    />,
+  );
+}
+
+const menuTexts = () => screen.getAllByRole('menuitem').map((entry) => entry.textContent);
+
+test('a click on a tile selects with its keys, one on the empty surface deselects', () => {
+  renderGrid();
+  fireEvent.click(screen.getByText('b.jpg'), { metaKey: true });
+  expect(handlers.onSelectFile).toHaveBeenCalledWith(files[1], { ctrlKey: true, shiftKey: false });
+  fireEvent.click(screen.getByRole('row'));
+  expect(handlers.onDeselectAll).not.toHaveBeenCalled();
+  fireEvent.click(screen.getByRole('grid'));
+  expect(handlers.onDeselectAll).toHaveBeenCalledOnce();
+});
+
+test('the menu speaks of the selection only for a file that is part of it', () => {
+  renderGrid(['a.jpg', 'b.jpg', 'c.jpg']);
+  fireEvent.contextMenu(screen.getByText('b.jpg'));
+  expect(menuTexts()).toEqual(expect.arrayContaining(['Copy (3)', 'Rename (3)F2', 'Delete (3)Del']));
+  expect(menuTexts()).not.toContain('Video Tools');
+  expect(handlers.onSelectFile).not.toHaveBeenCalled();
+  fireEvent.click(screen.getByText('Delete (3)'));
+  expect(handlers.onContextAction).toHaveBeenCalledWith('delete', files[1]);
+
+  fireEvent.contextMenu(screen.getByText('d.mp4'));
+  expect(handlers.onSelectFile).toHaveBeenCalledWith(files[3], { ctrlKey: false, shiftKey: false });
+  expect(menuTexts()).toEqual(expect.arrayContaining(['Copy', 'Video Tools']));
+});
+
+test('a right click beside the tiles is left to whatever lies around the grid', () => {
+  renderGrid();
+  expect(fireEvent.contextMenu(screen.getByRole('row'))).toBe(true);
+  expect(screen.queryByRole('menu')).toBeNull();
+});
+
+test.each([
+  ['a.jpg', ['/photos/a.jpg', '/photos/b.jpg']],
+  ['c.jpg', ['/photos/c.jpg']],
+])('dragging %s takes along %j', (name, paths) => {
+  renderGrid(['a.jpg', 'b.jpg']);
+  const dataTransfer = { setData: vi.fn() };
+  fireEvent.dragStart(screen.getByText(name), { dataTransfer });
+  expect(dataTransfer.setData).toHaveBeenCalledWith('application/x-media-files', JSON.stringify(paths));
+});
+
+test('a lasso starts beside the tiles only, and its click is not one on the surface', () => {
+  renderGrid();
+  const drag = (from: Element) => {
+    fireEvent.pointerDown(from, { clientX: 900, clientY: 300 });
+    fireEvent.pointerMove(window, { buttons: 1, clientX: 300, clientY: 100 });
+    fireEvent.pointerUp(window);
+    fireEvent.click(screen.getByRole('grid'));
+  };
+  drag(screen.getByRole('row'));
+  expect(handlers.onLassoSelect).toHaveBeenCalledWith(
+    new Set(['/photos/b.jpg', '/photos/c.jpg', '/photos/d.mp4']),
+    false,
+  );
+  expect(handlers.onDeselectAll).not.toHaveBeenCalled();
+  drag(screen.getByText('a.jpg'));
+  expect(handlers.onLassoSelect).toHaveBeenCalledOnce();
+});
+
+test('search hits whose details are still to come show no name and take no click', () => {
+  renderGrid([], {
+    files: [fileNamed('x.jpg', { __state: 'pending' }), fileNamed('y.jpg', { __state: 'error' })],
+  });
+  expect(screen.queryByText('x.jpg')).toBeNull();
+  for (const tile of screen.getAllByRole('gridcell')) fireEvent.click(tile);
+  expect(handlers.onSelectFile.mock.calls.map(([file]) => file.name)).toEqual(['y.jpg']);
+});
+
+const onSort = vi.fn();
+const onWidths = vi.fn();
+
+function Table() {
+  const [columnWidths, setWidths] = useState<Record<string, number>>({ name: 2000, size: 100 });
+  return (
+    <FileTable
+      files={files}
+      selectedPaths={new Set()}
+      columnWidths={columnWidths}
+      onColumnWidthsChange={(widths) => {
+        setWidths(widths);
+        onWidths(widths);
+      }}
+      onSortChange={(field) => onSort(field)}
+      onSortDirectionChange={(direction) => onSort(direction)}
+      {...handlers}
+    />
+  );
+}
+
+test('the table sorts by its headings', () => {
+  render(<Table />);
+  fireEvent.click(screen.getByRole('button', { name: 'Modified' }));
+  fireEvent.click(screen.getByRole('button', { name: 'Name' }));
+  expect(onSort.mock.calls.flat()).toEqual(['asc', 'name', 'asc']);
+  expect(handlers.onDeselectAll).not.toHaveBeenCalled();
+});
+
+test('a column is dragged within its limits and a double click gives its width back', () => {
+  render(<Table />);
+  const [nameEdge, , , , sizeEdge] = screen.getAllByTitle(/Drag to resize/);
+  fireEvent.pointerDown(nameEdge!, { clientX: 0 });
+  fireEvent.pointerMove(window, { buttons: 1, clientX: -5000 });
+  fireEvent.pointerUp(window);
+  fireEvent.click(screen.getByRole('table'));
+  expect(onWidths).toHaveBeenLastCalledWith({ name: 80, size: 100 });
+  expect(handlers.onDeselectAll).not.toHaveBeenCalled();
+  fireEvent.doubleClick(sizeEdge!);
+  expect(onWidths).toHaveBeenLastCalledWith({ name: 80 });
+});

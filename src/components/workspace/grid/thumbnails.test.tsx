@@ -1,0 +1,110 @@
+import { act, render, screen } from '@testing-library/react';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { clearThumbnailCache } from './picture-loader';
+import { ThumbnailImage } from './Thumbnail';
+import { type ThumbnailFile, useThumbnail } from './use-thumbnail';
+
+/** Every picture that was asked for, in order. The test decides what becomes of it. */
+let pictures: HTMLImageElement[];
+let reportView: (frame: Element, isIntersecting: boolean) => void;
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  clearThumbnailCache();
+  pictures = [];
+  vi.stubGlobal('Image', function createImage() {
+    const image = document.createElement('img');
+    pictures.push(image);
+    return image;
+  });
+});
+
+// Once for all tests: the loader keeps its observer.
+vi.stubGlobal(
+  'IntersectionObserver',
+  class {
+    constructor(callback: (entries: object[]) => void) {
+      reportView = (target, isIntersecting) => callback([{ target, isIntersecting }]);
+    }
+    observe() {}
+    unobserve() {}
+  },
+);
+
+afterEach(() => vi.useRealTimers());
+
+const asked = () => pictures.map((picture) => picture.getAttribute('src'));
+const finish = (picture: HTMLImageElement | undefined, event: 'load' | 'error') =>
+  act(async () => picture?.dispatchEvent(new Event(event)));
+const pass = (ms: number) => act(() => vi.advanceTimersByTimeAsync(ms));
+
+function Thumb(props: Partial<ThumbnailFile>) {
+  const file = { path: '/a b.jpg', modifiedTime: 7, ...props };
+  return <ThumbnailImage thumbnail={useThumbnail(file)} name={file.path} fallback="No preview" />;
+}
+
+test('a thumbnail that cannot be made is tried six times', async () => {
+  render(<Thumb />);
+  await pass(0);
+  for (let retry = 0; retry < 5; retry++) {
+    await finish(pictures.at(-1), 'error');
+    expect(screen.queryByText('No preview')).toBeNull();
+    await pass(3000);
+  }
+  await finish(pictures.at(-1), 'error');
+  expect(screen.getByText('No preview')).toBeTruthy();
+  const address = '/api/thumbnails?path=%2Fa%20b.jpg&t=7';
+  expect(asked()).toEqual([address, ...[1, 2, 3, 4, 5].map((retry) => `${address}&r=${retry}`)]);
+});
+
+test('while the drive is away one failure is enough; when it is back the tile tries again', async () => {
+  const { rerender } = render(<Thumb sourceUnavailable="missing" />);
+  await pass(0);
+  await finish(pictures[0], 'error');
+  expect(screen.getByText('No preview')).toBeTruthy();
+  rerender(<Thumb />);
+  await pass(0);
+  await finish(pictures[1], 'load');
+  expect(screen.queryByText('No preview')).toBeNull();
+  expect(screen.getByRole('img').firstElementChild).toBe(pictures[1]);
+});
+
+test('the old picture of a rewritten file stays until the new one is there', async () => {
+  const { rerender } = render(<Thumb />);
+  await pass(0);
+  await finish(pictures[0], 'load');
+  rerender(<Thumb modifiedTime={8} />);
+  await pass(0);
+  expect(screen.getByRole('img').firstElementChild).toBe(pictures[0]);
+  await finish(pictures[1], 'load');
+  expect([...screen.getByRole('img').children]).toEqual([pictures[1]]);
+});
+
+test('a tile that is scrolled away drops its request, or keeps its picture for its return', async () => {
+  const first = render(<Thumb />);
+  await pass(0);
+  first.unmount();
+  expect(pictures[0]?.hasAttribute('src')).toBe(false);
+
+  const second = render(<Thumb />);
+  await pass(0);
+  await finish(pictures[1], 'load');
+  second.unmount();
+  render(<Thumb />);
+  expect(screen.getByRole('img').firstElementChild).toBe(pictures[1]);
+  expect(pictures).toHaveLength(2);
+});
+
+test('of a crowd, those in view are loaded first and only a few at a time', async () => {
+  const paths = Array.from({ length: 20 }, (_, at) => `/${at}`);
+  const { unmount } = render(paths.map((path) => <Thumb key={path} path={path} />));
+  await pass(0);
+  expect(pictures).toHaveLength(0);
+  reportView(screen.getByRole('img', { name: '/0' }), false);
+  expect(pictures).toHaveLength(12);
+  reportView(screen.getByRole('img', { name: '/19' }), true);
+  await finish(pictures[0], 'load');
+  expect(pictures.at(-1)?.getAttribute('src')).toContain('path=%2F19&');
+  expect(pictures).toHaveLength(13);
+  unmount();
+});

@@ -66,7 +66,9 @@ async function openedPage(portFile: string): Promise<Page> {
   const [port, path] = readFileSync(portFile, 'utf8').split('\n');
   const browserWSEndpoint = `ws://127.0.0.1:${port}${path}`;
   const browser = await puppeteer.connect({ browserWSEndpoint, defaultViewport: null });
-  const target = await browser.waitForTarget((target) => target.url().startsWith('https://localhost:'));
+  const target = await browser.waitForTarget(
+    (target) => target.type() === 'page' && target.url().startsWith('https://localhost:'),
+  );
   return (await target.page())!;
 }
 

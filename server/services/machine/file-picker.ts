@@ -19,7 +19,9 @@ repeat with chosenFile in chosenFiles
 end repeat
 return paths`;
 
-const LINUX_PATTERNS = '*.jpg *.jpeg *.png *.gif *.webp *.tiff *.tif *.mp4 *.mov *.avi *.mkv';
+const LINUX_PATTERNS =
+  '*.jpg *.jpeg *.png *.gif *.webp *.tiff *.tif *.bmp *.dng *.raw *.cr2 *.cr3 *.nef *.arw *.orf *.rw2 ' +
+  '*.mp4 *.mov *.avi *.mkv';
 
 /** Lets the user of this computer choose files. None when they cancel, and where there is no file picker. */
 export function pickFiles(platform = process.platform): Promise<string[]> {

@@ -46,7 +46,7 @@ export function SingleFileMetadataEditor({ file }: { file: EnrichedFile }): Reac
   }, [path, isLocked]);
 
   return (
-    <div className="flex h-full flex-col">
+    <div className="flex h-full flex-col" data-edited-file={path}>
       <Header name={file.name} edits={edits} isLocked={isLocked} onSave={() => void finishEdits(path)} />
       {sourceUnavailable && <SourceUnavailableLine state={sourceUnavailable} className="px-3 py-1" />}
       {record ? (

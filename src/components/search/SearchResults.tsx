@@ -9,10 +9,12 @@ import {
 } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { WorkspaceListEntry } from '../../../common/library';
+import { SEARCH_FIELDS } from '../../../common/search';
 import { markUnavailableFiles } from '../../lib/files/sources';
 import type { ContentTypeColors } from '../../lib/folders/folder-types';
 import { SourceUnavailableResultsBanner } from '../common/source-unavailable';
 import { SelectionLockBanner } from '../editor/SelectionLockBanner';
+import { Button } from '../ui/button';
 import { EmptyState } from '../ui/display';
 import { Spinner } from '../ui/spinner';
 import type { FileActions } from '../workspace/files/file-actions';
@@ -142,7 +144,18 @@ function NothingFound({ search }: { search: AdvancedSearch }): ReactElement {
     const message = t('advanced.searchFailed', { message: error });
     return <EmptyState title={<span role="alert">{message}</span>} className="select-text" />;
   }
-  return <EmptyState title={canSearch(filters) ? t('results.none') : t('results.hint')} />;
+  if (!canSearch(filters)) return <EmptyState title={t('results.hint')} />;
+  const searchEverywhere = () => {
+    search.setFilters({ searchIn: [...SEARCH_FIELDS] });
+    search.search();
+  };
+  return (
+    <EmptyState title={t('results.none')}>
+      {filters.query.trim() !== '' && filters.searchIn.length < SEARCH_FIELDS.length && (
+        <Button onClick={searchEverywhere}>{t('results.everywhere')}</Button>
+      )}
+    </EmptyState>
+  );
 }
 
 function usePageFiles(search: AdvancedSearch, workspaces: readonly WorkspaceListEntry[]): GridFile[] {

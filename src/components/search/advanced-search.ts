@@ -100,8 +100,7 @@ export function createAdvancedSearch(library: () => Library): AdvancedSearch {
   const refreshSoon = () => {
     clearTimeout(refreshTimer);
     refreshTimer = setTimeout(() => {
-      // New hits could take files away from under an edit.
-      if (isGridEditLocked()) refreshSoon();
+      if (isEditing()) refreshSoon();
       else if (store.get().hits.paths.length > 0) void run();
     }, AUTO_REFRESH_DELAY_MS);
   };
@@ -201,6 +200,11 @@ export function createAdvancedSearch(library: () => Library): AdvancedSearch {
       };
     },
   };
+}
+
+/** New hits could take files away from under an edit. */
+function isEditing(): boolean {
+  return isGridEditLocked() || !!document.activeElement?.closest('[data-edited-file]');
 }
 
 /** Without a query, a filter must say what to look for. */

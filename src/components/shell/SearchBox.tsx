@@ -144,6 +144,11 @@ export function GlobalSearchBox({
               onChoose={() => choose(hit)}
             />
           ))}
+          {onRedirectToAdvancedSearch && (
+            <div className="mt-1 border-t px-2 pt-1.5 pb-0.5 text-xs text-muted-foreground">
+              {t('global.enterHint')}
+            </div>
+          )}
         </div>
       )}
     </div>

@@ -1,3 +1,5 @@
+import { fileNameOf } from '../files/paths';
+
 /** Numbers, times and lists as the short texts that grids, filters, dialogs and file details show. */
 
 export function formatBitrateBucket(bitsPerSecond: number): string {
@@ -63,7 +65,7 @@ export function formatErrorSummary(
   heading: string,
   failures: readonly { file: string; error: string }[],
 ): string {
-  const lines = failures.slice(0, SUMMARY_LINES).map(({ file, error }) => `${file}: ${error}`);
+  const lines = failures.slice(0, SUMMARY_LINES).map(({ file, error }) => `${fileNameOf(file)}: ${error}`);
   const leftOut = failures.length - lines.length;
   if (leftOut > 0) lines.push(`…and ${leftOut} more`);
   return [heading, ...lines].join('\n');

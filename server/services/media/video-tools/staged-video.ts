@@ -1,5 +1,6 @@
+import { randomUUID } from 'node:crypto';
 import { access, mkdir, rm, rmdir } from 'node:fs/promises';
-import { basename, dirname, join } from 'node:path';
+import { basename, dirname, extname, join } from 'node:path';
 import { markFolderKnown } from '../../library/watch/folder-watcher';
 import { resolveStampShootDate, stampVideoDates } from '../../metadata/dates/video-dates';
 import { renameWithRelease } from '../rename-with-release';
@@ -23,25 +24,24 @@ export async function writeStagedVideo(
   write: WriteVideo,
 ): Promise<string> {
   const staging = join(dirname(videoPath), stagingName);
-  const output = join(staging, basename(videoPath));
+  const finalPath = replaceOriginal ? videoPath : join(staging, basename(videoPath));
+  // An earlier copy may lie there. It gives way to a new one, but not to a failure or to a new original.
+  const output = join(staging, `.${randomUUID()}${extname(videoPath)}`);
   // The copy loses the date that the container holds, so it has to be read before.
   const shootDate = await resolveStampShootDate(videoPath);
   markFolderKnown(staging);
   await mkdir(staging, { recursive: true });
   try {
     await write(output, shootDate ? ['-metadata', `creation_time=${shootDate.toISOString()}`] : []);
-    if (replaceOriginal) {
-      // Moved or deleted meanwhile, the video must not come back at its old place.
-      await access(videoPath);
-      await renameWithRelease(output, videoPath);
-    }
+    // Moved or deleted meanwhile, the video must not come back at its old place.
+    if (replaceOriginal) await access(videoPath);
+    await renameWithRelease(output, finalPath);
   } catch (error) {
     await rm(output, { force: true }).catch(() => {});
     throw error;
   }
   // Other copies may lie there still; then it stays.
   if (replaceOriginal) await rmdir(staging).catch(() => {});
-  const finalPath = replaceOriginal ? videoPath : output;
   if (shootDate) await stampVideoDates(finalPath, shootDate);
   return finalPath;
 }

@@ -2,6 +2,7 @@ import { spawnSync } from 'node:child_process';
 import {
   copyFileSync,
   existsSync,
+  mkdirSync,
   mkdtempSync,
   readdirSync,
   readFileSync,
@@ -145,13 +146,16 @@ describe('muting', () => {
     expect(readdirSync(folder)).toEqual(['phone.mp4']);
   });
 
-  it('keeps a video that stays locked, and no copy of it', async () => {
+  it('keeps a video that stays locked, and of the copies only one from before', async () => {
     const video = sample('phone.mp4');
+    mkdirSync(join(folder, 'mute'));
+    writeFileSync(join(folder, 'mute', 'phone.mp4'), 'from before');
     const rename = lockFiles();
     await expect(muteVideo(video, { replaceOriginal: true })).rejects.toThrow(/^file_in_use$/);
     rename.mockRestore();
     expect(readFileSync(video)).toEqual(readFileSync(join(samples, 'phone.mp4')));
-    expect(readdirSync(join(folder, 'mute'))).toEqual([]);
+    expect(readdirSync(join(folder, 'mute'))).toEqual(['phone.mp4']);
+    expect(readFileSync(join(folder, 'mute', 'phone.mp4'), 'utf8')).toBe('from before');
   });
 
   it('does not take a video that cannot be read for a silent one', async () => {

@@ -17,6 +17,8 @@ export interface KeywordFieldsProps {
   onTypedKeywordChange: (text: string) => void;
   /** What an empty list says when nothing is missing: the files differ. */
   keywordsPlaceholder?: string;
+  /** What the user should know before saving. */
+  keywordsNote?: string;
   /** After a keyword was added or removed, and when a text field is left. */
   onSave?: () => void;
   disabled?: boolean;
@@ -58,6 +60,11 @@ export function KeywordFields(props: KeywordFieldsProps): ReactElement {
           {isText ? <Tags /> : <TextCursorInput />}
         </IconButton>
       </div>
+      {props.keywordsNote && (
+        <p role="status" className="text-sm text-warning">
+          {props.keywordsNote}
+        </p>
+      )}
     </div>
   );
 }

@@ -131,6 +131,7 @@ function FormFields({ files, form, onCopyToTitle }: FormFieldsProps): ReactEleme
         titlePlaceholder={placeholderOf('title')}
         descriptionPlaceholder={placeholderOf('description')}
         keywordsPlaceholder={placeholderOf('keywords')}
+        keywordsNote={form.replacesKeywords ? t('metadata.keywordsReplaced') : undefined}
         onCopyDescriptionToTitle={onCopyToTitle}
       />
       <Separator />

@@ -55,12 +55,15 @@ export function useEditForm(merged: MergedMetadata) {
     return withTyped === keywords ? edits : { ...edits, keywords: withTyped };
   };
 
+  const unsaved = unsavedOf(form);
   return {
     values: { ...stored, ...form.edits },
     /** Fields on which the files differ and that were not edited. */
     mixed: new Set<string>(FIELDS.filter((field) => merged[field] === MIXED && !(field in form.edits))),
     typedKeyword: form.typedKeyword,
-    unsaved: unsavedOf(form),
+    unsaved,
+    /** The files' own keywords differ, and a save would drop them. */
+    replacesKeywords: merged.keywords === MIXED && 'keywords' in unsaved,
     edit: (changes: Edits) => change({ edits: { ...latest.current.edits, ...changes } }),
     typeKeyword: (typedKeyword: string) => change({ typedKeyword }),
     /** What a save sends. */

@@ -93,7 +93,7 @@ export function RenamePatternForm({
         onValueChange={onTypeChange}
         options={RENAME_PATTERN_TYPES.map(({ type, labelKey }) => ({ value: type, label: t(labelKey) }))}
         label={t('rename.descMulti')}
-        className="*:flex-1"
+        className="*:flex-auto"
       />
       {/* A new element for each rule, so that its first field takes the focus. */}
       <div key={type} ref={focusFirstField} className="flex gap-2">

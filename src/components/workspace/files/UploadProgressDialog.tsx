@@ -36,7 +36,7 @@ export function UploadProgressDialog({ files, onClose }: UploadProgressDialogPro
       <DialogBody className="flex flex-col gap-3">
         <Progress value={overallProgress(entries)} label={title} />
         <ul className="max-h-72 overflow-auto">
-          {entries.map((entry, at) => (
+          {(finished ? worstFirst(entries) : entries).map((entry, at) => (
             // biome-ignore lint/suspicious/noArrayIndexKey: files of one name may come from several folders
             <EntryRow key={at} entry={entry} />
           ))}
@@ -49,6 +49,13 @@ export function UploadProgressDialog({ files, onClose }: UploadProgressDialogPro
       </DialogFooter>
     </Dialog>
   );
+}
+
+const ORDER_OF_RESULTS = { error: 0, skipped: 1, done: 2, uploading: 2 };
+
+/** What went wrong must not have to be looked for at the end of a long list. */
+function worstFirst(entries: readonly UploadProgressEntry[]): UploadProgressEntry[] {
+  return entries.toSorted((a, b) => ORDER_OF_RESULTS[a.status] - ORDER_OF_RESULTS[b.status]);
 }
 
 function isFinished({ status }: UploadProgressEntry): boolean {

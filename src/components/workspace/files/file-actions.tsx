@@ -1,6 +1,5 @@
 import { type ReactNode, useLayoutEffect, useMemo, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
-import { fileNameOf } from '../../../lib/files/paths';
 import { notify } from '../../../lib/shell/toast';
 import { formatErrorSummary } from '../../../lib/text/format';
 import { ConfirmDialog } from '../../common/ConfirmDialog';
@@ -61,9 +60,7 @@ export function useFileActions(options: FileActionsOptions): {
     );
     forgetFiles(deleted);
     if (errors.length === 0) return;
-    const title = t('contextMenu.deleteErrorAlert');
-    const named = errors.map(({ file, error }) => ({ file: fileNameOf(file), error }));
-    notify.error(formatErrorSummary(title, named));
+    notify.error(formatErrorSummary(t('contextMenu.deleteErrorAlert'), errors));
   };
 
   const services: ContextActionServices = {

@@ -154,6 +154,7 @@ export function useDeleteConfirm(): DeleteConfirm {
     dialogProps: {
       open: question.open,
       title: deleteConfirmText(t, question.names),
+      description: t('dialog.deleteForGood', { count: question.names.length }),
       confirmLabel: t('button.delete'),
       cancelLabel: t('button.cancel'),
       variant: 'destructive',

@@ -148,7 +148,7 @@ it.each([
     ['/p/a.jpg'],
     '/q',
     { moved: [], errors: [{ file: '/p/a.jpg', error: 'Taken' }] },
-    /\n\/p\/a.jpg: Taken$/,
+    /\na.jpg: Taken$/,
   ],
   ['files while the server is away', ['/p/a.jpg'], '/q', undefined, /moveFailed/],
 ])('moving %s', async (_case, paths, destination, answer, message) => {

@@ -138,7 +138,9 @@ export function FolderTree(props: FolderTreeProps): ReactElement {
     onReorder: props.onReorderWorkspaces,
     onRetype: (id, group) => {
       const workspace = workspaces.find((candidate) => candidate.id === id);
-      if (workspace) moves.requestRetype(workspace, group);
+      if (!workspace) return;
+      opening.openGroup(group);
+      moves.requestRetype(workspace, group);
     },
     onMoveFolder: moves.requestMove,
     onMoveFiles: moves.moveFilesInto,

@@ -63,6 +63,10 @@ export function useTreeOpening(
     toggleGroup: (group: ContentTypeGroup) =>
       onExpandedGroupsChange(toggleGroup(expandedGroups, group, soloMode)),
 
+    openGroup: (group: ContentTypeGroup) => {
+      if (!expandedGroups.has(group)) onExpandedGroupsChange(toggleGroup(expandedGroups, group, soloMode));
+    },
+
     toggleRootsOf: ({ id, roots }: TreeGroup) => {
       const paths = roots.map(({ path }) => path);
       if (expandedGroups.has(id) && paths.some((path) => open.current.has(path))) {

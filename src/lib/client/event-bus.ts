@@ -11,11 +11,12 @@ type Subscriber = (payload: unknown) => void;
 
 const subscribers = new Map<string, Set<Subscriber>>();
 const errorListeners = new Set<() => void>();
+const resumeListeners = new Set<() => void>();
 let connection: EventSource | undefined;
 
 /**
  * Follows one kind of live news over the page's one connection, and returns the way out. After a dropped
- * connection only `jobs` starts with a full picture; read the rest again on `onServerEventsError`.
+ * connection only `jobs` starts with a full picture; read the rest again on `onServerEventsResumed`.
  */
 export function subscribeServerEvents<Channel extends BusChannel>(
   channel: Channel,
@@ -34,13 +35,26 @@ export function onServerEventsError(listener: () => void): () => void {
   return () => void errorListeners.delete(listener);
 }
 
+/** Once the connection is back. What happened while it was gone has been told to nobody. */
+export function onServerEventsResumed(listener: () => void): () => void {
+  openServerEvents();
+  resumeListeners.add(listener);
+  return () => void resumeListeners.delete(listener);
+}
+
 /** The connection stays for the life of the page; the browser reconnects it by itself. */
 export function openServerEvents(): void {
   if (connection || typeof EventSource === 'undefined') return;
   connection = new EventSource('/api/events');
   connection.onmessage = ({ data }: MessageEvent<string>) => deliver(data);
+  let isDown = false;
   connection.onerror = () => {
+    isDown = true;
     for (const listener of errorListeners) listener();
+  };
+  connection.onopen = () => {
+    if (isDown) for (const listener of resumeListeners) listener();
+    isDown = false;
   };
 }
 

@@ -184,16 +184,14 @@ function HintFields({ hints, values, selectedFilePath }: HintFieldsProps): React
       />
       <Field label={t('folderData.description')}>
         <Textarea
-          rows={2}
-          className="min-h-0 text-sm"
+          className="max-h-48 min-h-11 text-sm field-sizing-content"
           placeholder={t('folderData.contextPlaceholder')}
           {...text('description')}
         />
       </Field>
       <Field label={t('folderData.keywords')}>
         <Textarea
-          rows={3}
-          className="min-h-0 text-sm"
+          className="max-h-48 min-h-15 text-sm field-sizing-content"
           placeholder={t('folderData.keywordsPlaceholder')}
           {...text('keywords')}
         />

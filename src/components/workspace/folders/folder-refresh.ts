@@ -1,6 +1,6 @@
 import { useQueryClient } from '@tanstack/react-query';
 import { useEffect } from 'react';
-import { subscribeServerEvents } from '../../../lib/client/event-bus';
+import { onServerEventsResumed, subscribeServerEvents } from '../../../lib/client/event-bus';
 import { dropNestedFolderContentsQueries } from '../../../lib/folders/subfolders';
 
 /** What changes elsewhere and shows in the open folder. */
@@ -37,7 +37,7 @@ export function useFolderStatusRefetch(folder: string | null): void {
   }, [queryClient, folder]);
 }
 
-/** Reads the folder tree's lists again when folders come, go or move. */
+/** Reads the folder tree's lists again when folders come, go or move, and everything after a server's absence. */
 export function useSubfolderInvalidation(): void {
   const queryClient = useQueryClient();
   useEffect(
@@ -49,4 +49,5 @@ export function useSubfolderInvalidation(): void {
       }),
     [queryClient],
   );
+  useEffect(() => onServerEventsResumed(() => void queryClient.invalidateQueries()), [queryClient]);
 }

@@ -60,11 +60,12 @@ it('shows which files are complete, and leaves the others as they are', async ()
   await waitFor(() => expect(filesNow().map((file) => file.metadataComplete)).toEqual([true, false]));
 });
 
-it('reads a folder once for each number of files, and again when it failed or is asked to', async () => {
+it('reads a folder once, and again when other files are in it, when it failed or is asked to', async () => {
   const { show, result } = openFolder('/p', 'a.jpg');
   await show('/p', 'a.jpg');
-  await show('/p', 'renamed.jpg');
   expect(scanned).toHaveLength(1);
+  await show('/p', 'other.jpg');
+  expect(scanned.at(-1)).toEqual(['/p/other.jpg']);
   await show('/p', 'a.jpg', 'b.jpg');
   expect(scanned.at(-1)).toEqual(['/p/a.jpg', '/p/b.jpg']);
 
@@ -73,9 +74,9 @@ it('reads a folder once for each number of files, and again when it failed or is
   await show('/q', 'a.jpg');
   await show('/q');
   await show('/q', 'a.jpg');
-  expect(scanned).toHaveLength(4);
-  act(() => result.current());
   expect(scanned).toHaveLength(5);
+  act(() => result.current());
+  expect(scanned).toHaveLength(6);
 });
 
 function Strip() {

@@ -1,10 +1,11 @@
 import { type QueryClient, useQueryClient } from '@tanstack/react-query';
-import { type ReactElement, useCallback, useEffect, useLayoutEffect, useRef, useState } from 'react';
+import { type ReactElement, useCallback, useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react';
 import type { EnrichedFile, FolderContents, MetadataReadiness } from '../../../../common/library';
 import { getClientLogger } from '../../../lib/client/client-log';
 import { subscribeServerEvents } from '../../../lib/client/event-bus';
 import { readNdjsonStream } from '../../../lib/client/ndjson';
 import { isScanAllRunning, subscribeScanAll } from '../../../lib/folders/scan-all';
+import { fileListSignature } from '../toolbar/sort';
 import { ScanAllStatusBar } from './ScanAllStatusBar';
 
 /** Whether each path's metadata is complete. */
@@ -14,8 +15,8 @@ type Readiness = ReadonlyMap<string, boolean>;
 const SHOW_INTERVAL_MS = 2000;
 
 /**
- * Has the server read the metadata of the open folder's files, once for each folder and number of files, and
- * shows which are complete. Returns what reads them again.
+ * Has the server read the metadata of the open folder's files, once for each folder and number of files or when
+ * other files are in it, and shows which are complete. Returns what reads them again.
  */
 export function useMetadataScan(
   folder: string | null,
@@ -30,11 +31,16 @@ export function useMetadataScan(
   });
 
   const count = files?.length ?? 0;
+  const signature = useMemo(() => fileListSignature(files ?? []), [files]);
   // biome-ignore lint/correctness/useExhaustiveDependencies: a new round reads the same files again
   useEffect(() => {
-    const paths = latestFiles.current?.map(({ path }) => path) ?? [];
+    const files = latestFiles.current ?? [];
+    const paths = files.map(({ path }) => path);
     const key = `${folder}::${count}`;
-    if (!folder || paths.length === 0 || completedKey.current === key) return;
+    if (!folder || paths.length === 0) return;
+    // One file may have come while another one went.
+    const isRead = files.every(({ metadataComplete }) => metadataComplete !== null);
+    if (completedKey.current === key && isRead) return;
     const stop = new AbortController();
     const show = (readiness: Readiness) => setMetadataComplete(queryClient, folder, readiness);
     log('started', key);
@@ -51,7 +57,7 @@ export function useMetadataScan(
       },
     );
     return () => stop.abort();
-  }, [queryClient, folder, count, round]);
+  }, [queryClient, folder, signature, round]);
 
   return useCallback(() => {
     completedKey.current = null;

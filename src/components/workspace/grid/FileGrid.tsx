@@ -117,13 +117,14 @@ export function FileGrid(props: FileGridProps): ReactElement {
   const fileAt = (target: EventTarget): GridFile | undefined => {
     const tile = target instanceof Element ? target.closest<HTMLElement>('[data-file-path]') : null;
     const path = tile?.dataset.filePath ?? '';
-    return filesIn(rows[rowOfPath.get(path) ?? -1]).find((file) => file.path === path);
+    const file = filesIn(rows[rowOfPath.get(path) ?? -1]).find((candidate) => candidate.path === path);
+    return file?.__state === 'pending' ? undefined : file;
   };
   const onClick = (event: MouseEvent) => {
     const file = fileAt(event.target);
     if (file) {
       event.stopPropagation();
-      if (file.__state !== 'pending') onSelectFile(file, modifiersOf(event));
+      onSelectFile(file, modifiersOf(event));
     } else if (event.target === scroller.current || event.target === surface.current) {
       onDeselectAll();
     }

@@ -7,6 +7,13 @@
 
 const MAX_LOADING = 12;
 
+/**
+ * A browser that takes back requests by the hundred looks like an attack: the server then closes the whole
+ * connection, the event streams and uploads with it. Beyond these, a passed picture loads to its end.
+ */
+const CANCELS_IN_A_ROW = 300;
+const CANCELS_PER_SECOND = 20;
+
 /** Some thirty screens of the usual size, about 12 KB a picture. */
 const MAX_KEPT = 1000;
 
@@ -24,6 +31,8 @@ export interface PictureRequest {
 
 interface OpenRequest extends PictureRequest {
   inView: boolean;
+  /** Its tile is gone, the picture loads on for the next time. */
+  isPassed?: boolean;
   since: number;
   image?: HTMLImageElement;
 }
@@ -55,7 +64,11 @@ export function keepPicture(frame: HTMLElement): void {
   if (!(image instanceof HTMLImageElement) || !image.dataset.address) return;
   image.remove();
   image.classList.remove('thumb-appearing');
-  kept.set(image.dataset.address, image);
+  keep(image);
+}
+
+function keep(image: HTMLImageElement): void {
+  kept.set(image.dataset.address!, image);
   if (kept.size > MAX_KEPT) kept.delete(kept.keys().next().value!);
 }
 
@@ -109,6 +122,12 @@ function start(request: OpenRequest): void {
 function settle(request: OpenRequest, loaded: boolean): void {
   const { frame, image, since, onSettled } = request;
   loading.delete(request);
+  if (request.isPassed) {
+    if (loaded && image) keep(image);
+    release(image);
+    startNext();
+    return;
+  }
   if (loaded && image) {
     if (performance.now() - since > NOTICEABLE_MS) image.classList.add('thumb-appearing');
     frame.replaceChildren(image);
@@ -120,11 +139,29 @@ function settle(request: OpenRequest, loaded: boolean): void {
 
 function cancel(request: OpenRequest): void {
   stopWaiting(request);
-  if (!loading.delete(request)) return;
+  if (!loading.has(request)) return;
+  if (!mayCancel()) {
+    request.isPassed = true;
+    return;
+  }
+  loading.delete(request);
   release(request.image);
   // Without its address the element drops the request, and the server stops making the picture.
   request.image?.removeAttribute('src');
   startNext();
+}
+
+let cancelsLeft = CANCELS_IN_A_ROW;
+let countedAt = 0;
+
+function mayCancel(): boolean {
+  const now = performance.now();
+  const regained = ((now - countedAt) / 1000) * CANCELS_PER_SECOND;
+  cancelsLeft = Math.min(CANCELS_IN_A_ROW, cancelsLeft + regained);
+  countedAt = now;
+  if (cancelsLeft < 1) return false;
+  cancelsLeft -= 1;
+  return true;
 }
 
 function stopWaiting({ frame }: OpenRequest): void {

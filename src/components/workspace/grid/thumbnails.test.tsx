@@ -95,6 +95,24 @@ test('a tile that is scrolled away drops its request, or keeps its picture for i
   expect(pictures).toHaveLength(2);
 });
 
+test('hundreds of passed tiles do not take back all their requests, which would cost the connection', async () => {
+  for (let tile = 0; tile < 400; tile++) {
+    const { unmount } = render(<Thumb path={`/${tile}.jpg`} />);
+    await pass(0);
+    unmount();
+  }
+  const taken = pictures.filter((picture) => !picture.hasAttribute('src')).length;
+  expect(taken).toBeGreaterThan(200);
+  expect(taken).toBeLessThan(350);
+
+  // What loaded on is there when its tile returns.
+  const passed = pictures.at(-1);
+  const path = new URL(passed!.src).searchParams.get('path')!;
+  await finish(passed, 'load');
+  render(<Thumb path={path} />);
+  expect(screen.getByRole('img').firstElementChild).toBe(passed);
+});
+
 test('of a crowd, those in view are loaded first and only a few at a time', async () => {
   const paths = Array.from({ length: 20 }, (_, at) => `/${at}`);
   const { unmount } = render(paths.map((path) => <Thumb key={path} path={path} />));

@@ -45,7 +45,7 @@ export function FolderContent(props: FolderContentProps): ReactElement {
           <SelectionLockBanner />
           {hasFiles && (
             <div className="min-h-0 flex-1">
-              <FileList {...props} />
+              <FileList key={props.folderPath} {...props} />
             </div>
           )}
           {!hasFiles && lists.isSearched && <EmptyState title={t('grid.noSearchMatch')} />}

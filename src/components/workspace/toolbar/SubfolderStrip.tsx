@@ -38,6 +38,8 @@ export function SubfolderStrip(props: SubfolderStripProps): ReactElement {
   // Opening another folder ends the naming: what was typed was meant for the first one.
   const [namingIn, setNamingIn] = useState<string | null>(null);
   const collapsed = collapsible && storedCollapsed;
+  // Of a folder that was made just now nobody has asked the type yet.
+  const inherited = selectedFolder === null ? undefined : folderFlagsMap[selectedFolder];
   const Arrow = collapsed ? ChevronRight : ChevronDown;
   const title = (
     <>
@@ -110,7 +112,9 @@ export function SubfolderStrip(props: SubfolderStripProps): ReactElement {
                   className="size-7"
                   fill="currentColor"
                   fillOpacity={0.25}
-                  style={{ color: folderContentTypeLabel(folderFlagsMap[path], flagColors).color }}
+                  style={{
+                    color: folderContentTypeLabel(folderFlagsMap[path] ?? inherited, flagColors).color,
+                  }}
                 />
                 <span className="max-w-full truncate">{name}</span>
               </button>

@@ -111,9 +111,15 @@ export function isSensitiveKey(key: string): boolean {
   return SENSITIVE_KEYS.includes(key) || SENSITIVE_KEY_PREFIXES.some((prefix) => key.startsWith(prefix));
 }
 
-/** Rows that only the FTP destination store writes, because it checks them; a plain settings write may not. */
+/** Rows in which the server keeps notes for itself: they are never shown. */
+export function isInternalKey(key: string): boolean {
+  return key.startsWith('folder-watcher.') || key.startsWith('unfinished.');
+}
+
+/** Rows that a plain settings write may not touch: the FTP destination store, for one, checks what it writes. */
 export function isServerOwnedKey(key: string): boolean {
   return (
+    isInternalKey(key) ||
     key === FTP_DESTINATIONS_KEY ||
     key === FTP_DEST_RETIRED_IDS_KEY ||
     key.startsWith(FTP_DEST_PASSWORD_PREFIX)

@@ -1,5 +1,6 @@
 import { readFileSync } from 'node:fs';
 import { setTimeout as sleep } from 'node:timers/promises';
+import { getAppDataDir } from '../server/lib/app-data-dir';
 import { resolveLogDir } from '../server/lib/logger/log-files';
 import { programFile } from '../server/lib/program-dir';
 import { createEnding } from './ending';
@@ -18,6 +19,7 @@ const nets = createFailureNets({
   appVersion: () => appVersion,
   browserVersion: () => browserVersion,
   logFolder: resolveLogDir,
+  dataFolder: getAppDataDir,
   supportAddress: process.env.CVO_SUPPORT_ADDRESS,
   showError: async (title, text) => {
     // Without a desktop nobody sees a dialog.

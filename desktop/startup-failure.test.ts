@@ -14,7 +14,12 @@ beforeEach(() => {
 function nets(changes: Partial<FailureNetDeps> = {}) {
   const showError = vi.fn(async (_title: string, _text: string) => {});
   const quit = vi.fn();
-  const deps = { appVersion: () => '1.2.3', browserVersion: () => undefined, logFolder: () => folder };
+  const deps = {
+    appVersion: () => '1.2.3',
+    browserVersion: () => undefined,
+    logFolder: () => folder,
+    dataFolder: () => '/data',
+  };
   return { ...createFailureNets({ ...deps, showError, quit, ...changes }), showError, quit };
 }
 
@@ -58,7 +63,7 @@ describe('before the page has loaded', () => {
     const damaged = Object.assign(new Error('file is not a database'), { code: 'SQLITE_NOTADB' });
     await handleStartupFailure(damaged);
     const text = showError.mock.calls[0]?.[1];
-    expect(text).toContain('Put back a copy from a backup');
+    expect(text).toContain(join('/data', 'microstock.db'));
     expect(text).toContain('Diagnostic log could not be written.');
     expect(quit).toHaveBeenCalledOnce();
   });

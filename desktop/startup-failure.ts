@@ -18,6 +18,7 @@ export interface FailureNetDeps {
   browserVersion(): string | undefined;
   /** Throws while it is not known. */
   logFolder(): string;
+  dataFolder(): string;
   /** Where users report failures. A build may have none. */
   supportAddress?: string;
   /** Settles when the user has read it. */
@@ -47,7 +48,7 @@ export function createFailureNets(deps: FailureNetDeps) {
     isReported = true;
     const failure = normalizeFailure(thrown);
     const details = saveReport(failure, deps);
-    const advice = adviceFor(thrown);
+    const advice = adviceFor(thrown, deps.dataFolder());
     const text = [`${failure.name}: ${failure.message}`, advice, details].filter(
       (part) => part !== undefined,
     );
@@ -125,16 +126,16 @@ function buildStartupLogEntry(
 }
 
 /** What the user can do about the failures that are not the program's own. */
-function adviceFor(thrown: unknown): string | undefined {
+function adviceFor(thrown: unknown, dataFolder: string): string | undefined {
   const code = thrown instanceof Error ? (thrown as NodeJS.ErrnoException).code : undefined;
   if (code === 'SQLITE_NOTADB' || code?.startsWith('SQLITE_CORRUPT')) {
-    return 'The library (the file microstock.db in the data folder) is damaged. Put back a copy from a backup, or move the file away to begin with an empty library.';
+    return `Corvalo's library is damaged: ${join(dataFolder, 'microstock.db')}\n\nPut back a copy from a backup, or move this file away to begin with an empty library. Your photos and videos are not affected.`;
   }
   if (code === 'SQLITE_FULL' || code === 'ENOSPC')
     return 'The disk is full. Free some space and start again.';
   if (code === 'EADDRINUSE') return 'Another program has just taken the port. Please start Corvalo again.';
   if (code === 'SQLITE_READONLY' || code === 'SQLITE_CANTOPEN' || code === 'EACCES' || code === 'EPERM') {
-    return 'Corvalo may not write to its data folder. Check who owns the folder and its files.';
+    return `Corvalo may not write to its data folder. Check who owns it and its files: ${dataFolder}`;
   }
   return undefined;
 }

@@ -78,6 +78,8 @@ async function startBrowser(options: WindowOptions): Promise<Browser> {
   const blank = `data:text/html,<title>Corvalo</title><body style="background:${background}">`;
   const args = [
     `--app=${blank}`,
+    // Until the blank page tells its title, the browser would show its whole address.
+    '--window-name=Corvalo',
     `--window-size=${state.width},${state.height}`,
     ...(state.x === undefined ? [] : [`--window-position=${state.x},${state.y}`]),
     '--class=Corvalo',

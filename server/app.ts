@@ -5,6 +5,7 @@ import { SETTINGS_DEFAULTS } from '../common/settings-defaults';
 import { createApplication } from './layers';
 import { getAppDataDir } from './lib/app-data-dir';
 import { closeHttpServer, createHttpServer, type HttpServer } from './lib/http/http-server';
+import { setConsoleEcho } from './lib/logger/debug-log';
 import { type ErrorReporter, NoopReporter } from './lib/logger/error-reporter';
 import { getLogger, initProcessLogger } from './lib/logger/registry';
 import { ensureCerts } from './services/remote/certificate';
@@ -40,10 +41,12 @@ export async function createServer(options: ServerOptions): Promise<RunningServe
     errorReporter = new NoopReporter(),
   } = options;
 
-  initProcessLogger(errorReporter, staticDir === undefined);
+  const isDevelopment = staticDir === undefined;
+  initProcessLogger(errorReporter, isDevelopment);
+  setConsoleEcho(isDevelopment);
   await startServices();
 
-  const certificate = httpsEnabled && staticDir !== undefined ? await readCertificate() : undefined;
+  const certificate = httpsEnabled && !isDevelopment ? await readCertificate() : undefined;
   const server = createHttpServer(createApplication(staticDir).callback(), certificate);
   const listening = listen(server, port, remoteAccess ? '0.0.0.0' : '127.0.0.1', certificate !== undefined);
 

@@ -5,6 +5,7 @@ import { errorTrace } from './lib/error-text';
 import { setDebugLogs, setDebugTags, setDebugVerbose } from './lib/logger/debug-log';
 import { getLogger } from './lib/logger/registry';
 import { broadcastFolderChange, broadcastNewFolders } from './services/library/folders/folder-events';
+import { completeInterruptedMoves } from './services/library/folders/interrupted-moves';
 import { pruneDeadWatchFolders } from './services/library/folders/watch-folder-prune';
 import { startDriveKinds } from './services/library/sources/drive-kinds';
 import { warmSourceRoots } from './services/library/sources/source-read-gate';
@@ -47,6 +48,8 @@ export async function startServices(): Promise<void> {
   }
   migrateFromLegacyThumbsDb();
 
+  // Before anybody looks at the files whose rows may name their old places.
+  await completeInterruptedMoves();
   // Waited for, so that the first page already reads the cleaned list.
   await pruneDeadWatchFolders().catch(logFailure('prune failed'));
   warmSourceRoots();

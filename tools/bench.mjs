@@ -2,6 +2,7 @@ import { join } from 'node:path';
 import { build } from './build.mjs';
 import { ensureChromium } from './chromium.mjs';
 import { root } from './prepare.mjs';
+import { threadPool } from './thread-pool.mjs';
 
 await build();
 ensureChromium();
@@ -17,5 +18,7 @@ await esbuild.build({
   target: 'node20',
   logLevel: 'warning',
 });
+// What is measured runs as "npm start" runs it.
+Object.assign(process.env, threadPool);
 const { bench } = await import(join('file://', root, 'dist/bench/main.js'));
 await bench(process.argv.slice(2));

@@ -1,3 +1,4 @@
+import { spawnSync } from 'node:child_process';
 import { cpSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
@@ -40,7 +41,18 @@ async function buildPrograms() {
 async function buildPage() {
   console.log('Building the page…');
   const vite = await import('vite');
+  // About shows them. A copy without its history has no hash, and About no such line.
+  process.env.VITE_BUILD_HASH ??= commitHash();
+  process.env.VITE_BUILD_TIME ??= new Date().toISOString();
   await vite.build({ root: join(root, 'src'), configFile: join(root, 'vite.config.ts'), logLevel: 'warn' });
+}
+
+function commitHash() {
+  const { status, stdout } = spawnSync('git', ['rev-parse', '--short', 'HEAD'], {
+    cwd: root,
+    encoding: 'utf8',
+  });
+  return status === 0 ? stdout.trim() : '';
 }
 
 if (import.meta.url === pathToFileURL(process.argv[1]).href) await build();

@@ -5,23 +5,28 @@ import { fileURLToPath } from 'node:url';
 
 export const root = join(dirname(fileURLToPath(import.meta.url)), '..');
 
-/** Runs a program to its end with its output shown here; ends this script when it fails. */
-export function run(command, args, options = {}) {
+/** Runs a program to its end with its output shown here; ends this script, with the advice, when it fails. */
+export function run(command, args, { advice, ...options } = {}) {
   const { status } = spawnSync(command, args, {
     cwd: root,
     stdio: 'inherit',
     shell: process.platform === 'win32',
     ...options,
   });
-  if (status !== 0) process.exit(status ?? 1);
+  if (status === 0) return;
+  if (advice) console.error(`\n${advice}`);
+  process.exit(status ?? 1);
 }
 
 /** Installs the packages when they are missing or older than the lock file. */
 export function ensureInstalled() {
   const installed = join(root, 'node_modules/.package-lock.json');
   if (modified(installed) >= modified(join(root, 'package-lock.json'))) return;
-  console.log('Installing packages…');
-  run('npm', ['ci', '--no-progress', '--loglevel=error']);
+  console.log('Installing packages… This takes a minute or two, and happens only when they have changed.');
+  run('npm', ['ci', '--no-progress', '--loglevel=error'], {
+    advice:
+      'The packages could not be installed; npm says why above. Most often the network is to blame: try again.',
+  });
 }
 
 /** True when a source is newer than the built file, or when that file is missing. */

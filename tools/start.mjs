@@ -1,6 +1,7 @@
 import { fork } from 'node:child_process';
 import { join } from 'node:path';
 import { root, run } from './prepare.mjs';
+import { threadPool } from './thread-pool.mjs';
 
 // In a process of its own, so that the tools of the build do not stay in memory while the window is open.
 run(process.execPath, ['tools/build.mjs'], { shell: false });
@@ -12,7 +13,10 @@ while (outcome.isRestart);
 process.exit(outcome.code ?? 1);
 
 function runShell() {
-  const shell = fork(join(root, 'dist/desktop/main.js'), { execArgv: ['--enable-source-maps'] });
+  const shell = fork(join(root, 'dist/desktop/main.js'), {
+    execArgv: ['--enable-source-maps'],
+    env: { ...process.env, ...threadPool },
+  });
   const signals = ['SIGINT', 'SIGTERM', 'SIGHUP'];
   // On Windows the shell hears Ctrl+C by itself, and a signal from here would end it on the spot.
   const forward = (signal) => process.platform === 'win32' || shell.kill(signal);

@@ -1,7 +1,6 @@
 import { fork } from 'node:child_process';
 import { once } from 'node:events';
 import { existsSync, linkSync, mkdirSync, renameSync } from 'node:fs';
-import { availableParallelism } from 'node:os';
 import { join } from 'node:path';
 import sharp from 'sharp';
 import { type Finding, sideBySide, timed } from '../findings';
@@ -23,9 +22,7 @@ export async function thumbnails(folder: string): Promise<Finding[]> {
     await server.ask('POST', '/api/thumbnails/clear-folder', { path: library });
     return timed(() => server.ask('POST', '/api/thumbnails/batch', { files }));
   };
-  const alone = fork(join(import.meta.dirname, 'sharp-alone.js'), [join(folder, 'alone')], {
-    env: { ...process.env, UV_THREADPOOL_SIZE: String(availableParallelism()) },
-  });
+  const alone = fork(join(import.meta.dirname, 'sharp-alone.js'), [join(folder, 'alone')]);
   const shrink = async () => {
     alone.send(photos);
     const [time] = (await once(alone, 'message')) as [number];

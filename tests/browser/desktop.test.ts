@@ -106,7 +106,7 @@ describe.skipIf(process.platform === 'win32')('the desktop program', () => {
         mkdirSync(join(home, 'corvalo'));
         writeFileSync(join(home, 'corvalo/microstock.db'), 'no database '.repeat(100));
       },
-      'microstock.db in the data folder) is damaged',
+      'microstock.db\n\nPut back a copy from a backup',
     ],
   ])('says what to do %s', async (_, env, prepare, advice) => {
     prepare();

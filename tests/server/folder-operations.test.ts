@@ -99,6 +99,21 @@ describe('moving and renaming', () => {
     expect(await post('/api/folders/count', { path: library })).toEqual([200, { count: 1 }]);
   });
 
+  it('takes the type of its new surroundings when asked to', async () => {
+    const setType = (path: string, flag: string) =>
+      post('/api/folder-flags/set', { path, flag, value: true });
+    await setType(makeFolder('Ads'), 'commercial');
+    for (const name of ['A', 'B']) await setType(makeFolder(name, 'deep'), 'editorial');
+    for (const [name, takeType] of [
+      ['A', true],
+      ['B', false],
+    ] as const) {
+      await post('/api/folders/move', { source: at(name), destination: at('Ads'), takeType });
+    }
+    expect(flagsOf(at('Ads', 'A', 'deep'))).toEqual([1, 0, 0, 0]);
+    expect(flagsOf(at('Ads', 'B', 'deep'))).toEqual([0, 1, 0, 0]);
+  });
+
   it('takes along the workspaces that it holds', async () => {
     const addWorkspace = (path: string) => post('/api/workspaces', { path });
     await addWorkspace(makeFolder('Clients'));

@@ -12,6 +12,7 @@ export { isDebugLogsEnabled, setDebugLogs } from './core';
 const DEFAULT_MAX_LINES = 500;
 
 let verbose = false;
+let echoes = true;
 
 /** Writes an info line under a free-form tag, when the user's debug switches let it pass. */
 export function debugLog(tag: string, message: string, ...extra: unknown[]): void {
@@ -20,7 +21,7 @@ export function debugLog(tag: string, message: string, ...extra: unknown[]): voi
   const text = joinMessage(message, extra);
   loggerFor(domain).info(text, { op });
   // Agency lines pass the gate always, but fill the console only when asked for.
-  if (isDebugLogsEnabled() && domainFilterAllows(domain)) {
+  if (echoes && isDebugLogsEnabled() && domainFilterAllows(domain)) {
     console.log(`[${clockTime(new Date())}][${tag}] ${maskText(text)}`);
   }
 }
@@ -31,6 +32,11 @@ export function debugError(tag: string, message: string, ...extra: unknown[]): v
   const text = joinMessage(message, extra);
   console.error(`[${clockTime(new Date())}][${tag}] ERROR: ${maskText(text)}`);
   loggerFor(domain).error(text, { op });
+}
+
+/** Off where the console is the user's terminal, not a developer's. Errors appear there all the same. */
+export function setConsoleEcho(enabled: boolean): void {
+  echoes = enabled;
 }
 
 /** The domains to log. A name that is no domain lets all of them pass. */

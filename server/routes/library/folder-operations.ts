@@ -4,6 +4,7 @@ import { errorText } from '../../lib/error-text';
 import { apiError } from '../../lib/http/api-error';
 import { bodyOf } from '../../lib/http/request-body';
 import { textOf } from '../../lib/http/request-values';
+import { debugError } from '../../lib/logger/debug-log';
 import {
   cleanFolderName,
   createFolder,
@@ -12,6 +13,7 @@ import {
 } from '../../services/library/folders/folder-edits';
 import { countFolderFiles } from '../../services/library/folders/folder-move';
 import { moveFolder, renameFolder } from '../../services/library/folders/folder-transfer';
+import { takeTypeOfParent } from '../../services/library/folders/folder-typing';
 import { copyToClipboard } from '../../services/machine/clipboard';
 import { showInFileManager } from '../../services/machine/file-manager';
 import { refuseOutsiders } from '../guards/workspace-guard';
@@ -47,7 +49,10 @@ folderOperationRoutes.post('/api/folders/move', async (ctx) => {
     );
   }
   if (refuseOutsiders(ctx, [source, destination], 'folders.outsideWorkspace')) return;
-  answer(ctx, await moveFolder(source, destination));
+  const result = await moveFolder(source, destination);
+  // Here and not in the page, which may have been closed during a long move.
+  const isTyped = !result.path || bodyOf(ctx).takeType !== true || (await takesType(result.path));
+  answer(ctx, result, (path) => ({ path, ...(!isTyped && { typeFailed: true }) }));
 });
 
 folderOperationRoutes.post('/api/folders/rename', async (ctx) => {
@@ -89,6 +94,16 @@ folderOperationRoutes.post('/api/clipboard', async (ctx) => {
 function textsOf(ctx: Context, ...names: string[]): string[] {
   const body = bodyOf(ctx);
   return names.map((name) => textOf(body[name]));
+}
+
+async function takesType(folder: string): Promise<boolean> {
+  try {
+    await takeTypeOfParent(folder);
+    return true;
+  } catch (error) {
+    debugError('Folders', `"${folder}" was moved but keeps its type: ${errorText(error)}`);
+    return false;
+  }
 }
 
 function refuseName(ctx: Context): void {

@@ -1,3 +1,6 @@
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
 import Database from 'better-sqlite3';
 import { expect, test } from 'vitest';
 import { getCurrentVersion, type Migration, runMigrations } from './migrate';
@@ -37,4 +40,23 @@ test('a step that fails leaves no trace, keeps the steps before it and ends the 
     db.prepare("SELECT name FROM sqlite_master WHERE name IN ('t1', 'half', 't3')").pluck().all(),
   ).toEqual(['t1']);
   expect(runMigrations(db, [step(1), step(2), step(3)]).applied).toEqual([2, 3]);
+});
+
+test('shares the steps with another program that opens the same new library', () => {
+  const folder = mkdtempSync(join(tmpdir(), 'corvalo-migrate-'));
+  const [db, other] = [0, 1].map(() => new Database(join(folder, 'library.db'))) as [
+    Database.Database,
+    Database.Database,
+  ];
+  // The description is read when the first step is done, just when the other program goes on with the second.
+  const first: Migration = {
+    ...step(1),
+    get description() {
+      expect(runMigrations(other, [step(1), step(2)]).applied).toEqual([2]);
+      return 'step 1';
+    },
+  };
+  expect(runMigrations(db, [first, step(2), step(3)])).toEqual({ applied: [1, 3], currentVersion: 3 });
+  for (const connection of [db, other]) connection.close();
+  rmSync(folder, { recursive: true });
 });

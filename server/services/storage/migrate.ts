@@ -20,16 +20,22 @@ export function runMigrations(db: Database, migrations: readonly Migration[]): M
   const pending = migrations
     .filter((migration) => migration.version > currentVersion)
     .sort((a, b) => a.version - b.version);
+  const isApplied = db.prepare('SELECT 1 FROM schema_version WHERE version = ?');
   const record = db.prepare('INSERT INTO schema_version (version) VALUES (?)');
   const applied: number[] = [];
 
   for (const migration of pending) {
-    db.transaction(() => {
+    // Two programs may have opened one new library. The second waits here for the step of the first.
+    const apply = db.transaction(() => {
+      if (isApplied.get(migration.version)) return false;
       migration.up(db);
       record.run(migration.version);
-    })();
-    applied.push(migration.version);
+      return true;
+    });
+    const wasApplied = apply.immediate();
     currentVersion = migration.version;
+    if (!wasApplied) continue;
+    applied.push(migration.version);
     getLogger('db').info(`  Migration ${migration.version}: ${migration.description}`);
   }
   return { applied, currentVersion };

@@ -1,4 +1,4 @@
-import { isSensitiveKey, MASKED_SENTINEL } from '../../../common/settings-defaults';
+import { isInternalKey, isSensitiveKey, MASKED_SENTINEL } from '../../../common/settings-defaults';
 import { debugLog, isDebugVerbose } from '../../lib/logger/debug-log';
 import { prepared } from './database';
 
@@ -35,12 +35,9 @@ export function getAllSettings(): SettingRow[] {
   return prepared<SettingRow>('SELECT key, value FROM settings ORDER BY key').all();
 }
 
-/** Rows that the server keeps for itself. The folder list of a large library has megabytes. */
-const INTERNAL_KEY_PREFIX = 'folder-watcher.';
-
 /** All settings as they may be shown. An empty credential stays empty, which tells "not set" from "set". */
 export function getMaskedSettingsMap(): Record<string, string> {
-  const shown = getAllSettings().filter(({ key }) => !key.startsWith(INTERNAL_KEY_PREFIX));
+  const shown = getAllSettings().filter(({ key }) => !isInternalKey(key));
   return Object.fromEntries(
     shown.map(({ key, value }) => [key, value !== '' && isSensitiveKey(key) ? MASKED_SENTINEL : value]),
   );

@@ -1,6 +1,6 @@
 import { useQuery, useQueryClient } from '@tanstack/react-query';
 import { Check, CircleAlert, Save } from 'lucide-react';
-import { type ReactElement, useEffect, useEffectEvent } from 'react';
+import { type ReactElement, useEffect, useEffectEvent, useMemo } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { EffectiveMetadata, EnrichedFile } from '../../../common/library';
 import { describeServerError } from '../../lib/client/api';
@@ -18,7 +18,6 @@ import {
   editFile,
   finishEdits,
   type PendingEdits,
-  type SaveStatus,
   saveEdits,
   typeKeyword,
   usePendingEdits,
@@ -76,14 +75,15 @@ interface HeaderProps {
   onSave: () => void;
 }
 
-function Header({ name, edits: { dirty, status }, isLocked, onSave }: HeaderProps): ReactElement {
+function Header({ name, edits, isLocked, onSave }: HeaderProps): ReactElement {
   const { t } = useTranslation('workspace');
+  const { dirty, status } = edits;
   return (
     <div className="flex flex-none items-center gap-1 border-b px-2 py-1">
       <span className="min-w-0 flex-1 truncate text-center font-medium" title={name}>
         {name}
       </span>
-      <StatusSign status={status} />
+      <StatusSign {...edits} />
       <IconButton
         size="sm"
         label={t('metadata.saveNow')}
@@ -96,15 +96,14 @@ function Header({ name, edits: { dirty, status }, isLocked, onSave }: HeaderProp
   );
 }
 
-function StatusSign({ status }: { status: SaveStatus }): ReactElement {
+function StatusSign({ status, failure }: PendingEdits): ReactElement {
   const { t } = useTranslation('workspace');
-  const failed = t('metadata.saveFailed');
   return (
     <span className="flex w-4 flex-none justify-center">
       {status === 'saving' && <Spinner />}
       {status === 'saved' && <Check size={14} className="text-success" aria-hidden />}
       {status === 'error' && (
-        <span role="alert" aria-label={failed} title={failed}>
+        <span role="alert" aria-label={t('metadata.saveFailed')} title={describeServerError(failure, t)}>
           <CircleAlert size={14} className="text-destructive" aria-hidden />
         </span>
       )}
@@ -121,15 +120,14 @@ interface FieldsProps {
 
 /** One instance for each file, so that nothing half-done follows the user to the next one. */
 function Fields({ file, record, edits, isLocked }: FieldsProps): ReactElement {
-  const queryClient = useQueryClient();
   const { path } = file;
   const values = { ...fieldsOf(record), ...edits.values };
-  const edit = (changes: Partial<FieldValues>) => editFile(queryClient, path, changes);
-  const save = () => void saveEdits(path);
+  const { edit, onSave, onText, onChoice } = useEditing(path);
   const editAndSave = (changes: Partial<FieldValues>) => {
     edit(changes);
-    save();
+    onSave();
   };
+  const videoPaths = useMemo(() => (file.mediaType === 'video' ? [path] : []), [file.mediaType, path]);
 
   return (
     <ScrollArea className="flex flex-1 flex-col gap-3 p-3">
@@ -144,14 +142,11 @@ function Fields({ file, record, edits, isLocked }: FieldsProps): ReactElement {
         description={values.description}
         keywords={values.keywords}
         typedKeyword={edits.typedKeyword}
-        onTitleChange={(title) => edit({ title })}
-        onDescriptionChange={(description) => edit({ description })}
-        onKeywordsChange={(keywords) => edit({ keywords })}
-        onTypedKeywordChange={(text) => typeKeyword(queryClient, path, text)}
+        {...onText}
         onCopyDescriptionToTitle={(overwrite) => {
           if (overwrite || values.title === '') editAndSave({ title: values.description });
         }}
-        onSave={save}
+        onSave={onSave}
         disabled={isLocked}
         filePath={path}
       />
@@ -160,15 +155,36 @@ function Fields({ file, record, edits, isLocked }: FieldsProps): ReactElement {
         category={values.category}
         category2={values.category2}
         country={values.country}
-        onCategoryChange={(category) => edit({ category })}
-        onCategory2Change={(category2) => edit({ category2 })}
-        onCountryChange={(country) => edit({ country })}
-        onSave={save}
+        {...onChoice}
+        onSave={onSave}
         disabled={isLocked}
         filePath={path}
-        videoPaths={file.mediaType === 'video' ? [path] : []}
+        videoPaths={videoPaths}
         shotSpeed={file.shotSpeed}
       />
     </ScrollArea>
   );
+}
+
+/** The same functions at every render: a key press is answered by the field that it changes, not by all of them. */
+function useEditing(path: string) {
+  const queryClient = useQueryClient();
+  return useMemo(() => {
+    const edit = (changes: Partial<FieldValues>) => editFile(queryClient, path, changes);
+    return {
+      edit,
+      onSave: () => void saveEdits(path),
+      onText: {
+        onTitleChange: (title: string) => edit({ title }),
+        onDescriptionChange: (description: string) => edit({ description }),
+        onKeywordsChange: (keywords: string[]) => edit({ keywords }),
+        onTypedKeywordChange: (text: string) => typeKeyword(queryClient, path, text),
+      },
+      onChoice: {
+        onCategoryChange: (category: string) => edit({ category }),
+        onCategory2Change: (category2: string) => edit({ category2 }),
+        onCountryChange: (country: string) => edit({ country }),
+      },
+    };
+  }, [queryClient, path]);
 }

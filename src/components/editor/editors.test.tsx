@@ -255,6 +255,7 @@ describe('several files', () => {
 
     await user.click(screen.getByRole('checkbox', { name: 'Editorial' }));
     await user.type(await field(/Keywords/), 'port');
+    expect(screen.getByText(/^Replaces the different keywords/)).toBeTruthy();
     await user.click(saveButton());
     await waitFor(() => expect(isGridEditLocked()).toBe(false));
     expect(server.saves().map(({ body }) => body)).toEqual([

@@ -18,7 +18,7 @@ import {
  * shows is the stored record with these edits over it, so no answer of the server can undo what was typed since.
  */
 
-export type SaveStatus = 'idle' | 'saving' | 'saved' | 'error';
+type SaveStatus = 'idle' | 'saving' | 'saved' | 'error';
 
 type Field = keyof FieldValues;
 
@@ -42,14 +42,15 @@ interface Draft {
   saves: readonly Save[];
   /** When the newest save that succeeded was sent. */
   storedAt: number;
-  /** How the last save ended; shown for a moment. */
-  ended?: { status: 'saved' | 'error' };
-  /** Failures since the last success. */
+  /** Everything is stored; shown for a moment. */
+  justSaved?: object;
+  /** Failures since the last success, and what the last of them was. */
   failures: number;
+  failure?: Error;
   retry?: ReturnType<typeof setTimeout>;
 }
 
-const ENDED_MS = { saved: 2000, error: 4000 };
+const JUST_SAVED_MS = 2000;
 /** A drive or a server that went away may come back. The wait doubles, up to five minutes. */
 const FIRST_RETRY_MS = 15_000;
 const LAST_RETRY_MS = 300_000;
@@ -64,6 +65,8 @@ export interface PendingEdits {
   typedKeyword: string;
   dirty: boolean;
   status: SaveStatus;
+  /** Why the edits are not stored yet, if saving them has failed. */
+  failure?: Error;
 }
 
 const NOTHING_PENDING: PendingEdits = { values: {}, typedKeyword: '', dirty: false, status: 'idle' };
@@ -71,12 +74,14 @@ const NOTHING_PENDING: PendingEdits = { values: {}, typedKeyword: '', dirty: fal
 export function usePendingEdits(path: string): PendingEdits {
   const draft = useSyncExternalStore(subscribe, () => drafts.get(path));
   if (!draft) return NOTHING_PENDING;
-  const { values, typedKeyword, saves, ended } = draft;
+  const { values, typedKeyword, saves, justSaved, failure } = draft;
+  const outcome = failure ? 'error' : justSaved ? 'saved' : 'idle';
   return {
     values,
     typedKeyword,
     dirty: isDirty(draft) || addsKeyword(draft),
-    status: saves.length > 0 ? 'saving' : (ended?.status ?? 'idle'),
+    status: saves.length > 0 ? 'saving' : outcome,
+    failure,
   };
 }
 
@@ -190,7 +195,7 @@ async function settle(path: string, sentAt: number, record: EffectiveMetadata): 
   const { queryClient } = draft;
   queryClient.setQueryData(metadataQuery(path).queryKey, record);
   const rest = withoutEdits(draft, (field) => draft.editedAt[field]! < sentAt);
-  end({ ...rest, record, storedAt: sentAt, failures: 0 }, 'saved');
+  showSaved({ ...rest, record, storedAt: sentAt, failures: 0, failure: undefined });
   announceSaved(queryClient, [path]);
   return null;
 }
@@ -200,8 +205,9 @@ function fail(path: string, sentAt: number, error: unknown): Error {
   clearTimeout(draft.retry);
   const delay = Math.min(FIRST_RETRY_MS * 2 ** draft.failures, LAST_RETRY_MS);
   const retry = setTimeout(() => void saveEdits(path), delay);
-  end({ ...draft, retry, failures: draft.failures + 1 }, 'error');
-  return error instanceof Error ? error : new Error(String(error));
+  const failure = error instanceof Error ? error : new Error(String(error));
+  replace({ ...draft, retry, failures: draft.failures + 1, failure });
+  return failure;
 }
 
 /** A draft exists as long as one of its saves is on its way. */
@@ -210,13 +216,13 @@ function afterSave(path: string, sentAt: number): Draft {
   return { ...draft, saves: draft.saves.filter((save) => save.sentAt !== sentAt) };
 }
 
-function end(draft: Draft, status: 'saved' | 'error'): void {
-  const ended = { status };
-  replace({ ...draft, ended });
+function showSaved(draft: Draft): void {
+  const justSaved = {};
+  replace({ ...draft, justSaved });
   setTimeout(() => {
     const current = drafts.get(draft.path);
-    if (current?.ended === ended) replace({ ...current, ended: undefined });
-  }, ENDED_MS[status]);
+    if (current?.justSaved === justSaved) replace({ ...current, justSaved: undefined });
+  }, JUST_SAVED_MS);
 }
 
 function draftOf(queryClient: QueryClient, path: string): Draft | undefined {
@@ -238,8 +244,8 @@ function draftOf(queryClient: QueryClient, path: string): Draft | undefined {
 }
 
 function replace(draft: Draft): void {
-  const { path, values, typedKeyword, saves, ended } = draft;
-  const isNeeded = Object.keys(values).length > 0 || typedKeyword !== '' || saves.length > 0 || ended;
+  const { path, values, typedKeyword, saves, justSaved } = draft;
+  const isNeeded = Object.keys(values).length > 0 || typedKeyword !== '' || saves.length > 0 || justSaved;
   if (isNeeded) drafts.set(path, draft);
   else drafts.delete(path);
   for (const listener of listeners) listener();

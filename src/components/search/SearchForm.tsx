@@ -187,9 +187,14 @@ function SearchIn({ fields, onChange }: SearchInProps): ReactElement {
     if (next.length > 0) onChange(next);
   };
   return (
-    <div className="grid grid-cols-[auto_auto] text-sm">
+    <div className="grid grid-cols-[auto_auto] justify-between gap-x-2 text-sm">
       {SEARCH_FIELDS.map((field) => (
-        <Checkbox key={field} checked={fields.includes(field)} onCheckedChange={() => toggle(field)}>
+        <Checkbox
+          key={field}
+          className="gap-1.5"
+          checked={fields.includes(field)}
+          onCheckedChange={() => toggle(field)}
+        >
           {t(FIELD_LABELS[field])}
         </Checkbox>
       ))}

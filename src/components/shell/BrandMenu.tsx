@@ -1,6 +1,7 @@
 import type { ReactElement } from 'react';
 import { useTranslation } from 'react-i18next';
 import { desktopApi, isMac } from '../../lib/shell/desktop';
+import { canCheckForUpdates } from '../../lib/shell/update-feed';
 import { DropdownMenu, MenuItem, MenuSeparator } from '../ui/menu';
 import { useDeveloperMode } from './developer-mode';
 
@@ -8,6 +9,8 @@ import { useDeveloperMode } from './developer-mode';
 export function BrandMenu(): ReactElement {
   const { t } = useTranslation();
   const { registerClick } = useDeveloperMode();
+  // A build without an update feed would only ever answer that the check failed.
+  const hasUpdates = canCheckForUpdates() || !desktopApi().isDesktopApp;
 
   const face = (
     <>
@@ -29,7 +32,11 @@ export function BrandMenu(): ReactElement {
       }
     >
       <MenuItem onSelect={send('cvo:open-settings')}>{t('workspace:toolbar.settings')}</MenuItem>
-      <MenuItem onSelect={send('cvo:check-for-update')}>{t('common:update.menuItemCheckForUpdate')}</MenuItem>
+      {hasUpdates && (
+        <MenuItem onSelect={send('cvo:check-for-update')}>
+          {t('common:update.menuItemCheckForUpdate')}
+        </MenuItem>
+      )}
       <MenuItem onSelect={send('cvo:open-about')}>{t('common:brandMenu.about')}</MenuItem>
       {desktopApi().quit && (
         <>

@@ -1,4 +1,4 @@
-import type { CSSProperties, ReactElement, ReactNode } from 'react';
+import { type CSSProperties, type ReactElement, type ReactNode, useEffect, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import {
   Group,
@@ -16,9 +16,15 @@ export interface SidePanelWidths {
   right: number;
 }
 
-/** In a small window the side panels are narrower: the files are what one came for. */
-export function defaultPanelWidths(windowWidth: number): SidePanelWidths {
-  return { left: Math.min(250, windowWidth * 0.235), right: Math.min(400, windowWidth * 0.3) };
+const DEFAULT_WIDTHS: SidePanelWidths = { left: 250, right: 400 };
+/** With less, the files stand in a single column. */
+const CENTRE_MIN_PX = 380;
+
+/** In a window too small for them the side panels are narrower than wanted: the files are what one came for. */
+export function fittingPanelWidths({ left, right }: SidePanelWidths, windowWidth: number): SidePanelWidths {
+  return left + right + CENTRE_MIN_PX <= windowWidth
+    ? { left, right }
+    : { left: Math.min(left, windowWidth * 0.235), right: Math.min(right, windowWidth * 0.3) };
 }
 
 export const DEFAULT_PREVIEW_HEIGHT_PCT = 35;
@@ -38,7 +44,7 @@ export interface DesktopLayoutProps {
   onRightTabChange: (tab: RightPanelTabId) => void;
   /** What the right tabs show. */
   right: ReactNode;
-  /** In pixels, read at the start. Afterwards the panels keep their own widths, whatever the window's. */
+  /** In pixels, read at the start. */
   initialWidths?: SidePanelWidths;
   onWidthsChange?: (widths: SidePanelWidths) => void;
   initialPreviewHeightPct?: number;
@@ -57,7 +63,7 @@ export function DesktopLayout({
   right,
   rightTab,
   onRightTabChange,
-  initialWidths = defaultPanelWidths(window.innerWidth),
+  initialWidths = DEFAULT_WIDTHS,
   onWidthsChange,
   initialPreviewHeightPct = DEFAULT_PREVIEW_HEIGHT_PCT,
   onPreviewHeightChange,
@@ -65,15 +71,32 @@ export function DesktopLayout({
   const { t } = useTranslation('workspace');
   const leftPanel = usePanelRef();
   const rightPanel = usePanelRef();
+  const group = useRef<HTMLDivElement>(null);
+  const wanted = useRef(initialWidths);
+  const [startWidths] = useState(() => fittingPanelWidths(initialWidths, window.innerWidth));
   const leftTabs = LEFT_TABS.map(({ id, label }) => ({ id, label: t(label) }));
 
   const reportWidths = (_layout: Layout, { isUserInteraction }: LayoutChangedMeta) => {
     if (!isUserInteraction || !leftPanel.current || !rightPanel.current) return;
-    onWidthsChange?.({
+    wanted.current = {
       left: Math.round(leftPanel.current.getSize().inPixels),
       right: Math.round(rightPanel.current.getSize().inPixels),
-    });
+    };
+    onWidthsChange?.(wanted.current);
   };
+
+  useEffect(() => {
+    if (!group.current) return;
+    // After the panels' own observer, which keeps their widths whatever becomes of the window.
+    const observer = new ResizeObserver(([entry]) => {
+      if (!entry) return;
+      const { left, right } = fittingPanelWidths(wanted.current, entry.contentRect.width);
+      leftPanel.current?.resize(left);
+      rightPanel.current?.resize(right);
+    });
+    observer.observe(group.current);
+    return () => observer.disconnect();
+  }, [leftPanel, rightPanel]);
 
   const reportPreviewHeight = (layout: Layout, { isUserInteraction }: LayoutChangedMeta) => {
     if (isUserInteraction && layout.preview !== undefined) onPreviewHeightChange?.(layout.preview);
@@ -82,11 +105,16 @@ export function DesktopLayout({
   return (
     <div className="flex h-full flex-col">
       {titleBar}
-      <Group className="min-h-0 flex-1" resizeTargetMinimumSize={GRIP_PX} onLayoutChanged={reportWidths}>
+      <Group
+        elementRef={group}
+        className="min-h-0 flex-1"
+        resizeTargetMinimumSize={GRIP_PX}
+        onLayoutChanged={reportWidths}
+      >
         <Panel
           id="left"
           panelRef={leftPanel}
-          defaultSize={initialWidths.left}
+          defaultSize={startWidths.left}
           minSize="5%"
           groupResizeBehavior="preserve-pixel-size"
           className="flex bg-card"
@@ -113,7 +141,7 @@ export function DesktopLayout({
         <Panel
           id="right"
           panelRef={rightPanel}
-          defaultSize={initialWidths.right}
+          defaultSize={startWidths.right}
           minSize="5%"
           groupResizeBehavior="preserve-pixel-size"
           className="bg-card"
@@ -169,7 +197,7 @@ function RightTabs({ active, onChange }: RightTabsProps): ReactElement {
           style={{ '--primary': accent } as CSSProperties}
           onClick={() => onChange(id)}
         >
-          {t(label)}
+          <span className="inline-block first-letter:uppercase">{t(label)}</span>
         </button>
       ))}
     </div>

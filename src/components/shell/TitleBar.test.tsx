@@ -30,7 +30,8 @@ function fakeShell(platform: string, fullScreen = false) {
       return () => {};
     },
   };
-  Object.assign(window, { desktopAPI: { platform, windowControls, quit: vi.fn() } });
+  const desktopAPI = { platform, windowControls, quit: vi.fn(), fetchUpdateJson: vi.fn() };
+  Object.assign(window, { desktopAPI });
   return { windowControls, report };
 }
 
@@ -77,6 +78,17 @@ it('sends the choices of the brand menu to whoever listens', async () => {
   }
   expect(heard).toEqual(events);
   for (const event of events) window.removeEventListener(event, listen);
+});
+
+it('offers no search for updates where nobody publishes any', async () => {
+  Object.assign(window, { desktopAPI: { platform: 'linux', isDesktopApp: true } });
+  const user = userEvent.setup();
+  await renderBar();
+  await user.click(screen.getByRole('button', { name: /CVO/ }));
+  expect(screen.getAllByRole('menuitem').map(({ textContent }) => textContent)).toEqual([
+    'Settings',
+    'About',
+  ]);
 });
 
 function Probe() {

@@ -30,21 +30,24 @@ export function Toolbar({
     <header
       className={`app-drag flex h-10 flex-none items-center border-b bg-toolbar ${roomForWindowButtons ? 'pl-20' : 'pl-2'}`}
     >
-      <BrandMenu />
-      <div className="flex-1" />
+      {/* Both sides take the same room, so that the search stands in the middle of the window. */}
+      <div className="flex flex-1">
+        <BrandMenu />
+      </div>
       <GlobalSearchBox
         onNavigate={onSearchNavigate}
         onRedirectToAdvancedSearch={onRedirectToAdvancedSearch}
       />
-      <div className="flex-1" />
-      {onOpenProcessing && (
-        <button type="button" className="app-no-drag btn btn-ghost mx-2" onClick={onOpenProcessing}>
-          <Activity aria-hidden />
-          {t('toolbar.processing')}
-          {runningTaskCount > 0 && <Badge tone="accent">{runningTaskCount}</Badge>}
-        </button>
-      )}
-      <WindowControls />
+      <div className="flex flex-1 items-center justify-end self-stretch">
+        {onOpenProcessing && (
+          <button type="button" className="app-no-drag btn btn-ghost mx-2" onClick={onOpenProcessing}>
+            <Activity aria-hidden />
+            {t('toolbar.processing')}
+            {runningTaskCount > 0 && <Badge tone="accent">{runningTaskCount}</Badge>}
+          </button>
+        )}
+        <WindowControls />
+      </div>
     </header>
   );
 }

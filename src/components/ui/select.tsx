@@ -1,6 +1,6 @@
 import { Check, ChevronDown } from 'lucide-react';
 import { Select as RadixSelect } from 'radix-ui';
-import type { ReactElement, ReactNode } from 'react';
+import { type ReactElement, type ReactNode, useMemo } from 'react';
 import { cn } from './cn';
 import { keepToItself } from './keys';
 
@@ -38,6 +38,21 @@ export function Select<Value extends string = string>({
   disabled,
   className,
 }: SelectProps<Value>): ReactElement {
+  // They are part of the page while the list is closed, too. The same rows again cost nothing.
+  const rows = useMemo(
+    () =>
+      options.map((entry) =>
+        'group' in entry ? (
+          <RadixSelect.Group key={entry.group}>
+            <RadixSelect.Label className="menu-label">{entry.group}</RadixSelect.Label>
+            {entry.options.map(optionRow)}
+          </RadixSelect.Group>
+        ) : (
+          optionRow(entry)
+        ),
+      ),
+    [options],
+  );
   return (
     <RadixSelect.Root
       value={value === undefined ? '' : encode(value)}
@@ -60,18 +75,7 @@ export function Select<Value extends string = string>({
           onKeyDown={keepToItself}
           onEscapeKeyDown={keepToItself}
         >
-          <RadixSelect.Viewport>
-            {options.map((entry) =>
-              'group' in entry ? (
-                <RadixSelect.Group key={entry.group}>
-                  <RadixSelect.Label className="menu-label">{entry.group}</RadixSelect.Label>
-                  {entry.options.map(optionRow)}
-                </RadixSelect.Group>
-              ) : (
-                optionRow(entry)
-              ),
-            )}
-          </RadixSelect.Viewport>
+          <RadixSelect.Viewport>{rows}</RadixSelect.Viewport>
         </RadixSelect.Content>
       </RadixSelect.Portal>
     </RadixSelect.Root>

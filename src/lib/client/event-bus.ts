@@ -44,15 +44,24 @@ export function onServerEventsResumed(listener: () => void): () => void {
 
 /** The connection stays for the life of the page; the browser reconnects it by itself. */
 export function openServerEvents(): void {
-  if (connection || typeof EventSource === 'undefined') return;
-  connection = new EventSource('/api/events');
-  connection.onmessage = ({ data }: MessageEvent<string>) => deliver(data);
-  let isDown = false;
-  connection.onerror = () => {
+  if (!connection && typeof EventSource !== 'undefined') connect();
+}
+
+const CLOSED = 2;
+const RETRY_MS = 5000;
+let isDown = false;
+
+function connect(): void {
+  const source = new EventSource('/api/events');
+  connection = source;
+  source.onmessage = ({ data }: MessageEvent<string>) => deliver(data);
+  source.onerror = () => {
     isDown = true;
+    // The browser gives up after an answer that is no stream, as a server on its way down may send one.
+    if (source.readyState === CLOSED) setTimeout(connect, RETRY_MS);
     for (const listener of errorListeners) listener();
   };
-  connection.onopen = () => {
+  source.onopen = () => {
     if (isDown) for (const listener of resumeListeners) listener();
     isDown = false;
   };

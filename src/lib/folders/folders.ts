@@ -18,16 +18,27 @@ interface Refusable {
   error?: unknown;
 }
 
-export type MoveFolderAnswer = { path: string; error?: undefined } | { path?: undefined; error: FolderError };
+export type MoveFolderAnswer =
+  /** `typeFailed`: it has moved, but kept its content type. */
+  | { path: string; typeFailed?: boolean; error?: undefined }
+  | { path?: undefined; typeFailed?: undefined; error: FolderError };
 
-/** A refusal is an answer, to be worded by the caller; only an unreachable server rejects. */
-export async function moveFolder(source: string, destination: string): Promise<MoveFolderAnswer> {
-  const { ok, body } = await post<Refusable & { path?: string }>('/api/folders/move', {
+/**
+ * With `takeType` the folder gets the content type of where it goes. A refusal is an answer, to be worded by the
+ * caller; only an unreachable server rejects.
+ */
+export async function moveFolder(
+  source: string,
+  destination: string,
+  takeType = false,
+): Promise<MoveFolderAnswer> {
+  const { ok, body } = await post<Refusable & { path?: string; typeFailed?: boolean }>('/api/folders/move', {
     source,
     destination,
+    ...(takeType && { takeType }),
   });
   if (!ok || body?.error) return { error: toFolderErrorCode(body?.error) };
-  return { path: body?.path ?? '' };
+  return { path: body?.path ?? '', ...(body?.typeFailed && { typeFailed: true }) };
 }
 
 /** For progress totals: a folder that cannot be counted counts 0. */

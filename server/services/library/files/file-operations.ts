@@ -1,4 +1,4 @@
-import { stat, unlink } from 'node:fs/promises';
+import { rename, stat, unlink } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import type {
   FileDeleteResult,
@@ -9,15 +9,17 @@ import type {
 } from '../../../../common/library';
 import { errorText } from '../../../lib/error-text';
 import { withFileLock } from '../../../lib/file-lock';
+import { pathKey } from '../../../lib/path-key';
 import { broadcastFolderChanged } from '../../status-controller/broadcast';
 import { getDb } from '../../storage/database';
+import { beginMove, type OpenMove } from '../records/open-moves';
 import { deleteFileRecordsFromDb, updateFilePathInDb } from '../records/rekey-file';
 import { SOURCE_UNAVAILABLE_MESSAGE } from '../sources/source-probe';
 import { knownUnavailableSource } from '../sources/source-read-gate';
 import { holdFolderIndexing, releaseFolderIndexing } from '../watch/folder-watcher';
 import { maybeStampVideoDate } from './file-import';
 import { carryOutRename, planRename } from './file-rename';
-import { isSameEntry, isTaken, moveFile } from './file-transfer';
+import { isSameEntry, isTaken, moveFile, pathExists, renameFile } from './file-transfer';
 
 /**
  * What the user does to a selection of the grid. One file after the other; the failure of one is told and does
@@ -86,16 +88,17 @@ async function moveToFolder(file: string, folder: string): Promise<string> {
   // In its own folder already, however the two are spelled: "moving" it would end with deleting it.
   if (await isSameEntry(dirname(file), folder)) return target;
 
-  await withStoredData(file, target, async () => {
+  if (await pathExists(target)) throw takenError(file);
+
+  await relocate(file, target, async () => {
     try {
-      if ((await moveFile(file, target)) === 'moved') return;
+      if ((await moveFile(file, target)) === 'moved') return 'moved';
     } catch (error) {
-      if (!isTaken(error)) throw error;
-      throw new Error(`Destination already has a file named "${basename(file)}"`);
+      throw isTaken(error) ? takenError(file) : error;
     }
     // A copy has today as its creation date, and the grid sorts videos by that.
     await maybeStampVideoDate(target);
-    await unlink(file);
+    return 'copied';
   });
   return target;
 }
@@ -107,26 +110,59 @@ async function giveName(oldPath: string, newName: string): Promise<string> {
   if (plan === 'unchanged') return oldPath;
   if ('error' in plan) throw new Error(plan.error);
   if (!(await stat(oldPath)).isFile()) throw new Error('Not a file');
-  await withStoredData(oldPath, plan.newPath, () => carryOutRename(oldPath, plan));
+  await relocate(oldPath, plan.newPath, async () => {
+    await carryOutRename(oldPath, plan);
+    return 'moved';
+  });
   return plan.newPath;
 }
 
+/** A copied file still is at its old place, too. */
+type Brought = 'moved' | 'copied';
+
 /**
- * Lets the file's rows follow it. Until they have, the watcher must not register the new path: its empty row
- * would win over the file's own.
+ * Brings a file to a free place and lets its rows follow it. When they cannot, the file goes back. Until they have,
+ * the watcher must not register the new path: its empty row would win over the file's own.
  */
-function withStoredData(from: string, to: string, change: () => Promise<void>): Promise<void> {
+function relocate(from: string, to: string, bring: () => Promise<Brought>): Promise<void> {
   return withFileLock(from, async () => {
-    // Fails when the program is ending: no file may go where its rows cannot follow.
-    getDb();
+    // Fails when the program is ending or its disk is full: no file may go where its rows cannot follow.
+    const move = beginMove(from, to);
     holdFolderIndexing(to);
     try {
-      await change();
-      updateFilePathInDb(from, to);
+      const brought = await bring().catch((error) => {
+        move.over();
+        throw error;
+      });
+      await letRowsFollow(from, to, brought, move).catch(async (error) => {
+        await putBack(from, to, brought);
+        move.over();
+        throw error;
+      });
+      move.over();
     } finally {
       releaseFolderIndexing(to);
     }
   });
+}
+
+async function letRowsFollow(from: string, to: string, brought: Brought, move: OpenMove): Promise<void> {
+  getDb().transaction(() => {
+    move.arrived();
+    updateFilePathInDb(from, to);
+  })();
+  if (brought === 'copied') await unlink(from);
+}
+
+async function putBack(from: string, to: string, brought: Brought): Promise<void> {
+  if (brought === 'copied') await unlink(to);
+  else if (pathKey(from) === pathKey(to)) await rename(to, from);
+  else await renameFile(to, from);
+  updateFilePathInDb(to, from);
+}
+
+function takenError(file: string): Error {
+  return new Error(`Destination already has a file named "${basename(file)}"`);
 }
 
 function refuseUnavailable(file: string): void {

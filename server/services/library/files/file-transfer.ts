@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { constants } from 'node:fs';
 import { copyFile as copyBytes, link, lstat, open, rename, rm, stat, unlink, utimes } from 'node:fs/promises';
-import { dirname, join, resolve } from 'node:path';
+import { basename, dirname, join, resolve } from 'node:path';
 import { splitExtension } from '../../../../common/file-names';
 import { normalizePathsEqual } from '../../../../common/paths';
 
@@ -51,6 +51,11 @@ export async function moveFile(from: string, to: string): Promise<'moved' | 'cop
     await copyFile(from, to);
     return 'copied';
   }
+}
+
+/** Whether a file is the beginning of a copy, as `copyFile` makes one. */
+export function isPartialCopy(path: string): boolean {
+  return /^\.[\da-f]{8}(-[\da-f]{4}){3}-[\da-f]{12}\.part$/.test(basename(path));
 }
 
 /** Copies a file with its times. The copy gets its name only when it is whole. */

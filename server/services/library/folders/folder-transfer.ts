@@ -6,6 +6,7 @@ import { fileLocksFree } from '../../../lib/file-lock';
 import { debugError, debugLog } from '../../../lib/logger/debug-log';
 import { isAtOrBelow, pathKey } from '../../../lib/path-key';
 import { getDb } from '../../storage/database';
+import { beginMove, type OpenMove } from '../records/open-moves';
 import { countFolderPathRows, type FolderPathRowCounts, updateFolderPathInDb } from '../records/rekey-folder';
 import { invalidateSourceRoots, repointWorkspaces } from '../sources/workspaces';
 import {
@@ -91,9 +92,13 @@ async function relocate(operation: Operation, from: string, to: string): Promise
     log(`${operation} start: ${route(from, to)} expected ${expect.total} row(s)`, expect.perTable);
     // The watcher must not announce files that may go back to where they were.
     holdFolderIndexing(to);
-    const isMoved = await renameOnDrive(from, to);
-    if (isMoved) return await rewriteDbOrCompensate(operation, from, to, expect);
-    return await moveAcrossDrives(from, to, expect);
+    const move = beginMove(from, to);
+    const isMoved = await renameOnDrive(from, to).catch((error) => {
+      move.over();
+      throw error;
+    });
+    if (isMoved) return await rewriteDbOrCompensate(operation, from, to, expect, move);
+    return await moveAcrossDrives(from, to, expect, move);
   } catch (error) {
     const code = operation === 'move' ? 'folders.moveFailed' : 'folders.renameFailed';
     return refuse(500, code, errorText(error));
@@ -119,15 +124,18 @@ async function rewriteDbOrCompensate(
   from: string,
   to: string,
   expect: FolderPathRowCounts,
+  move: OpenMove,
 ): Promise<FolderResult> {
   try {
-    rewritePaths(`${operation} ok (same-drive)`, from, to, expect);
+    rewritePaths(`${operation} ok (same-drive)`, from, to, expect, move.over);
     return { path: to };
   } catch (error) {
     const reason = errorText(error);
     try {
       await rename(to, from);
+      move.over();
     } catch (renameError) {
+      // The note stays: the next start gives the rows their new paths.
       return reportDivergence(operation, from, to, reason, errorText(renameError));
     }
     logError(
@@ -163,13 +171,14 @@ async function moveAcrossDrives(
   from: string,
   to: string,
   expect: FolderPathRowCounts,
+  move: OpenMove,
 ): Promise<FolderResult> {
   const copied: CopiedTree = { folders: [], files: [] };
   try {
     await copyTree(from, to, copied);
     await assertFolderCopyComplete(from, to);
   } catch (error) {
-    await removeCopy(copied).catch((cleanupError: unknown) =>
+    await removeCopy(copied).then(move.over, (cleanupError: unknown) =>
       logError(`cross-drive move: failed to clean partial copy at ${to}: ${errorText(cleanupError)}`),
     );
     logError(
@@ -180,12 +189,13 @@ async function moveAcrossDrives(
   }
 
   try {
-    rewritePaths('move ok (cross-drive)', from, to, expect);
+    rewritePaths('move ok (cross-drive)', from, to, expect, move.arrived);
   } catch (error) {
+    move.over();
     return keepCopy(from, to, errorText(error));
   }
 
-  await removeOriginals(copied).catch((error: unknown) =>
+  await removeOriginals(copied).then(move.over, (error: unknown) =>
     log(`cross-drive move: copied to ${to} but source delete failed: ${errorText(error)}`),
   );
   return { path: to };
@@ -208,11 +218,17 @@ function keepCopy(from: string, to: string, reason: string): FolderResult {
   );
 }
 
-function rewritePaths(success: string, from: string, to: string, expect: FolderPathRowCounts): void {
-  const { counts, workspaces } = getDb().transaction(() => ({
-    counts: updateFolderPathInDb(from, to, { expect }),
-    workspaces: repointWorkspaces(from, to),
-  }))();
+function rewritePaths(
+  success: string,
+  from: string,
+  to: string,
+  expect: FolderPathRowCounts,
+  note: () => void,
+): void {
+  const { counts, workspaces } = getDb().transaction(() => {
+    note();
+    return { counts: updateFolderPathInDb(from, to, { expect }), workspaces: repointWorkspaces(from, to) };
+  })();
   if (workspaces.length > 0) invalidateSourceRoots();
   for (const { oldPath, newPath } of workspaces) {
     removeRoot(oldPath);

@@ -1,4 +1,4 @@
-import { resolve } from 'node:path';
+import { dirname, resolve } from 'node:path';
 import type { FolderFlags } from '../../../../common/library';
 import {
   batchGetFolderFlags,
@@ -6,7 +6,9 @@ import {
   batchSetFolderImageFlagDirectOnly,
   clearConflictingFlag,
   type FolderFlagColumn,
+  getFolderFlags,
   type ImageFlagColumn,
+  resolveContentTypeGroup,
   setFolderFlag,
 } from '../../metadata/folder-flags';
 import { getDb } from '../../storage/database';
@@ -59,6 +61,14 @@ export async function setFolderType(
     if (type === 'commercial') return setCommercial(root, folders, value);
     return setFileType(root, folders, type === 'ai-generated' ? 'ai_generated' : type, value);
   });
+}
+
+/** Gives a folder and everything in it the type of the folder that it lies in. */
+export async function takeTypeOfParent(folderPath: string): Promise<void> {
+  const group = resolveContentTypeGroup(getFolderFlags(dirname(folderPath)));
+  await setFolderType(folderPath, 'default', true, true);
+  if (group !== 'default')
+    await setFolderType(folderPath, group === 'ai' ? 'ai-generated' : group, true, true);
 }
 
 function clearTypes(folders: readonly string[], clearFiles: (flag: ImageFlagColumn) => number): TypingResult {

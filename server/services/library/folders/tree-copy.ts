@@ -1,7 +1,7 @@
 import type { Stats } from 'node:fs';
 import { lstat, mkdir, readdir, readlink, rmdir, symlink, unlink } from 'node:fs/promises';
 import { join } from 'node:path';
-import { copyFile } from '../files/file-transfer';
+import { copyFile, isPartialCopy } from '../files/file-transfer';
 
 /**
  * Copies a folder to another drive and knows afterwards which entries it copied. The copy may take many minutes,
@@ -24,6 +24,28 @@ export async function copyTree(from: string, to: string, copied: CopiedTree): Pr
     if (entry.isDirectory()) await copyTree(source, target, copied);
     else copied.files.push({ from: source, to: target, original: await copyEntry(source, target) });
   }
+}
+
+/**
+ * What a copy that nobody has kept account of has brought to the new place: the files that are the same here and
+ * there, and beginnings of copies. `from` and `to` may also be single files.
+ */
+export async function findCopied(from: string, to: string): Promise<CopiedTree> {
+  const found: CopiedTree = { folders: [], files: [] };
+  const look = async (source: string, target: string) => {
+    const copy = await lstat(target);
+    if (copy.isDirectory()) {
+      found.folders.push({ from: source, to: target });
+      for (const name of await readdir(target)) await look(join(source, name), join(target, name));
+      return;
+    }
+    const original = await lstat(source).catch(() => undefined);
+    if (original ? isCopyOf(copy, original) : isPartialCopy(target)) {
+      found.files.push({ from: source, to: target, original: original ?? copy });
+    }
+  };
+  await look(from, to);
+  return found;
 }
 
 /** Takes the copy back. What others put there meanwhile stays, and so do the folders that hold it. */
@@ -55,6 +77,17 @@ interface CopiedEntry {
 interface CopiedFile extends CopiedEntry {
   /** As it was when its copy began. */
   original: Stats;
+}
+
+/** Some file systems store times to the second, or to two. */
+const TIME_PRECISION_MS = 2000;
+
+function isCopyOf(copy: Stats, original: Stats): boolean {
+  // Two names of one file are both entries of the disk only when it counts them so.
+  if (copy.ino === original.ino && copy.dev === original.dev) return copy.nlink > 1;
+  if (copy.isSymbolicLink() && original.isSymbolicLink()) return copy.size === original.size;
+  const isSameTime = Math.abs(copy.mtimeMs - original.mtimeMs) < TIME_PRECISION_MS;
+  return copy.isFile() && original.isFile() && copy.size === original.size && isSameTime;
 }
 
 async function copyEntry(source: string, target: string): Promise<Stats> {

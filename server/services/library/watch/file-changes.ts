@@ -1,3 +1,5 @@
+import { readdir } from 'node:fs/promises';
+import { basename, dirname } from 'node:path';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { errorText } from '../../../lib/error-text';
 import { debugLog } from '../../../lib/logger/debug-log';
@@ -53,7 +55,7 @@ export async function drainFileChanges(): Promise<void> {
   openReturns.add(returned);
   let forgotten = 0;
   try {
-    forgotten = await forgetFiles(await confirmGone(vanished), returned);
+    forgotten = await forgetFiles(await withoutPresent(await confirmGone(vanished)), returned);
   } catch (error) {
     log(`file delete sync failed: ${errorText(error)}`);
   } finally {
@@ -81,6 +83,33 @@ async function confirmGone(paths: readonly string[]): Promise<string[]> {
   const discarded = paths.length - gone.length;
   if (discarded > 0) log(`file sync: ${discarded} delete(s) discarded — source root unavailable`);
   return gone;
+}
+
+/**
+ * A drive that drops out for a moment is back before anybody looks, and so are its files. Names are compared as the
+ * index does: a photo that differs from the vanished one only in letter case shares its row.
+ */
+async function withoutPresent(paths: readonly string[]): Promise<string[]> {
+  const listings = new Map<string, ReadonlySet<string> | 'unknown'>();
+  const gone: string[] = [];
+  for (const path of paths) {
+    const folder = dirname(path);
+    const names = listings.get(folder) ?? (await namesIn(folder));
+    listings.set(folder, names);
+    if (names !== 'unknown' && !names.has(basename(path).toLowerCase())) gone.push(path);
+  }
+  const discarded = paths.length - gone.length;
+  if (discarded > 0) log(`file sync: ${discarded} delete(s) discarded — not gone from the disk`);
+  return gone;
+}
+
+async function namesIn(folder: string): Promise<ReadonlySet<string> | 'unknown'> {
+  try {
+    return new Set((await readdir(folder)).map((name) => name.toLowerCase()));
+  } catch (error) {
+    const { code } = error as NodeJS.ErrnoException;
+    return code === 'ENOENT' || code === 'ENOTDIR' ? new Set() : 'unknown';
+  }
 }
 
 async function forgetFiles(paths: readonly string[], returned: ReadonlySet<string>): Promise<number> {

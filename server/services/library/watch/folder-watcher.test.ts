@@ -8,6 +8,7 @@ import { pathKey } from '../../../lib/path-key';
 import { closeDatabase, getDb } from '../../storage/database';
 import { updateFilePathInDb } from '../records/rekey-file';
 import { addWorkspace, invalidateSourceRoots } from '../sources/workspaces';
+import { drainFileChanges, queueFileDelete } from './file-changes';
 import {
   holdFolderIndexing,
   markFolderKnown,
@@ -161,6 +162,15 @@ test('the rows of a drive that drops out stay', async () => {
   unplugged.clear();
   await settled();
   expect(titleOf(old)).toBe('Mine');
+});
+
+test('only what is gone from the disk is forgotten, whatever was reported', async () => {
+  const [there, gone] = [at('Photos/Old/known.jpg'), at('Photos/Old/gone.jpg')];
+  for (const path of [there, gone]) storeTitle(path, 'Mine');
+  // The drive was away for a moment; and another photo differed from this one in its letter case only.
+  for (const path of [there, at('Photos/Old/KNOWN.jpg'), gone]) queueFileDelete(path);
+  await drainFileChanges();
+  expect([titleOf(there), isIndexed(gone)]).toEqual(['Mine', false]);
 });
 
 test('a file whose name only changes its letter case keeps what is stored about it', async () => {

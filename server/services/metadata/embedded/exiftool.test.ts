@@ -1,6 +1,16 @@
-import { mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import {
+  chmodSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  statSync,
+  writeFileSync,
+} from 'node:fs';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { basename, join } from 'node:path';
+import { ExifTool } from 'exiftool-vendored';
 import sharp from 'sharp';
 import { afterAll, beforeAll, describe, expect, it, vi } from 'vitest';
 import type { ImageMetadata } from '../../../../common/library';
@@ -118,9 +128,33 @@ describe('a write', () => {
       writeMetadata(path, metadata({ title: 'First', keywords: ['a', 'b', 'c'] })),
       writeMetadata(path, metadata({ title: 'Second', keywords: ['c', 'd'] })),
     ]);
-    expect(failed).toMatchObject({ reason: { message: expect.stringMatching(/not found/i) } });
+    expect(failed).toMatchObject({ reason: { message: expect.stringMatching(/opening file/) } });
     expect(others.map(({ status }) => status)).toEqual(['fulfilled', 'fulfilled', 'fulfilled']);
     expect(await tagsOf(path)).toMatchObject({ 'XMP:Title': 'Second', 'IPTC:Keywords': ['c', 'd'] });
+  });
+
+  it('never loses the photo to another program that writes it too', async () => {
+    const path = await picture('shared.jpg');
+    const other = new ExifTool();
+    const writes = Array.from({ length: 20 }, (_, i) => [
+      other.write(path, { Title: `Theirs ${i}` }, ['-overwrite_original']).catch(() => {}),
+      writeMetadata(path, metadata({ title: `Ours ${i}` })),
+    ]);
+    await Promise.all(writes.flat());
+    await other.end();
+    expect(await sharp(path).metadata()).toMatchObject({ width: 64, height: 48 });
+    expect(readdirSync(folder).filter((name) => name.endsWith('.part'))).toEqual([]);
+  });
+
+  it('keeps to the folder of the photo, whatever that is called', async () => {
+    const odd = join(folder, "100%d %f's");
+    mkdirSync(odd);
+    const path = await picture(`${basename(odd)}/%e.jpg`);
+    chmodSync(path, 0o640);
+    await writeMetadata(path, metadata({ title: 'Odd' }));
+    expect((await tagsOf(path))['XMP:Title']).toBe('Odd');
+    expect(readdirSync(odd)).toEqual(['%e.jpg']);
+    if (process.platform !== 'win32') expect(statSync(path).mode & 0o777).toBe(0o640);
   });
 
   it('leaves the row fresh', async () => {
@@ -163,7 +197,7 @@ it('writes what is stored, and never blanks a file that has nothing stored', asy
   expect(await writeStoredMetadata(path)).toBe('written');
   expect((await tagsOf(path))['XMP:Subject']).toEqual(['sea']);
   rmSync(path);
-  expect(await writeStoredMetadata(path)).toEqual({ error: expect.stringMatching(/not found/i) });
+  expect(await writeStoredMetadata(path)).toEqual({ error: expect.stringMatching(/opening file/) });
 });
 
 it('ends only after the writes that wait, and starts again when asked', async () => {

@@ -1,10 +1,14 @@
 import type { SpawnOptions } from 'node:child_process';
-import { rm, stat } from 'node:fs/promises';
+import { randomUUID } from 'node:crypto';
+import { chmod, chown, rm, stat } from 'node:fs/promises';
+import { dirname, join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
 import { DefaultExiftoolArgs, ExifTool, exiftoolPath } from 'exiftool-vendored';
 import type { ImageMetadata } from '../../../../common/library';
 import { fileLocksFree, withFileLock } from '../../../lib/file-lock';
 import { spawnConsole } from '../../../lib/process-gateway';
 import { isVideoFile } from '../../library/scanner';
+import { renameWithRelease } from '../../media/rename-with-release';
 import { updateMetadataMtime } from '../metadata-index';
 
 /** The one client of ExifTool, which keeps its processes open between tasks. */
@@ -68,35 +72,66 @@ export type WritableMetadata = Pick<
 export async function writeMetadata(filePath: string, metadata: WritableMetadata): Promise<void> {
   if (isVideoFile(filePath)) return removeLeftover(filePath);
   await withFileLock(filePath, async () => {
-    const exiftool = getExifTool();
     await removeLeftover(filePath);
-    await exiftool.write(filePath, LISTS_TO_CLEAR, CLEAR_ARGS);
-    await exiftool.write(filePath, tagsOf(metadata), WRITE_ARGS);
+    await replaceTags(filePath, tagsOf(metadata));
     // The index knows all that changed in the file, so the next read need not open it.
     const { mtimeMs } = await stat(filePath);
     updateMetadataMtime(filePath, mtimeMs);
   });
 }
 
+/**
+ * Puts a new file in the place of the old one in a single step. Left to replace the file by itself, ExifTool
+ * deletes the photo when its new one cannot be renamed, be it because another program took that away.
+ */
+async function replaceTags(filePath: string, tags: TagValues): Promise<void> {
+  // Hidden from the watcher by its dot, from the grid by its extension.
+  const name = `.${randomUUID()}.part`;
+  const draft = join(dirname(filePath), name);
+  try {
+    // "%d" is the folder of the photo. Spelled out, a "%" in its name would mean something to ExifTool.
+    await getExifTool().write(filePath, tags, [...keepOtherTexts(tags), '-o', `%d${name}`]);
+    const { mode, uid, gid } = await stat(filePath);
+    await chmod(draft, mode).catch(() => {});
+    await chown(draft, uid, gid).catch(() => {});
+    await renameWithRelease(draft, filePath);
+  } catch (error) {
+    await rm(draft, { force: true }).catch(() => {});
+    throw error;
+  }
+}
+
 async function spawnHidden() {
   return spawnConsole(await exiftoolPath(), DefaultExiftoolArgs, buildExifToolSpawnOptions());
 }
 
-/** A write that was killed leaves its half-written copy behind, and ExifTool refuses to work beside one. */
+/** Longer than ExifTool needs from the last byte of its copy to the renaming. */
+const LEFTOVER_REST_MS = 300;
+
+/**
+ * Earlier versions had ExifTool replace the file, which leaves a half-written copy behind when it is killed. A copy
+ * that another program is writing must stay: see above.
+ */
 async function removeLeftover(filePath: string): Promise<void> {
-  await rm(`${filePath}_exiftool_tmp`, { force: true }).catch(() => {});
+  const leftover = `${filePath}_exiftool_tmp`;
+  const found = await stat(leftover).catch(() => undefined);
+  if (!found) return;
+  await sleep(LEFTOVER_REST_MS);
+  const { ino, mtimeMs } = await stat(leftover).catch(() => found);
+  if (ino === found.ino && mtimeMs === found.mtimeMs) await rm(leftover, { force: true }).catch(() => {});
 }
 
 type TagValues = Record<string, string | string[] | null>;
 
-// Keyword tags are lists, which a write may add to instead of replacing them.
-const LISTS_TO_CLEAR: TagValues = { 'IPTC:Keywords': null, 'XMP-dc:Subject': null, 'EXIF:XPSubject': null };
-
-// IPTC texts are Latin and short by default: Chinese would become question marks, and long titles be cut.
-const WRITE_ARGS = ['-overwrite_original', '-m', '-codedcharacterset=utf8'];
-
-// The character set counts for all IPTC texts, so those that stay are written anew in it, where there are any.
-const CLEAR_ARGS = [...WRITE_ARGS, '-wm', 'wc', '-tagsfromfile', '@', '-iptc:all', '--iptc:keywords'];
+/**
+ * IPTC texts are Latin and short by default: Chinese would become question marks, and long titles be cut. The
+ * character set counts for all of them, so those that stay are written anew in it.
+ */
+function keepOtherTexts(tags: TagValues): string[] {
+  const replaced = Object.keys(tags).filter((tag) => tag.startsWith('IPTC:'));
+  const others = ['-tagsfromfile', '@', '-iptc:all', ...replaced.map((tag) => `--${tag}`)];
+  return ['-m', '-codedcharacterset=utf8', ...others];
+}
 
 function tagsOf(metadata: WritableMetadata): TagValues {
   const title = escapeEntities(metadata.title.trim());

@@ -1,4 +1,4 @@
-import { type ReactElement, useId } from 'react';
+import { memo, type ReactElement, useId, useMemo } from 'react';
 import { useTranslation } from 'react-i18next';
 import { SHUTTERSTOCK_CATEGORIES, SHUTTERSTOCK_VIDEO_CATEGORIES } from '../../../../common/categories';
 import { settingOrDefault, useSettings } from '../../../lib/settings/settings';
@@ -31,7 +31,7 @@ export interface CategoryCountryFieldsProps {
   shotSpeed?: string;
 }
 
-export function CategoryCountryFields({
+export const CategoryCountryFields = memo(function CategoryCountryFields({
   category,
   category2,
   country,
@@ -86,7 +86,7 @@ export function CategoryCountryFields({
       {videoPaths.length > 0 && <ShotSpeedSelect paths={videoPaths} stored={shotSpeed} disabled={disabled} />}
     </>
   );
-}
+});
 
 interface CategorySelectProps {
   label: string;
@@ -109,10 +109,13 @@ function CategorySelect({
   disabled,
 }: CategorySelectProps): ReactElement {
   const { t } = useTranslation('workspace');
-  // A video may hold a category that only photos are offered.
-  const offered = value === '' || names.includes(value) ? names : [value, ...names];
-  const options = offered.filter((name) => name !== other).map((name) => ({ value: name, label: name }));
   const empty = placeholder ?? t('metadata.select');
+  const options = useMemo(() => {
+    // A video may hold a category that only photos are offered.
+    const offered = value === '' || names.includes(value) ? names : [value, ...names];
+    const rest = offered.filter((name) => name !== other).map((name) => ({ value: name, label: name }));
+    return [{ value: '', label: empty }, ...rest];
+  }, [names, value, other, empty]);
   return (
     <div className="flex min-w-0 flex-col gap-1">
       <span className="text-sm text-muted-foreground">{label}</span>
@@ -120,7 +123,7 @@ function CategorySelect({
         label={label}
         value={value}
         onValueChange={onChange}
-        options={[{ value: '', label: empty }, ...options]}
+        options={options}
         className={cn(
           value === '' && 'text-muted-foreground',
           value === '' && !placeholder && 'field-missing',

@@ -1,5 +1,5 @@
 import { Plus, Tags, TextCursorInput, X } from 'lucide-react';
-import { type ReactElement, useId } from 'react';
+import { memo, type ReactElement, useId } from 'react';
 import { useTranslation } from 'react-i18next';
 import { usePersistedChoice } from '../../../lib/shell/page-storage';
 import { IconButton } from '../../ui/button';
@@ -25,7 +25,7 @@ export interface KeywordFieldsProps {
 }
 
 /** Keywords as labels or as one text with commas, whichever the user chose last. */
-export function KeywordFields(props: KeywordFieldsProps): ReactElement {
+export const KeywordFields = memo(function KeywordFields(props: KeywordFieldsProps): ReactElement {
   const { t } = useTranslation('workspace');
   const [view, setView] = usePersistedChoice('microstock:keywordView', ['labels', 'text'], 'labels');
   const id = useId();
@@ -67,7 +67,7 @@ export function KeywordFields(props: KeywordFieldsProps): ReactElement {
       )}
     </div>
   );
-}
+});
 
 interface ViewProps extends KeywordFieldsProps {
   /** Of the field that the label names. */

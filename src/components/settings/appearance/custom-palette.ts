@@ -76,20 +76,24 @@ export function deriveCustomPalette(color: string, style = 'minimal'): Palette {
   return {
     ...Object.fromEntries(derived),
     ...FIXED_COLORS,
-    ...(base > PALE_ABOVE_LIGHTNESS && COLORS_ON_PALE),
+    ...messageColors(base, isDark),
     'color-scheme': isDark ? 'dark' : 'light',
   };
 }
 
-const PALE_ABOVE_LIGHTNESS = 0.75;
+const MESSAGES = ['--destructive', '--success', '--warning', '--info'];
 
-/** The bright warnings of the dark theme cannot be read on a nearly white page; these are the light theme's. */
-const COLORS_ON_PALE: Palette = {
-  '--destructive': 'oklch(0.54 0.2 27)',
-  '--success': 'oklch(0.51 0.12 155)',
-  '--warning': 'oklch(0.54 0.115 70)',
-  '--info': 'oklch(0.51 0.11 240)',
-};
+/** The bright messages of the dark theme are read on dark pages only. */
+function messageColors(base: number, isDark: boolean): Palette {
+  const colors = () => {
+    // The light theme's.
+    if (base > 0.75) return ['0.54 0.2 27', '0.51 0.12 155', '0.54 0.115 70', '0.51 0.11 240'];
+    // Halfway between black and white there is room for little more than dark or bright.
+    if (!isDark) return ['0.27 0.11 27', '0.25 0.06 155', '0.27 0.06 70', '0.25 0.08 260'];
+    return base > 0.35 ? ['0.89 0.06 22', '0.92 0.08 155', '0.93 0.08 90', '0.92 0.04 240'] : [];
+  };
+  return Object.fromEntries(colors().map((color, at) => [MESSAGES[at], `oklch(${color})`]));
+}
 
 /** What means the same in every theme. */
 const FIXED_COLORS: Palette = {

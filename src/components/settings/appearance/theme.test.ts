@@ -32,7 +32,7 @@ it.each([
 
 it('gives a grey theme no colour anywhere, its frame included', () => {
   const derived = Object.entries(deriveCustomPalette('#777777', 'dusk')).filter(
-    ([name]) => !/chart|destructive|color-scheme/.test(name),
+    ([name]) => !/chart|destructive|success|warning|info|color-scheme/.test(name),
   );
   expect(derived.filter(([, value]) => !value.endsWith(' 0.000 0.0)'))).toEqual([]);
 });

@@ -3,6 +3,7 @@ import { type ReactElement, type ReactNode, useRef } from 'react';
 import { useTranslation } from 'react-i18next';
 import { settingOrDefault, settingsQuery } from '../../../lib/settings/settings';
 import { Switch } from '../../ui/choices';
+import { Notice } from '../../ui/display';
 import { type RestartRequiredKey, restartDirtyState } from '../restart-required';
 import {
   DebouncedSettingInput,
@@ -87,6 +88,11 @@ export function ServerSection(section: SectionProps): ReactElement {
       </SettingsCard>
 
       <SettingsSectionHeading title={t('server.auth')} />
+      {bindSwitch('remoteAccess').checked && !requirePassword.checked && (
+        <Notice tone="warning" className="mb-2">
+          {t('server.openToAll')}
+        </Notice>
+      )}
       <SettingsCard>
         <SettingsRow
           title={t('server.requirePassword')}

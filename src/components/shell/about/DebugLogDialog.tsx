@@ -120,7 +120,7 @@ export function DebugLogMakeView({ onClose, onSaved }: DebugLogMakeViewProps): R
               {t('debugLog.rangeAndSize', {
                 from: preview.from,
                 to: preview.to,
-                size: (preview.approxZipBytes / 1_048_576).toFixed(1),
+                size: Math.max(0.1, preview.approxZipBytes / 1_048_576).toFixed(1),
               })}
             </span>
           )}

@@ -109,7 +109,8 @@ function NoHints({ hints }: { hints: FolderHints }): ReactElement {
   const { t } = useTranslation('common');
   if (!hints.error) {
     return (
-      <div className="flex justify-center p-3">
+      // As high as the fields: else the tree above would grow for a moment, and scroll back to its top.
+      <div className="flex h-160 justify-center p-3 [animation:appear_200ms_400ms_both]">
         <Spinner label={t('status.loading')} />
       </div>
     );

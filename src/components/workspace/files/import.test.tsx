@@ -19,6 +19,7 @@ interface Upload {
 
 let duplicateSetting: string;
 let uploads: Upload[];
+let localImports: unknown[];
 /** Answers each upload. */
 let answer: (names: string[]) => { status: number; body: object };
 let pickFiles: (folder: string) => Promise<void>;
@@ -42,11 +43,17 @@ class UploadRequest {
 beforeEach(() => {
   duplicateSetting = 'rename';
   uploads = [];
+  localImports = [];
   answer = (names) => ({ status: 200, body: { saved: names, skipped: [], errors: [] } });
   vi.stubGlobal('desktopAPI', { isDesktopApp: true });
   vi.stubGlobal('XMLHttpRequest', UploadRequest);
   vi.stubGlobal('fetch', async (path: string, { body }: RequestInit = {}) => {
     if (path === '/api/settings') return Response.json({ importDuplicateAction: duplicateSetting });
+    if (path === '/api/pick-files') return Response.json({ paths: ['/card/old.jpg', '/card/new.jpg'] });
+    if (path === '/api/files/import-local') {
+      localImports.push(JSON.parse(String(body)));
+      return Response.json({ saved: [], skipped: [], errors: [] });
+    }
     if (path !== '/api/files/check-duplicates') return Response.json({});
     const { filenames } = JSON.parse(String(body)) as { filenames: string[] };
     return Response.json({ duplicates: filenames.filter((name) => name.startsWith('old')) });
@@ -70,7 +77,7 @@ function Host(): ReactElement {
   );
 }
 
-async function pick(...names: string[]): Promise<void> {
+async function openPicker(): Promise<void> {
   const settingsRead = vi.fn();
   const queryClient = createQueryClient();
   queryClient.getQueryCache().subscribe(({ query }) => {
@@ -83,6 +90,10 @@ async function pick(...names: string[]): Promise<void> {
   );
   await waitFor(() => expect(settingsRead).toHaveBeenCalled());
   await pickFiles('/photos');
+}
+
+async function pick(...names: string[]): Promise<void> {
+  await openPicker();
   expect(JSON.parse(localStorage.getItem(PICKER_RECOVERY_KEY) ?? '')).toMatchObject({ folder: '/photos' });
   const files = names.map((name) => new File(['x'], name));
   await userEvent.upload(page.getByTestId('picker'), files, { applyAccept: false });
@@ -112,6 +123,17 @@ test('taken names are asked about, and the answer goes with the upload', async (
   await userEvent.click(page.getByRole('button', { name: 'Skip All' }));
   await page.findByText('Upload complete');
   expect(uploads).toEqual([{ names: ['old.jpg', 'new.jpg'], duplicateAction: 'skip' }]);
+});
+
+test('files on this computer are asked about, too', async () => {
+  duplicateSetting = 'ask';
+  vi.stubGlobal('desktopAPI', undefined);
+  await openPicker();
+  await userEvent.click(await page.findByRole('button', { name: 'Rename All' }));
+  await page.findByText('Upload complete');
+  expect(localImports).toEqual([
+    { paths: ['/card/old.jpg', '/card/new.jpg'], destination: '/photos', duplicateAction: 'rename' },
+  ]);
 });
 
 test('a cancelled question uploads nothing', async () => {

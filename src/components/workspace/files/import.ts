@@ -36,9 +36,8 @@ export interface FileImport {
 
 /** Picked files that wait for a word on those whose names are taken. */
 interface PendingImport {
-  files: readonly File[];
-  destination: string;
   duplicates: readonly string[];
+  bringIn: (action: DuplicateAction) => Promise<void>;
 }
 
 export function useFileImport(): FileImport {
@@ -61,23 +60,39 @@ export function useFileImport(): FileImport {
     refreshListings(destination);
   };
 
-  const importWithDuplicateCheck = async (files: readonly File[], destination: string) => {
+  const askAboutDuplicates = async (
+    names: readonly string[],
+    destination: string,
+    bringIn: (action?: DuplicateAction) => Promise<void>,
+  ) => {
     if (settingOrDefault(settings, 'importDuplicateAction') === 'ask') {
-      const duplicates = await findDuplicates(files, destination);
-      if (duplicates.length > 0) return setPending({ files, destination, duplicates });
+      const duplicates = await findDuplicates(names, destination);
+      if (duplicates.length > 0) return setPending({ duplicates, bringIn });
     }
-    await upload(files, destination);
+    await bringIn();
   };
+
+  const importWithDuplicateCheck = (files: readonly File[], destination: string) =>
+    askAboutDuplicates(
+      files.map(({ name }) => name),
+      destination,
+      (action) => upload(files, destination, action),
+    );
 
   const importLocalPaths = async (destination: string) => {
     try {
       const { paths } = await fetchJson<{ paths: string[] }>('/api/pick-files');
       if (paths.length === 0) return;
-      const started = startedEntries(paths.map(fileNameOf));
-      setEntries(started);
-      const answer = await copyIntoFolder(paths, destination).catch((error) => describeServerError(error, t));
-      setEntries(started.map((entry) => finishedEntry(entry, answer)));
-      refreshListings(destination);
+      const names = paths.map(fileNameOf);
+      await askAboutDuplicates(names, destination, async (duplicateAction) => {
+        const started = startedEntries(names);
+        setEntries(started);
+        const answer = await copyIntoFolder({ paths, destination, duplicateAction }).catch((error) =>
+          describeServerError(error, t),
+        );
+        setEntries(started.map((entry) => finishedEntry(entry, answer)));
+        refreshListings(destination);
+      });
     } catch (error) {
       getClientLogger('ui').error('local import failed', { op: 'upload', error: String(error) });
       notify.error(describeServerError(error, t));
@@ -115,7 +130,7 @@ export function useFileImport(): FileImport {
       duplicates: pending?.duplicates ?? null,
       onChoice: (action) => {
         setPending(null);
-        if (pending) void upload(pending.files, pending.destination, action);
+        void pending?.bringIn(action);
       },
       onCancel: () => setPending(null),
     },
@@ -124,11 +139,11 @@ export function useFileImport(): FileImport {
 }
 
 /** A failed check is none: the server never writes over a file, whatever it is told. */
-async function findDuplicates(files: readonly File[], destination: string): Promise<string[]> {
+async function findDuplicates(filenames: readonly string[], destination: string): Promise<string[]> {
   try {
     const { duplicates } = await fetchJson<{ duplicates: string[] }>('/api/files/check-duplicates', {
       method: 'POST',
-      body: { destination, filenames: files.map(({ name }) => name) },
+      body: { destination, filenames },
     });
     return duplicates;
   } catch {
@@ -136,8 +151,12 @@ async function findDuplicates(files: readonly File[], destination: string): Prom
   }
 }
 
-function copyIntoFolder(paths: string[], destination: string): Promise<FileImportResult> {
-  return fetchJson('/api/files/import-local', { method: 'POST', body: { paths, destination } });
+function copyIntoFolder(body: {
+  paths: string[];
+  destination: string;
+  duplicateAction?: DuplicateAction;
+}): Promise<FileImportResult> {
+  return fetchJson('/api/files/import-local', { method: 'POST', body });
 }
 
 function isLocalBrowser(): boolean {

@@ -97,7 +97,7 @@ test('Enter opens the active file, unless it presses what has the focus', () => 
   expect(shortcuts.onAction).toHaveBeenCalledExactlyOnceWith('open-app', A);
 });
 
-test('Escape takes back the search first, then the selection, also from a field', () => {
+test('Escape takes back the search first, then leaves the field, then takes back the selection', () => {
   openPage();
   const field = page.getByRole('textbox');
   screen.set({ searchText: 'sea', selection: new Set([A.path]) });
@@ -107,6 +107,9 @@ test('Escape takes back the search first, then the selection, also from a field'
   press('Escape', field);
   expect(document.activeElement).toBe(document.body);
   expect([screen.get().searchText, selected()]).toEqual(['', [A.path]]);
+  field.focus();
+  press('Escape', field);
+  expect([document.activeElement, selected()]).toEqual([document.body, [A.path]]);
   press('Escape');
   expect(selected()).toEqual([]);
 });

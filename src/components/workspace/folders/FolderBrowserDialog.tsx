@@ -1,6 +1,6 @@
 import { useQuery } from '@tanstack/react-query';
 import { CornerLeftUp, Folder } from 'lucide-react';
-import { type ReactElement, type ReactNode, useState } from 'react';
+import { type ReactElement, type ReactNode, type RefObject, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { BrowsedFolder } from '../../../../common/library';
 import { describeServerError, fetchJson } from '../../../lib/client/api';
@@ -18,9 +18,10 @@ export interface FolderBrowserDialogProps {
 /** Chooses a folder of the computer that the server runs on, where no dialog of the system can. */
 export function FolderBrowserDialog({ open, ...rest }: FolderBrowserDialogProps): ReactElement {
   const { t } = useTranslation('workspace');
+  const list = useRef<HTMLDivElement>(null);
   return (
-    <Dialog open={open} onClose={rest.onClose} title={t('folderBrowser.title')}>
-      <Browser {...rest} />
+    <Dialog open={open} onClose={rest.onClose} title={t('folderBrowser.title')} initialFocus={list}>
+      <Browser {...rest} list={list} />
     </Dialog>
   );
 }
@@ -31,7 +32,11 @@ interface Level {
   from: string | null;
 }
 
-function Browser({ onClose, onSelect }: Omit<FolderBrowserDialogProps, 'open'>): ReactElement {
+interface BrowserProps extends Omit<FolderBrowserDialogProps, 'open'> {
+  list: RefObject<HTMLDivElement | null>;
+}
+
+function Browser({ onClose, onSelect, list }: BrowserProps): ReactElement {
   const { t } = useTranslation('workspace');
   const [level, setLevel] = useState<Level>({ path: '', from: null });
   const [selected, setSelected] = useState<string | null>(null);
@@ -56,7 +61,7 @@ function Browser({ onClose, onSelect }: Omit<FolderBrowserDialogProps, 'open'>):
         <div className="truncate font-mono text-sm text-muted-foreground select-text" title={current}>
           {current || t('folderBrowser.myComputer')}
         </div>
-        <ScrollArea className="h-72 rounded border p-1">
+        <ScrollArea ref={list} tabIndex={-1} className="h-72 rounded border p-1">
           {parent !== null && (
             <Row icon={<CornerLeftUp />} onClick={() => enter(parent)}>
               .. <span className="text-muted-foreground">{t('folderBrowser.goUp')}</span>

@@ -26,9 +26,8 @@ import { flushPendingSettingWrites } from '../../shell/close-requests';
 export interface FolderMoveRequest extends MoveRequest {
   /** The folder to move it into. */
   target: string;
-  /** Whether the folder takes the content type of where it goes. That is left to `onMoved`. */
+  /** Whether the folder takes the content type of where it goes. */
   updateContentType: boolean;
-  onMoved?: (result: FolderMoveResult) => unknown;
 }
 
 export interface FolderMoveResult {
@@ -102,15 +101,19 @@ export function useFolderMove(options: FolderMoveOptions = {}): FolderMove {
       try {
         // What was typed for its files is stored under their old paths.
         await flushPendingSettingWrites();
-        const { path: newPath, error } = await moveFolder(source, target);
-        if (running.current !== move) return;
+        const { path: newPath, error, typeFailed } = await moveFolder(source, target, updateContentType);
+        if (running.current !== move) {
+          // Who stopped waiting looked where the folder is. That it stays there is news.
+          if (error) notify.error(folderMoveErrorText(error, t));
+          return;
+        }
         if (error?.code === MOVE_DIVERGED_CODE) {
           reportDivergence(source, movedFolderPath(source, target), error.message);
         } else if (error) {
           notify.error(folderMoveErrorText(error, t));
         } else {
           const result = { source, target, newPath, updateContentType, consent };
-          follow(() => request.onMoved?.(result));
+          if (typeFailed) notify.error(t('workspace:folderTree.retypeFailed'));
           follow(() => latest.current.onFolderMoved?.(result));
           forgetMovedFolder(queryClient, source, target);
         }

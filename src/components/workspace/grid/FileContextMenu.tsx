@@ -56,8 +56,10 @@ function FileMenuItems({
       <MenuItem onSelect={choose('open-explorer')}>{t('common:contextMenu.openInExplorer')}</MenuItem>
       <MenuItem onSelect={choose('open-app')}>{t('common:contextMenu.openWithApp')}</MenuItem>
       <MenuSeparator />
-      <MenuItem onSelect={choose('copy')}>{counted(t('contextMenu.copy'))}</MenuItem>
-      <MenuItem onSelect={choose('paste')} disabled={!hasClipboard}>
+      <MenuItem onSelect={choose('copy')} shortcut="Ctrl+C">
+        {counted(t('contextMenu.copy'))}
+      </MenuItem>
+      <MenuItem onSelect={choose('paste')} disabled={!hasClipboard} shortcut="Ctrl+V">
         {t('contextMenu.paste')}
       </MenuItem>
       <MenuItem onSelect={choose('move-to')}>{counted(t('contextMenu.moveTo'))}</MenuItem>

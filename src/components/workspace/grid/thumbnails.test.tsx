@@ -111,6 +111,7 @@ test('hundreds of passed tiles do not take back all their requests, which would 
   await finish(passed, 'load');
   render(<Thumb path={path} />);
   expect(screen.getByRole('img').firstElementChild).toBe(passed);
+  for (const picture of pictures) await finish(picture, 'load');
 });
 
 test('of a crowd, those in view are loaded first and only a few at a time', async () => {

@@ -32,7 +32,12 @@ export function AddFolderMenu({ colors, onAddFolder, isMainAction }: AddFolderMe
       {CONTENT_TYPE_GROUPS.map(({ id, colorKey }) => (
         <MenuItem
           key={id}
-          icon={<span className="size-2.5 flex-none rounded-full" style={{ background: colors[colorKey] }} />}
+          icon={
+            <span
+              className="mt-1.25 size-2.5 flex-none self-start rounded-full"
+              style={{ background: colors[colorKey] }}
+            />
+          }
           onSelect={() => onAddFolder(id)}
         >
           <span className="py-0.5">

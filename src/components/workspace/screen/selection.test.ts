@@ -68,7 +68,8 @@ it('files that are edited together stay selected whatever happens to the list', 
   lockEdits();
   showFiles([b]);
   selectAllFiles();
-  expect(selectedNames()).toBe('a');
+  clickFile(b, plain);
+  expect([selectedNames(), activeName(), screen.get().question]).toEqual(['a', 'a.jpg', null]);
   unlockGridEdits();
 });
 

@@ -60,14 +60,13 @@ export function FolderTree(props: FolderTreeProps): ReactElement {
       ? pathInRootStyle(props.selectedPath, selectedRoot.path)
       : props.selectedPath;
 
-  const { setFlag, setFlagAsync, mutatingPath } = useSetFolderFlag();
+  const { setFlag, mutatingPath } = useSetFolderFlag();
   const moves = useFolderMoves({
     workspaces,
     flags,
     processingPaths,
     openFolder: selectedPath,
     folderMove: props.folderMove,
-    setFlagAsync,
   });
   const actions = useFolderActions({
     workspaces,

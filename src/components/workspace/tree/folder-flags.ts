@@ -137,7 +137,7 @@ export function useRetypeFolder(): RetypeFolder {
 }
 
 /** Takes away every type before it sets the new one, so that none is left over in the folders below. */
-export async function applyFolderType(
+async function applyFolderType(
   setFlagAsync: SetFolderFlag['setFlagAsync'],
   path: string,
   type: FolderTypeSlug = 'default',

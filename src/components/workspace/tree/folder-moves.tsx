@@ -3,8 +3,8 @@ import { type ReactNode, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { ContentTypeGroup, WorkspaceListEntry } from '../../../../common/library';
 import { moveFiles } from '../../../lib/files/files';
-import { type FolderFlagsMap, fetchFolderFlagsBatch } from '../../../lib/folders/folder-flags';
-import { contentTypeLabel, contentTypeSlug, type FolderTypeSlug } from '../../../lib/folders/folder-types';
+import type { FolderFlagsMap } from '../../../lib/folders/folder-flags';
+import { contentTypeLabel } from '../../../lib/folders/folder-types';
 import { notify } from '../../../lib/shell/toast';
 import { Button } from '../../ui/button';
 import { Dialog, DialogFooter } from '../../ui/dialog';
@@ -12,7 +12,7 @@ import type { FolderMove } from '../folders/folder-move';
 import { type FolderMovePlan, planFolderMove } from '../folders/folder-move-plan';
 import { moveFilesToFolder } from '../folders/move-files';
 import { MoveFolderDialog } from './actions/MoveFolderDialog';
-import { applyFolderType, type RetypeMode, type SetFolderFlag, useRetypeFolder } from './folder-flags';
+import { type RetypeMode, useRetypeFolder } from './folder-flags';
 
 /** The part of the screen's folder move that the tree needs. */
 export interface FolderMoveHandle
@@ -27,7 +27,6 @@ export interface FolderMovesOptions {
   processingPaths: ReadonlySet<string>;
   openFolder: string | null;
   folderMove: FolderMoveHandle;
-  setFlagAsync: SetFolderFlag['setFlagAsync'];
 }
 
 export interface FolderMoves {
@@ -43,7 +42,7 @@ export interface FolderMoves {
 
 /** What can be dropped somewhere else in the tree, or sent there by a menu. */
 export function useFolderMoves(options: FolderMovesOptions): FolderMoves {
-  const { workspaces, flags, processingPaths, openFolder, folderMove, setFlagAsync } = options;
+  const { workspaces, flags, processingPaths, openFolder, folderMove } = options;
   const { t } = useTranslation('workspace');
   const queryClient = useQueryClient();
   const retype = useRetypeFolder();
@@ -55,21 +54,9 @@ export function useFolderMoves(options: FolderMovesOptions): FolderMoves {
     return folderMove.movingFolder;
   };
 
-  const startMove = ({ source, target, destWsRoot }: FolderMovePlan, updateContentType: boolean) => {
+  const startMove = ({ source, target }: FolderMovePlan, updateContentType: boolean) => {
     setPlan(null);
-    folderMove.startFolderMove({
-      source,
-      target,
-      updateContentType,
-      processingPaths,
-      onMoved: async ({ newPath }) => {
-        if (!updateContentType) return;
-        const type = await typeAt(target, destWsRoot, flags);
-        await applyFolderType(setFlagAsync, newPath, type).catch(() =>
-          notify.error(t('folderTree.retypeFailed')),
-        );
-      },
-    });
+    folderMove.startFolderMove({ source, target, updateContentType, processingPaths });
   };
 
   const answerUntyping = (workspace: WorkspaceListEntry, mode: RetypeMode) => {
@@ -110,12 +97,6 @@ export function useFolderMoves(options: FolderMovesOptions): FolderMoves {
       </>
     ),
   };
-}
-
-/** Asked anew, because what the tree remembers of a folder out of view may be old. */
-async function typeAt(folder: string, root: string | null, known: FolderFlagsMap): Promise<FolderTypeSlug> {
-  const fresh = await fetchFolderFlagsBatch([folder]).catch((): FolderFlagsMap => ({}));
-  return contentTypeSlug(fresh[folder] ?? known[folder] ?? (root === null ? undefined : known[root]));
 }
 
 function UntypeDialog({

@@ -1,0 +1,88 @@
+import { lstat } from 'node:fs/promises';
+import { dirname } from 'node:path';
+import { errorText } from '../../../lib/error-text';
+import { debugError, debugLog } from '../../../lib/logger/debug-log';
+import { pathKey } from '../../../lib/path-key';
+import { getDb } from '../../storage/database';
+import { type InterruptedMove, listInterruptedMoves } from '../records/open-moves';
+import { updateFilePathInDb } from '../records/rekey-file';
+import { updateFolderPathInDb } from '../records/rekey-folder';
+import { checkSourceFor } from '../sources/source-probe';
+import { invalidateSourceRoots, repointWorkspaces } from '../sources/workspaces';
+import { findCopied, removeCopy, removeOriginals } from './tree-copy';
+
+/** Start-up waits for the rows to be put right, so it waits this long at most for a workspace. */
+const MAX_WAIT_MS = 3000;
+
+/**
+ * Completes the moves in which the program was killed. The rows are right when this returns; files that are at both
+ * places are removed from one of them afterwards. Moves from or to a drive that is away stay for a later start.
+ */
+export async function completeInterruptedMoves(): Promise<void> {
+  for (const move of listInterruptedMoves()) {
+    try {
+      await complete(move);
+    } catch (error) {
+      logFailure(move, error);
+    }
+  }
+}
+
+async function complete(move: InterruptedMove): Promise<void> {
+  const { from, to, hasArrived } = move;
+  // What moved may be a whole workspace, so the folders around it are asked.
+  if ((await isAway(dirname(from))) || (await isAway(dirname(to)))) return;
+  // Only the letter case changed, which plays no part in the rows.
+  if (pathKey(from) === pathKey(to)) return move.over();
+
+  const [original, moved] = [await look(from), await look(to)];
+  log(move, `old place ${original ? 'there' : 'empty'}, new place ${moved ? 'there' : 'empty'}`);
+  if (original && moved) {
+    void removeOne(move).catch((error) => logFailure(move, error));
+    return;
+  }
+  if (moved && !hasArrived) repoint(from, to, moved.isDirectory());
+  if (original && hasArrived) repoint(to, from, original.isDirectory());
+  move.over();
+}
+
+function repoint(from: string, to: string, isFolder: boolean): void {
+  getDb().transaction(() => {
+    if (isFolder) updateFolderPathInDb(from, to);
+    else updateFilePathInDb(from, to);
+    repointWorkspaces(from, to);
+  })();
+  invalidateSourceRoots();
+}
+
+/** Before the rows had moved the copy goes, afterwards the original; of each file one is there at any time. */
+async function removeOne(move: InterruptedMove): Promise<void> {
+  const copied = await findCopied(move.from, move.to);
+  if (move.hasArrived) await removeOriginals(copied);
+  else await removeCopy(copied);
+  move.over();
+  log(move, `${copied.files.length} file(s) removed from the ${move.hasArrived ? 'old' : 'new'} place`);
+}
+
+async function isAway(path: string): Promise<boolean> {
+  const check = await checkSourceFor(path, { fresh: true, maxWaitMs: MAX_WAIT_MS });
+  return check !== undefined && check.state !== 'ok';
+}
+
+/** Fails unless the disk says clearly whether something is there. */
+async function look(path: string) {
+  try {
+    return await lstat(path);
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code === 'ENOENT') return undefined;
+    throw error;
+  }
+}
+
+function log({ from, to }: InterruptedMove, message: string): void {
+  debugLog('Folders', `interrupted move "${from}" -> "${to}": ${message}`);
+}
+
+function logFailure({ from, to }: InterruptedMove, error: unknown): void {
+  debugError('Folders', `interrupted move "${from}" -> "${to}" not completed: ${errorText(error)}`);
+}

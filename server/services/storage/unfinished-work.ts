@@ -1,0 +1,49 @@
+import { getDb, prepared } from './database';
+
+/**
+ * Notes of work that changes both files and database. The program can be killed in between, or the power fail; the
+ * next start then finds the note and completes the work. Whoever leaves a note takes it away when all is done.
+ */
+export type UnfinishedKind = 'move' | 'write-back';
+
+export interface UnfinishedWork {
+  id: string;
+  value: string;
+}
+
+/** Fails when nothing can be stored, which is a good time to learn of it: nothing has been changed yet. */
+export function noteUnfinished(kind: UnfinishedKind, id: string, value: string): void {
+  write('INSERT OR REPLACE INTO settings (key, value) VALUES (?, ?)', prefixOf(kind) + id, value);
+}
+
+export function forgetUnfinished(kind: UnfinishedKind, id: string): void {
+  write('DELETE FROM settings WHERE key = ?', prefixOf(kind) + id);
+}
+
+export function listUnfinished(kind: UnfinishedKind): UnfinishedWork[] {
+  const prefix = prefixOf(kind);
+  return prepared<{ key: string; value: string }>(
+    'SELECT key, value FROM settings WHERE substr(key, 1, ?) = ? ORDER BY rowid',
+  )
+    .all(prefix.length, prefix)
+    .map(({ key, value }) => ({ id: key.slice(prefix.length), value }));
+}
+
+function prefixOf(kind: UnfinishedKind): string {
+  return `unfinished.${kind}:`;
+}
+
+/**
+ * Does not wait for the disk, as every other commit does: there is a note for each file. The next commit takes it
+ * along to the disk.
+ */
+function write(sql: string, ...values: string[]): void {
+  const db = getDb();
+  const isAlone = !db.inTransaction;
+  if (isAlone) db.pragma('synchronous = NORMAL');
+  try {
+    prepared(sql).run(...values);
+  } finally {
+    if (isAlone) db.pragma('synchronous = FULL');
+  }
+}

@@ -1,0 +1,29 @@
+import { useEffect } from 'react';
+import { useTranslation } from 'react-i18next';
+import { onServerEventsError, onServerEventsResumed } from '../../lib/client/event-bus';
+import { notify } from '../../lib/shell/toast';
+
+/** Says so while the server does not answer: until it is back, nothing can be saved. */
+export function useConnectionNotice(): void {
+  const { t } = useTranslation('common');
+  useEffect(() => {
+    let resume: (() => void) | undefined;
+    const end = () => {
+      resume?.();
+      resume = undefined;
+    };
+    const stopWaiting = onServerEventsResumed(end);
+    const stopListening = onServerEventsError(() => {
+      if (resume) return;
+      const isBack = new Promise<void>((resolve) => {
+        resume = resolve;
+      });
+      void notify.during(t('connection.lost'), isBack);
+    });
+    return () => {
+      stopListening();
+      stopWaiting();
+      end();
+    };
+  }, [t]);
+}

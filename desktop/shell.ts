@@ -82,7 +82,6 @@ export async function startShell(options: ShellOptions): Promise<void> {
     trustedKey: server.certificate && keyHash(server.certificate),
     // Where the displays are is known only once there is a window.
     state: loadWindowState(stateFile, DEFAULT_SIZE),
-    background: read('theme') === 'light' ? 'oklch(0.945 0 0)' : 'oklch(0.225 0 0)',
   });
   const opened = window;
   ending.closeAtEnd(() => opened.close());

@@ -50,7 +50,6 @@ export interface WindowOptions {
   /** The hash of the one key whose certificate counts although nobody has signed it. */
   trustedKey?: string;
   state: LoadedWindowState;
-  background: string;
 }
 
 /** How often to ask where the window is. The browser reports neither moving nor maximising. */
@@ -73,13 +72,11 @@ export async function openWindow(options: WindowOptions): Promise<WindowHost> {
 }
 
 async function startBrowser(options: WindowOptions): Promise<Browser> {
-  const { state, trustedKey, background, profile } = options;
+  const { state, trustedKey, origin, profile } = options;
   prepareProfile(profile);
-  const blank = `data:text/html,<title>Corvalo</title><body style="background:${background}">`;
   const args = [
-    `--app=${blank}`,
-    // Until the blank page tells its title, the browser would show its whole address.
-    '--window-name=Corvalo',
+    // Of the same origin as the page, so that the browser goes from one to the other without a white moment.
+    `--app=${origin}/opening.html`,
     `--window-size=${state.width},${state.height}`,
     ...(state.x === undefined ? [] : [`--window-position=${state.x},${state.y}`]),
     '--class=Corvalo',

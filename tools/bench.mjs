@@ -1,4 +1,5 @@
 import { join } from 'node:path';
+import { pathToFileURL } from 'node:url';
 import { build } from './build.mjs';
 import { ensureChromium } from './chromium.mjs';
 import { root } from './prepare.mjs';
@@ -20,5 +21,5 @@ await esbuild.build({
 });
 // What is measured runs as "npm start" runs it.
 Object.assign(process.env, threadPool);
-const { bench } = await import(join('file://', root, 'dist/bench/main.js'));
+const { bench } = await import(pathToFileURL(join(root, 'dist/bench/main.js')).href);
 await bench(process.argv.slice(2));

@@ -1,9 +1,11 @@
 import { spawnSync } from 'node:child_process';
-import { existsSync, readdirSync, statSync } from 'node:fs';
+import { existsSync, readdirSync, readFileSync, statSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 
 export const root = join(dirname(fileURLToPath(import.meta.url)), '..');
+
+requireNode(JSON.parse(readFileSync(join(root, 'package.json'), 'utf8')).engines.node);
 
 /** Runs a program to its end with its output shown here; ends this script, with the advice, when it fails. */
 export function run(command, args, { advice, ...options } = {}) {
@@ -44,4 +46,14 @@ function newest(path) {
 
 function modified(path) {
   return existsSync(path) ? statSync(path).mtimeMs : 0;
+}
+
+/** Older ones fail somewhere in the middle, with words that help nobody. */
+function requireNode(range) {
+  const numbers = (version) => version.match(/\d+/g).map(Number);
+  const [major, minor] = numbers(process.version);
+  const [neededMajor, neededMinor] = numbers(range);
+  if (major > neededMajor || (major === neededMajor && minor >= neededMinor)) return;
+  console.error(`Corvalo needs Node.js ${neededMajor}.${neededMinor} or newer, and this is ${process.version}.`);
+  process.exit(1);
 }

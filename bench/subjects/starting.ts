@@ -50,7 +50,7 @@ async function run(folder: string, work: (page: Page) => Promise<unknown>): Prom
         stdio: ['ignore', 'pipe', 'inherit'],
       });
       program.stdout?.resume();
-      await work(await openedPage(portFile));
+      await work(await openedPage(program, portFile));
     });
   } finally {
     if (program?.pid) {
@@ -61,8 +61,11 @@ async function run(folder: string, work: (page: Page) => Promise<unknown>): Prom
   }
 }
 
-async function openedPage(portFile: string): Promise<Page> {
-  while (!existsSync(portFile) || !readFileSync(portFile, 'utf8').includes('\n')) await sleep(10);
+async function openedPage(program: ChildProcess, portFile: string): Promise<Page> {
+  while (!existsSync(portFile) || !readFileSync(portFile, 'utf8').includes('\n')) {
+    if (program.exitCode !== null) throw new Error('The program ended before it showed its window');
+    await sleep(10);
+  }
   const [port, path] = readFileSync(portFile, 'utf8').split('\n');
   const browserWSEndpoint = `ws://127.0.0.1:${port}${path}`;
   const browser = await puppeteer.connect({ browserWSEndpoint, defaultViewport: null });

@@ -92,18 +92,18 @@ function OpenDialog({ active, onActiveChange, onClose }: OpenDialogProps): React
       width={1000}
       className="h-[min(85vh,720px)]"
     >
-      <div className="mt-3 flex min-h-0 flex-1 border-t">
-        <nav className="w-47.5 flex-none overflow-y-auto border-e bg-sidebar px-2 py-1">
+      <div className="mt-3 flex min-h-0 flex-1 border-t max-sm:flex-col">
+        <nav className="flex-none overflow-auto bg-sidebar px-2 py-1 max-sm:flex max-sm:border-b sm:w-47.5 sm:border-e">
           {groups.map(({ labelKey, items }) => (
-            <div key={labelKey} className="my-2">
-              <div className="px-2 py-1 text-xs text-muted-foreground">{t(labelKey)}</div>
+            <div key={labelKey} className="max-sm:flex sm:my-2">
+              <div className="px-2 py-1 text-xs text-muted-foreground max-sm:hidden">{t(labelKey)}</div>
               {items.map(({ id, labelKey, icon: Icon }) => (
                 <button
                   key={id}
                   type="button"
                   aria-current={id === active ? 'page' : undefined}
                   className={cn(
-                    'flex h-7 w-full items-center gap-2 rounded-md px-2 hover:bg-hover',
+                    'flex h-7 items-center gap-2 rounded-md px-2 whitespace-nowrap hover:bg-hover sm:w-full',
                     id === active && 'bg-selected hover:bg-selected',
                   )}
                   onClick={() => onActiveChange(id)}
@@ -115,7 +115,7 @@ function OpenDialog({ active, onActiveChange, onClose }: OpenDialogProps): React
             </div>
           ))}
         </nav>
-        <ScrollArea key={active} className="flex-1 px-5 py-4">
+        <ScrollArea key={active} className="flex-1 px-3 py-4 sm:px-5">
           {isLoading && <Spinner />}
           {!isLoading && shown && Body && (
             <>

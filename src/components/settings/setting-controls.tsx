@@ -40,8 +40,8 @@ export interface SettingsRowProps {
 
 export function SettingsRow({ title, description, children }: SettingsRowProps): ReactElement {
   return (
-    <div className="flex min-h-11 items-center gap-6 px-3 py-2">
-      <div className="min-w-0 flex-1">
+    <div className="flex min-h-11 items-center gap-x-6 gap-y-1.5 px-3 py-2 max-sm:flex-wrap">
+      <div className="min-w-0 flex-1 max-sm:basis-48">
         <div className="font-medium">{title}</div>
         {description && <div className="max-w-130 text-xs text-muted-foreground">{description}</div>}
       </div>

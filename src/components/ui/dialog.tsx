@@ -46,6 +46,7 @@ export function Dialog({
 }: DialogProps): ReactElement {
   const { t } = useTranslation('common');
   const focusBefore = useRef<Element | null>(null);
+  const cross = useRef<HTMLButtonElement>(null);
   const keepOpen = (event: Event) => {
     // Toasts lie over the dialog; closing one must not close what is under it.
     const onToast = event.target instanceof Element && event.target.closest('[data-sonner-toaster]') !== null;
@@ -68,7 +69,10 @@ export function Dialog({
           onInteractOutside={keepOpen}
           onOpenAutoFocus={(event) => {
             focusBefore.current = document.activeElement;
-            const target = initialFocus?.current;
+            const content = event.currentTarget as HTMLElement;
+            // In a dialog that is only read, the cross would show its tooltip to everybody.
+            const isOnlyRead = content.querySelector('a[href], button, input, textarea') === cross.current;
+            const target = initialFocus?.current ?? (isOnlyRead ? content : undefined);
             if (!target) return;
             event.preventDefault();
             target.focus();
@@ -96,6 +100,7 @@ export function Dialog({
           {children}
           {closeButton && (
             <IconButton
+              ref={cross}
               label={t('button.close')}
               size="sm"
               className="absolute top-3 right-3"

@@ -39,6 +39,8 @@ it('shows a time with an offset in local time', () => {
 it('sums up errors with at most five lines of them', () => {
   const failures = (count: number) =>
     Array.from({ length: count }, (_, at) => ({ file: `${at}.jpg`, error: 'no' }));
+  const gone = { file: '/p/a.jpg', error: "ENOENT: no such file or directory, stat '/p/a.jpg'" };
+  expect(formatErrorSummary('Failed:', [gone])).toBe('Failed:\na.jpg: ENOENT: no such file or directory');
   expect(formatErrorSummary('Failed:', failures(5)).split('\n')).toHaveLength(6);
   expect(formatErrorSummary('Failed:', failures(7)).split('\n').slice(-2)).toEqual([
     '4.jpg: no',

@@ -61,11 +61,16 @@ export function htmlErrorToText(html: string): string {
 
 const SUMMARY_LINES = 5;
 
+/** As in "ENOENT: no such file or directory, stat '/a.jpg'". The file has been named already. */
+const SYSTEM_CALL = /^(E[A-Z]+: [^,]+), \w+\b.*$/;
+
 export function formatErrorSummary(
   heading: string,
   failures: readonly { file: string; error: string }[],
 ): string {
-  const lines = failures.slice(0, SUMMARY_LINES).map(({ file, error }) => `${fileNameOf(file)}: ${error}`);
+  const lines = failures
+    .slice(0, SUMMARY_LINES)
+    .map(({ file, error }) => `${fileNameOf(file)}: ${error.replace(SYSTEM_CALL, '$1')}`);
   const leftOut = failures.length - lines.length;
   if (leftOut > 0) lines.push(`…and ${leftOut} more`);
   return [heading, ...lines].join('\n');

@@ -49,7 +49,7 @@ function NoFolder({ workspaces, folderTypes, addFolder }: FolderFilesProps): Rea
   const { t } = useTranslation('workspace');
   if (workspaces.length > 0) return <EmptyState title={t('grid.noFolderSelected')} />;
   return (
-    <EmptyState title={t('grid.addFolderToStart')}>
+    <EmptyState title={t('grid.addFolderToStart')} description={t('grid.filesStay')}>
       <AddFolderMenu colors={folderTypes.colors} onAddFolder={addFolder} isMainAction />
     </EmptyState>
   );

@@ -13,6 +13,7 @@ import { listWorkspaces } from './services/library/sources/workspaces';
 import { startWatching, stopWatching } from './services/library/watch/folder-watcher';
 import { checkFfmpegAvailable } from './services/media/ffmpeg';
 import { shutdownExifTool } from './services/metadata/embedded/exiftool';
+import { resumeFileUpdates } from './services/metadata/embedded/file-updates';
 import { repairNullIslandCountries } from './services/metadata/places/null-island';
 import {
   applyAgencyRecordingGateFromSettings,
@@ -53,6 +54,7 @@ export async function startServices(): Promise<void> {
   // Waited for, so that the first page already reads the cleaned list.
   await pruneDeadWatchFolders().catch(logFailure('prune failed'));
   warmSourceRoots();
+  resumeFileUpdates().catch(logFailure('writing metadata into files failed'));
   repairNullIslandCountries().catch(logFailure('null-island country repair failed'));
 
   wireJobCoordinator(db);

@@ -2,11 +2,11 @@ import { act, fireEvent, render, renderHook, screen, waitFor } from '@testing-li
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { App } from './App';
 import { useModalDialogOpen } from './components/shell/AppToaster';
-import { registerPendingSettingFlush } from './components/shell/close-requests';
 import { useIsMobileLayout } from './components/shell/mobile-layout';
 import { LEFT_TABS, tabOrFirst } from './components/shell/panel-tabs';
 import { RootErrorBoundary } from './components/shell/RootErrorBoundary';
 import { getWindowErrorDetails } from './lib/client/error-logging';
+import { registerPendingSettingFlush } from './lib/client/pending-writes';
 import { createQueryClient } from './lib/client/query-client';
 import { initI18n } from './lib/text/i18n';
 import { isGridEditLocked, useGridEditLock } from './lib/view/grid-edit-lock';

@@ -54,6 +54,8 @@ function requireNode(range) {
   const [major, minor] = numbers(process.version);
   const [neededMajor, neededMinor] = numbers(range);
   if (major > neededMajor || (major === neededMajor && minor >= neededMinor)) return;
-  console.error(`Corvalo needs Node.js ${neededMajor}.${neededMinor} or newer, and this is ${process.version}.`);
+  console.error(
+    `Corvalo needs Node.js ${neededMajor}.${neededMinor} or newer, and this is ${process.version}.`,
+  );
   process.exit(1);
 }

@@ -4,6 +4,7 @@ import { basename, dirname, extname, join } from 'node:path';
 import type { FolderEntry, MediaFile, MediaType } from '../../../common/library';
 import { getMediaType } from '../../../common/media-types';
 import { normalizePath } from '../../../common/paths';
+import { isDraft } from '../../lib/drafts';
 import { inTurns } from '../../lib/in-turns';
 
 /**
@@ -96,7 +97,7 @@ interface FoundMedia extends FolderEntry {
   mediaType: MediaType;
 }
 
-/** Links, devices and the "._" companions that macOS leaves on foreign drives are neither. */
+/** Links, devices, drafts and the "._" companions that macOS leaves on foreign drives are neither. */
 function sortOut(
   folder: string,
   entries: readonly Dirent[],
@@ -106,7 +107,7 @@ function sortOut(
   const media: FoundMedia[] = [];
   for (const entry of entries) {
     const { name } = entry;
-    if (name.startsWith('._')) continue;
+    if (name.startsWith('._') || (name.startsWith('.') && isDraft(name))) continue;
     if (entry.isDirectory()) {
       folders.push({ name, path: prefix + name });
     } else if (entry.isFile()) {

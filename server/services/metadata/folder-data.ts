@@ -1,7 +1,7 @@
-import { randomUUID } from 'node:crypto';
 import { readFile, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { FolderData } from '../../../common/library';
+import { draftIn } from '../../lib/drafts';
 import { withFileLock } from '../../lib/file-lock';
 import { renameWithRelease } from '../media/rename-with-release';
 import { prepared } from '../storage/database';
@@ -143,9 +143,8 @@ async function readText(folder: string): Promise<string | null> {
   }
 }
 
-/** Nobody ever finds half a file. The hidden name keeps the folder's watcher quiet. */
 async function replaceFile(folder: string, text: string): Promise<void> {
-  const draft = join(folder, `.data.txt.${randomUUID()}`);
+  const draft = draftIn(folder);
   try {
     await writeFile(draft, text);
     await renameWithRelease(draft, fileOf(folder));

@@ -10,16 +10,10 @@ import { noteSourceReadFailure } from '../library/sources/source-read-gate';
 import { getDb, prepared } from '../storage/database';
 import { storedForm } from '../storage/stored-paths';
 import { emptyMetadata, readMetadataGroup } from './embedded/embedded-import';
-import { writeMetadata } from './embedded/exiftool';
+import { saveForFiles, updateFile } from './embedded/file-updates';
 import { toWritableMetadata } from './embedded/write-back';
 import { resolveImageFlags } from './folder-flags';
-import {
-  batchCheckMetadataStatus,
-  getEditableMetadata,
-  type MetadataEntry,
-  saveMetadataCache,
-  saveMetadataCacheBatch,
-} from './metadata-index';
+import { batchCheckMetadataStatus, getEditableMetadata, type MetadataEntry } from './metadata-index';
 
 /**
  * Edits of stock metadata. The index is saved first and then the files are written, for which nobody waits: the
@@ -50,8 +44,8 @@ export async function saveMetadataEdit(filePath: string, edit: MetadataEdit): Pr
     shutterReleases: shutterReleases ?? base.shutterReleases,
     gettyReleaseDocs: gettyReleaseDocs ?? base.gettyReleaseDocs,
   };
-  saveMetadataCache(filePath, mtime, metadata);
-  writeMetadata(filePath, writable).catch((error: unknown) => {
+  saveForFiles([{ filePath, mtime, metadata }]);
+  updateFile(filePath, writable).catch((error: unknown) => {
     debugError('exif-write', `EXIF write failed ${basename(filePath)}: ${errorText(error)}`);
   });
   return withEffectiveFlags(filePath, metadata);
@@ -71,7 +65,7 @@ export async function patchMetadata(
     const base = getEditableMetadata(filePath) ?? imported.get(filePath) ?? emptyMetadata();
     return { filePath, mtime: mtimes[index]!, metadata: withoutConflict({ ...base, ...patch }) };
   });
-  saveMetadataCacheBatch(entries);
+  saveForFiles(entries);
   const results = entries.map(({ filePath, metadata }) => {
     const { folderForcedFlags: _, ...effective } = withEffectiveFlags(filePath, metadata);
     return { path: filePath, metadata: effective };
@@ -127,7 +121,7 @@ function writePatched(filePath: string, patch: MetadataEdit): void {
   const stored = getEditableMetadata(filePath);
   if (!stored) return;
   const fields = { ...toWritableMetadata(stored), ...patch };
-  writeMetadata(filePath, withoutConflict(fields)).catch((error: unknown) => {
+  updateFile(filePath, withoutConflict(fields)).catch((error: unknown) => {
     debugLog('exif', `EXIF batch write failed ${basename(filePath)}: ${errorText(error)}`);
   });
 }

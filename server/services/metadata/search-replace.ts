@@ -4,9 +4,9 @@ import { errorText } from '../../lib/error-text';
 import { inTurns } from '../../lib/in-turns';
 import { debugError } from '../../lib/logger/debug-log';
 import { isTaggedPicture } from './embedded/embedded-tags';
-import { writeMetadata } from './embedded/exiftool';
+import { saveForFiles, updateFile } from './embedded/file-updates';
 import { toWritableMetadata } from './embedded/write-back';
-import { getCachedMetadataAny, saveMetadataCache } from './metadata-index';
+import { getCachedMetadataAny } from './metadata-index';
 
 export const REPLACEABLE_FIELDS = ['title', 'description', 'keywords'] as const;
 export type ReplaceableField = (typeof REPLACEABLE_FIELDS)[number];
@@ -64,8 +64,8 @@ function replaceInFile(
 
   const metadata = { ...stored, ...texts };
   // As if the file had changed since, so that the next read asks it for its size and dates again.
-  saveMetadataCache(file, 0, metadata);
-  writeMetadata(file, toWritableMetadata(metadata)).catch((error: unknown) => {
+  saveForFiles([{ filePath: file, mtime: 0, metadata }]);
+  updateFile(file, toWritableMetadata(metadata)).catch((error: unknown) => {
     debugError('files', `search-replace EXIF write failed for ${basename(file)}: ${errorText(error)}`);
   });
   return true;

@@ -3,7 +3,7 @@ import { type ReactElement, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { EnrichedFile } from '../../../common/library';
 import { EmptyState, ScrollArea, Separator } from '../ui/display';
-import { thumbnailAddress } from '../workspace/grid/use-thumbnail';
+import { thumbnailAddress } from '../workspace/grid/thumbnails/use-thumbnail';
 import { FileDetailsPanel } from './FileDetails';
 
 export interface DetailsTabProps {

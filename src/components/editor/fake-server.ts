@@ -1,6 +1,7 @@
 import { vi } from 'vitest';
 import type { EffectiveMetadata, EnrichedFile, ImageMetadata } from '../../../common/library';
 import { sanitizeMetadataFields } from '../../../common/metadata-text';
+import { EMPTY_METADATA } from './several/merge-metadata';
 
 /** A server for the tests of the editors. It keeps records as the real one does and answers when it is told to. */
 
@@ -80,27 +81,12 @@ export function startFakeServer(records: Record<string, Partial<ImageMetadata>>)
 }
 
 export const EMPTY_RECORD: EffectiveMetadata = {
-  title: '',
-  description: '',
-  keywords: [],
+  ...EMPTY_METADATA,
   width: null,
   height: null,
   dateCreated: null,
   copyright: null,
   creator: null,
-  category: '',
-  category2: '',
-  country: '',
-  illustration: false,
-  editorial: false,
-  mature: false,
-  aiGenerated: false,
-  render3d: false,
-  modelRelease: false,
-  adobeReleaseTitles: [],
-  releaseName: '',
-  shutterReleases: [],
-  gettyReleaseDocs: [],
 };
 
 export function fileAt(path: string, more: Partial<EnrichedFile> = {}): EnrichedFile {

@@ -12,7 +12,7 @@ export type FieldValues = Required<
   Omit<MetadataEdit, 'modelRelease' | 'adobeReleaseTitles' | 'shutterReleases' | 'gettyReleaseDocs'>
 >;
 
-export function fieldsOf(record: EffectiveMetadata): FieldValues {
+export function fieldsOf(record: Pick<EffectiveMetadata, keyof FieldValues>): FieldValues {
   const { title, description, keywords, category, category2, country } = record;
   const { illustration, editorial, mature, aiGenerated, render3d } = record;
   return {
@@ -61,14 +61,9 @@ export async function saveFileMetadata(path: string, fields: FieldValues): Promi
   throw parseSourceUnavailable(answer, path) ?? new ServerError(answer, 'Failed to save metadata');
 }
 
-/** The last words of a page that goes away: they arrive after it is gone, but nobody hears the answer. */
+/** For a page that goes away: nobody hears the answer. */
 export function sendMetadataAndLeave(path: string, fields: FieldValues): void {
-  fetch('/api/metadata', {
-    method: 'PUT',
-    headers: { 'Content-Type': 'application/json' },
-    body: JSON.stringify({ path, ...fields }),
-    keepalive: true,
-  }).catch(() => {});
+  callServer('/api/metadata', { method: 'PUT', body: { path, ...fields }, keepalive: true }).catch(() => {});
 }
 
 /** Changes the named fields of all files, or of none when one of them fails. */

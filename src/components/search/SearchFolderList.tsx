@@ -11,7 +11,7 @@ import { cn } from '../ui/cn';
 import { ScrollArea } from '../ui/display';
 import { ContextMenu, MenuItem } from '../ui/menu';
 import { rangeSelectFolderGroups } from '../workspace/files/range-selection';
-import { toggleInSet } from '../workspace/toolbar/filter';
+import { toggleInSet } from '../workspace/lists/filter';
 import { type AdvancedSearch, useSearchField } from './advanced-search';
 import { orderFolderGroups } from './hits';
 

@@ -20,6 +20,10 @@ import { Spinner } from '../ui/spinner';
 import type { FileActions } from '../workspace/files/file-actions';
 import { FileGrid } from '../workspace/grid/FileGrid';
 import type { GridFile } from '../workspace/grid/grid-file';
+import type { ListView } from '../workspace/lists/file-lists';
+import { hasSearchText } from '../workspace/lists/in-folder-search';
+import { type SearchLists, useSearchLists } from '../workspace/lists/search-lists';
+import { type OfferedSortField, offeredSortField } from '../workspace/lists/sort';
 import { showFiles } from '../workspace/screen/follow-folder';
 import {
   setFilter,
@@ -31,11 +35,7 @@ import { guarded } from '../workspace/screen/questions';
 import { screen } from '../workspace/screen/screen-state';
 import { clearSelection, selectAllFiles } from '../workspace/screen/selection';
 import { ActiveFilterBar } from '../workspace/toolbar/ActiveFilterBar';
-import type { ListView } from '../workspace/toolbar/file-lists';
 import { GridBackgroundMenu } from '../workspace/toolbar/GridBackgroundMenu';
-import { hasSearchText } from '../workspace/toolbar/in-folder-search';
-import { type SearchLists, useSearchLists } from '../workspace/toolbar/search-lists';
-import { type OfferedSortField, offeredSortField } from '../workspace/toolbar/sort';
 import { type AdvancedSearch, canSearch, useSearchField } from './advanced-search';
 import { pageFiles } from './hits';
 import { SearchToolbar } from './SearchToolbar';

@@ -13,10 +13,10 @@ import {
   writeSearchSortFoldersByPath,
 } from '../../lib/view/search-options';
 import { addToSearchScope, hasActiveSearchFilters, type ScopeChange } from '../../lib/view/search-scope';
+import { type Store, useField } from '../../lib/view/store';
 import { onMetadataSaved } from '../editor/stored-metadata';
-import { FOLDER_REFETCH_EVENT_TYPES } from '../workspace/folders/folder-refresh';
+import { FOLDER_REFETCH_EVENT_TYPES } from '../workspace/folders/listing/folder-refresh';
 import { guarded } from '../workspace/screen/questions';
-import { type Store, useField } from '../workspace/screen/store';
 import { createFolderCheck, type FolderCheck } from './folder-check';
 import { createHitDetails, detailsKept, type HitDetails } from './hit-details';
 import { type Library, ListRefusal, listRequestOf, requestHits } from './list-request';

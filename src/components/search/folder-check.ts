@@ -2,7 +2,7 @@ import { callServer } from '../../lib/client/api';
 import { getClientLogger } from '../../lib/client/client-log';
 import { parentFolderOf } from '../../lib/files/paths';
 import { parseSourceUnavailable } from '../../lib/files/sources';
-import type { Store } from '../workspace/screen/store';
+import type { Store } from '../../lib/view/store';
 import type { SearchState } from './search-state';
 
 /** The index may know files that are gone from the disk. Whoever turns to a folder of them hears of it. */

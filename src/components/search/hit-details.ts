@@ -2,8 +2,8 @@ import type { SearchEnrichResponse } from '../../../common/search';
 import { fetchJson } from '../../lib/client/api';
 import { getClientLogger } from '../../lib/client/client-log';
 import { SEARCH_REREAD_CHUNK, searchPathsTouched } from '../../lib/view/search-options';
+import type { Store } from '../../lib/view/store';
 import type { GridFile } from '../workspace/grid/grid-file';
-import type { Store } from '../workspace/screen/store';
 import type { SearchState } from './search-state';
 
 /** Reads the full records of hits, each when it is first needed and again when its file has changed. */

@@ -8,8 +8,8 @@ import {
   readSearchRenderPageSize,
   readSearchSortFoldersByPath,
 } from '../../lib/view/search-options';
+import { createStore, type Store } from '../../lib/view/store';
 import type { GridFile } from '../workspace/grid/grid-file';
-import { createStore, type Store } from '../workspace/screen/store';
 import { pageCount, visibleHits } from './hits';
 
 /** Everything that was found. The lists beside `paths` belong to it and are never narrowed with what is shown. */

@@ -1,6 +1,7 @@
 import { useQuery, useQueryClient } from '@tanstack/react-query';
 import { type ComponentType, type MouseEvent, type ReactElement, useEffect, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
+import { flushPendingSettingWrites } from '../../lib/client/pending-writes';
 import {
   ADVANCED_SETTINGS_SECTIONS,
   SETTINGS_NAV_GROUPS,
@@ -8,7 +9,6 @@ import {
   type SettingsSectionId,
 } from '../../lib/settings/sections';
 import { settingsQuery, useSettings } from '../../lib/settings/settings';
-import { flushPendingSettingWrites } from '../shell/close-requests';
 import { cn } from '../ui/cn';
 import { Dialog } from '../ui/dialog';
 import { ScrollArea } from '../ui/display';

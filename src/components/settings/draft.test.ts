@@ -1,6 +1,6 @@
 import { act, renderHook } from '@testing-library/react';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
-import { flushPendingSettingWrites } from '../shell/close-requests';
+import { flushPendingSettingWrites } from '../../lib/client/pending-writes';
 import { useDraft } from './draft';
 
 beforeEach(() => void vi.useFakeTimers());

@@ -1,5 +1,5 @@
 import { useCallback, useEffect, useLayoutEffect, useRef, useState } from 'react';
-import { registerPendingSettingFlush } from '../shell/close-requests';
+import { registerPendingSettingFlush } from '../../lib/client/pending-writes';
 
 /**
  * When a changed value is written: once the typing pauses, at short intervals while a control is dragged, or

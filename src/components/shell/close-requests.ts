@@ -1,5 +1,6 @@
 import { useEffect } from 'react';
 import type { CloseDecision } from '../../../common/desktop-bridge';
+import { flushPendingSettingWrites } from '../../lib/client/pending-writes';
 import { desktopApi } from '../../lib/shell/desktop';
 import { getGridDirtyCount } from '../../lib/view/grid-edit-lock';
 import { confirmExitEdit } from '../workspace/screen/questions';
@@ -7,24 +8,6 @@ import { confirmExitEdit } from '../workspace/screen/questions';
 /** Hands the shell the answer to its close request; in a remote browser nobody asks. */
 export function answerCloseRequest(decision: CloseDecision): void {
   desktopApi().sendCloseDecision?.(decision);
-}
-
-type Flush = () => unknown;
-
-const waiting = new Set<Flush>();
-
-/**
- * For fields that write a moment after the last key press: `flush` writes at once what is still waiting, and
- * may answer with a promise. Returns the way out.
- */
-export function registerPendingSettingFlush(flush: Flush): () => void {
-  waiting.add(flush);
-  return () => void waiting.delete(flush);
-}
-
-/** Resolves when everything that was typed has reached the server, or has failed to. */
-export async function flushPendingSettingWrites(): Promise<void> {
-  await Promise.allSettled([...waiting].map(async (flush) => flush()));
 }
 
 /**

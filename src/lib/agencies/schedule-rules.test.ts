@@ -1,22 +1,27 @@
 import { describe, expect, test } from 'vitest';
+import { enabledAgencyIds } from './agency-switches';
 import {
   allAiBlocked,
   bucketScheduleRows,
   composeScheduleTime,
   earliestPerAgency,
+  groupScheduleRowsByAgency,
   groupScheduleRowsByAgencyDay,
   isFinalForAgency,
+  isNotSubmittedNorScheduled,
   isSubmittedOrApproved,
+  isUnscheduledFor,
   isValidMinute,
   nextWholeHour,
   pendingScheduledPaths,
+  type SchedulableFile,
   type ScheduleRow,
   schedulableFiles,
   scheduleKeysFor,
+  scheduleTimePart,
   splitFolderAndName,
   splitMissedSchedules,
 } from './schedule-rules';
-import { enabledAgencyIds } from './tracked-agencies';
 
 function row(
   agency: ScheduleRow['agency'],
@@ -48,6 +53,7 @@ describe('times', () => {
     ['2026-00-01', '9', '5', undefined],
   ])('%s at %s:%s', (date, hour, minute, expected) => {
     expect(composeScheduleTime(date, hour, minute)).toBe(expected);
+    if (expected) expect(scheduleTimePart(expected)).toBe('09:05');
   });
 });
 
@@ -57,6 +63,19 @@ describe('files', () => {
     expect(isFinalForAgency(rejected, 'shutterstock')).toBe(true);
     expect(isSubmittedOrApproved(rejected, 'shutterstock')).toBe(false);
     expect(isFinalForAgency({ shutterstockStatus: 3 }, 'shutterstock')).toBe(true);
+  });
+
+  test('a file that waits for its time is neither free to schedule nor untouched', () => {
+    const planned = (status: string) =>
+      ({ scheduled: { adobe: { status, scheduledAt: '2026-03-01 09:00' } } }) as unknown as SchedulableFile;
+    const isFree = (file: SchedulableFile) => [
+      isUnscheduledFor(file, 'adobe'),
+      isNotSubmittedNorScheduled(file, 'adobe'),
+    ];
+    expect(isFree(planned('snoozed'))).toEqual([false, false]);
+    expect(isFree(planned('error'))).toEqual([true, true]);
+    expect(isFree({ adobeStatus: 2 })).toEqual([true, false]);
+    expect(isFree({ adobeStatus: 3 })).toEqual([false, false]);
   });
 
   test('only Adobe Stock takes AI-generated work', () => {
@@ -133,6 +152,12 @@ describe('rows', () => {
       ['getty', '2026-03-02', 2],
       ['adobe', '2026-03-01', 1],
       ['getty', '2026-03-03', 1],
+    ]);
+    expect(
+      groupScheduleRowsByAgency(rows).map(({ agency, folder, keys }) => [agency, folder, keys.length]),
+    ).toEqual([
+      ['getty', '/photos', 3],
+      ['adobe', '/photos', 1],
     ]);
   });
 });

@@ -1,4 +1,5 @@
 import type { EnrichedFile, TrackedAgency } from '../../../common/library';
+import { clockTime, localDay, twoDigits } from '../../../common/local-time';
 
 /** Local wall-clock time, "YYYY-MM-DD HH:mm". As text it sorts by time. */
 export type ScheduleTime = string;
@@ -26,13 +27,7 @@ export interface ScheduleKey {
 // Times
 
 export function formatScheduleTime(date = new Date()): ScheduleTime {
-  return joinTime(
-    date.getFullYear(),
-    date.getMonth() + 1,
-    date.getDate(),
-    date.getHours(),
-    date.getMinutes(),
-  );
+  return `${localDay(date)} ${clockTime(date).slice(0, 5)}`;
 }
 
 export const scheduleDatePart = (time: ScheduleTime): string => time.slice(0, 10);
@@ -54,12 +49,8 @@ export function isValidMinute(text: string): boolean {
 export function composeScheduleTime(date: string, hour: string, minute: string): ScheduleTime | undefined {
   const [year, month, day] = date.split('-').map((part) => Number.parseInt(part, 10));
   if (!year || !month || !day || !isValidMinute(minute)) return undefined;
-  return joinTime(year, month, day, Number.parseInt(hour, 10), Number.parseInt(minute, 10));
-}
-
-function joinTime(year: number, month: number, day: number, hour: number, minute: number): ScheduleTime {
-  const two = (value: number) => String(value).padStart(2, '0');
-  return `${String(year).padStart(4, '0')}-${two(month)}-${two(day)} ${two(hour)}:${two(minute)}`;
+  const clock = [hour, minute].map((part) => twoDigits(Number.parseInt(part, 10))).join(':');
+  return `${String(year).padStart(4, '0')}-${twoDigits(month)}-${twoDigits(day)} ${clock}`;
 }
 
 // Files

@@ -4,7 +4,10 @@ import {
   activeAiTaskPaths,
   aiEnqueueScopeForTab,
   anyFileInAiWork,
+  countFilesNeedingAi,
+  filesForAiScope,
   filesNeedingAi,
+  filesNotInAiWork,
   groupPathsByFolder,
   isFileInAiWork,
   isFileSubmittingTo,
@@ -18,7 +21,8 @@ function file(metadataComplete: boolean | null, processingState: ProcessingState
 test('only files known to be incomplete and not worked on need AI', () => {
   const files = [file(false), file(null), file(true), file(false, 'queued'), file(false, 'submitting')];
   expect(filesNeedingAi(files)).toEqual([files[0], files[4]]);
-  expect(filesNeedingAi()).toEqual([]);
+  expect(countFilesNeedingAi()).toBe(0);
+  expect(filesNotInAiWork(files)).toEqual([files[0], files[1], files[2], files[4]]);
 });
 
 test('AI work and a submission are told apart, and so are agencies', () => {
@@ -34,6 +38,15 @@ test('finds a file in a task however its path is spelled, until the task is over
     anyFileInAiWork([file(false)], activeAiTaskPaths(tasks));
   expect(isInWork(task('stopping'))).toBe(true);
   expect(isInWork(task('done'), task('error'), task('running', 'adobe'))).toBe(false);
+});
+
+test.each([
+  ['selected', 'search', 'selected'],
+  ['all', 'search', 'found'],
+  ['all', 'workspaces', 'shown'],
+])('"%s" on the tab "%s" means the files that are %s', (scope, tab, expected) => {
+  const lists = { selectedFiles: ['selected'], visibleSearchFiles: ['found'], filteredFiles: ['shown'] };
+  expect(filesForAiScope(scope, tab, lists)).toEqual([expected]);
 });
 
 test('groups search results by their folder, and a folder’s files as one', () => {

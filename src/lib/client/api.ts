@@ -1,4 +1,5 @@
 import type { ApiErrorDetails } from '../../../common/api-error';
+import { isRecord } from '../../../common/json';
 import type { Translate } from '../text/i18n';
 
 /** What came back from the server. `body` is null when the answer was not JSON. */
@@ -13,12 +14,14 @@ export interface CallOptions {
   /** Sent as JSON. */
   body?: unknown;
   signal?: AbortSignal;
+  /** For the last words of a page that goes away: they arrive after it is gone. */
+  keepalive?: boolean;
 }
 
 /** Asks a route of the server. A refusal is an answer; only an unreachable server or an abort rejects. */
 export async function callServer<Body = unknown>(
   path: string,
-  { method = 'GET', body, signal }: CallOptions = {},
+  { method = 'GET', body, signal, keepalive }: CallOptions = {},
 ): Promise<Answer<Body>> {
   const response = await fetch(path, {
     method,
@@ -27,6 +30,7 @@ export async function callServer<Body = unknown>(
       body: JSON.stringify(body),
     }),
     ...(signal && { signal }),
+    ...(keepalive && { keepalive }),
   });
   return { ok: response.ok, status: response.status, body: await jsonOf<Body>(response) };
 }
@@ -99,8 +103,4 @@ function refusalIn(body: unknown): Refusal {
   if (!isRecord(body)) return {};
   if (typeof body.error === 'string') return { message: body.error };
   return isRecord(body.error) ? body.error : body;
-}
-
-function isRecord(value: unknown): value is Record<string, unknown> {
-  return typeof value === 'object' && value !== null;
 }

@@ -1,9 +1,10 @@
 import { useSyncExternalStore } from 'react';
+import { TRACKED_AGENCIES } from '../../../common/agencies';
 import type { JobsPayload } from '../../../common/events';
+import { createStore, type Store, useField } from '../view/store';
 import { onServerEventsError, subscribeServerEvents } from './event-bus';
 
 const NOBODY: ReadonlySet<string> = new Set();
-const SLOT_AGENCIES = ['adobe', 'getty', 'shutterstock'];
 
 interface JobsState {
   /** Agencies with a submission that waits for AI work of its job. */
@@ -16,58 +17,51 @@ interface JobsState {
 
 const EMPTY: JobsState = { pendingAgencies: [], runningStepTypes: [], slotWaitAgencies: NOBODY };
 
-let state = EMPTY;
-let attached = false;
-const listeners = new Set<() => void>();
+const received = createStore(EMPTY);
 
-export const usePendingAgencies = () => useSyncExternalStore(subscribe, () => state.pendingAgencies);
-export const useRunningStepTypes = () => useSyncExternalStore(subscribe, () => state.runningStepTypes);
-export const useSlotWaitAgencies = () => useSyncExternalStore(subscribe, () => state.slotWaitAgencies);
+/** Follows the server from the first reader on. */
+const jobs: Store<JobsState> = {
+  ...received,
+  subscribe(listener) {
+    attach();
+    return received.subscribe(listener);
+  },
+};
+
+export const usePendingAgencies = () => useField(jobs, 'pendingAgencies');
+export const useRunningStepTypes = () => useField(jobs, 'runningStepTypes');
+export const useSlotWaitAgencies = () => useField(jobs, 'slotWaitAgencies');
 export const useIsStepRunning = (type: string) =>
-  useSyncExternalStore(subscribe, () => state.runningStepTypes.includes(type));
+  useSyncExternalStore(jobs.subscribe, () => jobs.get().runningStepTypes.includes(type));
+
+let isAttached = false;
+
+function attach(): void {
+  if (isAttached) return;
+  isAttached = true;
+  subscribeServerEvents('jobs', takeOver);
+  // Nothing may look busy for as long as the server cannot be asked.
+  onServerEventsError(() => received.set(EMPTY));
+}
 
 /**
- * Takes over what a `jobs` frame says. Frames come with every step of progress, so a value is replaced only
- * when its content differs: readers render again when something that they show has changed, not before.
+ * Frames come with every step of progress, so a value is replaced only when its content differs: readers render
+ * again when something that they show has changed, not before.
  */
-export function applyJobsFrame(payload: Partial<JobsPayload> | null | undefined): void {
-  if (!payload) return;
-  const { pendingAgencies, steps, slotWaits } = payload;
-  replaceState({
-    pendingAgencies: Array.isArray(pendingAgencies)
-      ? keepIfSame(state.pendingAgencies, pendingAgencies)
-      : state.pendingAgencies,
-    runningStepTypes: Array.isArray(steps)
-      ? keepIfSame(state.runningStepTypes, runningTypes(steps))
-      : state.runningStepTypes,
-    slotWaitAgencies: Array.isArray(slotWaits)
-      ? keepSetIfSame(state.slotWaitAgencies, waitingForSlot(slotWaits))
-      : state.slotWaitAgencies,
+function takeOver(payload: Partial<JobsPayload> | null | undefined): void {
+  const { pendingAgencies, steps, slotWaits } = payload ?? {};
+  const known = received.get();
+  received.set({
+    ...(Array.isArray(pendingAgencies) && {
+      pendingAgencies: keepIfSame(known.pendingAgencies, pendingAgencies),
+    }),
+    ...(Array.isArray(steps) && {
+      runningStepTypes: keepIfSame(known.runningStepTypes, runningTypes(steps)),
+    }),
+    ...(Array.isArray(slotWaits) && {
+      slotWaitAgencies: keepSetIfSame(known.slotWaitAgencies, waitingForSlot(slotWaits)),
+    }),
   });
-}
-
-function subscribe(listener: () => void): () => void {
-  if (!attached) {
-    attached = true;
-    subscribeServerEvents('jobs', applyJobsFrame);
-    // Nothing may look busy for as long as the server cannot be asked.
-    onServerEventsError(() => {
-      const { pendingAgencies, runningStepTypes, slotWaitAgencies } = state;
-      if (pendingAgencies.length || runningStepTypes.length || slotWaitAgencies.size) replaceState(EMPTY);
-    });
-  }
-  listeners.add(listener);
-  return () => void listeners.delete(listener);
-}
-
-function replaceState(next: JobsState): void {
-  const changed =
-    next.pendingAgencies !== state.pendingAgencies ||
-    next.runningStepTypes !== state.runningStepTypes ||
-    next.slotWaitAgencies !== state.slotWaitAgencies;
-  if (!changed) return;
-  state = next;
-  for (const listener of listeners) listener();
 }
 
 function runningTypes(steps: readonly { type?: unknown; status?: unknown }[]): string[] {
@@ -78,7 +72,7 @@ function runningTypes(steps: readonly { type?: unknown; status?: unknown }[]): s
 
 function waitingForSlot(slotWaits: readonly ({ agency?: unknown; reason?: unknown } | null)[]): string[] {
   const waiting = slotWaits.filter((wait) => wait?.reason === 'previous-run-closing');
-  return SLOT_AGENCIES.filter((agency) => waiting.some((wait) => wait?.agency === agency));
+  return TRACKED_AGENCIES.filter((agency) => waiting.some((wait) => wait?.agency === agency));
 }
 
 function keepIfSame(stored: readonly string[], received: readonly string[]): readonly string[] {

@@ -1,5 +1,18 @@
 import { parseJson, readLines } from './text-lines';
 
+/** Asks for something that takes a while, and hands over each record of the answer as it arrives. */
+export async function streamRecords<Item>(
+  path: string,
+  body: object,
+  signal: AbortSignal,
+  onItem: (item: Item) => void,
+): Promise<void> {
+  const headers = { 'Content-Type': 'application/json' };
+  const response = await fetch(path, { method: 'POST', headers, body: JSON.stringify(body), signal });
+  if (!response.ok || !response.body) throw new Error(`HTTP ${response.status}`);
+  await readNdjsonStream(response.body.getReader(), signal, onItem);
+}
+
 /** Reads a `fetch` answer that holds one JSON object a line, and lets go of the body at the end. */
 export async function readNdjsonStream<Item = unknown>(
   reader: ReadableStreamDefaultReader<Uint8Array>,

@@ -4,33 +4,6 @@ import { parseSourceUnavailable } from '../files/sources';
 
 /** The hints that a folder keeps for the AI and for new files. */
 
-/** What the form edits and compares. The position and the illustration mark are set by other controls. */
-export const FOLDER_DATA_KEYS = [
-  'prefix',
-  'desc-prefix',
-  'title-prefix',
-  'description',
-  'keywords',
-  'location',
-  'gps-keywords',
-  'gps-location',
-  'gps-enabled',
-  'gps-location-zoom',
-  'gps-keywords-zoom',
-  'category',
-  'category2',
-  'editorial',
-  'ai-generated',
-  'shoot-date',
-  'shoot-date-auto',
-] as const satisfies (keyof FolderData)[];
-
-const ALL_KEYS: (keyof FolderData)[] = [...FOLDER_DATA_KEYS, 'gps-coords', 'illustration'];
-
-export const EMPTY_FOLDER_DATA = Object.fromEntries(ALL_KEYS.map((key) => [key, ''])) as Readonly<
-  Record<keyof FolderData, string>
->;
-
 /** Throws when the hints cannot be read: an empty record in their place would be saved over them. */
 export async function fetchFolderData(folder: string, signal?: AbortSignal): Promise<FolderData> {
   const answer = await callServer<FolderData>(urlOf(folder), { signal });

@@ -1,5 +1,7 @@
+import { isRecord } from '../../../common/json';
 import type { TrackedAgency } from '../../../common/library';
 import { callServer, ServerError } from '../client/api';
+import { flushPendingSettingWrites } from '../client/pending-writes';
 
 /** A dotted code for the errors table, or the English sentence of an older route. */
 export interface FolderError {
@@ -39,6 +41,41 @@ export async function moveFolder(
   });
   if (!ok || body?.error) return { error: toFolderErrorCode(body?.error) };
   return { path: body?.path ?? '', ...(body?.typeFailed && { typeFailed: true }) };
+}
+
+export type CreateFolderOutcome =
+  { ok: true; path: string; name: string } | { ok: false; error: FolderError };
+
+/** The server leaves out what no system takes in a name, so the folder may be called a little differently. */
+export async function createFolder(parent: string, name: string): Promise<CreateFolderOutcome> {
+  const { path, name: newName, error } = await nameFolder('create', { parent, name });
+  return error ? { ok: false, error } : { ok: true, path: path ?? '', name: newName ?? name };
+}
+
+export type RenameFolderOutcome =
+  { path: string; error?: undefined } | { path?: undefined; error: FolderError };
+
+export async function renameFolder(source: string, name: string): Promise<RenameFolderOutcome> {
+  // What was typed for its files is stored under their old paths.
+  await flushPendingSettingWrites();
+  const { path, error } = await nameFolder('rename', { source, name });
+  return error ? { error } : { path: path ?? '' };
+}
+
+interface NamedFolder {
+  path?: string;
+  name?: string;
+  error?: FolderError;
+}
+
+async function nameFolder(action: 'create' | 'rename', body: object): Promise<NamedFolder> {
+  try {
+    const answer = await post<NamedFolder>(`/api/folders/${action}`, body);
+    if (answer.ok && !answer.body?.error) return answer.body ?? {};
+    return { error: toFolderErrorCode(answer.body?.error, `folders.${action}Failed`) };
+  } catch (error) {
+    return { error: { code: 'generic.networkError', message: (error as Error).message || 'Unknown error' } };
+  }
 }
 
 /** For progress totals: a folder that cannot be counted counts 0. */
@@ -93,8 +130,4 @@ function post<Body>(path: string, body: unknown) {
 
 function serverErrorText(status: number): string {
   return `Server error (${status})`;
-}
-
-function isRecord(value: unknown): value is Record<string, unknown> {
-  return typeof value === 'object' && value !== null;
 }

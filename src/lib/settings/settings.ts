@@ -2,7 +2,7 @@ import { queryOptions, useQuery, useQueryClient } from '@tanstack/react-query';
 import { useCallback, useMemo } from 'react';
 import { useTranslation } from 'react-i18next';
 import { MASKED_SENTINEL, SETTINGS_DEFAULTS } from '../../../common/settings-defaults';
-import { AGENCY_SWITCH_KEYS, type AgencySwitchKey } from '../agencies/tracked-agencies';
+import { AGENCY_SWITCH_KEYS, type AgencySwitchKey } from '../agencies/agency-switches';
 import { type Answer, callServer, describeServerError } from '../client/api';
 import { readStoredRecord, writeStored } from '../shell/page-storage';
 import { notify } from '../shell/toast';

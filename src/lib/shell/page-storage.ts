@@ -1,4 +1,5 @@
 import { useCallback, useState } from 'react';
+import { parseRecord } from '../../../common/json';
 
 /** What this browser remembers. Null when there is nothing, or when storage is switched off. */
 export function readStored(key: string): string | null {
@@ -20,13 +21,7 @@ export function writeStored(key: string, value: string): void {
 
 /** The stored JSON object; undefined when there is none or it is damaged. */
 export function readStoredRecord(key: string): Record<string, unknown> | undefined {
-  try {
-    const value: unknown = JSON.parse(readStored(key) ?? 'null');
-    const isRecord = typeof value === 'object' && value !== null && !Array.isArray(value);
-    return isRecord ? (value as Record<string, unknown>) : undefined;
-  } catch {
-    return undefined;
-  }
+  return parseRecord(readStored(key) ?? '');
 }
 
 export function readPersistedChoice<Choice extends string>(

@@ -5,7 +5,6 @@ import {
   formatEpochDate,
   formatErrorSummary,
   formatZonedTimestamp,
-  groupQueueRecordsByBatch,
   htmlErrorToText,
 } from './format';
 
@@ -45,27 +44,5 @@ it('sums up errors with at most five lines of them', () => {
   expect(formatErrorSummary('Failed:', failures(7)).split('\n').slice(-2)).toEqual([
     '4.jpg: no',
     '…and 2 more',
-  ]);
-});
-
-it('groups queue records by batch, in order of appearance', () => {
-  const record = (batch_id: string, status: string, folder = '/f') => {
-    return { batch_id, status, folder, platform: 'adobe', created_at: '2026-03-01' };
-  };
-  const batches = groupQueueRecordsByBatch([
-    record('b', 'done'),
-    record('a', 'done'),
-    record('b', 'error', '/g'),
-  ]);
-  expect(batches).toEqual([
-    {
-      batchId: 'b',
-      platform: 'adobe',
-      folder: '/f',
-      count: 2,
-      statuses: { done: 1, error: 1 },
-      createdAt: '2026-03-01',
-    },
-    expect.objectContaining({ batchId: 'a', count: 1 }),
   ]);
 });

@@ -1,4 +1,4 @@
-import { useSyncExternalStore } from 'react';
+import { createStore, useField } from './store';
 
 /*
  * While the metadata of several files is edited, the selection must not move: the lock holds it, and every
@@ -13,41 +13,30 @@ interface EditLock {
 
 const UNLOCKED: EditLock = { locked: false, dirtyCount: 0 };
 
-let state = UNLOCKED;
+const edits = createStore(UNLOCKED);
 let epoch = 0;
-const listeners = new Set<() => void>();
 
 export function useGridEditLock() {
-  const { locked, dirtyCount } = useSyncExternalStore(subscribe, () => state);
+  const locked = useField(edits, 'locked');
+  const dirtyCount = useField(edits, 'dirtyCount');
   return { locked, dirtyCount, lock: lockGridEdits, unlock: unlockGridEdits, setDirtyCount };
 }
 
-export const isGridEditLocked = (): boolean => state.locked;
-export const getGridDirtyCount = (): number => state.dirtyCount;
+export const isGridEditLocked = (): boolean => edits.get().locked;
+export const getGridDirtyCount = (): number => edits.get().dirtyCount;
 
 /** Tells one edit from the next: every lock raises it. */
 export const getGridLockEpoch = (): number => epoch;
 
 export function unlockGridEdits(): void {
-  if (state.locked || state.dirtyCount !== 0) replaceState(UNLOCKED);
+  edits.set(UNLOCKED);
 }
 
 function lockGridEdits(): void {
-  if (state.locked) return;
-  epoch += 1;
-  replaceState({ ...state, locked: true });
+  if (!isGridEditLocked()) epoch += 1;
+  edits.set({ locked: true });
 }
 
 function setDirtyCount(dirtyCount: number): void {
-  if (dirtyCount !== state.dirtyCount) replaceState({ ...state, dirtyCount });
-}
-
-function replaceState(next: EditLock): void {
-  state = next;
-  for (const listener of listeners) listener();
-}
-
-function subscribe(listener: () => void): () => void {
-  listeners.add(listener);
-  return () => void listeners.delete(listener);
+  edits.set({ dirtyCount });
 }

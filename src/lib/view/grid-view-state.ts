@@ -1,3 +1,4 @@
+import { isRecord } from '../../../common/json';
 import type { ContentTypeGroup, MediaType } from '../../../common/library';
 import { FOLDER_TYPE_GROUPS, isFolderTypeGroup } from '../folders/folder-types';
 import { readStoredRecord, writeStored } from '../shell/page-storage';
@@ -220,10 +221,6 @@ function textOrNull(value: unknown): string | null {
 
 function isNumber(value: unknown): value is number {
   return typeof value === 'number' && Number.isFinite(value);
-}
-
-function isRecord(value: unknown): value is Stored {
-  return kindOf(value) === 'object';
 }
 
 function kindOf(value: unknown): string {

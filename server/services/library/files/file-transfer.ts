@@ -1,9 +1,9 @@
-import { randomUUID } from 'node:crypto';
 import { constants } from 'node:fs';
 import { copyFile as copyBytes, link, lstat, open, rename, rm, stat, unlink, utimes } from 'node:fs/promises';
-import { basename, dirname, join, resolve } from 'node:path';
+import { dirname, join, resolve } from 'node:path';
 import { splitExtension } from '../../../../common/file-names';
 import { normalizePathsEqual } from '../../../../common/paths';
+import { draftIn } from '../../../lib/drafts';
 
 /**
  * Brings files to new places. Nothing here ever replaces what is there, also when two requests want the same
@@ -53,30 +53,24 @@ export async function moveFile(from: string, to: string): Promise<'moved' | 'cop
   }
 }
 
-/** Whether a file is the beginning of a copy, as `copyFile` makes one. */
-export function isPartialCopy(path: string): boolean {
-  return /^\.[\da-f]{8}(-[\da-f]{4}){3}-[\da-f]{12}\.part$/.test(basename(path));
-}
-
 /** Copies a file with its times. The copy gets its name only when it is whole. */
 export async function copyFile(from: string, to: string): Promise<void> {
   const original = await stat(from);
   if (!original.isFile()) throw new Error('Not a file');
   if (await pathExists(to)) throw Object.assign(new Error(`${to} already exists`), { code: 'EEXIST' });
 
-  // The dot hides it from the watcher, the extension from the grid.
-  const partial = join(dirname(to), `.${randomUUID()}.part`);
+  const draft = draftIn(dirname(to));
   try {
-    await copyBytes(from, partial, constants.COPYFILE_EXCL | constants.COPYFILE_FICLONE);
+    await copyBytes(from, draft, constants.COPYFILE_EXCL | constants.COPYFILE_FICLONE);
     const { size, mtimeMs } = await stat(from);
     if (size !== original.size || mtimeMs !== original.mtimeMs) {
       throw new Error('The file changed while it was copied');
     }
     // Some network shares refuse this, which is no reason to refuse the file.
-    await utimes(partial, original.atime, notLater(original.mtimeMs)).catch(() => {});
-    await renameFile(partial, to);
+    await utimes(draft, original.atime, notLater(original.mtimeMs)).catch(() => {});
+    await renameFile(draft, to);
   } catch (error) {
-    await rm(partial, { force: true }).catch(() => {});
+    await rm(draft, { force: true }).catch(() => {});
     throw error;
   }
 }

@@ -1,6 +1,6 @@
 import { randomBytes } from 'node:crypto';
 import { createWriteStream, mkdirSync } from 'node:fs';
-import { rm } from 'node:fs/promises';
+import { readdir, rm } from 'node:fs/promises';
 import type { IncomingMessage } from 'node:http';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -19,6 +19,7 @@ export interface UploadForm {
 }
 
 makeUploadFolder();
+void discardOldUploads();
 
 /** Reads a form with files, straight to disk. When anything goes wrong with it, nothing of it stays there. */
 export async function receiveUpload(req: IncomingMessage, limits = UPLOAD_LIMITS): Promise<UploadForm> {
@@ -92,6 +93,17 @@ async function store(content: Readable, path: string): Promise<void> {
 function temporaryName(name: string): string {
   const ending = name.replace(/[^\w.-]/g, '_').slice(-60);
   return `${Date.now()}-${randomBytes(6).toString('hex')}-${ending}`;
+}
+
+/** An upload from a phone may take an hour. What is older was left behind when the program was killed. */
+const ABANDONED_AFTER_MS = 24 * 60 * 60 * 1000;
+
+async function discardOldUploads(): Promise<void> {
+  for (const name of await readdir(UPLOAD_FOLDER).catch(() => [])) {
+    // The name begins with the time when it was given.
+    if (Date.now() - Number.parseInt(name, 10) < ABANDONED_AFTER_MS) continue;
+    await rm(join(UPLOAD_FOLDER, name), { force: true }).catch(() => {});
+  }
 }
 
 function makeUploadFolder(): void {

@@ -1,7 +1,8 @@
 import type { Stats } from 'node:fs';
 import { lstat, mkdir, readdir, readlink, rmdir, symlink, unlink } from 'node:fs/promises';
 import { join } from 'node:path';
-import { copyFile, isPartialCopy } from '../files/file-transfer';
+import { isDraft } from '../../../lib/drafts';
+import { copyFile } from '../files/file-transfer';
 
 /**
  * Copies a folder to another drive and knows afterwards which entries it copied. The copy may take many minutes,
@@ -40,7 +41,7 @@ export async function findCopied(from: string, to: string): Promise<CopiedTree> 
       return;
     }
     const original = await lstat(source).catch(() => undefined);
-    if (original ? isCopyOf(copy, original) : isPartialCopy(target)) {
+    if (original ? isCopyOf(copy, original) : isDraft(target)) {
       found.files.push({ from: source, to: target, original: original ?? copy });
     }
   };

@@ -1,9 +1,11 @@
+import { readdir } from 'node:fs/promises';
+import { join } from 'node:path';
 import { isDescendantKey, isKeyAtOrUnder } from '../../../../common/paths';
+import { isDraft, removeLeftDrafts } from '../../../lib/drafts';
 import { errorText } from '../../../lib/error-text';
 import { debugLog } from '../../../lib/logger/debug-log';
 import { pathKey } from '../../../lib/path-key';
 import { getSetting, setSetting } from '../../storage/settings';
-import { readSubfolders } from '../folders/folder-browser';
 import { lastKnownState, probeSourceRoot } from '../sources/source-probe';
 import { backfillFolders } from './backfill';
 
@@ -176,9 +178,12 @@ async function listFoldersBelow(root: string): Promise<Map<string, string> | und
 
 /** Last one first, so that a stack gives them in their order. */
 async function listSubfolders(folder: string): Promise<string[]> {
-  return (await readSubfolders(folder))
-    .filter((entry) => !entry.name.startsWith('.'))
-    .map((entry) => entry.path)
+  const entries = await readdir(folder, { withFileTypes: true });
+  // Nobody else looks at every folder.
+  void removeLeftDrafts(entries.filter(({ name }) => isDraft(name)).map(({ name }) => join(folder, name)));
+  return entries
+    .filter((entry) => entry.isDirectory() && !entry.name.startsWith('.'))
+    .map(({ name }) => join(folder, name))
     .reverse();
 }
 

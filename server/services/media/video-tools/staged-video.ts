@@ -1,6 +1,6 @@
-import { randomUUID } from 'node:crypto';
 import { access, mkdir, rm, rmdir } from 'node:fs/promises';
 import { basename, dirname, extname, join } from 'node:path';
+import { draftIn } from '../../../lib/drafts';
 import { markFolderKnown } from '../../library/watch/folder-watcher';
 import { resolveStampShootDate, stampVideoDates } from '../../metadata/dates/video-dates';
 import { renameWithRelease } from '../rename-with-release';
@@ -26,7 +26,7 @@ export async function writeStagedVideo(
   const staging = join(dirname(videoPath), stagingName);
   const finalPath = replaceOriginal ? videoPath : join(staging, basename(videoPath));
   // An earlier copy may lie there. It gives way to a new one, but not to a failure or to a new original.
-  const output = join(staging, `.${randomUUID()}${extname(videoPath)}`);
+  const output = draftIn(staging, extname(videoPath));
   // The copy loses the date that the container holds, so it has to be read before.
   const shootDate = await resolveStampShootDate(videoPath);
   markFolderKnown(staging);

@@ -1,10 +1,10 @@
 import type { SpawnOptions } from 'node:child_process';
-import { randomUUID } from 'node:crypto';
 import { chmod, chown, rm, stat } from 'node:fs/promises';
-import { dirname, join } from 'node:path';
+import { basename, dirname } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { DefaultExiftoolArgs, ExifTool, exiftoolPath } from 'exiftool-vendored';
 import type { ImageMetadata } from '../../../../common/library';
+import { draftIn } from '../../../lib/drafts';
 import { fileLocksFree, withFileLock } from '../../../lib/file-lock';
 import { spawnConsole } from '../../../lib/process-gateway';
 import { isVideoFile } from '../../library/scanner';
@@ -85,12 +85,10 @@ export async function writeMetadata(filePath: string, metadata: WritableMetadata
  * deletes the photo when its new one cannot be renamed, be it because another program took that away.
  */
 async function replaceTags(filePath: string, tags: TagValues): Promise<void> {
-  // Hidden from the watcher by its dot, from the grid by its extension.
-  const name = `.${randomUUID()}.part`;
-  const draft = join(dirname(filePath), name);
+  const draft = draftIn(dirname(filePath));
   try {
     // "%d" is the folder of the photo. Spelled out, a "%" in its name would mean something to ExifTool.
-    await getExifTool().write(filePath, tags, [...keepOtherTexts(tags), '-o', `%d${name}`]);
+    await getExifTool().write(filePath, tags, [...keepOtherTexts(tags), '-o', `%d${basename(draft)}`]);
     const { mode, uid, gid } = await stat(filePath);
     await chmod(draft, mode).catch(() => {});
     await chown(draft, uid, gid).catch(() => {});

@@ -1,27 +1,12 @@
 import { useRef, useState } from 'react';
-import { type MergedMetadata, MIXED } from '../../../lib/files/merged-metadata';
 import { addKeywords } from '../fields/keywords';
-import type { FieldValues } from '../stored-metadata';
+import { type FieldValues, fieldsOf } from '../stored-metadata';
+import { EMPTY_METADATA, type MergedMetadata, MIXED } from './merge-metadata';
 
 type Field = keyof FieldValues;
 type Edits = Partial<FieldValues>;
 
-const EMPTY_FIELDS: FieldValues = {
-  title: '',
-  description: '',
-  keywords: [],
-  copyright: '',
-  creator: '',
-  category: '',
-  category2: '',
-  country: '',
-  illustration: false,
-  editorial: false,
-  mature: false,
-  aiGenerated: false,
-  render3d: false,
-};
-
+const EMPTY_FIELDS = fieldsOf(EMPTY_METADATA);
 const FIELDS = Object.keys(EMPTY_FIELDS) as Field[];
 
 interface Form {

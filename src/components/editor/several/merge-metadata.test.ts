@@ -1,7 +1,6 @@
 import { expect, it } from 'vitest';
-import { MIXED } from '../../../lib/files/merged-metadata';
 import { EMPTY_RECORD } from '../fake-server';
-import { mergeFileMetadata } from './merge-metadata';
+import { MIXED, mergeFileMetadata } from './merge-metadata';
 
 const jo = { id: '1', name: 'Jo' };
 const ann = { id: '2', name: 'Ann' };

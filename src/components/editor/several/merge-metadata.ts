@@ -1,20 +1,45 @@
-import type { EffectiveMetadata } from '../../../../common/library';
-import {
-  EMPTY_MERGED_METADATA,
-  type MergeableMetadata,
-  type MergedMetadata,
-  MIXED,
-  sameItemsUnordered,
-} from '../../../lib/files/merged-metadata';
+import type { EffectiveMetadata, ImageMetadata } from '../../../../common/library';
+
+/** Stands in a merged field on which the files disagree. It equals no value that a field can have. */
+export const MIXED = Symbol('mixed');
+
+/** Size and date belong to each file alone. */
+export type MergeableMetadata = Omit<ImageMetadata, 'width' | 'height' | 'dateCreated'>;
+
+/** The metadata of several files as one record. */
+export type MergedMetadata = {
+  [Field in keyof MergeableMetadata]: MergeableMetadata[Field] | typeof MIXED;
+};
+
+export const EMPTY_METADATA: Readonly<MergeableMetadata> = {
+  title: '',
+  description: '',
+  keywords: [],
+  copyright: '',
+  creator: '',
+  category: '',
+  category2: '',
+  country: '',
+  illustration: false,
+  editorial: false,
+  mature: false,
+  aiGenerated: false,
+  render3d: false,
+  modelRelease: false,
+  adobeReleaseTitles: [],
+  releaseName: '',
+  shutterReleases: [],
+  gettyReleaseDocs: [],
+};
 
 type MergedField = keyof MergeableMetadata;
 
-const FIELDS = Object.keys(EMPTY_MERGED_METADATA) as MergedField[];
+const FIELDS = Object.keys(EMPTY_METADATA) as MergedField[];
 
 /** Each field holds the value that every file has, or the mark that they differ. */
 export function mergeFileMetadata(records: readonly EffectiveMetadata[]): MergedMetadata {
   const [first, ...others] = records;
-  if (!first) return EMPTY_MERGED_METADATA;
+  if (!first) return EMPTY_METADATA;
   const merged = FIELDS.map((field) => {
     const value = mergeableValue(first, field);
     const isShared = others.every((other) => isSame(field, value, mergeableValue(other, field)));
@@ -27,7 +52,7 @@ function mergeableValue<Field extends MergedField>(
   record: EffectiveMetadata,
   field: Field,
 ): MergeableMetadata[Field] {
-  return record[field] ?? EMPTY_MERGED_METADATA[field];
+  return record[field] ?? EMPTY_METADATA[field];
 }
 
 function isSame(field: MergedField, a: unknown, b: unknown): boolean {
@@ -37,4 +62,9 @@ function isSame(field: MergedField, a: unknown, b: unknown): boolean {
   // The id identifies a release; its name is only a label.
   const keyOf = (item: string | { id: string }) => (typeof item === 'string' ? item : item.id);
   return sameItemsUnordered(a.map(keyOf), b.map(keyOf));
+}
+
+function sameItemsUnordered(a: readonly string[], b: readonly string[]): boolean {
+  const sorted = b.toSorted();
+  return a.length === b.length && a.toSorted().every((item, at) => item === sorted[at]);
 }

@@ -1,7 +1,6 @@
 import { useQueryClient } from '@tanstack/react-query';
 import { useMemo, useRef } from 'react';
 import type { EffectiveMetadata } from '../../../../common/library';
-import type { MergedMetadata } from '../../../lib/files/merged-metadata';
 import { dropEdits, flushPendingEdits } from '../pending-edits';
 import {
   announceSaved,
@@ -14,7 +13,7 @@ import {
 } from '../stored-metadata';
 import { inTurns } from '../turns';
 import { useFileRecords } from './file-records';
-import { mergeFileMetadata } from './merge-metadata';
+import { type MergedMetadata, mergeFileMetadata } from './merge-metadata';
 
 const inSaveTurn = inTurns(50);
 

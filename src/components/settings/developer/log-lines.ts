@@ -1,3 +1,5 @@
+import { isRecord, parseRecord } from '../../../../common/json';
+
 /** A line of the day file: an entry of the logger, or whatever else got in there. */
 export type LogRow = LogEntry | { raw: string };
 
@@ -44,17 +46,4 @@ export function formatLogTime(ts: string): string {
   return Number.isNaN(time.getTime()) ? ts : time.toLocaleTimeString('en-GB');
 }
 
-function parseRecord(line: string): Record<string, unknown> | undefined {
-  try {
-    const value: unknown = JSON.parse(line);
-    return isRecord(value) ? value : undefined;
-  } catch {
-    return undefined;
-  }
-}
-
 const isText = (value: unknown): value is string => typeof value === 'string';
-
-function isRecord(value: unknown): value is Record<string, unknown> {
-  return typeof value === 'object' && value !== null && !Array.isArray(value);
-}

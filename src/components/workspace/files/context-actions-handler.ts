@@ -1,6 +1,5 @@
-import { callServer, describeServerError, fetchJson } from '../../../lib/client/api';
-import { copyText } from '../../../lib/files/files';
-import { desktopApi } from '../../../lib/shell/desktop';
+import { describeServerError, fetchJson } from '../../../lib/client/api';
+import { copyText, showInFolder } from '../../../lib/files/files';
 import { notify } from '../../../lib/shell/toast';
 import type { Translate } from '../../../lib/text/i18n';
 import type { ContextActionId } from '../grid/context-actions';
@@ -52,7 +51,7 @@ function actionsFor(
   const paths = targets.map(({ path }) => path);
   return {
     'open-app': () => openWithApp(file.path, services.t),
-    'open-explorer': () => showInFileManager(file.path),
+    'open-explorer': () => showInFolder(file.path, services.t),
     'copy-path': () => copyText(paths.join('\n'), services.t),
     copy: () => screen.set({ copiedFiles: paths }),
     paste: services.pasteFiles,
@@ -76,11 +75,4 @@ function openWithApp(path: string, t: Translate): void {
   fetchJson('/api/files/open', { method: 'POST', body: { path } }).catch((error) =>
     notify.error(describeServerError(error, t)),
   );
-}
-
-function showInFileManager(path: string): void {
-  const { showItemInFolder } = desktopApi();
-  const body = { path, select: true };
-  if (showItemInFolder) showItemInFolder(path);
-  else callServer('/api/open-in-explorer', { method: 'POST', body }).catch(() => {});
 }

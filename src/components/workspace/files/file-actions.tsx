@@ -11,15 +11,15 @@ import {
   type ContextActionServices,
   createContextActionHandler,
 } from './context-actions-handler';
-import { DuplicateImportDialog } from './DuplicateImportDialog';
 import { FilePropertiesDialog } from './FilePropertiesDialog';
-import { FpsFixDialog } from './FpsFixDialog';
 import { useDeleteConfirm, useFileOperations } from './file-operations';
-import { useFileImport } from './import';
-import { MuteAudioDialog } from './MuteAudioDialog';
-import { RenameDialog, useRenameFlow } from './RenameDialog';
-import { UploadProgressDialog } from './UploadProgressDialog';
-import { useFpsFixFlow, useMuteAudioFlow } from './video-tools';
+import { DuplicateImportDialog } from './import/DuplicateImportDialog';
+import { useFileImport } from './import/file-import';
+import { UploadProgressDialog } from './import/UploadProgressDialog';
+import { RenameDialog, useRenameFlow } from './rename/RenameDialog';
+import { FpsFixDialog } from './video/FpsFixDialog';
+import { MuteAudioDialog } from './video/MuteAudioDialog';
+import { useFpsFixFlow, useMuteAudioFlow } from './video/video-tools';
 
 export type FileActionsOptions = Pick<
   ContextActionServices,

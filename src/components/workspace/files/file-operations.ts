@@ -10,11 +10,11 @@ import type {
 } from '../../../../common/library';
 import { describeServerError, fetchJson } from '../../../lib/client/api';
 import { getClientLogger } from '../../../lib/client/client-log';
+import { flushPendingSettingWrites } from '../../../lib/client/pending-writes';
 import { deleteConfirmText, invalidateFolderContentsOf } from '../../../lib/files/files';
 import { fileNameOf } from '../../../lib/files/paths';
 import type { Translate } from '../../../lib/text/i18n';
 import type { ConfirmDialogProps } from '../../common/ConfirmDialog';
-import { flushPendingSettingWrites } from '../../shell/close-requests';
 
 export interface FileRenameRequest {
   oldPath: string;

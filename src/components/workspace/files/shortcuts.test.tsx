@@ -8,7 +8,6 @@ const FILES = ['a', 'b', 'c', 'd', 'e'].map((name) => ({ name, path: `/${name}` 
 const [A, B] = FILES as [GridFile, GridFile];
 
 const shortcuts = {
-  gridVisible: true,
   onAction: vi.fn(),
   renameFiles: vi.fn(),
   pasteFiles: vi.fn(),
@@ -72,6 +71,18 @@ test('Delete and F2 act on the selection, or else on the active file', () => {
   expect(shortcuts.renameFiles).toHaveBeenCalledExactlyOnceWith([A]);
   press('F2', window, { ctrlKey: true });
   expect(shortcuts.renameFiles).toHaveBeenCalledOnce();
+});
+
+test('a Mac deletes with Backspace too', () => {
+  screen.set({ activeFile: A });
+  for (const platform of ['linux', 'darwin']) {
+    Object.assign(window, { desktopAPI: { platform } });
+    const { unmount } = openPage();
+    press('Backspace');
+    unmount();
+  }
+  Reflect.deleteProperty(window, 'desktopAPI');
+  expect(shortcuts.onAction).toHaveBeenCalledExactlyOnceWith('delete', A);
 });
 
 test('Ctrl+C copies the files, unless it means the text that is selected', () => {

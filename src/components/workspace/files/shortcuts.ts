@@ -1,6 +1,5 @@
 import { useEffect, useLayoutEffect, useRef } from 'react';
-import { deleteKeyBindings } from '../../../lib/files/files';
-import { desktopApi } from '../../../lib/shell/desktop';
+import { isMac } from '../../../lib/shell/desktop';
 import { isDialogOpen } from '../../../lib/shell/dialogs';
 import type { ContextActionId } from '../grid/context-actions';
 import type { GridFile } from '../grid/grid-file';
@@ -85,8 +84,6 @@ function isPressable(target: EventTarget | null): boolean {
 }
 
 export interface ScreenShortcuts {
-  /** The left tab leaves the files in view. */
-  gridVisible: boolean;
   onAction: (action: ContextActionId, file: GridFile) => void;
   renameFiles: (files: readonly GridFile[]) => void;
   pasteFiles: () => void;
@@ -103,7 +100,6 @@ export function useScreenShortcuts(shortcuts: ScreenShortcuts): void {
 }
 
 export function screenKeyBindings({
-  gridVisible,
   onAction,
   renameFiles,
   pasteFiles,
@@ -129,7 +125,7 @@ export function screenKeyBindings({
 
   return [
     { key: 'a', modifiers: { ctrlOrMeta: true }, handler: guarded(selectAllFiles) },
-    ...deleteKeyBindings(desktopApi().platform, gridVisible, onTargets('delete')),
+    ...deleteKeys().map((key) => ({ key, handler: onTargets('delete') })),
     { key: 'c', modifiers: { ctrlOrMeta: true }, when: isNoTextSelected, handler: onTargets('copy') },
     { key: 'v', modifiers: { ctrlOrMeta: true }, handler: guarded(pasteFiles) },
     { key: 'C', modifiers: { ctrlOrMeta: true, shift: true }, handler: onTargets('copy-path') },
@@ -145,6 +141,9 @@ export function screenKeyBindings({
     step('ArrowUp', () => -tilesPerRow()),
   ];
 }
+
+/** Mac keyboards label Backspace "delete", and many of them have no other. */
+const deleteKeys = () => (isMac() ? ['Delete', 'Backspace'] : ['Delete']);
 
 /** First the search goes, or the field that somebody types in, and then the selection. */
 function stepBack({ target }: KeyboardEvent): void {

@@ -4,7 +4,7 @@ import { callServer } from '../../../lib/client/api';
 import { desktopApi } from '../../../lib/shell/desktop';
 import { notify } from '../../../lib/shell/toast';
 import { FolderBrowserDialog } from './FolderBrowserDialog';
-import { ScanAllDialog } from './ScanAllDialog';
+import { ScanAllDialog } from './scans/ScanAllDialog';
 import { useWorkspaces } from './workspaces';
 
 export interface AddWorkspaceFolderOptions {

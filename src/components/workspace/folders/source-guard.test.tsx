@@ -3,7 +3,7 @@ import { afterEach, expect, it, vi } from 'vitest';
 import type { FolderEvent, StatusEvent } from '../../../../common/events';
 import { SourceUnavailableError } from '../../../lib/files/sources';
 import { notify } from '../../../lib/shell/toast';
-import { useFolderStatusRefetch } from './folder-refresh';
+import { useFolderStatusRefetch } from './listing/folder-refresh';
 import { useSourceGuard, useSourceUnavailable } from './source-guard';
 import { inPage } from './test-page';
 

@@ -14,7 +14,7 @@ import { notify } from '../../../lib/shell/toast';
 import { Button } from '../../ui/button';
 import { Notice } from '../../ui/display';
 import type { ContextActionId } from '../grid/context-actions';
-import { isFolderNotFoundError } from './folder-contents';
+import { isFolderNotFoundError } from './listing/folder-contents';
 
 /** Actions that need the file itself, not only what the library knows of it. */
 const SOURCE_GUARDED_ACTIONS: ReadonlySet<ContextActionId> = new Set(['open-app']);

@@ -24,11 +24,11 @@ import {
   rowHeight,
   rowOffsets,
 } from './grid-rows';
+import { thumbnailSizeFor } from './thumbnails/use-thumbnail';
 import { HeaderRow, SeparatorRow, TileRow } from './tiles/GridRows';
 import { useMarqueeSelection } from './tiles/lasso';
 import type { TileLook } from './tiles/TileMarks';
 import { useKeptPlace } from './tiles/use-kept-place';
-import { thumbnailSizeFor } from './use-thumbnail';
 import './grid.css';
 
 export interface FileGridProps {

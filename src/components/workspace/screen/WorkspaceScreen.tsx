@@ -7,24 +7,24 @@ import { SettingsHost } from '../../settings/SettingsHost';
 import { DesktopLayout } from '../../shell/DesktopLayout';
 import { Toolbar } from '../../shell/TitleBar';
 import { useFileActions } from '../files/file-actions';
+import { InterruptedPickBanner } from '../files/import/InterruptedPickBanner';
 import { useScreenShortcuts } from '../files/shortcuts';
 import { useAddWorkspaceFolder } from '../folders/add-workspace-folder';
 import { useFolderHistory, useRecentFolders } from '../folders/folder-history';
-import { useSubfolderInvalidation } from '../folders/folder-refresh';
-import { useNewFolderScanQueue } from '../folders/metadata-scan';
+import { useSubfolderInvalidation } from '../folders/listing/folder-refresh';
+import { FolderMoveDialogs } from '../folders/moves/FolderMoveDialogs';
+import { useMoveFilesPicker } from '../folders/moves/move-files-picker';
+import { useNewFolderScanQueue } from '../folders/scans/metadata-scan';
 import { useSourceGuard } from '../folders/source-guard';
 import { useWorkspaces } from '../folders/workspaces';
-import { AddFolderMenu } from './AddFolderMenu';
-import { DetailsRegion } from './DetailsRegion';
-import { FolderMoveDialogs } from './FolderMoveDialogs';
-import { FolderView } from './FolderView';
-import { InterruptedPickBanner } from './InterruptedPickBanner';
-import { LeftPanel } from './LeftPanel';
-import { useMoveFilesPicker } from './move-files-picker';
 import { type Navigation, useNavigation } from './navigation';
 import { useOpenFolder } from './open-folder';
-import { PreviewRegion } from './PreviewRegion';
 import { QuestionDialog } from './QuestionDialog';
+import { AddFolderMenu } from './regions/AddFolderMenu';
+import { DetailsRegion } from './regions/DetailsRegion';
+import { FolderView } from './regions/FolderView';
+import { LeftPanel } from './regions/LeftPanel';
+import { PreviewRegion } from './regions/PreviewRegion';
 import { useScreenActions } from './screen-actions';
 import { keepViewSaved, screen, setterOf, useScreen } from './screen-state';
 import { openLeftTab, useSearchActions } from './search-tab';
@@ -79,7 +79,6 @@ export function WorkspaceScreen(): ReactElement {
   });
   const searchInputRef = useRef<HTMLInputElement>(null);
   useScreenShortcuts({
-    gridVisible: true,
     onAction: fileActions.handleContextAction,
     renameFiles: fileActions.renameFiles,
     pasteFiles: () => {

@@ -1,8 +1,8 @@
 import { useMemo } from 'react';
 import type { FolderContents } from '../../../../common/library';
-import { type OpenFolderContents, useFolderContents } from '../folders/folder-contents';
-import { useFolderStatusRefetch } from '../folders/folder-refresh';
-import { useMetadataScan } from '../folders/metadata-scan';
+import { type OpenFolderContents, useFolderContents } from '../folders/listing/folder-contents';
+import { useFolderStatusRefetch } from '../folders/listing/folder-refresh';
+import { useMetadataScan } from '../folders/scans/metadata-scan';
 import { useScreen } from './screen-state';
 
 export interface OpenFolder extends Pick<OpenFolderContents, 'error' | 'isLoading' | 'refetch'> {

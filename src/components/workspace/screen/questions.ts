@@ -1,5 +1,5 @@
-import type { ConfirmExitEdit, ExitEditOptions } from '../../../lib/folders/folder-move';
 import { getGridDirtyCount, isGridEditLocked, unlockGridEdits } from '../../../lib/view/grid-edit-lock';
+import type { ConfirmExitEdit, ExitEditOptions } from '../folders/moves/move-consent';
 import { screen } from './screen-state';
 
 /** A text by its key, worded when it is shown. */

@@ -6,7 +6,7 @@ import { describeServerError, fetchJson } from '../../../lib/client/api';
 import { notify } from '../../../lib/shell/toast';
 import { formatErrorSummary } from '../../../lib/text/format';
 import type { Translate } from '../../../lib/text/i18n';
-import { clearThumbnailCache } from '../grid/picture-loader';
+import { clearThumbnailCache } from '../grid/thumbnails/picture-loader';
 import { ask } from './questions';
 import { screen } from './screen-state';
 import { getSelectedFiles } from './selection';

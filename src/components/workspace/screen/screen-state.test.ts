@@ -1,9 +1,9 @@
 import { afterEach, beforeEach, expect, it, test, vi } from 'vitest';
 import { loadGridViewState, saveGridViewState } from '../../../lib/view/grid-view-state';
+import { createStore } from '../../../lib/view/store';
+import { PICKER_RECOVERY_KEY } from '../files/import/interrupted-pick';
 import type { GridFile } from '../grid/grid-file';
-import { PICKER_RECOVERY_KEY } from './interrupted-pick';
 import { keepViewSaved, startState } from './screen-state';
-import { createStore } from './store';
 
 beforeEach(() => {
   localStorage.clear();

@@ -1,7 +1,7 @@
+import { createStore, type Store, useField } from '../../../lib/view/store';
+import { takeInterruptedPick } from '../files/import/interrupted-pick';
 import type { GridFile } from '../grid/grid-file';
-import { takeInterruptedPick } from './interrupted-pick';
 import type { Question } from './questions';
-import { createStore, type Store, useField } from './store';
 import { readView, sameView, type ViewState, writeView } from './view-state';
 
 /** What the regions of the workspace screen share. */

@@ -1,12 +1,12 @@
 import { useMemo } from 'react';
 import type { ContentTypeGroup, WorkspaceListEntry } from '../../../../common/library';
 import { useContentTypeColors } from '../../../lib/folders/content-type-colors';
-import { useConfirmExitEditBeforeMove } from '../../../lib/folders/folder-move';
 import type { ContentTypeColors } from '../../../lib/folders/folder-types';
 import { useSettings } from '../../../lib/settings/settings';
+import { type KnownFolderFlags, useFolderFlags } from '../folders/folder-flags';
 import type { FolderHistory, RecentFolders } from '../folders/folder-history';
-import { type FolderMove, useFolderMove, useFollowMovedFolder } from '../folders/folder-move';
-import { type KnownFolderFlags, useFolderFlags } from '../tree/folder-flags';
+import { type FolderMove, useFolderMove, useFollowMovedFolder } from '../folders/moves/folder-move';
+import { useConfirmExitEditBeforeMove } from '../folders/moves/move-consent';
 import type { FolderMoveHandle } from '../tree/folder-moves';
 import { useRevealFolder } from '../tree/reveal-folder';
 import { openFolder } from './navigation';

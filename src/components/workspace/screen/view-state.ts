@@ -12,7 +12,7 @@ import {
   type RightPanelTabId,
   tabOrFirst,
 } from '../../shell/panel-tabs';
-import type { GridFilter } from '../toolbar/filter';
+import type { GridFilter } from '../lists/filter';
 
 /** How the user arranged the screen. The next start begins with it. */
 export interface ViewState

@@ -2,8 +2,8 @@ import { X } from 'lucide-react';
 import type { ReactElement } from 'react';
 import { useTranslation } from 'react-i18next';
 import { Button } from '../../ui/button';
+import { activeFilterChips, filterChipLabel, type GridFilter, removeFilterChip } from '../lists/filter';
 import { NO_FILTER } from '../screen/view-state';
-import { activeFilterChips, filterChipLabel, type GridFilter, removeFilterChip } from './filter';
 
 export interface ActiveFilterBarProps {
   filter: GridFilter;

@@ -4,7 +4,6 @@ import { useTranslation } from 'react-i18next';
 import { Button, IconButton } from '../../ui/button';
 import { cn } from '../../ui/cn';
 import { Popover } from '../../ui/popover';
-import { NO_FILTER } from '../screen/view-state';
 import {
   activeFilterChips,
   type FilterDimension,
@@ -13,7 +12,8 @@ import {
   inDisplayOrder,
   isChosen,
   toggleChoice,
-} from './filter';
+} from '../lists/filter';
+import { NO_FILTER } from '../screen/view-state';
 
 export interface FilterPopoverProps {
   filter: GridFilter;

@@ -2,8 +2,8 @@ import type { ReactElement, ReactNode } from 'react';
 import { useTranslation } from 'react-i18next';
 import { cn } from '../../ui/cn';
 import { Separator } from '../../ui/display';
-import type { FileCounts } from './file-lists';
-import { type FilterChoice, type GridFilter, isChosen, toggleChoice } from './filter';
+import type { FileCounts } from '../lists/file-lists';
+import { type FilterChoice, type GridFilter, isChosen, toggleChoice } from '../lists/filter';
 
 export interface MediaReadyCountsProps extends FileCounts {
   filter: GridFilter;

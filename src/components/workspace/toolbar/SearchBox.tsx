@@ -7,8 +7,8 @@ import { Checkbox } from '../../ui/choices';
 import { Separator } from '../../ui/display';
 import { Input, SearchInput } from '../../ui/field';
 import { Popover } from '../../ui/popover';
-import { toggleInSet } from './filter';
-import { hasSearchText, SEARCHED_FIELDS } from './in-folder-search';
+import { toggleInSet } from '../lists/filter';
+import { hasSearchText, SEARCHED_FIELDS } from '../lists/in-folder-search';
 
 export type ReplaceField = 'title' | 'description' | 'keywords';
 

@@ -7,13 +7,13 @@ import { describeServerError } from '../../../lib/client/api';
 import { folderContentTypeLabel } from '../../../lib/folders/content-type-colors';
 import type { FolderFlagsMap } from '../../../lib/folders/folder-flags';
 import type { ContentTypeColors } from '../../../lib/folders/folder-types';
+import { createFolder } from '../../../lib/folders/folders';
+import { usePersistedChoice } from '../../../lib/shell/page-storage';
 import { notify } from '../../../lib/shell/toast';
-import { SUBFOLDER_CHIP_CLASS, useSubfolderStripCollapsed } from '../../../lib/view/subfolder-strip';
 import { Button, IconButton } from '../../ui/button';
 import { cn } from '../../ui/cn';
 import { Badge, ScrollArea } from '../../ui/display';
 import { Input } from '../../ui/field';
-import { createFolder } from '../folders/folder-names';
 
 export interface SubfolderStripProps {
   subfolders: readonly FolderEntry[];
@@ -34,10 +34,10 @@ export function SubfolderStrip(props: SubfolderStripProps): ReactElement {
   const { subfolders, folderFlagsMap, flagColors, parentPath, selectedFolder, onNavigate, onUpload } = props;
   const { collapsible = false } = props;
   const { t } = useTranslation('workspace');
-  const [storedCollapsed, setCollapsed] = useSubfolderStripCollapsed();
+  const [stored, store] = usePersistedChoice('cvo:subfolder-strip-collapsed', ['0', '1'], '0');
   // Opening another folder ends the naming: what was typed was meant for the first one.
   const [namingIn, setNamingIn] = useState<string | null>(null);
-  const collapsed = collapsible && storedCollapsed;
+  const collapsed = collapsible && stored === '1';
   // Of a folder that was made just now nobody has asked the type yet.
   const inherited = selectedFolder === null ? undefined : folderFlagsMap[selectedFolder];
   const Arrow = collapsed ? ChevronRight : ChevronDown;
@@ -63,7 +63,7 @@ export function SubfolderStrip(props: SubfolderStripProps): ReactElement {
               variant="ghost"
               aria-expanded={!collapsed}
               className="-ms-1 px-1"
-              onClick={() => setCollapsed(!collapsed)}
+              onClick={() => store(collapsed ? '0' : '1')}
             >
               <Arrow />
               {title}
@@ -125,6 +125,10 @@ export function SubfolderStrip(props: SubfolderStripProps): ReactElement {
     </section>
   );
 }
+
+/** The small actions at the end of the strip. */
+const SUBFOLDER_CHIP_CLASS =
+  'inline-flex h-6 items-center gap-1 rounded-sm border border-dashed px-2 text-xs text-muted-foreground hover:bg-hover hover:text-foreground';
 
 function NewFolderForm({ parent, onClose }: { parent: string; onClose: () => void }): ReactElement {
   const { t } = useTranslation(['workspace', 'common', 'errors']);

@@ -4,7 +4,12 @@ import { useTranslation } from 'react-i18next';
 import type { GridViewState, SortField } from '../../../lib/view/grid-view-state';
 import { IconButton } from '../../ui/button';
 import { DropdownMenu, MenuItem, MenuRadioGroup, MenuRadioItem } from '../../ui/menu';
-import { OFFERED_SORT_FIELDS, offeredSortField, type SortDirection, useSortOptionLabels } from './sort';
+import {
+  OFFERED_SORT_FIELDS,
+  offeredSortField,
+  type SortDirection,
+  useSortOptionLabels,
+} from '../lists/sort';
 
 export interface SortMenuProps {
   sortField: SortField;

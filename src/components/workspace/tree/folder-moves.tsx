@@ -8,11 +8,11 @@ import { contentTypeLabel } from '../../../lib/folders/folder-types';
 import { notify } from '../../../lib/shell/toast';
 import { Button } from '../../ui/button';
 import { Dialog, DialogFooter } from '../../ui/dialog';
-import type { FolderMove } from '../folders/folder-move';
-import { type FolderMovePlan, planFolderMove } from '../folders/folder-move-plan';
-import { moveFilesToFolder } from '../folders/move-files';
+import { type RetypeMode, useRetypeFolder } from '../folders/folder-flags';
+import type { FolderMove } from '../folders/moves/folder-move';
+import { type FolderMovePlan, planFolderMove } from '../folders/moves/folder-move-plan';
+import { moveFilesToFolder } from '../folders/moves/move-files';
 import { MoveFolderDialog } from './actions/MoveFolderDialog';
-import { type RetypeMode, useRetypeFolder } from './folder-flags';
 
 /** The part of the screen's folder move that the tree needs. */
 export interface FolderMoveHandle

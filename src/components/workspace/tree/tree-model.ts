@@ -4,7 +4,7 @@ import { rootFinder } from '../../../lib/files/paths';
 import { useContentTypeColors } from '../../../lib/folders/content-type-colors';
 import { orderedContentTypeGroups } from '../../../lib/folders/folder-types';
 import { settingOrDefault, useSettings } from '../../../lib/settings/settings';
-import { useFolderFlags } from './folder-flags';
+import { useFolderFlags } from '../folders/folder-flags';
 import { useOpenFoldersLoaded, useSubfolderLists } from './rows/subfolder-lists';
 import { groupWorkspaces, rowsOfGroup } from './rows/tree-rows';
 

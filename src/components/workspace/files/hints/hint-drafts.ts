@@ -1,10 +1,10 @@
 import type { QueryClient } from '@tanstack/react-query';
 import i18next from 'i18next';
 import type { FolderData } from '../../../../../common/library';
-import { describeServerError } from '../../../../lib/client/api';
+import { callServer, describeServerError } from '../../../../lib/client/api';
+import { registerPendingSettingFlush } from '../../../../lib/client/pending-writes';
 import { fetchFolderData, saveFolderData } from '../../../../lib/folders/folder-data';
 import { notify } from '../../../../lib/shell/toast';
-import { registerPendingSettingFlush } from '../../../shell/close-requests';
 
 /*
  * What the user types into a folder's hints lives here until the server has stored it, and not in the form: the
@@ -192,14 +192,8 @@ function sendOnLeaving(): void {
   for (const { folder, queryClient, state } of drafts.values()) {
     const stored = queryClient.getQueryData<FolderData>(hintsKey(folder));
     if (!stored || state.unsaved.size === 0) continue;
-    const record = { ...stored, ...pick(state.typed, state.unsaved), path: folder };
-    const headers = { 'Content-Type': 'application/json' };
-    fetch('/api/folder-data', {
-      method: 'PUT',
-      headers,
-      body: JSON.stringify(record),
-      keepalive: true,
-    }).catch(() => {});
+    const body = { ...stored, ...pick(state.typed, state.unsaved), path: folder };
+    callServer('/api/folder-data', { method: 'PUT', body, keepalive: true }).catch(() => {});
   }
 }
 

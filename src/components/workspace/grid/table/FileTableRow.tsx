@@ -3,7 +3,7 @@ import { formatDuration } from '../../../../lib/text/format';
 import type { Translate } from '../../../../lib/text/i18n';
 import { cn } from '../../../ui/cn';
 import { type GridFile, mediaBadgeInfo } from '../grid-file';
-import { useThumbnail } from '../use-thumbnail';
+import { useThumbnail } from '../thumbnails/use-thumbnail';
 import { formatModifiedTime, formatTableFileSize } from './table-columns';
 
 export interface FileTableRowProps {

@@ -3,8 +3,8 @@ import { memo, type ReactElement } from 'react';
 import { sourceUnavailableMessageKey } from '../../../../lib/files/sources';
 import { cn } from '../../../ui/cn';
 import type { GridFile } from '../grid-file';
-import { ThumbnailImage } from '../Thumbnail';
-import { useThumbnail } from '../use-thumbnail';
+import { ThumbnailImage } from '../thumbnails/Thumbnail';
+import { useThumbnail } from '../thumbnails/use-thumbnail';
 import { type TileLook, TileMarks, type TileMarksProps } from './TileMarks';
 
 export interface FileTileProps {

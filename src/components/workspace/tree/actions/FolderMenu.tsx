@@ -41,7 +41,9 @@ export function FolderMenu({ row, colors, operations }: FolderMenuProps): ReactE
   const { onPaste, onAddToAdvancedSearch } = operations;
   return (
     <>
-      <MenuItem onSelect={() => void openInSystem(path)}>{t('common:contextMenu.openInExplorer')}</MenuItem>
+      <MenuItem onSelect={() => void openInSystem(path, t)}>
+        {t('common:contextMenu.openInExplorer')}
+      </MenuItem>
       <MenuItem onSelect={() => void copyText(path, t)}>{t('common:button.copyPath')}</MenuItem>
       {onPaste && (
         <MenuItem disabled={!operations.hasClipboard} onSelect={() => onPaste(path)}>

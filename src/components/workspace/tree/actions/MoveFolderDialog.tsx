@@ -5,7 +5,7 @@ import { tryCountFolderFiles } from '../../../../lib/folders/folders';
 import { Button } from '../../../ui/button';
 import { Dialog, DialogBody, DialogFooter } from '../../../ui/dialog';
 import { Notice } from '../../../ui/display';
-import type { FolderMovePlan } from '../../folders/folder-move-plan';
+import type { FolderMovePlan } from '../../folders/moves/folder-move-plan';
 
 export interface MoveFolderDialogProps {
   plan: FolderMovePlan;

@@ -11,15 +11,14 @@ import {
   parentFolderOf,
 } from '../../../../lib/files/paths';
 import { deleteFolderWarning, type FolderFlagsMap } from '../../../../lib/folders/folder-flags';
-import { MOVE_DIVERGED_CODE, refuseFolderMoveIfBusy } from '../../../../lib/folders/folder-move';
-import { deleteFolder } from '../../../../lib/folders/folders';
+import { createFolder, deleteFolder, renameFolder } from '../../../../lib/folders/folders';
 import { notify } from '../../../../lib/shell/toast';
 import { ConfirmDialog } from '../../../common/ConfirmDialog';
 import { PromptDialog } from '../../../common/PromptDialog';
-import { createFolder, renameFolder } from '../../folders/folder-names';
-import { MoveToFolderPicker } from '../../folders/MoveToFolderPicker';
-import { ScanAllDialog } from '../../folders/ScanAllDialog';
-import type { SetFolderFlag } from '../folder-flags';
+import type { SetFolderFlag } from '../../folders/folder-flags';
+import { MoveToFolderPicker } from '../../folders/moves/MoveToFolderPicker';
+import { MOVE_DIVERGED_CODE, refuseFolderMoveIfBusy } from '../../folders/moves/move-consent';
+import { ScanAllDialog } from '../../folders/scans/ScanAllDialog';
 import type { FolderMoves } from '../folder-moves';
 import type { FolderMenuProps } from './FolderMenu';
 

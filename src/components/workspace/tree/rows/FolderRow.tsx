@@ -7,7 +7,7 @@ import { useSubfolders } from '../../../../lib/folders/subfolders';
 import { SourceUnavailableIcon, SourceUnavailableLine } from '../../../common/source-unavailable';
 import { cn } from '../../../ui/cn';
 import { Spinner } from '../../../ui/spinner';
-import type { Landing } from '../drag-folder';
+import type { Landing } from '../input/drag-folder';
 import { ContentTypeBadge } from './content-type-badge';
 import type { FolderRow, TreeRow, UnavailableRow } from './tree-rows';
 

@@ -1,0 +1,27 @@
+import { randomUUID } from 'node:crypto';
+import { rm, stat } from 'node:fs/promises';
+import { basename, join } from 'node:path';
+
+/**
+ * A file gets its name when it is whole, so that nobody ever finds half of it. Until then it is a draft beside its
+ * place. The dot hides it from the folder watcher.
+ */
+export function draftIn(folder: string, extension = '.part'): string {
+  return join(folder, `.${randomUUID()}${extension}`);
+}
+
+export function isDraft(path: string): boolean {
+  return /^\.[\da-f]{8}(-[\da-f]{4}){3}-[\da-f]{12}\.\w+$/.test(basename(path));
+}
+
+/** Somebody may still be writing a younger one, perhaps on another computer that shares the drive. */
+const LEFT_AFTER_MS = 60 * 60 * 1000;
+
+/** Deletes drafts that were left behind when the program was killed. Never fails. */
+export async function removeLeftDrafts(drafts: readonly string[]): Promise<void> {
+  for (const draft of drafts) {
+    // Not the time of modification, which a copy takes over from its original.
+    const { ctimeMs } = await stat(draft).catch(() => ({ ctimeMs: Number.POSITIVE_INFINITY }));
+    if (Date.now() - ctimeMs > LEFT_AFTER_MS) await rm(draft, { force: true }).catch(() => {});
+  }
+}

@@ -1,0 +1,94 @@
+import {
+  cpSync,
+  existsSync,
+  linkSync,
+  mkdirSync,
+  mkdtempSync,
+  renameSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { openMemoryDatabase } from '../../../../tests/memory-database';
+import { closeDatabase, getDb } from '../../storage/database';
+import { listUnfinished } from '../../storage/unfinished-work';
+import { beginMove } from '../records/open-moves';
+import { updateFolderPathInDb } from '../records/rekey-folder';
+import { completeInterruptedMoves } from './interrupted-moves';
+
+let root: string;
+const at = (path: string) => join(root, path);
+const titled = () => getDb().prepare('SELECT file_path FROM image_metadata ORDER BY file_path').pluck().all();
+
+beforeEach(() => {
+  root = mkdtempSync(join(tmpdir(), 'corvalo-moves-'));
+  openMemoryDatabase();
+  mkdirSync(at('shoot/sub'), { recursive: true });
+  for (const path of ['shoot/1.jpg', 'shoot/sub/2.jpg']) {
+    writeFileSync(at(path), path);
+    getDb()
+      .prepare("INSERT INTO image_metadata (file_path, title, file_mtime) VALUES (?, 'Mine', 0)")
+      .run(at(path));
+  }
+});
+
+afterEach(() => {
+  closeDatabase();
+  rmSync(root, { recursive: true, force: true });
+});
+
+/** The next start, with all that it does in the background. */
+async function startAgain(): Promise<void> {
+  await completeInterruptedMoves();
+  await vi.waitUntil(() => listUnfinished('move').length === 0);
+}
+
+test.each([
+  ['a file', 'shoot/1.jpg', 'shoot/new.jpg', ['shoot/new.jpg', 'shoot/sub/2.jpg']],
+  ['a folder', 'shoot', 'moved', ['moved/1.jpg', 'moved/sub/2.jpg']],
+])('the rows follow %s that had moved on the disk only', async (_, from, to, expected) => {
+  beginMove(at(from), at(to));
+  renameSync(at(from), at(to));
+  await startAgain();
+  expect(titled()).toEqual(expected.map(at));
+});
+
+test('a file that had both names keeps the one that its row has', async () => {
+  beginMove(at('shoot/1.jpg'), at('shoot/new.jpg'));
+  linkSync(at('shoot/1.jpg'), at('shoot/new.jpg'));
+  await startAgain();
+  expect([existsSync(at('shoot/1.jpg')), existsSync(at('shoot/new.jpg'))]).toEqual([true, false]);
+});
+
+test('half a copy is taken back, but not what others put there', async () => {
+  beginMove(at('shoot'), at('copy'));
+  mkdirSync(at('copy/sub'), { recursive: true });
+  cpSync(at('shoot/1.jpg'), at('copy/1.jpg'), { preserveTimestamps: true });
+  writeFileSync(at('copy/sub/.0f8fad5b-d9cb-469f-a165-70867728950e.part'), 'sho');
+  await startAgain();
+  expect([existsSync(at('copy')), existsSync(at('shoot/1.jpg'))]).toEqual([false, true]);
+
+  beginMove(at('shoot'), at('copy'));
+  cpSync(at('shoot'), at('copy'), { recursive: true, preserveTimestamps: true });
+  writeFileSync(at('copy/phone.jpg'), 'uploaded meanwhile');
+  writeFileSync(at('copy/sub/2.jpg'), 'changed meanwhile');
+  await startAgain();
+  expect(['1.jpg', 'phone.jpg', 'sub/2.jpg'].filter((path) => existsSync(at(`copy/${path}`)))).toEqual([
+    'phone.jpg',
+    'sub/2.jpg',
+  ]);
+  expect(titled()).toEqual([at('shoot/1.jpg'), at('shoot/sub/2.jpg')]);
+});
+
+test('the originals go when the rows had moved already', async () => {
+  const move = beginMove(at('shoot'), at('copy'));
+  cpSync(at('shoot'), at('copy'), { recursive: true, preserveTimestamps: true });
+  updateFolderPathInDb(at('shoot'), at('copy'));
+  move.arrived();
+  rmSync(at('shoot/1.jpg'));
+  await startAgain();
+  expect([existsSync(at('shoot')), existsSync(at('copy/sub/2.jpg'))]).toEqual([false, true]);
+  expect(titled()).toEqual([at('copy/1.jpg'), at('copy/sub/2.jpg')]);
+});

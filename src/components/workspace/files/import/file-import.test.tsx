@@ -1,0 +1,145 @@
+import { QueryClientProvider } from '@tanstack/react-query';
+import { screen as page, render, waitFor } from '@testing-library/react';
+import userEvent from '@testing-library/user-event';
+import type { ReactElement } from 'react';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { createQueryClient } from '../../../../lib/client/query-client';
+import { initI18n } from '../../../../lib/text/i18n';
+import { DuplicateImportDialog } from './DuplicateImportDialog';
+import { useFileImport } from './file-import';
+import { PICKER_RECOVERY_KEY } from './interrupted-pick';
+import { UploadProgressDialog } from './UploadProgressDialog';
+
+initI18n();
+
+interface Upload {
+  names: string[];
+  duplicateAction: FormDataEntryValue | null;
+}
+
+let duplicateSetting: string;
+let uploads: Upload[];
+let localImports: unknown[];
+/** Answers each upload. */
+let answer: (names: string[]) => { status: number; body: object };
+let pickFiles: (folder: string) => Promise<void>;
+
+class UploadRequest {
+  upload: { onprogress?: (event: object) => void } = {};
+  onload = () => {};
+  status = 0;
+  responseText = '';
+  open() {}
+  send(form: FormData) {
+    const names = form.getAll('files').map((file) => (file as File).name);
+    uploads.push({ names, duplicateAction: form.get('duplicateAction') });
+    this.upload.onprogress?.({ lengthComputable: true, loaded: 1, total: 2 });
+    const { status, body } = answer(names);
+    Object.assign(this, { status, responseText: JSON.stringify(body) });
+    setTimeout(() => this.onload());
+  }
+}
+
+beforeEach(() => {
+  duplicateSetting = 'rename';
+  uploads = [];
+  localImports = [];
+  answer = (names) => ({ status: 200, body: { saved: names, skipped: [], errors: [] } });
+  vi.stubGlobal('desktopAPI', { isDesktopApp: true });
+  vi.stubGlobal('XMLHttpRequest', UploadRequest);
+  vi.stubGlobal('fetch', async (path: string, { body }: RequestInit = {}) => {
+    if (path === '/api/settings') return Response.json({ importDuplicateAction: duplicateSetting });
+    if (path === '/api/pick-files') return Response.json({ paths: ['/card/old.jpg', '/card/new.jpg'] });
+    if (path === '/api/files/import-local') {
+      localImports.push(JSON.parse(String(body)));
+      return Response.json({ saved: [], skipped: [], errors: [] });
+    }
+    if (path !== '/api/files/check-duplicates') return Response.json({});
+    const { filenames } = JSON.parse(String(body)) as { filenames: string[] };
+    return Response.json({ duplicates: filenames.filter((name) => name.startsWith('old')) });
+  });
+});
+
+afterEach(() => {
+  vi.unstubAllGlobals();
+  localStorage.clear();
+});
+
+function Host(): ReactElement {
+  const { pickFilesForImport, uploadDialogProps, duplicateDialogProps, pickerInput } = useFileImport();
+  pickFiles = pickFilesForImport;
+  return (
+    <>
+      <UploadProgressDialog {...uploadDialogProps} />
+      <DuplicateImportDialog {...duplicateDialogProps} />
+      <input type="file" multiple data-testid="picker" {...pickerInput} />
+    </>
+  );
+}
+
+async function openPicker(): Promise<void> {
+  const settingsRead = vi.fn();
+  const queryClient = createQueryClient();
+  queryClient.getQueryCache().subscribe(({ query }) => {
+    if (query.state.dataUpdateCount > 0) settingsRead();
+  });
+  render(
+    <QueryClientProvider client={queryClient}>
+      <Host />
+    </QueryClientProvider>,
+  );
+  await waitFor(() => expect(settingsRead).toHaveBeenCalled());
+  await pickFiles('/photos');
+}
+
+async function pick(...names: string[]): Promise<void> {
+  await openPicker();
+  expect(JSON.parse(localStorage.getItem(PICKER_RECOVERY_KEY) ?? '')).toMatchObject({ folder: '/photos' });
+  const files = names.map((name) => new File(['x'], name));
+  await userEvent.upload(page.getByTestId('picker'), files, { applyAccept: false });
+  expect(localStorage.getItem(PICKER_RECOVERY_KEY)).toBeNull();
+}
+
+test('more files than a request may hold go in several, and one that fails does not stop the rest', async () => {
+  answer = (names) =>
+    names.includes('0.jpg')
+      ? { status: 507, body: {} }
+      : {
+          status: 200,
+          body: { saved: [], skipped: ['101.jpg'], errors: [{ file: '102.jpg', error: 'bad' }] },
+        };
+  await pick(...Array.from({ length: 205 }, (_, at) => `${at}.jpg`));
+  await page.findByText('Upload done — 101 error(s)');
+  expect(uploads.map(({ names }) => names.length)).toEqual([100, 100, 5]);
+  expect(page.getAllByText('HTTP 507')).toHaveLength(100);
+  expect(page.getAllByText('bad')).toHaveLength(1);
+});
+
+test('taken names are asked about, and the answer goes with the upload', async () => {
+  duplicateSetting = 'ask';
+  await pick('old.jpg', 'new.jpg');
+  await page.findByText('1 file(s) already exist');
+  expect(uploads).toEqual([]);
+  await userEvent.click(page.getByRole('button', { name: 'Skip All' }));
+  await page.findByText('Upload complete');
+  expect(uploads).toEqual([{ names: ['old.jpg', 'new.jpg'], duplicateAction: 'skip' }]);
+});
+
+test('files on this computer are asked about, too', async () => {
+  duplicateSetting = 'ask';
+  vi.stubGlobal('desktopAPI', undefined);
+  await openPicker();
+  await userEvent.click(await page.findByRole('button', { name: 'Rename All' }));
+  await page.findByText('Upload complete');
+  expect(localImports).toEqual([
+    { paths: ['/card/old.jpg', '/card/new.jpg'], destination: '/photos', duplicateAction: 'rename' },
+  ]);
+});
+
+test('a cancelled question uploads nothing', async () => {
+  duplicateSetting = 'ask';
+  await pick('old.jpg');
+  await userEvent.click(await page.findByRole('button', { name: 'Cancel' }));
+  await waitFor(() => expect(page.queryByRole('dialog')).toBeNull());
+  expect(uploads).toEqual([]);
+});

@@ -1,0 +1,205 @@
+import { useQueryClient } from '@tanstack/react-query';
+import { type ChangeEvent, type RefObject, useRef, useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import type { FileImportResult } from '../../../../../common/library';
+import { describeServerError, fetchJson } from '../../../../lib/client/api';
+import { getClientLogger } from '../../../../lib/client/client-log';
+import { fileNameOf } from '../../../../lib/files/paths';
+import { settingOrDefault, useSettings } from '../../../../lib/settings/settings';
+import { desktopApi } from '../../../../lib/shell/desktop';
+import { writeStored } from '../../../../lib/shell/page-storage';
+import { notify } from '../../../../lib/shell/toast';
+import { screen } from '../../screen/screen-state';
+import type { DuplicateImportDialogProps } from './DuplicateImportDialog';
+import { PICKER_RECOVERY_KEY, takeInterruptedPick } from './interrupted-pick';
+import type { UploadProgressDialogProps } from './UploadProgressDialog';
+import {
+  type DuplicateAction,
+  finishedEntry,
+  startedEntries,
+  type UploadProgressEntry,
+  uploadFiles,
+} from './upload';
+
+export interface FileImport {
+  /** Lets the user pick files, and brings them into the folder. */
+  pickFilesForImport: (folder: string) => Promise<void>;
+  uploadDialogProps: UploadProgressDialogProps;
+  duplicateDialogProps: DuplicateImportDialogProps;
+  /** For a hidden file field: the picker of browsers that have no other. */
+  pickerInput: {
+    ref: RefObject<HTMLInputElement | null>;
+    accept: string;
+    onChange: (event: ChangeEvent<HTMLInputElement>) => void;
+  };
+}
+
+/** Picked files that wait for a word on those whose names are taken. */
+interface PendingImport {
+  duplicates: readonly string[];
+  bringIn: (action: DuplicateAction) => Promise<void>;
+}
+
+export function useFileImport(): FileImport {
+  const queryClient = useQueryClient();
+  const { t } = useTranslation();
+  const { settings } = useSettings();
+  const [entries, setEntries] = useState<readonly UploadProgressEntry[] | null>(null);
+  const [pending, setPending] = useState<PendingImport | null>(null);
+  const pickerInput = useRef<HTMLInputElement>(null);
+  const pickerTarget = useRef<string>(undefined);
+
+  const refreshListings = (destination: string) => {
+    for (const folder of new Set([destination, screen.get().selectedFolder])) {
+      if (folder) void queryClient.invalidateQueries({ queryKey: ['folder-contents', folder] });
+    }
+  };
+
+  const upload = async (files: readonly File[], destination: string, action?: DuplicateAction) => {
+    await uploadFiles(files, destination, action, setEntries);
+    refreshListings(destination);
+  };
+
+  const askAboutDuplicates = async (
+    names: readonly string[],
+    destination: string,
+    bringIn: (action?: DuplicateAction) => Promise<void>,
+  ) => {
+    if (settingOrDefault(settings, 'importDuplicateAction') === 'ask') {
+      const duplicates = await findDuplicates(names, destination);
+      if (duplicates.length > 0) return setPending({ duplicates, bringIn });
+    }
+    await bringIn();
+  };
+
+  const importWithDuplicateCheck = (files: readonly File[], destination: string) =>
+    askAboutDuplicates(
+      files.map(({ name }) => name),
+      destination,
+      (action) => upload(files, destination, action),
+    );
+
+  const importLocalPaths = async (destination: string) => {
+    try {
+      const { paths } = await fetchJson<{ paths: string[] }>('/api/pick-files');
+      if (paths.length === 0) return;
+      const names = paths.map(fileNameOf);
+      await askAboutDuplicates(names, destination, async (duplicateAction) => {
+        const started = startedEntries(names);
+        setEntries(started);
+        const answer = await copyIntoFolder({ paths, destination, duplicateAction }).catch((error) =>
+          describeServerError(error, t),
+        );
+        setEntries(started.map((entry) => finishedEntry(entry, answer)));
+        refreshListings(destination);
+      });
+    } catch (error) {
+      getClientLogger('ui').error('local import failed', { op: 'upload', error: String(error) });
+      notify.error(describeServerError(error, t));
+    }
+  };
+
+  const openPickerInput = (folder: string) => {
+    rememberPick(folder);
+    pickerTarget.current = folder;
+    pickerInput.current?.click();
+  };
+
+  const pickFilesForImport = async (folder: string) => {
+    // The browser sits on the server's machine: the files need no upload.
+    if (isLocalBrowser()) return importLocalPaths(folder);
+    const picked = await pickInWindow(folder);
+    if (picked === 'unavailable') openPickerInput(folder);
+    else if (picked.length > 0) await importWithDuplicateCheck(picked, folder);
+  };
+
+  const onPickerChange = ({ currentTarget: input }: ChangeEvent<HTMLInputElement>) => {
+    forgetPick();
+    const files = [...(input.files ?? [])];
+    const destination = pickerTarget.current ?? screen.get().selectedFolder;
+    pickerTarget.current = undefined;
+    // Otherwise the same files, picked again, would be no change.
+    input.value = '';
+    if (files.length > 0 && destination) void importWithDuplicateCheck(files, destination);
+  };
+
+  return {
+    pickFilesForImport,
+    uploadDialogProps: { files: entries, onClose: () => setEntries(null) },
+    duplicateDialogProps: {
+      duplicates: pending?.duplicates ?? null,
+      onChoice: (action) => {
+        setPending(null);
+        void pending?.bringIn(action);
+      },
+      onCancel: () => setPending(null),
+    },
+    pickerInput: { ref: pickerInput, accept: PICKER_INPUT_ACCEPT, onChange: onPickerChange },
+  };
+}
+
+/** A failed check is none: the server never writes over a file, whatever it is told. */
+async function findDuplicates(filenames: readonly string[], destination: string): Promise<string[]> {
+  try {
+    const { duplicates } = await fetchJson<{ duplicates: string[] }>('/api/files/check-duplicates', {
+      method: 'POST',
+      body: { destination, filenames },
+    });
+    return duplicates;
+  } catch {
+    return [];
+  }
+}
+
+function copyIntoFolder(body: {
+  paths: string[];
+  destination: string;
+  duplicateAction?: DuplicateAction;
+}): Promise<FileImportResult> {
+  return fetchJson('/api/files/import-local', { method: 'POST', body });
+}
+
+function isLocalBrowser(): boolean {
+  return !desktopApi().isDesktopApp && ['localhost', '127.0.0.1'].includes(window.location.hostname);
+}
+
+// Some systems throw the page away while a picker is open; the next start reads where the files were to go.
+
+function rememberPick(folder: string): void {
+  writeStored(PICKER_RECOVERY_KEY, JSON.stringify({ folder, ts: Date.now() }));
+}
+
+function forgetPick(): void {
+  takeInterruptedPick(Date.now());
+}
+
+const CAMERA_FORMATS = ['.dng', '.raw', '.cr2', '.cr3', '.nef', '.arw', '.orf', '.rw2'];
+const PICTURE_FORMATS = ['.jpg', '.jpeg', '.png', '.gif', '.webp', '.heic', '.heif', ...CAMERA_FORMATS];
+const PICKER_INPUT_ACCEPT = ['image/*', 'video/*', ...CAMERA_FORMATS].join(',');
+
+interface FilePickerWindow {
+  showOpenFilePicker?: (options: {
+    multiple: boolean;
+    excludeAcceptAllOption: boolean;
+    types: { description: string; accept: Record<string, string[]> }[];
+  }) => Promise<{ getFile: () => Promise<File> }[]>;
+}
+
+/** No files when the user thought better of it. */
+async function pickInWindow(folder: string): Promise<File[] | 'unavailable'> {
+  const { showOpenFilePicker } = window as FilePickerWindow;
+  if (!showOpenFilePicker) return 'unavailable';
+  rememberPick(folder);
+  try {
+    const handles = await showOpenFilePicker({
+      multiple: true,
+      excludeAcceptAllOption: false,
+      types: [{ description: 'Images & Videos', accept: { 'image/*': PICTURE_FORMATS, 'video/*': [] } }],
+    });
+    return await Promise.all(handles.map((handle) => handle.getFile()));
+  } catch (error) {
+    return error instanceof DOMException && error.name === 'AbortError' ? [] : 'unavailable';
+  } finally {
+    forgetPick();
+  }
+}

@@ -1,0 +1,86 @@
+import type { FileImportResult } from '../../../../../common/library';
+import { ServerError } from '../../../../lib/client/api';
+import { parseJson } from '../../../../lib/client/text-lines';
+
+export interface UploadProgressEntry {
+  name: string;
+  status: 'uploading' | 'done' | 'skipped' | 'error';
+  /** From 0 to 1; counts only while the file is on its way. */
+  progress: number;
+  error?: string;
+}
+
+export type DuplicateAction = 'skip' | 'rename';
+
+/** More files are refused as a whole. */
+const MAX_FILES_A_REQUEST = 100;
+
+/** Sends files into a folder, as many requests as it takes, and tells how far each file is. Never fails. */
+export async function uploadFiles(
+  files: readonly File[],
+  destination: string,
+  duplicateAction: DuplicateAction | undefined,
+  onProgress: (entries: UploadProgressEntry[]) => void,
+): Promise<void> {
+  let entries = startedEntries(files.map(({ name }) => name));
+  onProgress(entries);
+
+  for (let from = 0; from < files.length; from += MAX_FILES_A_REQUEST) {
+    const part = files.slice(from, from + MAX_FILES_A_REQUEST);
+    const update = (change: (entry: UploadProgressEntry) => UploadProgressEntry) => {
+      entries = entries.map((entry, at) => (at >= from && at < from + part.length ? change(entry) : entry));
+      onProgress(entries);
+    };
+    const answer = await sendForm(formOf(part, destination, duplicateAction), (progress) =>
+      update((entry) => ({ ...entry, progress })),
+    );
+    update((entry) => finishedEntry(entry, answer));
+  }
+}
+
+export function startedEntries(names: readonly string[]): UploadProgressEntry[] {
+  return names.map((name) => ({ name, status: 'uploading', progress: 0 }));
+}
+
+/** A text is the failure of the whole request. */
+export function finishedEntry(
+  { name }: UploadProgressEntry,
+  answer: FileImportResult | string,
+): UploadProgressEntry {
+  const error = typeof answer === 'string' ? answer : answer.errors.find(({ file }) => file === name)?.error;
+  if (error !== undefined) return { name, status: 'error', progress: 1, error };
+  const wasSkipped = typeof answer !== 'string' && answer.skipped.includes(name);
+  return { name, status: wasSkipped ? 'skipped' : 'done', progress: 1 };
+}
+
+function formOf(files: readonly File[], destination: string, duplicateAction?: DuplicateAction): FormData {
+  const form = new FormData();
+  form.append('destination', destination);
+  if (duplicateAction) form.append('duplicateAction', duplicateAction);
+  for (const file of files) form.append('files', file, file.name);
+  return form;
+}
+
+/** `fetch` cannot tell how much of a request has been sent. */
+function sendForm(
+  form: FormData,
+  onProgress: (fraction: number) => void,
+): Promise<FileImportResult | string> {
+  return new Promise((resolve) => {
+    const request = new XMLHttpRequest();
+    request.upload.onprogress = ({ lengthComputable, loaded, total }) => {
+      if (lengthComputable && total > 0) onProgress(loaded / total);
+    };
+    request.onload = () => resolve(answerOf(request));
+    request.onerror = () => resolve('network error');
+    request.onabort = request.onerror;
+    request.open('POST', '/api/files/upload');
+    request.send(form);
+  });
+}
+
+function answerOf({ status, responseText }: XMLHttpRequest): FileImportResult | string {
+  const body = parseJson(responseText)?.value;
+  if (status >= 200 && status <= 299) return (body as FileImportResult) ?? 'Invalid JSON response';
+  return new ServerError({ ok: false, status, body }, `HTTP ${status}`).message;
+}

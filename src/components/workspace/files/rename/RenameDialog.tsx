@@ -1,0 +1,210 @@
+import { type KeyboardEvent, type ReactElement, useMemo, useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import { splitExtension } from '../../../../../common/file-names';
+import { notify } from '../../../../lib/shell/toast';
+import { Button } from '../../../ui/button';
+import { cn } from '../../../ui/cn';
+import { Dialog, DialogBody, DialogFooter } from '../../../ui/dialog';
+import { Input } from '../../../ui/field';
+import type { FileOperations, FileRenameRequest } from '../file-operations';
+import {
+  EMPTY_RENAME_FIELDS,
+  type RenameFields,
+  RenamePatternForm,
+  type RenamePatternType,
+  ruleOf,
+} from './RenamePatternForm';
+import { previewRenames, type RenamePreview, renamesIn } from './rename-pattern';
+
+interface NamedFile {
+  name: string;
+  path: string;
+}
+
+const RENAME_PREVIEW_LIMIT = 10;
+/** A message as high as the window would hide the dialog that it speaks of. */
+const SHOWN_ERRORS = 5;
+
+export interface RenameDialogProps {
+  open: boolean;
+  files: readonly NamedFile[];
+  /** The dialog waits for it and takes no second answer meanwhile. */
+  onConfirm: (renames: FileRenameRequest[]) => Promise<void>;
+  onCancel: () => void;
+}
+
+/** Opens for the files given to `startRename`. Those that could not be renamed stay in it for another try. */
+export function useRenameFlow(
+  renameFiles: FileOperations['renameFiles'],
+  onRenamed: () => void,
+): { startRename: (files: readonly NamedFile[]) => void; dialogProps: RenameDialogProps } {
+  const [files, setFiles] = useState<readonly NamedFile[]>([]);
+
+  const onConfirm = async (renames: FileRenameRequest[]) => {
+    const { renamed, errors } = await renameFiles(renames);
+    if (errors.length === 0) {
+      setFiles([]);
+      onRenamed();
+      return;
+    }
+    const [shown, hidden] = [errors.slice(0, SHOWN_ERRORS), errors.length - SHOWN_ERRORS];
+    notify.error([...shown, ...(hidden > 0 ? [`…and ${hidden} more`] : [])].join('\n'));
+    if (renamed.length > 0) setFiles((files) => files.filter(({ path }) => !renamed.includes(path)));
+  };
+
+  return {
+    startRename: setFiles,
+    dialogProps: { open: files.length > 0, files, onConfirm, onCancel: () => setFiles([]) },
+  };
+}
+
+export function RenameDialog(props: RenameDialogProps): ReactElement {
+  const { open, files, onCancel } = props;
+  const { t } = useTranslation('workspace');
+  // Lives as long as the screen: who renames one shoot by number renames the next one so, too.
+  const [patternType, setPatternType] = useState<RenamePatternType>('sequential');
+  const several = files.length > 1;
+  return (
+    <Dialog
+      open={open}
+      onClose={onCancel}
+      title={several ? t('rename.titleMulti', { count: files.length }) : t('rename.titleSingle')}
+      description={several ? t('rename.descMulti') : t('rename.descSingle')}
+      width={several ? 640 : 448}
+    >
+      <RenameForm {...props} patternType={patternType} onPatternTypeChange={setPatternType} />
+    </Dialog>
+  );
+}
+
+interface RenameFormProps extends RenameDialogProps {
+  patternType: RenamePatternType;
+  onPatternTypeChange: (type: RenamePatternType) => void;
+}
+
+/** Lives only while the dialog is open, so each time the fields start anew. */
+function RenameForm({
+  files,
+  onConfirm,
+  onCancel,
+  patternType,
+  onPatternTypeChange,
+}: RenameFormProps): ReactElement {
+  const { t } = useTranslation('common');
+  const [fields, setFields] = useState<RenameFields>(EMPTY_RENAME_FIELDS);
+  const [typedName, setTypedName] = useState<string>();
+  const [busy, setBusy] = useState(false);
+
+  const single = files.length === 1 ? files[0] : undefined;
+  const { base = '', extension = '' } = single ? splitExtension(single.name) : {};
+  const name = typedName ?? base;
+
+  // Random names are drawn here, once for each change of the input: what is shown is what is sent.
+  const preview = useMemo(() => {
+    const isSingle = files.length === 1;
+    const rule = isSingle
+      ? ({ type: 'direct', name: name + extension } as const)
+      : ruleOf(patternType, fields);
+    return previewRenames(files, rule);
+  }, [files, name, extension, patternType, fields]);
+  const renames = renamesIn(preview);
+  const canRename = renames.length > 0 && !busy && !(single && name.trim() === '');
+
+  const confirm = async () => {
+    if (!canRename) return;
+    setBusy(true);
+    try {
+      await onConfirm(renames);
+    } finally {
+      setBusy(false);
+    }
+  };
+  const confirmOnEnter = (event: KeyboardEvent) => {
+    if (event.key !== 'Enter' || event.nativeEvent.isComposing || pressesButton(event.target)) return;
+    event.preventDefault();
+    void confirm();
+  };
+
+  return (
+    // biome-ignore lint/a11y/noStaticElementInteractions: Enter works in every field of the dialog
+    <div className="contents" onKeyDown={confirmOnEnter}>
+      <DialogBody className="flex flex-col gap-3">
+        {single ? (
+          <SingleRenameForm value={name} extension={extension} onChange={setTypedName} />
+        ) : (
+          <>
+            <RenamePatternForm
+              type={patternType}
+              fields={fields}
+              onTypeChange={onPatternTypeChange}
+              onFieldsChange={setFields}
+            />
+            <RenamePreviewList preview={preview} />
+          </>
+        )}
+      </DialogBody>
+      <DialogFooter>
+        <Button onClick={onCancel}>{t('button.cancel')}</Button>
+        <Button variant="primary" busy={busy} disabled={!canRename} onClick={confirm}>
+          {busy ? t('button.renaming') : t('button.rename')}
+        </Button>
+      </DialogFooter>
+    </div>
+  );
+}
+
+/** Enter on a button presses that button; the choices of a rule are none in that sense. */
+function pressesButton(target: EventTarget): boolean {
+  return target instanceof HTMLButtonElement && target.getAttribute('role') !== 'radio';
+}
+
+function SingleRenameForm({
+  value,
+  extension,
+  onChange,
+}: {
+  value: string;
+  extension: string;
+  onChange: (name: string) => void;
+}): ReactElement {
+  const { t } = useTranslation('workspace');
+  return (
+    <div className="flex items-center gap-1.5">
+      <Input
+        aria-label={t('properties.fileName')}
+        value={value}
+        onChange={(event) => onChange(event.target.value)}
+      />
+      {extension && <span className="flex-none text-muted-foreground">{extension}</span>}
+    </div>
+  );
+}
+
+function RenamePreviewList({ preview }: { preview: readonly RenamePreview[] }): ReactElement {
+  const { t } = useTranslation('workspace');
+  const hidden = preview.length - RENAME_PREVIEW_LIMIT;
+  return (
+    <div className="max-h-72 overflow-auto rounded-md border bg-background p-2 font-mono text-sm">
+      {preview.slice(0, RENAME_PREVIEW_LIMIT).map(({ oldName, newName, oldPath }) => (
+        <div key={oldPath} className="flex gap-2 leading-6">
+          <span className="min-w-0 flex-1 truncate" title={oldName}>
+            {oldName}
+          </span>
+          <span className="text-muted-foreground">→</span>
+          <span
+            className={cn(
+              'min-w-0 flex-1 truncate',
+              newName === oldName ? 'text-muted-foreground' : 'font-semibold',
+            )}
+            title={newName}
+          >
+            {newName}
+          </span>
+        </div>
+      ))}
+      {hidden > 0 && (
+        <div className="mt-1 text-muted-foreground">{t('rename.previewMore', { count: hidden })}</div>
+      )}
+    </div>
+  );
+}

@@ -1,0 +1,91 @@
+import { act, waitFor } from '@testing-library/react';
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { SourceUnavailableError } from '../../../../lib/files/sources';
+import { fileAt, inPage, listingOf, refuse, serve } from '../test-page';
+import { isFolderNotFoundError, useFolderContents } from './folder-contents';
+
+const AWAY = { code: 'folders.sourceUnavailable', root: '/nas', state: 'missing' };
+let answer: () => Response | object;
+let asked: string[];
+
+beforeEach(() => {
+  vi.useFakeTimers({ shouldAdvanceTime: true });
+  asked = serve({ 'GET /api/folders': () => answer() });
+});
+
+afterEach(() => {
+  vi.useRealTimers();
+  vi.unstubAllGlobals();
+});
+
+const openFolder = (folder: string) => inPage().render(useFolderContents, folder);
+
+it('a drive that goes away takes the listing with it, and brings it back', async () => {
+  answer = () => listingOf(fileAt('/nas/a.jpg'));
+  const { result } = openFolder('/nas');
+  await waitFor(() => expect(result.current.data?.files).toHaveLength(1));
+
+  answer = () => refuse(503, AWAY);
+  await act(() => vi.advanceTimersByTimeAsync(5000));
+  expect(result.current).toMatchObject({ status: 'error', isLoading: false });
+  expect(result.current.error).toBeInstanceOf(SourceUnavailableError);
+  expect(result.current.data).toBeUndefined();
+
+  answer = () => listingOf(fileAt('/nas/a.jpg'));
+  const lookedBefore = asked.length;
+  await act(() => vi.advanceTimersByTimeAsync(29_000));
+  expect(asked).toHaveLength(lookedBefore);
+  await act(() => vi.advanceTimersByTimeAsync(1500));
+  expect(result.current).toMatchObject({ status: 'success', error: null });
+});
+
+it('the notice of an absent drive stays while somebody looks again, but not for another folder', async () => {
+  answer = () => refuse(503, AWAY);
+  const { result, rerender } = openFolder('/nas');
+  await waitFor(() => expect(result.current.error).toBeInstanceOf(SourceUnavailableError));
+
+  answer = () => new Promise(() => {});
+  act(() => void result.current.refetch());
+  await act(() => vi.advanceTimersByTimeAsync(100));
+  expect(result.current.error).toBeInstanceOf(SourceUnavailableError);
+
+  rerender('/disk');
+  expect(result.current).toMatchObject({ error: null, isLoading: true });
+});
+
+it('a folder that is gone is not asked for again', async () => {
+  answer = () => refuse(404, { code: 'folders.notFound' });
+  const { result } = openFolder('/gone');
+  await waitFor(() => expect(isFolderNotFoundError(result.current.error)).toBe(true));
+  await act(() => vi.advanceTimersByTimeAsync(60_000));
+  expect(asked).toHaveLength(1);
+});
+
+it('after any other failure the last listing stays on screen', async () => {
+  answer = () => listingOf(fileAt('/p/a.jpg'));
+  const { result } = openFolder('/p');
+  await waitFor(() => expect(result.current.isLoading).toBe(false));
+  answer = () => refuse(404, 'Folder not found');
+  await act(() => vi.advanceTimersByTimeAsync(15_000));
+  expect(result.current.error?.message).toMatch(/^Failed to load folder: /);
+  expect(result.current.data?.files).toHaveLength(1);
+});
+
+it('an answer that is on screen already is not sent again', async () => {
+  const tags: (string | null)[] = [];
+  serve({
+    'GET /api/folders': (_body, _url, { headers }) => {
+      const tag = new Headers(headers).get('If-None-Match');
+      tags.push(tag);
+      if (tag) return new Response(null, { status: 304 });
+      return Response.json(listingOf(fileAt('/p/a.jpg')), { headers: { ETag: '"one"' } });
+    },
+  });
+  const { result } = openFolder('/p');
+  await waitFor(() => expect(result.current.data).toBeDefined());
+  const { data } = result.current;
+  await act(() => vi.advanceTimersByTimeAsync(5100));
+  expect(tags).toEqual([null, '"one"']);
+  expect(result.current).toMatchObject({ status: 'success' });
+  expect(result.current.data).toBe(data);
+});

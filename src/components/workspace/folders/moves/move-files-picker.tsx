@@ -1,0 +1,38 @@
+import { useQueryClient } from '@tanstack/react-query';
+import { type ReactElement, useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import type { WorkspaceListEntry } from '../../../../../common/library';
+import { moveFiles } from '../../../../lib/files/files';
+import type { GridFile } from '../../grid/grid-file';
+import { useScreen } from '../../screen/screen-state';
+import { MoveToFolderPicker } from './MoveToFolderPicker';
+import { moveFilesToFolder } from './move-files';
+
+/** Lets the user choose where files are to go, and moves them there. */
+export function useMoveFilesPicker(
+  workspaces: readonly WorkspaceListEntry[],
+  onMoved: (paths: readonly string[]) => void,
+): {
+  moveFiles: (files: readonly GridFile[]) => void;
+  dialog: ReactElement;
+} {
+  const queryClient = useQueryClient();
+  const { t } = useTranslation();
+  const openFolder = useScreen('selectedFolder');
+  const [files, setFiles] = useState<readonly GridFile[]>([]);
+  const close = () => setFiles([]);
+  const paths = files.map(({ path }) => path);
+  const dialog = (
+    <MoveToFolderPicker
+      open={files.length > 0}
+      workspaces={workspaces}
+      onClose={close}
+      onSelect={(folder) =>
+        void moveFilesToFolder(paths, folder, openFolder, close, moveFiles, queryClient, t).then(() =>
+          onMoved(paths),
+        )
+      }
+    />
+  );
+  return { moveFiles: setFiles, dialog };
+}

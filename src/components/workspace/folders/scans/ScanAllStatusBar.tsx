@@ -1,0 +1,44 @@
+import { type ReactElement, useEffect, useLayoutEffect, useRef } from 'react';
+import { Progress } from '../../../ui/display';
+import { useScanAllStream } from './scan-all-stream';
+import { ScanCount, ScanDetails, ScanIcon, scanShare, useScanHeadline } from './scan-progress';
+
+export interface ScanAllStatusBarProps {
+  folderPath: string;
+  /** Once the outcome could be read. */
+  onSettled: () => void;
+  settleDelayMs?: number;
+}
+
+/** Reads everything below a folder, with a thin strip to tell of it. */
+export function ScanAllStatusBar({
+  folderPath,
+  onSettled,
+  settleDelayMs = 600,
+}: ScanAllStatusBarProps): ReactElement {
+  const state = useScanAllStream(folderPath);
+  const headline = useScanHeadline(state);
+  const isOver = state.done || state.failed;
+
+  const latest = useRef(onSettled);
+  useLayoutEffect(() => {
+    latest.current = onSettled;
+  });
+  useEffect(() => {
+    if (!isOver) return;
+    const timer = setTimeout(() => latest.current(), settleDelayMs);
+    return () => clearTimeout(timer);
+  }, [isOver, settleDelayMs]);
+
+  return (
+    <div role="status" className="border-t bg-controls text-sm" title={folderPath}>
+      <div className="flex h-7 items-center gap-3 px-3">
+        <ScanIcon state={state} />
+        <span>{headline}</span>
+        {state.total > 0 && <ScanCount state={state} />}
+        <ScanDetails state={state} />
+      </div>
+      {state.total > 0 && <Progress value={scanShare(state)} label={headline} className="h-0.5" />}
+    </div>
+  );
+}

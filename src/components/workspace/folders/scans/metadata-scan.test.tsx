@@ -1,0 +1,95 @@
+import { act, render, screen, waitFor } from '@testing-library/react';
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import type { EnrichedFile, FolderContents } from '../../../../../common/library';
+import { fileAt, inPage, listingOf, serve } from '../test-page';
+import { useMetadataScan, useNewFolderScanQueue } from './metadata-scan';
+import { beginScanAll, endScanAll } from './scan-all';
+
+const bus = vi.hoisted(() => ({ tell: (_event: object) => {} }));
+vi.mock('../../../../lib/client/event-bus', () => ({
+  subscribeServerEvents: (_channel: string, callback: (event: object) => void) => {
+    bus.tell = callback;
+    return () => {};
+  },
+}));
+
+const lines = (...records: object[]) =>
+  new Response(records.map((record) => JSON.stringify(record)).join('\n'));
+let scanned: string[][];
+let answer: (paths: string[]) => Response;
+
+beforeEach(() => {
+  scanned = [];
+  answer = (paths) => lines(...paths.map((path) => ({ path, complete: path.endsWith('a.jpg') })));
+  serve({
+    'POST /api/metadata/scan': ({ paths }) => {
+      scanned.push(paths as string[]);
+      return answer(paths as string[]);
+    },
+    'POST /api/metadata/scan-all': ({ path }) =>
+      path === '/breaks'
+        ? lines({ type: 'count', total: 9, skipped: 0, folders: 1 })
+        : lines({ type: 'done', total: 0, skipped: 0 }),
+  });
+});
+
+afterEach(() => vi.unstubAllGlobals());
+
+function openFolder(folder: string, ...names: string[]) {
+  const page = inPage();
+  const propsOf = (path: string, ...files: string[]) => ({
+    folder: path,
+    files: files.map((name) => fileAt(`${path}/${name}`)),
+  });
+  const first = propsOf(folder, ...names);
+  page.client.setQueryData<FolderContents>(['folder-contents', folder], listingOf(...first.files));
+  const { result, rerender } = page.render(
+    (props: { folder: string; files: EnrichedFile[] }) => useMetadataScan(props.folder, props.files),
+    first,
+  );
+  const show = async (path: string, ...files: string[]) => {
+    rerender(propsOf(path, ...files));
+    await act(() => new Promise((resolve) => setTimeout(resolve, 20)));
+  };
+  return { ...page, result, show };
+}
+
+it('shows which files are complete, and leaves the others as they are', async () => {
+  const { client } = openFolder('/p', 'a.jpg', 'b.jpg');
+  const filesNow = () => client.getQueryData<FolderContents>(['folder-contents', '/p'])!.files;
+  await waitFor(() => expect(filesNow().map((file) => file.metadataComplete)).toEqual([true, false]));
+});
+
+it('reads a folder once, and again when other files are in it, when it failed or is asked to', async () => {
+  const { show, result } = openFolder('/p', 'a.jpg');
+  await show('/p', 'a.jpg');
+  expect(scanned).toHaveLength(1);
+  await show('/p', 'other.jpg');
+  expect(scanned.at(-1)).toEqual(['/p/other.jpg']);
+  await show('/p', 'a.jpg', 'b.jpg');
+  expect(scanned.at(-1)).toEqual(['/p/a.jpg', '/p/b.jpg']);
+
+  // The stream of a scan that fails on the way ends without a word.
+  answer = () => lines();
+  await show('/q', 'a.jpg');
+  await show('/q');
+  await show('/q', 'a.jpg');
+  expect(scanned).toHaveLength(5);
+  act(() => result.current());
+  expect(scanned).toHaveLength(6);
+});
+
+function Strip() {
+  return useNewFolderScanQueue().ui;
+}
+
+it('new folders wait for other scans, and one that breaks off does not hold up the next', async () => {
+  render(<Strip />, { wrapper: inPage().wrapper });
+  act(beginScanAll);
+  act(() => bus.tell({ type: 'folder:new-detected', folders: ['/breaks', '/new'] }));
+  expect(screen.queryByRole('status')).toBeNull();
+  act(endScanAll);
+  expect((await screen.findByText('Scan failed')).closest('[title]')?.getAttribute('title')).toBe('/breaks');
+  expect((await screen.findByText('Scan Complete')).closest('[title]')?.getAttribute('title')).toBe('/new');
+  await waitFor(() => expect(screen.queryByRole('status')).toBeNull());
+});

@@ -1,0 +1,146 @@
+import { type QueryClient, useQueryClient } from '@tanstack/react-query';
+import { type ReactElement, useCallback, useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react';
+import type { EnrichedFile, FolderContents, MetadataReadiness } from '../../../../../common/library';
+import { getClientLogger } from '../../../../lib/client/client-log';
+import { subscribeServerEvents } from '../../../../lib/client/event-bus';
+import { streamRecords } from '../../../../lib/client/ndjson';
+import { fileListSignature } from '../../lists/sort';
+import { ScanAllStatusBar } from './ScanAllStatusBar';
+import { isScanAllRunning, subscribeScanAll } from './scan-all';
+
+/** Whether each path's metadata is complete. */
+type Readiness = ReadonlyMap<string, boolean>;
+
+/** Each change has the whole listing sorted, filtered and counted again, which may take several frames. */
+const SHOW_INTERVAL_MS = 2000;
+
+/**
+ * Has the server read the metadata of the open folder's files, once for each folder and number of files or when
+ * other files are in it, and shows which are complete. Returns what reads them again.
+ */
+export function useMetadataScan(
+  folder: string | null,
+  files: readonly EnrichedFile[] | undefined,
+): () => void {
+  const queryClient = useQueryClient();
+  const [round, setRound] = useState(0);
+  const completedKey = useRef<string | null>(null);
+  const latestFiles = useRef(files);
+  useLayoutEffect(() => {
+    latestFiles.current = files;
+  });
+
+  const count = files?.length ?? 0;
+  const signature = useMemo(() => fileListSignature(files ?? []), [files]);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a new round reads the same files again
+  useEffect(() => {
+    const files = latestFiles.current ?? [];
+    const paths = files.map(({ path }) => path);
+    const key = `${folder}::${count}`;
+    if (!folder || paths.length === 0) return;
+    // One file may have come while another one went.
+    const isRead = files.every(({ metadataComplete }) => metadataComplete !== null);
+    if (completedKey.current === key && isRead) return;
+    const stop = new AbortController();
+    const show = (readiness: Readiness) => setMetadataComplete(queryClient, folder, readiness);
+    log('started', key);
+    scanFiles(paths, stop.signal, show).then(
+      () => {
+        if (stop.signal.aborted) return log('aborted', key);
+        completedKey.current = key;
+        log('completed', key);
+      },
+      (error: Error) => {
+        if (stop.signal.aborted) return log('aborted', key);
+        completedKey.current = null;
+        log(`failed: ${error.message}`, key);
+      },
+    );
+    return () => stop.abort();
+  }, [queryClient, folder, signature, round]);
+
+  return useCallback(() => {
+    completedKey.current = null;
+    setRound((before) => before + 1);
+  }, []);
+}
+
+function log(outcome: string, key: string): void {
+  getClientLogger('files').info(`metadata scan ${outcome}`, { op: 'scan', key });
+}
+
+async function scanFiles(
+  paths: readonly string[],
+  signal: AbortSignal,
+  show: (readiness: Readiness) => void,
+): Promise<void> {
+  let answered = 0;
+  let unshown = new Map<string, boolean>();
+  const showAnswered = () => {
+    show(unshown);
+    unshown = new Map();
+  };
+  const timer = setInterval(showAnswered, SHOW_INTERVAL_MS);
+  try {
+    await streamRecords<MetadataReadiness>('/api/metadata/scan', { paths }, signal, ({ path, complete }) => {
+      unshown.set(path, complete);
+      answered += 1;
+    });
+  } finally {
+    clearInterval(timer);
+    showAnswered();
+  }
+  // A scan that fails on the way just falls silent.
+  if (answered < paths.length) throw new Error('The server stopped early');
+}
+
+/** Changes the listing only where it says something else, so that nothing else renders again. */
+export function setMetadataComplete(queryClient: QueryClient, folder: string, readiness: Readiness): void {
+  const isNews = ({ path, metadataComplete }: EnrichedFile) =>
+    (readiness.get(path) ?? metadataComplete) !== metadataComplete;
+  queryClient.setQueryData<FolderContents>(['folder-contents', folder], (listing) => {
+    if (!listing?.files.some(isNews)) return undefined;
+    const files = listing.files.map((file) =>
+      isNews(file) ? { ...file, metadataComplete: readiness.get(file.path)! } : file,
+    );
+    return { ...listing, files };
+  });
+}
+
+interface ScanQueue {
+  folders: string[];
+  /** Which of them is being read. */
+  at: number;
+  active: boolean;
+}
+
+const EMPTY_QUEUE: ScanQueue = { folders: [], at: 0, active: false };
+
+/** Reads folders that appear in the library one after another, once no other scan of a whole tree runs. */
+export function useNewFolderScanQueue(): { ui: ReactElement | null } {
+  const [{ folders, at, active }, setQueue] = useState(EMPTY_QUEUE);
+
+  useEffect(
+    () =>
+      subscribeServerEvents('folders', (event) => {
+        if (event?.type !== 'folder:new-detected' || !event.folders?.length) return;
+        setQueue((queue) => ({ ...queue, folders: [...queue.folders, ...event.folders] }));
+      }),
+    [],
+  );
+
+  const isWaiting = folders.length > 0 && !active;
+  useEffect(() => {
+    if (!isWaiting) return;
+    const startWhenFree = () => {
+      if (!isScanAllRunning()) setQueue((queue) => ({ ...queue, active: true }));
+    };
+    startWhenFree();
+    return subscribeScanAll(startWhenFree);
+  }, [isWaiting]);
+
+  const next = () =>
+    setQueue((queue) => (queue.at + 1 < queue.folders.length ? { ...queue, at: queue.at + 1 } : EMPTY_QUEUE));
+  const ui = active ? <ScanAllStatusBar key={at} folderPath={folders[at]!} onSettled={next} /> : null;
+  return { ui };
+}

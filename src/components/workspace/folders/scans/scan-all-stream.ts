@@ -1,0 +1,71 @@
+import { useEffect, useState } from 'react';
+import type { TreeScanRecord } from '../../../../../common/library';
+import { streamRecords } from '../../../../lib/client/ndjson';
+import { beginScanAll, endScanAll } from './scan-all';
+
+export interface ScanAllState {
+  /** Files to read; those that were known before are in `skipped`. */
+  total: number;
+  scanned: number;
+  /** Of the scanned ones, those that could not be read. */
+  unreadable: number;
+  skipped: number;
+  folderCount: number;
+  done: boolean;
+  failed: boolean;
+}
+
+const IDLE_SCAN_ALL_STATE: ScanAllState = {
+  total: 0,
+  scanned: 0,
+  unreadable: 0,
+  skipped: 0,
+  folderCount: 0,
+  done: false,
+  failed: false,
+};
+
+/**
+ * Has the server read a whole folder tree, and follows it. Newly found folders wait while one is followed. For
+ * another folder the caller mounts anew.
+ */
+export function useScanAllStream(folderPath: string): ScanAllState {
+  const [state, setState] = useState(IDLE_SCAN_ALL_STATE);
+  useEffect(() => {
+    const stop = new AbortController();
+    const change = (changes: Partial<ScanAllState>) => {
+      if (!stop.signal.aborted) setState((before) => ({ ...before, ...changes }));
+    };
+    followScanAll(folderPath, stop.signal, change).catch(() => {
+      change({ failed: true });
+    });
+    return () => stop.abort();
+  }, [folderPath]);
+
+  useEffect(() => {
+    beginScanAll();
+    return endScanAll;
+  }, []);
+  return state;
+}
+
+async function followScanAll(
+  path: string,
+  signal: AbortSignal,
+  change: (changes: Partial<ScanAllState>) => void,
+): Promise<void> {
+  let done = false;
+  await streamRecords<TreeScanRecord>('/api/metadata/scan-all', { path }, signal, (record) => {
+    if (record.type === 'count') {
+      const { total, skipped = 0, folders } = record;
+      change({ total, skipped, folderCount: folders });
+    } else if (record.type === 'progress') {
+      change({ scanned: record.scanned, unreadable: record.errors });
+    } else if (record.type === 'done') {
+      done = true;
+      change({ done });
+    }
+  });
+  // A scan that fails on the way just falls silent.
+  if (!done) throw new Error('Scan failed');
+}

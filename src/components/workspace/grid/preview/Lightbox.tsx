@@ -1,0 +1,113 @@
+import { ChevronLeft, ChevronRight, X } from 'lucide-react';
+import { type KeyboardEvent, type ReactElement, useEffect, useRef, useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import { IconButton } from '../../../ui/button';
+import { cn } from '../../../ui/cn';
+import { Dialog } from '../../../ui/dialog';
+import { thumbnailAddress } from '../thumbnails/use-thumbnail';
+import '../grid.css';
+
+export interface LightboxProps {
+  open: boolean;
+  onOpenChange: (open: boolean) => void;
+  filePath: string;
+  fileName: string;
+  modifiedTime: number;
+  onPrev?: () => void;
+  onNext?: () => void;
+}
+
+const LIGHTBOX_SIZE = 2048;
+const BUTTON = 'absolute size-10 bg-black/40 hover:bg-white/20';
+
+/** One picture over the whole window. */
+export function Lightbox(props: LightboxProps): ReactElement {
+  const { open, onOpenChange, filePath, fileName, modifiedTime, onPrev, onNext } = props;
+  const { t } = useTranslation('common');
+  const file = { path: filePath, modifiedTime };
+  const src = thumbnailAddress(file, LIGHTBOX_SIZE);
+  const isLoaded = usePreloaded(open ? src : null);
+  const surface = useRef<HTMLDivElement>(null);
+  const close = () => onOpenChange(false);
+
+  const step = (event: KeyboardEvent) => {
+    const go = { ArrowLeft: onPrev, ArrowRight: onNext }[event.key];
+    if (!go) return;
+    event.preventDefault();
+    go();
+  };
+
+  return (
+    <Dialog
+      open={open}
+      onClose={close}
+      title={`Preview: ${fileName}`}
+      hideHeader
+      closeButton={false}
+      className="lightbox"
+      initialFocus={surface}
+      onKeyDown={step}
+    >
+      {/* biome-ignore lint/a11y/useKeyWithClickEvents: Escape closes it too */}
+      {/* biome-ignore lint/a11y/noStaticElementInteractions: Escape closes it too */}
+      <div
+        ref={surface}
+        tabIndex={-1}
+        className="lightbox-surface"
+        onClick={(event) => event.target === event.currentTarget && close()}
+      >
+        <img
+          src={isLoaded ? src : thumbnailAddress(file)}
+          alt={fileName}
+          draggable={false}
+          className={cn('lightbox-picture', !isLoaded && 'w-[85vw]')}
+        />
+        {onPrev && (
+          <IconButton
+            label={t('button.previous', 'Previous')}
+            size="lg"
+            className={cn(BUTTON, 'top-1/2 left-4 -translate-y-1/2')}
+            onClick={onPrev}
+          >
+            <ChevronLeft />
+          </IconButton>
+        )}
+        {onNext && (
+          <IconButton
+            label={t('button.next', 'Next')}
+            size="lg"
+            className={cn(BUTTON, 'top-1/2 right-4 -translate-y-1/2')}
+            onClick={onNext}
+          >
+            <ChevronRight />
+          </IconButton>
+        )}
+        <IconButton
+          label={t('button.close')}
+          size="lg"
+          className={cn(BUTTON, 'top-4 right-4')}
+          onClick={close}
+        >
+          <X />
+        </IconButton>
+      </div>
+    </Dialog>
+  );
+}
+
+/** Whether the picture can be shown at once. */
+function usePreloaded(src: string | null): boolean {
+  const [loadedSrc, setLoadedSrc] = useState<string>();
+  useEffect(() => {
+    if (src === null) return;
+    const image = new Image();
+    image.onload = () => setLoadedSrc(src);
+    image.src = src;
+    return () => {
+      image.onload = null;
+      // Stepping on fast must not leave a queue of large pictures behind.
+      if (!image.complete) image.removeAttribute('src');
+    };
+  }, [src]);
+  return src !== null && loadedSrc === src;
+}

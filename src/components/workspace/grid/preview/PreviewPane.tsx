@@ -1,0 +1,111 @@
+import { ImageOff } from 'lucide-react';
+import { type ReactElement, useEffect, useRef, useState } from 'react';
+import type { UnavailableSourceState } from '../../../../lib/files/sources';
+import { SourceUnavailableLine } from '../../../common/source-unavailable';
+import { cn } from '../../../ui/cn';
+import type { GridFile } from '../grid-file';
+import { thumbnailAddress } from '../thumbnails/use-thumbnail';
+import '../grid.css';
+
+export const PREVIEW_STREAM_RETRY_MS = 1000;
+
+export interface PreviewPaneProps {
+  file: GridFile;
+  /** The longer side of the picture to ask for, in px. */
+  maxHeight?: number;
+  onImageClick?: () => void;
+  /** Set while the drive of the file's workspace is away. */
+  sourceUnavailable?: UnavailableSourceState;
+}
+
+/** The active file, large. */
+export function PreviewPane({
+  file,
+  maxHeight = 2048,
+  onImageClick,
+  sourceUnavailable,
+}: PreviewPaneProps): ReactElement {
+  const picture = thumbnailAddress(file, maxHeight);
+  if (file.mediaType !== 'video') {
+    return <PreviewPicture key={file.path} file={file} src={picture} onClick={onImageClick} />;
+  }
+  if (!sourceUnavailable) {
+    return <PreviewVideo key={`${file.path}|${file.modifiedTime}`} file={file} poster={picture} />;
+  }
+  return (
+    <div className="flex h-full flex-col">
+      <PreviewPicture key={file.path} file={file} src={picture} />
+      <SourceUnavailableLine state={sourceUnavailable} className="truncate px-2 py-1" />
+    </div>
+  );
+}
+
+interface PreviewPictureProps {
+  file: GridFile;
+  src: string;
+  onClick?: () => void;
+}
+
+function PreviewPicture({ file, src, onClick }: PreviewPictureProps): ReactElement {
+  const [failed, setFailed] = useState(false);
+  if (failed) {
+    return (
+      <div className="preview">
+        <ImageOff size={40} aria-hidden className="text-muted-foreground opacity-40" />
+      </div>
+    );
+  }
+  return (
+    // biome-ignore lint/a11y/useKeyWithClickEvents: only enlarges what can be seen
+    // biome-ignore lint/a11y/noStaticElementInteractions: only enlarges what can be seen
+    <div className={cn('preview', onClick && 'cursor-pointer')} onClick={onClick}>
+      {/* The grid has this one already: it fills the place until the large one has come. */}
+      <img src={thumbnailAddress(file)} alt="" draggable={false} className="preview-picture" />
+      <img
+        src={src}
+        alt={file.name}
+        decoding="async"
+        draggable={false}
+        className="preview-picture"
+        onError={() => setFailed(true)}
+      />
+    </div>
+  );
+}
+
+function PreviewVideo({ file, poster }: { file: GridFile; poster: string }): ReactElement {
+  const [retries, setRetries] = useState(0);
+  const [hasFailed, setFailed] = useState(false);
+  useEffect(() => {
+    if (!hasFailed) return;
+    const timer = setTimeout(() => setRetries(1), PREVIEW_STREAM_RETRY_MS);
+    return () => clearTimeout(timer);
+  }, [hasFailed]);
+
+  const src = `/api/stream?path=${encodeURIComponent(file.path)}&v=${file.modifiedTime}&r=${retries}`;
+  return <Player key={retries} src={src} poster={poster} onError={() => setFailed(true)} />;
+}
+
+interface PlayerProps {
+  src: string;
+  poster: string;
+  onError: () => void;
+}
+
+function Player({ src, poster, onError }: PlayerProps): ReactElement {
+  const player = useRef<HTMLVideoElement>(null);
+  useEffect(() => {
+    const video = player.current;
+    if (!video) return;
+    video.src = src;
+    return () => {
+      // A player that only leaves the page goes on loading, and keeps the file open.
+      video.removeAttribute('src');
+      video.load();
+    };
+  }, [src]);
+  return (
+    // biome-ignore lint/a11y/useMediaCaption: the user's own footage has none
+    <video ref={player} className="size-full" controls preload="metadata" poster={poster} onError={onError} />
+  );
+}

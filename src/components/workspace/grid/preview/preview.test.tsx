@@ -1,0 +1,63 @@
+import { act, fireEvent, render, screen } from '@testing-library/react';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { initI18n } from '../../../../lib/text/i18n';
+import type { GridFile } from '../grid-file';
+import { Lightbox } from './Lightbox';
+import { PreviewPane } from './PreviewPane';
+
+initI18n('en');
+
+// jsdom plays nothing.
+HTMLMediaElement.prototype.load = () => {};
+
+beforeEach(() => void vi.useFakeTimers());
+afterEach(() => void vi.useRealTimers());
+
+const video = { path: '/a.mp4', name: 'a.mp4', mediaType: 'video', modifiedTime: 1 } as GridFile;
+const player = () => document.querySelector('video');
+
+test('a broken stream is asked for once more, and again for a new version of the file', () => {
+  const { rerender } = render(<PreviewPane file={video} />);
+  const failAndWait = () => {
+    fireEvent.error(player()!);
+    act(() => vi.advanceTimersByTime(1000));
+    return player()?.getAttribute('src');
+  };
+  expect(failAndWait()).toBe('/api/stream?path=%2Fa.mp4&v=1&r=1');
+  const second = player();
+  failAndWait();
+  expect(player()).toBe(second);
+  rerender(<PreviewPane file={{ ...video, modifiedTime: 2 }} />);
+  expect(player()?.getAttribute('src')).toContain('v=2&r=0');
+  expect(failAndWait()).toContain('v=2&r=1');
+});
+
+test('a video on a drive that is away shows its picture and why it does not play', () => {
+  render(<PreviewPane file={video} sourceUnavailable="missing" />);
+  expect(player()).toBeNull();
+  expect(screen.getByRole('alert').textContent).toContain('Source folder unavailable');
+  expect(screen.getByRole('img', { name: 'a.mp4' }).getAttribute('src')).toContain('size=2048');
+});
+
+test('the lightbox steps by arrow keys and closes beside the picture, not on it', () => {
+  const onOpenChange = vi.fn();
+  const onNext = vi.fn();
+  render(
+    <Lightbox
+      open
+      onOpenChange={onOpenChange}
+      filePath="/a.jpg"
+      fileName="a.jpg"
+      modifiedTime={1}
+      onNext={onNext}
+    />,
+  );
+  const picture = screen.getByRole('img', { name: 'a.jpg' });
+  fireEvent.keyDown(picture, { key: 'ArrowRight' });
+  expect(fireEvent.keyDown(picture, { key: 'ArrowLeft' })).toBe(true);
+  expect(onNext).toHaveBeenCalledOnce();
+  fireEvent.click(picture);
+  expect(onOpenChange).not.toHaveBeenCalled();
+  fireEvent.click(picture.parentElement!);
+  expect(onOpenChange).toHaveBeenCalledExactlyOnceWith(false);
+});

@@ -1,0 +1,61 @@
+import type { ReactElement, RefObject } from 'react';
+import type { EnrichedFile, WorkspaceListEntry } from '../../../../../common/library';
+import { fileNameOf } from '../../../../lib/files/paths';
+import { useBreadcrumbs } from '../../../../lib/folders/breadcrumbs';
+import { folderContentTypeLabel } from '../../../../lib/folders/content-type-colors';
+import type { FileActions } from '../../files/file-actions';
+import type { FileLists } from '../../lists/file-lists';
+import { FileGridToolbar } from '../../toolbar/FileGridToolbar';
+import type { GridMeasure } from '../../toolbar/row-size';
+import { useToolbarControls } from '../list-controls';
+import type { Navigation } from '../navigation';
+import { guarded } from '../questions';
+import type { ScreenActions } from '../screen-actions';
+import { setterOf, useScreen } from '../screen-state';
+import type { FolderTypes } from '../tree-surroundings';
+
+export interface FolderToolbarProps {
+  lists: FileLists<EnrichedFile>;
+  /** What the grid reports of itself. */
+  measure: GridMeasure;
+  workspaces: readonly WorkspaceListEntry[];
+  folderTypes: FolderTypes;
+  navigation: Navigation;
+  actions: ScreenActions;
+  fileActions: Omit<FileActions, 'dialogs'>;
+  searchInputRef: RefObject<HTMLInputElement | null>;
+}
+
+const setViewMode = setterOf('viewMode');
+
+/** The bars above the open folder's files. */
+export function FolderToolbar(props: FolderToolbarProps): ReactElement {
+  const { lists, measure, workspaces, navigation, actions, fileActions } = props;
+  const { flags, colors } = props.folderTypes;
+  const folder = useScreen('selectedFolder');
+  return (
+    <FileGridToolbar
+      {...useToolbarControls(measure)}
+      folderName={folder === null ? undefined : fileNameOf(folder)}
+      folderColor={folderContentTypeLabel(flags.data[folder ?? ''], colors).color}
+      breadcrumbs={useBreadcrumbs(folder, workspaces)}
+      onNavigateToFolder={navigation.openBreadcrumb}
+      mediaCounts={lists.mediaCounts}
+      readyCount={lists.readyCount}
+      incompleteCount={lists.incompleteCount}
+      availableFilters={lists.availableFilters}
+      searchInputRef={props.searchInputRef}
+      onReplace={guarded(actions.replaceInFolder)}
+      viewMode={useScreen('viewMode')}
+      onViewModeChange={setViewMode}
+      selectedCount={useScreen('selection').size}
+      hasClipboard={useScreen('copiedFiles').length > 0}
+      refreshing={useScreen('refreshing')}
+      onCopy={guarded(actions.copySelection)}
+      onPaste={guarded(() => void actions.pasteFiles())}
+      onRename={fileActions.renameSelection}
+      onDelete={fileActions.deleteSelection}
+      onRefresh={guarded(() => void actions.refreshFolder())}
+    />
+  );
+}

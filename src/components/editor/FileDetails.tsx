@@ -13,7 +13,7 @@ export function FileDetailsPanel({ file }: { file: EnrichedFile }): ReactElement
   return <FileDetailsBlock file={file} {...data} />;
 }
 
-export function FileDetailsBlock({
+function FileDetailsBlock({
   file,
   width,
   height,

@@ -1,6 +1,6 @@
-import { type ReactElement, type ReactNode, useEffect } from 'react';
+import { type ReactElement, useEffect } from 'react';
 import type { EnrichedFile } from '../../../common/library';
-import { cn } from '../ui/cn';
+import { TabPanel } from '../ui/tabs';
 import { DetailsTab } from './DetailsTab';
 import { MetadataEditorSwitch } from './MetadataEditorSwitch';
 import { saveAllEdits } from './pending-edits';
@@ -19,16 +19,12 @@ export function RightPanel({ activeTab, selectedFiles, activeFile }: RightPanelP
   useEffect(saveAllEdits, [activeTab]);
   return (
     <>
-      <Slot isActive={activeTab === 'metadata'}>
+      <TabPanel value="metadata" keepMounted>
         <MetadataEditorSwitch selectedFiles={selectedFiles} />
-      </Slot>
-      <Slot isActive={activeTab === 'ai'}>
+      </TabPanel>
+      <TabPanel value="ai" keepMounted>
         <DetailsTab selectedCount={selectedFiles.length} file={activeFile} />
-      </Slot>
+      </TabPanel>
     </>
   );
-}
-
-function Slot({ isActive, children }: { isActive: boolean; children: ReactNode }): ReactElement {
-  return <div className={cn('h-full', !isActive && 'hidden')}>{children}</div>;
 }

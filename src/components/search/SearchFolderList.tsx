@@ -5,15 +5,14 @@ import { flushSync } from 'react-dom';
 import { useTranslation } from 'react-i18next';
 import type { ContentTypeGroup } from '../../../common/library';
 import type { FolderGroup } from '../../../common/search';
-import { CONTENT_TYPE_GROUPS, type ContentTypeColors } from '../../lib/folders/folder-types';
+import { type ContentTypeColors, contentTypeGroup } from '../../lib/folders/folder-types';
 import { Button } from '../ui/button';
 import { cn } from '../ui/cn';
 import { ScrollArea } from '../ui/display';
 import { ContextMenu, MenuItem } from '../ui/menu';
-import { rangeSelectFolderGroups } from '../workspace/files/range-selection';
 import { toggleInSet } from '../workspace/lists/filter';
 import { type AdvancedSearch, useSearchField } from './advanced-search';
-import { orderFolderGroups } from './hits';
+import { orderFolderGroups, rangeSelectFolderGroups } from './hits';
 
 export interface SearchFolderListProps {
   search: AdvancedSearch;
@@ -160,7 +159,7 @@ function FolderRows(props: FolderRowsProps): ReactElement {
             <SearchFolderRow
               key={row.folder}
               group={row}
-              color={colorOf(row.contentType, colors)}
+              color={colors[contentTypeGroup(row.contentType).colorKey]}
               place={place}
               isSelected={selectedFolders.has(row.folder)}
               isIgnored={ignoredFolders.has(row.folder)}
@@ -179,19 +178,17 @@ function withHeadings(groups: readonly FolderGroup[]): Row[] {
   );
 }
 
-function colorOf(type: ContentTypeGroup, colors: ContentTypeColors): string {
-  return colors[CONTENT_TYPE_GROUPS.find(({ id }) => id === type)?.colorKey ?? 'default'];
-}
-
 interface RowPlace {
   place: Pick<CSSProperties, 'top' | 'height'>;
 }
 
 function TypeHeading({ type, place }: RowPlace & { type: ContentTypeGroup }): ReactElement {
-  const group = CONTENT_TYPE_GROUPS.find(({ id }) => id === type);
   return (
     <h3
-      className={cn('absolute flex items-center px-2 text-xs font-semibold', group?.textClass)}
+      className={cn(
+        'absolute flex items-center px-2 text-xs font-semibold',
+        contentTypeGroup(type).textClass,
+      )}
       style={place}
     >
       {type.toUpperCase()}

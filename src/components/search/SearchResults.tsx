@@ -44,7 +44,7 @@ export interface SearchResultsProps {
   search: AdvancedSearch;
   workspaces: readonly WorkspaceListEntry[];
   colors: ContentTypeColors;
-  fileActions: Omit<FileActions, 'dialogs'>;
+  fileActions: FileActions;
   copySelection: () => void;
   searchInputRef: RefObject<HTMLInputElement | null>;
   /** Looks again which drives are there. */

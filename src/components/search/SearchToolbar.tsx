@@ -17,7 +17,7 @@ export interface SearchToolbarProps {
   lists: SearchLists;
   /** What the grid reports of itself. */
   measure: GridMeasure;
-  fileActions: Omit<FileActions, 'dialogs'>;
+  fileActions: FileActions;
   copySelection: () => void;
   searchInputRef: RefObject<HTMLInputElement | null>;
 }

@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest';
 import type { FolderGroup } from '../../../common/search';
 import type { GridFile } from '../workspace/grid/grid-file';
-import { orderFolderGroups, pageCount, pageFiles, visibleHits } from './hits';
+import { orderFolderGroups, pageCount, pageFiles, rangeSelectFolderGroups, visibleHits } from './hits';
 import type { HitOrder, Hits } from './search-state';
 
 const hits: Hits = {
@@ -68,4 +68,19 @@ it('lists folders by content type, and within one by path or as the server count
   const order = (byPath: boolean) => orderFolderGroups(groups, byPath).map(({ folder }) => folder);
   expect(order(false)).toEqual(['/c', '/a', '/b', '/0']);
   expect(order(true)).toEqual(['/0', '/a', '/c', '/b']);
+});
+
+const GROUPS = ['a', 'b', 'c', 'd', 'e'].map((folder) => ({ folder }));
+const IGNORED = new Set(['c']);
+
+it.each([
+  ['e', 'b', ['b', 'd', 'e']],
+  ['b', 'e', ['b', 'd', 'e']],
+  ['b', 'c', ['b']],
+  ['c', 'e', ['e']],
+  ['gone', 'b', ['b']],
+  ['gone', 'c', []],
+  ['b', 'gone', ['b']],
+])('a click with Shift chooses the folders from %s to %s', (anchor, target, folders) => {
+  expect([...rangeSelectFolderGroups(anchor, target, GROUPS, IGNORED)]).toEqual(folders);
 });

@@ -16,7 +16,7 @@ export function listRequestOf(
   filters: Readonly<AdvancedSearchFilters>,
   { workspaces, folderFlags }: Library,
 ): AdvancedSearchListRequest {
-  const { page: _, pageSize: __, folderScope, ...asked } = filters;
+  const { folderScope, ...asked } = filters;
   const folderPaths = resolveScopeFolders(folderScope, filters.folder, (type) =>
     workspaces.map(({ path }) => path).filter((path) => getWorkspaceGroup(folderFlags[path]) === type),
   );

@@ -1,4 +1,4 @@
-import { type CSSProperties, type ReactElement, type ReactNode, useEffect, useRef, useState } from 'react';
+import { type ReactElement, type ReactNode, useEffect, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import {
   Group,
@@ -9,6 +9,7 @@ import {
   usePanelRef,
 } from 'react-resizable-panels';
 import { SideTabStrip } from '../common/SideTabStrip';
+import { Tabs } from '../ui/tabs';
 import { LEFT_TABS, type LeftTabId, RIGHT_PANEL_TABS, type RightPanelTabId } from './panel-tabs';
 
 export interface SidePanelWidths {
@@ -42,7 +43,7 @@ export interface DesktopLayoutProps {
   preview: ReactNode;
   rightTab: RightPanelTabId;
   onRightTabChange: (tab: RightPanelTabId) => void;
-  /** What the right tabs show. */
+  /** A `TabPanel` for each right tab. */
   right: ReactNode;
   /** In pixels, read at the start. */
   initialWidths?: SidePanelWidths;
@@ -152,8 +153,19 @@ export function DesktopLayout({
             </Panel>
             <Separator className="panel-edge" />
             <Panel id="details" className="flex flex-col">
-              <RightTabs active={rightTab} onChange={onRightTabChange} />
-              <div className="min-h-0 flex-1">{right}</div>
+              <Tabs
+                className="flex-1"
+                label={t('panel.metadata')}
+                value={rightTab}
+                onValueChange={onRightTabChange}
+                tabs={RIGHT_PANEL_TABS.map(({ id, label, accent }) => ({
+                  value: id,
+                  label: <span className="inline-block first-letter:uppercase">{t(label)}</span>,
+                  accent,
+                }))}
+              >
+                {right}
+              </Tabs>
             </Panel>
           </Group>
         </Panel>
@@ -171,35 +183,6 @@ function PanelHeading({ actions, children }: { actions?: ReactNode; children: Re
     <div className="flex flex-none items-center gap-1 border-b px-2" style={{ height: HEADING_PX }}>
       <h2 className="flex-1 truncate font-medium">{children}</h2>
       {actions}
-    </div>
-  );
-}
-
-interface RightTabsProps {
-  active: RightPanelTabId;
-  onChange: (tab: RightPanelTabId) => void;
-}
-
-function RightTabs({ active, onChange }: RightTabsProps): ReactElement {
-  const { t } = useTranslation('workspace');
-  // One tab is no choice.
-  if (RIGHT_PANEL_TABS.length === 1) return <PanelHeading>{t(RIGHT_PANEL_TABS[0].label)}</PanelHeading>;
-  return (
-    <div role="tablist" className="tab-list">
-      {RIGHT_PANEL_TABS.map(({ id, label, accent }) => (
-        <button
-          key={id}
-          type="button"
-          role="tab"
-          aria-selected={id === active}
-          data-state={id === active ? 'active' : 'inactive'}
-          className="tab"
-          style={{ '--primary': accent } as CSSProperties}
-          onClick={() => onChange(id)}
-        >
-          <span className="inline-block first-letter:uppercase">{t(label)}</span>
-        </button>
-      ))}
     </div>
   );
 }

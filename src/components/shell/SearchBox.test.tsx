@@ -1,7 +1,8 @@
 import { act, fireEvent, render, screen } from '@testing-library/react';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import type { QuickSearchResult } from '../../../common/search';
 import { initI18n } from '../../lib/text/i18n';
-import { GlobalSearchBox, type QuickSearchResult } from './SearchBox';
+import { GlobalSearchBox } from './SearchBox';
 
 initI18n();
 // jsdom has no layout to scroll in.

@@ -8,18 +8,10 @@ import {
   useState,
 } from 'react';
 import { useTranslation } from 'react-i18next';
+import type { QuickSearchResult } from '../../../common/search';
 import { fetchJson } from '../../lib/client/api';
 import { Badge } from '../ui/display';
 import { SearchInput } from '../ui/field';
-
-export interface QuickSearchResult {
-  filename: string;
-  folderPath: string;
-  filePath: string;
-  adobeId: string | null;
-  shutterstockId: string | null;
-  matchType: 'adobe_id' | 'shutterstock_id' | 'filename';
-}
 
 export interface GlobalSearchBoxProps {
   onNavigate: (folderPath: string, filename: string) => void;

@@ -120,39 +120,6 @@ export function MenuItem({
   );
 }
 
-export interface MenuCheckboxItemProps {
-  checked: boolean;
-  onCheckedChange: (checked: boolean) => void;
-  disabled?: boolean;
-  /** Leaves the menu open, for lists in which several things are ticked. */
-  keepOpen?: boolean;
-  children: ReactNode;
-}
-
-export function MenuCheckboxItem({
-  checked,
-  onCheckedChange,
-  disabled,
-  keepOpen,
-  children,
-}: MenuCheckboxItemProps): ReactElement {
-  const Menu = useMenu();
-  return (
-    <Menu.CheckboxItem
-      className="menu-item menu-item-choice"
-      checked={checked}
-      onCheckedChange={onCheckedChange}
-      disabled={disabled}
-      onSelect={(event) => keepOpen && event.preventDefault()}
-    >
-      <Menu.ItemIndicator className="menu-item-mark">
-        <Check />
-      </Menu.ItemIndicator>
-      {children}
-    </Menu.CheckboxItem>
-  );
-}
-
 export function MenuRadioGroup({
   value,
   onValueChange,

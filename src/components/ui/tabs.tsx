@@ -1,11 +1,12 @@
 import { Tabs as RadixTabs } from 'radix-ui';
-import type { ReactElement, ReactNode } from 'react';
+import type { CSSProperties, ReactElement, ReactNode } from 'react';
 import { cn } from './cn';
 
 export interface TabsProps<Value extends string = string> {
   value: Value;
   onValueChange: (value: Value) => void;
-  tabs: readonly { value: Value; label: ReactNode; disabled?: boolean }[];
+  /** `accent` is the colour that a tab takes while it is active. */
+  tabs: readonly { value: Value; label: ReactNode; accent?: string; disabled?: boolean }[];
   /** Accessible name of the row of tabs. */
   label: string;
   className?: string;
@@ -29,7 +30,13 @@ export function Tabs<Value extends string = string>({
     >
       <RadixTabs.List className="tab-list" aria-label={label}>
         {tabs.map((tab) => (
-          <RadixTabs.Trigger key={tab.value} className="tab" value={tab.value} disabled={tab.disabled}>
+          <RadixTabs.Trigger
+            key={tab.value}
+            className="tab"
+            style={tab.accent ? ({ '--primary': tab.accent } as CSSProperties) : undefined}
+            value={tab.value}
+            disabled={tab.disabled}
+          >
             {tab.label}
           </RadixTabs.Trigger>
         ))}

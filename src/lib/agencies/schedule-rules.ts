@@ -26,11 +26,11 @@ export interface ScheduleKey {
 
 // Times
 
-export function formatScheduleTime(date = new Date()): ScheduleTime {
+function formatScheduleTime(date = new Date()): ScheduleTime {
   return `${localDay(date)} ${clockTime(date).slice(0, 5)}`;
 }
 
-export const scheduleDatePart = (time: ScheduleTime): string => time.slice(0, 10);
+const scheduleDatePart = (time: ScheduleTime): string => time.slice(0, 10);
 export const scheduleTimePart = (time: ScheduleTime): string => time.slice(11, 16);
 
 /** The time that the schedule dialog offers first. */
@@ -63,7 +63,7 @@ export type SchedulableFile = Partial<Pick<EnrichedFile, StatusField | 'aiGenera
 const SUBMITTED = 3;
 const ACTIVE_STATUSES: readonly unknown[] = ['pending', 'firing', 'snoozed'] satisfies ScheduleStatus[];
 
-export function hasActiveSchedule(file: SchedulableFile, agency: TrackedAgency): boolean {
+function hasActiveSchedule(file: SchedulableFile, agency: TrackedAgency): boolean {
   return ACTIVE_STATUSES.includes(file.scheduled?.[agency]?.status);
 }
 
@@ -86,7 +86,7 @@ export function isNotSubmittedNorScheduled(file: SchedulableFile, agency: Tracke
 }
 
 /** Only Adobe Stock takes AI-generated work. */
-export function isAiBlockedFor(file: SchedulableFile, agency: TrackedAgency): boolean {
+function isAiBlockedFor(file: SchedulableFile, agency: TrackedAgency): boolean {
   return file.aiGenerated === true && agency !== 'adobe';
 }
 
@@ -108,7 +108,7 @@ export function splitFolderAndName(path: string): { folder: string; filename: st
   return { folder: path.slice(0, Math.max(cut, 0)), filename: path.slice(cut + 1) };
 }
 
-export function folderOfPath(path: string): string {
+function folderOfPath(path: string): string {
   return splitFolderAndName(path.replaceAll('\\', '/')).folder;
 }
 
@@ -137,7 +137,7 @@ export function pendingScheduledPaths(
     .map((row) => row.file_path);
 }
 
-export function dueScheduleRows(rows: readonly ScheduleRow[], now: ScheduleTime): ScheduleRow[] {
+function dueScheduleRows(rows: readonly ScheduleRow[], now: ScheduleTime): ScheduleRow[] {
   return rows.filter((row) => isMissed(row, now));
 }
 

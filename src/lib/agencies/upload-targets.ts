@@ -6,15 +6,15 @@ export type UploadTargetKey = UntrackedAgency | FtpTargetKey;
 export type FtpTargetKey = `ftp:${string}`;
 
 export const ftpTargetKey = (destinationId: string): FtpTargetKey => `ftp:${destinationId}`;
-export const isFtpTargetKey = (key: string): key is FtpTargetKey => key.startsWith('ftp:');
-export const ftpDestinationIdFromKey = (key: FtpTargetKey): string => key.slice('ftp:'.length);
+const isFtpTargetKey = (key: string): key is FtpTargetKey => key.startsWith('ftp:');
+const ftpDestinationIdFromKey = (key: FtpTargetKey): string => key.slice('ftp:'.length);
 
 /** Whether files are to be marked as uploaded, or the marks taken away. */
 export type UploadMarkAction = 'mark' | 'clear';
 
 const FTP_MENU_ACTION = /^ftpdest:(mark|clear):([a-z0-9]{10})$/;
 
-export function ftpDestMenuActionId(action: UploadMarkAction, destinationId: string): string {
+function ftpDestMenuActionId(action: UploadMarkAction, destinationId: string): string {
   return `ftpdest:${action}:${destinationId}`;
 }
 

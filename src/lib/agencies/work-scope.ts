@@ -63,7 +63,7 @@ export function filesForAiScope<File>(scope: string, leftTab: string, lists: Fil
 }
 
 /** The folder that uploads from the workspace work on. */
-export function actionFolderForTab(leftTab: string, openFolder: string | null): string | null {
+function actionFolderForTab(leftTab: string, openFolder: string | null): string | null {
   return leftTab === 'search' ? null : openFolder;
 }
 

@@ -43,7 +43,7 @@ export function onServerEventsResumed(listener: () => void): () => void {
 }
 
 /** The connection stays for the life of the page; the browser reconnects it by itself. */
-export function openServerEvents(): void {
+function openServerEvents(): void {
   if (!connection && typeof EventSource !== 'undefined') connect();
 }
 

@@ -60,6 +60,10 @@ export const CONTENT_TYPE_GROUPS: readonly ContentTypeGroupInfo[] = [
   },
 ];
 
+export function contentTypeGroup(id: ContentTypeGroup): ContentTypeGroupInfo {
+  return CONTENT_TYPE_GROUPS.find((group) => group.id === id)!;
+}
+
 export const FOLDER_TYPE_GROUPS: readonly ContentTypeGroup[] = CONTENT_TYPE_GROUPS.map(({ id }) => id);
 
 export function isFolderTypeGroup(value: unknown): value is ContentTypeGroup {
@@ -83,7 +87,7 @@ export function getWorkspaceGroup(flags?: Partial<FolderFlags>): ContentTypeGrou
 }
 
 export function folderFlagNameForGroup(group: ContentTypeGroup): ContentTypeGroupInfo['flagName'] {
-  return CONTENT_TYPE_GROUPS.find(({ id }) => id === group)?.flagName;
+  return contentTypeGroup(group).flagName;
 }
 
 export function contentTypeSlug(flags?: Partial<FolderFlags>): FolderTypeSlug {

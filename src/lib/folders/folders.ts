@@ -9,7 +9,7 @@ export interface FolderError {
   message?: string;
 }
 
-export function toFolderErrorCode(error: unknown, defaultCode = 'folders.moveFailed'): FolderError {
+function toFolderErrorCode(error: unknown, defaultCode = 'folders.moveFailed'): FolderError {
   if (typeof error === 'string') return { code: error };
   if (!isRecord(error) || typeof error.code !== 'string') return { code: defaultCode };
   const { code, message } = error;

@@ -65,13 +65,13 @@ export const settingsQuery = queryOptions({
   initialDataUpdatedAt: 0,
 });
 
-export async function fetchSettings(signal?: AbortSignal): Promise<SettingsMap> {
+async function fetchSettings(signal?: AbortSignal): Promise<SettingsMap> {
   const { ok, body } = await callServer<SettingsMap>('/api/settings', { signal });
   if (!ok || !body) throw new Error('Failed to fetch settings');
   return body;
 }
 
-export function putSetting(key: string, value: string): Promise<Answer> {
+function putSetting(key: string, value: string): Promise<Answer> {
   return callServer(`/api/settings/${encodeURIComponent(key)}`, { method: 'PUT', body: { value } });
 }
 
@@ -79,7 +79,7 @@ export function readCachedSettings(): SettingsMap | undefined {
   return readStoredRecord(SETTINGS_CACHE_KEY) as SettingsMap | undefined;
 }
 
-export function containsSecretMask(value: string): boolean {
+function containsSecretMask(value: string): boolean {
   return value.includes(SECRET_MASK);
 }
 
@@ -125,7 +125,7 @@ const AGENCY_KEYS = Object.values(AGENCY_SWITCH_KEYS);
 
 export type AgencySwitches = Record<AgencySwitchKey, boolean>;
 
-export const DEFAULT_AGENCY_ENABLED: AgencySwitches = { adobe: true, shutter: true, getty: true };
+const DEFAULT_AGENCY_ENABLED: AgencySwitches = { adobe: true, shutter: true, getty: true };
 
 export interface AgencyEnabled extends AgencySwitches {
   isEnabled: (key: AgencySwitchKey) => boolean;
@@ -135,7 +135,7 @@ export interface AgencyEnabled extends AgencySwitches {
   isLoading: boolean;
 }
 
-export const agencyEnabledQuery = queryOptions({
+const agencyEnabledQuery = queryOptions({
   queryKey: ['agency-enabled'],
   queryFn: async ({ signal }): Promise<AgencySwitches> => {
     const switches = await fetchAgencyEnabled(signal);
@@ -178,17 +178,17 @@ export function useAgencyEnabled(): AgencyEnabled {
   }, [switches, setEnabled, isLoading]);
 }
 
-export function enabledAgencyList(switches: AgencySwitches): AgencySwitchKey[] {
+function enabledAgencyList(switches: AgencySwitches): AgencySwitchKey[] {
   return AGENCY_KEYS.filter((key) => switches[key]);
 }
 
-export async function fetchAgencyEnabled(signal?: AbortSignal): Promise<AgencySwitches> {
+async function fetchAgencyEnabled(signal?: AbortSignal): Promise<AgencySwitches> {
   const { ok, body } = await callServer<AgencySwitches>('/api/settings/agency-enabled', { signal });
   if (!ok || !body) throw new Error('Failed to fetch agency-enabled state');
   return body;
 }
 
 /** The answer is not looked at: the list that is read again right after says what holds. */
-export async function putAgencyEnabled(key: AgencySwitchKey, on: boolean): Promise<void> {
+async function putAgencyEnabled(key: AgencySwitchKey, on: boolean): Promise<void> {
   await writeInOrder(`${key}_enabled`, String(on));
 }

@@ -34,7 +34,7 @@ export const notify = {
 const BUSY_DELAY_MS = 700;
 let busyToasts = 0;
 
-export function playErrorBeep(): void {
+function playErrorBeep(): void {
   try {
     const scope = window as Window & { webkitAudioContext?: typeof AudioContext };
     const Context = window.AudioContext ?? scope.webkitAudioContext;

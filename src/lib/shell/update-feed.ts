@@ -101,13 +101,9 @@ function installerFor(platform: string | undefined, arch: string | undefined): s
 const AUTO_CHECK_KEY = 'cvo:auto_check_updates';
 const SKIPPED_VERSION_KEY = 'cvo:dismissed_update_version';
 
-/** The switch of the check at start; it takes effect at the next one. */
+/** Earlier versions had a switch for the check at start. */
 export function isAutoUpdateCheckOn(): boolean {
   return readStored(AUTO_CHECK_KEY) !== 'false';
-}
-
-export function setAutoUpdateCheck(on: boolean): void {
-  writeStored(AUTO_CHECK_KEY, String(on));
 }
 
 /** The check at start stays silent for exactly this version. */

@@ -12,7 +12,7 @@ export const NAMESPACES = [
   'errors',
 ] as const;
 
-export const LANGUAGES = ['en', 'zh-TW', 'zh-CN'] as const;
+const LANGUAGES = ['en', 'zh-TW', 'zh-CN'] as const;
 
 /** A looked-up text. Every screen's `t` fits, and a test can hand in a plain function. */
 export type Translate = (key: string, values?: Record<string, unknown>) => string;

@@ -3,7 +3,7 @@ import type { ContentTypeGroup, MediaType } from '../../../common/library';
 import { FOLDER_TYPE_GROUPS, isFolderTypeGroup } from '../folders/folder-types';
 import { readStoredRecord, writeStored } from '../shell/page-storage';
 
-export const SORT_FIELDS = [
+const SORT_FIELDS = [
   'date',
   'capture_date',
   'size',
@@ -23,7 +23,7 @@ export const SORT_FIELDS = [
 export type SortField = (typeof SORT_FIELDS)[number];
 
 /** One agency (A, S or G) and what became of a file there. */
-export const STATUS_FACET_CODES = [
+const STATUS_FACET_CODES = [
   ...(['AN', 'AU', 'AS', 'AP', 'AR', 'A-SCHED', 'A-UNSCHED'] as const),
   ...(['SN', 'SU', 'SS', 'SP', 'SR', 'S-SCHED', 'S-UNSCHED'] as const),
   ...(['GN', 'GU', 'GS', 'GP', 'GR', 'G-SCHED', 'G-UNSCHED'] as const),

@@ -1,29 +1,19 @@
-import type { TrackedAgency } from '../../../common/library';
-import type { SearchField, SubmissionFilter } from '../../../common/search';
+import type { AdvancedSearchListRequest } from '../../../common/search';
 import { fileNameOf } from '../files/paths';
 import { readStored, writeStored } from '../shell/page-storage';
 
 /** What the search tab starts with, and how this browser remembers to show its results. */
 
-export interface AdvancedSearchFilters {
-  query: string;
+type SentAsTheyAre = Omit<
+  AdvancedSearchListRequest,
+  'folder' | 'folderPaths' | 'includeSortKeys' | 'includeMetadataStatus' | 'includeSubmitEligibility'
+>;
+
+export interface AdvancedSearchFilters extends SentAsTheyAre {
   /** Empty for all workspaces, the path of one, or "type:" and the id of a content-type group. */
   folder: string;
   /** Takes the place of `folder` unless it is empty. */
   folderScope: string[];
-  includeSubfolders: boolean;
-  agency: TrackedAgency | null;
-  status: SubmissionFilter | null;
-  scheduled: 'scheduled' | 'unscheduled' | null;
-  metaStatus: 'ready' | 'incomplete' | null;
-  mediaType: 'photo' | 'video' | null;
-  searchIn: SearchField[];
-  page: number;
-  pageSize: number;
-  caseSensitive: boolean;
-  regex: boolean;
-  exactMatch: boolean;
-  wholeWord: boolean;
 }
 
 export const DEFAULT_SEARCH_FILTERS: Readonly<AdvancedSearchFilters> = {
@@ -37,8 +27,6 @@ export const DEFAULT_SEARCH_FILTERS: Readonly<AdvancedSearchFilters> = {
   metaStatus: null,
   mediaType: null,
   searchIn: ['filename', 'keywords'],
-  page: 1,
-  pageSize: 1000,
   caseSensitive: false,
   regex: false,
   exactMatch: false,
@@ -62,7 +50,7 @@ function storedSwitch(name: string, fallback: boolean): [() => boolean, (on: boo
 }
 
 /** Every result on one page. */
-export const SEARCH_PAGE_SIZE_ALL = 0;
+const SEARCH_PAGE_SIZE_ALL = 0;
 export const SEARCH_RENDER_PAGE_SIZES: readonly number[] = [500, 1000, 3000, 5000, SEARCH_PAGE_SIZE_ALL];
 export const DEFAULT_SEARCH_RENDER_PAGE_SIZE = 1000;
 

@@ -65,7 +65,7 @@ export interface FlagCheckboxProps {
   tooltip?: string;
 }
 
-export function FlagCheckbox({
+function FlagCheckbox({
   label,
   checked,
   mixed = false,

@@ -40,7 +40,7 @@ export function ShootDateIndicator({ filePath }: { filePath: string }): ReactEle
 }
 
 /** The key of the short text; with "Long" after it, that of the explanation. */
-export function shootDateTextKey({ origin, fileSource, fileDate }: ShootDateReport): string {
+function shootDateTextKey({ origin, fileSource, fileDate }: ShootDateReport): string {
   switch (origin) {
     case 'custom':
       return fileDate ? 'metadata.shootDateCustomConflict' : 'metadata.shootDateCustom';

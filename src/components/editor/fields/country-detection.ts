@@ -46,6 +46,6 @@ export function useCountryDetection(filePath: string, country: string, onFound: 
 }
 
 /** A place reads "City, Country", or only one of them. */
-export function countryOf(location: string): string {
+function countryOf(location: string): string {
   return location.split(', ').at(-1)?.trim() ?? '';
 }

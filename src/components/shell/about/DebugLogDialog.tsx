@@ -2,6 +2,7 @@ import { CircleCheck, ShieldCheck } from 'lucide-react';
 import { type ReactElement, useEffect, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { DebugLogPreview } from '../../../../common/desktop-bridge';
+import { fileNameOf } from '../../../lib/files/paths';
 import { APP_VERSION } from '../../../lib/shell/build-info';
 import { desktopApi } from '../../../lib/shell/desktop';
 import { SUPPORT_EMAIL, supportMailtoLink } from '../../../lib/shell/vendor-links';
@@ -13,7 +14,6 @@ import {
   DEBUG_LOG_DAY_CHOICES,
   type DebugLogDays,
   fetchDebugLogPreview,
-  fileNameOf,
   platformLabel,
   saveDebugLog,
 } from './debug-log';

@@ -51,7 +51,3 @@ export function highlightMaskedTokens(text: string): TextPiece[] {
 export function platformLabel(platform = ''): string {
   return { win32: 'Windows', darwin: 'macOS' }[platform] ?? platform;
 }
-
-export function fileNameOf(path: string): string {
-  return path.split(/[\\/]/).at(-1) || path;
-}

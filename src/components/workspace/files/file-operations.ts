@@ -3,6 +3,7 @@ import { useCallback, useEffect, useMemo, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type {
   FileDeleteResult,
+  FileError,
   FileRenameResult,
   FpsFixPreviewRow,
   FpsFixResult,
@@ -30,8 +31,7 @@ export interface FpsFixItem {
 export interface RenameOutcome {
   /** The old paths of the files that have their new names. */
   renamed: string[];
-  /** A line for each file that kept its name. */
-  errors: string[];
+  errors: FileError[];
 }
 
 export interface FileOperations {
@@ -70,10 +70,12 @@ function createFileOperations(
       // What was typed for the files is stored under their old paths.
       await flushPendingSettingWrites();
       const answer = await post<FileRenameResult>('/api/files/rename', { renames });
-      if (typeof answer === 'string') return { renamed: [], errors: [answer] };
+      if (typeof answer === 'string') {
+        return { renamed: [], errors: renames.map(({ oldPath }) => ({ file: oldPath, error: answer })) };
+      }
       const renamed = answer.renamed.map(({ oldPath }) => oldPath);
       if (renamed.length > 0) refreshFoldersOf(renamed);
-      const errors = answer.errors.map(({ oldPath, error }) => `${fileNameOf(oldPath)}: ${error}`);
+      const errors = answer.errors.map(({ oldPath, error }) => ({ file: oldPath, error }));
       return { renamed, errors };
     },
 

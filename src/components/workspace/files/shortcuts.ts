@@ -28,7 +28,7 @@ export interface KeyBinding {
 }
 
 /** Page-wide keys. Whatever lies over the page, or has answered a key itself, keeps its keys. */
-export function useKeyBindings(bindings: readonly KeyBinding[]): void {
+function useKeyBindings(bindings: readonly KeyBinding[]): void {
   const latest = useRef(bindings);
   useLayoutEffect(() => {
     latest.current = bindings;
@@ -55,7 +55,7 @@ function matchesBinding(event: KeyboardEvent, { key, modifiers, allowInInput, wh
   );
 }
 
-export function matchesKeyModifiers(event: KeyboardEvent, modifiers?: KeyModifiers): boolean {
+function matchesKeyModifiers(event: KeyboardEvent, modifiers?: KeyModifiers): boolean {
   const { ctrlKey, metaKey, shiftKey, altKey } = event;
   if (!modifiers) return !ctrlKey && !metaKey && !altKey;
   const { ctrlOrMeta, ctrl, meta, shift, alt } = modifiers;
@@ -67,7 +67,7 @@ export function matchesKeyModifiers(event: KeyboardEvent, modifiers?: KeyModifie
   return mainKeyHolds && holds(shift, shiftKey) && holds(alt, altKey);
 }
 
-export function isEditableTarget(target: EventTarget | null): boolean {
+function isEditableTarget(target: EventTarget | null): boolean {
   if (!(target instanceof HTMLElement)) return false;
   return target.matches('input, textarea, select') || target.isContentEditable;
 }
@@ -99,7 +99,7 @@ export function useScreenShortcuts(shortcuts: ScreenShortcuts): void {
   useHistoryButtons(shortcuts);
 }
 
-export function screenKeyBindings({
+function screenKeyBindings({
   onAction,
   renameFiles,
   pasteFiles,
@@ -153,7 +153,7 @@ function stepBack({ target }: KeyboardEvent): void {
 }
 
 /** With `extend` the files on the way stay selected. */
-export const moveActiveFile = unlessEditing((offset: number, extend: boolean) => {
+const moveActiveFile = unlessEditing((offset: number, extend: boolean) => {
   const { shownFiles, activeFile, selection } = screen.get();
   const file = steppedFile(shownFiles ?? [], activeFile, offset);
   if (!file) return;
@@ -168,7 +168,7 @@ export const moveActiveFile = unlessEditing((offset: number, extend: boolean) =>
 const TILE = '[role="gridcell"][data-file-path]';
 
 /** The table has rows but no tiles: there, up and down go one file on. */
-export function tilesPerRow(): number {
+function tilesPerRow(): number {
   const row = document.querySelector(TILE)?.parentElement;
   return row?.querySelectorAll(TILE).length || 1;
 }

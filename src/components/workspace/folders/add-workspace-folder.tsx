@@ -65,7 +65,7 @@ async function pickFolder(): Promise<{ path: string } | null | 'no picker'> {
 }
 
 /** A scan of all folders below one, followed in a dialog. */
-export function useScanDialog(): { triggerScan: (folder: string) => void; scanDialog: ReactElement | null } {
+function useScanDialog(): { triggerScan: (folder: string) => void; scanDialog: ReactElement | null } {
   const [folder, setFolder] = useState<string | null>(null);
   const close = useCallback(() => setFolder(null), []);
   const scanDialog = folder === null ? null : <ScanAllDialog open folderPath={folder} onClose={close} />;

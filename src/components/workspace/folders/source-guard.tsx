@@ -130,7 +130,7 @@ export function FolderNotFoundNotice({
 const LOOK_INTERVAL_MS = 30_000;
 
 /** Calls the latest callback again and again for as long as the component is there. */
-export function useInterval(callback: () => unknown, ms = LOOK_INTERVAL_MS): void {
+function useInterval(callback: () => unknown, ms = LOOK_INTERVAL_MS): void {
   const latest = useRef(callback);
   useLayoutEffect(() => {
     latest.current = callback;

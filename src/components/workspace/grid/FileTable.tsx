@@ -87,7 +87,7 @@ export function FileTable(props: FileTableProps): ReactElement {
       {/* biome-ignore lint/a11y/useKeyWithClickEvents: the screen's shortcuts select by keyboard */}
       {/* biome-ignore lint/a11y/noStaticElementInteractions: it listens for its rows */}
       <div ref={scroller} className="file-grid" style={columnStyle(widths)} onClick={onClick}>
-        <table aria-rowcount={files.length + 1} className="file-table">
+        <table aria-label={t('grid.imageGallery')} aria-rowcount={files.length + 1} className="file-table">
           <thead>
             <FileTableHeader
               widths={widths}

@@ -29,12 +29,12 @@ export function modifiersOf(event: {
 /** The colours of the content types that a single file can have. */
 export type FlagColors = Pick<ContentTypeColors, 'editorial' | 'aiGenerated' | 'illustration'>;
 
-export const MEDIA_TYPE_WORDS: Readonly<Record<MediaType, string>> = {
+const MEDIA_TYPE_WORDS: Readonly<Record<MediaType, string>> = {
   photo: 'IMG',
   video: 'VID',
   raw: 'RAW',
 };
-export const MEDIA_TYPE_COLORS: Readonly<Record<MediaType, string>> = {
+const MEDIA_TYPE_COLORS: Readonly<Record<MediaType, string>> = {
   photo: '#2563eb',
   video: '#dc2626',
   raw: '#d97706',

@@ -46,14 +46,22 @@ export function gridGeometry(width: number, thumbSize: number, lockedCount?: num
 function columnCount(width: number, thumbSize: number, lockedCount?: number): number {
   if (width <= 0) return 1;
   if (lockedCount === undefined) return atLeastOne(width / (thumbSize + CELL_MARGIN));
-  return Math.min(atLeastOne(lockedCount), atLeastOne(width / MIN_CELL_WIDTH));
+  return Math.min(atLeastOne(lockedCount), mostColumnsIn(width));
+}
+
+/** How many tiles fit into a row at their smallest. */
+export function mostColumnsIn(width: number): number {
+  return atLeastOne(width / MIN_CELL_WIDTH);
 }
 
 /** The thumbnail size that gives a row so many tiles. */
 export function thumbSizeForColumns(width: number, count: number): number {
-  if (width <= 0) return MIN_THUMB_SIZE;
-  const size = Math.floor(width / Math.max(1, count)) - CELL_MARGIN;
-  return Math.min(MAX_THUMB_SIZE, Math.max(MIN_THUMB_SIZE, size));
+  return Math.min(MAX_THUMB_SIZE, fillingThumbSize(width, count));
+}
+
+/** The same without an upper limit, for tiles that are that large already. */
+export function fillingThumbSize(width: number, count: number): number {
+  return Math.max(MIN_THUMB_SIZE, Math.floor(width / Math.max(1, count)) - CELL_MARGIN);
 }
 
 function atLeastOne(value: number): number {

@@ -16,10 +16,10 @@ export type GridFilter = {
 };
 
 /** The dimensions that files are filtered by, in the order in which their chips stand. */
-export const FILTER_DIMENSIONS = ['mediaTypes', 'metadataStatus', 'videoFps', 'videoBitrate'] as const;
+const FILTER_DIMENSIONS = ['mediaTypes', 'metadataStatus', 'videoFps', 'videoBitrate'] as const;
 export type FilterDimension = (typeof FILTER_DIMENSIONS)[number];
 
-export const BITRATE_BUCKETS: readonly string[] = ['<50', '50-80', '80-110', '110+'];
+const BITRATE_BUCKETS: readonly string[] = ['<50', '50-80', '80-110', '110+'];
 
 /** Null where a dimension does not concern the file; a video that was not probed has the empty text. */
 const VALUE_OF: Record<FilterDimension, (file: ListedFile) => string | null> = {

@@ -100,7 +100,7 @@ function typeRank({ mediaType, editorial, aiGenerated, illustration }: ListedFil
 
 // The random order: the same seed shuffles the same paths the same way, also after a restart.
 
-export function randomSortSeed(): number {
+function randomSortSeed(): number {
   return crypto.getRandomValues(new Uint32Array(1))[0]!;
 }
 

@@ -14,7 +14,7 @@ import { useFolderHistory, useRecentFolders } from '../folders/folder-history';
 import { useSubfolderInvalidation } from '../folders/listing/folder-refresh';
 import { FolderMoveDialogs } from '../folders/moves/FolderMoveDialogs';
 import { useMoveFilesPicker } from '../folders/moves/move-files-picker';
-import { useNewFolderScanQueue } from '../folders/scans/metadata-scan';
+import { useNewFolderScanQueue } from '../folders/scans/new-folder-scans';
 import { useSourceGuard } from '../folders/source-guard';
 import { useWorkspaces } from '../folders/workspaces';
 import { type Navigation, useNavigation } from './navigation';

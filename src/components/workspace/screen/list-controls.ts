@@ -49,7 +49,6 @@ export function useListView(orderedFor: unknown): ListView {
 export function useToolbarControls(measure: GridMeasure) {
   const gridLocked = useScreen('gridLocked');
   const gridLockedCount = useScreen('gridLockedCount');
-  const thumbSize = useScreen('thumbSize');
   return {
     filter: useScreen('filter'),
     onFilterChange: setFilter,
@@ -61,7 +60,7 @@ export function useToolbarControls(measure: GridMeasure) {
     onSortFieldChange: setSortField,
     sortDirection: useScreen('sortDirection'),
     onSortDirectionChange: setSortDirection,
-    thumbSize,
+    thumbSize: useScreen('thumbSize'),
     onThumbSizeChange: setThumbSize,
     columns: measure.columns,
     gridWidth: measure.width,
@@ -69,7 +68,7 @@ export function useToolbarControls(measure: GridMeasure) {
     lockedCount: gridLockedCount,
     maxLockedCount: mostColumns(measure.width),
     onLockedCountChange: setLockedCount,
-    clamped: isRowClamped({ gridLocked, gridLockedCount, thumbSize }, measure.columns),
+    clamped: isRowClamped({ gridLocked, gridLockedCount }, measure.columns),
     onToggleLock: () => screen.set(toggleGridLock(screen.get(), measure)),
     onSelectAll: selectAll,
     onDeselect: deselect,

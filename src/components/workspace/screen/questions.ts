@@ -1,5 +1,4 @@
 import { getGridDirtyCount, isGridEditLocked, unlockGridEdits } from '../../../lib/view/grid-edit-lock';
-import type { ConfirmExitEdit, ExitEditOptions } from '../folders/moves/move-consent';
 import { screen } from './screen-state';
 
 /** A text by its key, worded when it is shown. */
@@ -30,6 +29,18 @@ export function answerQuestion(agreed: boolean): void {
   if (agreed) question?.onConfirm();
   else question?.onCancel?.();
 }
+
+/** How the question whether to leave the edit mode differs from the usual one. The texts are keys. */
+export interface ExitEditOptions {
+  description?: string;
+  dirtyTitle?: string;
+  dirtyConfirm?: string;
+  /** Leaves it to the caller to end the edit mode. */
+  keepEditMode?: boolean;
+  onCancel?: () => void;
+}
+
+export type ConfirmExitEdit = (onConfirm: () => void, options?: ExitEditOptions) => void;
 
 /**
  * Whatever would take the files away from under an edit of several goes through here. Who agrees loses what

@@ -16,7 +16,7 @@ export interface Selected {
 const NO_FILES: readonly GridFile[] = [];
 
 /** Clicks, ranges and single files that are added or taken away. */
-export function selectionAfterClick(
+function selectionAfterClick(
   { selection, activeFile }: Selected,
   files: readonly GridFile[],
   file: GridFile,
@@ -43,7 +43,7 @@ export function selectionAfterClick(
 const NOTHING_SELECTED: Selected = { selection: new Set(), activeFile: null };
 
 /** The records of the selected files, in the order of the list. */
-export function selectedIn(files: readonly GridFile[], selection: Selection): GridFile[] {
+function selectedIn(files: readonly GridFile[], selection: Selection): GridFile[] {
   if (selection.size === 0) return [];
   const sameSpelling = files.filter(({ path }) => selection.has(path));
   // Nearly always all of them; only then is it worth comparing what differs in letter case.
@@ -64,7 +64,7 @@ export function steppedFile(
 }
 
 /** Videos are passed over: they cannot be shown among full-size pictures. */
-export function neighbourPicture(
+function neighbourPicture(
   files: readonly GridFile[],
   { path }: GridFile,
   offset: 1 | -1,

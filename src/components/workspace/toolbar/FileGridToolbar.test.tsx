@@ -106,7 +106,7 @@ it('locks what is on screen and unlocks without a jump', () => {
     false,
     false,
   ]);
-  expect([mostColumns(0, 0), mostColumns(0, 1000), mostColumns(50)]).toEqual([20, 12, 1]);
+  expect([0, 1000, 50].map(mostColumns)).toEqual([20, 12, 1]);
 });
 
 it('turns the order round, or chooses another', async () => {

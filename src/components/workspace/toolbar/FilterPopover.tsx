@@ -102,7 +102,7 @@ export interface FilterChipProps {
   onClick: () => void;
 }
 
-export function FilterChip({ label, active, disabled, onClick }: FilterChipProps): ReactElement {
+function FilterChip({ label, active, disabled, onClick }: FilterChipProps): ReactElement {
   return (
     <button
       type="button"

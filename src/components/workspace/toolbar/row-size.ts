@@ -1,6 +1,6 @@
 import { useEffect, useEffectEvent, useState } from 'react';
 import type { GridViewState } from '../../../lib/view/grid-view-state';
-import { gridGeometry, thumbSizeForColumns } from '../grid/grid-rows';
+import { fillingThumbSize, gridGeometry, mostColumnsIn, thumbSizeForColumns } from '../grid/grid-rows';
 
 export interface RowSizeProps {
   thumbSize: number;
@@ -74,8 +74,6 @@ export function useRowSize(props: RowSizeProps): RowSize {
 
 // Holding the number of thumbnails in a row
 
-const MIN_THUMB_SIZE = 64;
-const CELL_MARGIN = 16;
 /** Offered while no grid knows its width. */
 const UNMEASURED_MOST_COLUMNS = 20;
 
@@ -92,19 +90,18 @@ export function toggleGridLock({ gridLocked }: RowLock, { columns, width }: Grid
   if (columns <= 0) return {};
   if (!gridLocked) return { gridLocked: true, gridLockedCount: columns };
   if (width <= 0) return { gridLocked: false };
-  const thumbSize = Math.max(MIN_THUMB_SIZE, Math.floor(width / columns) - CELL_MARGIN);
-  return { gridLocked: false, thumbSize };
+  return { gridLocked: false, thumbSize: fillingThumbSize(width, columns) };
 }
 
-/** The most thumbnails in a row that can be asked for, by the widest grid. */
-export function mostColumns(...widths: number[]): number {
-  const widest = Math.max(0, ...widths);
-  return widest > 0
-    ? gridGeometry(widest, MIN_THUMB_SIZE, Number.POSITIVE_INFINITY).columns
-    : UNMEASURED_MOST_COLUMNS;
+/** The most thumbnails in a row that can be asked for. */
+export function mostColumns(width: number): number {
+  return width > 0 ? mostColumnsIn(width) : UNMEASURED_MOST_COLUMNS;
 }
 
 /** The window is too narrow for the locked count. */
-export function isRowClamped({ gridLocked, gridLockedCount }: RowLock, columns: number): boolean {
+export function isRowClamped(
+  { gridLocked, gridLockedCount }: Omit<RowLock, 'thumbSize'>,
+  columns: number,
+): boolean {
   return gridLocked && columns > 0 && columns < gridLockedCount;
 }

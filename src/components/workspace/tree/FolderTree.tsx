@@ -1,4 +1,5 @@
 import { type ReactElement, type ReactNode, useCallback, useMemo, useRef, useState } from 'react';
+import { useTranslation } from 'react-i18next';
 import type { ContentTypeGroup, WorkspaceListEntry } from '../../../../common/library';
 import { folderPathPrefixes, isPathWithin, parentFolderOf, pathInRootStyle } from '../../../lib/files/paths';
 import { ContextMenu } from '../../ui/menu';
@@ -45,6 +46,7 @@ const NOTHING: ReadonlySet<string> = new Set();
 
 export function FolderTree(props: FolderTreeProps): ReactElement {
   const { workspaces, onSelectFolder, hiddenGroups, processingPaths = NOTHING, groupHeights } = props;
+  const { t } = useTranslation('workspace');
   const scroller = useRef<HTMLDivElement>(null);
   const tree = useRef<HTMLDivElement>(null);
   const model = useTreeModel(props);
@@ -65,7 +67,6 @@ export function FolderTree(props: FolderTreeProps): ReactElement {
     workspaces,
     flags,
     processingPaths,
-    openFolder: selectedPath,
     folderMove: props.folderMove,
   });
   const actions = useFolderActions({
@@ -206,7 +207,14 @@ export function FolderTree(props: FolderTreeProps): ReactElement {
       />
       <ContextMenu
         trigger={
-          <div ref={tree} role="tree" className="min-h-0 flex-1" {...input.handlers} {...drag.handlers}>
+          <div
+            ref={tree}
+            role="tree"
+            aria-label={t('tabs.workspace')}
+            className="min-h-0 flex-1"
+            {...input.handlers}
+            {...drag.handlers}
+          >
             <TreeSections
               ref={scroller}
               model={model}

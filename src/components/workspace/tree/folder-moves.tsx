@@ -2,7 +2,6 @@ import { useQueryClient } from '@tanstack/react-query';
 import { type ReactNode, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { ContentTypeGroup, WorkspaceListEntry } from '../../../../common/library';
-import { moveFiles } from '../../../lib/files/files';
 import type { FolderFlagsMap } from '../../../lib/folders/folder-flags';
 import { contentTypeLabel } from '../../../lib/folders/folder-types';
 import { notify } from '../../../lib/shell/toast';
@@ -25,7 +24,6 @@ export interface FolderMovesOptions {
   workspaces: readonly WorkspaceListEntry[];
   flags: FolderFlagsMap;
   processingPaths: ReadonlySet<string>;
-  openFolder: string | null;
   folderMove: FolderMoveHandle;
 }
 
@@ -42,7 +40,7 @@ export interface FolderMoves {
 
 /** What can be dropped somewhere else in the tree, or sent there by a menu. */
 export function useFolderMoves(options: FolderMovesOptions): FolderMoves {
-  const { workspaces, flags, processingPaths, openFolder, folderMove } = options;
+  const { workspaces, flags, processingPaths, folderMove } = options;
   const { t } = useTranslation('workspace');
   const queryClient = useQueryClient();
   const retype = useRetypeFolder();
@@ -72,7 +70,7 @@ export function useFolderMoves(options: FolderMovesOptions): FolderMoves {
     },
     moveFilesInto: (files, target) => {
       if (files.length === 0 || refusesNow()) return;
-      void moveFilesToFolder(files, target, openFolder, () => {}, moveFiles, queryClient, t);
+      void moveFilesToFolder(files, target, queryClient, t);
     },
     requestRetype: (workspace, group) => {
       if (group === 'default') setUntyping(workspace);

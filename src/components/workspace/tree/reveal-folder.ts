@@ -2,7 +2,6 @@ import { useCallback, useEffect, useLayoutEffect, useRef } from 'react';
 import type { ContentTypeGroup } from '../../../../common/library';
 import { findContainingRoot, folderPathPrefixes, pathInRootStyle } from '../../../lib/files/paths';
 import type { FolderFlagsMap } from '../../../lib/folders/folder-flags';
-import { flashFolderRowWhenShown } from '../../../lib/folders/folder-row';
 import { getWorkspaceGroup } from '../../../lib/folders/folder-types';
 
 export interface RevealSurroundings {
@@ -89,4 +88,36 @@ function afterTwoFrames(run: () => void): () => void {
     frame = requestAnimationFrame(run);
   });
   return () => cancelAnimationFrame(frame);
+}
+
+// Rows carry their path in `data-folder-path`.
+
+const FLASH_CLASS = 'search-highlight-flash';
+const FLASH_MS = 1500;
+const PATIENCE_MS = 5000;
+
+/** Scrolls to the row and lights it up for a moment; false while the tree does not show it. */
+function flashFolderRow(path: string): boolean {
+  const rows = document.querySelectorAll<HTMLElement>('[data-folder-path]');
+  const row = [...rows].find(({ dataset }) => dataset.folderPath === path);
+  if (!row) return false;
+  row.scrollIntoView({ behavior: 'smooth', block: 'center' });
+  row.classList.add(FLASH_CLASS);
+  setTimeout(() => row.classList.remove(FLASH_CLASS), FLASH_MS);
+  return true;
+}
+
+/** The same for a row whose branches are still opening. Returns the way out. */
+function flashFolderRowWhenShown(path: string): () => void {
+  if (flashFolderRow(path)) return () => {};
+  const observer = new MutationObserver(() => {
+    if (flashFolderRow(path)) stop();
+  });
+  const timer = setTimeout(() => observer.disconnect(), PATIENCE_MS);
+  const stop = () => {
+    clearTimeout(timer);
+    observer.disconnect();
+  };
+  observer.observe(document.body, { childList: true, subtree: true });
+  return stop;
 }

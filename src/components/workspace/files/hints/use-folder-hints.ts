@@ -162,7 +162,7 @@ export function useFolderHints(folder: string): FolderHints {
 }
 
 /** What the parent has and the folder lacks. A date that the parent takes from its own files says nothing here. */
-export function inheritedHints(own: FolderData, parent: FolderData): Partial<FolderData> {
+function inheritedHints(own: FolderData, parent: FolderData): Partial<FolderData> {
   const { keywords, location, 'shoot-date': date, 'shoot-date-auto': auto } = parent;
   const hasOwnDate = own['shoot-date'] !== '' || own['shoot-date-auto'] !== '';
   return {

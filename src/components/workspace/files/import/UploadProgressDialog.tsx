@@ -62,12 +62,12 @@ function isFinished({ status }: UploadProgressEntry): boolean {
   return status !== 'uploading';
 }
 
-export function overallProgress(entries: readonly UploadProgressEntry[]): number {
+function overallProgress(entries: readonly UploadProgressEntry[]): number {
   const done = entries.reduce((sum, entry) => sum + (isFinished(entry) ? 1 : entry.progress), 0);
   return entries.length === 0 ? 0 : done / entries.length;
 }
 
-export function uploadTitle(entries: readonly UploadProgressEntry[], t: Translate): string {
+function uploadTitle(entries: readonly UploadProgressEntry[], t: Translate): string {
   const countOf = (wanted: UploadProgressEntry['status']) =>
     entries.filter(({ status }) => status === wanted).length;
   const total = entries.length;

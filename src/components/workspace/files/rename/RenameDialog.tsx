@@ -2,6 +2,7 @@ import { type KeyboardEvent, type ReactElement, useMemo, useState } from 'react'
 import { useTranslation } from 'react-i18next';
 import { splitExtension } from '../../../../../common/file-names';
 import { notify } from '../../../../lib/shell/toast';
+import { formatErrorSummary } from '../../../../lib/text/format';
 import { Button } from '../../../ui/button';
 import { cn } from '../../../ui/cn';
 import { Dialog, DialogBody, DialogFooter } from '../../../ui/dialog';
@@ -22,8 +23,6 @@ interface NamedFile {
 }
 
 const RENAME_PREVIEW_LIMIT = 10;
-/** A message as high as the window would hide the dialog that it speaks of. */
-const SHOWN_ERRORS = 5;
 
 export interface RenameDialogProps {
   open: boolean;
@@ -47,8 +46,7 @@ export function useRenameFlow(
       onRenamed();
       return;
     }
-    const [shown, hidden] = [errors.slice(0, SHOWN_ERRORS), errors.length - SHOWN_ERRORS];
-    notify.error([...shown, ...(hidden > 0 ? [`…and ${hidden} more`] : [])].join('\n'));
+    notify.error(formatErrorSummary(null, errors));
     if (renamed.length > 0) setFiles((files) => files.filter(({ path }) => !renamed.includes(path)));
   };
 

@@ -15,7 +15,7 @@ const POLL_MS = 5000;
 const UNAVAILABLE_POLL_MS = 30_000;
 
 /** The folder was moved, renamed or deleted behind the page's back. */
-export class FolderNotFoundError extends Error {
+class FolderNotFoundError extends Error {
   readonly path: string;
 
   constructor(path: string) {
@@ -54,7 +54,7 @@ export function useFolderContents(folder: string | null): OpenFolderContents {
     : { data, error, status, isLoading, isError, refetch };
 }
 
-export function folderContentsQuery(folder: string) {
+function folderContentsQuery(folder: string) {
   const queryKey = ['folder-contents', folder];
   return queryOptions({
     queryKey,
@@ -77,7 +77,7 @@ const readListing = createListingReader();
 let lastAnswer: { listing?: FolderContents; tag?: string } = {};
 
 /** `getShown` tells what the page knows of the folder, which is kept as far as it is still true. */
-export async function fetchFolderContents(
+async function fetchFolderContents(
   folder: string,
   signal?: AbortSignal,
   getShown: () => FolderContents | undefined = () => undefined,

@@ -36,7 +36,9 @@ export function FolderPickerNode(props: FolderPickerNodeProps): ReactElement {
   };
   const onKeyDown = (event: KeyboardEvent) => {
     const opens = event.key === (isOpen ? 'ArrowLeft' : 'ArrowRight') && canOpen;
-    if (opens) onToggle(path);
+    const neighbour = rowBeside(event);
+    if (neighbour) neighbour.focus();
+    else if (opens) onToggle(path);
     else if (event.key === 'Enter' || event.key === ' ') select();
     else return;
     event.preventDefault();
@@ -94,4 +96,13 @@ export function FolderPickerNode(props: FolderPickerNodeProps): ReactElement {
         ))}
     </>
   );
+}
+
+/** The row above or below, whatever branch it belongs to. */
+function rowBeside({ key, currentTarget }: KeyboardEvent): HTMLElement | undefined {
+  const step = { ArrowDown: 1, ArrowUp: -1 }[key];
+  const tree = currentTarget.closest('[role="tree"]');
+  if (step === undefined || !tree) return undefined;
+  const rows = [...tree.querySelectorAll<HTMLElement>('[role="treeitem"]')];
+  return rows[rows.indexOf(currentTarget as HTMLElement) + step];
 }

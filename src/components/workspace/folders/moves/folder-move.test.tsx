@@ -152,9 +152,9 @@ it.each([
   ],
   ['files while the server is away', ['/p/a.jpg'], '/q', undefined, /moveFailed/],
 ])('moving %s', async (_case, paths, destination, answer, message) => {
-  const move = vi.fn(async () => answer ?? Promise.reject(new Error('Move failed')));
-  const alert = vi.fn();
-  await moveFilesToFolder(paths, destination, '/p', vi.fn(), move, inPage().client, (key) => key, alert);
-  expect(move).toHaveBeenCalledTimes(message ? 1 : 0);
-  expect(alert.mock.calls).toEqual(message ? [[expect.stringMatching(message)]] : []);
+  const move = async () => answer ?? Promise.reject(new Error('Move failed'));
+  const asked = serve({ 'POST /api/files/move': move });
+  await moveFilesToFolder(paths, destination, inPage().client, (key) => key);
+  expect(asked).toEqual(message ? ['POST /api/files/move'] : []);
+  expect(vi.mocked(notify.error).mock.calls).toEqual(message ? [[expect.stringMatching(message)]] : []);
 });

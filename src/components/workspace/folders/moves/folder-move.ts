@@ -3,6 +3,7 @@ import { useCallback, useEffect, useLayoutEffect, useRef, useState } from 'react
 import { useTranslation } from 'react-i18next';
 import { describeServerError } from '../../../../lib/client/api';
 import { getClientLogger } from '../../../../lib/client/client-log';
+import { getWindowErrorDetails } from '../../../../lib/client/error-logging';
 import { flushPendingSettingWrites } from '../../../../lib/client/pending-writes';
 import { folderPathPrefixes, isPathWithin, parentFolderOf, rebasePath } from '../../../../lib/files/paths';
 import { countFolderFiles, moveFolder } from '../../../../lib/folders/folders';
@@ -20,7 +21,6 @@ import {
   type MoveRequest,
   movedFolderPath,
   refuseFolderMoveIfBusy,
-  safeFollowMove,
 } from './move-consent';
 
 export interface FolderMoveRequest extends MoveRequest {
@@ -114,7 +114,7 @@ export function useFolderMove(options: FolderMoveOptions = {}): FolderMove {
         } else {
           const result = { source, target, newPath, updateContentType, consent };
           if (typeFailed) notify.error(t('workspace:folderTree.retypeFailed'));
-          follow(() => latest.current.onFolderMoved?.(result));
+          follow('screen', () => latest.current.onFolderMoved?.(result));
           forgetMovedFolder(queryClient, source, target);
         }
       } catch (error) {
@@ -169,12 +169,13 @@ function countArrivals(source: string, target: string, onProgress: (share: numbe
   };
 }
 
-/** The move is over and must not seem to fail. */
-function follow(callback: () => unknown): void {
+/** Lets something that knows the old path go along. The move itself is over and must not seem to fail. */
+function follow(name: string, run: () => void): void {
   try {
-    callback();
-  } catch (err) {
-    getClientLogger('files').error('folder-move follow failed', { op: 'folder-move', err });
+    run();
+  } catch (error) {
+    const details = getWindowErrorDetails(error);
+    getClientLogger('files').error(`folder-move ${name} follow failed`, { op: 'folder-move', ...details });
   }
 }
 
@@ -206,8 +207,8 @@ export function useFollowMovedFolder(
 ): (result: FolderMoveResult) => void {
   const { t } = useTranslation();
   return ({ source, newPath, consent }) => {
-    safeFollowMove(followRecent, source, newPath, 'recent-folders');
-    safeFollowMove(followHistory, source, newPath, 'history');
+    follow('recent-folders', () => followRecent(source, newPath));
+    follow('history', () => followHistory(source, newPath));
     const openPath = rebasePath(openFolder, source, newPath);
     setExpandedPaths((paths) => followExpanded(paths, source, newPath, openPath));
     if (openPath === null) return;

@@ -1,7 +1,5 @@
 import { useCallback, useLayoutEffect, useRef } from 'react';
 import { describeServerError } from '../../../../lib/client/api';
-import { getClientLogger } from '../../../../lib/client/client-log';
-import { getWindowErrorDetails } from '../../../../lib/client/error-logging';
 import { fileNameOf, isPathWithin, joinPath } from '../../../../lib/files/paths';
 import type { FolderError } from '../../../../lib/folders/folders';
 import { folderProcessingMarkers } from '../../../../lib/folders/processing-marks';
@@ -13,6 +11,7 @@ import {
   isGridEditLocked,
   unlockGridEdits,
 } from '../../../../lib/view/grid-edit-lock';
+import type { ConfirmExitEdit, ExitEditOptions } from '../../screen/questions';
 
 /** What stands around a folder move: whether it may start, what the user is asked, and how it is worded. */
 
@@ -77,18 +76,6 @@ export function askMoveConsent<Request extends MoveRequest>(
   return true;
 }
 
-/** How the question whether to leave the edit mode differs from the usual one. The texts are keys. */
-export interface ExitEditOptions {
-  description?: string;
-  dirtyTitle?: string;
-  dirtyConfirm?: string;
-  /** Leaves it to the caller to end the edit mode. */
-  keepEditMode?: boolean;
-  onCancel?: () => void;
-}
-
-export type ConfirmExitEdit = (onConfirm: () => void, options?: ExitEditOptions) => void;
-
 const EXIT_EDIT_BEFORE_MOVE: ExitEditOptions = {
   description: 'workspace:selection.exitEditConfirmMoveDescription',
   dirtyTitle: 'workspace:selection.exitEditConfirmDirtyTitleMove',
@@ -121,19 +108,4 @@ export function endEditModeAfterMove(consent: MoveConsent | null | undefined, t:
   if (agreed) return;
   if (count === 0) notify.warning(t('workspace:folderTree.moveEndedEditMode'));
   else notify.warning(t('workspace:folderTree.moveEndedEditModeDirty', { count }), { duration: Infinity });
-}
-
-/** Lets something that remembers paths follow the folder. The move itself is over and must not seem to fail. */
-export function safeFollowMove(
-  follow: (oldPath: string, newPath: string) => void,
-  oldPath: string,
-  newPath: string,
-  label: string,
-): void {
-  try {
-    follow(oldPath, newPath);
-  } catch (error) {
-    const details = getWindowErrorDetails(error);
-    getClientLogger('files').error(`folder-move ${label} follow failed`, { op: 'folder-move', ...details });
-  }
 }

@@ -2,9 +2,7 @@ import { useQueryClient } from '@tanstack/react-query';
 import { type ReactElement, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { WorkspaceListEntry } from '../../../../../common/library';
-import { moveFiles } from '../../../../lib/files/files';
 import type { GridFile } from '../../grid/grid-file';
-import { useScreen } from '../../screen/screen-state';
 import { MoveToFolderPicker } from './MoveToFolderPicker';
 import { moveFilesToFolder } from './move-files';
 
@@ -18,7 +16,6 @@ export function useMoveFilesPicker(
 } {
   const queryClient = useQueryClient();
   const { t } = useTranslation();
-  const openFolder = useScreen('selectedFolder');
   const [files, setFiles] = useState<readonly GridFile[]>([]);
   const close = () => setFiles([]);
   const paths = files.map(({ path }) => path);
@@ -27,11 +24,10 @@ export function useMoveFilesPicker(
       open={files.length > 0}
       workspaces={workspaces}
       onClose={close}
-      onSelect={(folder) =>
-        void moveFilesToFolder(paths, folder, openFolder, close, moveFiles, queryClient, t).then(() =>
-          onMoved(paths),
-        )
-      }
+      onSelect={(folder) => {
+        close();
+        void moveFilesToFolder(paths, folder, queryClient, t).then(() => onMoved(paths));
+      }}
     />
   );
   return { moveFiles: setFiles, dialog };

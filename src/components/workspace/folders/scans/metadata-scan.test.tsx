@@ -2,7 +2,8 @@ import { act, render, screen, waitFor } from '@testing-library/react';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import type { EnrichedFile, FolderContents } from '../../../../../common/library';
 import { fileAt, inPage, listingOf, serve } from '../test-page';
-import { useMetadataScan, useNewFolderScanQueue } from './metadata-scan';
+import { useMetadataScan } from './metadata-scan';
+import { useNewFolderScanQueue } from './new-folder-scans';
 import { beginScanAll, endScanAll } from './scan-all';
 
 const bus = vi.hoisted(() => ({ tell: (_event: object) => {} }));

@@ -7,7 +7,7 @@ import type { GridFile } from '../grid-file';
 import { thumbnailAddress } from '../thumbnails/use-thumbnail';
 import '../grid.css';
 
-export const PREVIEW_STREAM_RETRY_MS = 1000;
+const PREVIEW_STREAM_RETRY_MS = 1000;
 
 export interface PreviewPaneProps {
   file: GridFile;

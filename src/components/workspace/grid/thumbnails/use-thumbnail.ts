@@ -2,8 +2,8 @@ import { type RefObject, useEffect, useEffectEvent, useLayoutEffect, useRef, use
 import type { GridFile } from '../grid-file';
 import { keepPicture, requestPicture } from './picture-loader';
 
-export const THUMBNAIL_MAX_RETRIES = 5;
-export const THUMBNAIL_RETRY_MS = 3000;
+const THUMBNAIL_MAX_RETRIES = 5;
+const THUMBNAIL_RETRY_MS = 3000;
 
 /** Most pictures are there before anybody could read a spinner. */
 const SPINNER_DELAY_MS = 600;

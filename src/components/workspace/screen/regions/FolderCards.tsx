@@ -2,11 +2,9 @@ import { Folder } from 'lucide-react';
 import type { ReactElement } from 'react';
 import { fileNameOf } from '../../../../lib/files/paths';
 import { folderContentTypeLabel } from '../../../../lib/folders/content-type-colors';
-import { getWorkspaceGroup } from '../../../../lib/folders/folder-types';
+import { contentTypeGroup, getWorkspaceGroup } from '../../../../lib/folders/folder-types';
 import { ScrollArea } from '../../../ui/display';
 import type { FolderTypes } from '../tree-surroundings';
-
-const TYPE_LETTERS = { editorial: 'E', ai: 'ai', commercial: 'C', illustration: 'Il', default: '' } as const;
 
 export interface FolderCardsProps {
   folders: readonly string[];
@@ -38,7 +36,7 @@ export function FolderCards({ folders, folderTypes, onOpen }: FolderCardsProps):
                 fillOpacity={0.25}
               />
               <span aria-hidden className="absolute inset-x-0 top-6 text-center text-sm font-semibold">
-                {TYPE_LETTERS[getWorkspaceGroup(flags.data[folder])]}
+                {contentTypeGroup(getWorkspaceGroup(flags.data[folder])).badgeText}
               </span>
             </span>
             <span className="max-w-full truncate text-foreground">{fileNameOf(folder)}</span>

@@ -22,7 +22,7 @@ export interface FolderToolbarProps {
   folderTypes: FolderTypes;
   navigation: Navigation;
   actions: ScreenActions;
-  fileActions: Omit<FileActions, 'dialogs'>;
+  fileActions: FileActions;
   searchInputRef: RefObject<HTMLInputElement | null>;
 }
 

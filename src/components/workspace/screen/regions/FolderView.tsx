@@ -21,7 +21,7 @@ export interface FolderViewProps {
   folderTypes: FolderTypes;
   navigation: Navigation;
   actions: ScreenActions;
-  fileActions: Omit<FileActions, 'dialogs'>;
+  fileActions: FileActions;
   searchInputRef: RefObject<HTMLInputElement | null>;
   addFolder: (group: ContentTypeGroup) => void;
   /** Looks again which drives are there. */

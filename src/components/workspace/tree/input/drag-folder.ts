@@ -1,7 +1,6 @@
 import { type DragEvent, useState } from 'react';
 import type { ContentTypeGroup } from '../../../../../common/library';
 import { isSameInsideOrParent, rootPathKey } from '../../../../lib/files/paths';
-import { draggedFolderPath } from '../../../../lib/folders/folder-row';
 import { FILES_DRAG_TYPE } from '../../grid/FileGrid';
 import { isFolderRow, type TreeRow } from '../rows/tree-rows';
 
@@ -101,7 +100,7 @@ export function useTreeDrag(options: TreeDragOptions): TreeDrag {
     const surroundings = {
       types: dataTransfer.types,
       draggedWorkspace,
-      draggedFolder: draggedFolderPath.current,
+      draggedFolder: dragged?.kind === 'subfolder' ? dragged.path : null,
       openFolder,
     };
     const next = landingOn(row, row !== undefined && isInLowerHalf(row, clientY), surroundings);
@@ -112,7 +111,6 @@ export function useTreeDrag(options: TreeDragOptions): TreeDrag {
   };
 
   const end = () => {
-    draggedFolderPath.current = null;
     setDragged(null);
     setLanding(null);
   };
@@ -139,10 +137,7 @@ export function useTreeDrag(options: TreeDragOptions): TreeDrag {
         const { dataTransfer } = event;
         dataTransfer.effectAllowed = 'move';
         if (row.kind === 'root') dataTransfer.setData(WORKSPACE_TYPE, String(row.root));
-        else {
-          dataTransfer.setData(FOLDER_TYPE, row.path);
-          draggedFolderPath.current = row.path;
-        }
+        else dataTransfer.setData(FOLDER_TYPE, row.path);
         setDragged(row);
       },
       onDragOver: (event) => {

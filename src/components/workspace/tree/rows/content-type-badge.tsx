@@ -1,8 +1,8 @@
 import type { CSSProperties, ReactElement } from 'react';
 import type { ContentTypeGroup, FolderFlags } from '../../../../../common/library';
 import {
-  CONTENT_TYPE_GROUPS,
   type ContentTypeColors,
+  contentTypeGroup,
   getWorkspaceGroup,
 } from '../../../../lib/folders/folder-types';
 import { cn } from '../../../ui/cn';
@@ -30,14 +30,14 @@ export function GroupBadge({
   size = 'normal',
   showBadge = true,
 }: BadgeLook & { group: ContentTypeGroup }): ReactElement {
-  const info = CONTENT_TYPE_GROUPS.find(({ id }) => id === group);
+  const { colorKey, badgeText } = contentTypeGroup(group);
   return (
     <span
       aria-hidden
       className={cn('type-badge', size === 'small' && 'type-badge-small')}
-      style={{ '--type': colors[info?.colorKey ?? 'default'] } as CSSProperties}
+      style={{ '--type': colors[colorKey] } as CSSProperties}
     >
-      {showBadge && info?.badgeText}
+      {showBadge && badgeText}
     </span>
   );
 }

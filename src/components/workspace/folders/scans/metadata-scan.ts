@@ -1,12 +1,9 @@
 import { type QueryClient, useQueryClient } from '@tanstack/react-query';
-import { type ReactElement, useCallback, useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react';
+import { useCallback, useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react';
 import type { EnrichedFile, FolderContents, MetadataReadiness } from '../../../../../common/library';
 import { getClientLogger } from '../../../../lib/client/client-log';
-import { subscribeServerEvents } from '../../../../lib/client/event-bus';
 import { streamRecords } from '../../../../lib/client/ndjson';
 import { fileListSignature } from '../../lists/sort';
-import { ScanAllStatusBar } from './ScanAllStatusBar';
-import { isScanAllRunning, subscribeScanAll } from './scan-all';
 
 /** Whether each path's metadata is complete. */
 type Readiness = ReadonlyMap<string, boolean>;
@@ -95,7 +92,7 @@ async function scanFiles(
 }
 
 /** Changes the listing only where it says something else, so that nothing else renders again. */
-export function setMetadataComplete(queryClient: QueryClient, folder: string, readiness: Readiness): void {
+function setMetadataComplete(queryClient: QueryClient, folder: string, readiness: Readiness): void {
   const isNews = ({ path, metadataComplete }: EnrichedFile) =>
     (readiness.get(path) ?? metadataComplete) !== metadataComplete;
   queryClient.setQueryData<FolderContents>(['folder-contents', folder], (listing) => {
@@ -105,42 +102,4 @@ export function setMetadataComplete(queryClient: QueryClient, folder: string, re
     );
     return { ...listing, files };
   });
-}
-
-interface ScanQueue {
-  folders: string[];
-  /** Which of them is being read. */
-  at: number;
-  active: boolean;
-}
-
-const EMPTY_QUEUE: ScanQueue = { folders: [], at: 0, active: false };
-
-/** Reads folders that appear in the library one after another, once no other scan of a whole tree runs. */
-export function useNewFolderScanQueue(): { ui: ReactElement | null } {
-  const [{ folders, at, active }, setQueue] = useState(EMPTY_QUEUE);
-
-  useEffect(
-    () =>
-      subscribeServerEvents('folders', (event) => {
-        if (event?.type !== 'folder:new-detected' || !event.folders?.length) return;
-        setQueue((queue) => ({ ...queue, folders: [...queue.folders, ...event.folders] }));
-      }),
-    [],
-  );
-
-  const isWaiting = folders.length > 0 && !active;
-  useEffect(() => {
-    if (!isWaiting) return;
-    const startWhenFree = () => {
-      if (!isScanAllRunning()) setQueue((queue) => ({ ...queue, active: true }));
-    };
-    startWhenFree();
-    return subscribeScanAll(startWhenFree);
-  }, [isWaiting]);
-
-  const next = () =>
-    setQueue((queue) => (queue.at + 1 < queue.folders.length ? { ...queue, at: queue.at + 1 } : EMPTY_QUEUE));
-  const ui = active ? <ScanAllStatusBar key={at} folderPath={folders[at]!} onSettled={next} /> : null;
-  return { ui };
 }

@@ -18,14 +18,6 @@ beforeEach(() => {
   localStorage.clear();
   const answers: Record<string, unknown> = { '/api/settings': settings, '/api/workspaces': [] };
   vi.stubGlobal('fetch', async (path: string) => Response.json(answers[path] ?? {}));
-  vi.stubGlobal(
-    'ResizeObserver',
-    class {
-      observe() {}
-      unobserve() {}
-      disconnect() {}
-    },
-  );
 });
 
 afterEach(() => {

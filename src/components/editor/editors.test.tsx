@@ -22,14 +22,6 @@ let server: ReturnType<typeof startFakeServer>;
 
 beforeEach(() => {
   localStorage.clear();
-  vi.stubGlobal(
-    'ResizeObserver',
-    class {
-      observe() {}
-      unobserve() {}
-      disconnect() {}
-    },
-  );
   server = startFakeServer({
     [A.path]: { title: 'Harbour', keywords: ['sea', 'boat'], aiGenerated: true },
     [B.path]: { title: 'Harbour', description: 'Boats at night', keywords: ['boat', 'sea'] },

@@ -1,6 +1,6 @@
 import { act, render, screen } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
-import { beforeEach, expect, it, vi } from 'vitest';
+import { beforeEach, expect, it } from 'vitest';
 import { SETTINGS_DEFAULTS } from '../../../common/settings-defaults';
 import { initI18n } from '../../lib/text/i18n';
 import { AdvancedSearchPanel } from './AdvancedSearchPanel';
@@ -12,14 +12,6 @@ let search: AdvancedSearch;
 
 beforeEach(() => {
   localStorage.clear();
-  vi.stubGlobal(
-    'ResizeObserver',
-    class {
-      observe() {}
-      unobserve() {}
-      disconnect() {}
-    },
-  );
   search = createAdvancedSearch(() => ({ workspaces: [], folderFlags: {} }));
   const color = SETTINGS_DEFAULTS.folderColor;
   const colors = {

@@ -35,14 +35,6 @@ beforeEach(() => {
   // What an earlier visit left here is older than the last restart.
   localStorage.setItem(SETTINGS_CACHE_KEY, JSON.stringify({ ...stored, httpsEnabled: '0' }));
   vi.stubGlobal('fetch', vi.fn(answer));
-  vi.stubGlobal(
-    'ResizeObserver',
-    class {
-      observe() {}
-      unobserve() {}
-      disconnect() {}
-    },
-  );
 });
 
 afterEach(() => vi.unstubAllGlobals());

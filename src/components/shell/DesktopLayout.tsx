@@ -22,13 +22,13 @@ const DEFAULT_WIDTHS: SidePanelWidths = { left: 250, right: 400 };
 const CENTRE_MIN_PX = 380;
 
 /** In a window too small for them the side panels are narrower than wanted: the files are what one came for. */
-export function fittingPanelWidths({ left, right }: SidePanelWidths, windowWidth: number): SidePanelWidths {
+function fittingPanelWidths({ left, right }: SidePanelWidths, windowWidth: number): SidePanelWidths {
   return left + right + CENTRE_MIN_PX <= windowWidth
     ? { left, right }
     : { left: Math.min(left, windowWidth * 0.235), right: Math.min(right, windowWidth * 0.3) };
 }
 
-export const DEFAULT_PREVIEW_HEIGHT_PCT = 35;
+const DEFAULT_PREVIEW_HEIGHT_PCT = 35;
 
 export interface DesktopLayoutProps {
   titleBar: ReactNode;

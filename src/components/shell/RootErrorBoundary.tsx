@@ -25,7 +25,7 @@ export class RootErrorBoundary extends Component<RootErrorBoundaryProps, { caugh
 }
 
 /** In plain English, since the translations may be what failed. */
-export function ErrorFallback({ error }: { error: unknown }): ReactElement {
+function ErrorFallback({ error }: { error: unknown }): ReactElement {
   return (
     <div role="alert" className="flex h-full flex-col items-center justify-center gap-3 p-8 text-center">
       <h1 className="text-xl font-medium">Something went wrong</h1>

@@ -6,7 +6,7 @@ import { getGridDirtyCount } from '../../lib/view/grid-edit-lock';
 import { confirmExitEdit } from '../workspace/screen/questions';
 
 /** Hands the shell the answer to its close request; in a remote browser nobody asks. */
-export function answerCloseRequest(decision: CloseDecision): void {
+function answerCloseRequest(decision: CloseDecision): void {
   desktopApi().sendCloseDecision?.(decision);
 }
 

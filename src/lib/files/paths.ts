@@ -114,11 +114,6 @@ export function folderPathPrefixes(path: string): string[] {
   return parent === path ? [path] : [...folderPathPrefixes(parent), path];
 }
 
-/** Enough of a folder to recognise it in a list. */
-export function shortFolderLabel(path: string): string {
-  return segmentsOf(path).slice(-2).join('/') || path;
-}
-
 /** Goes on from a folder in that folder's own spelling. */
 export function joinPath(folder: string, ...segments: string[]): string {
   const separator = folder.includes('\\') ? '\\' : '/';

@@ -1,5 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest';
-import { batchMarkSubmitted, deleteFolder, moveFolder, tryCountFolderFiles } from './folders';
+import { deleteFolder, moveFolder, tryCountFolderFiles } from './folders';
 
 afterEach(() => vi.unstubAllGlobals());
 
@@ -37,17 +37,4 @@ test('a refused deletion gives the error to word', async () => {
   expect(await deleteFolder('/a')).toEqual(error);
   answerWith(502, '<html>');
   await expect(deleteFolder('/a')).rejects.toThrow('Server error (502)');
-});
-
-test.each([
-  [200, { succeeded: 4, failed: 0 }, { succeeded: 4, failed: 0 }],
-  [
-    400,
-    { error: "Missing or invalid 'folder'." },
-    { succeeded: 0, failed: 0, error: "Missing or invalid 'folder'." },
-  ],
-  [500, {}, { succeeded: 0, failed: 0, error: 'Server error (500)' }],
-])('marking a folder, answered with %i %o', async (status, body, expected) => {
-  answerWith(status, body);
-  expect(await batchMarkSubmitted('/a', 'adobe')).toEqual(expected);
 });

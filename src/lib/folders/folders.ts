@@ -1,5 +1,4 @@
 import { isRecord } from '../../../common/json';
-import type { TrackedAgency } from '../../../common/library';
 import { callServer, ServerError } from '../client/api';
 import { flushPendingSettingWrites } from '../client/pending-writes';
 
@@ -100,28 +99,6 @@ export async function deleteFolder(path: string): Promise<unknown> {
   if (answer.ok) return null;
   if (answer.body?.error === undefined) throw new ServerError(answer, serverErrorText(answer.status));
   return answer.body.error;
-}
-
-export interface BatchMarkAnswer {
-  succeeded: number;
-  failed: number;
-  error?: string;
-}
-
-/** Marks everything below the folder as submitted, without asking the agency. */
-export function batchMarkSubmitted(folder: string, agency: TrackedAgency): Promise<BatchMarkAnswer> {
-  return postBatchMark(agency, 'batch-set-submitted', folder);
-}
-
-export function batchClearStatus(folder: string, agency: TrackedAgency): Promise<BatchMarkAnswer> {
-  return postBatchMark(agency, 'batch-clear', folder);
-}
-
-async function postBatchMark(agency: string, action: string, folder: string): Promise<BatchMarkAnswer> {
-  const answer = await post<BatchMarkAnswer & Refusable>(`/api/microstock/${agency}/${action}`, { folder });
-  if (answer.ok && answer.body) return answer.body;
-  const { message } = new ServerError(answer, serverErrorText(answer.status));
-  return { succeeded: 0, failed: 0, error: message };
 }
 
 function post<Body>(path: string, body: unknown) {

@@ -105,12 +105,12 @@ const FIXED_COLORS: Palette = {
   '--chart-5': 'oklch(0.645 0.246 16.439)',
 };
 
-export function formatOklch(l: number, c: number, h: number): string {
+function formatOklch(l: number, c: number, h: number): string {
   return `oklch(${l.toFixed(3)} ${c.toFixed(3)} ${h.toFixed(1)})`;
 }
 
 /** Of a colour like #0066ff. */
-export function hexToOklch(hex: string): Oklch {
+function hexToOklch(hex: string): Oklch {
   const [r = 0, g = 0, b = 0] = [1, 3, 5].map((at) =>
     srgbToLinear(Number.parseInt(hex.slice(at, at + 2), 16) / 255),
   );

@@ -20,7 +20,7 @@ export function splitLogLines(text: string): LogRow[] {
     .map(parseLogLine);
 }
 
-export function parseLogLine(line: string): LogRow {
+function parseLogLine(line: string): LogRow {
   const entry = parseRecord(line);
   const { ts, level, domain, message, op, source, context } = entry ?? {};
   if (!isText(ts) || !isText(level) || !isText(domain) || !isText(message)) return { raw: line };

@@ -14,7 +14,8 @@ import {
   settingBinder,
   switchBinder,
 } from '../setting-controls';
-import { AccessUrls, type Reach } from './AccessUrls';
+import type { Reach } from './AccessUrlRow';
+import { AccessUrls } from './AccessUrls';
 import { DdnsRow } from './DdnsRow';
 import { useDdns } from './ddns';
 import { RemotePasswordInput } from './RemotePasswordInput';

@@ -8,7 +8,7 @@ import { secureApi } from '../../../lib/shell/desktop';
 import { Button, IconButton } from '../../ui/button';
 import { Badge, Notice } from '../../ui/display';
 import { Spinner } from '../../ui/spinner';
-import { AccessUrlRow, accessUrl, type Reach, UrlLabel } from './AccessUrls';
+import { AccessUrlRow, accessUrl, type Reach, UrlLabel } from './AccessUrlRow';
 import type { Ddns } from './ddns';
 
 const FRESH_MS = 60_000;

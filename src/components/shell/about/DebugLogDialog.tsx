@@ -64,7 +64,7 @@ export interface DebugLogMakeViewProps {
   onSaved: (path: string) => void;
 }
 
-export function DebugLogMakeView({ onClose, onSaved }: DebugLogMakeViewProps): ReactElement {
+function DebugLogMakeView({ onClose, onSaved }: DebugLogMakeViewProps): ReactElement {
   const { t } = useTranslation('common');
   const [days, setDays] = useState<DebugLogDays>(7);
   const [answer, setAnswer] = useState<Answer | null>(null);
@@ -167,7 +167,7 @@ export interface DebugLogSavedViewProps {
   onClose: () => void;
 }
 
-export function DebugLogSavedView({ path, onClose }: DebugLogSavedViewProps): ReactElement {
+function DebugLogSavedView({ path, onClose }: DebugLogSavedViewProps): ReactElement {
   const { t } = useTranslation('common');
   const writeToSupport = () => {
     const facts = { version: APP_VERSION, os: platformLabel(desktopApi().platform), file: fileNameOf(path) };

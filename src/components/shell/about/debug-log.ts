@@ -28,7 +28,7 @@ export async function saveDebugLog(days: DebugLogDays): Promise<SaveOutcome> {
 }
 
 /** What the masking leaves in place of personal data. A lone "~" stands for the home folder. */
-export const MASKED_TOKEN_PATTERN =
+const MASKED_TOKEN_PATTERN =
   /<(?:token|cookie|secret|ip|host|unmaskable|email#[a-z0-9]+)>|(?<=^|[\s"'`([=/])~(?=[/\\]|$)/gi;
 
 export interface TextPiece {

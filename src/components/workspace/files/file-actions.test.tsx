@@ -75,6 +75,13 @@ test('an action covers the selection when its file is part of it, else the file 
   expect(requests).toEqual([['/api/files/open', { path: B.path }]]);
 });
 
+test('says why a folder could not be opened', async () => {
+  answers['/api/open-in-explorer'] = 500;
+  fileActions.handleContextAction('open-explorer', A);
+  await page.findByText('HTTP 500');
+  expect(requests).toEqual([['/api/open-in-explorer', { path: A.path, select: true }]]);
+});
+
 test('looking at properties does not end an edit of several files; anything else asks first', async () => {
   lockEdits();
   fileActions.handleContextAction('move-to', A);

@@ -3,7 +3,7 @@ import { flushSync } from 'react-dom';
 import { useTranslation } from 'react-i18next';
 import { ContextMenu, MenuItem, MenuSeparator, MenuSub } from '../../ui/menu';
 import type { ContextActionId } from './context-actions';
-import type { GridFile } from './grid-file';
+import type { GridFile, SelectFile } from './grid-file';
 
 export interface FileContextMenuProps {
   /** The file under an element of the list; none between and below the files. */
@@ -11,14 +11,13 @@ export interface FileContextMenuProps {
   selectedPaths: ReadonlySet<string>;
   hasClipboard: boolean;
   onAction: (action: ContextActionId, file: GridFile) => void;
-  /** Before the menu opens on a file, so that the selection can follow. */
-  onBeforeOpen: (file: GridFile) => void;
+  onSelectFile: SelectFile;
   /** The whole list: one menu serves all its files. */
   children: ReactElement;
 }
 
 export function FileContextMenu(props: FileContextMenuProps): ReactElement {
-  const { fileAt, onBeforeOpen, children } = props;
+  const { fileAt, selectedPaths, onSelectFile, children } = props;
   const [file, setFile] = useState<GridFile>();
 
   const aim = (event: MouseEvent) => {
@@ -28,7 +27,10 @@ export function FileContextMenu(props: FileContextMenuProps): ReactElement {
     const nextFile = fileAt(target);
     // At once, because the same event opens the menu, or passes through to the one of the list's background.
     flushSync(() => setFile(nextFile));
-    if (nextFile) onBeforeOpen(nextFile);
+    // A menu on a file outside the selection speaks of that file alone.
+    if (nextFile && !selectedPaths.has(nextFile.path)) {
+      onSelectFile(nextFile, { ctrlKey: false, shiftKey: false });
+    }
   };
 
   return (

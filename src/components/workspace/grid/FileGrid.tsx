@@ -143,9 +143,7 @@ export function FileGrid(props: FileGridProps): ReactElement {
       selectedPaths={selectedPaths}
       hasClipboard={hasClipboard}
       onAction={onContextAction}
-      onBeforeOpen={(file) => {
-        if (!selectedPaths.has(file.path)) onSelectFile(file, { ctrlKey: false, shiftKey: false });
-      }}
+      onSelectFile={onSelectFile}
     >
       {/* biome-ignore lint/a11y/useKeyWithClickEvents: the screen's shortcuts select by keyboard */}
       {/* biome-ignore lint/a11y/useSemanticElements: a table cannot lay its rows out like this */}

@@ -80,9 +80,7 @@ export function FileTable(props: FileTableProps): ReactElement {
       selectedPaths={selectedPaths}
       hasClipboard={hasClipboard}
       onAction={onContextAction}
-      onBeforeOpen={(file) => {
-        if (!selectedPaths.has(file.path)) onSelectFile(file, { ctrlKey: false, shiftKey: false });
-      }}
+      onSelectFile={onSelectFile}
     >
       {/* biome-ignore lint/a11y/useKeyWithClickEvents: the screen's shortcuts select by keyboard */}
       {/* biome-ignore lint/a11y/noStaticElementInteractions: it listens for its rows */}

@@ -34,14 +34,6 @@ beforeEach(() => {
   requests.length = 0;
   settings = { soloMode: 'false' };
   vi.stubGlobal('fetch', serve);
-  vi.stubGlobal(
-    'ResizeObserver',
-    class {
-      observe() {}
-      unobserve() {}
-      disconnect() {}
-    },
-  );
   // The page of the tests has no layout; the list needs a height to know what is in view.
   vi.spyOn(Element.prototype, 'clientHeight', 'get').mockReturnValue(600);
   vi.spyOn(notify, 'error').mockImplementation(() => {});

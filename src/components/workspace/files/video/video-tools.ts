@@ -1,5 +1,5 @@
 import { type RefObject, useRef, useState } from 'react';
-import type { FpsFixPreviewRow, FpsFixResult, MediaType, MuteResult } from '../../../../../common/library';
+import type { MediaType } from '../../../../../common/library';
 import { notify } from '../../../../lib/shell/toast';
 import type { Translate } from '../../../../lib/text/i18n';
 import type { FileOperations } from '../file-operations';
@@ -18,14 +18,7 @@ export interface VideoToolFlow<DialogProps> {
   dialogProps: DialogProps;
 }
 
-interface FpsFixState {
-  open: boolean;
-  rows: FpsFixPreviewRow[];
-  singleSelect: boolean;
-  loading: boolean;
-  busy: boolean;
-  results: FpsFixResult[] | null;
-}
+type FpsFixState = Omit<FpsFixDialogProps, 'onConfirm' | 'onClose'>;
 
 const NO_FPS_FIX: FpsFixState = {
   open: false,
@@ -69,11 +62,8 @@ export function useFpsFixFlow(
   return { start, dialogProps: { ...state, onConfirm, onClose } };
 }
 
-interface MuteState {
-  open: boolean;
+interface MuteState extends Pick<MuteAudioDialogProps, 'open' | 'busy' | 'results'> {
   paths: string[];
-  busy: boolean;
-  results: MuteResult[] | null;
 }
 
 const NO_MUTE: MuteState = { open: false, paths: [], busy: false, results: null };

@@ -5,7 +5,7 @@ import { useTranslation } from 'react-i18next';
 import type { FolderEntry, WorkspaceListEntry } from '../../../../../common/library';
 import { describeServerError } from '../../../../lib/client/api';
 import { isSameInsideOrParent, rootPathKey } from '../../../../lib/files/paths';
-import { getWorkspaceGroup, orderedContentTypeGroups } from '../../../../lib/folders/folder-types';
+import { orderedContentTypeGroups } from '../../../../lib/folders/folder-types';
 import { createFolder } from '../../../../lib/folders/folders';
 import { fetchSubfolders } from '../../../../lib/folders/subfolders';
 import { settingOrDefault, useSettings } from '../../../../lib/settings/settings';
@@ -15,6 +15,7 @@ import { Button } from '../../../ui/button';
 import { cn } from '../../../ui/cn';
 import { Dialog, DialogBody, DialogFooter } from '../../../ui/dialog';
 import { ScrollArea } from '../../../ui/display';
+import { groupWorkspaces } from '../../tree/rows/tree-rows';
 import { useFolderFlags } from '../folder-flags';
 import { FolderPickerNode } from './FolderPickerNode';
 
@@ -142,22 +143,16 @@ function WorkspaceGroups({
   if (workspaces.length === 0) {
     return <p className="p-2 text-muted-foreground">{t('folderTree.noFolders')}</p>;
   }
-  const members = Map.groupBy(workspaces, ({ path }) => getWorkspaceGroup(flags[path]));
+  const order = orderedContentTypeGroups(settingOrDefault(settings, 'contentTypeOrder'));
+  const groups = groupWorkspaces(workspaces, order, flags).filter(({ roots }) => roots.length > 0);
   return (
     <div role="tree" aria-label={t('contextMenu.moveTo')}>
-      {orderedContentTypeGroups(settingOrDefault(settings, 'contentTypeOrder')).map(
-        ({ id, label, textClass }) => {
-          const roots = members.get(id);
-          return (
-            roots && (
-              <div key={id} className="mb-2">
-                <div className={cn('px-2 py-1 text-xs font-semibold', textClass)}>{label}</div>
-                {roots.map(children)}
-              </div>
-            )
-          );
-        },
-      )}
+      {groups.map(({ id, label, textClass, roots }) => (
+        <div key={id} className="mb-2">
+          <div className={cn('px-2 py-1 text-xs font-semibold', textClass)}>{label}</div>
+          {roots.map(children)}
+        </div>
+      ))}
     </div>
   );
 }

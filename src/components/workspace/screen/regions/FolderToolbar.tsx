@@ -1,29 +1,20 @@
-import type { ReactElement, RefObject } from 'react';
-import type { EnrichedFile, WorkspaceListEntry } from '../../../../../common/library';
+import type { ReactElement } from 'react';
+import type { EnrichedFile } from '../../../../../common/library';
 import { fileNameOf } from '../../../../lib/files/paths';
 import { useBreadcrumbs } from '../../../../lib/folders/breadcrumbs';
 import { folderContentTypeLabel } from '../../../../lib/folders/content-type-colors';
-import type { FileActions } from '../../files/file-actions';
 import type { FileLists } from '../../lists/file-lists';
 import { FileGridToolbar } from '../../toolbar/FileGridToolbar';
 import type { GridMeasure } from '../../toolbar/row-size';
 import { useToolbarControls } from '../list-controls';
-import type { Navigation } from '../navigation';
 import { guarded } from '../questions';
-import type { ScreenActions } from '../screen-actions';
 import { setterOf, useScreen } from '../screen-state';
-import type { FolderTypes } from '../tree-surroundings';
+import type { FolderViewProps } from './FolderView';
 
-export interface FolderToolbarProps {
+export interface FolderToolbarProps extends FolderViewProps {
   lists: FileLists<EnrichedFile>;
   /** What the grid reports of itself. */
   measure: GridMeasure;
-  workspaces: readonly WorkspaceListEntry[];
-  folderTypes: FolderTypes;
-  navigation: Navigation;
-  actions: ScreenActions;
-  fileActions: FileActions;
-  searchInputRef: RefObject<HTMLInputElement | null>;
 }
 
 const setViewMode = setterOf('viewMode');

@@ -8,6 +8,7 @@ import { getLogger } from './lib/logger/registry';
 import { clientLogRoutes } from './routes/client-log';
 import { ddnsHandshakeRoutes, ddnsRoutes } from './routes/ddns';
 import { eventsRoutes } from './routes/events';
+import { refuseForeignSites } from './routes/guards/foreign-sites';
 import { createRemoteAuthMiddleware } from './routes/guards/remote-gate';
 import { dbMaintenanceRoutes } from './routes/library/db-maintenance';
 import { fileRoutes } from './routes/library/files';
@@ -60,6 +61,7 @@ const ROUTERS: readonly Router[] = [
 export function createApplication(pageFolder?: string): Koa {
   const app = new Koa();
   app.use(createErrorMiddleware(() => getLogger('http')));
+  app.use(refuseForeignSites);
   app.use(readBody);
   // Before the gate: the dynamic-DNS service tests without any credential whether this computer is reachable.
   app.use(ddnsHandshakeRoutes.routes());

@@ -10,7 +10,7 @@ import { useIsMobileLayout } from './components/shell/mobile-layout';
 import { RootErrorBoundary } from './components/shell/RootErrorBoundary';
 import { UpdateNotifier } from './components/shell/update/UpdateNotifier';
 import { getClientLogger, useDebugLogSettingsBridge } from './lib/client/client-log';
-import { installGlobalErrorLogging } from './lib/client/error-logging';
+import { getWindowErrorDetails, installGlobalErrorLogging } from './lib/client/error-logging';
 import { useSettings } from './lib/settings/settings';
 
 export function App({ queryClient }: { queryClient: QueryClient }): ReactElement {
@@ -48,6 +48,8 @@ function ThemeSettingsBridge(): null {
   return null;
 }
 
-function logRenderError({ message, stack }: Error, { componentStack }: ErrorInfo): void {
+/** What was thrown need not be an error: failing here would take the words about it from the window. */
+function logRenderError(thrown: unknown, { componentStack }: ErrorInfo): void {
+  const { message, stack } = getWindowErrorDetails(thrown);
   getClientLogger('ui').error(message, { op: 'render-error', stack, componentStack });
 }

@@ -7,6 +7,7 @@ import { describe, expect, it } from 'vitest';
 import type { OrphanScanResult } from '../../common/library';
 import { withFileLock } from '../../server/lib/file-lock';
 import { addStatusSubscriber } from '../../server/services/status-controller/broadcast';
+import { getDb } from '../../server/services/storage/database';
 import {
   at,
   base,
@@ -222,6 +223,29 @@ describe('moving', () => {
     expect(await attempt()).toEqual([status, refusal(code)]);
     expect(readdirSync(otherDrive)).toEqual([]);
   });
+});
+
+it.each([
+  ['another folder', 'files/move', () => ({ files: [at('a.jpg')], destination: at('sub') })],
+  ['another drive', 'files/move', () => ({ files: [at('a.jpg')], destination: otherDrive })],
+  ['another name', 'files/rename', () => ({ filePath: at('a.jpg'), newName: 'b.jpg' })],
+])('a file comes back from %s when what is stored about it cannot follow', async (_, route, body) => {
+  makeFolder('sub');
+  rememberTitle(write(at('a.jpg'), 'photo'), 'Harbour');
+  getDb().exec(`CREATE TEMP TRIGGER full BEFORE UPDATE OF file_path ON image_metadata
+    BEGIN SELECT raise(ABORT, 'disk is full'); END`);
+  const [status, answer] = await post(`/api/${route}`, body());
+  getDb().exec('DROP TRIGGER full');
+  expect([status, answer]).toEqual([
+    200,
+    expect.objectContaining({ errors: [expect.objectContaining({ error: 'disk is full' })] }),
+  ]);
+  expect([readdirSync(library), readdirSync(at('sub')), readdirSync(otherDrive)]).toEqual([
+    ['a.jpg', 'sub'],
+    [],
+    [],
+  ]);
+  expect(titleOf(at('a.jpg'))).toBe('Harbour');
 });
 
 it.each<[string, (file: string) => object]>([

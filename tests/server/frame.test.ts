@@ -97,6 +97,19 @@ describe('the stand-alone server', () => {
     });
   });
 
+  it('leaves its API to its own page', async () => {
+    await start();
+    const ask = async (site: string, path = '/api/workspaces') => {
+      const response = await call(path, { method: 'POST', headers: { 'Sec-Fetch-Site': site } });
+      return [response.status, await response.json()];
+    };
+    const refusal = [403, { error: { code: 'http.foreignSite', message: expect.any(String) } }];
+    expect(await ask('cross-site')).toEqual(refusal);
+    // Another port of this computer, or another name below the same domain.
+    expect(await ask('same-site', '/API/ddns/forget-local')).toEqual(refusal);
+    expect(await ask('same-origin', '/API/ddns/forget-local')).toEqual([200, { ok: true }]);
+  });
+
   it('sends a page the state of the jobs first and live events afterwards, and ends with it open', async () => {
     await start();
     const events = await openEvents();

@@ -65,7 +65,9 @@ describe('saving', () => {
     [['Ann', 'Bob, Jr'], ''],
     [['Bob, Jr'], 'Bob, Jr'],
   ])('derives the release name of %j', (adobeReleaseTitles, releaseName) => {
-    saveMetadataCache('/a.jpg', 1, record({ adobeReleaseTitles, releaseName: 'whatever' }));
+    const metadata = record({ adobeReleaseTitles, releaseName: 'whatever' });
+    saveMetadataCache('/a.jpg', 1, metadata);
+    expect(metadata.releaseName).toBe(releaseName);
     expect(getCachedMetadataAny('/a.jpg')).toMatchObject({ adobeReleaseTitles, releaseName });
   });
 

@@ -181,6 +181,7 @@ function saveRecord({ filePath, mtime, metadata }: MetadataEntry): void {
     inheritFolderFlags(path, metadata);
   }
   Object.assign(metadata, sanitizeMetadataFields(metadata));
+  metadata.releaseName = joinAdobeReleaseTitles(metadata.adobeReleaseTitles ?? []);
   const row: Record<(typeof UPSERTED)[number] | 'file_path', string | number | null> = {
     file_path: path,
     file_mtime: mtime,
@@ -202,7 +203,7 @@ function saveRecord({ filePath, mtime, metadata }: MetadataEntry): void {
     render_3d: metadata.render3d ? 1 : 0,
     model_release: metadata.modelRelease ? 1 : 0,
     adobe_release_titles: JSON.stringify(metadata.adobeReleaseTitles ?? []),
-    release_name: joinAdobeReleaseTitles(metadata.adobeReleaseTitles ?? []),
+    release_name: metadata.releaseName,
     shutter_releases: JSON.stringify(metadata.shutterReleases ?? []),
     getty_release_docs: JSON.stringify(metadata.gettyReleaseDocs ?? []),
   };

@@ -9,7 +9,8 @@ beforeAll(() => {
     WITH RECURSIVE n (i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n WHERE i < 6000)
       INSERT INTO image_metadata (file_path, file_mtime) SELECT '/lib/beach/' || i || '.jpg', 0 FROM n;
     INSERT INTO image_metadata (file_path, file_mtime) VALUES
-      ('/lib/other/Beach_1.jpg', 0), ('/lib/other/beachX1.jpg', 0), ('/lib/other/Übung.jpg', 0);
+      ('/lib/other/Beach_1.jpg', 0), ('/lib/other/beachX1.jpg', 0), ('/lib/other/Übung.jpg', 0),
+      ('/lib/mac/Zu\u0308rich.jpg', 0);
     INSERT INTO adobe_submissions (file_path, status, file_id) VALUES
       ('/lib/other/beach_1.jpg', 'submitted', '424242'), ('/lib/other/Übung.jpg', 'submitted', '7777777');
     INSERT INTO shutter_submissions (file_path, status, file_id) VALUES
@@ -26,6 +27,7 @@ test.each([
   ['beach', ['filename /lib/other/Beach_1.jpg', 'filename /lib/other/beachX1.jpg']],
   ['BEACH_', ['filename /lib/other/Beach_1.jpg']],
   ['übung', ['filename /lib/other/Übung.jpg']],
+  ['ZÜRICH', ['filename /lib/mac/Zu\u0308rich.jpg']],
   ['999999', []],
   ['b', []],
 ])('%s', async (query, found) => {

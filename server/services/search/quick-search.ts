@@ -2,7 +2,7 @@ import { basename, dirname } from 'node:path';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import type { QuickSearchResult } from '../../../common/search';
 import { getDb, prepared } from '../storage/database';
-import { containsText } from './text-match';
+import { pathContains } from './text-match';
 
 type SubmissionTable = 'adobe_submissions' | 'shutter_submissions';
 
@@ -48,17 +48,18 @@ function findByStockId(table: SubmissionTable, id: string, limit: number): strin
 
 /** Folder names do not count, and a popular one may hold most of the library: only then this takes many turns. */
 async function* findByName(text: string): AsyncGenerator<string> {
-  const contains = containsText('file_path', text);
+  const contains = pathContains(text);
   const page = getDb()
     .prepare<unknown[], string>(
       `SELECT file_path FROM image_metadata WHERE file_path > ? AND ${contains.sql}
        ORDER BY file_path LIMIT ${PATHS_PER_TURN}`,
     )
     .pluck();
-  const wanted = text.toLowerCase();
+  const plain = (name: string) => name.normalize().toLowerCase();
+  const wanted = plain(text);
   let paths = page.all('', ...contains.values);
   while (paths.length > 0) {
-    for (const path of paths) if (basename(path).toLowerCase().includes(wanted)) yield path;
+    for (const path of paths) if (plain(basename(path)).includes(wanted)) yield path;
     if (paths.length < PATHS_PER_TURN) return;
     await nextTurn();
     paths = page.all(paths.at(-1), ...contains.values);

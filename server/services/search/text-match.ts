@@ -25,7 +25,10 @@ export function buildTermClause(
   fields: readonly SearchField[],
   options: TextOptions,
 ): Condition {
-  const conditions = fields.map((field) => buildTextFieldClause(term, field, options));
+  const conditions = fields.flatMap((field) => {
+    const spellings = field === 'filename' ? fileNameSpellings(term) : [term];
+    return spellings.map((spelling) => buildTextFieldClause(spelling, field, options));
+  });
   if (fields.includes('filename')) conditions.push(...withFileId(term));
   return anyOf(conditions);
 }
@@ -51,9 +54,15 @@ function buildTextFieldClause(term: string, field: SearchField, options: TextOpt
   return matchPattern(column, pattern, caseSensitive);
 }
 
-/** The column contains exactly this text, in whatever case. */
-export function containsText(column: string, text: string): Condition {
-  return matchPattern(column, `%${literally(text)}%`, false);
+/** The path contains exactly this text, in whatever case. */
+export function pathContains(text: string): Condition {
+  const { filename } = FIELD_COLUMNS;
+  return anyOf(fileNameSpellings(text).map((name) => matchPattern(filename, `%${literally(name)}%`, false)));
+}
+
+/** macOS writes the "ü" of a file name as "u" and two dots, other systems and keyboards as one letter. */
+function fileNameSpellings(text: string): string[] {
+  return [...new Set([text, text.normalize('NFC'), text.normalize('NFD')])];
 }
 
 /** An agency's id names one file, whatever the options say about texts. */

@@ -4,6 +4,7 @@ import { GPS_ZOOM_MAX, GPS_ZOOM_MIN } from '../../../common/gps-switches';
 import { SETTINGS_DEFAULTS } from '../../../common/settings-defaults';
 import { settingOrDefault } from '../../lib/settings/settings';
 import { APP_VERSION } from '../../lib/shell/build-info';
+import { canCheckForUpdates, useAutoUpdateCheck } from '../../lib/shell/update-feed';
 import { Switch } from '../ui/choices';
 import { Select } from '../ui/select';
 import { ReadyRules } from './ReadyRules';
@@ -87,6 +88,7 @@ export function GeneralSettingsSection(section: SectionProps): ReactElement {
             {t('general.version', { version: APP_VERSION })}
           </span>
         </SettingsRow>
+        {canCheckForUpdates() && <UpdateCheckRow />}
       </SettingsCard>
 
       <SettingsSectionHeading title={t('general.attribution')} />
@@ -99,6 +101,16 @@ export function GeneralSettingsSection(section: SectionProps): ReactElement {
         </Attribution>
       </div>
     </>
+  );
+}
+
+function UpdateCheckRow(): ReactElement {
+  const { t } = useTranslation('common');
+  const [isOn, setOn] = useAutoUpdateCheck();
+  return (
+    <SettingsRow title={t('update.settingsLabel')} description={t('update.settingsHelper')}>
+      <Switch label={t('update.settingsLabel')} checked={isOn} onCheckedChange={setOn} />
+    </SettingsRow>
   );
 }
 

@@ -4,6 +4,7 @@ import userEvent from '@testing-library/user-event';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { createQueryClient } from '../../lib/client/query-client';
 import { SETTINGS_CACHE_KEY } from '../../lib/settings/settings';
+import { isAutoUpdateCheckOn } from '../../lib/shell/update-feed';
 import { initI18n } from '../../lib/text/i18n';
 import { SettingsHost } from './SettingsHost';
 
@@ -131,4 +132,11 @@ it('shows the advanced sections after five clicks in a row with Ctrl or Cmd, unt
   await reopen();
   expect(developer()).toBeNull();
   expect(screen.getByRole('button', { name: 'General' }).getAttribute('aria-current')).toBe('page');
+});
+
+it('switches off the check for updates at the start', async () => {
+  vi.stubGlobal('desktopAPI', { fetchUpdateJson: async () => null });
+  const user = await openSettings('General');
+  await user.click(screen.getByRole('switch', { name: 'Automatically check for updates' }));
+  expect(isAutoUpdateCheckOn()).toBe(false);
 });

@@ -118,3 +118,11 @@ it('says by which id a file was found, and closes on a click elsewhere', async (
   fireEvent.mouseDown(document.body);
   expect(shown()).toEqual([]);
 });
+
+it('keeps its Escape from the page, which has a search of its own', async () => {
+  const { type, press, field } = renderBox();
+  type('jpg');
+  await asked.get('jpg')?.([hit('1.jpg')]);
+  const isLeftToPage = press('Escape');
+  expect([isLeftToPage, shown(), field.value]).toEqual([false, [], 'jpg']);
+});

@@ -79,6 +79,8 @@ export function GlobalSearchBox({
     const last = hits.length - 1;
     const hit = hits[highlighted];
     if (event.key === 'Escape') {
+      // The page would take it for its own and empty the search in the open folder.
+      event.preventDefault();
       setOpen(false);
       field.current?.blur();
     } else if (event.key === 'Enter') {

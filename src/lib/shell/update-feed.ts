@@ -1,7 +1,7 @@
 import { getClientLogger } from '../client/client-log';
 import { APP_VERSION } from './build-info';
 import { desktopApi } from './desktop';
-import { readStored, writeStored } from './page-storage';
+import { readStored, usePersistedChoice, writeStored } from './page-storage';
 import { DOWNLOAD_HOST } from './vendor-links';
 
 export interface UpdateManifest {
@@ -101,9 +101,14 @@ function installerFor(platform: string | undefined, arch: string | undefined): s
 const AUTO_CHECK_KEY = 'cvo:auto_check_updates';
 const SKIPPED_VERSION_KEY = 'cvo:dismissed_update_version';
 
-/** Earlier versions had a switch for the check at start. */
 export function isAutoUpdateCheckOn(): boolean {
   return readStored(AUTO_CHECK_KEY) !== 'false';
+}
+
+/** The switch of the check at start. Each browser has its own. */
+export function useAutoUpdateCheck(): [isOn: boolean, setOn: (on: boolean) => void] {
+  const [choice, choose] = usePersistedChoice(AUTO_CHECK_KEY, ['true', 'false'], 'true');
+  return [choice === 'true', (on) => choose(on ? 'true' : 'false')];
 }
 
 /** The check at start stays silent for exactly this version. */

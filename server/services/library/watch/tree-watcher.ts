@@ -143,6 +143,8 @@ export async function watchTree(
   const pulse = setInterval(checkDrive, pulseMs).unref();
   try {
     await subscribe(realRoot);
+    // Nobody had the watch yet who could have been told of its end.
+    if (isOver) throw new Error('the folder went away meanwhile');
   } catch (error) {
     clearInterval(pulse);
     throw error;

@@ -89,12 +89,14 @@ async function probeEligible(videoPath: string): Promise<FixProbe> {
 async function retime(
   videoPath: string,
   output: string,
-  { codec = '', exactFps = 0, hasReorderedFrames, rotation }: FixProbe,
+  { codec = '', codecTag, exactFps = 0, isUneven, hasReorderedFrames, rotation }: FixProbe,
   target: number,
   dateArgs: readonly string[],
 ): Promise<void> {
   if (hasReorderedFrames) {
     // The bare stream below has no times, and without them such frames would be shown in the order of storage.
+    // So their own times are stretched, which does not make them even.
+    if (isUneven) throw new Error('The frames of this video are unevenly spaced, and cannot be evened out');
     const stretch = String(exactFps / target);
     await spawnLong(FFMPEG_BIN, [
       ...['-y', '-itsscale', stretch, '-i', videoPath, '-c:v', 'copy', '-an'],
@@ -111,6 +113,8 @@ async function retime(
     await spawnLong(FFMPEG_BIN, [
       ...['-y', '-r', String(target), '-f', codec, '-i', bareStream, '-c:v', 'copy', ...dateArgs],
       ...(rotation === undefined ? [] : ['-metadata:s:v:0', `rotate=${rotation}`]),
+      // Phones write it, and Apple's players open HEVC under no other. FFmpeg would choose "hev1".
+      ...(codecTag === 'hvc1' ? ['-tag:v', codecTag] : []),
       output,
     ]);
   } finally {

@@ -9,7 +9,11 @@ export interface FixProbe {
   /** To two decimals. */
   fps?: number;
   exactFps?: number;
+  /** The frames are not all shown for the same time; the rate is their average. */
+  isUneven?: boolean;
   codec?: string;
+  /** The name under which the container has the codec, where it has several for one. */
+  codecTag?: string;
   hasAudio: boolean;
   /** Frames are stored in another order than they are shown in. */
   hasReorderedFrames?: boolean;
@@ -22,6 +26,7 @@ export interface FixProbe {
 interface ProbeStream {
   codec_type?: string;
   codec_name?: string;
+  codec_tag_string?: string;
   r_frame_rate?: string;
   avg_frame_rate?: string;
   has_b_frames?: number;
@@ -32,7 +37,7 @@ interface ProbeStream {
 /** Never fails. */
 export async function probeForFix(videoPath: string, withDuration = false): Promise<FixProbe> {
   try {
-    const entries = 'codec_type,codec_name,r_frame_rate,avg_frame_rate,has_b_frames';
+    const entries = 'codec_type,codec_name,codec_tag_string,r_frame_rate,avg_frame_rate,has_b_frames';
     const answer = await spawnPromise(FFPROBE_BIN, [
       ...['-v', 'quiet', '-show_entries', `stream=${entries}`],
       ...['-show_entries', 'stream_side_data=rotation', '-show_entries', 'stream_tags=rotate'],
@@ -44,12 +49,17 @@ export async function probeForFix(videoPath: string, withDuration = false): Prom
       format?: { duration?: string };
     };
     const video = streams.find((stream) => stream.codec_type === 'video');
+    const isUneven = video !== undefined && hasUnevenFrames(video);
+    // Some containers know the average only.
+    const rate =
+      isUneven || !parseExactRate(video?.r_frame_rate) ? video?.avg_frame_rate : video?.r_frame_rate;
     return {
       ok: true,
-      // Some containers know the average only.
-      fps: parseFraction(video?.r_frame_rate) ?? parseFraction(video?.avg_frame_rate),
-      exactFps: parseExactRate(video?.r_frame_rate) ?? parseExactRate(video?.avg_frame_rate),
+      fps: parseFraction(rate),
+      exactFps: parseExactRate(rate),
+      isUneven,
       codec: video?.codec_name,
+      codecTag: video?.codec_tag_string,
       hasAudio: streams.some((stream) => stream.codec_type === 'audio'),
       hasReorderedFrames: (video?.has_b_frames ?? 0) > 0,
       duration: positiveNumber(format?.duration),
@@ -59,6 +69,15 @@ export async function probeForFix(videoPath: string, withDuration = false): Prom
     debugError('fps-fix', `Cannot probe ${videoPath}:`, error);
     return { ok: false, hasAudio: false };
   }
+}
+
+/**
+ * Phones film slower in the dark. The rate of such a video is then told as the finest one into which all its times
+ * fit: 120 for a clip that changes between 24 and 30.
+ */
+function hasUnevenFrames({ r_frame_rate, avg_frame_rate }: ProbeStream): boolean {
+  const [finest, average] = [parseExactRate(r_frame_rate), parseExactRate(avg_frame_rate)];
+  return finest !== undefined && average !== undefined && finest > average * 1.2;
 }
 
 function parseRotation({ side_data_list = [], tags }: ProbeStream): number | undefined {

@@ -97,7 +97,8 @@ beforeAll(() => {
     join(samples, 'turned.mov'),
   );
   record('reordered.mp4', '29.92', '-bf', '2');
-  record('hevc.mp4', '29.92', '-c:v', 'libx265', '-x265-params', 'bframes=0:log-level=none');
+  const hevc = ['-c:v', 'libx265', '-x265-params', 'bframes=0:log-level=none', '-tag:v', 'hvc1'];
+  record('hevc.mp4', '29.92', ...hevc);
   record('silent.mp4', '25', '-an');
   record('other.mov', '29.92', '-c:v', 'mjpeg');
 });
@@ -225,7 +226,8 @@ describe('the frame-rate fix', () => {
         refreshed: true,
       });
       const after = await probeForFix(video, true);
-      expect(after).toMatchObject({ fps: 50, hasAudio: false, codec: before.codec });
+      const { codec, codecTag } = before;
+      expect(after).toMatchObject({ fps: 50, hasAudio: false, codec, codecTag });
       expect(after.rotation).toBe(before.rotation);
       expect(after.duration).toBeCloseTo(before.frames.pictures.length / 50, 1);
       expect(framesOf(video)).toEqual(before.frames);
@@ -238,6 +240,22 @@ describe('the frame-rate fix', () => {
       expect(readdirSync(folder)).toEqual([name]);
     },
   );
+
+  it('goes by the real rate of a video whose frames are uneven', async () => {
+    const slowsDown = "select='if(lt(t,.5),not(mod(n,4)),not(mod(n,5)))'";
+    for (const [name, bFrames] of [['uneven.mp4', '0'] as const, ['both.mp4', '2'] as const]) {
+      record(name, '120', '-vf', slowsDown, '-vsync', 'vfr', '-bf', bFrames);
+    }
+    const [video, reordered] = [sample('uneven.mp4'), sample('both.mp4')];
+    const frames = framesOf(video).pictures.length;
+    expect((await previewFpsFix([video]))[0]).toMatchObject({ currentFps: expect.closeTo(frames, -1) });
+    expect(await fixVideoFps(video, 30, { replaceOriginal: true })).toMatchObject({ ok: true });
+    expect((await probeForFix(video, true)).duration).toBeCloseTo(frames / 30, 1);
+
+    const { error } = await fixVideoFps(reordered, 30, { replaceOriginal: true });
+    expect(error).toMatch('unevenly spaced');
+    expect(readFileSync(reordered)).toEqual(readFileSync(join(samples, 'both.mp4')));
+  });
 
   it('can leave the video as it is and put the new one beside it', async () => {
     const video = sample('phone.mp4');

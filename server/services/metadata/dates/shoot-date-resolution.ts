@@ -14,7 +14,6 @@ import { inParallel } from '../../../lib/in-parallel';
 import { debugError } from '../../../lib/logger/debug-log';
 import { isVideoFile } from '../../library/scanner';
 import { readEmbeddedTags } from '../embedded/embedded-tags';
-
 import { createFolderOverrideReader, type FolderOverrideReader } from './shoot-date';
 import { readEmbeddedCreateDate } from './video-dates';
 

@@ -85,6 +85,16 @@ describe('what a file says', () => {
       { description: '' },
     ],
     [
+      'a description that the camera left blank is none',
+      { 'EXIF:ImageDescription': '   ', 'XMP-dc:Description': 'Typed' },
+      { description: 'Typed' },
+    ],
+    [
+      'author and rights, also where cameras do not write them',
+      { 'IPTC:By-line': 'Ann', 'XMP-dc:Rights': '© Ann', 'EXIF:Copyright': ' ' },
+      { creator: 'Ann', copyright: '© Ann' },
+    ],
+    [
       'one text of keywords is split',
       { 'IPTC:Keywords': ' sea , sky;; sun ' },
       { keywords: ['sea', 'sky', 'sun'] },

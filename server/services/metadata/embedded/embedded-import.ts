@@ -152,7 +152,7 @@ function metadataFromTags({ exif, iptc, xmp, size }: EmbeddedTags): ImageMetadat
     ...emptyMetadata(),
     // Some programs write "None" where there is no title.
     title: titles.find((title) => title.trim() !== '' && title !== 'None') ?? '',
-    description: toText(iptc['Caption/Abstract'] ?? exif.ImageDescription ?? xmp.description),
+    description: toText(iptc['Caption/Abstract'] ?? firstText(exif.ImageDescription, xmp.description)),
     keywords: toKeywords(iptc.Keywords ?? xmp.subject ?? exif.XPKeywords),
     width: toNumber(exif.ImageWidth ?? exif.PixelXDimension ?? size.width),
     height: toNumber(exif.ImageLength ?? exif.PixelYDimension ?? size.height),
@@ -160,16 +160,21 @@ function metadataFromTags({ exif, iptc, xmp, size }: EmbeddedTags): ImageMetadat
       toLongDate(exif.DateTimeOriginal) ??
       toLongDate(exif.DateTimeDigitized) ??
       (toText(iptc['Date Created'] ?? xmp.DateCreated) || null),
-    copyright: toText(exif.Copyright) || null,
-    creator: toText(xmp.creator ?? exif.Artist) || null,
+    copyright: firstText(exif.Copyright, xmp.rights, iptc['Copyright Notice']),
+    creator: firstText(xmp.creator, exif.Artist, iptc['By-line']),
     category: toText(iptc.Category),
     category2: toText(Array.isArray(categories) ? categories[0] : categories),
     country: toText(xmp.Country ?? iptc['Country/Primary Location Name']),
   };
 }
 
-function toText(value: TagValue | undefined): string {
+function toText(value: TagValue | null | undefined): string {
   return Array.isArray(value) ? value.join(',') : String(value ?? '');
+}
+
+/** Cameras fill with blanks what nobody has set in them. */
+function firstText(...values: (TagValue | undefined)[]): string | null {
+  return values.map(toText).find((text) => text.trim() !== '') ?? null;
 }
 
 function toNumber(value: TagValue | undefined): number | null {

@@ -103,6 +103,8 @@ describe('a write', () => {
       'IPTC:City': 'München',
       'IPTC:Country-PrimaryLocationName': 'Österreich',
       'IPTC:SupplementalCategories': ['Küche', 'b'],
+      'IPTC:CopyrightNotice': '© Jörg',
+      'XMP-dc:Creator': ['Jörg', 'Ann'],
     });
     await writeMetadata(path, metadata({ title: '香港', keywords: ['new', 'newer'] }));
     expect(await tagsOf(path)).toMatchObject({
@@ -111,6 +113,8 @@ describe('a write', () => {
       'IPTC:City': 'München',
       'IPTC:Country-PrimaryLocationName': 'Österreich',
       'IPTC:SupplementalCategories': ['Küche', 'b'],
+      'IPTC:CopyrightNotice': '© Jörg',
+      'XMP:Creator': ['Jörg', 'Ann'],
     });
     await writeMetadata(path, metadata({ title: 'x' }));
     const tags = await tagsOf(path);

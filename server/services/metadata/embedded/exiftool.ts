@@ -142,15 +142,14 @@ function tagsOf(metadata: WritableMetadata): TagValues {
     'IPTC:ObjectName': title,
     'IPTC:Caption-Abstract': description,
     'IPTC:Keywords': keywords,
-    'IPTC:CopyrightNotice': copyright,
-    'IPTC:By-line': creator,
     'XMP-dc:Title': title,
     'XMP-dc:Description': description,
     'XMP-dc:Subject': keywords,
-    'XMP-dc:Rights': copyright,
-    'XMP-dc:Creator': creator,
     // What Windows shows as the subject, and reads before the fields above.
     'EXIF:XPSubject': toSurrogateEntities(description),
+    // Nobody empties these in Corvalo: without a value, what the file says of them stays.
+    ...(copyright && { 'IPTC:CopyrightNotice': copyright, 'XMP-dc:Rights': copyright }),
+    ...(creator && { 'IPTC:By-line': creator, 'XMP-dc:Creator': creator }),
     ...(country && { 'IPTC:Country-PrimaryLocationName': country, 'XMP-photoshop:Country': country }),
   };
 }

@@ -1,4 +1,4 @@
-import type { ReactElement } from 'react';
+import { type ReactElement, useRef } from 'react';
 import { useTranslation } from 'react-i18next';
 import { skipVersion } from '../../../lib/shell/update-feed';
 import { DOWNLOAD_PAGE_URL, withoutScheme } from '../../../lib/shell/vendor-links';
@@ -23,14 +23,18 @@ export function UpdateAvailableDialog({
   onDismiss,
 }: UpdateAvailableDialogProps): ReactElement {
   const { t } = useTranslation('common');
+  // A hasty Enter must not skip the version.
+  const news = useRef<HTMLHeadingElement>(null);
   const skip = () => {
     skipVersion(version);
     onDismiss();
   };
   return (
-    <Dialog open={open} onClose={onDismiss} title={t('update.modalTitle', { version })}>
+    <Dialog open={open} onClose={onDismiss} title={t('update.modalTitle', { version })} initialFocus={news}>
       <DialogBody className="flex flex-col gap-2">
-        <h3 className="font-medium">{t('update.whatsNewHeading')}</h3>
+        <h3 ref={news} tabIndex={-1} className="font-medium outline-none">
+          {t('update.whatsNewHeading')}
+        </h3>
         {highlights.length > 0 ? (
           <ul className="list-disc ps-4">
             {highlights.map((line) => (

@@ -58,6 +58,22 @@ it('unsaved edits are only dropped when the user agrees', () => {
   expect([screen.get().selectedFolder, isGridEditLocked()]).toEqual(['/p/new', false]);
 });
 
+it('going back shows the folder over a search, and counts only when the user leaves the edit', () => {
+  services.history.back.mockReturnValue('/p/before');
+  screen.set({ leftTab: 'search' });
+  const { result } = renderHook(useGridEditLock);
+  result.current.lock();
+  navigation.goBack();
+  answerQuestion(false);
+  expect(services.history.forward).toHaveBeenCalledOnce();
+  expect(screen.get()).toMatchObject({ selectedFolder: '/p/old', leftTab: 'search' });
+
+  navigation.goBack();
+  answerQuestion(true);
+  expect(services.history.forward).toHaveBeenCalledOnce();
+  expect(screen.get()).toMatchObject({ selectedFolder: '/p/before', leftTab: 'workspaces' });
+});
+
 it('turns to a file as soon as its folder has been read', () => {
   vi.useFakeTimers();
   const scrolledTo = vi.fn();

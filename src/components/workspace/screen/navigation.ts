@@ -50,6 +50,8 @@ export function openFolder(folder: string): void {
     });
   }
   screen.set({ groupFolders: null });
+  // The results of a search would lie over the folder.
+  if (screen.get().leftTab === 'search') screen.set({ leftTab: 'workspaces' });
 }
 
 export function createNavigation(services: () => NavigationServices): Navigation {
@@ -58,8 +60,13 @@ export function createNavigation(services: () => NavigationServices): Navigation
     services().history.push(folder);
   };
 
-  const step = (folder: string | undefined | null) => {
-    if (folder) guardFolderSwitch(() => openFolder(folder));
+  const step = (way: 'back' | 'forward') => {
+    const { history } = services();
+    const folder = history[way]();
+    if (!folder) return;
+    // Who would rather go on editing has not gone anywhere.
+    const undo = () => void history[way === 'back' ? 'forward' : 'back']();
+    guardFolderSwitch(() => openFolder(folder), undo);
   };
 
   return {
@@ -88,8 +95,8 @@ export function createNavigation(services: () => NavigationServices): Navigation
         services().reveal(folder);
       }),
 
-    goBack: () => step(services().history.back()),
-    goForward: () => step(services().history.forward()),
+    goBack: () => step('back'),
+    goForward: () => step('forward'),
 
     showFolderGroup: (folders) => {
       const show = () => {

@@ -58,11 +58,12 @@ export const confirmExitEdit: ConfirmExitEdit = (onConfirm, options = {}) => {
   });
 };
 
-export function guardFolderSwitch(onConfirm: () => void): void {
+export function guardFolderSwitch(onConfirm: () => void, onCancel?: () => void): void {
   confirmExitEdit(onConfirm, {
     description: 'workspace:selection.exitEditConfirmCleanDescription',
     dirtyTitle: 'workspace:selection.exitEditConfirmDirtyTitle',
     dirtyConfirm: 'workspace:selection.exitEditConfirmDirtyDiscard',
+    onCancel,
   });
 }
 

@@ -78,7 +78,7 @@ export interface SubmitEligibility {
 }
 
 /** The record of the grid, as far as the database knows it: `size` is always 0. */
-export interface SearchedFile extends Omit<EnrichedFile, 'createdTime' | 'shotSpeed' | keyof VideoFacts> {
+export interface SearchedFile extends Omit<EnrichedFile, 'createdTime' | keyof VideoFacts> {
   filePath: string;
   filename: string;
   folderPath: string;

@@ -44,7 +44,13 @@ async function buildPage() {
   // About shows them. A copy without its history has no hash, and About no such line.
   process.env.VITE_BUILD_HASH ??= commitHash();
   process.env.VITE_BUILD_TIME ??= new Date().toISOString();
+  // Tests start this too, and "test" would give the page React's slow checks for developers.
+  const { NODE_ENV } = process.env;
+  process.env.NODE_ENV = 'production';
   await vite.build({ root: join(root, 'src'), configFile: join(root, 'vite.config.ts'), logLevel: 'warn' });
+  // `npm run dev` goes on in this process, and its page is no production page.
+  if (NODE_ENV === undefined) delete process.env.NODE_ENV;
+  else process.env.NODE_ENV = NODE_ENV;
 }
 
 function commitHash() {

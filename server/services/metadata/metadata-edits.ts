@@ -113,6 +113,8 @@ async function ensureIndexed(filePaths: readonly string[]): Promise<Map<string, 
     const records = await readMetadataGroup(group);
     for (const [index, filePath] of group.entries()) found.set(filePath, records[index]!);
   }
+  // Reading takes its time. A file that has gone elsewhere meanwhile must not get a second row here.
+  await Promise.all(unknown.map(readMtime));
   return found;
 }
 

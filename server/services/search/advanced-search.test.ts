@@ -193,6 +193,11 @@ test('gives records from the database alone, also for files that it does not kno
     adobeApproval: 'approved',
   });
   expect(await searchEnrich([])).toEqual({ enriched: [] });
+
+  // Without it the editor would show a video from a search as "Real Time", whatever was chosen.
+  getDb().exec(`UPDATE image_metadata SET shot_speed = 'Time Lapse' WHERE file_path LIKE '%/bird.mp4'`);
+  const [bird] = (await searchEnrich(['/lib/a/sub/bird.mp4'])).enriched;
+  expect(bird?.shotSpeed).toBe('Time Lapse');
 });
 
 test('takes a pasted list of names of any length', async () => {

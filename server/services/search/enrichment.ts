@@ -50,6 +50,7 @@ export function enrichFilePaths(
       description: text?.description ?? '',
       keywords: text?.keywords ?? [],
       captureDate: text?.dateCreated ?? null,
+      shotSpeed: (searchMediaType(path) === 'video' && text?.shotSpeed) || undefined,
       filePath: path,
       filename: name,
       folderPath,

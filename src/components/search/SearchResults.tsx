@@ -55,7 +55,7 @@ export interface SearchResultsProps {
 export const SearchResults = memo(function SearchResults(props: SearchResultsProps): ReactElement {
   const { search, workspaces } = props;
   const hits = useSearchField(search, 'hits');
-  const view = useListView(hits);
+  const view = useListView(hits, 'searchTextInResults');
   const results = usePageFiles(search, workspaces);
   const lists = useSearchLists(results, view, {
     ignoredFolders: useSearchField(search, 'ignoredFolders'),

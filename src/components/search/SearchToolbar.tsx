@@ -29,7 +29,7 @@ export function SearchToolbar(props: SearchToolbarProps): ReactElement {
   const count = useSearchField(search, 'hits').paths.length;
   return (
     <FileGridToolbar
-      {...useToolbarControls(measure)}
+      {...useToolbarControls(measure, 'searchTextInResults')}
       folderName={t('results.title', { total: count })}
       mediaCounts={lists.mediaCounts}
       readyCount={lists.readyCount}

@@ -10,9 +10,11 @@ import type {
 import { errorText } from '../../../lib/error-text';
 import { withFileLock } from '../../../lib/file-lock';
 import { pathKey } from '../../../lib/path-key';
+import { repointFileUpdates } from '../../metadata/embedded/file-updates';
+import { getCachedMetadataAny } from '../../metadata/metadata-index';
 import { broadcastFolderChanged } from '../../status-controller/broadcast';
 import { getDb } from '../../storage/database';
-import { beginMove, type OpenMove } from '../records/open-moves';
+import { beginMove } from '../records/open-moves';
 import { deleteFileRecordsFromDb, updateFilePathInDb } from '../records/rekey-file';
 import { SOURCE_UNAVAILABLE_MESSAGE } from '../sources/source-probe';
 import { knownUnavailableSource } from '../sources/source-read-gate';
@@ -128,17 +130,25 @@ function relocate(from: string, to: string, bring: () => Promise<Brought>): Prom
   return withFileLock(from, async () => {
     // Fails when the program is ending or its disk is full: no file may go where its rows cannot follow.
     const move = beginMove(from, to);
+    const wasUnknown = getCachedMetadataAny(to) === null;
     holdFolderIndexing(to);
     try {
       const brought = await bring().catch((error) => {
         move.over();
         throw error;
       });
-      await letRowsFollow(from, to, brought, move).catch(async (error) => {
+      try {
+        getDb().transaction(() => {
+          move.arrived();
+          updateFilePathInDb(from, to, { wasUnknown });
+          repointFileUpdates(from, to);
+        })();
+        if (brought === 'copied') await unlink(from);
+      } catch (error) {
         await putBack(from, to, brought);
         move.over();
         throw error;
-      });
+      }
       move.over();
     } finally {
       releaseFolderIndexing(to);
@@ -146,19 +156,14 @@ function relocate(from: string, to: string, bring: () => Promise<Brought>): Prom
   });
 }
 
-async function letRowsFollow(from: string, to: string, brought: Brought, move: OpenMove): Promise<void> {
-  getDb().transaction(() => {
-    move.arrived();
-    updateFilePathInDb(from, to);
-  })();
-  if (brought === 'copied') await unlink(from);
-}
-
 async function putBack(from: string, to: string, brought: Brought): Promise<void> {
   if (brought === 'copied') await unlink(to);
   else if (pathKey(from) === pathKey(to)) await rename(to, from);
   else await renameFile(to, from);
-  updateFilePathInDb(to, from);
+  getDb().transaction(() => {
+    updateFilePathInDb(to, from);
+    repointFileUpdates(to, from);
+  })();
 }
 
 function takenError(file: string): Error {

@@ -5,6 +5,7 @@ import { errorText } from '../../../lib/error-text';
 import { fileLocksFree } from '../../../lib/file-lock';
 import { debugError, debugLog } from '../../../lib/logger/debug-log';
 import { isAtOrBelow, pathKey } from '../../../lib/path-key';
+import { repointFileUpdates } from '../../metadata/embedded/file-updates';
 import { getDb } from '../../storage/database';
 import { beginMove, type OpenMove } from '../records/open-moves';
 import { countFolderPathRows, type FolderPathRowCounts, updateFolderPathInDb } from '../records/rekey-folder';
@@ -227,6 +228,7 @@ function rewritePaths(
 ): void {
   const { counts, workspaces } = getDb().transaction(() => {
     note();
+    repointFileUpdates(from, to);
     return { counts: updateFolderPathInDb(from, to, { expect }), workspaces: repointWorkspaces(from, to) };
   })();
   if (workspaces.length > 0) invalidateSourceRoots();

@@ -3,6 +3,7 @@ import { dirname } from 'node:path';
 import { errorText } from '../../../lib/error-text';
 import { debugError, debugLog } from '../../../lib/logger/debug-log';
 import { pathKey } from '../../../lib/path-key';
+import { repointFileUpdates } from '../../metadata/embedded/file-updates';
 import { getDb } from '../../storage/database';
 import { type InterruptedMove, listInterruptedMoves } from '../records/open-moves';
 import { updateFilePathInDb } from '../records/rekey-file';
@@ -49,7 +50,8 @@ async function complete(move: InterruptedMove): Promise<void> {
 function repoint(from: string, to: string, isFolder: boolean): void {
   getDb().transaction(() => {
     if (isFolder) updateFolderPathInDb(from, to);
-    else updateFilePathInDb(from, to);
+    else updateFilePathInDb(from, to, { wasUnknown: true });
+    repointFileUpdates(from, to);
     repointWorkspaces(from, to);
   })();
   invalidateSourceRoots();

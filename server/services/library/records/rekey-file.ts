@@ -6,11 +6,18 @@ import { repointJobs } from './rekey-jobs';
 
 /**
  * Lets all that is stored about a file follow it to its new path. A row that is there already stays, and the
- * file's own one goes: nobody has made sure that it is only a leftover.
+ * file's own one goes: nobody has made sure that it is only a leftover. With `wasUnknown`, the index had no row there
+ * before the file came. Then whoever looked at the folder since has stored what the file itself says, which is less.
  */
-export function updateFilePathInDb(oldPath: string, newPath: string): void {
+export function updateFilePathInDb(oldPath: string, newPath: string, { wasUnknown = false } = {}): void {
   if (oldPath === newPath) return;
   getDb().transaction(() => {
+    if (wasUnknown) {
+      prepared(
+        `DELETE FROM image_metadata WHERE file_path = @newPath AND file_path <> @oldPath
+         AND EXISTS (SELECT 1 FROM image_metadata WHERE file_path = @oldPath)`,
+      ).run({ oldPath, newPath });
+    }
     for (const table of FILE_TABLES) {
       deleteWhereTaken(table, oldPath, newPath);
       if (table.name === 'thumbnails') renameThumbnailSource(oldPath, newPath);

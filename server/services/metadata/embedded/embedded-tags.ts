@@ -56,7 +56,7 @@ export interface Coordinates {
 }
 
 /**
- * Null for a file without metadata, or of a kind that is not read for it (videos, CR3). Fails with the file
+ * Null for a file that this reader does not know (CR3, RW2, videos) or that ends too early. Fails with the file
  * system's error when the file cannot be read, and with another one when its metadata is damaged.
  */
 export async function readEmbeddedTags(filePath: string): Promise<EmbeddedTags | null> {
@@ -105,7 +105,7 @@ async function load(
     // Asynchronous, because texts in a PNG may be compressed.
     return await ExifReader.load(blocks, { expanded: true, async: true, includeTags });
   } catch (error) {
-    if (error instanceof ExifReader.errors.MetadataMissingError) return null;
+    if (error instanceof ExifReader.errors.MetadataMissingError) return {};
     throw error;
   }
 }

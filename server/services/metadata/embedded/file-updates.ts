@@ -1,11 +1,12 @@
 import { errorText } from '../../../lib/error-text';
 import { inParallel } from '../../../lib/in-parallel';
 import { debugError, debugLog } from '../../../lib/logger/debug-log';
-import { pathKey } from '../../../lib/path-key';
+import { isAtOrBelow, pathKey } from '../../../lib/path-key';
 import { isVideoFile } from '../../library/scanner';
 import { checkSourcesFor } from '../../library/sources/source-probe';
 import { resolveSourceRoots } from '../../library/sources/workspaces';
 import { getDb } from '../../storage/database';
+import { storedForm } from '../../storage/stored-paths';
 import { forgetUnfinished, listUnfinished, noteUnfinished } from '../../storage/unfinished-work';
 import { getEditableMetadata, type MetadataEntry, saveMetadataCacheBatch } from '../metadata-index';
 import { getExifTool, type WritableMetadata, writeMetadata } from './exiftool';
@@ -21,7 +22,7 @@ export function saveForFiles(entries: readonly MetadataEntry[]): void {
   getDb().transaction(() => {
     saveMetadataCacheBatch(entries);
     for (const { filePath } of entries) {
-      if (!isVideoFile(filePath)) noteUnfinished('write-back', pathKey(filePath), filePath);
+      if (!isVideoFile(filePath)) noteUnfinished('write-back', pathKey(filePath), storedForm(filePath));
     }
   })();
 }
@@ -43,11 +44,28 @@ export async function updateFile(filePath: string, metadata: WritableMetadata): 
   }
 }
 
+/**
+ * Lets the notes follow a file or folder to its new place; to be called in the transaction that moves the rows. Edits
+ * that were saved while it moved find no file at the old one, so they are brought into the files afterwards.
+ */
+export function repointFileUpdates(from: string, to: string): void {
+  const moved = listUnfinished('write-back').filter(({ value }) => isAtOrBelow(value, from));
+  for (const { id, value } of moved) {
+    const newPath = to + value.slice(from.length);
+    forgetUnfinished('write-back', id);
+    noteUnfinished('write-back', pathKey(newPath), newPath);
+  }
+  if (moved.length > 0) setImmediate(() => void resumeFileUpdates().catch(() => {}));
+}
+
 const WRITES_AT_ONCE = 4;
 
-/** Writes what the last run did not get to. A file that still cannot be written is given up. */
+/**
+ * Writes what is noted and nobody is writing: what the last run did not get to. A file that cannot be written now
+ * either is given up.
+ */
 export async function resumeFileUpdates(): Promise<void> {
-  const notes = listUnfinished('write-back');
+  const notes = listUnfinished('write-back').filter(({ id }) => !openUpdates.has(id));
   if (notes.length === 0) return;
   const checkOf = await checkSourcesFor(resolveSourceRoots(notes.map(({ value }) => value)), { fresh: true });
   debugLog('exif', `${notes.length} file(s) have yet to receive their metadata`);

@@ -1,10 +1,11 @@
 import type { ReactElement, ReactNode } from 'react';
 import { useTranslation } from 'react-i18next';
-import type { EnrichedFile, MediaType } from '../../../../common/library';
+import type { MediaType } from '../../../../common/library';
 import { formatDuration } from '../../../lib/text/format';
 import type { Translate } from '../../../lib/text/i18n';
 import { Button } from '../../ui/button';
 import { Dialog, DialogBody, DialogFooter } from '../../ui/dialog';
+import type { GridFile } from '../grid/grid-file';
 
 const MEDIA_TYPE_LABELS: Readonly<Record<MediaType, string>> = {
   photo: 'properties.photo',
@@ -13,7 +14,7 @@ const MEDIA_TYPE_LABELS: Readonly<Record<MediaType, string>> = {
 };
 
 export interface FilePropertiesDialogProps {
-  file: EnrichedFile | null;
+  file: GridFile | null;
   open: boolean;
   onOpenChange: (open: boolean) => void;
 }
@@ -59,14 +60,16 @@ function PropertyRow({ label, children }: { label: string; children: ReactNode }
 
 type Row = [label: string, value: string];
 
-function propertyRows(file: EnrichedFile, t: Translate): Row[] {
+function propertyRows(file: GridFile, t: Translate): Row[] {
   const typeKey = MEDIA_TYPE_LABELS[file.mediaType];
+  // Search results do not tell it; "0 B" would read as a broken file.
+  const isSizeKnown = file.size > 0 || file.__state === undefined;
   return [
     [t('properties.fileName'), file.name],
     [t('common:label.path'), file.path],
     [t('common:label.type'), typeKey ? t(typeKey) : file.mediaType],
     ...(file.mediaType === 'video' ? videoRows(file, t) : []),
-    [t('common:label.size'), formatFileSize(file.size)],
+    ...(isSizeKnown ? [[t('common:label.size'), formatFileSize(file.size)] satisfies Row] : []),
     [t('table.modified'), formatLocalDateTime(file.modifiedTime)],
     [t('properties.created'), formatLocalDateTime(file.createdTime)],
     [
@@ -76,7 +79,7 @@ function propertyRows(file: EnrichedFile, t: Translate): Row[] {
   ];
 }
 
-function videoRows(file: EnrichedFile, t: Translate): Row[] {
+function videoRows(file: GridFile, t: Translate): Row[] {
   const { duration, videoWidth, videoHeight, videoCodec, videoFps, videoBitrate, shotSpeed } = file;
   const rows: (Row | false)[] = [
     duration !== undefined && [t('properties.duration'), formatDuration(duration)],

@@ -4,7 +4,7 @@ import { isDialogOpen } from '../../../lib/shell/dialogs';
 import type { ContextActionId } from '../grid/context-actions';
 import type { GridFile } from '../grid/grid-file';
 import { guarded, unlessEditing } from '../screen/questions';
-import { screen } from '../screen/screen-state';
+import { screen, searchTextInView } from '../screen/screen-state';
 import { clearSelection, getTargetFiles, select, selectAllFiles, steppedFile } from '../screen/selection';
 
 /** Only what is named must hold. */
@@ -148,7 +148,8 @@ const deleteKeys = () => (isMac() ? ['Delete', 'Backspace'] : ['Delete']);
 /** First the search goes, or the field that somebody types in, and then the selection. */
 function stepBack({ target }: KeyboardEvent): void {
   if (document.activeElement instanceof HTMLElement) document.activeElement.blur();
-  if (screen.get().searchText) screen.set({ searchText: '' });
+  const textName = searchTextInView();
+  if (screen.get()[textName]) screen.set({ [textName]: '' });
   else if (!isEditableTarget(target)) guarded(clearSelection)();
 }
 

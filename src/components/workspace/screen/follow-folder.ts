@@ -3,6 +3,7 @@ import { isGridEditLocked } from '../../../lib/view/grid-edit-lock';
 import type { GridFile } from '../grid/grid-file';
 import { type AwaitedFile, screen, useScreen } from './screen-state';
 import { clearSelection, select } from './selection';
+import { NO_FILTER } from './view-state';
 
 /** The grid needs a moment to lay out a folder that has just been read. */
 const SCROLL_DELAY_MS = 100;
@@ -54,6 +55,11 @@ function takeUp(awaitedFile: AwaitedFile, files: readonly GridFile[]): void {
   }
   const file = files.find(({ name }) => name === awaitedFile.name);
   if (!file) return;
+  const { shownFiles } = screen.get();
+  // Whoever asked for this very file wants to see it, whatever the files were narrowed to.
+  if (shownFiles?.every(({ path }) => path !== file.path)) {
+    screen.set({ searchText: '', filter: NO_FILTER, mediaFilter: 'all' });
+  }
   select(new Set([file.path]));
   screen.set({ activeFile: file });
   setTimeout(

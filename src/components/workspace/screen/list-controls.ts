@@ -6,13 +6,16 @@ import type { ListView } from '../lists/file-lists';
 import { nextSortSeed } from '../lists/sort';
 import { type GridMeasure, isRowClamped, mostColumns, toggleGridLock } from '../toolbar/row-size';
 import { guarded, unlessEditing } from './questions';
-import { screen, setterOf, useScreen } from './screen-state';
+import { type SearchTextName, screen, setterOf, useScreen } from './screen-state';
 import { clearSelection, clickFile, lassoFiles, selectAllFiles, useSelectedFiles } from './selection';
 
 /** What the open folder and the search results have in common: how files are narrowed, ordered, sized and chosen. */
 
 // A change of what is in view could take files away from under an edit, so these ask first.
-const setSearchText = guarded(setterOf('searchText'));
+const setSearchText = {
+  searchText: guarded(setterOf('searchText')),
+  searchTextInResults: guarded(setterOf('searchTextInResults')),
+};
 const setSearchScope = guarded(setterOf('searchScope'));
 export const setFilter = guarded(setterOf('filter'));
 export const setSortDirection = guarded(setterOf('sortDirection'));
@@ -26,7 +29,7 @@ const setThumbSize = setterOf('thumbSize');
 const setLockedCount = (count: number) => screen.set({ gridLockedCount: Math.max(1, count) });
 
 /** For the lists of `useFileLists` and `useSearchLists`, which `orderedFor` puts in their order anew. */
-export function useListView(orderedFor: unknown): ListView {
+export function useListView(orderedFor: unknown, textName: SearchTextName = 'searchText'): ListView {
   const selection = useScreen('selection');
   const activePath = useScreen('activeFile')?.path;
   return {
@@ -37,7 +40,7 @@ export function useListView(orderedFor: unknown): ListView {
     ),
     filter: useScreen('filter'),
     mediaFilter: useScreen('mediaFilter'),
-    searchText: useScreen('searchText'),
+    searchText: useScreen(textName),
     searchScope: useScreen('searchScope'),
     sortField: useScreen('sortField'),
     sortDirection: useScreen('sortDirection'),
@@ -46,14 +49,14 @@ export function useListView(orderedFor: unknown): ListView {
 }
 
 /** For the toolbar above the files. `measure` is what their grid reports of itself. */
-export function useToolbarControls(measure: GridMeasure) {
+export function useToolbarControls(measure: GridMeasure, textName: SearchTextName = 'searchText') {
   const gridLocked = useScreen('gridLocked');
   const gridLockedCount = useScreen('gridLockedCount');
   return {
     filter: useScreen('filter'),
     onFilterChange: setFilter,
-    searchText: useScreen('searchText'),
-    onSearchTextChange: setSearchText,
+    searchText: useScreen(textName),
+    onSearchTextChange: setSearchText[textName],
     searchScope: useScreen('searchScope'),
     onSearchScopeChange: setSearchScope,
     sortField: useScreen('sortField'),

@@ -2,7 +2,7 @@ import { renderHook } from '@testing-library/react';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { isGridEditLocked, unlockGridEdits, useGridEditLock } from '../../../lib/view/grid-edit-lock';
 import type { GridFile } from '../grid/grid-file';
-import { followFiles } from './follow-folder';
+import { followFiles, showFiles } from './follow-folder';
 import { createNavigation } from './navigation';
 import { answerQuestion } from './questions';
 import { screen, startState } from './screen-state';
@@ -85,6 +85,12 @@ it('turns to a file as soon as its folder has been read', () => {
   expect(screen.get()).toMatchObject({ selection: new Set(['/p/new/b.jpg']), awaitedFile: null });
   vi.runAllTimers();
   expect(scrolledTo).toHaveBeenCalledWith('/p/new/b.jpg');
+
+  screen.set({ searchText: 'a' });
+  navigation.openFolderAtFile('/p/narrowed', 'b.jpg');
+  showFiles([file('/p/narrowed/a.jpg')]);
+  followFiles([file('/p/narrowed/a.jpg'), file('/p/narrowed/b.jpg')]);
+  expect(screen.get()).toMatchObject({ selection: new Set(['/p/narrowed/b.jpg']), searchText: '' });
 
   navigation.openFolderAtFile('/p/other', 'gone.jpg');
   followFiles([file('/p/other/a.jpg')]);

@@ -14,7 +14,10 @@ export interface ScreenState extends ViewState {
   awaitedFile: AwaitedFile | null;
   /** The files in view, in the order shown; null until they are known. */
   shownFiles: readonly GridFile[] | null;
+  /** Narrows the open folder's files. */
   searchText: string;
+  /** The same for the results of a search, which what was typed for a folder would hide. */
+  searchTextInResults: string;
   /** The folders of a content type, shown in place of the open folder's files. */
   groupFolders: readonly string[] | null;
   /** Paths that were copied here, to be pasted in other folders. */
@@ -42,6 +45,7 @@ export function startState(now = Date.now()): ScreenState {
     awaitedFile: activeFilePath ? { path: activeFilePath } : null,
     shownFiles: null,
     searchText: '',
+    searchTextInResults: '',
     groupFolders: null,
     copiedFiles: [],
     refreshing: false,
@@ -52,6 +56,13 @@ export function startState(now = Date.now()): ScreenState {
 
 /** The one screen of the page. Actions read it at the moment they run, so none works on an old folder. */
 export const screen: Store<ScreenState> = createStore(startState());
+
+/** Which of the texts narrows the files in view. */
+export type SearchTextName = 'searchText' | 'searchTextInResults';
+
+export function searchTextInView(): SearchTextName {
+  return screen.get().leftTab === 'search' ? 'searchTextInResults' : 'searchText';
+}
 
 export function useScreen<Name extends keyof ScreenState>(name: Name): ScreenState[Name] {
   return useField(screen, name);

@@ -29,6 +29,7 @@ export function useSearchActions(search: AdvancedSearch) {
       (query: string) =>
         confirmExitEdit(() => {
           openLeftTab('search');
+          screen.set({ searchTextInResults: '' });
           search.searchWithQuery(query);
         }),
       [search],

@@ -64,10 +64,14 @@ export function useRevealInTree(
   });
 }
 
-/** Opens the group that a new workspace stands in. */
+/** Opens the group that a new workspace stands in, also when the tree was showing others only. */
 export function showWorkspaceGroup(group: ContentTypeGroup, soloMode: boolean): void {
-  const { expandedGroups } = screen.get();
-  screen.set({ expandedGroups: new Set(soloMode ? [group] : [...expandedGroups, group]) });
+  const { expandedGroups, hiddenGroups, activeTab } = screen.get();
+  screen.set({
+    activeTab: activeTab === 'all' ? 'all' : group,
+    hiddenGroups: new Set([...hiddenGroups].filter((hidden) => hidden !== group)),
+    expandedGroups: new Set(soloMode ? [group] : [...expandedGroups, group]),
+  });
 }
 
 export interface ScreenFolderMove extends FolderMove {

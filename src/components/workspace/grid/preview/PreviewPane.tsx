@@ -27,7 +27,14 @@ export function PreviewPane({
 }: PreviewPaneProps): ReactElement {
   const picture = thumbnailAddress(file, maxHeight);
   if (file.mediaType !== 'video') {
-    return <PreviewPicture key={file.path} file={file} src={picture} onClick={onImageClick} />;
+    return (
+      <PreviewPicture
+        key={`${file.path}|${sourceUnavailable}`}
+        file={file}
+        src={picture}
+        onClick={onImageClick}
+      />
+    );
   }
   if (!sourceUnavailable) {
     return <PreviewVideo key={`${file.path}|${file.modifiedTime}`} file={file} poster={picture} />;
@@ -47,8 +54,9 @@ interface PreviewPictureProps {
 }
 
 function PreviewPicture({ file, src, onClick }: PreviewPictureProps): ReactElement {
-  const [failed, setFailed] = useState(false);
-  if (failed) {
+  // A file that was still being written has another address once it is whole.
+  const [failedSrc, setFailedSrc] = useState<string>();
+  if (failedSrc === src) {
     return (
       <div className="preview">
         <ImageOff size={40} aria-hidden className="text-muted-foreground opacity-40" />
@@ -67,7 +75,7 @@ function PreviewPicture({ file, src, onClick }: PreviewPictureProps): ReactEleme
         decoding="async"
         draggable={false}
         className="preview-picture"
-        onError={() => setFailed(true)}
+        onError={() => setFailedSrc(src)}
       />
     </div>
   );

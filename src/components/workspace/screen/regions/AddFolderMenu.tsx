@@ -34,8 +34,9 @@ export function AddFolderMenu({ colors, onAddFolder, isMainAction }: AddFolderMe
           key={id}
           icon={
             <span
-              className="mt-1.25 size-2.5 flex-none self-start rounded-full"
-              style={{ background: colors[colorKey] }}
+              className="mt-1.25 size-2.5 flex-none self-start rounded-full bg-muted-foreground"
+              // Folders without a type have the colour of commercial ones, unless the user changed it.
+              style={id === 'default' ? undefined : { background: colors[colorKey] }}
             />
           }
           onSelect={() => onAddFolder(id)}

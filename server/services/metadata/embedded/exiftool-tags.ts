@@ -1,0 +1,100 @@
+import type { EmbeddedTags, TagGroup, TagValue } from './embedded-tags';
+import { getExifTool } from './exiftool';
+
+/**
+ * Reads with ExifTool what our own reader does not know, such as CR3 and RW2. It takes some ten milliseconds a file
+ * instead of one, but knows every format.
+ */
+
+/** What the tags of our own reader are called here. */
+const TAG_NAMES = {
+  exif: {
+    ImageDescription: 'EXIF:ImageDescription',
+    DateTimeOriginal: 'EXIF:DateTimeOriginal',
+    DateTimeDigitized: 'EXIF:CreateDate',
+    Copyright: 'EXIF:Copyright',
+    Artist: 'EXIF:Artist',
+    XPTitle: 'EXIF:XPTitle',
+    XPKeywords: 'EXIF:XPKeywords',
+  },
+  iptc: {
+    'Object Name': 'IPTC:ObjectName',
+    Headline: 'IPTC:Headline',
+    'Caption/Abstract': 'IPTC:Caption-Abstract',
+    Keywords: 'IPTC:Keywords',
+    Category: 'IPTC:Category',
+    'Supplemental Category': 'IPTC:SupplementalCategories',
+    'By-line': 'IPTC:By-line',
+    'Copyright Notice': 'IPTC:CopyrightNotice',
+    'Country/Primary Location Name': 'IPTC:Country-PrimaryLocationName',
+    'Date Created': 'IPTC:DateCreated',
+  },
+  xmp: {
+    title: 'XMP-dc:Title',
+    Headline: 'XMP-photoshop:Headline',
+    description: 'XMP-dc:Description',
+    subject: 'XMP-dc:Subject',
+    creator: 'XMP-dc:Creator',
+    rights: 'XMP-dc:Rights',
+    Country: 'XMP-photoshop:Country',
+    DateCreated: 'XMP-photoshop:DateCreated',
+  },
+} as const;
+
+const SIZE = 'Composite:ImageSize';
+const LATITUDE = 'Composite:GPSLatitude';
+const LONGITUDE = 'Composite:GPSLongitude';
+const ERROR = 'ExifTool:Error';
+const WARNING = 'ExifTool:Warning';
+
+const READ_ARGS = [
+  '-G0',
+  // Else a title of digits would come as a number, without its zeros at the end.
+  ...['-api', 'StructFormat=JSONQ'],
+  ...Object.values(TAG_NAMES).flatMap((names) => Object.values(names).map((name) => `-${name}`)),
+  ...[SIZE, `${LATITUDE}#`, `${LONGITUDE}#`, ERROR, WARNING].map((name) => `-${name}`),
+];
+
+/** Fails for files that are no pictures, and for those that end too early: their texts may be in what is missing. */
+export async function readTagsWithExifTool(filePath: string): Promise<EmbeddedTags> {
+  const found: RawTags = { ...(await getExifTool().readRaw(filePath, { readArgs: READ_ARGS, useMWG: false })) };
+  const [width, height] = toText(found[SIZE]).split('x').map(Number);
+  const warning = toText(found[WARNING]);
+  const problem = toText(found[ERROR]) || (/truncated|format error/i.test(warning) && warning);
+  if (problem || !width || !height) throw new Error(problem || 'This is no picture');
+
+  const [lat, lon] = [found[LATITUDE], found[LONGITUDE]].map((degrees) => Number.parseFloat(toText(degrees)));
+  const iptc = pick(found, TAG_NAMES.iptc);
+  const xmp = pick(found, TAG_NAMES.xmp);
+  return {
+    exif: pick(found, TAG_NAMES.exif),
+    iptc: { ...iptc, 'Date Created': toIsoDate(iptc['Date Created']) },
+    xmp: { ...xmp, DateCreated: toIsoDate(xmp.DateCreated) },
+    position: Number.isFinite(lat) && Number.isFinite(lon) ? { lat: lat!, lon: lon! } : null,
+    size: { width, height },
+  };
+}
+
+type RawTags = Partial<Record<string, unknown>>;
+
+function pick(found: RawTags, names: Record<string, string>): TagGroup {
+  const group: TagGroup = {};
+  for (const [name, tag] of Object.entries(names)) {
+    // The answer names only the family of a group.
+    const value = found[tag.replace(/^XMP-\w+/, 'XMP')];
+    if (value !== undefined) group[name] = Array.isArray(value) ? value.map(toText) : toText(value);
+  }
+  return group;
+}
+
+/** ExifTool writes all dates as EXIF does. */
+function toIsoDate(value: TagValue | undefined): string | undefined {
+  if (value === undefined) return undefined;
+  return toText(value)
+    .replace(/^\d{4}(:\d\d){1,2}/, (day) => day.replaceAll(':', '-'))
+    .replace(' ', 'T');
+}
+
+function toText(value: unknown): string {
+  return String(value ?? '');
+}

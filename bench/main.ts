@@ -1,8 +1,8 @@
 import { mkdirSync, mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { endAll } from './endings';
 import { type Finding, printFindings } from './findings';
-import { stopServers } from './running-server';
 import { importing } from './subjects/importing';
 import { listing } from './subjects/listing';
 import { scrolling } from './subjects/scrolling';
@@ -34,7 +34,12 @@ export async function bench(names: readonly string[]): Promise<void> {
   Object.assign(process.env, { HOME: home, TMPDIR: home, CVO_NOMINATIM_URL: '' });
   delete process.env.APPDATA;
   process.on('exit', () => rmSync(home, { recursive: true, force: true, maxRetries: 5 }));
-  for (const signal of ['SIGINT', 'SIGTERM'] as const) process.on(signal, () => process.exit(1));
+  let brokenOff: Promise<never> | undefined;
+  for (const signal of ['SIGINT', 'SIGTERM'] as const) {
+    process.on(signal, () => {
+      brokenOff ??= endAll().then(() => process.exit(1));
+    });
+  }
 
   for (const [name, { title, measure }] of Object.entries(SUBJECTS)) {
     if (names.length > 0 && !names.includes(name)) continue;
@@ -44,7 +49,9 @@ export async function bench(names: readonly string[]): Promise<void> {
     try {
       printFindings(`${title} (${name})`, await measure(folder));
     } finally {
-      await stopServers();
+      // What is measured fails when its programs end, which is no news then.
+      await brokenOff;
+      await endAll();
       rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
     }
   }

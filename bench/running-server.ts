@@ -1,8 +1,9 @@
-import { type ChildProcess, fork } from 'node:child_process';
+import { fork } from 'node:child_process';
 import { once } from 'node:events';
 import { request as requestPlain } from 'node:http';
 import { request as requestSecure } from 'node:https';
 import { join } from 'node:path';
+import { atEnd } from './endings';
 
 export interface ServerState {
   /** The longest time since the last question in which the server answered nobody, in milliseconds. */
@@ -18,14 +19,17 @@ export interface BenchServer {
   state(): Promise<ServerState>;
 }
 
-const running = new Set<ChildProcess>();
-
 /** Starts the server on a library below the current HOME. With `pageFolder` it serves the page too, over HTTPS. */
 export async function startServer(pageFolder?: string): Promise<BenchServer> {
   const program = fork(join(import.meta.dirname, 'served.js'), pageFolder ? [pageFolder] : [], {
     stdio: ['ignore', 'ignore', 'inherit', 'ipc'],
   });
-  running.add(program);
+  atEnd(async () => {
+    if (program.exitCode !== null) return;
+    const ended = once(program, 'exit');
+    program.disconnect();
+    await ended;
+  });
   const answer = async () => (await once(program, 'message'))[0];
   const { port } = (await answer()) as { port: number };
   const address = `${pageFolder ? 'https' : 'http'}://localhost:${port}/`;
@@ -37,16 +41,6 @@ export async function startServer(pageFolder?: string): Promise<BenchServer> {
       return answer() as Promise<ServerState>;
     },
   };
-}
-
-export async function stopServers(): Promise<void> {
-  for (const program of running) {
-    running.delete(program);
-    if (program.exitCode !== null) continue;
-    const ended = once(program, 'exit');
-    program.disconnect();
-    await ended;
-  }
 }
 
 /** Without the comforts of `fetch`, whose work for a large answer would count as the server's. */

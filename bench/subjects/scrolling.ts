@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import type { Page } from 'puppeteer-core';
 import { launchChrome } from '../../server/lib/chrome';
 import { programFile } from '../../server/lib/program-dir';
+import { atEnd } from '../endings';
 import { type Finding, median } from '../findings';
 import { drawPhotos } from '../photos';
 import { startServer } from '../running-server';
@@ -18,33 +19,29 @@ export async function scrolling(folder: string): Promise<Finding[]> {
   await server.ask('POST', '/api/thumbnails/batch', { files });
 
   const browser = await launchChrome({ acceptInsecureCerts: true });
-  try {
-    const grid = await browser.newPage();
-    await grid.setViewport({ width: 1400, height: 900 });
-    await grid.goto(server.address);
-    await grid.locator(`[data-folder-path="${photos}"]`).click();
-    await grid.waitForSelector('[data-file-path]');
-    const empty = await browser.newPage();
-    await empty.setViewport({ width: 1400, height: 900 });
-    await empty.setContent(
-      '<div style="height: 900px; overflow: auto"><p data-file-path style="height: 1e6px">',
-    );
+  atEnd(() => browser.close());
+  const grid = await browser.newPage();
+  await grid.setViewport({ width: 1400, height: 900 });
+  await grid.goto(server.address);
+  await grid.locator(`[data-folder-path="${photos}"]`).click();
+  await grid.waitForSelector('[data-file-path]');
+  const empty = await browser.newPage();
+  await empty.setViewport({ width: 1400, height: 900 });
+  await empty.setContent(
+    '<div style="height: 900px; overflow: auto"><p data-file-path style="height: 1e6px">',
+  );
 
-    const late: [number, number][] = [];
-    for (let round = 0; round <= ROUNDS; round++)
-      late.push([await lateFrames(grid), await lateFrames(empty)]);
-    const counted = late.slice(1);
-    return [
-      {
-        what: 'late frames in the grid',
-        value: percent(median(counted.map(([inGrid]) => inGrid))),
-        aim: 'under 2 %',
-      },
-      { what: 'late frames on an empty page', value: percent(median(counted.map(([, onEmpty]) => onEmpty))) },
-    ];
-  } finally {
-    await browser.close();
-  }
+  const late: [number, number][] = [];
+  for (let round = 0; round <= ROUNDS; round++) late.push([await lateFrames(grid), await lateFrames(empty)]);
+  const counted = late.slice(1);
+  return [
+    {
+      what: 'late frames in the grid',
+      value: percent(median(counted.map(([inGrid]) => inGrid))),
+      aim: 'under 2 %',
+    },
+    { what: 'late frames on an empty page', value: percent(median(counted.map(([, onEmpty]) => onEmpty))) },
+  ];
 }
 
 /** The share of frames that took longer than one and a half while the page scrolls as fast as one can look. */

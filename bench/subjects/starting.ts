@@ -6,7 +6,8 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import puppeteer, { type Page } from 'puppeteer-core';
 import { findChrome, launchChrome } from '../../server/lib/chrome';
 import { programFile } from '../../server/lib/program-dir';
-import { type Finding, sideBySide, timed } from '../findings';
+import { atEnd } from '../endings';
+import { type Finding, sideBySide } from '../findings';
 import { drawPhotos } from '../photos';
 
 const FIRST_FILE = '[data-file-path]';
@@ -14,21 +15,16 @@ const FIRST_FILE = '[data-file-path]';
 export async function starting(folder: string): Promise<Finding[]> {
   if (process.platform === 'win32') return [{ what: 'measured on Linux and macOS only', value: '' }];
   const photos = drawPhotos(folder, 200);
-  const display = process.platform === 'linux' && !process.env.DISPLAY ? await openDisplay() : undefined;
-  try {
-    await run(folder, (page) => openFolder(page, photos));
-    return await sideBySide(
-      {
-        what: 'until the files are on screen',
-        run: () => run(folder, (page) => page.waitForSelector(FIRST_FILE)),
-      },
-      { what: 'until an empty page is on screen', run: () => showEmptyPage(join(folder, 'empty')) },
-      { rounds: 5, aim: 'at most 1.5' },
-    );
-  } finally {
-    display?.kill();
-    delete process.env.DISPLAY;
-  }
+  if (process.platform === 'linux' && !process.env.DISPLAY) await openDisplay();
+  await run(folder, (page) => openFolder(page, photos));
+  return sideBySide(
+    {
+      what: 'until the files are on screen',
+      run: () => run(folder, (page) => page.waitForSelector(FIRST_FILE)),
+    },
+    { what: 'until an empty page is on screen', run: () => showEmptyPage(join(folder, 'empty')) },
+    { rounds: 5, aim: 'at most 1.5' },
+  );
 }
 
 /** Starts the program as users do, and ends it when the work with its page is done. Gives the time up to there. */
@@ -40,25 +36,24 @@ async function run(folder: string, work: (page: Page) => Promise<unknown>): Prom
   const portFile = join(folder, 'corvalo/window-profile/DevToolsActivePort');
   rmSync(portFile, { force: true });
 
-  let program: ChildProcess | undefined;
-  try {
-    return await timed(async () => {
-      program = spawn('npm', ['start'], {
-        cwd: programFile('.'),
-        env: { ...process.env, CVO_CHROME: chrome },
-        detached: true,
-        stdio: ['ignore', 'pipe', 'inherit'],
-      });
-      program.stdout?.resume();
-      await work(await openedPage(program, portFile));
-    });
-  } finally {
-    if (program?.pid) {
-      const ended = once(program, 'close');
-      process.kill(-program.pid, 'SIGTERM');
-      await ended;
-    }
-  }
+  const started = performance.now();
+  const program = spawn('npm', ['start'], {
+    cwd: programFile('.'),
+    env: { ...process.env, CVO_CHROME: chrome },
+    detached: true,
+    stdio: ['ignore', 'pipe', 'inherit'],
+  });
+  program.stdout.resume();
+  const ended = once(program, 'close');
+  const end = atEnd(async () => {
+    // All that npm started, which has the same output and is gone when that closes.
+    if (program.exitCode === null) process.kill(-program.pid!, 'SIGTERM');
+    await ended;
+  });
+  await work(await openedPage(program, portFile));
+  const time = performance.now() - started;
+  await end();
+  return time;
 }
 
 async function openedPage(program: ChildProcess, portFile: string): Promise<Page> {
@@ -91,22 +86,24 @@ async function openFolder(page: Page, photos: string): Promise<void> {
 
 async function showEmptyPage(profile: string): Promise<number> {
   const args = ['--app=data:text/html,<title>Empty</title>'];
-  let close = async () => {};
-  const time = await timed(async () => {
-    const browser = await launchChrome({ profile, headless: false, pipe: true, defaultViewport: null, args });
-    close = () => browser.close();
-    const [page] = await browser.pages();
-    await page!.evaluate('new Promise(requestAnimationFrame)');
-  });
+  const started = performance.now();
+  const browser = await launchChrome({ profile, headless: false, pipe: true, defaultViewport: null, args });
+  const close = atEnd(() => browser.close());
+  const [page] = await browser.pages();
+  await page!.evaluate('new Promise(requestAnimationFrame)');
+  const time = performance.now() - started;
   await close();
   return time;
 }
 
-async function openDisplay(): Promise<ChildProcess> {
+async function openDisplay(): Promise<void> {
   const display = spawn('Xvfb', ['-displayfd', '3', '-screen', '0', '1600x1000x24'], {
     stdio: ['ignore', 'ignore', 'ignore', 'pipe'],
   });
+  atEnd(() => {
+    display.kill();
+    delete process.env.DISPLAY;
+  });
   const [number] = await once(display.stdio[3]!, 'data');
   process.env.DISPLAY = `:${String(number).trim()}`;
-  return display;
 }

@@ -3,6 +3,7 @@ import { once } from 'node:events';
 import { existsSync, linkSync, mkdirSync, renameSync } from 'node:fs';
 import { join } from 'node:path';
 import sharp from 'sharp';
+import { atEnd } from '../endings';
 import { type Finding, sideBySide, timed } from '../findings';
 import { startServer } from '../running-server';
 
@@ -23,20 +24,17 @@ export async function thumbnails(folder: string): Promise<Finding[]> {
     return timed(() => server.ask('POST', '/api/thumbnails/batch', { files }));
   };
   const alone = fork(join(import.meta.dirname, 'sharp-alone.js'), [join(folder, 'alone')]);
+  atEnd(() => alone.disconnect());
   const shrink = async () => {
     alone.send(photos);
     const [time] = (await once(alone, 'message')) as [number];
     return time;
   };
-  try {
-    return await sideBySide(
-      { what: 'by the server', run: make },
-      { what: 'by sharp alone on all cores', run: shrink },
-      { rounds: 3, aim: 'at most 1.2' },
-    );
-  } finally {
-    alone.disconnect();
-  }
+  return sideBySide(
+    { what: 'by the server', run: make },
+    { what: 'by sharp alone on all cores', run: shrink },
+    { rounds: 3, aim: 'at most 1.2' },
+  );
 }
 
 /** Drawing them takes a while, so they are kept for the next run. */

@@ -36,7 +36,8 @@ settingsRoutes.get('/api/settings/agency-enabled', (ctx) => {
 settingsRoutes.put('/api/settings/:key', (ctx) => {
   const key = ctx.params.key as string;
   const given = bodyOf(ctx).value;
-  if (given === undefined) {
+  // An object has no text form that anybody could read back.
+  if (given === undefined || (typeof given === 'object' && given !== null)) {
     return apiError(ctx, 400, 'settings.missingValue', "Missing 'value' in request body");
   }
   const value = String(given);

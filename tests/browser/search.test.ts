@@ -33,7 +33,10 @@ const files = async () => (await textsOf('[data-file-path] > .tile-name')).sort(
 const marks = async () => (await textsOf('.tile-mark-ready')).sort();
 
 function textsOf(selector: string): Promise<(string | null)[]> {
-  return page.$$eval(selector, (found) => found.map(({ textContent }) => textContent));
+  return page.$$eval(selector, (found) =>
+    // The open folder waits behind the results.
+    found.filter((element) => element.checkVisibility()).map(({ textContent }) => textContent),
+  );
 }
 
 async function searchInTitleBar(query: string): Promise<void> {
@@ -58,6 +61,12 @@ it('finds files of all folders and narrows them to some', async () => {
   await folderRow('Alps').click({ button: 'right' });
   await element('menuitem', 'Open in Workspace').click();
   await shows(files, ['fox.jpg', 'peak-1.jpg', 'peak-2.jpg']);
+
+  // What narrows the folder does not hide what is found elsewhere.
+  await page.locator('[placeholder="Search & Replace"]').fill('fox');
+  await shows(files, ['fox.jpg']);
+  await searchInTitleBar('surfer');
+  await shows(files, ['surfer.jpg']);
 });
 
 it('keeps the results true to what is done with them', async () => {

@@ -25,7 +25,7 @@ folderFlagsRoutes.post('/api/folder-flags/set', async (ctx) => {
   const path = textOf(pathValue);
   if (!path) return apiError(ctx, 400, 'folderFlags.missingPath', "Missing 'path' in request body");
   if (!isFolderType(flag)) {
-    const message = `Invalid flag: ${flag}. Use: ${FOLDER_TYPES.join(', ')}`;
+    const message = `Invalid flag: ${textOf(flag)}. Use: ${FOLDER_TYPES.join(', ')}`;
     return apiError(ctx, 400, 'folderFlags.invalidFlag', message);
   }
   if (typeof value !== 'boolean') {

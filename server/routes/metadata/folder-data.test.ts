@@ -98,19 +98,29 @@ describe('reading', () => {
 });
 
 describe('saving', () => {
-  it('stores the whole record and hands new categories to the files of the folder itself', async () => {
+  it('stores the whole record', async () => {
     store('My notes\nprefix: old\ncategory2: Sky\n');
-    const files = [index('a.jpg', 'Own'), index('b.jpg', ''), index(join('sub', 'c.jpg'), 'Own')];
     const record = { ...EMPTY_DATA, description: 'two lines', category: 'Travel' };
     const body = { path: folder, description: ' two\nlines', category: 'Travel', prefix: null, other: 'x' };
     expect(await call('PUT', '', body)).toEqual([200, record]);
     expect(stored()).toBe('My notes\ndescription: two lines\ncategory: Travel\n');
-    expect(categoriesOf(files)).toEqual(['Travel', 'Travel', 'Own']);
+    expect(await read()).toEqual([200, record]);
+  });
 
-    index('a.jpg', 'Own');
-    await call('PUT', '', { path: folder, category: 'Travel' });
-    expect(categoriesOf(files)).toEqual(['Own', 'Travel', 'Own']);
-    expect(await read()).toEqual([200, { ...EMPTY_DATA, category: 'Travel' }]);
+  it('hands a new category down, but never over one that a file was given by itself', async () => {
+    const files = [index('a.jpg', 'Own'), index('b.jpg', ''), index(join('sub', 'c.jpg'), '')];
+    const save = (category: string) => call('PUT', '', { path: folder, category });
+    expect(await save('Travel')).toEqual([200, { ...EMPTY_DATA, category: 'Travel' }]);
+    expect(categoriesOf(files)).toEqual(['Own', 'Travel', '']);
+    await save('Nature');
+    expect(categoriesOf(files)).toEqual(['Own', 'Nature', '']);
+
+    index('b.jpg', '');
+    await save('Nature');
+    expect(categoriesOf(files)).toEqual(['Own', '', '']);
+    index('b.jpg', 'Nature');
+    expect(await save('')).toEqual([200, EMPTY_DATA]);
+    expect(categoriesOf(files)).toEqual(['Own', 'Nature', '']);
   });
 
   it('changes no file of the library when the hints cannot be written', async () => {

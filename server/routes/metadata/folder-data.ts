@@ -10,11 +10,10 @@ import { writtenOf } from '../../lib/http/request-values';
 import {
   ALLOWED_KEYS,
   EMPTY_DATA,
-  fillMissingCategory,
+  handDownCategory,
   readFolderData,
   updateFolderData,
 } from '../../services/metadata/folder-data';
-import { batchSetFolderImageCategory } from '../../services/metadata/folder-flags';
 import {
   parseStoredCoords,
   type ResolvedLocation,
@@ -47,7 +46,7 @@ folderDataRoutes.put(
     for (const key of ALLOWED_KEYS) record[key] = writtenOf(body[key]);
     const { before, after } = await updateFolderData(folder, () => record);
     for (const field of ['category', 'category2'] as const) {
-      if (after[field] !== before[field]) batchSetFolderImageCategory(folder, field, after[field]);
+      if (after[field] !== before[field]) handDownCategory(folder, field, after[field], before[field]);
     }
     ctx.body = after;
   }),
@@ -58,7 +57,7 @@ folderDataRoutes.post(
   forFolder('folderData.syncFailed', async (ctx, folder) => {
     const { category, category2 } = (await readFolderData(folder)) ?? EMPTY_DATA;
     const updatedImages =
-      fillMissingCategory(folder, 'category', category) + fillMissingCategory(folder, 'category2', category2);
+      handDownCategory(folder, 'category', category) + handDownCategory(folder, 'category2', category2);
     ctx.body = { updatedImages };
   }),
 );

@@ -10,7 +10,7 @@ import { streamNdjson } from '../../lib/http/ndjson-stream';
 import { bodyOf } from '../../lib/http/request-body';
 import { textListOf, textOf } from '../../lib/http/request-values';
 import { noteSourceReadFailure, sourceReadGate } from '../../services/library/sources/source-read-gate';
-import { readMetadata } from '../../services/metadata/embedded/embedded-import';
+import { readMetadataToEdit } from '../../services/metadata/embedded/embedded-import';
 import {
   patchMetadata,
   saveMetadataEdit,
@@ -36,7 +36,7 @@ metadataRoutes.get('/', async (ctx) => {
   if (!path) return apiError(ctx, 400, 'metadata.missingPath', "Missing 'path' query parameter");
   try {
     const unavailable = await findUnavailableSource(path);
-    const metadata = unavailable ? getEditableMetadata(path) : await readMetadata(path);
+    const metadata = unavailable ? getEditableMetadata(path) : await readMetadataToEdit(path);
     if (unavailable && !metadata) return sendSourceUnavailable(ctx, unavailable);
     if (unavailable) ctx.set(SOURCE_UNAVAILABLE_HEADER, '1');
     ctx.body = metadata && withEffectiveFlags(path, metadata);

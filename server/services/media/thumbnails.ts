@@ -4,6 +4,7 @@ import { availableParallelism } from 'node:os';
 import sharp from 'sharp';
 import type { MediaType, ThumbnailBatchResult } from '../../../common/library';
 import { inParallel } from '../../lib/in-parallel';
+import { errorText } from '../../lib/error-text';
 import { debugLog } from '../../lib/logger/debug-log';
 import { extractFrame } from './keyframes';
 import { createSlotPool } from './slot-pool';
@@ -160,8 +161,10 @@ async function writeOrPlaceholder(
   try {
     await write();
   } catch (error) {
-    // A source that cannot be read now is not a damaged one, and must not keep the placeholder.
+    // A source that cannot be read now is not a damaged one, and must not keep the placeholder. Nor must one whose
+    // picture found no room: the placeholder is much smaller.
     await access(sourcePath, constants.R_OK);
+    if (/no space left/i.test(errorText(error))) throw error;
     debugLog('thumb', `No thumbnail of ${sourcePath}, placeholder instead:`, error);
     await writePlaceholder(thumbPath);
   }

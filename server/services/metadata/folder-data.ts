@@ -6,7 +6,6 @@ import { withFileLock } from '../../lib/file-lock';
 import { renameWithRelease } from '../media/rename-with-release';
 import { prepared } from '../storage/database';
 import { DIRECTLY_IN_FOLDER, folderBounds, UNDER_FOLDER } from '../storage/stored-paths';
-import type { CategoryField } from './folder-flags';
 
 /**
  * The hints that a folder carries in its data.txt, one "key: value" a line. Users edit the file by hand, so
@@ -110,15 +109,23 @@ export function serializeDataTxt(data: Readonly<FolderData>): string {
   return ALLOWED_KEYS.map((key) => `${lineOf(key, data)}\n`).join('');
 }
 
-/** Gives the folder's category to those of its own indexed files that have none; tells how many took it. */
-export function fillMissingCategory(folder: string, field: CategoryField, category: string): number {
+/**
+ * Gives the folder's category to those of its own indexed files that have none, or still its `former` one; tells how
+ * many took it. What the user chose for a single file stays, and so does everything when the folder has none.
+ */
+export function handDownCategory(
+  folder: string,
+  field: 'category' | 'category2',
+  category: string,
+  former = '',
+): number {
   if (category === '') return 0;
   const column = field === 'category' ? 'category' : 'category2';
-  const fill = prepared(
+  const update = prepared(
     `UPDATE image_metadata SET ${column} = @category
-     WHERE trim(coalesce(${column}, '')) = '' AND ${UNDER_FOLDER} AND ${DIRECTLY_IN_FOLDER}`,
+     WHERE trim(coalesce(${column}, '')) IN ('', @former) AND ${UNDER_FOLDER} AND ${DIRECTLY_IN_FOLDER}`,
   );
-  return fill.run({ ...folderBounds(folder), category }).changes;
+  return update.run({ ...folderBounds(folder), category, former }).changes;
 }
 
 function fileOf(folder: string): string {

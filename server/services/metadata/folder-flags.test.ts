@@ -4,7 +4,6 @@ import { openMemoryDatabase } from '../../../tests/memory-database';
 import { closeDatabase, getDb } from '../storage/database';
 import {
   batchGetFolderFlags,
-  batchSetFolderImageCategory,
   batchSetFolderImageFlag,
   batchSetFolderImageFlagDirectOnly,
   clearConflictingFlag,
@@ -146,9 +145,9 @@ describe('pushing a type into the files of a folder', () => {
     addFiles(...inside, ...outside, 'D:\\top.jpg', 'D:\\sub\\deep.jpg', '/top.jpg', '/sub/deep.jpg');
     expect(batchSetFolderImageFlagDirectOnly('C:/My_Pics', 'editorial', true)).toBe(1);
     expect(filesWith('editorial', 1)).toEqual(['c:\\my_pics\\A.jpg']);
-    expect(batchSetFolderImageCategory('D:\\', 'category', 'Travel')).toBe(1);
-    expect(batchSetFolderImageCategory('/', 'category', 'Travel')).toBe(1);
-    expect(filesWith('category', 'Travel')).toEqual(['/top.jpg', 'D:\\top.jpg']);
+    expect(batchSetFolderImageFlagDirectOnly('D:\\', 'illustration', true)).toBe(1);
+    expect(batchSetFolderImageFlagDirectOnly('/', 'illustration', true)).toBe(1);
+    expect(filesWith('illustration', 1)).toEqual(['/top.jpg', 'D:\\top.jpg']);
   });
 });
 

@@ -13,7 +13,6 @@ import { DIRECTLY_IN_FOLDER, folderBounds, storedForm, UNDER_FOLDER } from '../s
 
 export type FolderFlagColumn = 'commercial' | 'editorial' | 'ai_generated' | 'illustration';
 export type ImageFlagColumn = Exclude<FolderFlagColumn, 'commercial'>;
-export type CategoryField = 'category' | 'category2';
 export type OwnFlags = Pick<ContentFlags, 'editorial' | 'aiGenerated' | 'illustration'>;
 
 /**
@@ -81,11 +80,6 @@ export function batchSetFolderImageFlagDirectOnly(
   return updateFiles(folderPath, IMAGE_COLUMNS[flag], value ? 1 : 0, DIRECT_CHILDREN);
 }
 
-/** Categories belong to one folder, so files of its subfolders keep theirs. */
-export function batchSetFolderImageCategory(folderPath: string, field: CategoryField, value: string): number {
-  return updateFiles(folderPath, CATEGORY_COLUMNS[field], value, DIRECT_CHILDREN);
-}
-
 /** Editorial and AI-generated exclude each other: the column to clear when `flag` is switched on. */
 export function clearConflictingFlag(flag: FolderFlagColumn, value: boolean): FolderFlagColumn | null {
   if (!value) return null;
@@ -150,7 +144,6 @@ const IMAGE_COLUMNS: Record<ImageFlagColumn, string> = {
   illustration: 'illustration',
 };
 const FOLDER_COLUMNS: Record<FolderFlagColumn, string> = { ...IMAGE_COLUMNS, commercial: 'commercial' };
-const CATEGORY_COLUMNS: Record<CategoryField, string> = { category: 'category', category2: 'category2' };
 
 function updateFiles(folderPath: string, column: string, value: number | string, which: string): number {
   const update = prepared(`UPDATE image_metadata SET ${column} = @value WHERE ${which}`);

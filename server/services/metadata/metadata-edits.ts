@@ -77,7 +77,7 @@ export async function patchMetadata(
 
 /** Files that the index does not know are imported first: a row with a speed alone would hide their own texts. */
 export async function setShotSpeed(filePaths: readonly string[], shotSpeed: ShotSpeed): Promise<void> {
-  await ensureIndexed(filePaths);
+  await importUnknown(filePaths);
   const update = prepared('UPDATE image_metadata SET shot_speed = ? WHERE file_path = ?');
   getDb().transaction(() => {
     for (const filePath of filePaths) update.run(shotSpeed, storedForm(filePath));
@@ -104,8 +104,20 @@ async function readMtime(filePath: string): Promise<number> {
 
 const IMPORTS_AT_ONCE = 16;
 
-/** Imports the files that have no row yet, and tells what was read of them. */
+/** Imports the files that have no row yet, and tells what was read of them. Fails when one cannot be saved. */
 async function ensureIndexed(filePaths: readonly string[]): Promise<Map<string, ImageMetadata>> {
+  const imported = await importUnknown(filePaths);
+  const paths = [...imported.keys()];
+  // Reading takes its time. A file that has gone elsewhere meanwhile must not get a second row here.
+  await Promise.all(paths.map(readMtime));
+  // Saved over a record that is empty only for this reason, an edit would delete the texts in the file.
+  const indexed = batchCheckMetadataStatus(paths);
+  const unread = paths.find((filePath) => !indexed.has(normalizePath(filePath)));
+  if (unread) throw new Error(`${basename(unread)} cannot be read, so nothing was changed`);
+  return imported;
+}
+
+async function importUnknown(filePaths: readonly string[]): Promise<Map<string, ImageMetadata>> {
   const known = batchCheckMetadataStatus(filePaths);
   const unknown = filePaths.filter((filePath) => !known.has(normalizePath(filePath)));
   const found = new Map<string, ImageMetadata>();
@@ -113,8 +125,6 @@ async function ensureIndexed(filePaths: readonly string[]): Promise<Map<string, 
     const records = await readMetadataGroup(group);
     for (const [index, filePath] of group.entries()) found.set(filePath, records[index]!);
   }
-  // Reading takes its time. A file that has gone elsewhere meanwhile must not get a second row here.
-  await Promise.all(unknown.map(readMtime));
   return found;
 }
 

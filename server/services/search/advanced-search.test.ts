@@ -200,9 +200,11 @@ test('gives records from the database alone, also for files that it does not kno
   expect(bird?.shotSpeed).toBe('Time Lapse');
 });
 
-test('takes a pasted list of names of any length', async () => {
+test('takes pasted text of any length', async () => {
   const names = Array.from({ length: 3000 }, (_, index) => `nothing ${index}`);
   expect(await find({ query: [...names, 'fox'].join('|') })).toBe('fox');
+  expect(await find({ query: 'x'.repeat(60_000) })).toBe('');
+  expect(await find({ query: 'é'.repeat(9000) })).toBe('');
 });
 
 test('searches a library that takes many portions', async () => {

@@ -84,11 +84,15 @@ function literally(text: string): string {
   return text.replace(/[\\%_]/g, '\\$&');
 }
 
+/** SQLite refuses patterns of more than 50,000 bytes, and a letter may take eleven. No text in the index is as long. */
+const LONGEST_PATTERN = 4000;
+
 /**
  * `pattern` is one of LIKE, with the backslash as its escape character. LIKE ignores case, but only that of A to
  * Z. So GLOB takes over where case counts, and where it must be ignored for other letters.
  */
 function matchPattern(expression: string, pattern: string, caseSensitive: boolean): Condition {
+  if (pattern.length > LONGEST_PATTERN) return anyOf([]);
   if (!caseSensitive && !hasOtherCasedLetters(pattern)) {
     // Naming the escape character costs time in every row.
     const escapeClause = pattern.includes('\\') ? " ESCAPE '\\'" : '';

@@ -1,11 +1,15 @@
 import { stat } from 'node:fs/promises';
+import { basename } from 'node:path';
 import type { ImageMetadata } from '../../../../common/library';
 import { sanitizeMetadataFields } from '../../../../common/metadata-text';
+import { errorText } from '../../../lib/error-text';
 import { debugError } from '../../../lib/logger/debug-log';
+import { isVideoFile } from '../../library/scanner';
 import { getEditableMetadata, type ReadEntry, saveReadMetadata } from '../metadata-index';
 import { isNoFixPosition } from '../places/geocoding';
 import { findOfflinePlace } from '../places/offline-places';
 import { type EmbeddedTags, parseExifDate, readEmbeddedTags, type TagValue } from './embedded-tags';
+import { readTagsWithExifTool } from './exiftool-tags';
 
 export interface ReadOptions {
   /** Do not derive a missing country from the GPS position. */
@@ -19,6 +23,17 @@ export interface ReadOptions {
  */
 export async function readMetadata(filePath: string, options: ReadOptions = {}): Promise<ImageMetadata> {
   const { metadata, unsaved } = await lookUpOrImport(filePath, options);
+  if (unsaved) deferCacheWrite(unsaved);
+  return metadata;
+}
+
+/**
+ * The same for whoever lets the user edit the record. Fails when the file's own texts could not be read: shown as
+ * empty, they would be deleted with the first save.
+ */
+export async function readMetadataToEdit(filePath: string): Promise<ImageMetadata> {
+  const { metadata, unsaved, problem } = await lookUpOrImport(filePath, {});
+  if (problem) throw new Error(`${basename(filePath)} cannot be read: ${errorText(problem)}`);
   if (unsaved) deferCacheWrite(unsaved);
   return metadata;
 }
@@ -110,32 +125,38 @@ function deferCacheWrite(entry: ReadEntry): void {
   if (pendingWrites.length === 1) queueMicrotask(flushPendingWrites);
 }
 
-async function lookUpOrImport(
-  filePath: string,
-  options: ReadOptions,
-): Promise<{ metadata: ImageMetadata; unsaved?: ReadEntry }> {
+interface LookUp {
+  metadata: ImageMetadata;
+  /** What the index does not know yet. */
+  unsaved?: ReadEntry;
+  /** Why a file that the index does not know could not be read. */
+  problem?: unknown;
+}
+
+async function lookUpOrImport(filePath: string, options: ReadOptions): Promise<LookUp> {
+  const stats = await stat(filePath).catch(() => null);
+  if (!stats) return { metadata: emptyMetadata() };
+  const { mtimeMs: mtime } = stats;
+  let known: ImageMetadata | null = null;
   try {
-    const { mtimeMs: mtime } = await stat(filePath);
     const fresh = getEditableMetadata(filePath, mtime);
     if (fresh) return { metadata: fresh };
 
-    const known = getEditableMetadata(filePath);
-    const imported = await importFile(filePath, options).catch((error: NodeJS.ErrnoException) =>
-      error.code ? null : emptyMetadata(),
-    );
-    // A file that is locked, or on a failing drive, gets no row: an empty one would hide its text for good.
-    if (!imported) return { metadata: known ?? emptyMetadata() };
+    known = getEditableMetadata(filePath);
+    const imported = await importFile(filePath, options);
     const { width, height, dateCreated } = imported;
     const metadata = known ? { ...known, width, height, dateCreated } : imported;
     return { metadata, unsaved: { filePath, mtime, metadata, firstSight: !known } };
-  } catch {
-    return { metadata: emptyMetadata() };
+  } catch (problem) {
+    // No row: an empty one would hide the file's own texts for good, and the next save would delete them.
+    return known ? { metadata: known } : { metadata: emptyMetadata(), problem };
   }
 }
 
 async function importFile(filePath: string, { skipGeo = false }: ReadOptions): Promise<ImageMetadata> {
-  const tags = await readEmbeddedTags(filePath);
-  if (!tags) return emptyMetadata();
+  // Texts are never written into videos, so an empty record takes nothing from them.
+  if (isVideoFile(filePath)) return emptyMetadata();
+  const tags = await readTags(filePath);
   const metadata = metadataFromTags(tags);
   const { position } = tags;
   if (!metadata.country && !skipGeo && position && !isNoFixPosition(position.lat, position.lon)) {
@@ -143,6 +164,24 @@ async function importFile(filePath: string, { skipGeo = false }: ReadOptions): P
   }
   return { ...metadata, ...sanitizeMetadataFields(metadata) };
 }
+
+async function readTags(filePath: string): Promise<EmbeddedTags> {
+  let isCutOff = false;
+  try {
+    const tags = await readEmbeddedTags(filePath);
+    if (tags) return tags;
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code) throw error;
+    isCutOff = true;
+  }
+  return readTagsWithExifTool(filePath, { isCutOff }).catch((error) => {
+    if (!TEXTLESS.test(filePath)) throw error;
+    return { exif: {}, iptc: {}, xmp: {}, position: null, size: {} };
+  });
+}
+
+/** A BMP has no place for texts that could be missed. */
+const TEXTLESS = /\.bmp$/i;
 
 /** Programs write the same thing in different places; the order says whom to believe. */
 function metadataFromTags({ exif, iptc, xmp, size }: EmbeddedTags): ImageMetadata {

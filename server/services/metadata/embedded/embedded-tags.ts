@@ -56,8 +56,8 @@ export interface Coordinates {
 }
 
 /**
- * Null for a file that this reader does not know (CR3, RW2, videos) or that ends too early. Fails with the file
- * system's error when the file cannot be read, and with another one when its metadata is damaged.
+ * Null for a file that this reader does not understand: CR3, RW2, videos, damaged metadata. Fails with the file
+ * system's error when the file cannot be read, and with one that has no code when it ends too early.
  */
 export async function readEmbeddedTags(filePath: string): Promise<EmbeddedTags | null> {
   const tags = await load(filePath, TAGS);
@@ -105,8 +105,7 @@ async function load(
     // Asynchronous, because texts in a PNG may be compressed.
     return await ExifReader.load(blocks, { expanded: true, async: true, includeTags });
   } catch (error) {
-    if (error instanceof ExifReader.errors.MetadataMissingError) return {};
-    throw error;
+    return error instanceof ExifReader.errors.MetadataMissingError ? {} : null;
   }
 }
 

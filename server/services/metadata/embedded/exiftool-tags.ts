@@ -55,23 +55,32 @@ const READ_ARGS = [
   ...[SIZE, `${LATITUDE}#`, `${LONGITUDE}#`, ERROR, WARNING].map((name) => `-${name}`),
 ];
 
-/** Fails for files that are no pictures, and for those that end too early: their texts may be in what is missing. */
-export async function readTagsWithExifTool(filePath: string): Promise<EmbeddedTags> {
-  const found: RawTags = { ...(await getExifTool().readRaw(filePath, { readArgs: READ_ARGS, useMWG: false })) };
-  const [width, height] = toText(found[SIZE]).split('x').map(Number);
-  const warning = toText(found[WARNING]);
-  const problem = toText(found[ERROR]) || (/truncated|format error/i.test(warning) && warning);
-  if (problem || !width || !height) throw new Error(problem || 'This is no picture');
-
-  const [lat, lon] = [found[LATITUDE], found[LONGITUDE]].map((degrees) => Number.parseFloat(toText(degrees)));
+/**
+ * Fails for a file that nobody can make sense of. Also for one that is cut off and has no texts: it may be a copy that
+ * is still under way, with its texts in the part that is missing.
+ */
+export async function readTagsWithExifTool(
+  filePath: string,
+  { isCutOff = false } = {},
+): Promise<EmbeddedTags> {
+  const answer = await getExifTool().readRaw(filePath, { readArgs: READ_ARGS, useMWG: false });
+  const found: RawTags = { ...answer };
   const iptc = pick(found, TAG_NAMES.iptc);
   const xmp = pick(found, TAG_NAMES.xmp);
+  const hasTexts = Object.keys({ ...iptc, ...xmp }).length > 0;
+  if (found[ERROR]) throw new Error(toText(found[ERROR]));
+  if (!hasTexts && (isCutOff || /truncated|format error/i.test(toText(found[WARNING])))) {
+    throw new Error('The file ends too early');
+  }
+
+  const [width, height] = toText(found[SIZE]).split('x').map(Number);
+  const [lat, lon] = [found[LATITUDE], found[LONGITUDE]].map((degrees) => Number.parseFloat(toText(degrees)));
   return {
     exif: pick(found, TAG_NAMES.exif),
     iptc: { ...iptc, 'Date Created': toIsoDate(iptc['Date Created']) },
     xmp: { ...xmp, DateCreated: toIsoDate(xmp.DateCreated) },
     position: Number.isFinite(lat) && Number.isFinite(lon) ? { lat: lat!, lon: lon! } : null,
-    size: { width, height },
+    size: width && height ? { width, height } : {},
   };
 }
 

@@ -7,6 +7,7 @@ import type { ImageMetadata } from '../../../../common/library';
 import { draftIn } from '../../../lib/drafts';
 import { fileLocksFree, withFileLock } from '../../../lib/file-lock';
 import { spawnConsole } from '../../../lib/process-gateway';
+import { programFile } from '../../../lib/program-dir';
 import { isVideoFile } from '../../library/scanner';
 import { renameWithRelease } from '../../media/rename-with-release';
 import { updateMetadataMtime } from '../metadata-index';
@@ -23,7 +24,7 @@ export function getExifTool(): ExifTool {
     taskTimeoutMillis: 30_000,
     // Its rules would write further tags than those that are named.
     useMWG: false,
-    ...(process.platform === 'win32' && { processFactory: spawnHidden }),
+    ...(process.platform === 'win32' ? { processFactory: spawnHidden } : { exiftoolEnv: endWithParent() }),
   });
   return client;
 }
@@ -35,6 +36,10 @@ export async function shutdownExifTool({ forGood = false } = {}): Promise<void> 
   const ending = client;
   client = undefined;
   await ending?.end();
+}
+
+function endWithParent(): NodeJS.ProcessEnv {
+  return { PERL5OPT: '-MEndWithParent', PERL5LIB: programFile('server/scripts') };
 }
 
 /** ExifTool sees nothing of the server's environment but its own settings. */

@@ -5,7 +5,8 @@ import { type FileHandle, open } from 'node:fs/promises';
  * at the head of a JPEG, behind the pixels of a PNG or WebP, anywhere in a TIFF or raw file. Reading whole
  * files instead would cost hundreds of megabytes a folder.
  *
- * Null for a file of another kind. Fails with the file system's error when the file cannot be read.
+ * Null for a file of another kind. Fails with the file system's error when the file cannot be read, and with one that
+ * has no code when it ends too early: it may be a copy that is still under way.
  */
 export async function readMetadataBlocks(filePath: string): Promise<Buffer | null> {
   const file = await open(filePath);
@@ -23,6 +24,8 @@ export async function readMetadataBlocks(filePath: string): Promise<Buffer | nul
     await file.close();
   }
 }
+
+const endsTooEarly = () => new Error('The file ends too early');
 
 /** Gives the bytes at a position, fewer at the end of the file. */
 type Read = (position: number, length: number) => Promise<Buffer>;
@@ -55,6 +58,7 @@ async function jpegBlocks(read: Read): Promise<Buffer> {
   for (let position = 2; ; ) {
     const head = await read(position, 4);
     const marker = head[1];
+    if (head.length < 2) throw endsTooEarly();
     if (head.length < 4 || head[0] !== 0xff || marker === 0xda || marker === 0xd9) break;
     const length = 2 + head.readUInt16BE(2);
     const isWanted = marker === 0xe1 || marker === 0xed || JPEG_FRAMES.includes(marker!);
@@ -66,16 +70,21 @@ async function jpegBlocks(read: Read): Promise<Buffer> {
 
 async function pngBlocks(read: Read): Promise<Buffer> {
   const wanted = ['IHDR', 'eXIf', 'iTXt', 'tEXt', 'zTXt', 'IEND'];
-  return collectChunks(read, 8, 4, (head) => {
-    return { wanted: wanted.includes(head.toString('latin1', 4, 8)), length: 12 + head.readUInt32BE(0) };
+  return collectChunks(read, 8, (head) => {
+    const type = head.toString('latin1', 4, 8);
+    return { wanted: wanted.includes(type), length: 12 + head.readUInt32BE(0), isLast: type === 'IEND' };
   });
 }
 
 async function webpBlocks(read: Read): Promise<Buffer> {
   const wanted = ['VP8X', 'EXIF', 'XMP '];
-  const blocks = await collectChunks(read, 12, 0, (head) => {
-    const length = head.readUInt32LE(4);
-    return { wanted: wanted.includes(head.toString('latin1', 0, 4)), length: 8 + length + (length % 2) };
+  const end = 8 + (await read(4, 4)).readUInt32LE(0);
+  const blocks = await collectChunks(read, 12, (head, position) => {
+    const size = head.readUInt32LE(4);
+    const length = 8 + size + (size % 2);
+    // Some writers count the padding of the last chunk, and some do not.
+    const isLast = position + length >= end - 1;
+    return { wanted: wanted.includes(head.toString('latin1', 0, 4)), length, isLast };
   });
   return blocks.length > 12 ? blocks : Buffer.concat([blocks, plainWebpSize(await read(12, 18))]);
 }
@@ -96,46 +105,55 @@ function plainWebpSize(head: Buffer): Buffer {
   return chunk;
 }
 
-/** Goes from chunk to chunk to the end of the file; `trailer` is what follows the data of a chunk. */
 async function collectChunks(
   read: Read,
   firstChunk: number,
-  trailer: number,
-  describe: (head: Buffer) => { wanted: boolean; length: number },
+  describe: (head: Buffer, position: number) => { wanted: boolean; length: number; isLast: boolean },
 ): Promise<Buffer> {
   const parts = [await read(0, firstChunk)];
   let collected = 0;
   for (let position = firstChunk; ; ) {
     const head = await read(position, 8);
-    if (head.length < 8) break;
-    const { wanted, length } = describe(head);
+    // Some programs reserve the space of a copy before they fill it.
+    if (head.length < 8 || head.every((byte) => byte === 0)) throw endsTooEarly();
+    const { wanted, length, isLast } = describe(head, position);
     if (wanted && collected + length <= MAX_METADATA) {
       const chunk = await read(position, length);
-      if (chunk.length < length - trailer) break;
+      // The last checksum or padding may be missing.
+      if (chunk.length < length - 4) throw endsTooEarly();
       parts.push(chunk);
       collected += length;
     }
+    if (isLast) return Buffer.concat(parts);
     position += length;
   }
-  return Buffer.concat(parts);
 }
 
 const EXIF_DIRECTORY = 0x8769;
 const GPS_DIRECTORY = 0x8825;
+const OTHER_IMAGES = 0x14a;
 const KIND_OF_IMAGE = 0xfe;
 const IMAGE_SIZE = [0x100, 0x101];
+const PIXEL_WIDTH = 0xa002;
+/** Descriptions, XMP and IPTC. Other values that lie outside of a file are only a fault of its writer. */
+const TEXTS = new Set([0x10e, 0x2bc, 0x83bb]);
 /** Where the pixels are, colour profiles, other pictures inside, and the notes that only a maker can read. */
 const SKIPPED_TAGS = new Set([
   0x111, 0x117, 0x144, 0x145, 0x14a, 0x15b, 0x8649, 0x8773, 0x927c, 0x935c, 0xa005, 0xc634,
 ]);
+/** No raw file holds more; a damaged one may say so. */
+const MAX_IMAGES = 16;
 const TYPE_SIZES = [0, 1, 1, 2, 4, 8, 1, 1, 2, 4, 8, 4, 8, 4];
 
-/** Raw formats are TIFF files whose makers put a number of their own in place of the 42. */
+/**
+ * Raw formats are TIFF files, and Olympus puts numbers of its own in place of the 42. Panasonic does so too, but keeps
+ * the date and the size elsewhere.
+ */
 function isTiff(magic: Buffer): boolean {
   const order = magic.toString('latin1', 0, 2);
   if (order !== 'II' && order !== 'MM') return false;
   const version = order === 'II' ? magic.readUInt16LE(2) : magic.readUInt16BE(2);
-  return [42, 0x55, 0x4f52, 0x5352].includes(version);
+  return [42, 0x4f52, 0x5352].includes(version);
 }
 
 /** Copies the first directory with its EXIF and GPS parts, values moved together. */
@@ -159,15 +177,39 @@ async function tiffBlocks(read: Read): Promise<Buffer> {
     return offset;
   };
 
-  const copyDirectory = async (offset: number, isFirst: boolean): Promise<number> => {
+  const readEntries = async (offset: number): Promise<Buffer[]> => {
     const countBytes = await read(offset, 2);
     const count = countBytes.length === 2 ? u16(countBytes, 0) : 0;
-    const entries = Buffer.from(await read(offset + 2, count * 12));
+    const bytes = Buffer.from(await read(offset + 2, count * 12));
+    const found = Math.floor(bytes.length / 12);
+    return Array.from({ length: found }, (_, at) => bytes.subarray(at * 12, at * 12 + 12));
+  };
+  const isPreview = (entries: readonly Buffer[]): boolean => {
+    const kind = entries.find((entry) => u16(entry, 0) === KIND_OF_IMAGE);
+    return kind !== undefined && (kind.readUInt8(little ? 8 : 11) & 1) === 1;
+  };
+  const isSize = (entry: Buffer) => IMAGE_SIZE.includes(u16(entry, 0));
+
+  /** Raw files often begin with a small preview, and the photo itself is one of the other images. */
+  const sizeOfPhoto = async (entries: readonly Buffer[]): Promise<Buffer[]> => {
+    const others = entries.find((entry) => u16(entry, 0) === OTHER_IMAGES);
+    const count = others ? Math.min(u32(others, 4), MAX_IMAGES) : 0;
+    const offsets = count > 1 ? Buffer.from(await read(u32(others!, 8), count * 4)) : others?.subarray(8);
+    for (let at = 0; offsets && at < count * 4 && at + 4 <= offsets.length; at += 4) {
+      const image = await readEntries(u32(offsets, at));
+      if (!isPreview(image)) return image.filter(isSize);
+    }
+    return [];
+  };
+
+  let hasPixelSize = false;
+  const copyDirectory = async (offset: number, isFirst: boolean): Promise<number> => {
+    const entries = await readEntries(offset);
+    if (isFirst && entries.length === 0) throw endsTooEarly();
     let kept: Buffer[] = [];
-    let isPreview = false;
-    for (let at = 0; at + 12 <= entries.length; at += 12) {
-      const entry = entries.subarray(at, at + 12);
+    for (const entry of entries) {
       const tag = u16(entry, 0);
+      if (tag === PIXEL_WIDTH) hasPixelSize = true;
       const size = (TYPE_SIZES[u16(entry, 2)] ?? 0) * u32(entry, 4);
       if (isFirst && (tag === EXIF_DIRECTORY || tag === GPS_DIRECTORY)) {
         put32(entry, await copyDirectory(u32(entry, 8), false), 8);
@@ -175,14 +217,18 @@ async function tiffBlocks(read: Read): Promise<Buffer> {
         continue;
       } else if (size > 4) {
         const value = await read(u32(entry, 8), size);
-        if (value.length < size) continue;
+        if (value.length < size) {
+          if (TEXTS.has(tag)) throw endsTooEarly();
+          continue;
+        }
         put32(entry, place(value), 8);
       }
-      if (isFirst && tag === KIND_OF_IMAGE) isPreview = (entry.readUInt8(little ? 8 : 11) & 1) === 1;
       kept.push(entry);
     }
-    // Raw files often begin with a small preview, whose size is not that of the photo.
-    if (isPreview) kept = kept.filter((entry) => !IMAGE_SIZE.includes(u16(entry, 0)));
+    if (isFirst && isPreview(entries)) {
+      kept = kept.filter((entry) => !isSize(entry));
+      if (!hasPixelSize) kept.push(...(await sizeOfPhoto(entries)));
+    }
     const directory = Buffer.concat([Buffer.alloc(2), ...kept, Buffer.alloc(4)]);
     put16(directory, kept.length, 0);
     return place(directory);

@@ -22,7 +22,7 @@ export function useFollowFolder(
   // biome-ignore lint/correctness/useExhaustiveDependencies: a file may be asked for in a folder that is open already
   useLayoutEffect(() => {
     if (files) followFiles(files);
-  }, [files, awaitedFile]);
+  }, [files, shownFiles, awaitedFile]);
 }
 
 export function showFiles(shownFiles: readonly GridFile[] | null): void {
@@ -47,19 +47,19 @@ export function followFiles(files: readonly GridFile[]): void {
 }
 
 function takeUp(awaitedFile: AwaitedFile, files: readonly GridFile[]): void {
-  screen.set({ awaitedFile: null });
   if ('path' in awaitedFile) {
     const activeFile = files.find(({ path }) => path === awaitedFile.path);
-    if (activeFile) screen.set({ activeFile });
+    screen.set({ awaitedFile: null, ...(activeFile && { activeFile }) });
     return;
   }
   const file = files.find(({ name }) => name === awaitedFile.name);
-  if (!file) return;
-  const { shownFiles } = screen.get();
-  // Whoever asked for this very file wants to see it, whatever the files were narrowed to.
-  if (shownFiles?.every(({ path }) => path !== file.path)) {
+  if (file && screen.get().shownFiles?.every(({ path }) => path !== file.path)) {
+    // Whoever asked for this very file wants to see it. Once nothing hides it any more, it is its turn.
     screen.set({ searchText: '', filter: NO_FILTER, mediaFilter: 'all' });
+    return;
   }
+  screen.set({ awaitedFile: null });
+  if (!file) return;
   select(new Set([file.path]));
   screen.set({ activeFile: file });
   setTimeout(

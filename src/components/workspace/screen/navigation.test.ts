@@ -87,10 +87,14 @@ it('turns to a file as soon as its folder has been read', () => {
   expect(scrolledTo).toHaveBeenCalledWith('/p/new/b.jpg');
 
   screen.set({ searchText: 'a' });
+  const narrowed = [file('/p/narrowed/a.jpg'), file('/p/narrowed/b.jpg')];
   navigation.openFolderAtFile('/p/narrowed', 'b.jpg');
-  showFiles([file('/p/narrowed/a.jpg')]);
-  followFiles([file('/p/narrowed/a.jpg'), file('/p/narrowed/b.jpg')]);
-  expect(screen.get()).toMatchObject({ selection: new Set(['/p/narrowed/b.jpg']), searchText: '' });
+  showFiles(narrowed.slice(0, 1));
+  followFiles(narrowed);
+  expect(screen.get().searchText).toBe('');
+  showFiles(narrowed);
+  followFiles(narrowed);
+  expect(screen.get()).toMatchObject({ selection: new Set(['/p/narrowed/b.jpg']), awaitedFile: null });
 
   navigation.openFolderAtFile('/p/other', 'gone.jpg');
   followFiles([file('/p/other/a.jpg')]);

@@ -1,5 +1,5 @@
 import { QueryClientProvider } from '@tanstack/react-query';
-import { screen as page, render, waitFor } from '@testing-library/react';
+import { fireEvent, screen as page, render, waitFor } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
 import type { ReactElement } from 'react';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
@@ -142,4 +142,10 @@ test('a cancelled question uploads nothing', async () => {
   await userEvent.click(await page.findByRole('button', { name: 'Cancel' }));
   await waitFor(() => expect(page.queryByRole('dialog')).toBeNull());
   expect(uploads).toEqual([]);
+});
+
+test('a cancelled file picker does not count as interrupted', async () => {
+  await openPicker();
+  fireEvent(page.getByTestId('picker'), new Event('cancel', { bubbles: true }));
+  expect(localStorage.getItem(PICKER_RECOVERY_KEY)).toBeNull();
 });

@@ -102,6 +102,8 @@ export function useFileImport(): FileImport {
   const openPickerInput = (folder: string) => {
     rememberPick(folder);
     pickerTarget.current = folder;
+    // React passes this event on only for dialogs.
+    pickerInput.current?.addEventListener('cancel', forgetPick, { once: true });
     pickerInput.current?.click();
   };
 

@@ -32,6 +32,19 @@ test('a broken stream is asked for once more, and again for a new version of the
   expect(failAndWait()).toContain('v=2&r=1');
 });
 
+test('a picture that could not be shown is tried again once its file has changed or its drive is back', () => {
+  const photo = { path: '/a.jpg', name: 'a.jpg', mediaType: 'photo', modifiedTime: 1 } as GridFile;
+  const picture = () => screen.queryByRole('img', { name: 'a.jpg' });
+  const { rerender } = render(<PreviewPane file={photo} sourceUnavailable="missing" />);
+  fireEvent.error(picture()!);
+  expect(picture()).toBeNull();
+  rerender(<PreviewPane file={photo} />);
+  fireEvent.error(picture()!);
+  expect(picture()).toBeNull();
+  rerender(<PreviewPane file={{ ...photo, modifiedTime: 2 }} />);
+  expect(picture()).not.toBeNull();
+});
+
 test('a video on a drive that is away shows its picture and why it does not play', () => {
   render(<PreviewPane file={video} sourceUnavailable="missing" />);
   expect(player()).toBeNull();

@@ -50,7 +50,7 @@ export function FolderContent(props: FolderContentProps): ReactElement {
           )}
           {!hasFiles && lists.isSearched && <EmptyState title={t('grid.noSearchMatch')} />}
           {!hasFiles && !lists.isSearched && lists.totalCount > 0 && (
-            <EmptyState title={t('grid.activeFilter.noMatch')} />
+            <EmptyState className="text-destructive" title={t('grid.activeFilter.noMatch')} />
           )}
           {!hasFiles && !lists.isSearched && lists.totalCount === 0 && subfolders.length === 0 && (
             <EmptyState title={t('grid.emptyFolder')} />

@@ -1,4 +1,5 @@
-import { mkdirSync, mkdtempSync, rmSync } from 'node:fs';
+import { mkdirSync, mkdtempSync } from 'node:fs';
+import { rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { endAll } from './endings';
@@ -33,26 +34,34 @@ export async function bench(names: readonly string[]): Promise<void> {
   const home = mkdtempSync(join(tmpdir(), 'corvalo-bench-'));
   Object.assign(process.env, { HOME: home, TMPDIR: home, CVO_NOMINATIM_URL: '' });
   delete process.env.APPDATA;
-  process.on('exit', () => rmSync(home, { recursive: true, force: true, maxRetries: 5 }));
   let brokenOff: Promise<never> | undefined;
   for (const signal of ['SIGINT', 'SIGTERM'] as const) {
     process.on(signal, () => {
-      brokenOff ??= endAll().then(() => process.exit(1));
+      brokenOff ??= endAll()
+        .then(() => remove(home))
+        .finally(() => process.exit(1)) as Promise<never>;
     });
   }
 
-  for (const [name, { title, measure }] of Object.entries(SUBJECTS)) {
-    if (names.length > 0 && !names.includes(name)) continue;
-    const folder = join(home, name);
-    mkdirSync(folder);
-    process.env.HOME = folder;
-    try {
+  try {
+    for (const [name, { title, measure }] of Object.entries(SUBJECTS)) {
+      if (names.length > 0 && !names.includes(name)) continue;
+      const folder = join(home, name);
+      mkdirSync(folder);
+      process.env.HOME = folder;
       printFindings(`${title} (${name})`, await measure(folder));
-    } finally {
-      // What is measured fails when its programs end, which is no news then.
-      await brokenOff;
       await endAll();
-      rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
+      await remove(folder);
     }
+  } finally {
+    // What is measured fails when its programs end, which is no news then.
+    await brokenOff;
+    await endAll();
+    await remove(home);
   }
+}
+
+/** A browser's last helpers may still write for a moment after it has gone. */
+function remove(folder: string): Promise<void> {
+  return rm(folder, { recursive: true, force: true, maxRetries: 10 });
 }

@@ -14,4 +14,4 @@ process.on('message', () => {
   process.send?.(state);
 });
 process.once('disconnect', () => running.shutdown().finally(() => process.exit()));
-process.send?.({ port: await running.listening });
+process.send?.({ port: running.port });

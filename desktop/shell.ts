@@ -1,7 +1,6 @@
-import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { SETTINGS_DEFAULTS, type SettingKey } from '../common/settings-defaults';
-import { createServer } from '../server/app';
+import { type FrontDoorOptions, openFrontDoor } from '../server/front-door';
 import { getAppDataDir } from '../server/lib/app-data-dir';
 import { findChrome } from '../server/lib/chrome';
 import { getLogger } from '../server/lib/logger/registry';
@@ -13,7 +12,7 @@ import { CloseGuard } from './close-guard';
 import type { Ending } from './ending';
 import { ensureRemotePort, generateRandomPort, persistRemotePortToDisk } from './first-port';
 import { findFreePort, storedPort } from './free-port';
-import { addressOf, keyHash, type OwnServer } from './machine/own-server';
+import { addressOf, keyHash } from './machine/own-server';
 import { openExternal } from './menu-links';
 import { claimInstance } from './single-instance';
 import type { FailureNets } from './startup-failure';
@@ -36,6 +35,7 @@ const DEFAULT_SIZE = { width: 1400, height: 900 };
 export async function startShell(options: ShellOptions): Promise<void> {
   const { nets, ending, developmentPage } = options;
   let window: WindowHost | undefined;
+  let guard: CloseGuard<NodeJS.Timeout> | undefined;
 
   const instance = await claimInstance(getAppDataDir(), async () => {
     if (ending.isEnding()) return undefined;
@@ -62,72 +62,73 @@ export async function startShell(options: ShellOptions): Promise<void> {
     });
   }
   const read = (key: SettingKey) => settings[key] ?? SETTINGS_DEFAULTS[key];
-  const server = await startServer(options, read);
-  const address = developmentPage ?? addressOf(server);
+  const { port, warning } = await choosePort(developmentPage ? String(DEVELOPMENT_PORT) : read('remotePort'));
+  const serverOptions: FrontDoorOptions = {
+    port,
+    staticDir: developmentPage ? undefined : programFile('dist/page'),
+    remoteAccess: read('remoteAccess') === '1',
+    httpsEnabled: read('httpsEnabled') === '1',
+  };
+  const door = await openFrontDoor(serverOptions);
+  const address = developmentPage ?? addressOf(door);
 
   const handlers = createBridgeHandlers({
-    server,
+    server: door,
     appVersion: options.appVersion,
     language: read('language'),
     getWindow: () => window,
-    decideClose: (decision) => guard.handleDecision(decision),
+    decideClose: (decision) => guard?.handleDecision(decision),
     restart: process.send && (() => void restart(ending, window)),
   });
   const { origin } = new URL(address);
   const stateFile = join(getAppDataDir(), 'window-state.json');
-  window = await openWindow({
+  const opening = openWindow({
     profile: join(getAppDataDir(), 'window-profile'),
     origin,
     script: bridgeScript(origin, handlers),
-    trustedKey: server.certificate && keyHash(server.certificate),
+    trustedKey: door.certificate && keyHash(door.certificate),
     // Where the displays are is known only once there is a window.
     state: loadWindowState(stateFile, DEFAULT_SIZE),
   });
-  const opened = window;
-  ending.closeAtEnd(() => opened.close());
-  options.reportBrowser(opened.version());
-  opened.on('closed', () => void ending.end());
-  opened.on('processGone', nets.handleRenderProcessGone);
-  opened.on('newWindow', (url) => openExternal(url));
-  opened.on('message', (message) => {
-    if ('openExternal' in message) openExternal(message.openExternal);
-    else answerPage(message, handlers, (answer) => opened.send(answer));
-  });
+  // The browser takes a while to start, and the server uses it.
+  const serving = import('../server/app').then(({ createServer }) => createServer(serverOptions, door));
+  ending.closeAtEnd(async () => (await serving.catch(() => undefined))?.shutdown());
+  ending.closeAtEnd(async () => (await opening.catch(() => undefined))?.close());
 
-  const displays = await opened.displays();
-  if (displays.length > 0) {
-    await opened.place(centred(loadWindowState(stateFile, DEFAULT_SIZE, displays), displays));
-  }
-  trackWindow(opened, stateFile);
-  // After the tracking, so that the place is saved before anybody holds the close.
-  const guard = guardClosing(opened);
-
-  opened.once('loaded', nets.markStartupComplete);
-  await opened.load(address);
+  const show = async (opened: WindowHost) => {
+    window = opened;
+    options.reportBrowser(opened.version());
+    opened.on('closed', () => void ending.end());
+    opened.on('processGone', nets.handleRenderProcessGone);
+    opened.on('newWindow', (url) => openExternal(url));
+    opened.on('message', (message) => {
+      if ('openExternal' in message) openExternal(message.openExternal);
+      else answerPage(message, handlers, (answer) => opened.send(answer));
+    });
+    const arrange = async () => {
+      await placeWindow(opened, stateFile);
+      trackWindow(opened, stateFile);
+      // After the tracking, so that the place is saved before anybody holds the close.
+      guard = guardClosing(opened);
+    };
+    await Promise.all([opened.load(address), arrange()]);
+  };
+  const serve = async () => {
+    await serving;
+    nets.setLoggerAccessor(() => getLogger('shell', 'shell'));
+    if (!warning) return;
+    getLogger('shell', 'shell').warn(warning, { op: 'port' });
+    console.warn(warning);
+  };
+  await Promise.all([serve(), opening.then(show)]);
+  nets.markStartupComplete();
   console.log('Corvalo is open. To end it, close its window or press Ctrl+C here.');
 }
 
-async function startServer(
-  { nets, ending, developmentPage }: ShellOptions,
-  read: (key: SettingKey) => string,
-): Promise<OwnServer> {
-  const { port, warning } = await choosePort(developmentPage ? String(DEVELOPMENT_PORT) : read('remotePort'));
-  const httpsEnabled = read('httpsEnabled') === '1';
-  const running = await createServer({
-    port,
-    staticDir: developmentPage ? undefined : programFile('dist/page'),
-    remoteAccess: read('remoteAccess') === '1',
-    httpsEnabled,
-  });
-  ending.closeAtEnd(running.shutdown);
-  nets.setLoggerAccessor(() => getLogger('shell', 'shell'));
-  await running.listening;
-  if (warning) {
-    getLogger('shell', 'shell').warn(warning, { op: 'port' });
-    console.warn(warning);
-  }
-  if (!httpsEnabled || developmentPage) return { port };
-  return { port, certificate: await readFile(join(getAppDataDir(), 'certs', 'cert.pem'), 'utf8') };
+async function placeWindow(window: WindowHost, stateFile: string): Promise<void> {
+  const displays = await window.displays();
+  if (displays.length === 0) return;
+  await window.place(centred(loadWindowState(stateFile, DEFAULT_SIZE, displays), displays));
 }
 
 async function choosePort(stored: string): Promise<{ port: number; warning?: string }> {

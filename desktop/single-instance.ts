@@ -27,8 +27,9 @@ export async function claimInstance(
   while (Date.now() < giveUpAt) {
     if (await listen(address, onSecondStart)) return { isFirst: true };
     const answer = await askFirst(address, giveUpAt - Date.now());
-    if (answer) return { isFirst: false, answer };
-    await sleep(100);
+    if (answer === 'shown' || answer === 'starting') return { isFirst: false, answer };
+    // When nobody listens, the place is free; otherwise the first one is about to end.
+    await sleep(answer === undefined ? 1 : 100);
   }
   throw new Error(
     'Corvalo is already running but does not answer. End it (or restart the computer), then start it again.',
@@ -54,15 +55,15 @@ async function listen(
   return !error;
 }
 
-/** Nothing when the first one ended meanwhile. */
-async function askFirst(address: string, timeoutMs: number): Promise<SecondStartAnswer | undefined> {
+/** What the first one says, which may be an empty text; nothing when nobody listens. */
+async function askFirst(address: string, timeoutMs: number): Promise<string | undefined> {
   const socket = connect(address);
   const text = await readToEnd(socket, timeoutMs);
   if (text === undefined && process.platform !== 'win32') {
     // Nobody listens: the file was left behind by a program that was killed.
     rmSync(address, { force: true });
   }
-  return text === 'shown' || text === 'starting' ? text : undefined;
+  return text;
 }
 
 /** Nothing when no connection came about. */

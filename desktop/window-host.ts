@@ -151,12 +151,11 @@ class ChromeWindow extends EventEmitter<WindowEvents> implements WindowHost {
     browser.once('disconnected', () => this.markClosed());
     browser.on('targetcreated', (target) => this.refuseWindow(target));
     browser.on('targetchanged', (target) => this.refuseWindow(target));
-    await this.watchProcesses();
-    await this.readState();
+    const permission = { name: 'clipboard-read' };
+    const allowed = session.send('Browser.setPermission', { origin, permission, setting: 'granted' });
+    await Promise.all([this.watchProcesses(), this.readState(), allowed.catch(() => {})]);
     const timer = setInterval(() => this.readState().catch(() => {}), STATE_INTERVAL_MS);
     this.once('closed', () => clearInterval(timer));
-    const permission = { name: 'clipboard-read' };
-    await session.send('Browser.setPermission', { origin, permission, setting: 'granted' }).catch(() => {});
   }
 
   async load(address: string): Promise<void> {

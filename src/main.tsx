@@ -1,5 +1,6 @@
 import { createRoot } from 'react-dom/client';
 import { App } from './App';
+import { readFirstFolder } from './components/workspace/screen/first-folder';
 import { createQueryClient } from './lib/client/query-client';
 import { readCachedSettings } from './lib/settings/settings';
 import { initI18n } from './lib/text/i18n';
@@ -13,4 +14,5 @@ const queryClient = createQueryClient();
 // Code outside the components reads cached answers from here.
 Object.assign(globalThis, { __QUERY_CLIENT__: queryClient });
 
+await readFirstFolder(queryClient);
 createRoot(document.getElementById('root')!).render(<App queryClient={queryClient} />);

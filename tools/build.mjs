@@ -2,15 +2,52 @@ import { spawnSync } from 'node:child_process';
 import { cpSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
-import { ensureInstalled, isStale, root } from './prepare.mjs';
+import { ensureInstalled, isInstalled, isStale, root } from './prepare.mjs';
 
 const settings = ['package-lock.json', 'tools/build.mjs'];
+
+/** Packages that bring programs or libraries of the system, which they look for beside their own files. */
+const OUTSIDE = [
+  '@ffmpeg-installer/*',
+  '@ffprobe-installer/*',
+  '@parcel/watcher',
+  'better-sqlite3',
+  'exiftool-vendored',
+  'sharp',
+];
+
+/** Older packages ask for others in this way, which modules do not know. */
+const REQUIRE = `import { createRequire as cvoCreateRequire } from 'node:module';
+const require = cvoCreateRequire(import.meta.url);`;
+
+const packages = {
+  name: 'packages',
+  setup({ onResolve, onLoad }) {
+    // What we load only when it is needed stays outside too: older packages would lose the names of their exports.
+    onResolve({ filter: /^[^./]/ }, ({ path, kind, importer }) =>
+      kind === 'dynamic-import' && !importer.includes('node_modules') ? { path, external: true } : undefined,
+    );
+    // The driver of the browser could also download one, and what only that needs is as large as all the rest.
+    onResolve({ filter: /^proxy-agent$/ }, ({ path }) => ({ path, namespace: 'left-out' }));
+    onLoad({ filter: /./, namespace: 'left-out' }, () => ({
+      contents: 'export const ProxyAgent = undefined;',
+    }));
+  },
+};
+
+const programsAreStale = () => isStale('dist/server/index.js', ['common', 'server', 'desktop', ...settings]);
+const pageIsStale = () => isStale('dist/page/index.html', ['common', 'src', 'vite.config.ts', ...settings]);
+
+/** Whether there is nothing to install and nothing to build. */
+export function isReady() {
+  return isInstalled() && !programsAreStale() && !pageIsStale();
+}
 
 /** Builds what is older than its sources: the programs (server and desktop shell) and the page. */
 export async function build() {
   ensureInstalled();
-  if (isStale('dist/server/index.js', ['common', 'server', 'desktop', ...settings])) await buildPrograms();
-  if (isStale('dist/page/index.html', ['common', 'src', 'vite.config.ts', ...settings])) await buildPage();
+  if (programsAreStale()) await buildPrograms();
+  if (pageIsStale()) await buildPage();
 }
 
 async function buildPrograms() {
@@ -28,11 +65,17 @@ async function buildPrograms() {
     bundle: true,
     // The shell loads the server into its own process: both must share one copy of each module's state.
     splitting: true,
-    packages: 'external',
+    // Node opens a few large files much sooner than a thousand small ones.
+    external: OUTSIDE,
+    plugins: [packages],
+    banner: { js: REQUIRE },
     platform: 'node',
     format: 'esm',
     target: 'node20',
     sourcemap: true,
+    // Both are read at each start. Names stay, for functions that are handed to a page.
+    sourcesContent: false,
+    minifyWhitespace: true,
     logLevel: 'warning',
   });
   cpSync(join(root, 'server/scripts'), join(root, 'dist/server/scripts'), { recursive: true });

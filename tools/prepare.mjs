@@ -1,5 +1,5 @@
 import { spawnSync } from 'node:child_process';
-import { existsSync, readdirSync, readFileSync, statSync } from 'node:fs';
+import { readdirSync, readFileSync, statSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 
@@ -20,10 +20,14 @@ export function run(command, args, { advice, ...options } = {}) {
   process.exit(status ?? 1);
 }
 
+export function isInstalled() {
+  const installed = join(root, 'node_modules/.package-lock.json');
+  return modified(installed) >= modified(join(root, 'package-lock.json'));
+}
+
 /** Installs the packages when they are missing or older than the lock file. */
 export function ensureInstalled() {
-  const installed = join(root, 'node_modules/.package-lock.json');
-  if (modified(installed) >= modified(join(root, 'package-lock.json'))) return;
+  if (isInstalled()) return;
   console.log('Installing packages… This takes a minute or two, and happens only when they have changed.');
   run('npm', ['ci', '--no-progress', '--loglevel=error'], {
     advice:
@@ -38,14 +42,13 @@ export function isStale(built, sources) {
 }
 
 function newest(path) {
-  if (!existsSync(path)) return 0;
-  const { mtimeMs } = statSync(path);
-  if (!statSync(path).isDirectory()) return mtimeMs;
-  return Math.max(mtimeMs, ...readdirSync(path).map((name) => newest(join(path, name))));
+  const stats = statSync(path, { throwIfNoEntry: false });
+  if (!stats?.isDirectory()) return stats?.mtimeMs ?? 0;
+  return Math.max(stats.mtimeMs, ...readdirSync(path).map((name) => newest(join(path, name))));
 }
 
 function modified(path) {
-  return existsSync(path) ? statSync(path).mtimeMs : 0;
+  return statSync(path, { throwIfNoEntry: false })?.mtimeMs ?? 0;
 }
 
 /** Older ones fail somewhere in the middle, with words that help nobody. */

@@ -1,10 +1,11 @@
 import { fork } from 'node:child_process';
 import { join } from 'node:path';
+import { isReady } from './build.mjs';
 import { root, run } from './prepare.mjs';
 import { threadPool } from './thread-pool.mjs';
 
 // In a process of its own, so that the tools of the build do not stay in memory while the window is open.
-run(process.execPath, ['tools/build.mjs'], { shell: false });
+if (!isReady()) run(process.execPath, ['tools/build.mjs'], { shell: false });
 
 // The page can ask for a restart. The next program starts when the one before it has left its port and its files.
 let outcome;

@@ -65,7 +65,7 @@ async function openedPage(program: ChildProcess, portFile: string): Promise<Page
   const browserWSEndpoint = `ws://127.0.0.1:${port}${path}`;
   const browser = await puppeteer.connect({ browserWSEndpoint, defaultViewport: null });
   const target = await browser.waitForTarget(
-    (target) => target.type() === 'page' && target.url().startsWith('https://localhost:'),
+    (target) => target.type() === 'page' && /^https:\/\/localhost:\d+\/$/.test(target.url()),
   );
   return (await target.page())!;
 }

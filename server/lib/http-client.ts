@@ -1,7 +1,7 @@
 import { createReadStream } from 'node:fs';
 import { stat } from 'node:fs/promises';
 import type { Readable } from 'node:stream';
-import { Agent, buildConnector, DecoratorHandler, type Dispatcher, type FormData } from 'undici';
+import type { Agent, buildConnector, Dispatcher, FormData } from 'undici';
 import { parseResolverRules } from './resolver-rules';
 
 export interface HttpRequest {
@@ -142,9 +142,21 @@ async function send(
   exchange: Exchange,
 ): Promise<Dispatcher.ResponseData> {
   const file = await openBody(body);
+  // The start of the program is quicker without it.
+  const undici = await import('undici');
   exchange.signal.throwIfAborted();
-  const response = agent()
-    .compose((dispatch) => (options, handler) => dispatch(options, noticeStart(handler, exchange.markSent)))
+  // Tells when the request goes out over a connection that stands.
+  const noticeStart = (inner: Dispatcher.DispatchHandler) => {
+    const handler: Dispatcher.DispatchHandler = new undici.DecoratorHandler(inner);
+    const start = handler.onRequestStart?.bind(handler);
+    handler.onRequestStart = (controller, context) => {
+      exchange.markSent();
+      start?.(controller, context);
+    };
+    return handler;
+  };
+  const response = agent(undici)
+    .compose((dispatch) => (options, handler) => dispatch(options, noticeStart(handler)))
     .request({
       origin: url.origin,
       path: url.pathname + url.search,
@@ -155,17 +167,6 @@ async function send(
     });
   response.catch(() => {});
   return Promise.race([response, exchange.ended]);
-}
-
-/** Calls back when the request goes out over a connection that stands. */
-function noticeStart(inner: Dispatcher.DispatchHandler, started: () => void): Dispatcher.DispatchHandler {
-  const handler: Dispatcher.DispatchHandler = new DecoratorHandler(inner);
-  const start = handler.onRequestStart?.bind(handler);
-  handler.onRequestStart = (controller, context) => {
-    started();
-    start?.(controller, context);
-  };
-  return handler;
 }
 
 async function openBody(body: HttpRequest['body']) {
@@ -221,15 +222,21 @@ function describe(error: unknown): string {
 
 let sharedAgent: Agent | undefined;
 
-function agent(): Agent {
+type Undici = typeof import('undici');
+
+function agent({ Agent, buildConnector }: Undici): Agent {
   // Without pipelining each request gets a fresh connection. A kept one that the other side is just closing
   // would fail a request that nobody may dare to send again.
-  sharedAgent ??= new Agent({ headersTimeout: 0, bodyTimeout: 0, pipelining: 0, connect: connector() });
+  sharedAgent ??= new Agent({
+    headersTimeout: 0,
+    bodyTimeout: 0,
+    pipelining: 0,
+    connect: connector(buildConnector({})),
+  });
   return sharedAgent;
 }
 
-function connector(): buildConnector.connector {
-  const connect = buildConnector({});
+function connector(connect: buildConnector.connector): buildConnector.connector {
   const rules = process.env.CVO_SMOKE_HOST_RESOLVER_RULES;
   if (!rules) return connect;
   const resolve = parseResolverRules(rules);

@@ -19,7 +19,7 @@ export let library: string;
 export function runPage(): void {
   beforeAll(async () => {
     running = await createServer({ port: 0, staticDir: 'dist/page' });
-    address = `https://localhost:${await running.listening}/`;
+    address = `https://localhost:${running.port}/`;
     browser = await launchChrome({ acceptInsecureCerts: true });
   });
 

@@ -17,7 +17,7 @@ afterEach(async () => {
 async function start(options: { staticDir?: string; allowH2?: boolean } = {}): Promise<void> {
   const { staticDir, allowH2 = false } = options;
   running = await createServer({ port: 0, staticDir });
-  base = `${staticDir ? 'https' : 'http'}://127.0.0.1:${await running.listening}`;
+  base = `${staticDir ? 'https' : 'http'}://127.0.0.1:${running.port}`;
   agent = new Agent({ allowH2, connect: { rejectUnauthorized: false } });
 }
 

@@ -18,7 +18,7 @@ beforeAll(async () => {
   vi.stubEnv('DDNS_WORKER_URL', '');
   writeFileSync(join(page, 'index.html'), 'the page');
   running = await createServer({ port: 0, staticDir: page, remoteAccess: true });
-  base = `https://127.0.0.1:${await running.listening}`;
+  base = `https://127.0.0.1:${running.port}`;
 });
 afterAll(async () => {
   await running.shutdown();

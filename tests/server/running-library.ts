@@ -18,7 +18,7 @@ export const hasOtherDrive = existsSync(IN_MEMORY) && statSync(IN_MEMORY).dev !=
 export function runLibraryServer(): void {
   beforeAll(async () => {
     running = await createServer({ port: 0 });
-    base = `http://127.0.0.1:${await running.listening}`;
+    base = `http://127.0.0.1:${running.port}`;
   });
 
   afterAll(() => running.shutdown());

@@ -54,7 +54,7 @@ it('reads no form for a route, since any web site can post one', async () => {
 });
 
 it.each([
-  ['malformed JSON', '{"a":', /JSON/],
+  ['malformed JSON, without a word of it,', '{"a": secret}', /^The request body is not valid JSON$/],
   ['a body over the limit', `"${'x'.repeat(10 * 1024 * 1024)}"`, /too large/],
 ])('answers %s with 500', async (_name, body, message) => {
   const response = await send(body);

@@ -37,8 +37,17 @@ function parserFor(ctx: Context): ((text: string) => Record<string, unknown>) | 
 
 function parseObject(text: string): Record<string, unknown> {
   if (text.trim() === '') return {};
-  const value: unknown = JSON.parse(text);
+  const value = parseJson(text);
   return isRecord(value) ? value : {};
+}
+
+function parseJson(text: string): unknown {
+  try {
+    return JSON.parse(text);
+  } catch {
+    // The parser's own message quotes the body, which may be a password, and goes into the log.
+    throw new Error('The request body is not valid JSON');
+  }
 }
 
 /** The whole body as text, or nothing when the client left before its end. */

@@ -17,6 +17,7 @@ beforeAll(async () => {
   mkdirSync(join(page, 'assets'), { recursive: true });
   writeFileSync(join(page, 'index.html'), 'entry');
   writeFileSync(join(page, 'assets', 'main file.js'), 'script');
+  writeFileSync(join(page, 'assets', 'index-Dk3f.js'), 'script');
   writeFileSync(join(folder, '.app', 'secret.txt'), 'secret');
   server = createServer(new Koa().use(servePage(page)).callback());
   await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));
@@ -61,6 +62,17 @@ it.each([
 
 it('does not answer a POST with the page', async () => {
   expect((await get('/somewhere', 'POST'))[0]).toBe(404);
+});
+
+it.each([
+  ['/assets/index-Dk3f.js', true],
+  // The entry document in the place of a file that is gone.
+  ['/assets/index-Dk3e.js', false],
+  ['/', false],
+])('lets the browser keep %s without asking: %s', async (path, expected) => {
+  const { port } = server.address() as AddressInfo;
+  const { headers } = await fetch(`http://127.0.0.1:${port}${path}`);
+  expect(headers.get('cache-control')?.includes('immutable')).toBe(expected);
 });
 
 it('lets the browser keep what has not changed', async () => {

@@ -1,6 +1,6 @@
 import { createReadStream } from 'node:fs';
 import { stat } from 'node:fs/promises';
-import { extname, join, normalize } from 'node:path';
+import { basename, dirname, extname, join, normalize } from 'node:path';
 import type { Context, Middleware } from 'koa';
 
 /**
@@ -30,7 +30,9 @@ async function sendFile(ctx: Context, file: string): Promise<boolean> {
   if (!stats?.isFile()) return false;
   ctx.status = 200;
   ctx.type = extname(file);
-  ctx.set('Cache-Control', 'public, max-age=0');
+  // The names of these change with what they hold. Browsers keep a script's compiled form only if they need not ask.
+  const isForEver = dirname(ctx.path) === '/assets' && basename(file) === basename(ctx.path);
+  ctx.set('Cache-Control', isForEver ? 'public, max-age=31536000, immutable' : 'public, max-age=0');
   ctx.lastModified = stats.mtime;
   ctx.etag = `${stats.size.toString(16)}-${Math.trunc(stats.mtimeMs).toString(16)}`;
   if (ctx.fresh) {

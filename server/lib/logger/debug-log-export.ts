@@ -2,7 +2,6 @@ import { type FileHandle, open, readdir, readFile, stat } from 'node:fs/promises
 import { basename, join } from 'node:path';
 import { buffer } from 'node:stream/consumers';
 import { setImmediate as nextTurn } from 'node:timers/promises';
-import { ZipFile } from 'yazl';
 import type { DebugLogPreview, DebugLogPreviewEntry } from '../../../common/desktop-bridge';
 import { parseRecord } from '../../../common/json';
 import { clockTime } from '../../../common/local-time';
@@ -48,6 +47,7 @@ export async function previewDebugLog(range: Range & { limit?: number }): Promis
 export async function buildDebugLogZip(
   content: Range & { readme: string; startupErrorText?: string },
 ): Promise<Buffer> {
+  const { ZipFile } = await import('yazl');
   const zip = new ZipFile();
   const add = (name: string, text: string) =>
     zip.addBuffer(Buffer.from(text), name, { compress: true, compressionLevel: 6, mtime: content.now });

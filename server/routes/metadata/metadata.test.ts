@@ -10,8 +10,10 @@ import sharp from 'sharp';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { openMemoryDatabase } from '../../../tests/memory-database';
 import { readBody } from '../../lib/http/request-body';
+import { updateFilePathInDb } from '../../services/library/records/rekey-file';
 import { probeSourceRoot } from '../../services/library/sources/source-probe';
 import { addWorkspace, invalidateSourceRoots } from '../../services/library/sources/workspaces';
+import { holdFolderIndexing, releaseFolderIndexing } from '../../services/library/watch/folder-watcher';
 import { writeMetadata } from '../../services/metadata/embedded/exiftool';
 import { setFolderFlag } from '../../services/metadata/folder-flags';
 import { closeDatabase, getDb } from '../../services/storage/database';
@@ -167,6 +169,29 @@ test('a patch changes what it names, in all files or in none', async () => {
   const failed = await call('PATCH', '/batch', { paths: [a, at('gone.jpg')], patch: { title: 'Lost' } });
   expect([failed.status, failed.body.error.code]).toEqual([500, 'metadata.batchFailed']);
   expect((await read(a)).body.title).toBe('Both of them');
+});
+
+test('a file that goes elsewhere while another is read for the patch is not edited at its old place', async () => {
+  const [known, unknown, moved] = [await makePicture('a.jpg'), await makePicture('b.jpg'), at('moved.jpg')];
+  await call('PUT', '', { path: known, title: 'Mine' });
+  const { stat: realStat } = await vi.importActual<typeof import('node:fs/promises')>('node:fs/promises');
+  let looks = 0;
+  vi.mocked(stat).mockImplementation((path) => {
+    // The second look at it is that of the import.
+    if (path === unknown && ++looks === 2) {
+      renameSync(known, moved);
+      updateFilePathInDb(known, moved);
+    }
+    return realStat(path);
+  });
+  const { status } = await call('PATCH', '/batch', { paths: [known, unknown], patch: { title: 'Lost' } });
+  vi.mocked(stat).mockReset();
+  expect([status, (await read(moved)).body.title, countRows()]).toEqual([500, 'Mine', 2]);
+
+  holdFolderIndexing(at('.'));
+  const held = await call('PUT', '', { path: moved, title: 'Lost' });
+  releaseFolderIndexing(at('.'));
+  expect(held.body.error.message).toBe('moved.jpg is being moved');
 });
 
 test.each<[string, string, (path: string) => object]>([

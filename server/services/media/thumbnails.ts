@@ -1,7 +1,6 @@
 import { constants } from 'node:fs';
 import { access, stat } from 'node:fs/promises';
 import { availableParallelism } from 'node:os';
-import sharp from 'sharp';
 import type { MediaType, ThumbnailBatchResult } from '../../../common/library';
 import { errorText } from '../../lib/error-text';
 import { inParallel } from '../../lib/in-parallel';
@@ -32,10 +31,15 @@ export const MAX_CONCURRENT = Math.max(8, availableParallelism());
 
 const jobs = createSlotPool(MAX_CONCURRENT);
 
-// Many small jobs share the processor, so none of them needs all of it.
-sharp.concurrency(Math.max(2, Math.floor(availableParallelism() / 4)));
-// The cache would keep files open, and Windows refuses to move or delete those.
-sharp.cache(false);
+/** Loads it for the first picture: the start of the program is quicker without it. */
+async function loadSharp() {
+  const { default: sharp } = await import('sharp');
+  // Many small jobs share the processor, so none of them needs all of it.
+  sharp.concurrency(Math.max(2, Math.floor(availableParallelism() / 4)));
+  // The cache would keep files open, and Windows refuses to move or delete those.
+  sharp.cache(false);
+  return sharp;
+}
 
 /** The file of an image's thumbnail, which fits into a square of `size` pixels; made when it is not there yet. */
 export function generateThumbnail(
@@ -146,6 +150,7 @@ function throwIfAborted(signal: AbortSignal | undefined): void {
 }
 
 async function shrinkImage(imagePath: string, thumbPath: string, size: number): Promise<void> {
+  const sharp = await loadSharp();
   await sharp(imagePath, { sequentialRead: true, failOn: 'none' })
     .autoOrient()
     .resize(size, size, { fit: 'inside', withoutEnlargement: true })
@@ -171,6 +176,7 @@ async function writeOrPlaceholder(
 }
 
 async function writePlaceholder(thumbPath: string): Promise<void> {
+  const sharp = await loadSharp();
   await sharp({ create: { width: 256, height: 256, channels: 3, background: { r: 40, g: 40, b: 50 } } })
     .jpeg({ quality: 70 })
     .toFile(thumbPath);

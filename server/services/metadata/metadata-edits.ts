@@ -7,6 +7,7 @@ import { errorText } from '../../lib/error-text';
 import { inTurns } from '../../lib/in-turns';
 import { debugError, debugLog } from '../../lib/logger/debug-log';
 import { noteSourceReadFailure } from '../library/sources/source-read-gate';
+import { isHeld } from '../library/watch/index-gate';
 import { getDb, prepared } from '../storage/database';
 import { storedForm } from '../storage/stored-paths';
 import { emptyMetadata, readMetadataGroup } from './embedded/embedded-import';
@@ -94,6 +95,8 @@ function withoutConflict<Fields extends { editorial: boolean; aiGenerated: boole
 }
 
 async function readMtime(filePath: string): Promise<number> {
+  // Saved now, it would not follow the rows that have left already.
+  if (isHeld(filePath)) throw new Error(`${basename(filePath)} is being moved`);
   try {
     return (await stat(filePath)).mtimeMs;
   } catch (error) {
@@ -107,8 +110,8 @@ const IMPORTS_AT_ONCE = 16;
 /** Imports the files that have no row yet, and tells what was read of them. Fails when one cannot be saved. */
 async function ensureIndexed(filePaths: readonly string[]): Promise<Map<string, ImageMetadata>> {
   const imported = await importUnknown(filePaths);
-  const paths = [...imported.keys()];
   // Reading takes its time. A file that has gone elsewhere meanwhile must not get a second row here.
+  const paths = imported.size > 0 ? filePaths : [];
   await Promise.all(paths.map(readMtime));
   // Saved over a record that is empty only for this reason, an edit would delete the texts in the file.
   const indexed = batchCheckMetadataStatus(paths);

@@ -1,7 +1,6 @@
 import { existsSync } from 'node:fs';
 import { mkdir, rename, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import { generate } from 'selfsigned';
 import { getLogger } from '../../lib/logger/registry';
 import { ownNetworkAddresses } from './own-addresses';
 
@@ -36,6 +35,8 @@ export async function createCertificate(
 ): Promise<{ key: string; cert: string }> {
   const end = new Date(now);
   end.setFullYear(end.getFullYear() + VALID_YEARS);
+  // Needed for the first start only, and slow to load.
+  const { generate } = await import('selfsigned');
   const pair = await generate([{ name: 'commonName', value: 'CVO Dev' }], {
     keySize: 2048,
     algorithm: 'sha256',

@@ -19,6 +19,7 @@ import { deleteFileRecordsFromDb, updateFilePathInDb } from '../records/rekey-fi
 import { SOURCE_UNAVAILABLE_MESSAGE } from '../sources/source-probe';
 import { knownUnavailableSource } from '../sources/source-read-gate';
 import { holdFolderIndexing, releaseFolderIndexing } from '../watch/folder-watcher';
+import { isHeld } from '../watch/index-gate';
 import { maybeStampVideoDate } from './file-import';
 import { carryOutRename, planRename } from './file-rename';
 import { isSameEntry, isTaken, moveFile, pathExists, renameFile } from './file-transfer';
@@ -47,7 +48,10 @@ export async function moveFiles(files: readonly string[], destination: string): 
 export async function deleteFiles(files: readonly string[]): Promise<FileDeleteResult> {
   const deleted: string[] = [];
   const errors = await forEachFile(files, async (file) => {
-    await withFileLock(file, () => unlink(file));
+    await withFileLock(file, async () => {
+      refuseWhileMoving(file);
+      await unlink(file);
+    });
     deleteFileRecordsFromDb(file);
     deleted.push(file);
   });
@@ -128,6 +132,8 @@ type Brought = 'moved' | 'copied';
  */
 function relocate(from: string, to: string, bring: () => Promise<Brought>): Promise<void> {
   return withFileLock(from, async () => {
+    refuseWhileMoving(from);
+    refuseWhileMoving(dirname(to));
     // Fails when the program is ending or its disk is full: no file may go where its rows cannot follow.
     const move = beginMove(from, to);
     const wasUnknown = getCachedMetadataAny(to) === null;
@@ -172,6 +178,11 @@ function takenError(file: string): Error {
 
 function refuseUnavailable(file: string): void {
   if (knownUnavailableSource(file)) throw new Error(SOURCE_UNAVAILABLE_MESSAGE);
+}
+
+/** To be called with the file's lock in hand, which a folder waits for before it moves. */
+function refuseWhileMoving(path: string): void {
+  if (isHeld(path)) throw new Error(`"${basename(path)}" is being moved`);
 }
 
 function announceFoldersOf(files: readonly string[]): void {

@@ -83,6 +83,8 @@ function statOf(path: string) {
 }
 
 async function relocate(operation: Operation, from: string, to: string): Promise<FolderResult> {
+  // The watcher must not announce files that may go back to where they were, and nobody may change them meanwhile.
+  for (const folder of [from, to]) holdFolderIndexing(folder);
   try {
     // A link is none either: across drives, the files that it leads to would move.
     if (!(await lstat(from)).isDirectory()) throw new Error(`"${from}" is not a folder`);
@@ -91,8 +93,6 @@ async function relocate(operation: Operation, from: string, to: string): Promise
     await fileLocksFree((key) => isKeyAtOrUnder(key, folderKey));
     const expect = countFolderPathRows(from);
     log(`${operation} start: ${route(from, to)} expected ${expect.total} row(s)`, expect.perTable);
-    // The watcher must not announce files that may go back to where they were.
-    holdFolderIndexing(to);
     const move = beginMove(from, to);
     const isMoved = await renameOnDrive(from, to).catch((error) => {
       move.over();
@@ -104,7 +104,7 @@ async function relocate(operation: Operation, from: string, to: string): Promise
     const code = operation === 'move' ? 'folders.moveFailed' : 'folders.renameFailed';
     return refuse(500, code, errorText(error));
   } finally {
-    releaseFolderIndexing(to);
+    for (const folder of [from, to]) releaseFolderIndexing(folder);
   }
 }
 
@@ -179,9 +179,11 @@ async function moveAcrossDrives(
     await copyTree(from, to, copied);
     await assertFolderCopyComplete(from, to);
   } catch (error) {
-    await removeCopy(copied).then(move.over, (cleanupError: unknown) =>
+    await removeCopy(copied).catch((cleanupError: unknown) =>
       logError(`cross-drive move: failed to clean partial copy at ${to}: ${errorText(cleanupError)}`),
     );
+    // The drive may have dropped out with what was copied. Then the next start removes that.
+    if ((await statOf(dirname(to))) && !(await statOf(to))) move.over();
     logError(
       `move failed (cross-drive): ${route(from, to)}: ${errorText(error)}; no compensating rename needed — ` +
         'the destination copy was removed and the source is intact',
@@ -226,11 +228,12 @@ function rewritePaths(
   expect: FolderPathRowCounts,
   note: () => void,
 ): void {
-  const { counts, workspaces } = getDb().transaction(() => {
+  const follow = getDb().transaction(() => {
     note();
     repointFileUpdates(from, to);
     return { counts: updateFolderPathInDb(from, to, { expect }), workspaces: repointWorkspaces(from, to) };
-  })();
+  });
+  const { counts, workspaces } = follow.immediate();
   if (workspaces.length > 0) invalidateSourceRoots();
   for (const { oldPath, newPath } of workspaces) {
     removeRoot(oldPath);

@@ -1,3 +1,4 @@
+import type { Stats } from 'node:fs';
 import { lstat } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import { errorText } from '../../../lib/error-text';
@@ -20,28 +21,34 @@ const MAX_WAIT_MS = 3000;
  * places are removed from one of them afterwards. Moves from or to a drive that is away stay for a later start.
  */
 export async function completeInterruptedMoves(): Promise<void> {
-  for (const move of listInterruptedMoves()) {
-    try {
-      await complete(move);
-    } catch (error) {
-      logFailure(move, error);
-    }
+  const atBothPlaces: InterruptedMove[] = [];
+  await forEach(listInterruptedMoves(), async (move) => {
+    if (await isAway(move)) return;
+    const [original, moved] = [await look(move.from), await look(move.to)];
+    log(move, `old place ${original ? 'there' : 'empty'}, new place ${moved ? 'there' : 'empty'}`);
+    // Where only the letter case changed, both are the same, and so are the rows.
+    if (pathKey(move.from) === pathKey(move.to)) move.over();
+    else if (original && moved) atBothPlaces.push(move);
+    else putRowsRight(move, original, moved);
+  });
+  void forEach(atBothPlaces, removeOne);
+}
+
+/** One after the other, since one may lie in the other. */
+async function forEach(
+  moves: readonly InterruptedMove[],
+  work: (move: InterruptedMove) => Promise<void>,
+): Promise<void> {
+  for (const move of moves) {
+    await work(move).catch((error) => {
+      const reason = errorText(error);
+      debugError('Folders', `interrupted move "${move.from}" -> "${move.to}" not completed: ${reason}`);
+    });
   }
 }
 
-async function complete(move: InterruptedMove): Promise<void> {
+function putRowsRight(move: InterruptedMove, original?: Stats, moved?: Stats): void {
   const { from, to, hasArrived } = move;
-  // What moved may be a whole workspace, so the folders around it are asked.
-  if ((await isAway(dirname(from))) || (await isAway(dirname(to)))) return;
-  // Only the letter case changed, which plays no part in the rows.
-  if (pathKey(from) === pathKey(to)) return move.over();
-
-  const [original, moved] = [await look(from), await look(to)];
-  log(move, `old place ${original ? 'there' : 'empty'}, new place ${moved ? 'there' : 'empty'}`);
-  if (original && moved) {
-    void removeOne(move).catch((error) => logFailure(move, error));
-    return;
-  }
   if (moved && !hasArrived) repoint(from, to, moved.isDirectory());
   if (original && hasArrived) repoint(to, from, original.isDirectory());
   move.over();
@@ -66,13 +73,15 @@ async function removeOne(move: InterruptedMove): Promise<void> {
   log(move, `${copied.files.length} file(s) removed from the ${move.hasArrived ? 'old' : 'new'} place`);
 }
 
-async function isAway(path: string): Promise<boolean> {
-  const check = await checkSourceFor(path, { fresh: true, maxWaitMs: MAX_WAIT_MS });
-  return check !== undefined && check.state !== 'ok';
+/** What moved may be a whole workspace, so the folders around it are asked. */
+async function isAway({ from, to }: InterruptedMove): Promise<boolean> {
+  const probe = { fresh: true, maxWaitMs: MAX_WAIT_MS };
+  const checks = await Promise.all([from, to].map((path) => checkSourceFor(dirname(path), probe)));
+  return checks.some((check) => check && check.state !== 'ok');
 }
 
 /** Fails unless the disk says clearly whether something is there. */
-async function look(path: string) {
+async function look(path: string): Promise<Stats | undefined> {
   try {
     return await lstat(path);
   } catch (error) {
@@ -83,8 +92,4 @@ async function look(path: string) {
 
 function log({ from, to }: InterruptedMove, message: string): void {
   debugLog('Folders', `interrupted move "${from}" -> "${to}": ${message}`);
-}
-
-function logFailure({ from, to }: InterruptedMove, error: unknown): void {
-  debugError('Folders', `interrupted move "${from}" -> "${to}" not completed: ${errorText(error)}`);
 }

@@ -34,7 +34,9 @@ export async function copyTree(from: string, to: string, copied: CopiedTree): Pr
 export async function findCopied(from: string, to: string): Promise<CopiedTree> {
   const found: CopiedTree = { folders: [], files: [] };
   const look = async (source: string, target: string) => {
-    const copy = await lstat(target);
+    const copy = await lstat(target).catch(() => undefined);
+    // Others work in the folders, too.
+    if (!copy) return;
     if (copy.isDirectory()) {
       found.folders.push({ from: source, to: target });
       for (const name of await readdir(target)) await look(join(source, name), join(target, name));

@@ -1,4 +1,4 @@
-import ExifReader from 'exifreader';
+import type ExifReader from 'exifreader';
 import { readMetadataBlocks } from './metadata-blocks';
 
 /** What stands in a picture file itself: EXIF, IPTC and XMP tags under the reader's names, and the GPS position. */
@@ -101,11 +101,13 @@ async function load(
 ): Promise<ExifReader.ExpandedTags | null> {
   const blocks = await readMetadataBlocks(filePath);
   if (!blocks) return null;
+  // Only now: the start of the program is quicker without it.
+  const { default: reader } = await import('exifreader');
   try {
     // Asynchronous, because texts in a PNG may be compressed.
-    return await ExifReader.load(blocks, { expanded: true, async: true, includeTags });
+    return await reader.load(blocks, { expanded: true, async: true, includeTags });
   } catch (error) {
-    return error instanceof ExifReader.errors.MetadataMissingError ? {} : null;
+    return error instanceof reader.errors.MetadataMissingError ? {} : null;
   }
 }
 

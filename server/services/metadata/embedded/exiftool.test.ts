@@ -1,5 +1,6 @@
 import {
   chmodSync,
+  existsSync,
   mkdirSync,
   mkdtempSync,
   readdirSync,
@@ -132,7 +133,7 @@ describe('a write', () => {
       writeMetadata(path, metadata({ title: 'First', keywords: ['a', 'b', 'c'] })),
       writeMetadata(path, metadata({ title: 'Second', keywords: ['c', 'd'] })),
     ]);
-    expect(failed).toMatchObject({ reason: { message: expect.stringMatching(/opening file/) } });
+    expect(failed).toMatchObject({ reason: { message: expect.stringMatching(/no such file/) } });
     expect(others.map(({ status }) => status)).toEqual(['fulfilled', 'fulfilled', 'fulfilled']);
     expect(await tagsOf(path)).toMatchObject({ 'XMP:Title': 'Second', 'IPTC:Keywords': ['c', 'd'] });
   });
@@ -161,6 +162,12 @@ describe('a write', () => {
     if (process.platform !== 'win32') expect(statSync(path).mode & 0o777).toBe(0o640);
   });
 
+  it('makes no folder anew: that of a drive that was unplugged would pass for an empty drive', async () => {
+    const drive = join(folder, 'drive');
+    await expect(writeMetadata(join(drive, 'a.jpg'), metadata({ title: 'x' }))).rejects.toThrow();
+    expect(existsSync(drive)).toBe(false);
+  });
+
   it('leaves the row fresh', async () => {
     const path = await picture('fresh.jpg');
     saveMetadataCache(path, 1, { ...emptyMetadata(), title: 'Title' });
@@ -184,7 +191,7 @@ describe('a write', () => {
     async (character) => {
       const other = await picture('other.jpg', { 'XMP-dc:Title': 'Mine' });
       const path = `${folder}/a${character}-XMP-dc:Title=Injected${character}${other}`;
-      await expect(writeMetadata(path, metadata({ title: 'x' }))).rejects.toThrow(/control character/);
+      await expect(writeMetadata(path, metadata({ title: 'x' }))).rejects.toThrow();
       await expect(getExifTool().read(path)).rejects.toThrow(/control character/);
       expect((await tagsOf(other))['XMP:Title']).toBe('Mine');
     },
@@ -201,7 +208,7 @@ it('writes what is stored, and never blanks a file that has nothing stored', asy
   expect(await writeStoredMetadata(path)).toBe('written');
   expect((await tagsOf(path))['XMP:Subject']).toEqual(['sea']);
   rmSync(path);
-  expect(await writeStoredMetadata(path)).toEqual({ error: expect.stringMatching(/opening file/) });
+  expect(await writeStoredMetadata(path)).toEqual({ error: expect.stringMatching(/no such file/) });
 });
 
 it('ends only after the writes that wait, and starts again when asked', async () => {

@@ -1,8 +1,10 @@
 import type { SpawnOptions } from 'node:child_process';
-import { chmod, chown, rm, stat } from 'node:fs/promises';
-import { basename, dirname } from 'node:path';
+import { constants } from 'node:fs';
+import { chown, copyFile, rm, stat } from 'node:fs/promises';
+import { createRequire } from 'node:module';
+import { dirname, extname } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
-import { DefaultExiftoolArgs, ExifTool, exiftoolPath } from 'exiftool-vendored';
+import type { ExifTool } from 'exiftool-vendored';
 import type { ImageMetadata } from '../../../../common/library';
 import { draftIn } from '../../../lib/drafts';
 import { fileLocksFree, withFileLock } from '../../../lib/file-lock';
@@ -10,9 +12,13 @@ import { spawnConsole } from '../../../lib/process-gateway';
 import { programFile } from '../../../lib/program-dir';
 import { isVideoFile } from '../../library/scanner';
 import { renameWithRelease } from '../../media/rename-with-release';
+import { createSlotPool } from '../../media/slot-pool';
 import { updateMetadataMtime } from '../metadata-index';
 
 /** The one client of ExifTool, which keeps its processes open between tasks. */
+
+// Loaded when it is first needed: the start of the program is quicker without it.
+const load = () => createRequire(import.meta.url)('exiftool-vendored') as typeof import('exiftool-vendored');
 
 let client: ExifTool | undefined;
 let isRetired = false;
@@ -20,7 +26,7 @@ let isRetired = false;
 export function getExifTool(): ExifTool {
   // Work that is still under way when the program ends must not leave a new one running behind it.
   if (isRetired) throw new Error('Corvalo is ending');
-  client ??= new ExifTool({
+  client ??= new (load().ExifTool)({
     taskTimeoutMillis: 30_000,
     // Its rules would write further tags than those that are named.
     useMWG: false,
@@ -78,24 +84,27 @@ export async function writeMetadata(filePath: string, metadata: WritableMetadata
   if (isVideoFile(filePath)) return removeLeftover(filePath);
   await withFileLock(filePath, async () => {
     await removeLeftover(filePath);
-    await replaceTags(filePath, tagsOf(metadata));
+    await copies.run(() => replaceTags(filePath, tagsOf(metadata)));
     // The index knows all that changed in the file, so the next read need not open it.
     const { mtimeMs } = await stat(filePath);
     updateMetadataMtime(filePath, mtimeMs);
   });
 }
 
+/** How many files have a copy at once. After a large edit, thousands wait for ExifTool. */
+const copies = createSlotPool(4);
+
 /**
- * Puts a new file in the place of the old one in a single step. Left to replace the file by itself, ExifTool
- * deletes the photo when its new one cannot be renamed, be it because another program took that away.
+ * Changes a copy, which then takes the place of the file in a single step. Left to replace the file by itself,
+ * ExifTool deletes the photo when its new one cannot be renamed, be it because another program took that away.
  */
 async function replaceTags(filePath: string, tags: TagValues): Promise<void> {
-  const draft = draftIn(dirname(filePath));
+  // ExifTool knows some formats by their extension only.
+  const draft = draftIn(dirname(filePath), extname(filePath));
   try {
-    // "%d" is the folder of the photo. Spelled out, a "%" in its name would mean something to ExifTool.
-    await getExifTool().write(filePath, tags, [...keepOtherTexts(tags), '-o', `%d${basename(draft)}`]);
-    const { mode, uid, gid } = await stat(filePath);
-    await chmod(draft, mode).catch(() => {});
+    await copyFile(filePath, draft, constants.COPYFILE_EXCL | constants.COPYFILE_FICLONE);
+    await getExifTool().write(draft, tags, ['-overwrite_original', ...keepOtherTexts(tags)]);
+    const { uid, gid } = await stat(filePath);
     await chown(draft, uid, gid).catch(() => {});
     await renameWithRelease(draft, filePath);
   } catch (error) {
@@ -105,6 +114,7 @@ async function replaceTags(filePath: string, tags: TagValues): Promise<void> {
 }
 
 async function spawnHidden() {
+  const { DefaultExiftoolArgs, exiftoolPath } = load();
   return spawnConsole(await exiftoolPath(), DefaultExiftoolArgs, buildExifToolSpawnOptions());
 }
 

@@ -19,12 +19,14 @@ import { toWritableMetadata } from './write-back';
 
 /** Saves records whose texts go into the files as well. `updateFile` has to follow for each. */
 export function saveForFiles(entries: readonly MetadataEntry[]): void {
-  getDb().transaction(() => {
+  const save = getDb().transaction(() => {
     saveMetadataCacheBatch(entries);
     for (const { filePath } of entries) {
       if (!isVideoFile(filePath)) noteUnfinished('write-back', pathKey(filePath), storedForm(filePath));
     }
-  })();
+  });
+  // Waits for another program that writes at this moment, instead of failing half-way.
+  save.immediate();
 }
 
 /** How many updates of each file have not ended, by path key. */

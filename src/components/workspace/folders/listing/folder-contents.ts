@@ -54,7 +54,7 @@ export function useFolderContents(folder: string | null): OpenFolderContents {
     : { data, error, status, isLoading, isError, refetch };
 }
 
-function folderContentsQuery(folder: string) {
+export function folderContentsQuery(folder: string) {
   const queryKey = ['folder-contents', folder];
   return queryOptions({
     queryKey,

@@ -1,6 +1,7 @@
 import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
+import sharp from 'sharp';
 import { type Finding, median, milliseconds, timed } from '../findings';
 import { type BenchServer, startServer } from '../running-server';
 
@@ -13,11 +14,15 @@ const CALM_MS = 5000;
 const PATIENCE_MS = 60_000;
 
 export async function watching(folder: string): Promise<Finding[]> {
+  // The index takes only files that are pictures.
+  const photo = await sharp({ create: { width: 8, height: 8, channels: 3, background: 'teal' } })
+    .jpeg()
+    .toBuffer();
   const tree = join(folder, 'Tree');
   const folderAt = (at: number) => join(tree, `Shoot ${at}`);
   for (let at = 0; at < FOLDERS; at++) {
     mkdirSync(folderAt(at), { recursive: true });
-    for (let file = 0; file < FILES_IN_EACH; file++) writeFileSync(join(folderAt(at), `${file}.jpg`), '');
+    for (let file = 0; file < FILES_IN_EACH; file++) writeFileSync(join(folderAt(at), `${file}.jpg`), photo);
   }
   const server = await startServer();
   await sleep(CALM_MS);
@@ -29,7 +34,7 @@ export async function watching(folder: string): Promise<Finding[]> {
   const times: number[] = [];
   for (let round = 0; round <= ROUNDS; round++) {
     const name = `new-${round}.jpg`;
-    writeFileSync(join(folderAt(round * 100), name), '');
+    writeFileSync(join(folderAt(round * 100), name), photo);
     times.push((await timed(() => untilKnown(server, name))) - SETTLING_MS);
   }
   const { memory } = await server.state();

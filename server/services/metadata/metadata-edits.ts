@@ -3,6 +3,7 @@ import { basename } from 'node:path';
 import type { EffectiveMetadata, ImageMetadata, MetadataEdit, PatchedFile } from '../../../common/library';
 import { normalizePath } from '../../../common/paths';
 import type { ShotSpeed } from '../../../common/shot-speeds';
+import { toWritableMetadata } from '../../../common/writable-metadata';
 import { errorText } from '../../lib/error-text';
 import { inTurns } from '../../lib/in-turns';
 import { debugError, debugLog } from '../../lib/logger/debug-log';
@@ -12,7 +13,6 @@ import { getDb, prepared } from '../storage/database';
 import { storedForm } from '../storage/stored-paths';
 import { emptyMetadata, readMetadataGroup } from './embedded/embedded-import';
 import { saveForFiles, updateFile } from './embedded/file-updates';
-import { toWritableMetadata } from './embedded/write-back';
 import { resolveImageFlags } from './folder-flags';
 import { batchCheckMetadataStatus, getEditableMetadata, type MetadataEntry } from './metadata-index';
 

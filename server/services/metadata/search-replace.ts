@@ -1,11 +1,11 @@
 import { readdir } from 'node:fs/promises';
 import { basename, join } from 'node:path';
+import { toWritableMetadata } from '../../../common/writable-metadata';
 import { errorText } from '../../lib/error-text';
 import { inTurns } from '../../lib/in-turns';
 import { debugError } from '../../lib/logger/debug-log';
 import { isTaggedPicture } from './embedded/embedded-tags';
 import { saveForFiles, updateFile } from './embedded/file-updates';
-import { toWritableMetadata } from './embedded/write-back';
 import { getCachedMetadataAny } from './metadata-index';
 
 export const REPLACEABLE_FIELDS = ['title', 'description', 'keywords'] as const;

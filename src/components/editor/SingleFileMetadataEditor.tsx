@@ -3,6 +3,7 @@ import { Check, CircleAlert, Save } from 'lucide-react';
 import { type ReactElement, useEffect, useEffectEvent, useMemo } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { EffectiveMetadata, EnrichedFile } from '../../../common/library';
+import { toWritableMetadata, type WritableMetadata } from '../../../common/writable-metadata';
 import { describeServerError } from '../../lib/client/api';
 import { fileNameOf } from '../../lib/files/paths';
 import { notify } from '../../lib/shell/toast';
@@ -22,7 +23,7 @@ import {
   typeKeyword,
   usePendingEdits,
 } from './pending-edits';
-import { type FieldValues, fieldsOf, metadataQuery } from './stored-metadata';
+import { metadataQuery } from './stored-metadata';
 
 /** Edits one file. Every edit is saved by itself; the fields stay open meanwhile. */
 export function SingleFileMetadataEditor({ file }: { file: EnrichedFile }): ReactElement {
@@ -121,9 +122,9 @@ interface FieldsProps {
 /** One instance for each file, so that nothing half-done follows the user to the next one. */
 function Fields({ file, record, edits, isLocked }: FieldsProps): ReactElement {
   const { path } = file;
-  const values = { ...fieldsOf(record), ...edits.values };
+  const values = { ...toWritableMetadata(record), ...edits.values };
   const { edit, onSave, onText, onChoice } = useEditing(path);
-  const editAndSave = (changes: Partial<FieldValues>) => {
+  const editAndSave = (changes: Partial<WritableMetadata>) => {
     edit(changes);
     onSave();
   };
@@ -170,7 +171,7 @@ function Fields({ file, record, edits, isLocked }: FieldsProps): ReactElement {
 function useEditing(path: string) {
   const queryClient = useQueryClient();
   return useMemo(() => {
-    const edit = (changes: Partial<FieldValues>) => editFile(queryClient, path, changes);
+    const edit = (changes: Partial<WritableMetadata>) => editFile(queryClient, path, changes);
     return {
       edit,
       onSave: () => void saveEdits(path),

@@ -1,12 +1,11 @@
 import type { QueryClient } from '@tanstack/react-query';
 import { useSyncExternalStore } from 'react';
 import type { EffectiveMetadata } from '../../../common/library';
+import { toWritableMetadata, type WritableMetadata } from '../../../common/writable-metadata';
 import { addKeywords } from './fields/keywords';
 import {
   announceSaved,
   cancelReads,
-  type FieldValues,
-  fieldsOf,
   metadataQuery,
   saveFileMetadata,
   sendMetadataAndLeave,
@@ -20,10 +19,10 @@ import {
 
 type SaveStatus = 'idle' | 'saving' | 'saved' | 'error';
 
-type Field = keyof FieldValues;
+type Field = keyof WritableMetadata;
 
 interface Save {
-  fields: FieldValues;
+  fields: WritableMetadata;
   sentAt: number;
   /** What it failed with, or null. */
   outcome: Promise<Error | null>;
@@ -34,7 +33,7 @@ interface Draft {
   queryClient: QueryClient;
   /** The record when the file was edited; the query cache forgets files that are not shown. */
   record: EffectiveMetadata;
-  values: Partial<FieldValues>;
+  values: Partial<WritableMetadata>;
   editedAt: Partial<Record<Field, number>>;
   /** Stands in the keyword entry and was not added yet. */
   typedKeyword: string;
@@ -61,7 +60,7 @@ const listeners = new Set<() => void>();
 let clock = 0;
 
 export interface PendingEdits {
-  values: Partial<FieldValues>;
+  values: Partial<WritableMetadata>;
   typedKeyword: string;
   dirty: boolean;
   status: SaveStatus;
@@ -86,7 +85,7 @@ export function usePendingEdits(path: string): PendingEdits {
 }
 
 /** Edits a file whose record has been loaded; without one nothing could be saved. */
-export function editFile(queryClient: QueryClient, path: string, changes: Partial<FieldValues>): void {
+export function editFile(queryClient: QueryClient, path: string, changes: Partial<WritableMetadata>): void {
   const draft = draftOf(queryClient, path);
   if (!draft) return;
   clock += 1;
@@ -256,11 +255,11 @@ function subscribe(listener: () => void): () => void {
   return () => void listeners.delete(listener);
 }
 
-function storedFields({ queryClient, path, record }: Draft): FieldValues {
-  return fieldsOf(queryClient.getQueryData(metadataQuery(path).queryKey) ?? record);
+function storedFields({ queryClient, path, record }: Draft): WritableMetadata {
+  return toWritableMetadata(queryClient.getQueryData(metadataQuery(path).queryKey) ?? record);
 }
 
-function fieldsNow(draft: Draft): FieldValues {
+function fieldsNow(draft: Draft): WritableMetadata {
   return { ...storedFields(draft), ...draft.values };
 }
 
@@ -275,7 +274,7 @@ function addsKeyword(draft: Draft): boolean {
   return addKeywords(keywords, draft.typedKeyword) !== keywords;
 }
 
-function toSend(fields: FieldValues): FieldValues {
+function toSend(fields: WritableMetadata): WritableMetadata {
   return { ...fields, title: fields.title.trim(), description: fields.description.trim() };
 }
 

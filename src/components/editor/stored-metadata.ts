@@ -1,36 +1,12 @@
 import { type QueryClient, queryOptions } from '@tanstack/react-query';
-import type { EffectiveMetadata, MetadataEdit, PatchedFile } from '../../../common/library';
+import type { EffectiveMetadata, PatchedFile } from '../../../common/library';
+import type { WritableMetadata } from '../../../common/writable-metadata';
 import { callServer, fetchJson, ServerError } from '../../lib/client/api';
 import { invalidateFolderContentsOf } from '../../lib/files/files';
 import { parseSourceUnavailable } from '../../lib/files/sources';
 import { inTurns } from './turns';
 
 /** What the server keeps of a file, read and written. */
-
-/** The fields that a save of one file sends. Releases are left out, which keeps them as they are stored. */
-export type FieldValues = Required<
-  Omit<MetadataEdit, 'modelRelease' | 'adobeReleaseTitles' | 'shutterReleases' | 'gettyReleaseDocs'>
->;
-
-export function fieldsOf(record: Pick<EffectiveMetadata, keyof FieldValues>): FieldValues {
-  const { title, description, keywords, category, category2, country } = record;
-  const { illustration, editorial, mature, aiGenerated, render3d } = record;
-  return {
-    title,
-    description,
-    keywords,
-    copyright: record.copyright ?? '',
-    creator: record.creator ?? '',
-    category,
-    category2,
-    country,
-    illustration,
-    editorial,
-    mature,
-    aiGenerated,
-    render3d,
-  };
-}
 
 const inReadTurn = inTurns(50);
 
@@ -52,7 +28,7 @@ async function fetchFileMetadata(path: string, signal?: AbortSignal): Promise<Ef
   throw parseSourceUnavailable(answer, path) ?? new ServerError(answer, 'Failed to fetch metadata');
 }
 
-export async function saveFileMetadata(path: string, fields: FieldValues): Promise<EffectiveMetadata> {
+export async function saveFileMetadata(path: string, fields: WritableMetadata): Promise<EffectiveMetadata> {
   const answer = await callServer<EffectiveMetadata>('/api/metadata', {
     method: 'PUT',
     body: { path, ...fields },
@@ -62,14 +38,14 @@ export async function saveFileMetadata(path: string, fields: FieldValues): Promi
 }
 
 /** For a page that goes away: nobody hears the answer. */
-export function sendMetadataAndLeave(path: string, fields: FieldValues): void {
+export function sendMetadataAndLeave(path: string, fields: WritableMetadata): void {
   callServer('/api/metadata', { method: 'PUT', body: { path, ...fields }, keepalive: true }).catch(() => {});
 }
 
 /** Changes the named fields of all files, or of none when one of them fails. */
 export async function patchFiles(
   paths: readonly string[],
-  patch: Partial<FieldValues>,
+  patch: Partial<WritableMetadata>,
 ): Promise<PatchedFile[]> {
   const answer = await callServer<{ results: PatchedFile[] }>('/api/metadata/batch', {
     method: 'PATCH',

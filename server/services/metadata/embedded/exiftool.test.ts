@@ -15,19 +15,14 @@ import { ExifTool } from 'exiftool-vendored';
 import sharp from 'sharp';
 import { afterAll, beforeAll, describe, expect, it, vi } from 'vitest';
 import type { ImageMetadata } from '../../../../common/library';
+import { toWritableMetadata, type WritableMetadata } from '../../../../common/writable-metadata';
 import { openMemoryDatabase } from '../../../../tests/memory-database';
 import { withFileLock } from '../../../lib/file-lock';
 import { closeDatabase } from '../../storage/database';
 import { getEditableMetadata, saveMetadataCache } from '../metadata-index';
 import { emptyMetadata, parseMetadataFromFile } from './embedded-import';
-import {
-  buildExifToolSpawnOptions,
-  getExifTool,
-  shutdownExifTool,
-  type WritableMetadata,
-  writeMetadata,
-} from './exiftool';
-import { toWritableMetadata, writeStoredMetadata } from './write-back';
+import { buildExifToolSpawnOptions, getExifTool, shutdownExifTool, writeMetadata } from './exiftool';
+import { writeStoredMetadata } from './write-back';
 
 let folder: string;
 

@@ -5,7 +5,7 @@ import { createRequire } from 'node:module';
 import { dirname, extname } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { ExifTool } from 'exiftool-vendored';
-import type { ImageMetadata } from '../../../../common/library';
+import type { WritableMetadata } from '../../../../common/writable-metadata';
 import { draftIn } from '../../../lib/drafts';
 import { fileLocksFree, withFileLock } from '../../../lib/file-lock';
 import { spawnConsole } from '../../../lib/process-gateway';
@@ -59,22 +59,6 @@ export function buildExifToolSpawnOptions(): SpawnOptions {
     env: { LANG: 'C', ...(home?.trim() && { EXIFTOOL_HOME: home }) },
   };
 }
-
-/** Of these, only the texts and keywords go into files; agencies learn the rest from CSV files and portals. */
-export type WritableMetadata = Pick<
-  ImageMetadata,
-  | 'title'
-  | 'description'
-  | 'keywords'
-  | 'category'
-  | 'category2'
-  | 'country'
-  | 'illustration'
-  | 'editorial'
-  | 'mature'
-  | 'aiGenerated'
-  | 'render3d'
-> & { copyright: string; creator: string };
 
 /**
  * Writes the metadata into the picture itself. Videos are left alone: rewriting a large one on a slow disk may

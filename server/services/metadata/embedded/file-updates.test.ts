@@ -3,13 +3,13 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import sharp from 'sharp';
 import { afterAll, beforeAll, expect, it } from 'vitest';
+import { toWritableMetadata } from '../../../../common/writable-metadata';
 import { openMemoryDatabase } from '../../../../tests/memory-database';
 import { closeDatabase } from '../../storage/database';
 import { listUnfinished } from '../../storage/unfinished-work';
 import { emptyMetadata, parseMetadataFromFile } from './embedded-import';
 import { shutdownExifTool } from './exiftool';
 import { resumeFileUpdates, saveForFiles, updateFile } from './file-updates';
-import { toWritableMetadata } from './write-back';
 
 let folder: string;
 

@@ -1,3 +1,4 @@
+import { toWritableMetadata, type WritableMetadata } from '../../../../common/writable-metadata';
 import { errorText } from '../../../lib/error-text';
 import { inParallel } from '../../../lib/in-parallel';
 import { debugError, debugLog } from '../../../lib/logger/debug-log';
@@ -9,8 +10,7 @@ import { getDb } from '../../storage/database';
 import { storedForm } from '../../storage/stored-paths';
 import { forgetUnfinished, listUnfinished, noteUnfinished } from '../../storage/unfinished-work';
 import { getEditableMetadata, type MetadataEntry, saveMetadataCacheBatch } from '../metadata-index';
-import { getExifTool, type WritableMetadata, writeMetadata } from './exiftool';
-import { toWritableMetadata } from './write-back';
+import { getExifTool, writeMetadata } from './exiftool';
 
 /**
  * Brings saved metadata into the files, for which nobody waits. After a large edit that takes minutes, in which the

@@ -1,8 +1,8 @@
-import type { ImageMetadata } from '../../../../common/library';
+import { toWritableMetadata } from '../../../../common/writable-metadata';
 import { errorText } from '../../../lib/error-text';
 import { isVideoFile } from '../../library/scanner';
 import { getCachedMetadataAny } from '../metadata-index';
-import { type WritableMetadata, writeMetadata } from './exiftool';
+import { writeMetadata } from './exiftool';
 
 export type StoredWriteOutcome = 'written' | 'no-metadata' | 'skipped-video' | { error: string };
 
@@ -20,24 +20,4 @@ export async function writeStoredMetadata(filePath: string): Promise<StoredWrite
   } catch (error) {
     return { error: errorText(error) };
   }
-}
-
-export function toWritableMetadata(stored: ImageMetadata): WritableMetadata {
-  const { title, description, keywords, category, category2, country } = stored;
-  const { illustration, editorial, mature, aiGenerated, render3d } = stored;
-  return {
-    title,
-    description,
-    keywords,
-    copyright: stored.copyright ?? '',
-    creator: stored.creator ?? '',
-    category,
-    category2,
-    country,
-    illustration,
-    editorial,
-    mature,
-    aiGenerated,
-    render3d,
-  };
 }

@@ -1,12 +1,12 @@
 import { useRef, useState } from 'react';
+import { toWritableMetadata, type WritableMetadata } from '../../../../common/writable-metadata';
 import { addKeywords } from '../fields/keywords';
-import { type FieldValues, fieldsOf } from '../stored-metadata';
 import { EMPTY_METADATA, type MergedMetadata, MIXED } from './merge-metadata';
 
-type Field = keyof FieldValues;
-type Edits = Partial<FieldValues>;
+type Field = keyof WritableMetadata;
+type Edits = Partial<WritableMetadata>;
 
-const EMPTY_FIELDS = fieldsOf(EMPTY_METADATA);
+const EMPTY_FIELDS = toWritableMetadata(EMPTY_METADATA);
 const FIELDS = Object.keys(EMPTY_FIELDS) as Field[];
 
 interface Form {
@@ -30,7 +30,7 @@ export function useEditForm(merged: MergedMetadata) {
   };
 
   const shared = FIELDS.filter((field) => merged[field] !== MIXED);
-  const stored: FieldValues = {
+  const stored: WritableMetadata = {
     ...EMPTY_FIELDS,
     ...Object.fromEntries(shared.map((field) => [field, merged[field]])),
   };

@@ -1,16 +1,9 @@
 import { useQueryClient } from '@tanstack/react-query';
 import { useMemo, useRef } from 'react';
 import type { EffectiveMetadata } from '../../../../common/library';
+import { toWritableMetadata, type WritableMetadata } from '../../../../common/writable-metadata';
 import { dropEdits, flushPendingEdits } from '../pending-edits';
-import {
-  announceSaved,
-  cancelReads,
-  type FieldValues,
-  fieldsOf,
-  metadataQuery,
-  patchFiles,
-  saveFileMetadata,
-} from '../stored-metadata';
+import { announceSaved, cancelReads, metadataQuery, patchFiles, saveFileMetadata } from '../stored-metadata';
 import { inTurns } from '../turns';
 import { useFileRecords } from './file-records';
 import { type MergedMetadata, mergeFileMetadata } from './merge-metadata';
@@ -21,7 +14,7 @@ export interface MultiFileMetadata {
   merged: MergedMetadata;
   isLoading: boolean;
   /** Writes the fields into every file, or into none when it fails. */
-  batchPatch: (patch: Partial<FieldValues>) => Promise<void>;
+  batchPatch: (patch: Partial<WritableMetadata>) => Promise<void>;
   /** Fills empty titles with the files' descriptions, or with the one that was typed for all of them. */
   batchCopyDescToTitle: (overwrite: boolean, typedDescription?: string) => Promise<void>;
 }
@@ -50,7 +43,7 @@ export function useMultiFileMetadata(paths: readonly string[]): MultiFileMetadat
     announceSaved(queryClient, savedPaths);
   };
 
-  const batchPatch = async (patch: Partial<FieldValues>) => {
+  const batchPatch = async (patch: Partial<WritableMetadata>) => {
     // These write whole records; one that ended after this would undo it.
     await Promise.all([flushPendingEdits(), copying.current]);
     const results = await patchFiles(paths, patch);
@@ -63,7 +56,7 @@ export function useMultiFileMetadata(paths: readonly string[]): MultiFileMetadat
       const record = queryClient.getQueryData(metadataQuery(path).queryKey);
       const title = typedDescription ?? record?.description;
       if (!record || !title || (record.title && !overwrite)) return [];
-      const fields = { ...fieldsOf(record), title };
+      const fields = { ...toWritableMetadata(record), title };
       return [{ path, metadata: await inSaveTurn(() => saveFileMetadata(path, fields)) }];
     });
     const results = await Promise.allSettled(copies);

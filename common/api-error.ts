@@ -1,4 +1,4 @@
-import type { SourceState } from './library';
+import type { SourceState } from './library/records';
 
 /** What an error answer may say besides its code: the unavailable source, the form field, values for the text. */
 export interface ApiErrorDetails {

@@ -1,5 +1,5 @@
 import { afterAll, beforeAll, beforeEach, describe, expect, it } from 'vitest';
-import { type StandInAnswer, startStandIn } from '../tests/stand-in-service';
+import { type StandInAnswer, startStandIn } from '../tests/stand-ins/json-service';
 import { type DdnsDeps, handleDdnsClaim, handleDdnsRelease } from './ddns-claim';
 
 let service: Awaited<ReturnType<typeof startStandIn>>;

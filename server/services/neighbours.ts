@@ -5,7 +5,7 @@
  */
 import type { Database } from 'better-sqlite3';
 import type { JobsPayload, SubmitSlotWait } from '../../common/events';
-import type { ProcessingState } from '../../common/library';
+import type { ProcessingState } from '../../common/library/records';
 
 // AI metadata generation
 

@@ -4,7 +4,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { describe, expect, it } from 'vitest';
-import type { OrphanScanResult } from '../../common/library';
+import type { OrphanScanResult } from '../../common/library/records';
 import { withFileLock } from '../../server/lib/file-lock';
 import { addStatusSubscriber } from '../../server/services/status-controller/broadcast';
 import { getDb } from '../../server/services/storage/database';

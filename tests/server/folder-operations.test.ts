@@ -1,7 +1,7 @@
 import { existsSync, mkdirSync, readdirSync, readlinkSync, statSync, symlinkSync, utimesSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, it } from 'vitest';
-import type { WorkspaceListEntry } from '../../common/library';
+import type { WorkspaceListEntry } from '../../common/library/records';
 import {
   releaseFolderMutationLock,
   tryAcquireFolderMutationLock,

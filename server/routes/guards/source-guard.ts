@@ -1,5 +1,5 @@
 import type { Context } from 'koa';
-import type { SourceCheck } from '../../../common/library';
+import type { SourceCheck } from '../../../common/library/records';
 import { apiError } from '../../lib/http/api-error';
 import {
   checkSourceFor,

@@ -1,6 +1,6 @@
 import Router from '@koa/router';
 import type { Context } from 'koa';
-import type { FolderExistence } from '../../../common/library';
+import type { FolderExistence } from '../../../common/library/records';
 import { errorText } from '../../lib/error-text';
 import { apiError } from '../../lib/http/api-error';
 import { textOf } from '../../lib/http/request-values';

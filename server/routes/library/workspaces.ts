@@ -1,7 +1,7 @@
 import { resolve } from 'node:path';
 import Router from '@koa/router';
 import type { Context } from 'koa';
-import type { Workspace, WorkspaceListEntry } from '../../../common/library';
+import type { Workspace, WorkspaceListEntry } from '../../../common/library/records';
 import { errorText } from '../../lib/error-text';
 import { bodyOf } from '../../lib/http/request-body';
 import { debugLog } from '../../lib/logger/debug-log';

@@ -2,7 +2,7 @@ import { readFileSync } from 'node:fs';
 import { basename } from 'node:path';
 import Router from '@koa/router';
 import type { Context } from 'koa';
-import type { MediaType, SourceCheck } from '../../../common/library';
+import type { MediaType, SourceCheck } from '../../../common/library/records';
 import { errorText } from '../../lib/error-text';
 import { apiError } from '../../lib/http/api-error';
 import { clientSignal } from '../../lib/http/client-signal';

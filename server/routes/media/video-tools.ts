@@ -1,7 +1,7 @@
 import { basename } from 'node:path';
 import Router from '@koa/router';
-import { TARGET_FRAME_RATES } from '../../../common/frame-rates';
-import type { FpsFixResult, MuteResult } from '../../../common/library';
+import { TARGET_FRAME_RATES } from '../../../common/library/frame-rates';
+import type { FpsFixResult, MuteResult } from '../../../common/library/records';
 import { errorText } from '../../lib/error-text';
 import { apiError } from '../../lib/http/api-error';
 import { bodyOf } from '../../lib/http/request-body';

@@ -1,8 +1,8 @@
 import Router from '@koa/router';
 import type { Context } from 'koa';
-import { GPS_ZOOM_MAX, GPS_ZOOM_MIN, resolveZoom } from '../../../common/gps-switches';
-import type { FolderData } from '../../../common/library';
-import { parseUserShootDate } from '../../../common/shoot-date';
+import { GPS_ZOOM_MAX, GPS_ZOOM_MIN, resolveZoom } from '../../../common/library/gps-switches';
+import type { FolderData } from '../../../common/library/records';
+import { parseUserShootDate } from '../../../common/library/shoot-date';
 import { errorText } from '../../lib/error-text';
 import { apiError } from '../../lib/http/api-error';
 import { bodyOf } from '../../lib/http/request-body';

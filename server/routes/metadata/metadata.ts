@@ -1,8 +1,8 @@
 import { stat } from 'node:fs/promises';
 import Router from '@koa/router';
 import { isRecord } from '../../../common/json';
-import type { MetadataEdit, ShutterRelease, SourceCheck } from '../../../common/library';
-import { VALID_SHOT_SPEEDS } from '../../../common/shot-speeds';
+import type { MetadataEdit, ShutterRelease, SourceCheck } from '../../../common/library/records';
+import { VALID_SHOT_SPEEDS } from '../../../common/library/shot-speeds';
 import { errorText } from '../../lib/error-text';
 import { withFileLock } from '../../lib/file-lock';
 import { apiError } from '../../lib/http/api-error';

@@ -1,12 +1,12 @@
 import Router from '@koa/router';
 import type { Context } from 'koa';
-import { TRACKED_AGENCIES } from '../../../common/agencies';
+import { TRACKED_AGENCIES } from '../../../common/agencies/agencies';
 import {
   type AdvancedSearchListRequest,
   SEARCH_FIELDS,
   type SearchField,
   SUBMISSION_FILTERS,
-} from '../../../common/search';
+} from '../../../common/library/search';
 import { clientSignal } from '../../lib/http/client-signal';
 import { bodyOf } from '../../lib/http/request-body';
 import { textListOf, textOf } from '../../lib/http/request-values';

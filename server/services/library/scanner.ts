@@ -1,8 +1,8 @@
 import { type Dirent, readdirSync, type Stats, stat as statCallback } from 'node:fs';
 import { readdir, stat } from 'node:fs/promises';
 import { basename, dirname, extname, join } from 'node:path';
-import type { FolderEntry, MediaFile, MediaType } from '../../../common/library';
-import { getMediaType } from '../../../common/media-types';
+import { getMediaType } from '../../../common/library/media-types';
+import type { FolderEntry, MediaFile, MediaType } from '../../../common/library/records';
 import { normalizePath } from '../../../common/paths';
 import { isDraft } from '../../lib/drafts';
 import { inTurns } from '../../lib/in-turns';

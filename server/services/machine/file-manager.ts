@@ -1,6 +1,6 @@
 import { stat } from 'node:fs/promises';
 import { dirname, extname, resolve } from 'node:path';
-import { getMediaType } from '../../../common/media-types';
+import { getMediaType } from '../../../common/library/media-types';
 import { spawnGui } from '../../lib/process-gateway';
 
 /**

@@ -1,7 +1,7 @@
 import { constants } from 'node:fs';
 import { access, stat } from 'node:fs/promises';
 import { availableParallelism } from 'node:os';
-import type { MediaType, ThumbnailBatchResult } from '../../../common/library';
+import type { MediaType, ThumbnailBatchResult } from '../../../common/library/records';
 import { errorText } from '../../lib/error-text';
 import { inParallel } from '../../lib/in-parallel';
 import { debugLog } from '../../lib/logger/debug-log';

@@ -2,7 +2,7 @@ import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSyn
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, it } from 'vitest';
-import type { FolderData } from '../../../common/library';
+import type { FolderData } from '../../../common/library/records';
 import { createFolderOverrideReader, readFolderShootDataSync } from './dates/shoot-date';
 import {
   ALLOWED_KEYS,

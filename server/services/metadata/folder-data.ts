@@ -1,6 +1,6 @@
 import { readFile, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import type { FolderData } from '../../../common/library';
+import type { FolderData } from '../../../common/library/records';
 import { draftIn } from '../../lib/drafts';
 import { withFileLock } from '../../lib/file-lock';
 import { renameWithRelease } from '../media/rename-with-release';

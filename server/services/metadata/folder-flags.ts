@@ -1,5 +1,10 @@
 import { basename, dirname } from 'node:path';
-import type { ContentFlags, ContentTypeGroup, FolderFlags, ForcedFlags } from '../../../common/library';
+import type {
+  ContentFlags,
+  ContentTypeGroup,
+  FolderFlags,
+  ForcedFlags,
+} from '../../../common/library/records';
 import { isKeyAtOrUnder } from '../../../common/paths';
 import { debugLog, isDebugVerbose } from '../../lib/logger/debug-log';
 import { pathKey } from '../../lib/path-key';

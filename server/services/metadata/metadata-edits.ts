@@ -1,9 +1,14 @@
 import { stat } from 'node:fs/promises';
 import { basename } from 'node:path';
-import type { EffectiveMetadata, ImageMetadata, MetadataEdit, PatchedFile } from '../../../common/library';
+import type {
+  EffectiveMetadata,
+  ImageMetadata,
+  MetadataEdit,
+  PatchedFile,
+} from '../../../common/library/records';
+import type { ShotSpeed } from '../../../common/library/shot-speeds';
+import { toWritableMetadata } from '../../../common/library/writable-metadata';
 import { normalizePath } from '../../../common/paths';
-import type { ShotSpeed } from '../../../common/shot-speeds';
-import { toWritableMetadata } from '../../../common/writable-metadata';
 import { errorText } from '../../lib/error-text';
 import { inTurns } from '../../lib/in-turns';
 import { debugError, debugLog } from '../../lib/logger/debug-log';

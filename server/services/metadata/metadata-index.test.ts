@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, describe, expect, it } from 'vitest';
-import type { ImageMetadata } from '../../../common/library';
+import type { ImageMetadata } from '../../../common/library/records';
 import { openMemoryDatabase } from '../../../tests/memory-database';
 import { closeDatabase, getDb } from '../storage/database';
 import { setSetting } from '../storage/settings';

@@ -1,8 +1,8 @@
 import { basename, dirname } from 'node:path';
-import { joinAdobeReleaseTitles } from '../../../common/adobe-release-titles';
-import type { FolderFlags, ImageMetadata } from '../../../common/library';
-import { isMetadataReady, sanitizeMetadataFields } from '../../../common/metadata-text';
+import { isMetadataReady, sanitizeMetadataFields } from '../../../common/library/metadata-text';
+import type { FolderFlags, ImageMetadata } from '../../../common/library/records';
 import { normalizePath } from '../../../common/paths';
+import { joinAdobeReleaseTitles } from '../../../common/releases/adobe-release-titles';
 import { debugLog, isDebugVerbose } from '../../lib/logger/debug-log';
 import { chunkedInQuery, getDb, prepared } from '../storage/database';
 import { folderBounds, storedForm, UNDER_FOLDER } from '../storage/stored-paths';

@@ -1,4 +1,4 @@
-import type { ImageMetadata, ShutterRelease } from '../../../common/library';
+import type { ImageMetadata, ShutterRelease } from '../../../common/library/records';
 
 /** A row of `image_metadata`, as far as the record of a file is made from it. */
 export interface MetadataRow {

@@ -1,5 +1,5 @@
-import type { MetadataReadiness, TreeScanRecord } from '../../../common/library';
-import { isMetadataReady } from '../../../common/metadata-text';
+import { isMetadataReady } from '../../../common/library/metadata-text';
+import type { MetadataReadiness, TreeScanRecord } from '../../../common/library/records';
 import { normalizePath } from '../../../common/paths';
 import { inTurns } from '../../lib/in-turns';
 import { debugLog } from '../../lib/logger/debug-log';

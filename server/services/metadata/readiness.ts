@@ -1,4 +1,4 @@
-import { parseMinKeywords } from '../../../common/metadata-text';
+import { parseMinKeywords } from '../../../common/library/metadata-text';
 import { SETTINGS_DEFAULTS } from '../../../common/settings-defaults';
 import { getSetting } from '../storage/settings';
 

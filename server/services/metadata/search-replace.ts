@@ -1,6 +1,6 @@
 import { readdir } from 'node:fs/promises';
 import { basename, join } from 'node:path';
-import { toWritableMetadata } from '../../../common/writable-metadata';
+import { toWritableMetadata } from '../../../common/library/writable-metadata';
 import { errorText } from '../../lib/error-text';
 import { inTurns } from '../../lib/in-turns';
 import { debugError } from '../../lib/logger/debug-log';

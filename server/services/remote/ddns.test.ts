@@ -1,5 +1,5 @@
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest';
-import { type StandInAnswer, startStandIn } from '../../../tests/stand-in-service';
+import { type StandInAnswer, startStandIn } from '../../../tests/stand-ins/json-service';
 import { closeDatabase, initDatabase } from '../storage/database';
 import { deleteSetting, getSetting, setSetting } from '../storage/settings';
 import {

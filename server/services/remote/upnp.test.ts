@@ -1,6 +1,6 @@
 import { createSocket, type Socket } from 'node:dgram';
 import { afterEach, beforeEach, expect, it } from 'vitest';
-import { startStandIn } from '../../../tests/stand-in-service';
+import { startStandIn } from '../../../tests/stand-ins/json-service';
 import { askRouterForAddress } from './upnp';
 
 /** As routers describe themselves, the interesting service deep inside. */

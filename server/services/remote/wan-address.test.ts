@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
-import { type StandInAnswer, startStandIn } from '../../../tests/stand-in-service';
+import { type StandInAnswer, startStandIn } from '../../../tests/stand-ins/json-service';
 import { detectViaUpnp, detectWanIp, isValidPublicIp } from './wan-address';
 
 let echo: Awaited<ReturnType<typeof startStandIn>>;

@@ -1,5 +1,5 @@
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import type { AdvancedSearchListRequest } from '../../../common/search';
+import type { AdvancedSearchListRequest } from '../../../common/library/search';
 import { openMemoryDatabase } from '../../../tests/memory-database';
 import { closeDatabase, getDb } from '../storage/database';
 import { searchEnrich, searchList } from './advanced-search';

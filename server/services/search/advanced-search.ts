@@ -1,12 +1,12 @@
 import { RE2JS } from 're2js';
-import { isMetadataReady } from '../../../common/metadata-text';
+import { isMetadataReady } from '../../../common/library/metadata-text';
 import {
   type AdvancedSearchListRequest,
   type AdvancedSearchListResponse,
   SEARCH_FIELDS,
   type SearchEnrichResponse,
   type SearchField,
-} from '../../../common/search';
+} from '../../../common/library/search';
 import { inTurns } from '../../lib/in-turns';
 import { type OwnFlags, toOwnFlags } from '../metadata/folder-flags';
 import { type MetadataRow, parseKeywords } from '../metadata/metadata-row';

@@ -1,6 +1,6 @@
 import { dirname } from 'node:path';
-import type { ContentFlags, ImageStatus } from '../../../common/library';
-import type { SubmitEligibility } from '../../../common/search';
+import type { ContentFlags, ImageStatus } from '../../../common/library/records';
+import type { SubmitEligibility } from '../../../common/library/search';
 import { inTurns } from '../../lib/in-turns';
 import { type OwnFlags, resolveImageFlagsFromData } from '../metadata/folder-flags';
 import { enrichFileStatuses } from '../status-controller/file-status';

@@ -1,8 +1,8 @@
 import { basename, dirname, extname } from 'node:path';
-import type { FolderFlags, MediaType } from '../../../common/library';
-import { getMediaType } from '../../../common/media-types';
+import { getMediaType } from '../../../common/library/media-types';
+import type { FolderFlags, MediaType } from '../../../common/library/records';
+import type { SearchedFile } from '../../../common/library/search';
 import { normalizePath } from '../../../common/paths';
-import type { SearchedFile } from '../../../common/search';
 import { batchGetFolderFlags, resolveImageFlagsFromData } from '../metadata/folder-flags';
 import {
   batchCheckMetadataStatus,

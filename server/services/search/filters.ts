@@ -1,6 +1,6 @@
-import { TRACKED_AGENCIES } from '../../../common/agencies';
-import type { TrackedAgency } from '../../../common/library';
-import type { AdvancedSearchListRequest, SubmissionFilter } from '../../../common/search';
+import { TRACKED_AGENCIES } from '../../../common/agencies/agencies';
+import type { TrackedAgency } from '../../../common/library/records';
+import type { AdvancedSearchListRequest, SubmissionFilter } from '../../../common/library/search';
 import { folderBounds } from '../storage/stored-paths';
 import { allOf, anyOf, type Condition } from './conditions';
 

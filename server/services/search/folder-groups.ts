@@ -1,7 +1,7 @@
 import { dirname } from 'node:path';
-import type { ContentTypeGroup } from '../../../common/library';
+import type { ContentTypeGroup } from '../../../common/library/records';
+import type { FolderGroup } from '../../../common/library/search';
 import { isKeyAtOrUnder, normalizePath } from '../../../common/paths';
-import type { FolderGroup } from '../../../common/search';
 import { listWorkspaces } from '../library/sources/workspaces';
 import { type FlagsRow, resolveContentTypeGroup, toFolderFlags } from '../metadata/folder-flags';
 import { prepared } from '../storage/database';

@@ -1,6 +1,6 @@
 import { basename, dirname } from 'node:path';
 import { setImmediate as nextTurn } from 'node:timers/promises';
-import type { QuickSearchResult } from '../../../common/search';
+import type { QuickSearchResult } from '../../../common/library/search';
 import { getDb, prepared } from '../storage/database';
 import { pathContains } from './text-match';
 

@@ -1,4 +1,4 @@
-import type { SearchField } from '../../../common/search';
+import type { SearchField } from '../../../common/library/search';
 import { prepared } from '../storage/database';
 import { allOf, anyOf, type Condition } from './conditions';
 

@@ -1,5 +1,5 @@
-import { UNTRACKED_AGENCIES } from '../../../common/agencies';
-import type { TrackedAgency, UntrackedAgency } from '../../../common/library';
+import { UNTRACKED_AGENCIES } from '../../../common/agencies/agencies';
+import type { TrackedAgency, UntrackedAgency } from '../../../common/library/records';
 
 export interface SubmitTime {
   file_id: string | null;

@@ -1,5 +1,5 @@
 import type { Database } from 'better-sqlite3';
-import type { ImageStatus, ScheduledSubmission, TrackedAgency } from '../../../common/library';
+import type { ImageStatus, ScheduledSubmission, TrackedAgency } from '../../../common/library/records';
 import { getDb, prepared } from '../storage/database';
 import { DIRECTLY_IN_FOLDER, folderBounds, UNDER_FOLDER } from '../storage/stored-paths';
 import { agencyDatesOf } from './agency-dates';

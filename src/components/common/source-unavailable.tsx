@@ -1,7 +1,7 @@
 import { TriangleAlert } from 'lucide-react';
 import type { ReactElement } from 'react';
 import { useTranslation } from 'react-i18next';
-import type { EnrichedFile, SourceState } from '../../../common/library';
+import type { EnrichedFile, SourceState } from '../../../common/library/records';
 import {
   countUnavailableFiles,
   SourceUnavailableError,

@@ -1,7 +1,7 @@
 import { Image } from 'lucide-react';
 import { type ReactElement, useState } from 'react';
 import { useTranslation } from 'react-i18next';
-import type { EnrichedFile } from '../../../common/library';
+import type { EnrichedFile } from '../../../common/library/records';
 import { EmptyState, ScrollArea, Separator } from '../ui/display';
 import { thumbnailAddress } from '../workspace/grid/thumbnails/use-thumbnail';
 import { FileDetailsPanel } from './FileDetails';

@@ -1,8 +1,8 @@
 import { useQuery } from '@tanstack/react-query';
 import type { ReactElement } from 'react';
 import { useTranslation } from 'react-i18next';
-import type { EnrichedFile, ImageMetadata } from '../../../common/library';
-import { coerceCandidate } from '../../../common/shoot-date';
+import type { EnrichedFile, ImageMetadata } from '../../../common/library/records';
+import { coerceCandidate } from '../../../common/library/shoot-date';
 import { metadataQuery } from './stored-metadata';
 
 type StoredFacts = Pick<ImageMetadata, 'width' | 'height' | 'dateCreated' | 'copyright' | 'creator'>;

@@ -1,7 +1,7 @@
 import { Image, Pencil } from 'lucide-react';
 import { type ReactElement, useEffect } from 'react';
 import { useTranslation } from 'react-i18next';
-import type { EnrichedFile } from '../../../common/library';
+import type { EnrichedFile } from '../../../common/library/records';
 import { firstUnavailableState, type UnavailableSourceState } from '../../lib/files/sources';
 import { useGridEditLock } from '../../lib/view/grid-edit-lock';
 import { SourceUnavailableLine } from '../common/source-unavailable';

@@ -1,5 +1,5 @@
 import { type ReactElement, useEffect } from 'react';
-import type { EnrichedFile } from '../../../common/library';
+import type { EnrichedFile } from '../../../common/library/records';
 import { TabPanel } from '../ui/tabs';
 import { DetailsTab } from './DetailsTab';
 import { MetadataEditorSwitch } from './MetadataEditorSwitch';

@@ -2,7 +2,7 @@ import { QueryClientProvider } from '@tanstack/react-query';
 import { act, fireEvent, render, screen, waitFor, within } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
-import type { EnrichedFile } from '../../../common/library';
+import type { EnrichedFile } from '../../../common/library/records';
 import { createQueryClient } from '../../lib/client/query-client';
 import { initI18n } from '../../lib/text/i18n';
 import { isGridEditLocked, unlockGridEdits } from '../../lib/view/grid-edit-lock';

@@ -1,6 +1,6 @@
 import { vi } from 'vitest';
-import type { EffectiveMetadata, EnrichedFile, ImageMetadata } from '../../../common/library';
-import { sanitizeMetadataFields } from '../../../common/metadata-text';
+import { sanitizeMetadataFields } from '../../../common/library/metadata-text';
+import type { EffectiveMetadata, EnrichedFile, ImageMetadata } from '../../../common/library/records';
 import { EMPTY_METADATA } from './several/merge-metadata';
 
 /** A server for the tests of the editors. It keeps records as the real one does and answers when it is told to. */

@@ -1,7 +1,7 @@
 import type { QueryClient } from '@tanstack/react-query';
 import { useSyncExternalStore } from 'react';
-import type { EffectiveMetadata } from '../../../common/library';
-import { toWritableMetadata, type WritableMetadata } from '../../../common/writable-metadata';
+import type { EffectiveMetadata } from '../../../common/library/records';
+import { toWritableMetadata, type WritableMetadata } from '../../../common/library/writable-metadata';
 import { addKeywords } from './fields/keywords';
 import {
   announceSaved,

@@ -1,6 +1,6 @@
 import { type QueryClient, queryOptions } from '@tanstack/react-query';
-import type { EffectiveMetadata, PatchedFile } from '../../../common/library';
-import type { WritableMetadata } from '../../../common/writable-metadata';
+import type { EffectiveMetadata, PatchedFile } from '../../../common/library/records';
+import type { WritableMetadata } from '../../../common/library/writable-metadata';
 import { callServer, fetchJson, ServerError } from '../../lib/client/api';
 import { invalidateFolderContentsOf } from '../../lib/files/files';
 import { parseSourceUnavailable } from '../../lib/files/sources';

@@ -1,7 +1,7 @@
 import { RefreshCw, X } from 'lucide-react';
 import type { KeyboardEvent, ReactElement } from 'react';
 import { useTranslation } from 'react-i18next';
-import { SEARCH_FIELDS, type SearchField } from '../../../common/search';
+import { SEARCH_FIELDS, type SearchField } from '../../../common/library/search';
 import { CONTENT_TYPE_GROUPS, getWorkspaceGroup } from '../../lib/folders/folder-types';
 import { disambiguateLeafNames } from '../../lib/view/search-scope';
 import { Button, IconButton } from '../ui/button';

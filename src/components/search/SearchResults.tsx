@@ -8,8 +8,8 @@ import {
   useState,
 } from 'react';
 import { useTranslation } from 'react-i18next';
-import type { WorkspaceListEntry } from '../../../common/library';
-import { SEARCH_FIELDS } from '../../../common/search';
+import type { WorkspaceListEntry } from '../../../common/library/records';
+import { SEARCH_FIELDS } from '../../../common/library/search';
 import { markUnavailableFiles } from '../../lib/files/sources';
 import type { ContentTypeColors } from '../../lib/folders/folder-types';
 import { SourceUnavailableResultsBanner } from '../common/source-unavailable';

@@ -1,7 +1,7 @@
 import { QueryClient } from '@tanstack/react-query';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import type { StatusEvent } from '../../../common/events';
-import type { WorkspaceListEntry } from '../../../common/library';
+import type { WorkspaceListEntry } from '../../../common/library/records';
 import { SourceUnavailableError } from '../../lib/files/sources';
 import { announceSaved } from '../editor/stored-metadata';
 import { type AdvancedSearch, createAdvancedSearch } from './advanced-search';

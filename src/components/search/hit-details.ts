@@ -1,4 +1,4 @@
-import type { SearchEnrichResponse } from '../../../common/search';
+import type { SearchEnrichResponse } from '../../../common/library/search';
 import { fetchJson } from '../../lib/client/api';
 import { getClientLogger } from '../../lib/client/client-log';
 import { SEARCH_REREAD_CHUNK, searchPathsTouched } from '../../lib/view/search-options';

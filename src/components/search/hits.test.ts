@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import type { FolderGroup } from '../../../common/search';
+import type { FolderGroup } from '../../../common/library/search';
 import type { GridFile } from '../workspace/grid/grid-file';
 import { orderFolderGroups, pageCount, pageFiles, rangeSelectFolderGroups, visibleHits } from './hits';
 import type { HitOrder, Hits } from './search-state';

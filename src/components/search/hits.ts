@@ -1,5 +1,5 @@
-import { getMediaType } from '../../../common/media-types';
-import type { FolderGroup } from '../../../common/search';
+import { getMediaType } from '../../../common/library/media-types';
+import type { FolderGroup } from '../../../common/library/search';
 import { fileNameOf, parentFolderOf } from '../../lib/files/paths';
 import type { GridFile } from '../workspace/grid/grid-file';
 import type { Hits, SearchState } from './search-state';

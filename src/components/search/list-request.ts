@@ -1,5 +1,5 @@
-import type { WorkspaceListEntry } from '../../../common/library';
-import type { AdvancedSearchListRequest, AdvancedSearchListResponse } from '../../../common/search';
+import type { WorkspaceListEntry } from '../../../common/library/records';
+import type { AdvancedSearchListRequest, AdvancedSearchListResponse } from '../../../common/library/search';
 import type { FolderFlagsMap } from '../../lib/folders/folder-flags';
 import { getWorkspaceGroup } from '../../lib/folders/folder-types';
 import { htmlErrorToText } from '../../lib/text/format';

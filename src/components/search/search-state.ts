@@ -1,4 +1,4 @@
-import type { AdvancedSearchListResponse } from '../../../common/search';
+import type { AdvancedSearchListResponse } from '../../../common/library/search';
 import type { SourceUnavailableError } from '../../lib/files/sources';
 import {
   type AdvancedSearchFilters,

@@ -1,6 +1,6 @@
 import type { ReactElement } from 'react';
 import { useTranslation } from 'react-i18next';
-import type { SourceCheck } from '../../../common/library';
+import type { SourceCheck } from '../../../common/library/records';
 import { Notice } from '../ui/display';
 
 /** Folders on unplugged drives were not looked at, and the user should not take them for clean. */

@@ -1,6 +1,6 @@
 import type { ReactElement } from 'react';
 import { useTranslation } from 'react-i18next';
-import { GPS_ZOOM_MAX, GPS_ZOOM_MIN } from '../../../common/gps-switches';
+import { GPS_ZOOM_MAX, GPS_ZOOM_MIN } from '../../../common/library/gps-switches';
 import { SETTINGS_DEFAULTS } from '../../../common/settings-defaults';
 import { settingOrDefault } from '../../lib/settings/settings';
 import { APP_VERSION } from '../../lib/shell/build-info';

@@ -1,6 +1,6 @@
 import { act, fireEvent, render, screen } from '@testing-library/react';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
-import type { QuickSearchResult } from '../../../common/search';
+import type { QuickSearchResult } from '../../../common/library/search';
 import { initI18n } from '../../lib/text/i18n';
 import { GlobalSearchBox } from './SearchBox';
 

@@ -8,7 +8,7 @@ import {
   useState,
 } from 'react';
 import { useTranslation } from 'react-i18next';
-import type { QuickSearchResult } from '../../../common/search';
+import type { QuickSearchResult } from '../../../common/library/search';
 import { fetchJson } from '../../lib/client/api';
 import { Badge } from '../ui/display';
 import { SearchInput } from '../ui/field';

@@ -1,5 +1,5 @@
-import { TRACKED_AGENCIES } from '../../../common/agencies';
-import type { TrackedAgency } from '../../../common/library';
+import { TRACKED_AGENCIES } from '../../../common/agencies/agencies';
+import type { TrackedAgency } from '../../../common/library/records';
 
 /** The settings spell one agency "shutter" whose id is "shutterstock". */
 export const AGENCY_SWITCH_KEYS = {

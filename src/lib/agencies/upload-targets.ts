@@ -1,5 +1,5 @@
 import { useCallback, useState } from 'react';
-import type { UntrackedAgency } from '../../../common/library';
+import type { UntrackedAgency } from '../../../common/library/records';
 
 /** Where a file can be delivered to without a verdict coming back: an agency, or "ftp:" and a destination's id. */
 export type UploadTargetKey = UntrackedAgency | FtpTargetKey;

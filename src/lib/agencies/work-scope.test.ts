@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import type { ProcessingState } from '../../../common/library';
+import type { ProcessingState } from '../../../common/library/records';
 import {
   activeAiTaskPaths,
   aiEnqueueScopeForTab,

@@ -1,4 +1,4 @@
-import type { EnrichedFile } from '../../../common/library';
+import type { EnrichedFile } from '../../../common/library/records';
 import { aiPathKey, parentFolderOf } from '../files/paths';
 
 /** Which files an action covers, and which are being worked on already: every screen counts by these rules. */

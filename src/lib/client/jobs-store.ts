@@ -1,5 +1,5 @@
 import { useSyncExternalStore } from 'react';
-import { TRACKED_AGENCIES } from '../../../common/agencies';
+import { TRACKED_AGENCIES } from '../../../common/agencies/agencies';
 import type { JobsPayload } from '../../../common/events';
 import { createStore, type Store, useField } from '../view/store';
 import { onServerEventsError, subscribeServerEvents } from './event-bus';

@@ -1,5 +1,5 @@
 import type { QueryClient } from '@tanstack/react-query';
-import type { FileMoveResult } from '../../../common/library';
+import type { FileMoveResult } from '../../../common/library/records';
 import { describeServerError, fetchJson } from '../client/api';
 import { copyToClipboard } from '../shell/clipboard';
 import { desktopApi } from '../shell/desktop';

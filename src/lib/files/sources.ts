@@ -1,4 +1,4 @@
-import type { SourceState } from '../../../common/library';
+import type { SourceState } from '../../../common/library/records';
 import type { Answer } from '../client/api';
 import { rootFinder } from './paths';
 

@@ -1,5 +1,5 @@
 import { useMemo } from 'react';
-import type { FolderFlags } from '../../../common/library';
+import type { FolderFlags } from '../../../common/library/records';
 import { SETTINGS_DEFAULTS } from '../../../common/settings-defaults';
 import type { SettingsMap } from '../settings/settings';
 import { type ContentTypeColors, getWorkspaceGroup } from './folder-types';

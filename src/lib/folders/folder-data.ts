@@ -1,4 +1,4 @@
-import type { FolderData } from '../../../common/library';
+import type { FolderData } from '../../../common/library/records';
 import { callServer, fetchJson, ServerError } from '../client/api';
 import { parseSourceUnavailable } from '../files/sources';
 

@@ -1,4 +1,4 @@
-import type { FolderFlags } from '../../../common/library';
+import type { FolderFlags } from '../../../common/library/records';
 import { callServer } from '../client/api';
 import { toPathKey } from '../files/paths';
 import { readStoredRecord, writeStored } from '../shell/page-storage';

@@ -1,4 +1,4 @@
-import type { ContentTypeGroup, FolderFlags } from '../../../common/library';
+import type { ContentTypeGroup, FolderFlags } from '../../../common/library/records';
 
 /** A colour for each content type. */
 export interface ContentTypeColors {

@@ -1,5 +1,5 @@
 import { type QueryClient, queryOptions, useQuery } from '@tanstack/react-query';
-import type { FolderContents, FolderEntry } from '../../../common/library';
+import type { FolderContents, FolderEntry } from '../../../common/library/records';
 import { callServer } from '../client/api';
 import { isPathWithin, rootPathKey } from '../files/paths';
 import { parseSourceUnavailable, retryUnlessSourceUnavailable } from '../files/sources';

@@ -1,5 +1,5 @@
 import { isRecord } from '../../../common/json';
-import type { ContentTypeGroup, MediaType } from '../../../common/library';
+import type { ContentTypeGroup, MediaType } from '../../../common/library/records';
 import { FOLDER_TYPE_GROUPS, isFolderTypeGroup } from '../folders/folder-types';
 import { readStoredRecord, writeStored } from '../shell/page-storage';
 

@@ -1,4 +1,4 @@
-import type { AdvancedSearchListRequest } from '../../../common/search';
+import type { AdvancedSearchListRequest } from '../../../common/library/search';
 import { fileNameOf } from '../files/paths';
 import { readStored, writeStored } from '../shell/page-storage';
 

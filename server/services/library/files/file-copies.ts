@@ -1,6 +1,6 @@
 import { basename, join } from 'node:path';
-import { splitExtension } from '../../../../common/file-names';
-import type { FileCopyResult } from '../../../../common/library';
+import { splitExtension } from '../../../../common/library/file-names';
+import type { FileCopyResult } from '../../../../common/library/records';
 import { errorText } from '../../../lib/error-text';
 import { withFileLock } from '../../../lib/file-lock';
 import { isInsideWorkspace } from '../sources/workspace-path';

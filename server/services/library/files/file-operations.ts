@@ -6,7 +6,7 @@ import type {
   FileMoveResult,
   FileRename,
   FileRenameResult,
-} from '../../../../common/library';
+} from '../../../../common/library/records';
 import { errorText } from '../../../lib/error-text';
 import { withFileLock } from '../../../lib/file-lock';
 import { pathKey } from '../../../lib/path-key';

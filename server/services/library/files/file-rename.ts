@@ -1,6 +1,6 @@
 import { rename } from 'node:fs/promises';
 import { basename, dirname, join, resolve } from 'node:path';
-import { sanitizeFilename, splitExtension } from '../../../../common/file-names';
+import { sanitizeFilename, splitExtension } from '../../../../common/library/file-names';
 import { normalizePathsEqual } from '../../../../common/paths';
 import { isSameEntry, isTaken, pathExists, renameFile } from './file-transfer';
 

@@ -1,7 +1,7 @@
 import { constants } from 'node:fs';
 import { copyFile as copyBytes, link, lstat, open, rename, rm, stat, unlink, utimes } from 'node:fs/promises';
 import { dirname, join, resolve } from 'node:path';
-import { splitExtension } from '../../../../common/file-names';
+import { splitExtension } from '../../../../common/library/file-names';
 import { normalizePathsEqual } from '../../../../common/paths';
 import { draftIn } from '../../../lib/drafts';
 

@@ -1,6 +1,6 @@
 import { readdir } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
-import type { BrowsedFolder, FolderEntry } from '../../../../common/library';
+import type { BrowsedFolder, FolderEntry } from '../../../../common/library/records';
 import { listWindowsDrives } from '../../machine/native-pickers';
 
 /** Ways through the folders of this computer that look at nothing but folders. */

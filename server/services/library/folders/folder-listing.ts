@@ -1,6 +1,11 @@
 import { basename, resolve } from 'node:path';
-import type { EnrichedFile, FolderContents, FolderFlags, MediaFile } from '../../../../common/library';
-import { isMetadataReady } from '../../../../common/metadata-text';
+import { isMetadataReady } from '../../../../common/library/metadata-text';
+import type {
+  EnrichedFile,
+  FolderContents,
+  FolderFlags,
+  MediaFile,
+} from '../../../../common/library/records';
 import { normalizePath } from '../../../../common/paths';
 import { inTurns } from '../../../lib/in-turns';
 import { debugLog, isDebugVerbose } from '../../../lib/logger/debug-log';

@@ -1,5 +1,5 @@
 import { dirname, resolve } from 'node:path';
-import type { FolderFlags } from '../../../../common/library';
+import type { FolderFlags } from '../../../../common/library/records';
 import {
   batchGetFolderFlags,
   batchSetFolderImageFlag,

@@ -1,5 +1,5 @@
 import type { Database } from 'better-sqlite3';
-import type { RetypeVerdict } from '../../../../common/library';
+import type { RetypeVerdict } from '../../../../common/library/records';
 import { isKeyAtOrUnder } from '../../../../common/paths';
 import { sourceKey } from '../sources/workspaces';
 

@@ -1,11 +1,11 @@
 import { basename, dirname } from 'node:path';
-import { sanitizeFilename } from '../../../../common/file-names';
+import { sanitizeFilename } from '../../../../common/library/file-names';
 import type {
   OrphanGroup,
   OrphanPurgeResult,
   OrphanScanResult,
   SourceCheck,
-} from '../../../../common/library';
+} from '../../../../common/library/records';
 import { isKeyAtOrUnder } from '../../../../common/paths';
 import { getDb } from '../../storage/database';
 import { checkSourcesFor } from '../sources/source-probe';

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
-import type { SourceState } from '../../../../common/library';
+import type { SourceState } from '../../../../common/library/records';
 import type { DriveKind } from './drive-table';
 import { type Attributes, createSourceProbe, type ProbeOptions } from './source-probe';
 

@@ -1,5 +1,5 @@
 import { stat } from 'node:fs/promises';
-import type { SourceCheck, SourceState } from '../../../../common/library';
+import type { SourceCheck, SourceState } from '../../../../common/library/records';
 import { type DriveKinds, driveKinds } from './drive-kinds';
 import { type DriveKind, isNetworkStylePath } from './drive-table';
 import { createProbeSlots } from './probe-slots';

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import type { SourceState } from '../../../../common/library';
+import type { SourceState } from '../../../../common/library/records';
 import {
   knownUnavailableSource,
   noteSourceReadFailure,

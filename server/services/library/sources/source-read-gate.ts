@@ -1,4 +1,4 @@
-import type { SourceCheck, SourceState } from '../../../../common/library';
+import type { SourceCheck, SourceState } from '../../../../common/library/records';
 import { firstUnavailable, lastKnownState, probeSourceRoot } from './source-probe';
 import { findSourceRoot, listSourceRoots, resolveSourceRoots, sourceKey } from './workspaces';
 

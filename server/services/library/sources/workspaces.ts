@@ -1,5 +1,5 @@
 import { basename, resolve, sep } from 'node:path';
-import type { Workspace } from '../../../../common/library';
+import type { Workspace } from '../../../../common/library/records';
 import { isKeyAtOrUnder, normalizePath } from '../../../../common/paths';
 import { isAtOrBelow } from '../../../lib/path-key';
 import { getDb, prepared } from '../../storage/database';

@@ -1,5 +1,5 @@
 import { dirname, extname } from 'node:path';
-import { getMediaType } from '../../../../common/media-types';
+import { getMediaType } from '../../../../common/library/media-types';
 import { deleteKeysAtOrUnder, isDescendantKey, isKeyAtOrUnder } from '../../../../common/paths';
 import { debugLog } from '../../../lib/logger/debug-log';
 import { pathKey } from '../../../lib/path-key';

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import type { SourceState } from '../../../../common/library';
+import type { SourceState } from '../../../../common/library/records';
 import { cancelWatch, isWatchPending, noteSeeded, requestWatch, resetWatchGate } from './watch-gate';
 
 const probe = vi.hoisted(() => vi.fn<(root: string, options: object) => Promise<SourceState>>());

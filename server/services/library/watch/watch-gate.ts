@@ -1,4 +1,4 @@
-import type { SourceState } from '../../../../common/library';
+import type { SourceState } from '../../../../common/library/records';
 import { debugLog } from '../../../lib/logger/debug-log';
 import { probeSourceRoot } from '../sources/source-probe';
 

@@ -1,6 +1,10 @@
 import { rm } from 'node:fs/promises';
-import { isAcceptedFrameRate, isSameFrameRate, nearestTargetFrameRate } from '../../../../common/frame-rates';
-import type { FpsFixPreviewRow, FpsFixResult } from '../../../../common/library';
+import {
+  isAcceptedFrameRate,
+  isSameFrameRate,
+  nearestTargetFrameRate,
+} from '../../../../common/library/frame-rates';
+import type { FpsFixPreviewRow, FpsFixResult } from '../../../../common/library/records';
 import { errorText } from '../../../lib/error-text';
 import { debugLog } from '../../../lib/logger/debug-log';
 import { getProcessingStateForFiles } from '../../neighbours';

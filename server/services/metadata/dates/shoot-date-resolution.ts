@@ -1,6 +1,5 @@
 import { stat } from 'node:fs/promises';
 import { basename, dirname, isAbsolute, join } from 'node:path';
-import { normalizePath } from '../../../../common/paths';
 import {
   formatShootDateKey,
   parseAutoShootDate,
@@ -8,7 +7,8 @@ import {
   resolveShootDate,
   type ShootDateReport,
   shootDateToRaw,
-} from '../../../../common/shoot-date';
+} from '../../../../common/library/shoot-date';
+import { normalizePath } from '../../../../common/paths';
 import { errorText } from '../../../lib/error-text';
 import { inParallel } from '../../../lib/in-parallel';
 import { debugError } from '../../../lib/logger/debug-log';

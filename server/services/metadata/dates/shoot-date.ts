@@ -1,12 +1,12 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { normalizePath } from '../../../../common/paths';
 import {
   type FolderShootData,
   folderShootDateOverride,
   SHOOT_DATE_AUTO_KEY,
   SHOOT_DATE_KEY,
-} from '../../../../common/shoot-date';
+} from '../../../../common/library/shoot-date';
+import { normalizePath } from '../../../../common/paths';
 import { keyLines } from '../folder-data';
 
 /** The typed date of a folder, or null when its files speak for themselves. */

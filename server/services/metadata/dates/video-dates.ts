@@ -1,5 +1,5 @@
+import { coerceCandidate, isPlausibleShootDate } from '../../../../common/library/shoot-date';
 import { clockTime, localDay } from '../../../../common/local-time';
-import { coerceCandidate, isPlausibleShootDate } from '../../../../common/shoot-date';
 import { errorText } from '../../../lib/error-text';
 import { debugError } from '../../../lib/logger/debug-log';
 import { getExifTool } from '../embedded/exiftool';

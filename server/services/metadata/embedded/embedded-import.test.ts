@@ -5,7 +5,7 @@ import { join } from 'node:path';
 import { ExifTool } from 'exiftool-vendored';
 import sharp from 'sharp';
 import { afterAll, afterEach, beforeEach, describe, expect, it } from 'vitest';
-import type { ImageMetadata } from '../../../../common/library';
+import type { ImageMetadata } from '../../../../common/library/records';
 import { openMemoryDatabase } from '../../../../tests/memory-database';
 import { closeDatabase, getDb } from '../../storage/database';
 import { getCachedMetadataAny, getEditableMetadata, saveMetadataCache } from '../metadata-index';

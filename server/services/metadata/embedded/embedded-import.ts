@@ -1,7 +1,7 @@
 import { stat } from 'node:fs/promises';
 import { basename } from 'node:path';
-import type { ImageMetadata } from '../../../../common/library';
-import { sanitizeMetadataFields } from '../../../../common/metadata-text';
+import { sanitizeMetadataFields } from '../../../../common/library/metadata-text';
+import type { ImageMetadata } from '../../../../common/library/records';
 import { errorText } from '../../../lib/error-text';
 import { debugError } from '../../../lib/logger/debug-log';
 import { isVideoFile } from '../../library/scanner';

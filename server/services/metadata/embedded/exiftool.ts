@@ -5,7 +5,7 @@ import { createRequire } from 'node:module';
 import { dirname, extname } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { ExifTool } from 'exiftool-vendored';
-import type { WritableMetadata } from '../../../../common/writable-metadata';
+import type { WritableMetadata } from '../../../../common/library/writable-metadata';
 import { draftIn } from '../../../lib/drafts';
 import { fileLocksFree, withFileLock } from '../../../lib/file-lock';
 import { spawnConsole } from '../../../lib/process-gateway';

@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import sharp from 'sharp';
 import { afterAll, beforeAll, expect, it } from 'vitest';
-import { toWritableMetadata } from '../../../../common/writable-metadata';
+import { toWritableMetadata } from '../../../../common/library/writable-metadata';
 import { openMemoryDatabase } from '../../../../tests/memory-database';
 import { closeDatabase } from '../../storage/database';
 import { listUnfinished } from '../../storage/unfinished-work';

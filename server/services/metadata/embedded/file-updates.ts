@@ -1,4 +1,4 @@
-import { toWritableMetadata, type WritableMetadata } from '../../../../common/writable-metadata';
+import { toWritableMetadata, type WritableMetadata } from '../../../../common/library/writable-metadata';
 import { errorText } from '../../../lib/error-text';
 import { inParallel } from '../../../lib/in-parallel';
 import { debugError, debugLog } from '../../../lib/logger/debug-log';

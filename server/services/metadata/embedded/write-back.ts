@@ -1,4 +1,4 @@
-import { toWritableMetadata } from '../../../../common/writable-metadata';
+import { toWritableMetadata } from '../../../../common/library/writable-metadata';
 import { errorText } from '../../../lib/error-text';
 import { isVideoFile } from '../../library/scanner';
 import { getCachedMetadataAny } from '../metadata-index';

@@ -1,4 +1,4 @@
-import { sanitizeMetadataText } from '../../../../common/metadata-text';
+import { sanitizeMetadataText } from '../../../../common/library/metadata-text';
 import type { Migration } from '../migrate';
 
 interface Row {

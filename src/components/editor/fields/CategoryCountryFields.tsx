@@ -1,6 +1,9 @@
 import { memo, type ReactElement, useId, useMemo } from 'react';
 import { useTranslation } from 'react-i18next';
-import { SHUTTERSTOCK_CATEGORIES, SHUTTERSTOCK_VIDEO_CATEGORIES } from '../../../../common/categories';
+import {
+  SHUTTERSTOCK_CATEGORIES,
+  SHUTTERSTOCK_VIDEO_CATEGORIES,
+} from '../../../../common/library/categories';
 import { settingOrDefault, useSettings } from '../../../lib/settings/settings';
 import { Button } from '../../ui/button';
 import { cn } from '../../ui/cn';

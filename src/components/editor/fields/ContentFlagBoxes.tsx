@@ -1,6 +1,6 @@
 import type { CSSProperties, ReactElement } from 'react';
 import { useTranslation } from 'react-i18next';
-import type { ForcedFlags } from '../../../../common/library';
+import type { ForcedFlags } from '../../../../common/library/records';
 import { useContentTypeColors } from '../../../lib/folders/content-type-colors';
 import { useSettings } from '../../../lib/settings/settings';
 import { Checkbox } from '../../ui/choices';

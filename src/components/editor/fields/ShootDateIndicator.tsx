@@ -2,7 +2,7 @@ import { useQuery } from '@tanstack/react-query';
 import { TriangleAlert } from 'lucide-react';
 import type { ReactElement } from 'react';
 import { useTranslation } from 'react-i18next';
-import type { ShootDateReport } from '../../../../common/shoot-date';
+import type { ShootDateReport } from '../../../../common/library/shoot-date';
 import { fetchJson } from '../../../lib/client/api';
 import { cn } from '../../ui/cn';
 

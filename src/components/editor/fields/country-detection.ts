@@ -1,7 +1,7 @@
 import { useQueryClient } from '@tanstack/react-query';
 import { useEffect, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
-import type { FolderData } from '../../../../common/library';
+import type { FolderData } from '../../../../common/library/records';
 import { describeServerError, fetchJson } from '../../../lib/client/api';
 import { parentFolderOf } from '../../../lib/files/paths';
 import { notify } from '../../../lib/shell/toast';

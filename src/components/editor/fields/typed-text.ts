@@ -1,5 +1,5 @@
 import { type ChangeEvent, type FocusEvent, useState } from 'react';
-import { sanitizeMetadataText } from '../../../../common/metadata-text';
+import { sanitizeMetadataText } from '../../../../common/library/metadata-text';
 
 type TextField = HTMLInputElement | HTMLTextAreaElement;
 

@@ -1,7 +1,7 @@
 import { Lock } from 'lucide-react';
 import { type ReactElement, useEffect, useMemo, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
-import type { EnrichedFile } from '../../../../common/library';
+import type { EnrichedFile } from '../../../../common/library/records';
 import { describeServerError } from '../../../lib/client/api';
 import { fileNameOf } from '../../../lib/files/paths';
 import { unlockGridEdits, useGridEditLock } from '../../../lib/view/grid-edit-lock';

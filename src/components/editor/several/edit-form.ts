@@ -1,5 +1,5 @@
 import { useRef, useState } from 'react';
-import { toWritableMetadata, type WritableMetadata } from '../../../../common/writable-metadata';
+import { toWritableMetadata, type WritableMetadata } from '../../../../common/library/writable-metadata';
 import { addKeywords } from '../fields/keywords';
 import { EMPTY_METADATA, type MergedMetadata, MIXED } from './merge-metadata';
 

@@ -1,6 +1,6 @@
 import { useQueryClient } from '@tanstack/react-query';
 import { useEffect, useState } from 'react';
-import type { EffectiveMetadata } from '../../../../common/library';
+import type { EffectiveMetadata } from '../../../../common/library/records';
 import { cancelReads, metadataQuery } from '../stored-metadata';
 
 type Records = ReadonlyMap<string, EffectiveMetadata>;

@@ -1,4 +1,4 @@
-import type { EffectiveMetadata, ImageMetadata } from '../../../../common/library';
+import type { EffectiveMetadata, ImageMetadata } from '../../../../common/library/records';
 
 /** Stands in a merged field on which the files disagree. It equals no value that a field can have. */
 export const MIXED = Symbol('mixed');

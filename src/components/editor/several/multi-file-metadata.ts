@@ -1,7 +1,7 @@
 import { useQueryClient } from '@tanstack/react-query';
 import { useMemo, useRef } from 'react';
-import type { EffectiveMetadata } from '../../../../common/library';
-import { toWritableMetadata, type WritableMetadata } from '../../../../common/writable-metadata';
+import type { EffectiveMetadata } from '../../../../common/library/records';
+import { toWritableMetadata, type WritableMetadata } from '../../../../common/library/writable-metadata';
 import { dropEdits, flushPendingEdits } from '../pending-edits';
 import { announceSaved, cancelReads, metadataQuery, patchFiles, saveFileMetadata } from '../stored-metadata';
 import { inTurns } from '../turns';

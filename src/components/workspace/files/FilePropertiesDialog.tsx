@@ -1,6 +1,6 @@
 import type { ReactElement, ReactNode } from 'react';
 import { useTranslation } from 'react-i18next';
-import type { MediaType } from '../../../../common/library';
+import type { MediaType } from '../../../../common/library/records';
 import { formatDuration } from '../../../lib/text/format';
 import type { Translate } from '../../../lib/text/i18n';
 import { Button } from '../../ui/button';

@@ -8,7 +8,7 @@ import type {
   FpsFixPreviewRow,
   FpsFixResult,
   MuteResult,
-} from '../../../../common/library';
+} from '../../../../common/library/records';
 import { describeServerError, fetchJson } from '../../../lib/client/api';
 import { getClientLogger } from '../../../lib/client/client-log';
 import { flushPendingSettingWrites } from '../../../lib/client/pending-writes';

@@ -2,7 +2,7 @@ import { useQuery } from '@tanstack/react-query';
 import { CornerLeftUp, Folder } from 'lucide-react';
 import { type ReactElement, type ReactNode, type RefObject, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
-import type { BrowsedFolder } from '../../../../common/library';
+import type { BrowsedFolder } from '../../../../common/library/records';
 import { describeServerError, fetchJson } from '../../../lib/client/api';
 import { Button } from '../../ui/button';
 import { cn } from '../../ui/cn';

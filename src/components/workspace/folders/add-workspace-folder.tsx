@@ -1,5 +1,5 @@
 import { type ReactElement, useCallback, useState } from 'react';
-import type { ContentTypeGroup } from '../../../../common/library';
+import type { ContentTypeGroup } from '../../../../common/library/records';
 import { callServer } from '../../../lib/client/api';
 import { desktopApi } from '../../../lib/shell/desktop';
 import { notify } from '../../../lib/shell/toast';

@@ -2,7 +2,7 @@ import { QueryClient, QueryClientProvider } from '@tanstack/react-query';
 import { act, renderHook, waitFor } from '@testing-library/react';
 import type { ReactNode } from 'react';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
-import type { ContentTypeGroup, FolderFlags } from '../../../../common/library';
+import type { ContentTypeGroup, FolderFlags } from '../../../../common/library/records';
 import { readFolderFlagsCache } from '../../../lib/folders/folder-flags';
 import { notify } from '../../../lib/shell/toast';
 import { initI18n } from '../../../lib/text/i18n';

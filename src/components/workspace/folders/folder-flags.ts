@@ -1,7 +1,7 @@
 import { keepPreviousData, useMutation, useQuery, useQueryClient } from '@tanstack/react-query';
 import { useCallback, useEffect, useMemo, useState } from 'react';
 import { useTranslation } from 'react-i18next';
-import type { ContentTypeGroup, FolderFlags, RetypeVerdict } from '../../../../common/library';
+import type { ContentTypeGroup, FolderFlags, RetypeVerdict } from '../../../../common/library/records';
 import { callServer, describeServerError, fetchJson } from '../../../lib/client/api';
 import { isPathWithin } from '../../../lib/files/paths';
 import {

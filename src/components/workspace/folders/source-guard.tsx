@@ -1,6 +1,6 @@
 import { type ReactElement, useCallback, useEffect, useLayoutEffect, useMemo, useRef } from 'react';
 import { useTranslation } from 'react-i18next';
-import type { EnrichedFile } from '../../../../common/library';
+import type { EnrichedFile } from '../../../../common/library/records';
 import {
   countUnavailableFiles,
   findUnavailableRoot,

@@ -2,7 +2,7 @@ import { QueryClientProvider } from '@tanstack/react-query';
 import { renderHook } from '@testing-library/react';
 import type { ReactNode } from 'react';
 import { vi } from 'vitest';
-import type { EnrichedFile } from '../../../../common/library';
+import type { EnrichedFile } from '../../../../common/library/records';
 import { createQueryClient } from '../../../lib/client/query-client';
 import { initI18n } from '../../../lib/text/i18n';
 

@@ -1,7 +1,7 @@
 import { type QueryClient, useQuery, useQueryClient } from '@tanstack/react-query';
 import { useMemo } from 'react';
 import { useTranslation } from 'react-i18next';
-import type { ContentTypeGroup, WorkspaceListEntry } from '../../../../common/library';
+import type { ContentTypeGroup, WorkspaceListEntry } from '../../../../common/library/records';
 import { callServer, describeServerError, fetchJson } from '../../../lib/client/api';
 import { fileNameOf } from '../../../lib/files/paths';
 import { CONTENT_TYPE_GROUPS } from '../../../lib/folders/folder-types';

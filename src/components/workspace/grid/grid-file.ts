@@ -1,4 +1,4 @@
-import type { EnrichedFile, MediaType } from '../../../../common/library';
+import type { EnrichedFile, MediaType } from '../../../../common/library/records';
 import type { UnavailableSourceState } from '../../../lib/files/sources';
 import type { ContentTypeColors } from '../../../lib/folders/folder-types';
 

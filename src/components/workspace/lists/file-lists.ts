@@ -1,5 +1,5 @@
 import { useDeferredValue, useLayoutEffect, useMemo, useRef } from 'react';
-import type { EnrichedFile, MediaType } from '../../../../common/library';
+import type { EnrichedFile, MediaType } from '../../../../common/library/records';
 import type { GridViewState } from '../../../lib/view/grid-view-state';
 import {
   countMediaTypes,

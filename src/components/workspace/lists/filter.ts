@@ -1,5 +1,5 @@
 import { useMemo } from 'react';
-import type { MediaFile, MediaType } from '../../../../common/library';
+import type { MediaFile, MediaType } from '../../../../common/library/records';
 import { formatBitrateBucket } from '../../../lib/text/format';
 import type { Translate } from '../../../lib/text/i18n';
 import type { SavedGridFilter } from '../../../lib/view/grid-view-state';

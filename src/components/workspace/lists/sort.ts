@@ -1,5 +1,5 @@
 import { useTranslation } from 'react-i18next';
-import type { MediaType } from '../../../../common/library';
+import type { MediaType } from '../../../../common/library/records';
 import type { GridViewState, SortField } from '../../../lib/view/grid-view-state';
 import type { ListedFile } from './filter';
 

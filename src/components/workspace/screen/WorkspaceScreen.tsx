@@ -1,5 +1,5 @@
 import { Activity, type ReactElement, useCallback, useEffect, useLayoutEffect, useRef } from 'react';
-import type { ContentTypeGroup } from '../../../../common/library';
+import type { ContentTypeGroup } from '../../../../common/library/records';
 import { useSettings } from '../../../lib/settings/settings';
 import { useAdvancedSearch } from '../../search/advanced-search';
 import { SearchResults } from '../../search/SearchResults';

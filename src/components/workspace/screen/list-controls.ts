@@ -1,5 +1,5 @@
 import { useMemo } from 'react';
-import { resolveVideoDurationLimits } from '../../../../common/video-duration';
+import { resolveVideoDurationLimits } from '../../../../common/agencies/video-duration';
 import { useSettings } from '../../../lib/settings/settings';
 import type { SortField } from '../../../lib/view/grid-view-state';
 import type { ListView } from '../lists/file-lists';

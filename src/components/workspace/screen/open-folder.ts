@@ -1,5 +1,5 @@
 import { useMemo } from 'react';
-import type { FolderContents } from '../../../../common/library';
+import type { FolderContents } from '../../../../common/library/records';
 import { type OpenFolderContents, useFolderContents } from '../folders/listing/folder-contents';
 import { useFolderStatusRefetch } from '../folders/listing/folder-refresh';
 import { useMetadataScan } from '../folders/scans/metadata-scan';

@@ -1,7 +1,7 @@
 import { type QueryClient, useQueryClient } from '@tanstack/react-query';
 import { useLayoutEffect, useMemo, useRef } from 'react';
 import { useTranslation } from 'react-i18next';
-import type { FileError } from '../../../../common/library';
+import type { FileError } from '../../../../common/library/records';
 import { describeServerError, fetchJson } from '../../../lib/client/api';
 import { notify } from '../../../lib/shell/toast';
 import { formatErrorSummary } from '../../../lib/text/format';

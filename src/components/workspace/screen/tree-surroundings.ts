@@ -1,5 +1,5 @@
 import { useMemo } from 'react';
-import type { ContentTypeGroup, WorkspaceListEntry } from '../../../../common/library';
+import type { ContentTypeGroup, WorkspaceListEntry } from '../../../../common/library/records';
 import { useContentTypeColors } from '../../../lib/folders/content-type-colors';
 import type { ContentTypeColors } from '../../../lib/folders/folder-types';
 import { useSettings } from '../../../lib/settings/settings';

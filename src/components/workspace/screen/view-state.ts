@@ -1,4 +1,4 @@
-import type { ContentTypeGroup } from '../../../../common/library';
+import type { ContentTypeGroup } from '../../../../common/library/records';
 import {
   GRID_VIEW_DEFAULTS,
   type GridViewState,

@@ -2,7 +2,7 @@ import { useQueryClient } from '@tanstack/react-query';
 import { ChevronDown, ChevronRight, CornerLeftUp, Folder, FolderPlus, Upload, X } from 'lucide-react';
 import { type ReactElement, useEffect, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
-import type { FolderEntry } from '../../../../common/library';
+import type { FolderEntry } from '../../../../common/library/records';
 import { describeServerError } from '../../../lib/client/api';
 import { folderContentTypeLabel } from '../../../lib/folders/content-type-colors';
 import type { FolderFlagsMap } from '../../../lib/folders/folder-flags';

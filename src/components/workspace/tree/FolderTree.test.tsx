@@ -2,7 +2,7 @@ import { QueryClientProvider } from '@tanstack/react-query';
 import { fireEvent, render, screen, waitFor } from '@testing-library/react';
 import { type ReactElement, useState } from 'react';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
-import type { WorkspaceListEntry } from '../../../../common/library';
+import type { WorkspaceListEntry } from '../../../../common/library/records';
 import { createQueryClient } from '../../../lib/client/query-client';
 import { notify } from '../../../lib/shell/toast';
 import { initI18n } from '../../../lib/text/i18n';

@@ -1,6 +1,6 @@
 import { type ReactElement, type ReactNode, useCallback, useMemo, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
-import type { ContentTypeGroup, WorkspaceListEntry } from '../../../../common/library';
+import type { ContentTypeGroup, WorkspaceListEntry } from '../../../../common/library/records';
 import { folderPathPrefixes, isPathWithin, parentFolderOf, pathInRootStyle } from '../../../lib/files/paths';
 import { ContextMenu } from '../../ui/menu';
 import { useSetFolderFlag } from '../folders/folder-flags';

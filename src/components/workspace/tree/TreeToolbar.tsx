@@ -1,7 +1,7 @@
 import { ChevronsDownUp, ChevronsUpDown, Ellipsis } from 'lucide-react';
 import { type DragEvent, type ReactElement, useState } from 'react';
 import { useTranslation } from 'react-i18next';
-import type { ContentTypeGroup } from '../../../../common/library';
+import type { ContentTypeGroup } from '../../../../common/library/records';
 import type { ContentTypeColors, ContentTypeGroupInfo } from '../../../lib/folders/folder-types';
 import { SwitchIndicator } from '../../common/SwitchIndicator';
 import { IconButton } from '../../ui/button';

@@ -1,4 +1,4 @@
-import type { ContentTypeGroup } from '../../../../common/library';
+import type { ContentTypeGroup } from '../../../../common/library/records';
 import { isPathWithin, parentFolderOf } from '../../../lib/files/paths';
 import { ROW_HEIGHTS } from './rows/tree-rows';
 

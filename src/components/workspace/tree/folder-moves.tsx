@@ -1,7 +1,7 @@
 import { useQueryClient } from '@tanstack/react-query';
 import { type ReactNode, useState } from 'react';
 import { useTranslation } from 'react-i18next';
-import type { ContentTypeGroup, WorkspaceListEntry } from '../../../../common/library';
+import type { ContentTypeGroup, WorkspaceListEntry } from '../../../../common/library/records';
 import type { FolderFlagsMap } from '../../../lib/folders/folder-flags';
 import { contentTypeLabel } from '../../../lib/folders/folder-types';
 import { notify } from '../../../lib/shell/toast';

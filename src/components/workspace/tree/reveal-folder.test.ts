@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import type { FolderFlags } from '../../../../common/library';
+import type { FolderFlags } from '../../../../common/library/records';
 import { planRevealFolder, type RevealSurroundings } from './reveal-folder';
 
 const EDITORIAL: FolderFlags = {

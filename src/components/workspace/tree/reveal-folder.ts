@@ -1,5 +1,5 @@
 import { useCallback, useEffect, useLayoutEffect, useRef } from 'react';
-import type { ContentTypeGroup } from '../../../../common/library';
+import type { ContentTypeGroup } from '../../../../common/library/records';
 import { findContainingRoot, folderPathPrefixes, pathInRootStyle } from '../../../lib/files/paths';
 import type { FolderFlagsMap } from '../../../lib/folders/folder-flags';
 import { getWorkspaceGroup } from '../../../lib/folders/folder-types';

@@ -1,5 +1,5 @@
 import { useCallback, useMemo, useState } from 'react';
-import type { ContentTypeGroup, WorkspaceListEntry } from '../../../../common/library';
+import type { ContentTypeGroup, WorkspaceListEntry } from '../../../../common/library/records';
 import { rootFinder } from '../../../lib/files/paths';
 import { useContentTypeColors } from '../../../lib/folders/content-type-colors';
 import { orderedContentTypeGroups } from '../../../lib/folders/folder-types';

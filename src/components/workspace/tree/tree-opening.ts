@@ -1,6 +1,6 @@
 import { useQueryClient } from '@tanstack/react-query';
 import { type RefObject, useEffect, useLayoutEffect, useRef } from 'react';
-import type { ContentTypeGroup } from '../../../../common/library';
+import type { ContentTypeGroup } from '../../../../common/library/records';
 import { rebasePath, rootPathKey } from '../../../lib/files/paths';
 import { FOLDER_TYPE_GROUPS, getWorkspaceGroup } from '../../../lib/folders/folder-types';
 import { closeBranch, shareHeight, toggleFolder, toggleGroup } from './expansion';

@@ -2,7 +2,7 @@ import { QueryClientProvider } from '@tanstack/react-query';
 import { render, screen, waitFor } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import type { FolderData } from '../../../../../common/library';
+import type { FolderData } from '../../../../../common/library/records';
 import { flushPendingSettingWrites } from '../../../../lib/client/pending-writes';
 import { createQueryClient } from '../../../../lib/client/query-client';
 import { initI18n } from '../../../../lib/text/i18n';

@@ -1,8 +1,8 @@
 import { Check, ChevronDown, ChevronRight, CornerLeftUp, Sparkles, TriangleAlert } from 'lucide-react';
 import { type ReactElement, useId } from 'react';
 import { useTranslation } from 'react-i18next';
-import { SHUTTERSTOCK_CATEGORIES } from '../../../../../common/categories';
-import type { FolderData } from '../../../../../common/library';
+import { SHUTTERSTOCK_CATEGORIES } from '../../../../../common/library/categories';
+import type { FolderData } from '../../../../../common/library/records';
 import { describeServerError } from '../../../../lib/client/api';
 import { usePersistedChoice } from '../../../../lib/shell/page-storage';
 import { Button } from '../../../ui/button';

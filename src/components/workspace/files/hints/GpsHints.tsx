@@ -1,8 +1,8 @@
 import { ClipboardPaste, Eraser, LocateFixed, MapPinOff } from 'lucide-react';
 import type { ReactElement, ReactNode } from 'react';
 import { useTranslation } from 'react-i18next';
-import { gpsEnabledForFolder } from '../../../../../common/gps-switches';
-import type { FolderData } from '../../../../../common/library';
+import { gpsEnabledForFolder } from '../../../../../common/library/gps-switches';
+import type { FolderData } from '../../../../../common/library/records';
 import { settingOrDefault, useSettings } from '../../../../lib/settings/settings';
 import { Button } from '../../../ui/button';
 import { Spinner } from '../../../ui/spinner';

@@ -5,7 +5,7 @@ import {
   isShootDateManual,
   parseUserShootDate,
   SHOOT_DATE_TYPED_MIN_YEAR,
-} from '../../../../../common/shoot-date';
+} from '../../../../../common/library/shoot-date';
 import { Checkbox } from '../../../ui/choices';
 import { Field } from '../../../ui/field';
 import { TypedField } from './TypedField';

@@ -1,6 +1,11 @@
 import type { ReactElement } from 'react';
 import { useTranslation } from 'react-i18next';
-import { GPS_ZOOM_MAX, GPS_ZOOM_MIN, parseGpsZoom, resolveZoom } from '../../../../../common/gps-switches';
+import {
+  GPS_ZOOM_MAX,
+  GPS_ZOOM_MIN,
+  parseGpsZoom,
+  resolveZoom,
+} from '../../../../../common/library/gps-switches';
 import { TypedField } from './TypedField';
 
 export interface ZoomLevelInputProps {

@@ -1,6 +1,6 @@
 import type { QueryClient } from '@tanstack/react-query';
 import i18next from 'i18next';
-import type { FolderData } from '../../../../../common/library';
+import type { FolderData } from '../../../../../common/library/records';
 import { callServer, describeServerError } from '../../../../lib/client/api';
 import { registerPendingSettingFlush } from '../../../../lib/client/pending-writes';
 import { fetchFolderData, saveFolderData } from '../../../../lib/folders/folder-data';

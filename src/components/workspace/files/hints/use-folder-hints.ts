@@ -1,7 +1,7 @@
 import { useQuery, useQueryClient } from '@tanstack/react-query';
 import { useEffect, useMemo, useState, useSyncExternalStore } from 'react';
 import { useTranslation } from 'react-i18next';
-import type { FolderData } from '../../../../../common/library';
+import type { FolderData } from '../../../../../common/library/records';
 import { describeServerError, fetchJson } from '../../../../lib/client/api';
 import { parentFolderOf } from '../../../../lib/files/paths';
 import { retryUnlessSourceUnavailable } from '../../../../lib/files/sources';

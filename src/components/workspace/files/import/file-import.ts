@@ -1,7 +1,7 @@
 import { useQueryClient } from '@tanstack/react-query';
 import { type ChangeEvent, type RefObject, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
-import type { FileImportResult } from '../../../../../common/library';
+import type { FileImportResult } from '../../../../../common/library/records';
 import { describeServerError, fetchJson } from '../../../../lib/client/api';
 import { getClientLogger } from '../../../../lib/client/client-log';
 import { fileNameOf } from '../../../../lib/files/paths';

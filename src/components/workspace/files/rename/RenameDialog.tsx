@@ -1,6 +1,6 @@
 import { type KeyboardEvent, type ReactElement, useMemo, useState } from 'react';
 import { useTranslation } from 'react-i18next';
-import { splitExtension } from '../../../../../common/file-names';
+import { splitExtension } from '../../../../../common/library/file-names';
 import { notify } from '../../../../lib/shell/toast';
 import { formatErrorSummary } from '../../../../lib/text/format';
 import { Button } from '../../../ui/button';

@@ -1,4 +1,4 @@
-import { splitExtension } from '../../../../../common/file-names';
+import { splitExtension } from '../../../../../common/library/file-names';
 import { stripIllegalFilenameChars } from '../../../../lib/files/files';
 import type { FileRenameRequest } from '../file-operations';
 

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import type { FpsFixPreviewRow } from '../../../../../common/library';
+import type { FpsFixPreviewRow } from '../../../../../common/library/records';
 import {
   formatFpsDuration,
   formatPlaySpeed,

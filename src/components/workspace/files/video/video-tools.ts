@@ -1,5 +1,5 @@
 import { type RefObject, useRef, useState } from 'react';
-import type { MediaType } from '../../../../../common/library';
+import type { MediaType } from '../../../../../common/library/records';
 import { notify } from '../../../../lib/shell/toast';
 import type { Translate } from '../../../../lib/text/i18n';
 import type { FileOperations } from '../file-operations';

@@ -1,6 +1,6 @@
 import { queryOptions, useQuery } from '@tanstack/react-query';
 import { useState } from 'react';
-import type { FolderContents } from '../../../../../common/library';
+import type { FolderContents } from '../../../../../common/library/records';
 import { parseJson } from '../../../../lib/client/text-lines';
 import {
   parseSourceUnavailable,

@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import type { EnrichedFile } from '../../../../../common/library';
+import type { EnrichedFile } from '../../../../../common/library/records';
 import { fileAt, listingOf } from '../test-page';
 import { createListingReader } from './listing-reader';
 

@@ -1,6 +1,6 @@
 import { ChevronRight, Folder } from 'lucide-react';
 import type { KeyboardEvent, ReactElement } from 'react';
-import type { SourceState } from '../../../../../common/library';
+import type { SourceState } from '../../../../../common/library/records';
 import { isPathWithin, isSameInsideOrParent } from '../../../../lib/files/paths';
 import { SourceUnavailableError } from '../../../../lib/files/sources';
 import { useSubfolders } from '../../../../lib/folders/subfolders';

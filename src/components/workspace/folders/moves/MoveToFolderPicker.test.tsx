@@ -1,6 +1,6 @@
 import { fireEvent, render, screen } from '@testing-library/react';
 import { afterEach, expect, it, vi } from 'vitest';
-import type { WorkspaceListEntry } from '../../../../../common/library';
+import type { WorkspaceListEntry } from '../../../../../common/library/records';
 import { inPage, serve } from '../test-page';
 import { MoveToFolderPicker } from './MoveToFolderPicker';
 

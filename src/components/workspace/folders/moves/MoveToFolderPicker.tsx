@@ -2,7 +2,7 @@ import { useQueryClient } from '@tanstack/react-query';
 import { FolderPlus } from 'lucide-react';
 import { type ReactElement, useState } from 'react';
 import { useTranslation } from 'react-i18next';
-import type { FolderEntry, WorkspaceListEntry } from '../../../../../common/library';
+import type { FolderEntry, WorkspaceListEntry } from '../../../../../common/library/records';
 import { describeServerError } from '../../../../lib/client/api';
 import { isSameInsideOrParent, rootPathKey } from '../../../../lib/files/paths';
 import { orderedContentTypeGroups } from '../../../../lib/folders/folder-types';

@@ -1,6 +1,6 @@
 import { act, render, screen, waitFor } from '@testing-library/react';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
-import type { EnrichedFile, FolderContents } from '../../../../../common/library';
+import type { EnrichedFile, FolderContents } from '../../../../../common/library/records';
 import { fileAt, inPage, listingOf, serve } from '../test-page';
 import { useMetadataScan } from './metadata-scan';
 import { useNewFolderScanQueue } from './new-folder-scans';

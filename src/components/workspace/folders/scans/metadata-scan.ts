@@ -1,6 +1,6 @@
 import { type QueryClient, useQueryClient } from '@tanstack/react-query';
 import { useCallback, useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react';
-import type { EnrichedFile, FolderContents, MetadataReadiness } from '../../../../../common/library';
+import type { EnrichedFile, FolderContents, MetadataReadiness } from '../../../../../common/library/records';
 import { getClientLogger } from '../../../../lib/client/client-log';
 import { streamRecords } from '../../../../lib/client/ndjson';
 import { fileListSignature } from '../../lists/sort';

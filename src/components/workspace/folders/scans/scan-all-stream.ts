@@ -1,5 +1,5 @@
 import { useEffect, useState } from 'react';
-import type { TreeScanRecord } from '../../../../../common/library';
+import type { TreeScanRecord } from '../../../../../common/library/records';
 import { streamRecords } from '../../../../lib/client/ndjson';
 import { beginScanAll, endScanAll } from './scan-all';
 

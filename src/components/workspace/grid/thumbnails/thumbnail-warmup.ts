@@ -1,5 +1,5 @@
 import { useEffect, useRef } from 'react';
-import type { EnrichedFile } from '../../../../../common/library';
+import type { EnrichedFile } from '../../../../../common/library/records';
 import { callServer } from '../../../../lib/client/api';
 import { fileListSignature } from '../../lists/sort';
 import { clearThumbnailCache } from './picture-loader';

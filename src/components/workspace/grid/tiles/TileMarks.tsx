@@ -1,5 +1,5 @@
 import type { ReactElement } from 'react';
-import { isDurationOutOfRange } from '../../../../../common/video-duration';
+import { isDurationOutOfRange } from '../../../../../common/agencies/video-duration';
 import { formatDuration } from '../../../../lib/text/format';
 import type { Translate } from '../../../../lib/text/i18n';
 import { cn } from '../../../ui/cn';

@@ -1,7 +1,7 @@
 import { FolderPlus } from 'lucide-react';
 import type { ReactElement } from 'react';
 import { useTranslation } from 'react-i18next';
-import type { ContentTypeGroup } from '../../../../../common/library';
+import type { ContentTypeGroup } from '../../../../../common/library/records';
 import {
   CONTENT_TYPE_GROUPS,
   CONTENT_TYPE_NAMES,

@@ -1,6 +1,6 @@
 import { type ReactElement, useMemo } from 'react';
 import { useTranslation } from 'react-i18next';
-import type { FolderEntry } from '../../../../../common/library';
+import type { FolderEntry } from '../../../../../common/library/records';
 import { openInSystem } from '../../../../lib/files/files';
 import { parentFolderOf, rootPathKey } from '../../../../lib/files/paths';
 import { SelectionLockBanner } from '../../../editor/SelectionLockBanner';

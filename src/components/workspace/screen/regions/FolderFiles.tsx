@@ -1,6 +1,6 @@
 import type { ReactElement } from 'react';
 import { useTranslation } from 'react-i18next';
-import type { EnrichedFile } from '../../../../../common/library';
+import type { EnrichedFile } from '../../../../../common/library/records';
 import { SourceUnavailableNotice } from '../../../common/source-unavailable';
 import { Button } from '../../../ui/button';
 import { EmptyState, Notice } from '../../../ui/display';

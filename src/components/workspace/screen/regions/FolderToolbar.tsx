@@ -1,5 +1,5 @@
 import type { ReactElement } from 'react';
-import type { EnrichedFile } from '../../../../../common/library';
+import type { EnrichedFile } from '../../../../../common/library/records';
 import { fileNameOf } from '../../../../lib/files/paths';
 import { useBreadcrumbs } from '../../../../lib/folders/breadcrumbs';
 import { folderContentTypeLabel } from '../../../../lib/folders/content-type-colors';

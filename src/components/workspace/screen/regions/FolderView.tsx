@@ -1,5 +1,9 @@
 import { memo, type ReactElement, type RefObject, useState } from 'react';
-import type { ContentTypeGroup, EnrichedFile, WorkspaceListEntry } from '../../../../../common/library';
+import type {
+  ContentTypeGroup,
+  EnrichedFile,
+  WorkspaceListEntry,
+} from '../../../../../common/library/records';
 import type { FileActions } from '../../files/file-actions';
 import type { GridFile } from '../../grid/grid-file';
 import { useThumbnailWarmup } from '../../grid/thumbnails/thumbnail-warmup';

@@ -1,5 +1,5 @@
 import { memo, type ReactElement } from 'react';
-import type { ContentTypeGroup, WorkspaceListEntry } from '../../../../../common/library';
+import type { ContentTypeGroup, WorkspaceListEntry } from '../../../../../common/library/records';
 import { AdvancedSearchPanel } from '../../../search/AdvancedSearchPanel';
 import type { AdvancedSearch } from '../../../search/advanced-search';
 import { FolderDataPanel } from '../../files/hints/FolderDataPanel';

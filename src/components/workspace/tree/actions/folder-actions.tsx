@@ -1,7 +1,7 @@
 import { useQueryClient } from '@tanstack/react-query';
 import { type ReactNode, useState } from 'react';
 import { useTranslation } from 'react-i18next';
-import type { WorkspaceListEntry } from '../../../../../common/library';
+import type { WorkspaceListEntry } from '../../../../../common/library/records';
 import { describeServerError } from '../../../../lib/client/api';
 import {
   fileNameOf,

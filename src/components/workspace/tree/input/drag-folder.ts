@@ -1,5 +1,5 @@
 import { type DragEvent, useState } from 'react';
-import type { ContentTypeGroup } from '../../../../../common/library';
+import type { ContentTypeGroup } from '../../../../../common/library/records';
 import { isSameInsideOrParent, rootPathKey } from '../../../../lib/files/paths';
 import { FILES_DRAG_TYPE } from '../../grid/FileGrid';
 import { isFolderRow, type TreeRow } from '../rows/tree-rows';

@@ -1,5 +1,5 @@
 import { type PointerEvent, type ReactElement, type ReactNode, type Ref, useState } from 'react';
-import type { ContentTypeGroup } from '../../../../../common/library';
+import type { ContentTypeGroup } from '../../../../../common/library/records';
 import { ScrollArea } from '../../../ui/display';
 import { GRIP_HEIGHT } from '../expansion';
 import type { TreeModel } from '../tree-model';

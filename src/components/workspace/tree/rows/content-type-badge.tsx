@@ -1,5 +1,5 @@
 import type { CSSProperties, ReactElement } from 'react';
-import type { ContentTypeGroup, FolderFlags } from '../../../../../common/library';
+import type { ContentTypeGroup, FolderFlags } from '../../../../../common/library/records';
 import {
   type ContentTypeColors,
   contentTypeGroup,

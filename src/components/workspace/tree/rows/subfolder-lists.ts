@@ -1,6 +1,6 @@
 import { type QueryClient, useQueryClient } from '@tanstack/react-query';
 import { useEffect, useState } from 'react';
-import type { FolderEntry, WorkspaceListEntry } from '../../../../../common/library';
+import type { FolderEntry, WorkspaceListEntry } from '../../../../../common/library/records';
 import { fetchJson } from '../../../../lib/client/api';
 import { fileNameOf, isPathWithin, parentFolderOf, segmentsOf } from '../../../../lib/files/paths';
 import { fetchSubfolders } from '../../../../lib/folders/subfolders';

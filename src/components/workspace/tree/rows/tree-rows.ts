@@ -4,7 +4,7 @@ import type {
   FolderFlags,
   SourceState,
   WorkspaceListEntry,
-} from '../../../../../common/library';
+} from '../../../../../common/library/records';
 import type { UnavailableSourceState } from '../../../../lib/files/sources';
 import type { FolderFlagsMap } from '../../../../lib/folders/folder-flags';
 import { type ContentTypeGroupInfo, getWorkspaceGroup } from '../../../../lib/folders/folder-types';

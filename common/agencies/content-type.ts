@@ -1,5 +1,5 @@
-import { isRecord } from './json';
-import type { ContentFlags } from './library';
+import { isRecord } from '../json';
+import type { ContentFlags } from '../library/records';
 
 /** The content type chosen for one upload. Keeping each file's own marks is the absence of a pick. */
 export type ContentTypePick = 'commercial' | 'editorial' | 'ai' | 'illustration';

@@ -1,4 +1,4 @@
-import type { TrackedAgency, UntrackedAgency } from './library';
+import type { TrackedAgency, UntrackedAgency } from '../library/records';
 
 /** The agencies that tell what became of a file. */
 export const TRACKED_AGENCIES = ['adobe', 'shutterstock', 'getty'] as const satisfies TrackedAgency[];

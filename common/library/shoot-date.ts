@@ -1,4 +1,4 @@
-import { localDay } from './local-time';
+import { localDay } from '../local-time';
 
 /**
  * The rules of shoot dates. Agencies take the day as a statement of fact, so everybody who needs one applies

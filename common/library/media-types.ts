@@ -1,4 +1,4 @@
-import type { MediaType } from './library';
+import type { MediaType } from './records';
 
 const MEDIA_TYPES = new Map<string, MediaType>([
   ...['.jpg', '.jpeg', '.png', '.webp', '.tiff', '.tif', '.bmp'].map((ext) => [ext, 'photo'] as const),

@@ -1,4 +1,4 @@
-import type { ImageMetadata } from './library';
+import type { ImageMetadata } from './records';
 
 /**
  * What a person edits of one file. Of it, the texts and keywords go into the file itself; agencies learn the rest

@@ -5,7 +5,7 @@ import type {
   MediaType,
   TrackedAgency,
   VideoFacts,
-} from './library';
+} from './records';
 
 /** What the search box and the search tab ask the server, and what it answers. */
 

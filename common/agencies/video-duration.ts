@@ -1,4 +1,4 @@
-import type { TrackedAgency } from './library';
+import type { TrackedAgency } from '../library/records';
 
 /** The accepted length of a video, in seconds. Both ends belong to it. */
 export interface DurationWindow {

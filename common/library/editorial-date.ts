@@ -1,4 +1,4 @@
-import { twoDigits } from './local-time';
+import { twoDigits } from '../local-time';
 
 /** The patterns that the settings offer for the date that opens an editorial description. */
 export const EDITORIAL_DATE_PRESETS: readonly string[] = [

@@ -12,7 +12,11 @@ export default defineConfig({
   test: {
     projects: [
       {
-        test: { ...node, name: 'unit', include: ['{common,server,desktop}/**/*.test.ts'] },
+        test: {
+          ...node,
+          name: 'unit',
+          include: ['{common,server,desktop}/**/*.test.ts', 'tests/rooms.test.ts'],
+        },
       },
       {
         plugins: [react()],

@@ -1,3 +1,7 @@
+import type { TrackedAgency } from './agencies/agencies';
+import type { Job, JobStep, SubmitSlotWait } from './jobs/jobs';
+import type { ImageStatus } from './library/records';
+
 /** The three kinds of live news that share the page's one event stream. */
 export type BusChannel = 'jobs' | 'folders' | 'status';
 
@@ -8,17 +12,11 @@ export interface BusEnvelope<Payload extends object = object> {
   payload: Payload;
 }
 
-/** An agency whose next queued submission waits for an earlier run that is still closing. */
-export interface SubmitSlotWait {
-  agency: string;
-  reason: 'previous-run-closing';
-}
-
 /** Payload of `jobs:snapshot` and `jobs:changed`. */
 export interface JobsPayload {
-  jobs: object[];
-  steps: object[];
-  pendingAgencies: string[];
+  jobs: Job[];
+  steps: JobStep[];
+  pendingAgencies: TrackedAgency[];
   slotWaits: SubmitSlotWait[];
 }
 
@@ -26,8 +24,12 @@ export interface JobsPayload {
 export type FolderEvent =
   { type: 'folder:changed'; parentPath: string } | { type: 'folder:new-detected'; folders: string[] };
 
-/** Payload on the channel `status`: what changed, and whatever else its type carries. */
-export interface StatusEvent {
-  type: string;
-  [detail: string]: unknown;
-}
+/** Payload on the channel `status`. Nothing is replayed: who comes late reads the statuses again. */
+export type StatusEvent =
+  | { type: 'status:changed'; agency: TrackedAgency; paths: string[]; status: string }
+  | { type: 'status:cleared'; agency: TrackedAgency; paths: string[] }
+  | { type: 'status:fileids'; agency: TrackedAgency; entries: { filePath: string; fileId: string }[] }
+  | { type: 'approval:changed'; agency: TrackedAgency }
+  | { type: 'folder:changed'; folder: string }
+  | { type: 'status:snapshot'; statuses: Record<string, ImageStatus> }
+  | { type: 'ftp-destinations:changed' };

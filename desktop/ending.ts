@@ -1,3 +1,5 @@
+import { within } from '../server/lib/waits';
+
 /** What the running program has opened and must close again before its process may go. */
 export interface Ending {
   /** Registers what to close. What was opened last closes first. */
@@ -37,10 +39,5 @@ export function createEnding(exit: (code: number) => void, stepTimeoutMs = STEP_
 
 /** Waits until the step is done, has failed, or has taken too long: none of these may keep the process. */
 async function settled(close: () => Promise<unknown>, timeoutMs: number): Promise<void> {
-  let timer: NodeJS.Timeout | undefined;
-  const timeUp = new Promise((resolve) => {
-    timer = setTimeout(resolve, timeoutMs);
-  });
-  await Promise.race([close(), timeUp]).catch((error: unknown) => console.error('Closing failed:', error));
-  clearTimeout(timer);
+  await within(timeoutMs, close()).catch((error: unknown) => console.error('Closing failed:', error));
 }

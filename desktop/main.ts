@@ -5,7 +5,7 @@ import { resolveLogDir } from '../server/lib/logger/log-files';
 import { programFile } from '../server/lib/program-dir';
 import { createEnding } from './ending';
 import { showMessage } from './machine/native-dialogs';
-import { createFailureNets, registerProcessHandlers } from './startup-failure';
+import { createFailureNets, registerProcessHandlers } from './start/startup-failure';
 
 const appVersion = readVersion();
 process.env.CVO_APP_VERSION = appVersion;

@@ -6,18 +6,18 @@ import { findChrome } from '../server/lib/chrome';
 import { getLogger } from '../server/lib/logger/registry';
 import { programFile } from '../server/lib/program-dir';
 import { readSettingsSnapshot } from '../server/services/storage/settings-snapshot';
-import { answerPage, bridgeScript, CLOSE_REQUESTED } from './bridge';
-import { createBridgeHandlers } from './bridge-handlers';
-import { CloseGuard } from './close-guard';
 import type { Ending } from './ending';
-import { ensureRemotePort, generateRandomPort, persistRemotePortToDisk } from './first-port';
-import { findFreePort, storedPort } from './free-port';
 import { addressOf, keyHash } from './machine/own-server';
-import { openExternal } from './menu-links';
-import { claimInstance } from './single-instance';
-import type { FailureNets } from './startup-failure';
-import { openWindow, type WindowHost } from './window-host';
-import { centred, loadWindowState, trackWindow } from './window-state';
+import { answerPage, bridgeScript, CLOSE_REQUESTED } from './page/bridge';
+import { createBridgeHandlers } from './page/bridge-handlers';
+import { openExternal } from './page/menu-links';
+import { ensureRemotePort, generateRandomPort, persistRemotePortToDisk } from './start/first-port';
+import { findFreePort, storedPort } from './start/free-port';
+import { claimInstance } from './start/single-instance';
+import type { FailureNets } from './start/startup-failure';
+import { CloseGuard } from './window/close-guard';
+import { openWindow, type WindowHost } from './window/window-host';
+import { centred, loadWindowState, trackWindow } from './window/window-state';
 
 export interface ShellOptions {
   nets: FailureNets;

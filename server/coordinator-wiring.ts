@@ -1,20 +1,21 @@
 import type { Database } from 'better-sqlite3';
+import { startAiBatchDirect, stopAiBatchDirect } from './ai/batch/batch';
 import {
   broadcastJobEvent,
-  forceReleasePipeline,
   initCoordinator,
-  isSubmitSlotBusy,
   type JobExecutor,
   setActivePipelineCheck,
-  setSubmitSlotReleasedHook,
   setSubmitSlotWaitProvider,
-  startAiBatchDirect,
+  tick,
+} from './services/job-coordinator/coordinator';
+import {
+  forceReleasePipeline,
+  isSubmitSlotBusy,
+  setSubmitSlotReleasedHook,
   startPipelineDirect,
-  stopAiBatchDirect,
   stopPipelineDirect,
   submitSlotWaitReason,
-  tick,
-} from './services/neighbours';
+} from './submission/core/pipeline-runs';
 
 const executor: JobExecutor = {
   startAiBatch: (stepId, files) => startAiBatchDirect(files, stepId),

@@ -1,36 +1,34 @@
 import { LOG_DOMAINS } from '../common/log-domains';
 import { SETTINGS_DEFAULTS, type SettingKey } from '../common/settings-defaults';
+import { stopAllWatchers } from './ai/batch/watch';
+import { stopOurSpawnedLlamacpp } from './ai/llamacpp/router';
+import { stopOurSpawnedOllama } from './ai/ollama/ollama-server';
 import { wireJobCoordinator } from './coordinator-wiring';
 import { errorTrace } from './lib/error-text';
 import { setDebugLogs, setDebugTags, setDebugVerbose } from './lib/logger/debug-log';
 import { getLogger } from './lib/logger/registry';
+import { within } from './lib/waits';
+import { recoverOnStartup } from './services/job-coordinator/recovery';
+import { startWatchdog, stopWatchdog } from './services/job-coordinator/watchdog';
 import { broadcastFolderChange, broadcastNewFolders } from './services/library/folders/folder-events';
 import { completeInterruptedMoves } from './services/library/folders/interrupted-moves';
 import { pruneDeadWatchFolders } from './services/library/folders/watch-folder-prune';
-import { startDriveKinds } from './services/library/sources/drive-kinds';
-import { warmSourceRoots } from './services/library/sources/source-read-gate';
-import { listWorkspaces } from './services/library/sources/workspaces';
 import { startWatching, stopWatching } from './services/library/watch/folder-watcher';
 import { checkFfmpegAvailable } from './services/media/ffmpeg';
 import { shutdownExifTool } from './services/metadata/embedded/exiftool';
 import { resumeFileUpdates } from './services/metadata/embedded/file-updates';
 import { repairNullIslandCountries } from './services/metadata/places/null-island';
-import {
-  applyAgencyRecordingGateFromSettings,
-  isPipelineActive,
-  probeChromeLaunchAtStartup,
-  recoverOnStartup,
-  startWatchdog,
-  stopAllWatchers,
-  stopOurSpawnedLlamacpp,
-  stopOurSpawnedOllama,
-  stopWatchdog,
-} from './services/neighbours';
 import { startDdnsHeartbeat, stopDdnsHeartbeat } from './services/remote/ddns';
+import { startDriveKinds } from './services/sources/drive-kinds';
+import { warmSourceRoots } from './services/sources/source-read-gate';
+import { listWorkspaces } from './services/sources/workspaces';
 import { closeDatabase, initDatabase, migrateFromLegacyThumbsDb } from './services/storage/database';
 import { runMigrations } from './services/storage/migrate';
 import { allMigrations } from './services/storage/migrations';
 import { getSetting, setSetting } from './services/storage/settings';
+import { probeChromeLaunchAtStartup } from './submission/browser/launch-probe';
+import { isPipelineActive } from './submission/core/pipeline-runs';
+import { applyAgencyRecordingGateFromSettings } from './submission/recorder/recorder';
 
 /** Brings up everything that stands behind the routes, in the order in which one part needs another. */
 export async function startServices(): Promise<void> {
@@ -90,12 +88,7 @@ const STOP_BUDGET_MS = 3000;
 export async function stopServices(): Promise<void> {
   const stopping = STOPS.map(async (stop) => stop());
   const done = Promise.all(stopping.map((stopped) => stopped.catch(logFailure('shutdown step failed'))));
-  let timer: NodeJS.Timeout | undefined;
-  const timeUp = new Promise((resolve) => {
-    timer = setTimeout(resolve, STOP_BUDGET_MS);
-  });
-  await Promise.race([done, timeUp]);
-  clearTimeout(timer);
+  await within(STOP_BUDGET_MS, done);
   closeDatabase();
 }
 

@@ -1,10 +1,11 @@
 import { act, fireEvent, render, renderHook, screen, waitFor } from '@testing-library/react';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { serve } from '../tests/page/serve';
 import { App } from './App';
 import { useModalDialogOpen } from './components/shell/AppToaster';
 import { useIsMobileLayout } from './components/shell/mobile-layout';
-import { LEFT_TABS, tabOrFirst } from './components/shell/panel-tabs';
 import { RootErrorBoundary } from './components/shell/RootErrorBoundary';
+import { LEFT_TABS, tabOrFirst } from './components/workspace/state/panel-tabs';
 import { getWindowErrorDetails } from './lib/client/error-logging';
 import { registerPendingSettingFlush } from './lib/client/pending-writes';
 import { createQueryClient } from './lib/client/query-client';
@@ -16,8 +17,7 @@ const settings: Record<string, string> = {};
 
 beforeEach(() => {
   localStorage.clear();
-  const answers: Record<string, unknown> = { '/api/settings': settings, '/api/workspaces': [] };
-  vi.stubGlobal('fetch', async (path: string) => Response.json(answers[path] ?? {}));
+  serve({ 'GET /api/settings': () => settings, 'GET /api/workspaces': () => [], '*': () => ({}) });
 });
 
 afterEach(() => {

@@ -1,9 +1,9 @@
 import { type QueryClient, QueryClientProvider } from '@tanstack/react-query';
 import { type ErrorInfo, type ReactElement, useEffect } from 'react';
+import { DesktopShell } from './components/desktop/DesktopShell';
 import { useApplyTheme } from './components/settings/appearance/apply-theme';
 import { AppToaster } from './components/shell/AppToaster';
 import { AboutHost } from './components/shell/about/AboutHost';
-import { DesktopShell } from './components/shell/DesktopShell';
 import { DeveloperModeProvider } from './components/shell/developer-mode';
 import { LanguageProvider } from './components/shell/LanguageProvider';
 import { useIsMobileLayout } from './components/shell/mobile-layout';

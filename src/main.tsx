@@ -1,6 +1,6 @@
 import { createRoot } from 'react-dom/client';
 import { App } from './App';
-import { readFirstFolder } from './components/workspace/screen/first-folder';
+import { readFirstFolder } from './components/workspace/library/first-folder';
 import { createQueryClient } from './lib/client/query-client';
 import { readCachedSettings } from './lib/settings/settings';
 import { initI18n } from './lib/text/i18n';

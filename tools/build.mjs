@@ -20,6 +20,7 @@ const OUTSIDE = [
 const REQUIRE = `import { createRequire as cvoCreateRequire } from 'node:module';
 const require = cvoCreateRequire(import.meta.url);`;
 
+/** @type {import('esbuild').Plugin} */
 const packages = {
   name: 'packages',
   setup({ onResolve, onLoad }) {
@@ -104,4 +105,4 @@ function commitHash() {
   return status === 0 ? stdout.trim() : '';
 }
 
-if (import.meta.url === pathToFileURL(process.argv[1]).href) await build();
+if (process.argv[1] && import.meta.url === pathToFileURL(process.argv[1]).href) await build();

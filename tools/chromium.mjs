@@ -28,6 +28,7 @@ export function ensureChromium() {
   process.exit(1);
 }
 
+/** @param {string} program */
 function onPath(program) {
   const search = process.platform === 'win32' ? 'where' : 'which';
   return spawnSync(search, [program], { stdio: 'ignore' }).status === 0;

@@ -3,7 +3,7 @@ import { root } from './prepare.mjs';
 
 // The page's development server: it reloads the page as its sources change and passes /api on to the server.
 await build();
-await import('../dist/server/index.js');
+await import(new URL('../dist/server/index.js', import.meta.url).href);
 const { createServer } = await import('vite');
 const page = await createServer({
   root: `${root}/src`,

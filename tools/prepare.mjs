@@ -7,7 +7,12 @@ export const root = join(dirname(fileURLToPath(import.meta.url)), '..');
 
 requireNode(JSON.parse(readFileSync(join(root, 'package.json'), 'utf8')).engines.node);
 
-/** Runs a program to its end with its output shown here; ends this script, with the advice, when it fails. */
+/**
+ * Runs a program to its end with its output shown here; ends this script, with the advice, when it fails.
+ * @param {string} command
+ * @param {string[]} args
+ * @param {import('node:child_process').SpawnSyncOptions & { advice?: string }} [options]
+ */
 export function run(command, args, { advice, ...options } = {}) {
   const { status } = spawnSync(command, args, {
     cwd: root,
@@ -35,27 +40,37 @@ export function ensureInstalled() {
   });
 }
 
-/** True when a source is newer than the built file, or when that file is missing. */
+/**
+ * True when a source is newer than the built file, or when that file is missing.
+ * @param {string} built
+ * @param {string[]} sources
+ */
 export function isStale(built, sources) {
   const since = modified(join(root, built));
   return since === 0 || sources.some((source) => newest(join(root, source)) > since);
 }
 
+/** @type {(path: string) => number} */
 function newest(path) {
   const stats = statSync(path, { throwIfNoEntry: false });
   if (!stats?.isDirectory()) return stats?.mtimeMs ?? 0;
   return Math.max(stats.mtimeMs, ...readdirSync(path).map((name) => newest(join(path, name))));
 }
 
+/** @param {string} path */
 function modified(path) {
   return statSync(path, { throwIfNoEntry: false })?.mtimeMs ?? 0;
 }
 
-/** Older ones fail somewhere in the middle, with words that help nobody. */
+/**
+ * Older ones fail somewhere in the middle, with words that help nobody.
+ * @param {string} range
+ */
 function requireNode(range) {
-  const numbers = (version) => version.match(/\d+/g).map(Number);
-  const [major, minor] = numbers(process.version);
-  const [neededMajor, neededMinor] = numbers(range);
+  /** @param {string} version */
+  const numbers = (version) => version.match(/\d+/g)?.map(Number) ?? [];
+  const [major = 0, minor = 0] = numbers(process.version);
+  const [neededMajor = 0, neededMinor = 0] = numbers(range);
   if (major > neededMajor || (major === neededMajor && minor >= neededMinor)) return;
   console.error(
     `Corvalo needs Node.js ${neededMajor}.${neededMinor} or newer, and this is ${process.version}.`,

@@ -13,7 +13,7 @@ import { promisify } from 'node:util';
  * PHOTOS is the number of photos in its largest folder, 10,000 unless told otherwise.
  */
 
-const [library, photos = '10000'] = process.argv.slice(2);
+const [library = '', photos = '10000'] = process.argv.slice(2);
 if (!library || !/^\d+$/.test(photos)) {
   console.error('Usage: node tools/sample-library.mjs FOLDER [PHOTOS]');
   process.exit(2);
@@ -24,6 +24,9 @@ const { ExifTool } = await import('exiftool-vendored');
 const { default: ffmpeg } = await import('@ffmpeg-installer/ffmpeg');
 const exiftool = new ExifTool({ maxProcs: availableParallelism() });
 
+/** @typedef {{ name: string, keywords: string[], position?: number[] }} Place */
+
+/** @type {[number, number][]} */
 const SIZES = [
   [6000, 4000],
   [1200, 800],
@@ -57,23 +60,33 @@ const small = drawn.slice(PLACES.length);
 
 const names = await folder('Odd names');
 await Promise.all(
-  ODD_NAMES.map((name, at) => copy(small[at], join(names, name + (at % 2 ? '.JPG' : '.jpg')))),
+  ODD_NAMES.map((name, at) => copy(inTurn(small, at), join(names, name + (at % 2 ? '.JPG' : '.jpg')))),
 );
 await Promise.all([drawRaws(), drawClips(), breakFiles(), fillLargeFolder()]);
 await exiftool.end();
 console.log(`A library with ${photos} photos in its largest folder: ${library}`);
 
+/** @param {string[]} path */
 async function folder(...path) {
   const created = join(library, ...path);
   await mkdir(created, { recursive: true });
   return created;
 }
 
+/** @type {<Item>(list: Item[], at: number) => Item} */
+function inTurn(list, at) {
+  return /** @type {(typeof list)[number]} */ (list[at % list.length]);
+}
+
+/** @type {(from: string, to: string) => Promise<void>} */
 function copy(from, to) {
   return copyFile(from, to, constants.COPYFILE_FICLONE);
 }
 
-/** One photo of each size has no metadata at all, and every third one was taken with the camera upright. */
+/**
+ * One photo of each size has no metadata at all, and every third one was taken with the camera upright.
+ * @type {(size: [number, number], place: Place, row: number, column: number) => Promise<string>}
+ */
 async function draw([width, height], place, row, column) {
   const at = row * PLACES.length + column;
   const file = join(shoots, `${place.name} ${row + 1}.jpg`);
@@ -84,6 +97,7 @@ async function draw([width, height], place, row, column) {
   return file;
 }
 
+/** @type {(width: number, height: number, at: number) => Buffer} */
 function picture(width, height, at) {
   const hue = (at * 47) % 360;
   const dots = Array.from({ length: 12 }, (_, dot) => {
@@ -96,6 +110,7 @@ function picture(width, height, at) {
     <rect width="100%" height="100%" fill="url(#sky)"/>${dots.join('')}</svg>`);
 }
 
+/** @type {(file: string, place: Place, at: number) => Promise<unknown>} */
 function describe(file, { name, keywords, position }, at) {
   const tags = {
     'IPTC:CodedCharacterSet': 'UTF8',
@@ -119,7 +134,7 @@ async function drawRaws() {
     await sharp(picture(1500, 1000, at))
       .tiff({ compression: 'lzw' })
       .toFile(file);
-    await describe(file, PLACES[at], at);
+    await describe(file, inTurn(PLACES, at), at);
     await rename(file, file.replace('tif', extension));
   }
 }
@@ -127,6 +142,7 @@ async function drawRaws() {
 async function drawClips() {
   const clips = await folder('Clips');
   const sound = ['-f', 'lavfi', '-i', 'sine=440', '-shortest'];
+  /** @type {(name: string, size: string, seconds: number, ...more: string[]) => Promise<unknown>} */
   const clip = (name, size, seconds, ...more) => {
     const source = ['-f', 'lavfi', '-i', `testsrc2=size=${size}:rate=25:duration=${seconds}`];
     const code = ['-c:v', 'libx264', '-preset', 'ultrafast', '-pix_fmt', 'yuv420p'];
@@ -143,7 +159,7 @@ async function drawClips() {
 
 async function breakFiles() {
   const broken = await folder('Broken');
-  const whole = await readFile(small[0]);
+  const whole = await readFile(inTurn(small, 0));
   await writeFile(join(broken, 'empty.jpg'), '');
   await writeFile(join(broken, 'half copied.jpg'), whole.subarray(0, whole.length / 2));
   await writeFile(join(broken, 'no picture.jpg'), 'This is a text.');
@@ -155,7 +171,7 @@ async function fillLargeFolder() {
   const numbers = Array(Number(photos)).keys();
   const work = async () => {
     for (const at of numbers) {
-      await copy(small[at % small.length], join(large, `IMG_${String(at + 1).padStart(5, '0')}.jpg`));
+      await copy(inTurn(small, at), join(large, `IMG_${String(at + 1).padStart(5, '0')}.jpg`));
     }
   };
   await Promise.all(Array.from({ length: 16 }, work));

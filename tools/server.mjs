@@ -2,4 +2,4 @@ import { build } from './build.mjs';
 
 process.setSourceMapsEnabled(true);
 await build();
-await import('../dist/server/index.js');
+await import(new URL('../dist/server/index.js', import.meta.url).href);

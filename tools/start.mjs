@@ -20,6 +20,7 @@ function runShell() {
   });
   const signals = ['SIGINT', 'SIGTERM', 'SIGHUP'];
   // On Windows the shell hears Ctrl+C by itself, and a signal from here would end it on the spot.
+  /** @param {NodeJS.Signals} signal */
   const forward = (signal) => process.platform === 'win32' || shell.kill(signal);
   for (const signal of signals) process.on(signal, forward);
   let isRestart = false;

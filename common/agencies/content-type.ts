@@ -1,5 +1,6 @@
 import { isRecord } from '../json';
 import type { ContentFlags } from '../library/records';
+import { AGENCIES, type AgencyId } from './agencies';
 
 /** The content type chosen for one upload. Keeping each file's own marks is the absence of a pick. */
 export type ContentTypePick = 'commercial' | 'editorial' | 'ai' | 'illustration';
@@ -14,18 +15,7 @@ export const CONTENT_TYPE_PICKS = {
   pond5: ['commercial', 'editorial'],
   dreamstime: ['commercial', 'editorial', 'ai'],
   depositphotos: ['commercial', 'editorial'],
-} as const satisfies Record<string, readonly ContentTypePick[]>;
-
-export type PickAgency = keyof typeof CONTENT_TYPE_PICKS;
-
-export const AGENCY_NAMES: Readonly<Record<PickAgency, string>> = {
-  adobe: 'Adobe Stock',
-  shutterstock: 'Shutterstock',
-  getty: 'Getty / iStock',
-  pond5: 'Pond5',
-  dreamstime: 'Dreamstime',
-  depositphotos: 'Depositphotos',
-};
+} as const satisfies Record<AgencyId, readonly ContentTypePick[]>;
 
 /** The job intents with a submit step, the only place where a pick takes effect. */
 export const PICK_INTENTS: readonly string[] = ['submit-only', 'tavik-submit'];
@@ -62,7 +52,7 @@ export function parseContentTypeOverride(agency: string | undefined, raw: unknow
   const pick = picks.find((candidate) => candidate === raw);
   if (pick) return { ok: true, pick };
   const allowed = picks.join(', ');
-  return { ok: false, error: `${refused} cannot be sent to ${AGENCY_NAMES[agency]}. Allowed: ${allowed}.` };
+  return { ok: false, error: `${refused} cannot be sent to ${AGENCIES[agency].name}. Allowed: ${allowed}.` };
 }
 
 /** Tests the pick that a job request carries in its options. Takes the members as they came; never throws. */
@@ -105,7 +95,7 @@ export function pickForFile(
   return pick;
 }
 
-function isPickAgency(agency: string): agency is PickAgency {
+function isPickAgency(agency: string): agency is AgencyId {
   return Object.hasOwn(CONTENT_TYPE_PICKS, agency);
 }
 

@@ -1,4 +1,4 @@
-import type { TrackedAgency } from '../library/records';
+import type { TrackedAgency } from './agencies';
 
 /** The accepted length of a video, in seconds. Both ends belong to it. */
 export interface DurationWindow {

@@ -1,5 +1,7 @@
 /** Record types of the library's HTTP API, used by server and page alike. */
 
+import type { TrackedAgency, UntrackedAgency } from '../agencies/agencies';
+
 export type MediaType = 'photo' | 'raw' | 'video';
 
 /** The content type of a folder. All false means that the folder is explicitly untyped. */
@@ -124,8 +126,6 @@ export interface ImageStatus {
   processingAgency: string | null;
 }
 
-export type TrackedAgency = 'adobe' | 'shutterstock' | 'getty';
-export type UntrackedAgency = 'pond5' | 'dreamstime' | 'depositphotos';
 export type ProcessingState = 'processing' | 'queued' | 'submitting' | 'submission-queued';
 
 export interface ScheduledSubmission {

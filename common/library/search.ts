@@ -1,11 +1,5 @@
-import type {
-  ContentTypeGroup,
-  EnrichedFile,
-  ImageStatus,
-  MediaType,
-  TrackedAgency,
-  VideoFacts,
-} from './records';
+import type { TrackedAgency } from '../agencies/agencies';
+import type { ContentTypeGroup, EnrichedFile, ImageStatus, MediaType, VideoFacts } from './records';
 
 /** What the search box and the search tab ask the server, and what it answers. */
 

@@ -1,7 +1,7 @@
 import { createContext, runInContext } from 'node:vm';
 import { expect, it, vi } from 'vitest';
 import type { DesktopApi } from '../../common/desktop-bridge';
-import { leavesPage } from '../menu-links';
+import { leavesPage } from './menu-links';
 import { pageScript, type ShellMessage } from './page-script';
 
 const ORIGIN = 'https://localhost:5123';

@@ -1,4 +1,4 @@
-import type { leavesPage } from '../menu-links';
+import type { leavesPage } from './menu-links';
 
 /** What the page script needs to know. It travels as JSON. */
 export interface PageScriptConfig {

@@ -4,8 +4,8 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import sharp from 'sharp';
 import { describe, expect, it, vi } from 'vitest';
+import { blockPaths, unblockPaths } from '../../server/lib/stream-registry';
 import { FFMPEG_BIN } from '../../server/services/media/ffmpeg';
-import { blockPaths, unblockPaths } from '../../server/services/media/stream-registry';
 import { at, base, get, library, post, refusal, runLibraryServer, write } from './running-library';
 
 runLibraryServer();

@@ -4,12 +4,8 @@ import { join } from 'node:path';
 import type { Context } from 'koa';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { openMemoryDatabase } from '../../../tests/memory-database';
-import { isInsideWorkspace } from '../../services/library/sources/workspace-path';
-import {
-  addWorkspace,
-  invalidateSourceRoots,
-  removeWorkspace,
-} from '../../services/library/sources/workspaces';
+import { isInsideWorkspace } from '../../services/sources/workspace-path';
+import { addWorkspace, invalidateSourceRoots, removeWorkspace } from '../../services/sources/workspaces';
 import { closeDatabase } from '../../services/storage/database';
 import { guardSource, guardSources } from './source-guard';
 

@@ -6,9 +6,9 @@ import {
   checkSourcesFor,
   firstUnavailable,
   SOURCE_UNAVAILABLE_MESSAGE,
-} from '../../services/library/sources/source-probe';
-import { sourceReadGate, sourcesReadGate } from '../../services/library/sources/source-read-gate';
-import { resolveSourceRoots } from '../../services/library/sources/workspaces';
+} from '../../services/sources/source-probe';
+import { sourceReadGate, sourcesReadGate } from '../../services/sources/source-read-gate';
+import { resolveSourceRoots } from '../../services/sources/workspaces';
 
 /**
  * Refuses requests about a workspace that is away. Folder views and everything that deletes or forgets data look

@@ -1,6 +1,6 @@
 import type { Context } from 'koa';
 import { apiError } from '../../lib/http/api-error';
-import { areInWorkspaces } from '../../services/library/sources/workspace-path';
+import { areInWorkspaces } from '../../services/sources/workspace-path';
 
 /** Answers the refusal when one of the paths lies outside every workspace; then nothing may be touched. */
 export function refuseOutsiders(

@@ -5,7 +5,7 @@ import { bodyOf } from '../../lib/http/request-body';
 import { textListOf } from '../../lib/http/request-values';
 import { debugError, debugLog } from '../../lib/logger/debug-log';
 import { purgeOrphanedRecords, scanOrphansGuarded } from '../../services/library/records/orphans';
-import { listSourceRoots, sourceKey } from '../../services/library/sources/workspaces';
+import { listSourceRoots, sourceKey } from '../../services/sources/workspaces';
 import { guardSources } from '../guards/source-guard';
 
 /** Clears the index of files that are gone. A workspace that is only away never counts as gone. */

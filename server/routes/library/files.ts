@@ -9,8 +9,8 @@ import { textListOf, textOf } from '../../lib/http/request-values';
 import { debugLog } from '../../lib/logger/debug-log';
 import { deleteFiles, moveFiles, renameFiles } from '../../services/library/files/file-operations';
 import { pathExists } from '../../services/library/files/file-transfer';
-import { knownUnavailableSource } from '../../services/library/sources/source-read-gate';
 import { openWithApp } from '../../services/machine/open-with';
+import { knownUnavailableSource } from '../../services/sources/source-read-gate';
 import { sendSourceUnavailable } from '../guards/source-guard';
 import { refuseOutsiders } from '../guards/workspace-guard';
 

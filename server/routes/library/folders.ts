@@ -10,9 +10,9 @@ import { jsonInTurns } from '../../lib/in-turns';
 import { browseFolders, listFolderTree } from '../../services/library/folders/folder-browser';
 import { addFolderSubscriber } from '../../services/library/folders/folder-events';
 import { listFolder } from '../../services/library/folders/folder-listing';
-import { folderExists } from '../../services/library/scanner';
-import { checkSourceFor } from '../../services/library/sources/source-probe';
 import { pickFolder } from '../../services/machine/native-pickers';
+import { folderExists } from '../../services/sources/scanner';
+import { checkSourceFor } from '../../services/sources/source-probe';
 import { guardSource } from '../guards/source-guard';
 
 /** What the page asks about folders. Nothing here changes the disk. */

@@ -6,14 +6,6 @@ import { errorText } from '../../lib/error-text';
 import { bodyOf } from '../../lib/http/request-body';
 import { debugLog } from '../../lib/logger/debug-log';
 import { isRetypeBlocked } from '../../services/library/folders/retype-eligibility';
-import { probeSourceRoot } from '../../services/library/sources/source-probe';
-import {
-  addWorkspace,
-  invalidateSourceRoots,
-  listWorkspaces,
-  removeWorkspace,
-  reorderWorkspaces,
-} from '../../services/library/sources/workspaces';
 import { addRoot, removeRoot } from '../../services/library/watch/folder-watcher';
 import {
   type FolderFlagColumn,
@@ -22,6 +14,14 @@ import {
   resolveContentTypeGroup,
   setFolderFlag,
 } from '../../services/metadata/folder-flags';
+import { probeSourceRoot } from '../../services/sources/source-probe';
+import {
+  addWorkspace,
+  invalidateSourceRoots,
+  listWorkspaces,
+  removeWorkspace,
+  reorderWorkspaces,
+} from '../../services/sources/workspaces';
 import { getDb } from '../../services/storage/database';
 
 /** The page shows the English sentences of these answers as they are, so they come without error codes. */

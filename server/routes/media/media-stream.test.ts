@@ -6,7 +6,7 @@ import Koa from 'koa';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { openMemoryDatabase } from '../../../tests/memory-database';
 import { closeHttpServer, createHttpServer, type HttpServer } from '../../lib/http/http-server';
-import { addWorkspace } from '../../services/library/sources/workspaces';
+import { addWorkspace } from '../../services/sources/workspaces';
 import { closeDatabase } from '../../services/storage/database';
 import { streamRoutes } from './media-stream';
 

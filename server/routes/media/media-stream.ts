@@ -6,8 +6,8 @@ import { apiError } from '../../lib/http/api-error';
 import { clientSignal } from '../../lib/http/client-signal';
 import { textOf } from '../../lib/http/request-values';
 import { debugError } from '../../lib/logger/debug-log';
-import { noteSourceReadFailure, sourceReadGate } from '../../services/library/sources/source-read-gate';
-import { isBlocked, registerStream, unregisterStream } from '../../services/media/stream-registry';
+import { isBlocked, registerStream, unregisterStream } from '../../lib/stream-registry';
+import { noteSourceReadFailure, sourceReadGate } from '../../services/sources/source-read-gate';
 import { guardSourceRead, refuseUnlessOk } from '../guards/source-guard';
 import { refuseOutsiders } from '../guards/workspace-guard';
 

@@ -10,8 +10,6 @@ import { bodyOf } from '../../lib/http/request-body';
 import { textOf } from '../../lib/http/request-values';
 import { sendTagged } from '../../lib/http/tagged-answer';
 import { debugLog, isDebugVerbose } from '../../lib/logger/debug-log';
-import { isVideoFile } from '../../services/library/scanner';
-import { noteSourceReadFailure, sourceReadGate } from '../../services/library/sources/source-read-gate';
 import {
   batchGenerateThumbnails,
   clearThumbnailsForFolder,
@@ -21,6 +19,8 @@ import {
   generateVideoThumbnail,
   THUMB_SIZE,
 } from '../../services/media/thumbnails';
+import { isVideoFile } from '../../services/sources/scanner';
+import { noteSourceReadFailure, sourceReadGate } from '../../services/sources/source-read-gate';
 import { SOURCE_UNAVAILABLE_HEADER, sendSourceUnavailable } from '../guards/source-guard';
 
 export const thumbnailRoutes = new Router();

@@ -7,9 +7,14 @@ import { apiError } from '../../lib/http/api-error';
 import { bodyOf } from '../../lib/http/request-body';
 import { textListOf } from '../../lib/http/request-values';
 import { debugError, debugLog } from '../../lib/logger/debug-log';
+import { markFolderKnown } from '../../services/library/watch/folder-watcher';
 import { fixVideoFps, previewFpsFix } from '../../services/media/video-tools/fps-fix';
 import { muteVideo } from '../../services/media/video-tools/mute-video';
+import type { LibrarySteps } from '../../services/media/video-tools/staged-video';
+import { resolveStampShootDate, stampVideoDates } from '../../services/metadata/dates/video-dates';
 import { refuseOutsiders } from '../guards/workspace-guard';
+
+const library: LibrarySteps = { markFolderKnown, resolveStampShootDate, stampVideoDates };
 
 /** Tools that prepare videos for the agencies. Each works through its selection one file after the other. */
 export const videoToolRoutes = new Router();
@@ -50,7 +55,7 @@ videoToolRoutes.post('/api/files/fps-fix/execute', async (ctx) => {
 
   const results: FpsFixResult[] = [];
   for (const { path, target } of items) {
-    results.push(await fixVideoFps(path, target, { replaceOriginal: replaceOriginal === true }));
+    results.push(await fixVideoFps(path, target, library, { replaceOriginal: replaceOriginal === true }));
   }
   ctx.body = { results };
 });
@@ -59,7 +64,7 @@ async function mute(path: string, replaceOriginal: boolean): Promise<MuteResult>
   const file = basename(path);
   debugLog('files', `mute-video: processing ${path} (replaceOriginal=${replaceOriginal})`);
   try {
-    if ((await muteVideo(path, { replaceOriginal })) === 'skipped') {
+    if ((await muteVideo(path, library, { replaceOriginal })) === 'skipped') {
       debugLog('files', `mute-video: SKIPPED ${file} (no audio)`);
       return { file, ok: true, skipped: true };
     }

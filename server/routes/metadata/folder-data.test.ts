@@ -7,11 +7,11 @@ import Koa from 'koa';
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest';
 import { openMemoryDatabase } from '../../../tests/memory-database';
 import { readBody } from '../../lib/http/request-body';
-import { addWorkspace, invalidateSourceRoots } from '../../services/library/sources/workspaces';
 import { emptyMetadata } from '../../services/metadata/embedded/embedded-import';
 import { ALLOWED_KEYS, EMPTY_DATA } from '../../services/metadata/folder-data';
 import { getCachedMetadataAny, saveMetadataCache } from '../../services/metadata/metadata-index';
 import { clearGeocodeCache } from '../../services/metadata/places/geocoding';
+import { addWorkspace, invalidateSourceRoots } from '../../services/sources/workspaces';
 import { closeDatabase } from '../../services/storage/database';
 import { folderDataRoutes } from './folder-data';
 

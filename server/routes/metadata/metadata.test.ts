@@ -11,11 +11,11 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { openMemoryDatabase } from '../../../tests/memory-database';
 import { readBody } from '../../lib/http/request-body';
 import { updateFilePathInDb } from '../../services/library/records/rekey-file';
-import { probeSourceRoot } from '../../services/library/sources/source-probe';
-import { addWorkspace, invalidateSourceRoots } from '../../services/library/sources/workspaces';
 import { holdFolderIndexing, releaseFolderIndexing } from '../../services/library/watch/folder-watcher';
 import { writeMetadata } from '../../services/metadata/embedded/exiftool';
 import { setFolderFlag } from '../../services/metadata/folder-flags';
+import { probeSourceRoot } from '../../services/sources/source-probe';
+import { addWorkspace, invalidateSourceRoots } from '../../services/sources/workspaces';
 import { closeDatabase, getDb } from '../../services/storage/database';
 import { metadataRoutes } from './metadata';
 

@@ -9,7 +9,6 @@ import { apiError } from '../../lib/http/api-error';
 import { streamNdjson } from '../../lib/http/ndjson-stream';
 import { bodyOf } from '../../lib/http/request-body';
 import { textListOf, textOf } from '../../lib/http/request-values';
-import { noteSourceReadFailure, sourceReadGate } from '../../services/library/sources/source-read-gate';
 import { readMetadataToEdit } from '../../services/metadata/embedded/embedded-import';
 import {
   patchMetadata,
@@ -19,6 +18,7 @@ import {
 } from '../../services/metadata/metadata-edits';
 import { getEditableMetadata, invalidateFolderMetadataCache } from '../../services/metadata/metadata-index';
 import { scanReadiness, scanTree } from '../../services/metadata/metadata-scans';
+import { noteSourceReadFailure, sourceReadGate } from '../../services/sources/source-read-gate';
 import {
   guardSourceRead,
   guardSourcesRead,

@@ -7,7 +7,7 @@ import Koa from 'koa';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { openMemoryDatabase } from '../../../tests/memory-database';
 import { readBody } from '../../lib/http/request-body';
-import { addWorkspace, invalidateSourceRoots } from '../../services/library/sources/workspaces';
+import { addWorkspace, invalidateSourceRoots } from '../../services/sources/workspaces';
 import { closeDatabase, getDb } from '../../services/storage/database';
 import { advancedSearchRoutes } from './advanced-search';
 import { searchExistenceRoutes, searchRoutes } from './search';

@@ -3,8 +3,8 @@ import { apiError } from '../../lib/http/api-error';
 import { bodyOf } from '../../lib/http/request-body';
 import { textListOf, textOf } from '../../lib/http/request-values';
 import { getLogger } from '../../lib/logger/registry';
-import { checkFolderExistence } from '../../services/library/scanner';
 import { searchFiles } from '../../services/search/quick-search';
+import { checkFolderExistence } from '../../services/sources/scanner';
 import { guardSource } from '../guards/source-guard';
 
 /** The search box of the title bar. */

@@ -1,10 +1,10 @@
 import type { ChildProcess } from 'node:child_process';
 import { createRequire } from 'node:module';
 import { availableParallelism } from 'node:os';
+import { createSlotPool } from '../../../common/slot-pool';
 import { errorTrace } from '../../lib/error-text';
 import { getLogger } from '../../lib/logger/registry';
 import { spawnConsole } from '../../lib/process-gateway';
-import { createSlotPool } from './slot-pool';
 
 /** The door to FFmpeg and ffprobe, the outside programs that read and write videos. */
 

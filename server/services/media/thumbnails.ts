@@ -2,11 +2,11 @@ import { constants } from 'node:fs';
 import { access, stat } from 'node:fs/promises';
 import { availableParallelism } from 'node:os';
 import type { MediaType, ThumbnailBatchResult } from '../../../common/library/records';
+import { createSlotPool } from '../../../common/slot-pool';
 import { errorText } from '../../lib/error-text';
 import { inParallel } from '../../lib/in-parallel';
 import { debugLog } from '../../lib/logger/debug-log';
 import { extractFrame } from './keyframes';
-import { createSlotPool } from './slot-pool';
 import {
   type CacheEntry,
   cacheKey,
@@ -25,6 +25,8 @@ export {
   renameThumbnailSource,
   THUMB_SIZE,
 } from './thumbnail-cache';
+
+import { createFlights } from '../../lib/one-flight';
 
 /** How many pictures are decoded or wait for the decoder at once. */
 export const MAX_CONCURRENT = Math.max(8, availableParallelism());
@@ -107,14 +109,11 @@ async function generateForBatch(
   }
 }
 
-const generations = new Map<string, Promise<string>>();
+const generations = createFlights<string>();
 
 type Make = (key: string) => Promise<CacheEntry>;
 
-/**
- * Joins the generation that runs for the same key, or starts one. Nothing here may wait between looking for a
- * running one and noting the new one, or two requests would make the same picture.
- */
+/** Joins the generation that runs for the same key, or starts one. */
 function generateOnce(
   sourcePath: string,
   size: number,
@@ -122,13 +121,7 @@ function generateOnce(
   make: Make,
 ): Promise<string> {
   const key = cacheKey(sourcePath, size);
-  const running = generations.get(key);
-  if (running) return running;
-  const generation = findOrMake(sourcePath, size, signal, () => make(key)).finally(() =>
-    generations.delete(key),
-  );
-  generations.set(key, generation);
-  return generation;
+  return generations.join(key, () => findOrMake(sourcePath, size, signal, () => make(key)));
 }
 
 async function findOrMake(

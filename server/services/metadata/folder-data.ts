@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import type { FolderData } from '../../../common/library/records';
 import { draftIn } from '../../lib/drafts';
 import { withFileLock } from '../../lib/file-lock';
-import { renameWithRelease } from '../media/rename-with-release';
+import { renameWithRelease } from '../../lib/rename-with-release';
 import { prepared } from '../storage/database';
 import { DIRECTLY_IN_FOLDER, folderBounds, UNDER_FOLDER } from '../storage/stored-paths';
 

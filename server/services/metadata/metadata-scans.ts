@@ -3,7 +3,7 @@ import type { MetadataReadiness, TreeScanRecord } from '../../../common/library/
 import { normalizePath } from '../../../common/paths';
 import { inTurns } from '../../lib/in-turns';
 import { debugLog } from '../../lib/logger/debug-log';
-import { scanFolderRecursive } from '../library/scanner';
+import { scanFolderRecursive } from '../sources/scanner';
 import { readMetadataGroup } from './embedded/embedded-import';
 import { batchCheckMetadataStatus } from './metadata-index';
 import { resolveReadyMinKeywords } from './readiness';

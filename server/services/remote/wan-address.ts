@@ -1,5 +1,5 @@
 import type { WanIpResult } from '../../../common/remote-access';
-import { abortableSleep } from '../../lib/abortable-sleep';
+import { within } from '../../lib/waits';
 import { askJsonService } from './json-service';
 import { askRouterForAddress } from './upnp';
 
@@ -21,9 +21,9 @@ export async function detectWanIp(askRouter?: RouterClient): Promise<WanIpResult
 
 export async function detectViaUpnp(askRouter: RouterClient = askRouterForAddress): Promise<string | null> {
   const stop = new AbortController();
-  const timeUp = abortableSleep(UPNP_TIMEOUT_MS, stop.signal);
   try {
-    return publicIpOrNull(await Promise.race([askRouter(stop.signal), timeUp]));
+    const answer = await within(UPNP_TIMEOUT_MS, askRouter(stop.signal));
+    return answer.outcome === 'done' ? publicIpOrNull(answer.value) : null;
   } catch {
     return null;
   } finally {

@@ -1,5 +1,5 @@
+import type { TrackedAgency } from '../../../common/agencies/agencies';
 import { TRACKED_AGENCIES } from '../../../common/agencies/agencies';
-import type { TrackedAgency } from '../../../common/library/records';
 import type { AdvancedSearchListRequest, SubmissionFilter } from '../../../common/library/search';
 import { folderBounds } from '../storage/stored-paths';
 import { allOf, anyOf, type Condition } from './conditions';

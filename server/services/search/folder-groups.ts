@@ -2,8 +2,8 @@ import { dirname } from 'node:path';
 import type { ContentTypeGroup } from '../../../common/library/records';
 import type { FolderGroup } from '../../../common/library/search';
 import { isKeyAtOrUnder, normalizePath } from '../../../common/paths';
-import { listWorkspaces } from '../library/sources/workspaces';
 import { type FlagsRow, resolveContentTypeGroup, toFolderFlags } from '../metadata/folder-flags';
+import { listWorkspaces } from '../sources/workspaces';
 import { prepared } from '../storage/database';
 
 const GROUP_ORDER: Record<ContentTypeGroup, number> = {

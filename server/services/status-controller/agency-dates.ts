@@ -1,5 +1,5 @@
+import type { TrackedAgency, UntrackedAgency } from '../../../common/agencies/agencies';
 import { UNTRACKED_AGENCIES } from '../../../common/agencies/agencies';
-import type { TrackedAgency, UntrackedAgency } from '../../../common/library/records';
 
 export interface SubmitTime {
   file_id: string | null;

@@ -1,5 +1,7 @@
 import type { Database } from 'better-sqlite3';
-import type { ImageStatus, ScheduledSubmission, TrackedAgency } from '../../../common/library/records';
+import type { TrackedAgency } from '../../../common/agencies/agencies';
+import { AGENCY_KEYS, type AgencyKey, agencyKey } from '../../../common/agencies/agencies';
+import type { ImageStatus, ScheduledSubmission } from '../../../common/library/records';
 import { getDb, prepared } from '../storage/database';
 import { DIRECTLY_IN_FOLDER, folderBounds, UNDER_FOLDER } from '../storage/stored-paths';
 import { agencyDatesOf } from './agency-dates';
@@ -14,7 +16,7 @@ export function enrichFileStatuses(paths: readonly string[]): Map<string, ImageS
   const shutterAt = readSubmissions<ShutterRow>(
     db,
     paths,
-    'shutter',
+    agencyKey('shutterstock'),
     'date_submitted, date_reviewed, data_catalog_media_type',
   );
   const gettyAt = readSubmissions<GettyRow>(db, paths, 'getty', 'reviewed_date, submission.batch_id');
@@ -90,7 +92,7 @@ const NOTHING_KNOWN: ImageStatus = {
 
 /** The files directly in the folder that a tracked agency knows, keyed by their stored paths. */
 export function enrichFolderStatuses(folderPath: string): Map<string, ImageStatus> {
-  const known = ['adobe', 'shutter', 'getty'].map(
+  const known = AGENCY_KEYS.map(
     (agency) => `SELECT file_path FROM ${agency}_submissions WHERE ${UNDER_FOLDER} AND ${DIRECTLY_IN_FOLDER}`,
   );
   const rows = prepared<{ file_path: string }>(known.join(' UNION ')).all(folderBounds(folderPath));
@@ -138,7 +140,7 @@ interface GettyRow extends SubmissionRow {
 function readSubmissions<Row extends SubmissionRow>(
   db: Database,
   paths: readonly string[],
-  agency: 'adobe' | 'shutter' | 'getty',
+  agency: AgencyKey,
   columns: string,
 ): (place: number) => Row | undefined {
   const rowsAt = readRowsOfFiles<Row>(

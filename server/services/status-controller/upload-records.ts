@@ -1,7 +1,7 @@
 import { dirname, resolve } from 'node:path';
 import type { Database } from 'better-sqlite3';
+import type { UntrackedAgency } from '../../../common/agencies/agencies';
 import { UNTRACKED_AGENCIES } from '../../../common/agencies/agencies';
-import type { UntrackedAgency } from '../../../common/library/records';
 import { errorText } from '../../lib/error-text';
 import { getLogger } from '../../lib/logger/registry';
 import type { LogDomain } from '../../lib/logger/types';

@@ -1,3 +1,4 @@
+import { AGENCY_KEYS, type AgencyKey } from '../../../common/agencies/agencies';
 import { isInternalKey, isSensitiveKey, MASKED_SENTINEL } from '../../../common/settings-defaults';
 import { debugLog, isDebugVerbose } from '../../lib/logger/debug-log';
 import { prepared } from './database';
@@ -6,10 +7,6 @@ export interface SettingRow {
   key: string;
   value: string;
 }
-
-/** The agencies that can be switched off, by the name that begins their `_enabled` row. */
-export const AGENCY_KEYS = ['adobe', 'shutter', 'getty'] as const;
-export type AgencyKey = (typeof AGENCY_KEYS)[number];
 
 /**
  * The stored text, or null when there is no row. It knows no defaults: a reader adds its own with

@@ -3,10 +3,10 @@ import { act, fireEvent, render, screen, waitFor, within } from '@testing-librar
 import userEvent from '@testing-library/user-event';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import type { EnrichedFile } from '../../../common/library/records';
+import { fileAt, startFakeServer } from '../../../tests/page/fake-server';
 import { createQueryClient } from '../../lib/client/query-client';
 import { initI18n } from '../../lib/text/i18n';
 import { isGridEditLocked, unlockGridEdits } from '../../lib/view/grid-edit-lock';
-import { fileAt, startFakeServer } from './fake-server';
 import { MetadataEditorSwitch } from './MetadataEditorSwitch';
 import { flushPendingEdits } from './pending-edits';
 

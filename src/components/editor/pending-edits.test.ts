@@ -1,6 +1,6 @@
 import { QueryClient } from '@tanstack/react-query';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
-import { startFakeServer } from './fake-server';
+import { startFakeServer } from '../../../tests/page/fake-server';
 import {
   dropEdits,
   editFile,

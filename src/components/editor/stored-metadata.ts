@@ -1,19 +1,20 @@
 import { type QueryClient, queryOptions } from '@tanstack/react-query';
 import type { EffectiveMetadata, PatchedFile } from '../../../common/library/records';
 import type { WritableMetadata } from '../../../common/library/writable-metadata';
+import { createSlotPool } from '../../../common/slot-pool';
 import { callServer, fetchJson, ServerError } from '../../lib/client/api';
 import { invalidateFolderContentsOf } from '../../lib/files/files';
 import { parseSourceUnavailable } from '../../lib/files/sources';
-import { inTurns } from './turns';
 
 /** What the server keeps of a file, read and written. */
 
-const inReadTurn = inTurns(50);
+/** A browser that is asked for thousands of answers at the same time refuses some of them. */
+const reads = createSlotPool(50);
 
 export const metadataQuery = (path: string) =>
   queryOptions({
     queryKey: ['metadata', path],
-    queryFn: ({ signal }) => inReadTurn(() => fetchFileMetadata(path, signal)),
+    queryFn: ({ signal }) => reads.run(() => fetchFileMetadata(path, signal)),
     staleTime: 60_000,
     // Who waits for a file that cannot be read should be told so, not after three more tries.
     retry: false,

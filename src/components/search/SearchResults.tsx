@@ -24,16 +24,16 @@ import type { ListView } from '../workspace/lists/file-lists';
 import { hasSearchText } from '../workspace/lists/in-folder-search';
 import { type SearchLists, useSearchLists } from '../workspace/lists/search-lists';
 import { type OfferedSortField, offeredSortField } from '../workspace/lists/sort';
-import { showFiles } from '../workspace/screen/follow-folder';
+import { showFiles } from '../workspace/state/follow-folder';
 import {
   setFilter,
   useListView,
   useSelectionControls,
   useTileControls,
-} from '../workspace/screen/list-controls';
-import { guarded } from '../workspace/screen/questions';
-import { screen } from '../workspace/screen/screen-state';
-import { clearSelection, selectAllFiles } from '../workspace/screen/selection';
+} from '../workspace/state/list-controls';
+import { guarded } from '../workspace/state/questions';
+import { screen } from '../workspace/state/screen-state';
+import { clearSelection, selectAllFiles } from '../workspace/state/selection';
 import { ActiveFilterBar } from '../workspace/toolbar/ActiveFilterBar';
 import { GridBackgroundMenu } from '../workspace/toolbar/GridBackgroundMenu';
 import { type AdvancedSearch, canSearch, useSearchField } from './advanced-search';

@@ -3,12 +3,12 @@ import { useTranslation } from 'react-i18next';
 import { SEARCH_RENDER_PAGE_SIZES } from '../../lib/view/search-options';
 import { Button } from '../ui/button';
 import type { FileActions } from '../workspace/files/file-actions';
+import type { GridMeasure } from '../workspace/grid/row-size';
 import type { SearchLists } from '../workspace/lists/search-lists';
-import { useToolbarControls } from '../workspace/screen/list-controls';
-import { guarded } from '../workspace/screen/questions';
-import { useSelectedFiles } from '../workspace/screen/selection';
+import { useToolbarControls } from '../workspace/state/list-controls';
+import { guarded } from '../workspace/state/questions';
+import { useSelectedFiles } from '../workspace/state/selection';
 import { FileGridToolbar } from '../workspace/toolbar/FileGridToolbar';
-import type { GridMeasure } from '../workspace/toolbar/row-size';
 import { type AdvancedSearch, useSearchField } from './advanced-search';
 import { pageCount } from './hits';
 

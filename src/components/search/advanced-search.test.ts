@@ -1,12 +1,12 @@
 import { QueryClient } from '@tanstack/react-query';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
-import type { StatusEvent } from '../../../common/events';
 import type { WorkspaceListEntry } from '../../../common/library/records';
+import { serve } from '../../../tests/page/serve';
 import { SourceUnavailableError } from '../../lib/files/sources';
 import { announceSaved } from '../editor/stored-metadata';
 import { type AdvancedSearch, createAdvancedSearch } from './advanced-search';
 
-let tellStatus: (event: StatusEvent) => void;
+let tellStatus: (event: { type: string; folder?: string }) => void;
 vi.mock('../../lib/client/event-bus', () => ({
   subscribeServerEvents: (_: string, listener: typeof tellStatus) => {
     tellStatus = listener;
@@ -30,16 +30,17 @@ beforeEach(() => {
   vi.useFakeTimers();
   localStorage.clear();
   requests = [];
-  vi.stubGlobal('fetch', (address: string, { body, signal }: RequestInit) => {
-    return new Promise<Response>((resolve, reject) => {
-      signal?.addEventListener('abort', () => reject(new DOMException('Aborted', 'AbortError')));
-      const answer = async (answerBody: unknown, status = 200) => {
-        const text = typeof answerBody === 'string' ? answerBody : JSON.stringify(answerBody);
-        resolve(new Response(text, { status }));
-        await vi.advanceTimersByTimeAsync(0);
-      };
-      requests.push({ route: address.split('/').at(-1)!, body: JSON.parse(String(body)), answer });
-    });
+  serve({
+    '*': (body, url, { signal }) =>
+      new Promise<Response>((resolve, reject) => {
+        signal?.addEventListener('abort', () => reject(new DOMException('Aborted', 'AbortError')));
+        const answer = async (answerBody: unknown, status = 200) => {
+          const text = typeof answerBody === 'string' ? answerBody : JSON.stringify(answerBody);
+          resolve(new Response(text, { status }));
+          await vi.advanceTimersByTimeAsync(0);
+        };
+        requests.push({ route: url.pathname.split('/').at(-1)!, body, answer });
+      }),
   });
   const workspaces = [{ path: '/p' }] as WorkspaceListEntry[];
   search = createAdvancedSearch(() => ({ workspaces, folderFlags: {} }));

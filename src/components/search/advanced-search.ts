@@ -1,4 +1,4 @@
-import { useEffect, useLayoutEffect, useRef, useState } from 'react';
+import { useEffect, useState } from 'react';
 import { getClientLogger } from '../../lib/client/client-log';
 import { subscribeServerEvents } from '../../lib/client/event-bus';
 import { fileNameOf } from '../../lib/files/paths';
@@ -14,9 +14,10 @@ import {
 } from '../../lib/view/search-options';
 import { addToSearchScope, hasActiveSearchFilters, type ScopeChange } from '../../lib/view/search-scope';
 import { type Store, useField } from '../../lib/view/store';
+import { useLatest } from '../../lib/view/use-latest';
 import { onMetadataSaved } from '../editor/stored-metadata';
 import { FOLDER_REFETCH_EVENT_TYPES } from '../workspace/folders/listing/folder-refresh';
-import { guarded } from '../workspace/screen/questions';
+import { guarded } from '../workspace/state/questions';
 import { createFolderCheck, type FolderCheck } from './folder-check';
 import { createHitDetails, detailsKept, type HitDetails } from './hit-details';
 import { type Library, ListRefusal, listRequestOf, requestHits } from './list-request';
@@ -187,7 +188,7 @@ export function createAdvancedSearch(library: () => Library): AdvancedSearch {
     follow() {
       const unfollowStatus = subscribeServerEvents('status', (event) => {
         if (!FOLDER_REFETCH_EVENT_TYPES.has(event?.type)) return;
-        const { folder } = event;
+        const folder = event.type === 'folder:changed' ? event.folder : undefined;
         const isShown = store.get().hits.folderGroups.some((group) => group.folder === folder);
         if (isShown) void folderCheck.hideMissingFiles(String(folder));
         noteChange();
@@ -224,10 +225,7 @@ function logFailure(error: unknown): void {
 
 /** The one search of the screen. It stays while other tabs are in front. */
 export function useAdvancedSearch(library: Library): AdvancedSearch {
-  const latest = useRef(library);
-  useLayoutEffect(() => {
-    latest.current = library;
-  });
+  const latest = useLatest(library);
   const [search] = useState(() => createAdvancedSearch(() => latest.current));
   useEffect(() => search.follow(), [search]);
   return search;

@@ -1,8 +1,8 @@
 import { expect, it } from 'vitest';
 import type { FolderGroup } from '../../../common/library/search';
 import type { GridFile } from '../workspace/grid/grid-file';
+import type { HitOrder, Hits } from './hits';
 import { orderFolderGroups, pageCount, pageFiles, rangeSelectFolderGroups, visibleHits } from './hits';
-import type { HitOrder, Hits } from './search-state';
 
 const hits: Hits = {
   paths: ['/b/z.jpg', '/a/y.mp4', '/b/x.jpg', '/a/w.jpg', '/a/deep/v.jpg'],

@@ -1,12 +1,42 @@
 import { getMediaType } from '../../../common/library/media-types';
-import type { FolderGroup } from '../../../common/library/search';
+import type { AdvancedSearchListResponse, FolderGroup } from '../../../common/library/search';
 import { fileNameOf, parentFolderOf } from '../../lib/files/paths';
 import type { GridFile } from '../workspace/grid/grid-file';
-import type { Hits, SearchState } from './search-state';
 
 /** What of the hits is shown, and in which order. A search may find the whole library: no step here is slow. */
 
-type Shown = Pick<SearchState, 'hits' | 'selectedFolders' | 'missingPaths' | 'order'>;
+/** Everything that was found. The lists beside `paths` belong to it and are never narrowed with what is shown. */
+export type Hits = Pick<
+  AdvancedSearchListResponse,
+  'paths' | 'folderGroups' | 'sortKeys' | 'metadataComplete'
+>;
+
+/** Hits by date come in that order across all pages; else as the server found them. */
+export type HitOrder = 'newest' | 'oldest' | 'found';
+
+/** The hits, and how the user looks at them. */
+export interface HitsView {
+  hits: Hits;
+  /** The full records of the hits that were on screen, by path. */
+  details: ReadonlyMap<string, GridFile>;
+  /** Hits whose records could not be read. */
+  unreadable: ReadonlySet<string>;
+
+  /** Only their hits are shown, unless there are none. */
+  selectedFolders: ReadonlySet<string>;
+  /** Their hits count, but are left out of the grid. */
+  ignoredFolders: ReadonlySet<string>;
+  /** Hits that are gone from the disk. */
+  missingPaths: ReadonlySet<string>;
+  order: HitOrder;
+  /** Places in `hits.paths`, in the order shown. Follows from the fields above. */
+  visible: readonly number[];
+  renderPage: number;
+  /** 0 for all hits on one page. */
+  renderPageSize: number;
+}
+
+type Shown = Pick<HitsView, 'hits' | 'selectedFolders' | 'missingPaths' | 'order'>;
 
 const byText = new Intl.Collator().compare;
 
@@ -34,10 +64,7 @@ export function pageCount(hitCount: number, pageSize: number): number {
   return pageSize === 0 ? 1 : Math.max(1, Math.ceil(hitCount / pageSize));
 }
 
-type Page = Pick<
-  SearchState,
-  'hits' | 'visible' | 'renderPage' | 'renderPageSize' | 'details' | 'unreadable'
->;
+type Page = Pick<HitsView, 'hits' | 'visible' | 'renderPage' | 'renderPageSize' | 'details' | 'unreadable'>;
 
 /** The files of the current page, with as much as is known of each. */
 export function pageFiles(page: Page): GridFile[] {

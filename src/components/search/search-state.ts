@@ -1,4 +1,3 @@
-import type { AdvancedSearchListResponse } from '../../../common/library/search';
 import type { SourceUnavailableError } from '../../lib/files/sources';
 import {
   type AdvancedSearchFilters,
@@ -9,44 +8,15 @@ import {
   readSearchSortFoldersByPath,
 } from '../../lib/view/search-options';
 import { createStore, type Store } from '../../lib/view/store';
-import type { GridFile } from '../workspace/grid/grid-file';
-import { pageCount, visibleHits } from './hits';
+import { type Hits, type HitsView, pageCount, visibleHits } from './hits';
 
-/** Everything that was found. The lists beside `paths` belong to it and are never narrowed with what is shown. */
-export type Hits = Pick<
-  AdvancedSearchListResponse,
-  'paths' | 'folderGroups' | 'sortKeys' | 'metadataComplete'
->;
-
-/** Hits by date come in that order across all pages; else as the server found them. */
-export type HitOrder = 'newest' | 'oldest' | 'found';
-
-export interface SearchState {
+export interface SearchState extends HitsView {
   filters: Readonly<AdvancedSearchFilters>;
-  hits: Hits;
   isLoading: boolean;
   /** Why the last search failed. */
   error: string | null;
   /** Something has changed since the hits were found. */
   isStale: boolean;
-
-  /** The full records of the hits that were on screen, by path. */
-  details: ReadonlyMap<string, GridFile>;
-  /** Hits whose records could not be read. */
-  unreadable: ReadonlySet<string>;
-
-  /** Only their hits are shown, unless there are none. */
-  selectedFolders: ReadonlySet<string>;
-  /** Their hits count, but are left out of the grid. */
-  ignoredFolders: ReadonlySet<string>;
-  /** Hits that are gone from the disk. */
-  missingPaths: ReadonlySet<string>;
-  order: HitOrder;
-  /** Places in `hits.paths`, in the order shown. Follows from the fields above. */
-  visible: readonly number[];
-  renderPage: number;
-  /** 0 for all hits on one page. */
-  renderPageSize: number;
 
   /** A folder that is gone from the disk; the user is asked whether to forget its files. */
   missingFolder: string | null;

@@ -2,6 +2,7 @@ import { useQueryClient } from '@tanstack/react-query';
 import type { ReactElement } from 'react';
 import { useTranslation } from 'react-i18next';
 import { SETTINGS_DEFAULTS } from '../../../common/settings-defaults';
+import { ALL_FOLDER_CONTENTS } from '../../lib/client/queries';
 import { settingOrDefault } from '../../lib/settings/settings';
 import { Slider } from '../ui/choices';
 import { useDraft } from './draft';
@@ -23,7 +24,7 @@ export function ReadyRules({ settings, updateSetting }: SectionProps): ReactElem
   const changeKeywords = async (value: string) => {
     await updateSetting('readyMinKeywords', value);
     // The server says of each file whether it is ready.
-    await queryClient.invalidateQueries({ queryKey: ['folder-contents'] });
+    await queryClient.invalidateQueries({ queryKey: ALL_FOLDER_CONTENTS });
   };
 
   return (

@@ -2,6 +2,7 @@ import { QueryClientProvider } from '@tanstack/react-query';
 import { fireEvent, render, screen, waitFor } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { serve } from '../../../tests/page/serve';
 import { createQueryClient } from '../../lib/client/query-client';
 import { SETTINGS_CACHE_KEY } from '../../lib/settings/settings';
 import { isAutoUpdateCheckOn } from '../../lib/shell/update-feed';
@@ -14,10 +15,10 @@ initI18n();
 let stored: Record<string, string>;
 let writes: string[];
 
-async function answer(path: string, { method = 'GET', body }: RequestInit = {}): Promise<Response> {
+function answer(body: Record<string, unknown>, { pathname: path }: URL, { method }: RequestInit): Response {
   const key = path.replace('/api/settings/', '');
   if (method === 'PUT') {
-    stored[key] = JSON.parse(String(body)).value;
+    stored[key] = body.value as string;
     writes.push(`${key}=${stored[key]}`);
   }
   if (path !== '/api/settings') return Response.json({ lanIps: [], configured: false, lines: '' });
@@ -35,7 +36,7 @@ beforeEach(() => {
   writes = [];
   // What an earlier visit left here is older than the last restart.
   localStorage.setItem(SETTINGS_CACHE_KEY, JSON.stringify({ ...stored, httpsEnabled: '0' }));
-  vi.stubGlobal('fetch', vi.fn(answer));
+  serve({ '*': answer });
 });
 
 afterEach(() => vi.unstubAllGlobals());

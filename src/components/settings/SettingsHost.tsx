@@ -1,5 +1,5 @@
 import { type ReactElement, useEffect, useState } from 'react';
-import { OPEN_SETTINGS_EVENT } from '../workspace/screen/settings-request';
+import { OPEN_SETTINGS_EVENT } from '../workspace/state/settings-request';
 import { SettingsDialog } from './SettingsDialog';
 
 /** Opens the settings whenever something on the page asks for them. */

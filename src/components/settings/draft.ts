@@ -1,5 +1,6 @@
-import { useCallback, useEffect, useLayoutEffect, useRef, useState } from 'react';
+import { useCallback, useEffect, useState } from 'react';
 import { registerPendingSettingFlush } from '../../lib/client/pending-writes';
+import { useLatest } from '../../lib/view/use-latest';
 
 /**
  * When a changed value is written: once the typing pauses, at short intervals while a control is dragged, or
@@ -33,10 +34,7 @@ export function useDraft(
 ): Draft {
   const [edited, setEdited] = useState<string>();
   const [waiting] = useState<Waiting>(() => ({ edits: 0, written: Promise.resolve() }));
-  const latestWrite = useRef(write);
-  useLayoutEffect(() => {
-    latestWrite.current = write;
-  });
+  const latestWrite = useLatest(write);
 
   const commit = useCallback(async () => {
     clearTimeout(waiting.timer);

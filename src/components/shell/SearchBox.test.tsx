@@ -1,6 +1,7 @@
 import { act, fireEvent, render, screen } from '@testing-library/react';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import type { QuickSearchResult } from '../../../common/library/search';
+import { serve } from '../../../tests/page/serve';
 import { initI18n } from '../../lib/text/i18n';
 import { GlobalSearchBox } from './SearchBox';
 
@@ -24,16 +25,17 @@ const asked = new Map<string, (results: QuickSearchResult[]) => Promise<void>>()
 beforeEach(() => {
   vi.useFakeTimers();
   asked.clear();
-  vi.stubGlobal('fetch', (path: string) => {
-    return new Promise<Response>((resolve) => {
-      const query = new URL(path, 'http://localhost').searchParams.get('q') ?? '';
-      asked.set(query, async (results) => {
-        await act(async () => {
-          resolve(Response.json({ results }));
-          await vi.advanceTimersByTimeAsync(0);
+  serve({
+    '*': (_body, url) =>
+      new Promise<Response>((resolve) => {
+        const query = url.searchParams.get('q') ?? '';
+        asked.set(query, async (results) => {
+          await act(async () => {
+            resolve(Response.json({ results }));
+            await vi.advanceTimersByTimeAsync(0);
+          });
         });
-      });
-    });
+      }),
   });
 });
 

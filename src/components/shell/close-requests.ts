@@ -3,7 +3,7 @@ import type { CloseDecision } from '../../../common/desktop-bridge';
 import { flushPendingSettingWrites } from '../../lib/client/pending-writes';
 import { desktopApi } from '../../lib/shell/desktop';
 import { getGridDirtyCount } from '../../lib/view/grid-edit-lock';
-import { confirmExitEdit } from '../workspace/screen/questions';
+import { confirmExitEdit } from '../workspace/state/questions';
 
 /** Hands the shell the answer to its close request; in a remote browser nobody asks. */
 function answerCloseRequest(decision: CloseDecision): void {

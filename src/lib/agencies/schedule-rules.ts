@@ -1,4 +1,5 @@
-import type { EnrichedFile, TrackedAgency } from '../../../common/library/records';
+import type { TrackedAgency } from '../../../common/agencies/agencies';
+import type { EnrichedFile } from '../../../common/library/records';
 import { clockTime, localDay, twoDigits } from '../../../common/local-time';
 
 /** Local wall-clock time, "YYYY-MM-DD HH:mm". As text it sorts by time. */

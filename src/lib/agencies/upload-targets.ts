@@ -1,5 +1,5 @@
 import { useCallback, useState } from 'react';
-import type { UntrackedAgency } from '../../../common/library/records';
+import type { UntrackedAgency } from '../../../common/agencies/agencies';
 
 /** Where a file can be delivered to without a verdict coming back: an agency, or "ftp:" and a destination's id. */
 export type UploadTargetKey = UntrackedAgency | FtpTargetKey;

@@ -1,4 +1,5 @@
 import { afterEach, expect, it, vi } from 'vitest';
+import { serve } from '../../../tests/page/serve';
 import { describeServerError, fetchJson, ServerError } from './api';
 
 const texts: Record<string, string> = {
@@ -29,7 +30,7 @@ it.each([
 
 it('throws a refusal as an error that can be worded', async () => {
   const refusal = { error: { code: 'folders.gone', message: 'gone', params: { name: 'C' }, root: '/c' } };
-  vi.stubGlobal('fetch', async () => Response.json(refusal, { status: 404 }));
+  serve({ 'GET /api/anything': () => Response.json(refusal, { status: 404 }) });
   const error = await fetchJson('/api/anything').catch((reason: unknown) => reason);
   expect(error).toBeInstanceOf(ServerError);
   expect(error).toMatchObject({
@@ -42,6 +43,6 @@ it('throws a refusal as an error that can be worded', async () => {
 });
 
 it('throws when the answer is not JSON', async () => {
-  vi.stubGlobal('fetch', async () => new Response('<html>', { status: 502 }));
+  serve({ 'GET /api/anything': () => new Response('<html>', { status: 502 }) });
   await expect(fetchJson('/api/anything')).rejects.toThrow('HTTP 502');
 });

@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { type Route, serve } from '../../../tests/page/serve';
 import {
   type ClientLogEntry,
   configureClientLogging,
@@ -9,11 +10,11 @@ import {
 } from './client-log';
 
 let shipper: LogShipper;
-const post = vi.fn(async (_path: string, _init: RequestInit) => new Response('{}'));
+const post = vi.fn<Route>(() => ({}));
 
 beforeEach(() => {
   vi.useFakeTimers();
-  vi.stubGlobal('fetch', post);
+  serve({ '*': post });
   configureClientLogging({ enabled: true, domains: [] });
   shipper = createLogShipper();
   shipper.start();
@@ -29,7 +30,7 @@ afterEach(() => {
 const logger = (domain: 'files' | 'adobe' = 'files') =>
   createClientLogger({ domain, enqueue: shipper.enqueue });
 const sentBy = (call: number): ClientLogEntry[] =>
-  JSON.parse(String(post.mock.calls[call]?.[1].body)).entries;
+  JSON.parse(String(post.mock.calls[call]?.[2].body)).entries;
 
 it.each([
   // switch, selection, level, domain, ships
@@ -93,5 +94,5 @@ it('sends what waits when the page goes away, by request where the beacon is ref
   sendBeacon.mockReturnValue(false);
   logger().info('leaving again');
   window.dispatchEvent(new Event('pagehide'));
-  expect(post.mock.calls[0]?.[1]).toMatchObject({ keepalive: true });
+  expect(post.mock.calls[0]?.[2]).toMatchObject({ keepalive: true });
 });

@@ -1,6 +1,7 @@
 import type { QueryClient } from '@tanstack/react-query';
 import type { FileMoveResult } from '../../../common/library/records';
 import { describeServerError, fetchJson } from '../client/api';
+import { folderContentsKey } from '../client/queries';
 import { copyToClipboard } from '../shell/clipboard';
 import { desktopApi } from '../shell/desktop';
 import { notify } from '../shell/toast';
@@ -47,7 +48,7 @@ export function moveFiles(files: readonly string[], destination: string): Promis
 /** Reads the listings again that show any of the files, each once. */
 export function invalidateFolderContentsOf(queryClient: QueryClient, paths: Iterable<string>): void {
   for (const folder of new Set(Array.from(paths, parentFolderOf))) {
-    void queryClient.invalidateQueries({ queryKey: ['folder-contents', folder] });
+    void queryClient.invalidateQueries({ queryKey: folderContentsKey(folder) });
   }
 }
 

@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { serve } from '../../../tests/page/serve';
 import { fetchFolderData } from './folder-data';
 import { deleteFolderWarning } from './folder-flags';
 
@@ -9,9 +10,11 @@ let hints: object | number;
 let flags: object | number;
 
 beforeEach(() => {
-  vi.stubGlobal('fetch', async (path: string) => {
-    const answer = path.startsWith('/api/folder-data') ? hints : flags;
-    return typeof answer === 'number' ? new Response('{}', { status: answer }) : Response.json(answer);
+  serve({
+    '*': (_body, url) => {
+      const answer = url.pathname.startsWith('/api/folder-data') ? hints : flags;
+      return typeof answer === 'number' ? new Response('{}', { status: answer }) : Response.json(answer);
+    },
   });
 });
 

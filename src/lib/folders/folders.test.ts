@@ -1,11 +1,12 @@
 import { afterEach, expect, test, vi } from 'vitest';
+import { serve } from '../../../tests/page/serve';
 import { deleteFolder, moveFolder, tryCountFolderFiles } from './folders';
 
 afterEach(() => vi.unstubAllGlobals());
 
 function answerWith(status: number, body: unknown): void {
   const text = typeof body === 'string' ? body : JSON.stringify(body);
-  vi.stubGlobal('fetch', async () => new Response(text, { status }));
+  serve({ '*': () => new Response(text, { status }) });
 }
 
 test.each([

@@ -1,6 +1,8 @@
 import { QueryClientProvider } from '@tanstack/react-query';
 import { renderHook, waitFor } from '@testing-library/react';
 import { afterEach, expect, test, vi } from 'vitest';
+import { type Route, serve } from '../../../tests/page/serve';
+import { folderContentsKey } from '../client/queries';
 import { createQueryClient } from '../client/query-client';
 import { SourceUnavailableError } from '../files/sources';
 import { dropNestedFolderContentsQueries, refetchStaleSubfolders, useSubfolders } from './subfolders';
@@ -8,9 +10,9 @@ import { dropNestedFolderContentsQueries, refetchStaleSubfolders, useSubfolders 
 afterEach(() => vi.unstubAllGlobals());
 
 function answerWith(status: number, body: unknown) {
-  const fetch = vi.fn(async (_path: string) => Response.json(body, { status }));
-  vi.stubGlobal('fetch', fetch);
-  return fetch;
+  const route = vi.fn<Route>(() => Response.json(body, { status }));
+  serve({ '*': route });
+  return route;
 }
 
 function open(path: string) {
@@ -22,12 +24,14 @@ function open(path: string) {
 }
 
 test('a folder on an unplugged drive says so after one question', async () => {
-  const fetch = answerWith(503, {
+  const route = answerWith(503, {
     error: { code: 'folders.sourceUnavailable', root: '/nas', state: 'missing' },
   });
   const query = open('/nas/a b');
   await waitFor(() => expect(query.current.error).toBeInstanceOf(SourceUnavailableError));
-  expect(fetch.mock.calls.map(([path]) => path)).toEqual(['/api/folders?path=%2Fnas%2Fa%20b']);
+  expect(route.mock.calls.map(([, url]) => url.pathname + url.search)).toEqual([
+    '/api/folders?path=%2Fnas%2Fa%20b',
+  ]);
 });
 
 test('a folder that is gone has no subfolders', async () => {
@@ -49,7 +53,7 @@ test('after a move, the cached lists of the folders around it are read again', a
 
 test('forgets the listings below a changed folder and keeps its own', () => {
   const client = createQueryClient();
-  for (const folder of ['/a', '/a/b', '/ab']) client.setQueryData(['folder-contents', folder], {});
+  for (const folder of ['/a', '/a/b', '/ab']) client.setQueryData(folderContentsKey(folder), {});
   dropNestedFolderContentsQueries(client, '/A/');
   const kept = client
     .getQueryCache()

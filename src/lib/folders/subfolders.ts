@@ -1,6 +1,7 @@
 import { type QueryClient, queryOptions, useQuery } from '@tanstack/react-query';
 import type { FolderContents, FolderEntry } from '../../../common/library/records';
 import { callServer } from '../client/api';
+import { ALL_FOLDER_CONTENTS } from '../client/queries';
 import { isPathWithin, rootPathKey } from '../files/paths';
 import { parseSourceUnavailable, retryUnlessSourceUnavailable } from '../files/sources';
 
@@ -41,7 +42,7 @@ export function refetchStaleSubfolders(queryClient: QueryClient, folders: readon
 /** Forgets the listings below a folder that has changed, except those on screen. */
 export function dropNestedFolderContentsQueries(queryClient: QueryClient, path: string): void {
   queryClient.removeQueries({
-    queryKey: ['folder-contents'],
+    queryKey: ALL_FOLDER_CONTENTS,
     type: 'inactive',
     predicate: ({ queryKey }) => {
       const folder = String(queryKey[1]);

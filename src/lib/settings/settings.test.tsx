@@ -3,6 +3,7 @@ import { act, renderHook, screen, waitFor } from '@testing-library/react';
 import type { ReactNode } from 'react';
 import { Toaster } from 'sonner';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { serve } from '../../../tests/page/serve';
 import { createQueryClient } from '../client/query-client';
 import { initI18n } from '../text/i18n';
 import {
@@ -24,14 +25,14 @@ const server = {
   /** The next write takes until this is settled. */
   hold: undefined as Promise<void> | undefined,
 
-  async answer(path: string, init: RequestInit = {}): Promise<Response> {
+  async answer(path: string, body: Record<string, unknown>): Promise<Response> {
     if (path === '/api/settings') return Response.json({ ...this.settings });
     if (path === '/api/settings/agency-enabled') {
       const on = (key: string) => (this.settings[`${key}_enabled`] ?? 'true') === 'true';
       return Response.json({ adobe: on('adobe'), shutter: on('shutter'), getty: on('getty') });
     }
     const key = decodeURIComponent(path.replace('/api/settings/', ''));
-    const { value } = JSON.parse(String(init.body));
+    const value = body.value as string;
     this.writes.push(`${key}=${value}`);
     const { hold } = this;
     this.hold = undefined;
@@ -47,10 +48,7 @@ const server = {
 beforeEach(() => {
   localStorage.clear();
   Object.assign(server, { settings: { language: 'en' }, refuses: '', writes: [], hold: undefined });
-  vi.stubGlobal(
-    'fetch',
-    vi.fn((path: string, init?: RequestInit) => server.answer(path, init)),
-  );
+  serve({ '*': (body, url) => server.answer(url.pathname, body) });
 });
 
 afterEach(() => {

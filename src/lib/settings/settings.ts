@@ -1,8 +1,8 @@
 import { queryOptions, useQuery, useQueryClient } from '@tanstack/react-query';
 import { useCallback, useMemo } from 'react';
 import { useTranslation } from 'react-i18next';
+import { AGENCY_KEYS, type AgencyKey } from '../../../common/agencies/agencies';
 import { MASKED_SENTINEL, SETTINGS_DEFAULTS } from '../../../common/settings-defaults';
-import { AGENCY_SWITCH_KEYS, type AgencySwitchKey } from '../agencies/agency-switches';
 import { type Answer, callServer, describeServerError } from '../client/api';
 import { readStoredRecord, writeStored } from '../shell/page-storage';
 import { notify } from '../shell/toast';
@@ -121,17 +121,15 @@ function valuesOnTheirWay(): SettingsMap {
   return Object.fromEntries([...writes].map(([key, { value }]) => [key, value]));
 }
 
-const AGENCY_KEYS = Object.values(AGENCY_SWITCH_KEYS);
-
-export type AgencySwitches = Record<AgencySwitchKey, boolean>;
+export type AgencySwitches = Record<AgencyKey, boolean>;
 
 const DEFAULT_AGENCY_ENABLED: AgencySwitches = { adobe: true, shutter: true, getty: true };
 
 export interface AgencyEnabled extends AgencySwitches {
-  isEnabled: (key: AgencySwitchKey) => boolean;
-  enabledList: AgencySwitchKey[];
-  enabledSet: Set<AgencySwitchKey>;
-  setEnabled: (key: AgencySwitchKey, on: boolean) => Promise<void>;
+  isEnabled: (key: AgencyKey) => boolean;
+  enabledList: AgencyKey[];
+  enabledSet: Set<AgencyKey>;
+  setEnabled: (key: AgencyKey, on: boolean) => Promise<void>;
   isLoading: boolean;
 }
 
@@ -156,7 +154,7 @@ export function useAgencyEnabled(): AgencyEnabled {
   const { data: switches, isLoading } = useQuery(agencyEnabledQuery);
 
   const setEnabled = useCallback(
-    async (key: AgencySwitchKey, on: boolean) => {
+    async (key: AgencyKey, on: boolean) => {
       const { queryKey } = agencyEnabledQuery;
       queryClient.setQueryData(queryKey, (map) => ({ ...(map ?? DEFAULT_AGENCY_ENABLED), [key]: on }));
       await putAgencyEnabled(key, on);
@@ -178,7 +176,7 @@ export function useAgencyEnabled(): AgencyEnabled {
   }, [switches, setEnabled, isLoading]);
 }
 
-function enabledAgencyList(switches: AgencySwitches): AgencySwitchKey[] {
+function enabledAgencyList(switches: AgencySwitches): AgencyKey[] {
   return AGENCY_KEYS.filter((key) => switches[key]);
 }
 
@@ -189,6 +187,6 @@ async function fetchAgencyEnabled(signal?: AbortSignal): Promise<AgencySwitches>
 }
 
 /** The answer is not looked at: the list that is read again right after says what holds. */
-async function putAgencyEnabled(key: AgencySwitchKey, on: boolean): Promise<void> {
+async function putAgencyEnabled(key: AgencyKey, on: boolean): Promise<void> {
   await writeInOrder(`${key}_enabled`, String(on));
 }

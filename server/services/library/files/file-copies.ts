@@ -3,7 +3,7 @@ import { splitExtension } from '../../../../common/library/file-names';
 import type { FileCopyResult } from '../../../../common/library/records';
 import { errorText } from '../../../lib/error-text';
 import { withFileLock } from '../../../lib/file-lock';
-import { isInsideWorkspace } from '../sources/workspace-path';
+import { isInsideWorkspace } from '../../sources/workspace-path';
 import { copyFile, isTaken, pathExists } from './file-transfer';
 
 /** Copies files into a folder, each under a free name. The index learns of them from the watcher. */

@@ -13,8 +13,8 @@ import { batchGetVideoInfo } from '../../media/stored-video-info';
 import { getFolderFlags, resolveImageFlagsFromData } from '../../metadata/folder-flags';
 import { batchGetMetadataFlags, batchGetMetadataSearchFields } from '../../metadata/metadata-index';
 import { resolveReadyMinKeywords } from '../../metadata/readiness';
+import { scanFolder } from '../../sources/scanner';
 import { enrichFileStatuses } from '../../status-controller/file-status';
-import { scanFolder } from '../scanner';
 
 /** A folder may hold many thousand files; after so many, other requests get their turn. */
 const FILES_PER_TURN = 250;

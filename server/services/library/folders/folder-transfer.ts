@@ -6,10 +6,10 @@ import { fileLocksFree } from '../../../lib/file-lock';
 import { debugError, debugLog } from '../../../lib/logger/debug-log';
 import { isAtOrBelow, pathKey } from '../../../lib/path-key';
 import { repointFileUpdates } from '../../metadata/embedded/file-updates';
+import { invalidateSourceRoots, repointWorkspaces } from '../../sources/workspaces';
 import { getDb } from '../../storage/database';
 import { beginMove, type OpenMove } from '../records/open-moves';
 import { countFolderPathRows, type FolderPathRowCounts, updateFolderPathInDb } from '../records/rekey-folder';
-import { invalidateSourceRoots, repointWorkspaces } from '../sources/workspaces';
 import {
   addRoot,
   holdFolderIndexing,

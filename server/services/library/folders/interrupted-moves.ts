@@ -5,12 +5,12 @@ import { errorText } from '../../../lib/error-text';
 import { debugError, debugLog } from '../../../lib/logger/debug-log';
 import { pathKey } from '../../../lib/path-key';
 import { repointFileUpdates } from '../../metadata/embedded/file-updates';
+import { checkSourceFor } from '../../sources/source-probe';
+import { invalidateSourceRoots, repointWorkspaces } from '../../sources/workspaces';
 import { getDb } from '../../storage/database';
 import { type InterruptedMove, listInterruptedMoves } from '../records/open-moves';
 import { updateFilePathInDb } from '../records/rekey-file';
 import { updateFolderPathInDb } from '../records/rekey-folder';
-import { checkSourceFor } from '../sources/source-probe';
-import { invalidateSourceRoots, repointWorkspaces } from '../sources/workspaces';
 import { findCopied, removeCopy, removeOriginals } from './tree-copy';
 
 /** Start-up waits for the rows to be put right, so it waits this long at most for a workspace. */

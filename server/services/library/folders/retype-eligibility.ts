@@ -1,7 +1,7 @@
 import type { Database } from 'better-sqlite3';
 import type { RetypeVerdict } from '../../../../common/library/records';
 import { isKeyAtOrUnder } from '../../../../common/paths';
-import { sourceKey } from '../sources/workspaces';
+import { sourceKey } from '../../sources/workspaces';
 
 /**
  * Whether a workspace may change its content type now. A submission fixes the type of its files when it

@@ -3,9 +3,9 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { openMemoryDatabase } from '../../../../tests/memory-database';
+import { addWorkspace } from '../../sources/workspaces';
 import { closeDatabase } from '../../storage/database';
 import { getSetting, setSetting } from '../../storage/settings';
-import { addWorkspace } from '../sources/workspaces';
 import { pruneDeadWatchFolders } from './watch-folder-prune';
 
 let folder: string;

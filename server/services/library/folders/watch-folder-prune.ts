@@ -1,8 +1,8 @@
 import { getLogger } from '../../../lib/logger/registry';
+import { folderExists } from '../../sources/scanner';
+import { checkSourcesFor } from '../../sources/source-probe';
+import { listWorkspaces, resolveSourceRoots } from '../../sources/workspaces';
 import { getSetting, setSetting } from '../../storage/settings';
-import { folderExists } from '../scanner';
-import { checkSourcesFor } from '../sources/source-probe';
-import { listWorkspaces, resolveSourceRoots } from '../sources/workspaces';
 
 /** Start-up waits for the prune, so it waits this long at most for any workspace, local disks included. */
 const PRUNE_PROBE_MAX_WAIT_MS = 3000;

@@ -3,12 +3,12 @@ import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { openMemoryDatabase } from '../../../../tests/memory-database';
+import * as sourceProbe from '../../sources/source-probe';
+import { addWorkspace, invalidateSourceRoots } from '../../sources/workspaces';
 import { closeDatabase, getDb } from '../../storage/database';
-import * as sourceProbe from '../sources/source-probe';
-import { addWorkspace, invalidateSourceRoots } from '../sources/workspaces';
 import { purgeOrphanedRecords, scanOrphansGuarded } from './orphans';
 
-vi.mock('../sources/source-probe', { spy: true });
+vi.mock('../../sources/source-probe', { spy: true });
 
 let folder: string;
 
@@ -114,7 +114,7 @@ describe('the scan', () => {
       addWorkspace(at(root));
       addMetadata(...pair(root));
     }
-    const { checkSourcesFor } = await vi.importActual<typeof sourceProbe>('../sources/source-probe');
+    const { checkSourcesFor } = await vi.importActual<typeof sourceProbe>('../../sources/source-probe');
     vi.mocked(sourceProbe.checkSourcesFor).mockImplementationOnce(async (...args) => {
       const checks = await checkSourcesFor(...args);
       renameSync(at('leaving'), at('left'));

@@ -7,9 +7,9 @@ import type {
   SourceCheck,
 } from '../../../../common/library/records';
 import { isKeyAtOrUnder } from '../../../../common/paths';
+import { checkSourcesFor } from '../../sources/source-probe';
+import { listSourceRoots, resolveSourceRoots, sourceKey } from '../../sources/workspaces';
 import { getDb } from '../../storage/database';
-import { checkSourcesFor } from '../sources/source-probe';
-import { listSourceRoots, resolveSourceRoots, sourceKey } from '../sources/workspaces';
 import { deleteFileRows, deleteFolderRows, type FileRows, orphanTables, readFileRows } from './orphan-rows';
 import { QUEUE_TABLE } from './path-tables';
 import { lookAtFolders, type SeenFolders } from './seen-folders';

@@ -1,7 +1,7 @@
 import { isAbsolute, join, relative } from 'node:path';
 import { isKeyAtOrUnder } from '../../../../common/paths';
+import { sourceKey } from '../../sources/workspaces';
 import { prepared } from '../../storage/database';
-import { sourceKey } from '../sources/workspaces';
 
 interface StepRow {
   id: string;

@@ -1,7 +1,7 @@
 import { errorText } from '../../../lib/error-text';
 import { debugLog } from '../../../lib/logger/debug-log';
 import { readMetadataGroup } from '../../metadata/embedded/embedded-import';
-import { scanFolderRecursive } from '../scanner';
+import { scanFolderRecursive } from '../../sources/scanner';
 
 /** Files read at the same time. */
 const BATCH = 16;

@@ -4,12 +4,12 @@ import { setImmediate as nextTurn } from 'node:timers/promises';
 import { errorText } from '../../../lib/error-text';
 import { debugLog } from '../../../lib/logger/debug-log';
 import { pathKey } from '../../../lib/path-key';
+import { isHeld, isRetracted } from '../../sources/index-gate';
+import { checkSourcesFor } from '../../sources/source-probe';
+import { resolveSourceRoots } from '../../sources/workspaces';
 import { getDb } from '../../storage/database';
 import { deleteFileRecordsFromDb } from '../records/rekey-file';
-import { checkSourcesFor } from '../sources/source-probe';
-import { resolveSourceRoots } from '../sources/workspaces';
 import { registerFiles } from './backfill';
-import { isHeld, isRetracted } from './index-gate';
 
 /**
  * Files that appeared or vanished wait here until the disk has been quiet for a while. So no file is read while it

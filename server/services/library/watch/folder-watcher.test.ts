@@ -5,9 +5,9 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { SourceState } from '../../../../common/library/records';
 import { openMemoryDatabase } from '../../../../tests/memory-database';
 import { pathKey } from '../../../lib/path-key';
+import { addWorkspace, invalidateSourceRoots } from '../../sources/workspaces';
 import { closeDatabase, getDb } from '../../storage/database';
 import { updateFilePathInDb } from '../records/rekey-file';
-import { addWorkspace, invalidateSourceRoots } from '../sources/workspaces';
 import { drainFileChanges, queueFileDelete } from './file-changes';
 import {
   holdFolderIndexing,
@@ -22,8 +22,8 @@ import { isRootSeeded } from './known-folders';
 
 /** Lets a test unplug a drive. */
 const unplugged = vi.hoisted(() => new Set<string>());
-vi.mock('../sources/source-probe', async (importOriginal) => {
-  const original = await importOriginal<typeof import('../sources/source-probe')>();
+vi.mock('../../sources/source-probe', async (importOriginal) => {
+  const original = await importOriginal<typeof import('../../sources/source-probe')>();
   const stateOf = async (root: string): Promise<SourceState> =>
     unplugged.has(root) ? 'missing' : original.probeSourceRoot(root, { fresh: true });
   return {

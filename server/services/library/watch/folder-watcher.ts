@@ -3,7 +3,6 @@ import { getMediaType } from '../../../../common/library/media-types';
 import { deleteKeysAtOrUnder, isDescendantKey, isKeyAtOrUnder } from '../../../../common/paths';
 import { debugLog } from '../../../lib/logger/debug-log';
 import { pathKey } from '../../../lib/path-key';
-import { drainFileChanges, dropPendingFileChanges, queueFileAdd, queueFileDelete } from './file-changes';
 import {
   clearFolderIndexGate,
   clearRetracted,
@@ -12,7 +11,8 @@ import {
   isRetracted,
   releaseKey,
   retractKey,
-} from './index-gate';
+} from '../../sources/index-gate';
+import { drainFileChanges, dropPendingFileChanges, queueFileAdd, queueFileDelete } from './file-changes';
 import {
   isRootSeeded,
   isUnderTrackedRoot,

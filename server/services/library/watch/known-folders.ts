@@ -5,8 +5,8 @@ import { isDraft, removeLeftDrafts } from '../../../lib/drafts';
 import { errorText } from '../../../lib/error-text';
 import { debugLog } from '../../../lib/logger/debug-log';
 import { pathKey } from '../../../lib/path-key';
+import { lastKnownState, probeSourceRoot } from '../../sources/source-probe';
 import { getSetting, setSetting } from '../../storage/settings';
-import { lastKnownState, probeSourceRoot } from '../sources/source-probe';
 import { backfillFolders } from './backfill';
 
 /**

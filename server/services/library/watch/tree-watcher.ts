@@ -2,7 +2,7 @@ import { lstat, readdir, realpath } from 'node:fs/promises';
 import { join, relative } from 'node:path';
 import watcher from '@parcel/watcher';
 import { debugLog } from '../../../lib/logger/debug-log';
-import { probeSourceRoot } from '../sources/source-probe';
+import { probeSourceRoot } from '../../sources/source-probe';
 
 /**
  * Watches a folder with all that is below it, and tells what the disk holds at each path that changed. Hidden

@@ -3,7 +3,7 @@ import type { SourceState } from '../../../../common/library/records';
 import { cancelWatch, isWatchPending, noteSeeded, requestWatch, resetWatchGate } from './watch-gate';
 
 const probe = vi.hoisted(() => vi.fn<(root: string, options: object) => Promise<SourceState>>());
-vi.mock('../sources/source-probe', () => ({ probeSourceRoot: probe }));
+vi.mock('../../sources/source-probe', () => ({ probeSourceRoot: probe }));
 
 beforeEach(() => {
   vi.useFakeTimers();

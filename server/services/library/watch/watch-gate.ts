@@ -1,6 +1,6 @@
 import type { SourceState } from '../../../../common/library/records';
 import { debugLog } from '../../../lib/logger/debug-log';
-import { probeSourceRoot } from '../sources/source-probe';
+import { probeSourceRoot } from '../../sources/source-probe';
 
 /**
  * Stands in front of the folder watcher: a root is handed to it only after a fresh probe found the root

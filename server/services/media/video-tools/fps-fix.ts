@@ -7,12 +7,12 @@ import {
 import type { FpsFixPreviewRow, FpsFixResult } from '../../../../common/library/records';
 import { errorText } from '../../../lib/error-text';
 import { debugLog } from '../../../lib/logger/debug-log';
-import { getProcessingStateForFiles } from '../../neighbours';
+import { getProcessingStateForFiles } from '../../status-controller/queue/processing-state';
 import { FFMPEG_BIN, spawnLong, withFfmpegSlot } from '../ffmpeg';
 import { updateVideoInfo } from '../stored-video-info';
 import type { VideoInfo } from '../video-probe';
 import { type FixProbe, probeForFix } from './fps-probe';
-import { type ReplaceOption, writeStagedVideo } from './staged-video';
+import { type LibrarySteps, type ReplaceOption, writeStagedVideo } from './staged-video';
 
 /**
  * Agencies refuse videos whose frame rate is not one of the broadcast rates; phones record at rates such as 29.92.
@@ -53,15 +53,22 @@ export async function previewFpsFix(paths: readonly string[]): Promise<FpsFixPre
 export async function fixVideoFps(
   videoPath: string,
   target: number,
+  library: LibrarySteps,
   options: ReplaceOption = {},
 ): Promise<FpsFixResult> {
   try {
     const probe = await probeEligible(videoPath);
     let newFacts: VideoInfo = {};
-    const finalPath = await writeStagedVideo(videoPath, 'fpsfix', options, async (output, dateArgs) => {
-      await withFfmpegSlot(() => retime(videoPath, output, probe, target, dateArgs));
-      newFacts = await probeResult(output, target);
-    });
+    const finalPath = await writeStagedVideo(
+      videoPath,
+      'fpsfix',
+      library,
+      options,
+      async (output, dateArgs) => {
+        await withFfmpegSlot(() => retime(videoPath, output, probe, target, dateArgs));
+        newFacts = await probeResult(output, target);
+      },
+    );
     const refreshed = refreshStoredFacts(finalPath, newFacts);
     const mode = options.replaceOriginal ? 'replaced' : 'copy';
     debugLog('fps-fix', `${videoPath} → ${target} fps (${mode}, refreshed: ${refreshed})`);

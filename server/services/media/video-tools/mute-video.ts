@@ -2,13 +2,17 @@ import { errorText } from '../../../lib/error-text';
 import { debugLog } from '../../../lib/logger/debug-log';
 import { FFMPEG_BIN, spawnLong } from '../ffmpeg';
 import { readHasAudio } from '../video-probe';
-import { type ReplaceOption, writeStagedVideo } from './staged-video';
+import { type LibrarySteps, type ReplaceOption, writeStagedVideo } from './staged-video';
 
 /**
  * Takes the sound out of a video: the muted one is in the folder "mute" beside it, or in its place. "skipped"
  * means that there was no sound. A video that cannot be probed fails, since its sound may still be on.
  */
-export async function muteVideo(videoPath: string, options: ReplaceOption = {}): Promise<'skipped' | 'done'> {
+export async function muteVideo(
+  videoPath: string,
+  library: LibrarySteps,
+  options: ReplaceOption = {},
+): Promise<'skipped' | 'done'> {
   const hasAudio = await readHasAudio(videoPath).catch((error: unknown) => {
     throw new Error(`Cannot tell whether the video has sound: ${errorText(error)}`);
   });
@@ -16,7 +20,7 @@ export async function muteVideo(videoPath: string, options: ReplaceOption = {}):
     debugLog('ffmpeg', `Nothing to mute, no sound in ${videoPath}`);
     return 'skipped';
   }
-  const mutedPath = await writeStagedVideo(videoPath, 'mute', options, async (output, dateArgs) => {
+  const mutedPath = await writeStagedVideo(videoPath, 'mute', library, options, async (output, dateArgs) => {
     await spawnLong(FFMPEG_BIN, ['-y', '-i', videoPath, '-c:v', 'copy', '-an', ...dateArgs, output]);
   });
   debugLog('ffmpeg', `Muted ${videoPath} → ${mutedPath}`);

@@ -1,9 +1,15 @@
 import { access, mkdir, rm, rmdir } from 'node:fs/promises';
 import { basename, dirname, extname, join } from 'node:path';
 import { draftIn } from '../../../lib/drafts';
-import { markFolderKnown } from '../../library/watch/folder-watcher';
-import { resolveStampShootDate, stampVideoDates } from '../../metadata/dates/video-dates';
-import { renameWithRelease } from '../rename-with-release';
+import { renameWithRelease } from '../../../lib/rename-with-release';
+
+/** What the library does around a new video. It stands above this room, so the caller hands these in. */
+export interface LibrarySteps {
+  /** Keeps the watcher from announcing the folder of the copy as a new one. */
+  markFolderKnown(folder: string): void;
+  resolveStampShootDate(videoPath: string): Promise<Date | null>;
+  stampVideoDates(videoPath: string, shootDate: Date): Promise<unknown>;
+}
 
 export interface ReplaceOption {
   /** Put the new video in the place of the old one instead of leaving it in a folder beside it. */
@@ -20,6 +26,7 @@ export type WriteVideo = (output: string, dateArgs: string[]) => Promise<void>;
 export async function writeStagedVideo(
   videoPath: string,
   stagingName: string,
+  library: LibrarySteps,
   { replaceOriginal = false }: ReplaceOption,
   write: WriteVideo,
 ): Promise<string> {
@@ -28,8 +35,8 @@ export async function writeStagedVideo(
   // An earlier copy may lie there. It gives way to a new one, but not to a failure or to a new original.
   const output = draftIn(staging, extname(videoPath));
   // The copy loses the date that the container holds, so it has to be read before.
-  const shootDate = await resolveStampShootDate(videoPath);
-  markFolderKnown(staging);
+  const shootDate = await library.resolveStampShootDate(videoPath);
+  library.markFolderKnown(staging);
   await mkdir(staging, { recursive: true });
   try {
     await write(output, shootDate ? ['-metadata', `creation_time=${shootDate.toISOString()}`] : []);
@@ -42,6 +49,6 @@ export async function writeStagedVideo(
   }
   // Other copies may lie there still; then it stays.
   if (replaceOriginal) await rmdir(staging).catch(() => {});
-  if (shootDate) await stampVideoDates(finalPath, shootDate);
+  if (shootDate) await library.stampVideoDates(finalPath, shootDate);
   return finalPath;
 }

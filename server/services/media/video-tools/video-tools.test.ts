@@ -15,9 +15,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest';
 import { openMemoryDatabase } from '../../../../tests/memory-database';
-import { markFolderKnown } from '../../library/watch/folder-watcher';
-import { resolveStampShootDate, stampVideoDates } from '../../metadata/dates/video-dates';
-import { getProcessingStateForFiles } from '../../neighbours';
+import { getProcessingStateForFiles } from '../../status-controller/queue/processing-state';
 import { closeDatabase, getDb } from '../../storage/database';
 import { FFMPEG_BIN } from '../ffmpeg';
 import { batchGetVideoInfo } from '../stored-video-info';
@@ -25,13 +23,16 @@ import { probeVideoInfo, readHasAudio } from '../video-probe';
 import { fixVideoFps, previewFpsFix, resolveFpsTarget } from './fps-fix';
 import { probeForFix } from './fps-probe';
 import { muteVideo } from './mute-video';
+import type { LibrarySteps } from './staged-video';
 
-vi.mock('../../metadata/dates/video-dates', () => ({
-  resolveStampShootDate: vi.fn(),
-  stampVideoDates: vi.fn(),
+vi.mock('../../status-controller/queue/processing-state', () => ({
+  getProcessingStateForFiles: vi.fn(() => new Map()),
 }));
-vi.mock('../../neighbours', () => ({ getProcessingStateForFiles: vi.fn(() => new Map()) }));
-vi.mock('../../library/watch/folder-watcher', () => ({ markFolderKnown: vi.fn() }));
+
+const markFolderKnown = vi.fn<LibrarySteps['markFolderKnown']>();
+const resolveStampShootDate = vi.fn<LibrarySteps['resolveStampShootDate']>();
+const stampVideoDates = vi.fn<LibrarySteps['stampVideoDates']>();
+const library = { markFolderKnown, resolveStampShootDate, stampVideoDates };
 
 const shootDate = new Date('2021-05-06T07:08:09.000Z');
 
@@ -104,7 +105,7 @@ beforeAll(() => {
 });
 beforeEach(() => {
   folder = mkdtempSync(join(tmpdir(), 'videos-'));
-  vi.mocked(resolveStampShootDate).mockResolvedValue(shootDate);
+  resolveStampShootDate.mockResolvedValue(shootDate);
 });
 afterEach(() => {
   vi.clearAllMocks();
@@ -124,11 +125,11 @@ describe('muting', () => {
   it('leaves a silent copy with the date of recording beside the video', async () => {
     const video = sample('phone.mp4');
     const copy = join(folder, 'mute', 'phone.mp4');
-    vi.mocked(markFolderKnown).mockImplementationOnce((staging) => {
+    markFolderKnown.mockImplementationOnce((staging) => {
       expect(staging).toBe(join(folder, 'mute'));
       expect(existsSync(staging)).toBe(false);
     });
-    expect(await muteVideo(video)).toBe('done');
+    expect(await muteVideo(video, library)).toBe('done');
     expect(await readHasAudio(video)).toBe(true);
     expect(await readHasAudio(copy)).toBe(false);
     expect(new Date((await probeVideoInfo(copy)).creationTime!)).toEqual(shootDate);
@@ -137,13 +138,13 @@ describe('muting', () => {
   });
 
   it('puts the silent copy in the place of the video', async () => {
-    vi.mocked(resolveStampShootDate).mockResolvedValue(null);
+    resolveStampShootDate.mockResolvedValue(null);
     const video = sample('phone.mp4');
-    expect(await muteVideo(video, { replaceOriginal: true })).toBe('done');
+    expect(await muteVideo(video, library, { replaceOriginal: true })).toBe('done');
     expect(await readHasAudio(video)).toBe(false);
     expect(readdirSync(folder)).toEqual(['phone.mp4']);
     expect(stampVideoDates).not.toHaveBeenCalled();
-    expect(await muteVideo(video)).toBe('skipped');
+    expect(await muteVideo(video, library)).toBe('skipped');
     expect(readdirSync(folder)).toEqual(['phone.mp4']);
   });
 
@@ -152,7 +153,7 @@ describe('muting', () => {
     mkdirSync(join(folder, 'mute'));
     writeFileSync(join(folder, 'mute', 'phone.mp4'), 'from before');
     const rename = lockFiles();
-    await expect(muteVideo(video, { replaceOriginal: true })).rejects.toThrow(/^file_in_use$/);
+    await expect(muteVideo(video, library, { replaceOriginal: true })).rejects.toThrow(/^file_in_use$/);
     rename.mockRestore();
     expect(readFileSync(video)).toEqual(readFileSync(join(samples, 'phone.mp4')));
     expect(readdirSync(join(folder, 'mute'))).toEqual(['phone.mp4']);
@@ -161,7 +162,7 @@ describe('muting', () => {
 
   it('does not take a video that cannot be read for a silent one', async () => {
     writeFileSync(join(folder, 'broken.mp4'), 'no video');
-    await expect(muteVideo(join(folder, 'broken.mp4'))).rejects.toThrow('Cannot tell whether');
+    await expect(muteVideo(join(folder, 'broken.mp4'), library)).rejects.toThrow('Cannot tell whether');
   });
 });
 
@@ -220,7 +221,7 @@ describe('the frame-rate fix', () => {
            VALUES (?, 1, '', 9, 'kept')`,
         )
         .run(video);
-      expect(await fixVideoFps(video, 50, { replaceOriginal: true })).toEqual({
+      expect(await fixVideoFps(video, 50, library, { replaceOriginal: true })).toEqual({
         path: video,
         ok: true,
         refreshed: true,
@@ -249,17 +250,17 @@ describe('the frame-rate fix', () => {
     const [video, reordered] = [sample('uneven.mp4'), sample('both.mp4')];
     const frames = framesOf(video).pictures.length;
     expect((await previewFpsFix([video]))[0]).toMatchObject({ currentFps: expect.closeTo(frames, -1) });
-    expect(await fixVideoFps(video, 30, { replaceOriginal: true })).toMatchObject({ ok: true });
+    expect(await fixVideoFps(video, 30, library, { replaceOriginal: true })).toMatchObject({ ok: true });
     expect((await probeForFix(video, true)).duration).toBeCloseTo(frames / 30, 1);
 
-    const { error } = await fixVideoFps(reordered, 30, { replaceOriginal: true });
+    const { error } = await fixVideoFps(reordered, 30, library, { replaceOriginal: true });
     expect(error).toMatch('unevenly spaced');
     expect(readFileSync(reordered)).toEqual(readFileSync(join(samples, 'both.mp4')));
   });
 
   it('can leave the video as it is and put the new one beside it', async () => {
     const video = sample('phone.mp4');
-    expect(await fixVideoFps(video, 30)).toMatchObject({ ok: true });
+    expect(await fixVideoFps(video, 30, library)).toMatchObject({ ok: true });
     expect(readdirSync(join(folder, 'fpsfix'))).toEqual(['phone.mp4']);
     expect(readFileSync(video)).toEqual(readFileSync(join(samples, 'phone.mp4')));
     expect(stampVideoDates).toHaveBeenCalledExactlyOnceWith(join(folder, 'fpsfix', 'phone.mp4'), shootDate);
@@ -267,7 +268,8 @@ describe('the frame-rate fix', () => {
 
   it('leaves the video alone when something is in the way, and says what', async () => {
     const video = sample('phone.mp4');
-    const fix = async (path: string) => (await fixVideoFps(path, 30, { replaceOriginal: true })).error;
+    const fix = async (path: string) =>
+      (await fixVideoFps(path, 30, library, { replaceOriginal: true })).error;
 
     vi.mocked(getProcessingStateForFiles).mockReturnValueOnce(new Map([[video, 'processing']]));
     expect(await fix(video)).toBe('ineligible: locked');
@@ -288,7 +290,7 @@ describe('the frame-rate fix', () => {
   it('counts a video that was replaced as done, whatever happens to its stored facts', async () => {
     const video = sample('phone.mp4');
     getDb().exec('ALTER TABLE thumbnails RENAME TO away');
-    const result = await fixVideoFps(video, 30, { replaceOriginal: true });
+    const result = await fixVideoFps(video, 30, library, { replaceOriginal: true });
     getDb().exec('ALTER TABLE away RENAME TO thumbnails');
     expect(result).toEqual({ path: video, ok: true, refreshed: false });
     expect(await probeForFix(video)).toMatchObject({ fps: 30 });

@@ -12,7 +12,7 @@ import { normalizePath } from '../../../../common/paths';
 import { errorText } from '../../../lib/error-text';
 import { inParallel } from '../../../lib/in-parallel';
 import { debugError } from '../../../lib/logger/debug-log';
-import { isVideoFile } from '../../library/scanner';
+import { isVideoFile } from '../../sources/scanner';
 import { readEmbeddedTags } from '../embedded/embedded-tags';
 import { createFolderOverrideReader, type FolderOverrideReader } from './shoot-date';
 import { readEmbeddedCreateDate } from './video-dates';

@@ -4,7 +4,8 @@ import { sanitizeMetadataFields } from '../../../../common/library/metadata-text
 import type { ImageMetadata } from '../../../../common/library/records';
 import { errorText } from '../../../lib/error-text';
 import { debugError } from '../../../lib/logger/debug-log';
-import { isVideoFile } from '../../library/scanner';
+import { within } from '../../../lib/waits';
+import { isVideoFile } from '../../sources/scanner';
 import { getEditableMetadata, type ReadEntry, saveReadMetadata } from '../metadata-index';
 import { isNoFixPosition } from '../places/geocoding';
 import { findOfflinePlace } from '../places/offline-places';
@@ -60,15 +61,13 @@ export async function readMetadataGroup(
     return metadata;
   });
 
-  let timer: NodeJS.Timeout | undefined;
-  const timeUp = new Promise<null>((resolve) => {
-    if (timeoutMs !== undefined) timer = setTimeout(resolve, timeoutMs, null);
-  });
-  const results = await Promise.all(reads.map((read) => Promise.race([read, timeUp])));
-  clearTimeout(timer);
+  const results: (ImageMetadata | null)[] = reads.map(() => null);
+  const all = Promise.all(reads.map(async (read, at) => (results[at] = await read)));
+  await within(timeoutMs ?? Infinity, all);
   isOver = true;
   saveReadMetadata(found);
-  return results;
+  // A copy, since late reads still write to the list.
+  return [...results];
 }
 
 /** What the file itself says, without a look at the index. Never fails. */

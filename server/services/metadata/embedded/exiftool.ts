@@ -6,13 +6,13 @@ import { dirname, extname } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { ExifTool } from 'exiftool-vendored';
 import type { WritableMetadata } from '../../../../common/library/writable-metadata';
+import { createSlotPool } from '../../../../common/slot-pool';
 import { draftIn } from '../../../lib/drafts';
 import { fileLocksFree, withFileLock } from '../../../lib/file-lock';
 import { spawnConsole } from '../../../lib/process-gateway';
 import { programFile } from '../../../lib/program-dir';
-import { isVideoFile } from '../../library/scanner';
-import { renameWithRelease } from '../../media/rename-with-release';
-import { createSlotPool } from '../../media/slot-pool';
+import { renameWithRelease } from '../../../lib/rename-with-release';
+import { isVideoFile } from '../../sources/scanner';
 import { updateMetadataMtime } from '../metadata-index';
 
 /** The one client of ExifTool, which keeps its processes open between tasks. */

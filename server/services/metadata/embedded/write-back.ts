@@ -1,6 +1,6 @@
 import { toWritableMetadata } from '../../../../common/library/writable-metadata';
 import { errorText } from '../../../lib/error-text';
-import { isVideoFile } from '../../library/scanner';
+import { isVideoFile } from '../../sources/scanner';
 import { getCachedMetadataAny } from '../metadata-index';
 import { writeMetadata } from './exiftool';
 

@@ -1,7 +1,7 @@
 import { readdir } from 'node:fs/promises';
 import { join } from 'node:path';
-import { abortableSleep } from '../../../lib/abortable-sleep';
 import { httpRequest } from '../../../lib/http-client';
+import { sleep } from '../../../lib/waits';
 import { type Coordinates, isTaggedPicture, readGpsPosition } from '../embedded/embedded-tags';
 import { findOfflinePlace } from './offline-places';
 
@@ -118,7 +118,7 @@ async function askNominatim(lat: number, lon: number, zoom: number): Promise<Add
     const body = await answer.text();
     if (answer.ok) return (JSON.parse(body) as { address?: Address } | null)?.address ?? null;
     if (answer.status !== 429) return null;
-    await abortableSleep(PAUSE_MS * attempt);
+    await sleep(PAUSE_MS * attempt);
   }
   return null;
 }

@@ -3,7 +3,7 @@ import { setImmediate as nextTurn } from 'node:timers/promises';
 import { normalizePath } from '../../../../common/paths';
 import { errorTrace } from '../../../lib/error-text';
 import { getLogger } from '../../../lib/logger/registry';
-import { noteSourceReadFailure, sourceReadGate } from '../../library/sources/source-read-gate';
+import { noteSourceReadFailure, sourceReadGate } from '../../sources/source-read-gate';
 import { getDb, prepared } from '../../storage/database';
 import { getSetting, setSetting } from '../../storage/settings';
 import { readGpsPosition } from '../embedded/embedded-tags';

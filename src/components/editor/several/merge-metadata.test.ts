@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import { EMPTY_RECORD } from '../fake-server';
+import { EMPTY_RECORD } from '../../../../tests/page/fake-server';
 import { MIXED, mergeFileMetadata } from './merge-metadata';
 
 const jo = { id: '1', name: 'Jo' };

@@ -2,13 +2,14 @@ import { useQueryClient } from '@tanstack/react-query';
 import { useMemo, useRef } from 'react';
 import type { EffectiveMetadata } from '../../../../common/library/records';
 import { toWritableMetadata, type WritableMetadata } from '../../../../common/library/writable-metadata';
+import { createSlotPool } from '../../../../common/slot-pool';
 import { dropEdits, flushPendingEdits } from '../pending-edits';
 import { announceSaved, cancelReads, metadataQuery, patchFiles, saveFileMetadata } from '../stored-metadata';
-import { inTurns } from '../turns';
 import { useFileRecords } from './file-records';
 import { type MergedMetadata, mergeFileMetadata } from './merge-metadata';
 
-const inSaveTurn = inTurns(50);
+/** A browser refuses some of thousands of requests that are sent at the same time. */
+const saves = createSlotPool(50);
 
 export interface MultiFileMetadata {
   merged: MergedMetadata;
@@ -57,7 +58,7 @@ export function useMultiFileMetadata(paths: readonly string[]): MultiFileMetadat
       const title = typedDescription ?? record?.description;
       if (!record || !title || (record.title && !overwrite)) return [];
       const fields = { ...toWritableMetadata(record), title };
-      return [{ path, metadata: await inSaveTurn(() => saveFileMetadata(path, fields)) }];
+      return [{ path, metadata: await saves.run(() => saveFileMetadata(path, fields)) }];
     });
     const results = await Promise.allSettled(copies);
     // What was written is shown, also when other files could not be.

@@ -4,9 +4,9 @@ import { notify } from '../../../lib/shell/toast';
 import type { Translate } from '../../../lib/text/i18n';
 import type { ContextActionId } from '../grid/context-actions';
 import type { GridFile } from '../grid/grid-file';
-import { confirmExitEdit } from '../screen/questions';
-import { screen } from '../screen/screen-state';
-import { clearSelection, selectAllFiles, targetsOf } from '../screen/selection';
+import { confirmExitEdit } from '../state/questions';
+import { screen } from '../state/screen-state';
+import { clearSelection, selectAllFiles, targetsOf } from '../state/selection';
 
 type FilesAction = (files: readonly GridFile[]) => void;
 

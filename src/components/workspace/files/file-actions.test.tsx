@@ -3,12 +3,13 @@ import { screen as page, render, waitFor, within } from '@testing-library/react'
 import userEvent from '@testing-library/user-event';
 import type { ReactElement } from 'react';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { serve } from '../../../../tests/page/serve';
 import { createQueryClient } from '../../../lib/client/query-client';
 import { initI18n } from '../../../lib/text/i18n';
 import { unlockGridEdits, useGridEditLock } from '../../../lib/view/grid-edit-lock';
 import { AppToaster } from '../../shell/AppToaster';
 import type { GridFile } from '../grid/grid-file';
-import { screen } from '../screen/screen-state';
+import { screen } from '../state/screen-state';
 import { type FileActions, useFileActions } from './file-actions';
 
 initI18n();
@@ -29,10 +30,12 @@ const moveFiles = vi.fn();
 beforeEach(() => {
   answers = {};
   requests = [];
-  vi.stubGlobal('fetch', async (path: string, { body }: RequestInit = {}) => {
-    if (body && path !== '/api/client-log') requests.push([path, JSON.parse(String(body))]);
-    const answer = answers[path] ?? {};
-    return typeof answer === 'number' ? new Response('', { status: answer }) : Response.json(answer);
+  serve({
+    '*': (body, { pathname: path }, init) => {
+      if (init.body && path !== '/api/client-log') requests.push([path, body]);
+      const answer = answers[path] ?? {};
+      return typeof answer === 'number' ? new Response('', { status: answer }) : Response.json(answer);
+    },
   });
   screen.set({ shownFiles: [A, B, C], selection: new Set(), activeFile: null, selectedFolder: '/photos' });
   render(

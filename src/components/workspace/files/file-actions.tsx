@@ -1,11 +1,12 @@
-import { type ReactNode, useLayoutEffect, useMemo, useRef, useState } from 'react';
+import { type ReactNode, useMemo, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { notify } from '../../../lib/shell/toast';
 import { formatErrorSummary } from '../../../lib/text/format';
+import { useLatest } from '../../../lib/view/use-latest';
 import { ConfirmDialog } from '../../common/ConfirmDialog';
 import type { GridFile } from '../grid/grid-file';
-import { guarded } from '../screen/questions';
-import { clearSelection, forgetFiles, getSelectedFiles } from '../screen/selection';
+import { guarded } from '../state/questions';
+import { clearSelection, forgetFiles, getSelectedFiles } from '../state/selection';
 import {
   type ContextActionHandler,
   type ContextActionServices,
@@ -73,10 +74,7 @@ export function useFileActions(options: FileActionsOptions): {
     fixFrameRates: fpsFix.start,
     showProperties: setPropertiesFile,
   };
-  const latest = useRef(services);
-  useLayoutEffect(() => {
-    latest.current = services;
-  });
+  const latest = useLatest(services);
   const fileActions = useMemo(() => createFileActions(() => latest.current), []);
 
   const dialogs = (

@@ -1,7 +1,7 @@
 import { fireEvent, screen as page, renderHook } from '@testing-library/react';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { GridFile } from '../grid/grid-file';
-import { screen } from '../screen/screen-state';
+import { screen } from '../state/screen-state';
 import { useScreenShortcuts } from './shortcuts';
 
 const FILES = ['a', 'b', 'c', 'd', 'e'].map((name) => ({ name, path: `/${name}` })) as GridFile[];

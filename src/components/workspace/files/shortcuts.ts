@@ -1,11 +1,12 @@
-import { useEffect, useLayoutEffect, useRef } from 'react';
+import { useEffect } from 'react';
 import { isMac } from '../../../lib/shell/desktop';
 import { isDialogOpen } from '../../../lib/shell/dialogs';
+import { useLatest } from '../../../lib/view/use-latest';
 import type { ContextActionId } from '../grid/context-actions';
 import type { GridFile } from '../grid/grid-file';
-import { guarded, unlessEditing } from '../screen/questions';
-import { screen, searchTextInView } from '../screen/screen-state';
-import { clearSelection, getTargetFiles, select, selectAllFiles, steppedFile } from '../screen/selection';
+import { guarded, unlessEditing } from '../state/questions';
+import { screen, searchTextInView } from '../state/screen-state';
+import { clearSelection, getTargetFiles, select, selectAllFiles, steppedFile } from '../state/selection';
 
 /** Only what is named must hold. */
 export interface KeyModifiers {
@@ -29,10 +30,7 @@ export interface KeyBinding {
 
 /** Page-wide keys. Whatever lies over the page, or has answered a key itself, keeps its keys. */
 function useKeyBindings(bindings: readonly KeyBinding[]): void {
-  const latest = useRef(bindings);
-  useLayoutEffect(() => {
-    latest.current = bindings;
-  });
+  const latest = useLatest(bindings);
   useEffect(() => {
     const onKeyDown = (event: KeyboardEvent) => {
       if (event.defaultPrevented || event.isComposing || isDialogOpen()) return;
@@ -184,10 +182,7 @@ const FORWARD_BUTTON = 4;
 
 /** The browser's own history is no use here: it would leave the page. */
 function useHistoryButtons({ goBack, goForward }: Pick<ScreenShortcuts, 'goBack' | 'goForward'>): void {
-  const latest = useRef({ goBack, goForward });
-  useLayoutEffect(() => {
-    latest.current = { goBack, goForward };
-  });
+  const latest = useLatest({ goBack, goForward });
   useEffect(() => {
     const onMouseButton = (event: MouseEvent) => {
       if (event.button !== BACK_BUTTON && event.button !== FORWARD_BUTTON) return;

@@ -2,8 +2,9 @@ import { act, render, screen, waitFor } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
 import type { ReactElement } from 'react';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { refuse, serve } from '../../../../tests/page/serve';
+import { inPage } from '../../../../tests/page/test-page';
 import { useAddWorkspaceFolder } from './add-workspace-folder';
-import { inPage, refuse, serve } from './test-page';
 
 const added: unknown[] = [];
 const onSuccess = vi.fn();

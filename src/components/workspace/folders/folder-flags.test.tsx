@@ -3,6 +3,7 @@ import { act, renderHook, waitFor } from '@testing-library/react';
 import type { ReactNode } from 'react';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import type { ContentTypeGroup, FolderFlags } from '../../../../common/library/records';
+import { serve } from '../../../../tests/page/serve';
 import { readFolderFlagsCache } from '../../../lib/folders/folder-flags';
 import { notify } from '../../../lib/shell/toast';
 import { initI18n } from '../../../lib/text/i18n';
@@ -18,9 +19,7 @@ let answer: (path: string, body: unknown) => Response | Promise<Response>;
 beforeEach(() => {
   localStorage.clear();
   vi.spyOn(notify, 'error').mockImplementation(() => {});
-  vi.stubGlobal('fetch', async (path: string, init?: RequestInit) =>
-    answer(path, JSON.parse(String(init?.body ?? 'null'))),
-  );
+  serve({ '*': (body, url) => answer(url.pathname, body) });
 });
 
 afterEach(() => {

@@ -3,6 +3,7 @@ import { useCallback, useEffect, useMemo, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { ContentTypeGroup, FolderFlags, RetypeVerdict } from '../../../../common/library/records';
 import { callServer, describeServerError, fetchJson } from '../../../lib/client/api';
+import { ALL_FOLDER_CONTENTS } from '../../../lib/client/queries';
 import { isPathWithin } from '../../../lib/files/paths';
 import {
   type FolderFlagsMap,
@@ -90,7 +91,7 @@ export function useSetFolderFlag(): SetFolderFlag {
       fetchJson('/api/folder-flags/set', { method: 'POST', body: change }),
     onSuccess: (_answer, { path }) => {
       void queryClient.invalidateQueries({ queryKey: ['folder-flags'] });
-      void queryClient.invalidateQueries({ queryKey: ['folder-contents'] });
+      void queryClient.invalidateQueries({ queryKey: ALL_FOLDER_CONTENTS });
       void queryClient.invalidateQueries({
         queryKey: ['metadata'],
         predicate: ({ queryKey }) => isPathWithin(String(queryKey[1]), path),

@@ -1,11 +1,10 @@
 import { act, renderHook } from '@testing-library/react';
 import { afterEach, expect, it, vi } from 'vitest';
-import type { FolderEvent, StatusEvent } from '../../../../common/events';
+import { inPage } from '../../../../tests/page/test-page';
 import { SourceUnavailableError } from '../../../lib/files/sources';
 import { notify } from '../../../lib/shell/toast';
 import { useFolderStatusRefetch } from './listing/folder-refresh';
 import { useSourceGuard, useSourceUnavailable } from './source-guard';
-import { inPage } from './test-page';
 
 vi.mock('../../../lib/shell/toast', () => ({ notify: { error: vi.fn() } }));
 
@@ -16,7 +15,7 @@ vi.mock('../../../lib/client/event-bus', () => ({
     return () => bus.delete(channel);
   },
 }));
-const tell = (channel: string, event: FolderEvent | StatusEvent) => bus.get(channel)?.(event);
+const tell = (channel: string, event: object) => bus.get(channel)?.(event);
 
 afterEach(() => {
   vi.clearAllMocks();

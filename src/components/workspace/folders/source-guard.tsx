@@ -1,4 +1,4 @@
-import { type ReactElement, useCallback, useEffect, useLayoutEffect, useMemo, useRef } from 'react';
+import { type ReactElement, useCallback, useEffect, useMemo, useRef } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { EnrichedFile } from '../../../../common/library/records';
 import {
@@ -11,6 +11,7 @@ import {
   type UnavailableSourceState,
 } from '../../../lib/files/sources';
 import { notify } from '../../../lib/shell/toast';
+import { useLatest } from '../../../lib/view/use-latest';
 import { Button } from '../../ui/button';
 import { Notice } from '../../ui/display';
 import type { ContextActionId } from '../grid/context-actions';
@@ -131,10 +132,7 @@ const LOOK_INTERVAL_MS = 30_000;
 
 /** Calls the latest callback again and again for as long as the component is there. */
 function useInterval(callback: () => unknown, ms = LOOK_INTERVAL_MS): void {
-  const latest = useRef(callback);
-  useLayoutEffect(() => {
-    latest.current = callback;
-  });
+  const latest = useLatest(callback);
   useEffect(() => {
     const timer = setInterval(() => latest.current(), ms);
     return () => clearInterval(timer);

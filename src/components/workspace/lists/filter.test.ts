@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest';
 import { initI18n } from '../../../lib/text/i18n';
 import { GRID_VIEW_DEFAULTS, type GridSearchScope } from '../../../lib/view/grid-view-state';
-import { NO_FILTER } from '../screen/view-state';
+import { NO_FILTER } from '../state/view-state';
 import {
   activeFilterChips,
   filterChipLabel,

@@ -3,7 +3,7 @@ import type { ReactElement } from 'react';
 import { useTranslation } from 'react-i18next';
 import { Button } from '../../ui/button';
 import { activeFilterChips, filterChipLabel, type GridFilter, removeFilterChip } from '../lists/filter';
-import { NO_FILTER } from '../screen/view-state';
+import { NO_FILTER } from '../state/view-state';
 
 export interface ActiveFilterBarProps {
   filter: GridFilter;

@@ -3,9 +3,9 @@ import userEvent from '@testing-library/user-event';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { initI18n } from '../../../lib/text/i18n';
 import { GRID_VIEW_DEFAULTS } from '../../../lib/view/grid-view-state';
-import { NO_FILTER } from '../screen/view-state';
+import { isRowClamped, mostColumns, SLIDER_COMMIT_DELAY_MS, toggleGridLock } from '../grid/row-size';
+import { NO_FILTER } from '../state/view-state';
 import { FileGridToolbar, type FileGridToolbarProps } from './FileGridToolbar';
-import { isRowClamped, mostColumns, SLIDER_COMMIT_DELAY_MS, toggleGridLock } from './row-size';
 
 initI18n();
 

@@ -13,7 +13,7 @@ import {
   isChosen,
   toggleChoice,
 } from '../lists/filter';
-import { NO_FILTER } from '../screen/view-state';
+import { NO_FILTER } from '../state/view-state';
 
 export interface FilterPopoverProps {
   filter: GridFilter;

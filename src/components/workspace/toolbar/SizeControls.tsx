@@ -6,7 +6,7 @@ import { Slider } from '../../ui/choices';
 import { cn } from '../../ui/cn';
 import { Popover } from '../../ui/popover';
 import { Tooltip } from '../../ui/tooltip';
-import { type RowSize, type RowSizeProps, useRowSize } from './row-size';
+import { type RowSize, type RowSizeProps, useRowSize } from '../grid/row-size';
 
 export interface SizeControlsProps extends RowSizeProps {
   /** Locked, but the window is too narrow for the locked count. */

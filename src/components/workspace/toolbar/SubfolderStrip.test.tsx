@@ -2,18 +2,20 @@ import { QueryClient, QueryClientProvider } from '@tanstack/react-query';
 import { render, screen, waitFor } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { type Route, serve } from '../../../../tests/page/serve';
+import { folderContentsKey } from '../../../lib/client/queries';
 import { notify } from '../../../lib/shell/toast';
 import { initI18n } from '../../../lib/text/i18n';
 import { SubfolderStrip, type SubfolderStripProps } from './SubfolderStrip';
 
 initI18n();
 
-const post = vi.fn<(path: string, init: RequestInit) => Promise<Response>>();
+const post = vi.fn<Route>();
 
 beforeEach(() => {
   localStorage.clear();
   post.mockReset();
-  vi.stubGlobal('fetch', post);
+  serve({ '*': post });
   vi.spyOn(notify, 'error').mockImplementation(() => {});
 });
 
@@ -62,11 +64,11 @@ it('makes a folder, and keeps the name when that is refused', async () => {
   post.mockResolvedValueOnce(Response.json({ path: '/photos/Trip/Best of', name: 'Best of' }));
   await user.keyboard(' of{Enter}');
   await waitFor(() => expect(field()).toBeNull());
-  expect(JSON.parse(String(post.mock.lastCall?.[1].body))).toEqual({
+  expect(post.mock.lastCall?.[0]).toEqual({
     parent: '/photos/Trip',
     name: 'Best of',
   });
-  expect(invalidated).toHaveBeenCalledWith({ queryKey: ['folder-contents', '/photos/Trip'] });
+  expect(invalidated).toHaveBeenCalledWith({ queryKey: folderContentsKey('/photos/Trip') });
 });
 
 it('gives up naming on Escape, which the page does not hear, and in another folder', async () => {

@@ -4,6 +4,7 @@ import { type ReactElement, useEffect, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { FolderEntry } from '../../../../common/library/records';
 import { describeServerError } from '../../../lib/client/api';
+import { folderContentsKey } from '../../../lib/client/queries';
 import { folderContentTypeLabel } from '../../../lib/folders/content-type-colors';
 import type { FolderFlagsMap } from '../../../lib/folders/folder-flags';
 import type { ContentTypeColors } from '../../../lib/folders/folder-types';
@@ -149,7 +150,7 @@ function NewFolderForm({ parent, onClose }: { parent: string; onClose: () => voi
       return;
     }
     onClose();
-    void queryClient.invalidateQueries({ queryKey: ['folder-contents', parent] });
+    void queryClient.invalidateQueries({ queryKey: folderContentsKey(parent) });
   };
   return (
     <form

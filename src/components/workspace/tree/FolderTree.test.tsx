@@ -3,6 +3,7 @@ import { fireEvent, render, screen, waitFor } from '@testing-library/react';
 import { type ReactElement, useState } from 'react';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import type { WorkspaceListEntry } from '../../../../common/library/records';
+import { serve } from '../../../../tests/page/serve';
 import { createQueryClient } from '../../../lib/client/query-client';
 import { notify } from '../../../lib/shell/toast';
 import { initI18n } from '../../../lib/text/i18n';
@@ -19,9 +20,8 @@ const DISK: Record<string, string[]> = {
 let settings: Record<string, string>;
 const requests: { path: string; body: unknown }[] = [];
 
-async function serve(url: string, init?: RequestInit): Promise<Response> {
-  const { pathname, searchParams } = new URL(url, 'http://localhost');
-  requests.push({ path: pathname, body: JSON.parse(String(init?.body ?? 'null')) });
+function answer(body: object, { pathname, searchParams }: URL): Response {
+  requests.push({ path: pathname, body });
   if (pathname === '/api/settings') return Response.json(settings);
   if (pathname !== '/api/folders') return Response.json({});
   const parent = searchParams.get('path') ?? '';
@@ -33,7 +33,7 @@ beforeEach(() => {
   localStorage.clear();
   requests.length = 0;
   settings = { soloMode: 'false' };
-  vi.stubGlobal('fetch', serve);
+  serve({ '*': answer });
   // The page of the tests has no layout; the list needs a height to know what is in view.
   vi.spyOn(Element.prototype, 'clientHeight', 'get').mockReturnValue(600);
   vi.spyOn(notify, 'error').mockImplementation(() => {});

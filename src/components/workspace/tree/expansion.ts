@@ -1,11 +1,8 @@
 import type { ContentTypeGroup } from '../../../../common/library/records';
 import { isPathWithin, parentFolderOf } from '../../../lib/files/paths';
-import { ROW_HEIGHTS } from './rows/tree-rows';
+import { type OpenFolders, ROW_HEIGHTS } from './rows/tree-rows';
 
 /** Which folders and groups of the tree stand open after something was opened or closed. */
-
-/** Paths as the server writes them. */
-export type OpenFolders = ReadonlySet<string>;
 
 export function toggleFolder(open: OpenFolders, path: string, soloMode: boolean): Set<string> {
   if (open.has(path)) return closeBranch(open, path);

@@ -1,8 +1,9 @@
-import { useCallback, useEffect, useLayoutEffect, useRef } from 'react';
+import { useCallback, useEffect, useRef } from 'react';
 import type { ContentTypeGroup } from '../../../../common/library/records';
 import { findContainingRoot, folderPathPrefixes, pathInRootStyle } from '../../../lib/files/paths';
 import type { FolderFlagsMap } from '../../../lib/folders/folder-flags';
 import { getWorkspaceGroup } from '../../../lib/folders/folder-types';
+import { useLatest } from '../../../lib/view/use-latest';
 
 export interface RevealSurroundings {
   workspacePaths: readonly string[];
@@ -58,10 +59,7 @@ export interface RevealFolderOptions<LeftTab extends string> extends RevealSurro
 export function useRevealFolder<LeftTab extends string>(
   options: RevealFolderOptions<LeftTab>,
 ): (path: string) => void {
-  const latest = useRef(options);
-  useLayoutEffect(() => {
-    latest.current = options;
-  });
+  const latest = useLatest(options);
   const stopWaiting = useRef(() => {});
   useEffect(() => () => stopWaiting.current(), []);
 

@@ -1,8 +1,9 @@
 import { useQueryClient } from '@tanstack/react-query';
-import { type RefObject, useEffect, useLayoutEffect, useRef } from 'react';
+import { type RefObject, useEffect, useRef } from 'react';
 import type { ContentTypeGroup } from '../../../../common/library/records';
 import { rebasePath, rootPathKey } from '../../../lib/files/paths';
 import { FOLDER_TYPE_GROUPS, getWorkspaceGroup } from '../../../lib/folders/folder-types';
+import { useLatest } from '../../../lib/view/use-latest';
 import { closeBranch, shareHeight, toggleFolder, toggleGroup } from './expansion';
 import { loadFoldersBelow } from './rows/subfolder-lists';
 import { isFolderRow, type TreeGroup, type TreeRow } from './rows/tree-rows';
@@ -30,10 +31,7 @@ export function useTreeOpening(
   const queryClient = useQueryClient();
 
   // Several changes can come from one click, or long after it.
-  const open = useRef(state.expandedPaths);
-  useLayoutEffect(() => {
-    open.current = state.expandedPaths;
-  });
+  const open = useLatest(state.expandedPaths);
   const change = (next: Set<string>) => {
     open.current = next;
     state.onExpandedPathsChange(next);

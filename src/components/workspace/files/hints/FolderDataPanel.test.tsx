@@ -3,6 +3,7 @@ import { render, screen, waitFor } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { FolderData } from '../../../../../common/library/records';
+import { serve } from '../../../../../tests/page/serve';
 import { flushPendingSettingWrites } from '../../../../lib/client/pending-writes';
 import { createQueryClient } from '../../../../lib/client/query-client';
 import { initI18n } from '../../../../lib/text/i18n';
@@ -27,18 +28,20 @@ beforeEach(() => {
   calls = [];
   isAway = false;
   gate = undefined;
-  vi.stubGlobal('fetch', async (url: string, { method = 'GET', body }: RequestInit = {}) => {
-    const { pathname, searchParams } = new URL(url, 'http://localhost');
-    if (!pathname.startsWith('/api/folder-data')) return Response.json({});
-    if (isAway) return Response.json({ error: { message: 'The drive sleeps' } }, { status: 500 });
-    const { path, ...values } = body ? JSON.parse(String(body)) : { path: searchParams.get('path') };
-    if (method !== 'GET') calls.push(`${method} ${pathname.slice('/api/folder-data'.length)} ${path}`);
-    if (method === 'PUT') {
-      await gate;
-      const trimmed = Object.entries(values).map(([key, value]) => [key, String(value).trim()]);
-      stored[path] = Object.fromEntries(trimmed);
-    }
-    return Response.json({ ...NO_HINTS, ...stored[path] });
+  serve({
+    '*': async (body, { pathname, searchParams }, { method = 'GET' }) => {
+      if (!pathname.startsWith('/api/folder-data')) return Response.json({});
+      if (isAway) return Response.json({ error: { message: 'The drive sleeps' } }, { status: 500 });
+      const { path: sentPath, ...values } = body;
+      const path = String(sentPath ?? searchParams.get('path'));
+      if (method !== 'GET') calls.push(`${method} ${pathname.slice('/api/folder-data'.length)} ${path}`);
+      if (method === 'PUT') {
+        await gate;
+        const trimmed = Object.entries(values).map(([key, value]) => [key, String(value).trim()]);
+        stored[path] = Object.fromEntries(trimmed);
+      }
+      return Response.json({ ...NO_HINTS, ...stored[path] });
+    },
   });
 });
 

@@ -1,4 +1,5 @@
-import { type ReactElement, useEffect, useLayoutEffect, useRef, useState } from 'react';
+import { type ReactElement, useEffect, useRef, useState } from 'react';
+import { useLatest } from '../../../../lib/view/use-latest';
 import { Input, type InputProps } from '../../../ui/field';
 
 export interface TypedFieldProps extends Omit<InputProps, 'value' | 'onChange' | 'invalid'> {
@@ -20,10 +21,7 @@ export function TypedField({ value, onCommit, isInvalid, ...rest }: TypedFieldPr
     setTyped(undefined);
     if (!isHalf.current) onCommit(typed);
   };
-  const latestCommit = useRef(commit);
-  useLayoutEffect(() => {
-    latestCommit.current = commit;
-  });
+  const latestCommit = useLatest(commit);
   // A key or a mouse button may open another folder while the field still has the focus.
   useEffect(() => () => latestCommit.current(), []);
 

@@ -1,7 +1,7 @@
 import { type ReactElement, useEffect } from 'react';
 import { useTranslation } from 'react-i18next';
 import { Button } from '../../../ui/button';
-import { screen, useScreen } from '../../screen/screen-state';
+import { screen, useScreen } from '../../state/screen-state';
 
 const SHOWN_MS = 6000;
 const dismiss = () => screen.set({ pickInterrupted: false });

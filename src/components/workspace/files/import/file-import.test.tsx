@@ -3,11 +3,12 @@ import { fireEvent, screen as page, render, waitFor } from '@testing-library/rea
 import userEvent from '@testing-library/user-event';
 import type { ReactElement } from 'react';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { serve } from '../../../../../tests/page/serve';
 import { createQueryClient } from '../../../../lib/client/query-client';
 import { initI18n } from '../../../../lib/text/i18n';
+import { PICKER_RECOVERY_KEY } from '../../state/interrupted-pick';
 import { DuplicateImportDialog } from './DuplicateImportDialog';
 import { useFileImport } from './file-import';
-import { PICKER_RECOVERY_KEY } from './interrupted-pick';
 import { UploadProgressDialog } from './UploadProgressDialog';
 
 initI18n();
@@ -47,16 +48,17 @@ beforeEach(() => {
   answer = (names) => ({ status: 200, body: { saved: names, skipped: [], errors: [] } });
   vi.stubGlobal('desktopAPI', { isDesktopApp: true });
   vi.stubGlobal('XMLHttpRequest', UploadRequest);
-  vi.stubGlobal('fetch', async (path: string, { body }: RequestInit = {}) => {
-    if (path === '/api/settings') return Response.json({ importDuplicateAction: duplicateSetting });
-    if (path === '/api/pick-files') return Response.json({ paths: ['/card/old.jpg', '/card/new.jpg'] });
-    if (path === '/api/files/import-local') {
-      localImports.push(JSON.parse(String(body)));
-      return Response.json({ saved: [], skipped: [], errors: [] });
-    }
-    if (path !== '/api/files/check-duplicates') return Response.json({});
-    const { filenames } = JSON.parse(String(body)) as { filenames: string[] };
-    return Response.json({ duplicates: filenames.filter((name) => name.startsWith('old')) });
+  serve({
+    'GET /api/settings': () => ({ importDuplicateAction: duplicateSetting }),
+    'GET /api/pick-files': () => ({ paths: ['/card/old.jpg', '/card/new.jpg'] }),
+    'POST /api/files/import-local': (body) => {
+      localImports.push(body);
+      return { saved: [], skipped: [], errors: [] };
+    },
+    'POST /api/files/check-duplicates': ({ filenames }) => ({
+      duplicates: (filenames as string[]).filter((name) => name.startsWith('old')),
+    }),
+    '*': () => ({}),
   });
 });
 

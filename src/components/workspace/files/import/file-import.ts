@@ -4,14 +4,15 @@ import { useTranslation } from 'react-i18next';
 import type { FileImportResult } from '../../../../../common/library/records';
 import { describeServerError, fetchJson } from '../../../../lib/client/api';
 import { getClientLogger } from '../../../../lib/client/client-log';
+import { folderContentsKey } from '../../../../lib/client/queries';
 import { fileNameOf } from '../../../../lib/files/paths';
 import { settingOrDefault, useSettings } from '../../../../lib/settings/settings';
 import { desktopApi } from '../../../../lib/shell/desktop';
 import { writeStored } from '../../../../lib/shell/page-storage';
 import { notify } from '../../../../lib/shell/toast';
-import { screen } from '../../screen/screen-state';
+import { PICKER_RECOVERY_KEY, takeInterruptedPick } from '../../state/interrupted-pick';
+import { screen } from '../../state/screen-state';
 import type { DuplicateImportDialogProps } from './DuplicateImportDialog';
-import { PICKER_RECOVERY_KEY, takeInterruptedPick } from './interrupted-pick';
 import type { UploadProgressDialogProps } from './UploadProgressDialog';
 import {
   type DuplicateAction,
@@ -51,7 +52,7 @@ export function useFileImport(): FileImport {
 
   const refreshListings = (destination: string) => {
     for (const folder of new Set([destination, screen.get().selectedFolder])) {
-      if (folder) void queryClient.invalidateQueries({ queryKey: ['folder-contents', folder] });
+      if (folder) void queryClient.invalidateQueries({ queryKey: folderContentsKey(folder) });
     }
   };
 

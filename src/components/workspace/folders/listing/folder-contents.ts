@@ -1,6 +1,7 @@
 import { queryOptions, useQuery } from '@tanstack/react-query';
 import { useState } from 'react';
 import type { FolderContents } from '../../../../../common/library/records';
+import { folderContentsKey } from '../../../../lib/client/queries';
 import { parseJson } from '../../../../lib/client/text-lines';
 import {
   parseSourceUnavailable,
@@ -55,7 +56,7 @@ export function useFolderContents(folder: string | null): OpenFolderContents {
 }
 
 export function folderContentsQuery(folder: string) {
-  const queryKey = ['folder-contents', folder];
+  const queryKey = folderContentsKey(folder);
   return queryOptions({
     queryKey,
     queryFn: ({ client, signal }) =>

@@ -1,6 +1,7 @@
 import { useQueryClient } from '@tanstack/react-query';
 import { useEffect } from 'react';
 import { onServerEventsResumed, subscribeServerEvents } from '../../../../lib/client/event-bus';
+import { folderContentsKey } from '../../../../lib/client/queries';
 import { dropNestedFolderContentsQueries } from '../../../../lib/folders/subfolders';
 
 /** What changes elsewhere and shows in the open folder. */
@@ -23,7 +24,7 @@ export function useFolderStatusRefetch(folder: string | null): void {
     const refetch = () => {
       // A listing that is on its way may arrive: news in quick succession would else keep a slow one from
       // ever being shown. What it misses comes with the next poll.
-      void queryClient.invalidateQueries({ queryKey: ['folder-contents', folder] }, { cancelRefetch: false });
+      void queryClient.invalidateQueries({ queryKey: folderContentsKey(folder) }, { cancelRefetch: false });
     };
     const unsubscribe = subscribeServerEvents('status', (event) => {
       if (!FOLDER_REFETCH_EVENT_TYPES.has(event?.type)) return;

@@ -1,7 +1,8 @@
 import { fireEvent, render, screen } from '@testing-library/react';
 import { afterEach, expect, it, vi } from 'vitest';
 import type { WorkspaceListEntry } from '../../../../../common/library/records';
-import { inPage, serve } from '../test-page';
+import { serve } from '../../../../../tests/page/serve';
+import { inPage } from '../../../../../tests/page/test-page';
 import { MoveToFolderPicker } from './MoveToFolderPicker';
 
 afterEach(() => vi.unstubAllGlobals());

@@ -4,6 +4,7 @@ import { type ReactElement, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { FolderEntry, WorkspaceListEntry } from '../../../../../common/library/records';
 import { describeServerError } from '../../../../lib/client/api';
+import { folderContentsKey } from '../../../../lib/client/queries';
 import { isSameInsideOrParent, rootPathKey } from '../../../../lib/files/paths';
 import { orderedContentTypeGroups } from '../../../../lib/folders/folder-types';
 import { createFolder } from '../../../../lib/folders/folders';
@@ -66,7 +67,7 @@ function Picker({
     if (outcome.ok) {
       const folders = withFolder(await fetchSubfolders(parent).catch(() => []), outcome);
       queryClient.setQueryData(['subfolders', parent], folders);
-      void queryClient.invalidateQueries({ queryKey: ['folder-contents', parent] });
+      void queryClient.invalidateQueries({ queryKey: folderContentsKey(parent) });
       setExpanded((open) => new Set(open).add(parent));
       setSelected(folders.find(isFolder(outcome.path))!.path);
     } else {

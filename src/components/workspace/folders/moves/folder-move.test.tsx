@@ -1,7 +1,9 @@
 import { act } from '@testing-library/react';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { refuse, serve } from '../../../../../tests/page/serve';
+import { inPage } from '../../../../../tests/page/test-page';
+import { folderContentsKey } from '../../../../lib/client/queries';
 import { notify } from '../../../../lib/shell/toast';
-import { inPage, refuse, serve } from '../test-page';
 import { useFolderMove, useFollowMovedFolder } from './folder-move';
 import { planFolderMove } from './folder-move-plan';
 import { moveFilesToFolder } from './move-files';
@@ -44,7 +46,7 @@ it('tells how much has arrived, and that it is over', async () => {
   const onFolderMoved = vi.fn();
   const { client, result } = await startMove(onFolderMoved);
   for (const folder of ['D:\\Photos\\Trip\\Day1', 'D:\\Photos']) {
-    client.setQueryData(['folder-contents', folder], {});
+    client.setQueryData(folderContentsKey(folder), {});
   }
   expect(result.current).toMatchObject({ movingFolder: true, moveProgress: null });
   arrived = 120;
@@ -58,8 +60,8 @@ it('tells how much has arrived, and that it is over', async () => {
   await later();
   expect(result.current).toMatchObject({ movingFolder: false, moveProgress: null });
   expect(onFolderMoved).toHaveBeenCalledWith(expect.objectContaining({ newPath: NEW_PATH }));
-  expect(client.getQueryData(['folder-contents', 'D:\\Photos\\Trip\\Day1'])).toBeUndefined();
-  expect(client.getQueryData(['folder-contents', 'D:\\Photos'])).toBeDefined();
+  expect(client.getQueryData(folderContentsKey('D:\\Photos\\Trip\\Day1'))).toBeUndefined();
+  expect(client.getQueryData(folderContentsKey('D:\\Photos'))).toBeDefined();
 });
 
 it('a second move has to wait, and who stops waiting hears no more of the first', async () => {

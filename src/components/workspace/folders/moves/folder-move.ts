@@ -1,15 +1,17 @@
 import { type QueryClient, useQueryClient } from '@tanstack/react-query';
-import { useCallback, useEffect, useLayoutEffect, useRef, useState } from 'react';
+import { useCallback, useEffect, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { describeServerError } from '../../../../lib/client/api';
 import { getClientLogger } from '../../../../lib/client/client-log';
 import { getWindowErrorDetails } from '../../../../lib/client/error-logging';
 import { flushPendingSettingWrites } from '../../../../lib/client/pending-writes';
+import { ALL_FOLDER_CONTENTS } from '../../../../lib/client/queries';
 import { folderPathPrefixes, isPathWithin, parentFolderOf, rebasePath } from '../../../../lib/files/paths';
 import { countFolderFiles, moveFolder } from '../../../../lib/folders/folders';
 import { refetchStaleSubfolders } from '../../../../lib/folders/subfolders';
 import { notify } from '../../../../lib/shell/toast';
 import { isGridEditLocked } from '../../../../lib/view/grid-edit-lock';
+import { useLatest } from '../../../../lib/view/use-latest';
 import {
   askMoveConsent,
   endEditModeAfterMove,
@@ -69,10 +71,7 @@ export function useFolderMove(options: FolderMoveOptions = {}): FolderMove {
   const [divergence, setDivergence] = useState<FolderDivergence | null>(null);
   /** The move that is being waited for. An answer to any other comes too late. */
   const running = useRef<{ request: FolderMoveRequest; stopCounting: () => void } | null>(null);
-  const latest = useRef(options);
-  useLayoutEffect(() => {
-    latest.current = options;
-  });
+  const latest = useLatest(options);
   useEffect(() => () => running.current?.stopCounting(), []);
 
   const stopWaiting = useCallback(() => {
@@ -181,10 +180,10 @@ function follow(name: string, run: () => void): void {
 
 function forgetMovedFolder(queryClient: QueryClient, source: string, target: string): void {
   queryClient.removeQueries({
-    queryKey: ['folder-contents'],
+    queryKey: ALL_FOLDER_CONTENTS,
     predicate: ({ queryKey }) => isPathWithin(String(queryKey[1]), source),
   });
-  void queryClient.invalidateQueries({ queryKey: ['folder-contents'] });
+  void queryClient.invalidateQueries({ queryKey: ALL_FOLDER_CONTENTS });
   refreshTree(queryClient, source, target);
   void queryClient.invalidateQueries({ queryKey: ['folder-flags'] });
 }

@@ -1,4 +1,4 @@
-import { useCallback, useLayoutEffect, useRef } from 'react';
+import { useCallback } from 'react';
 import { describeServerError } from '../../../../lib/client/api';
 import { fileNameOf, isPathWithin, joinPath } from '../../../../lib/files/paths';
 import type { FolderError } from '../../../../lib/folders/folders';
@@ -11,7 +11,8 @@ import {
   isGridEditLocked,
   unlockGridEdits,
 } from '../../../../lib/view/grid-edit-lock';
-import type { ConfirmExitEdit, ExitEditOptions } from '../../screen/questions';
+import { useLatest } from '../../../../lib/view/use-latest';
+import type { ConfirmExitEdit, ExitEditOptions } from '../../state/questions';
 
 /** What stands around a folder move: whether it may start, what the user is asked, and how it is worded. */
 
@@ -88,10 +89,7 @@ export function useConfirmExitEditBeforeMove(
   openFolder: string | null,
   confirmExitEdit: ConfirmExitEdit,
 ): ConfirmBeforeMove {
-  const latest = useRef({ openFolder, confirmExitEdit });
-  useLayoutEffect(() => {
-    latest.current = { openFolder, confirmExitEdit };
-  });
+  const latest = useLatest({ openFolder, confirmExitEdit });
   return useCallback((source, proceed) => {
     const { openFolder, confirmExitEdit } = latest.current;
     if (!isGridEditLocked() || !openFolder || !isPathWithin(openFolder, source)) return proceed();

@@ -1,6 +1,7 @@
 import type { QueryClient } from '@tanstack/react-query';
 import { describeServerError } from '../../../../lib/client/api';
 import { flushPendingSettingWrites } from '../../../../lib/client/pending-writes';
+import { folderContentsKey } from '../../../../lib/client/queries';
 import { moveFiles } from '../../../../lib/files/files';
 import { parentFolderOf, toPathKey } from '../../../../lib/files/paths';
 import { notify } from '../../../../lib/shell/toast';
@@ -28,6 +29,6 @@ export async function moveFilesToFolder(
   }
   // Also after a failure: some of the files may have gone before it.
   for (const folder of folders.add(destination)) {
-    void queryClient.invalidateQueries({ queryKey: ['folder-contents', folder] });
+    void queryClient.invalidateQueries({ queryKey: folderContentsKey(folder) });
   }
 }

@@ -1,4 +1,5 @@
-import { type ReactElement, useEffect, useLayoutEffect, useRef } from 'react';
+import { type ReactElement, useEffect } from 'react';
+import { useLatest } from '../../../../lib/view/use-latest';
 import { Progress } from '../../../ui/display';
 import { useScanAllStream } from './scan-all-stream';
 import { ScanCount, ScanDetails, ScanIcon, scanShare, useScanHeadline } from './scan-progress';
@@ -20,10 +21,7 @@ export function ScanAllStatusBar({
   const headline = useScanHeadline(state);
   const isOver = state.done || state.failed;
 
-  const latest = useRef(onSettled);
-  useLayoutEffect(() => {
-    latest.current = onSettled;
-  });
+  const latest = useLatest(onSettled);
   useEffect(() => {
     if (!isOver) return;
     const timer = setTimeout(() => latest.current(), settleDelayMs);

@@ -1,7 +1,9 @@
 import { act, render, screen, waitFor } from '@testing-library/react';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import type { EnrichedFile, FolderContents } from '../../../../../common/library/records';
-import { fileAt, inPage, listingOf, serve } from '../test-page';
+import { serve } from '../../../../../tests/page/serve';
+import { fileAt, inPage, listingOf } from '../../../../../tests/page/test-page';
+import { folderContentsKey } from '../../../../lib/client/queries';
 import { useMetadataScan } from './metadata-scan';
 import { useNewFolderScanQueue } from './new-folder-scans';
 import { beginScanAll, endScanAll } from './scan-all';
@@ -43,7 +45,7 @@ function openFolder(folder: string, ...names: string[]) {
     files: files.map((name) => fileAt(`${path}/${name}`)),
   });
   const first = propsOf(folder, ...names);
-  page.client.setQueryData<FolderContents>(['folder-contents', folder], listingOf(...first.files));
+  page.client.setQueryData<FolderContents>(folderContentsKey(folder), listingOf(...first.files));
   const { result, rerender } = page.render(
     (props: { folder: string; files: EnrichedFile[] }) => useMetadataScan(props.folder, props.files),
     first,
@@ -57,7 +59,7 @@ function openFolder(folder: string, ...names: string[]) {
 
 it('shows which files are complete, and leaves the others as they are', async () => {
   const { client } = openFolder('/p', 'a.jpg', 'b.jpg');
-  const filesNow = () => client.getQueryData<FolderContents>(['folder-contents', '/p'])!.files;
+  const filesNow = () => client.getQueryData<FolderContents>(folderContentsKey('/p'))!.files;
   await waitFor(() => expect(filesNow().map((file) => file.metadataComplete)).toEqual([true, false]));
 });
 

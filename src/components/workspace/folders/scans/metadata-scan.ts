@@ -1,8 +1,10 @@
 import { type QueryClient, useQueryClient } from '@tanstack/react-query';
-import { useCallback, useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react';
+import { useCallback, useEffect, useMemo, useRef, useState } from 'react';
 import type { EnrichedFile, FolderContents, MetadataReadiness } from '../../../../../common/library/records';
 import { getClientLogger } from '../../../../lib/client/client-log';
 import { streamRecords } from '../../../../lib/client/ndjson';
+import { folderContentsKey } from '../../../../lib/client/queries';
+import { useLatest } from '../../../../lib/view/use-latest';
 import { fileListSignature } from '../../lists/sort';
 
 /** Whether each path's metadata is complete. */
@@ -22,10 +24,7 @@ export function useMetadataScan(
   const queryClient = useQueryClient();
   const [round, setRound] = useState(0);
   const completedKey = useRef<string | null>(null);
-  const latestFiles = useRef(files);
-  useLayoutEffect(() => {
-    latestFiles.current = files;
-  });
+  const latestFiles = useLatest(files);
 
   const count = files?.length ?? 0;
   const signature = useMemo(() => fileListSignature(files ?? []), [files]);
@@ -95,7 +94,7 @@ async function scanFiles(
 function setMetadataComplete(queryClient: QueryClient, folder: string, readiness: Readiness): void {
   const isNews = ({ path, metadataComplete }: EnrichedFile) =>
     (readiness.get(path) ?? metadataComplete) !== metadataComplete;
-  queryClient.setQueryData<FolderContents>(['folder-contents', folder], (listing) => {
+  queryClient.setQueryData<FolderContents>(folderContentsKey(folder), (listing) => {
     if (!listing?.files.some(isNews)) return undefined;
     const files = listing.files.map((file) =>
       isNews(file) ? { ...file, metadataComplete: readiness.get(file.path)! } : file,

@@ -1,4 +1,5 @@
 import { type PointerEvent as ReactPointerEvent, type RefObject, useEffect, useRef, useState } from 'react';
+import { useLatest } from '../../../../lib/view/use-latest';
 import type { Rectangle } from '../grid-rows';
 import { followDrag, swallowClickOfDrag } from '../pointer-drag';
 
@@ -21,10 +22,7 @@ export function useMarqueeSelection(
   const stop = useRef<() => void>(undefined);
   useEffect(() => () => stop.current?.(), []);
   // The list may change while the user draws.
-  const latestOnSelect = useRef(onSelect);
-  useEffect(() => {
-    latestOnSelect.current = onSelect;
-  });
+  const latestOnSelect = useLatest(onSelect);
 
   const onPointerDown = (press: ReactPointerEvent) => {
     const element = box.current;

@@ -3,6 +3,7 @@ import { type ReactNode, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { WorkspaceListEntry } from '../../../../../common/library/records';
 import { describeServerError } from '../../../../lib/client/api';
+import { folderContentsKey } from '../../../../lib/client/queries';
 import {
   fileNameOf,
   isPathWithin,
@@ -125,7 +126,7 @@ export function useFolderActions(options: FolderActionsOptions): {
         queryKey: ['subfolders'],
         predicate: ({ queryKey }) => isPathWithin(String(queryKey[1]), path),
       });
-      void queryClient.invalidateQueries({ queryKey: ['folder-contents', path] });
+      void queryClient.invalidateQueries({ queryKey: folderContentsKey(path) });
     },
   };
 

@@ -8,7 +8,6 @@ import type {
 import type { UnavailableSourceState } from '../../../../lib/files/sources';
 import type { FolderFlagsMap } from '../../../../lib/folders/folder-flags';
 import { type ContentTypeGroupInfo, getWorkspaceGroup } from '../../../../lib/folders/folder-types';
-import type { OpenFolders } from '../expansion';
 
 /*
  * The tree as a flat list of what is open, top to bottom. Only a screenful of it is ever in the page, so its
@@ -84,6 +83,9 @@ export function groupWorkspaces(
     roots: workspaces.filter(({ path }) => getWorkspaceGroup(flags[path]) === group.id),
   }));
 }
+
+/** Paths as the server writes them. */
+export type OpenFolders = ReadonlySet<string>;
 
 export interface TreeState {
   showHeaders: boolean;

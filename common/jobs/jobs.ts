@@ -1,0 +1,54 @@
+import { TRACKED_AGENCIES, type TrackedAgency } from '../agencies/agencies';
+
+/** The kinds of work, of which one each runs at a time, in the order in which they are started. */
+export const TASK_TYPES = ['ai', ...TRACKED_AGENCIES] as const;
+export type TaskType = (typeof TASK_TYPES)[number];
+
+export const JOB_INTENTS = ['ai-only', 'submit-only', 'tavik-submit', 'auto-watch'] as const;
+export type JobIntent = (typeof JOB_INTENTS)[number];
+
+/** "stopped" is never stored: a job whose steps all stopped is deleted. */
+export type JobStatus = 'running' | 'stopping' | 'done' | 'stopped' | 'error';
+
+export type StepStatus = 'pending' | 'queued' | 'running' | 'stopping' | 'done' | 'stopped' | 'error';
+
+/** What a user asked for. It outlives a restart. Times are epoch milliseconds. */
+export interface Job {
+  id: string;
+  intent: JobIntent;
+  agency: TrackedAgency | null;
+  folder: string;
+  status: JobStatus;
+  options: Record<string, unknown>;
+  totalFiles: number;
+  createdAt: number;
+  updatedAt: number;
+}
+
+export interface StepProgress {
+  completed: number;
+  total: number;
+}
+
+export interface JobStep {
+  id: string;
+  jobId: string;
+  type: TaskType;
+  status: StepStatus;
+  /** Full paths, or names in the job's folder. */
+  files: string[];
+  /** The step that this one waits for; it may belong to another job. */
+  dependsOn: string | null;
+  seq: number;
+  currentFile: string | null;
+  progress: StepProgress | null;
+  error: string | null;
+  createdAt: number;
+  updatedAt: number;
+}
+
+/** An agency whose next queued submission waits for an earlier run that is still closing. */
+export interface SubmitSlotWait {
+  agency: TrackedAgency;
+  reason: 'previous-run-closing';
+}

@@ -1,0 +1,61 @@
+/** What a run to an agency tells while it works. */
+
+export type PipelineStage =
+  'scanning' | 'recovery' | 'csv-generation' | 'uploading' | 'browser-submit' | 'completed' | 'error';
+
+export interface PipelineSummary {
+  totalFiles: number;
+  uploaded: number;
+  submitted: number;
+  /** Held back by a limit of the agency or a refusal of the account. */
+  limited: number;
+  failed: number;
+  /** Not attempted: submitted before, without metadata, or deferred. */
+  skipped: number;
+}
+
+/** A text that the page can translate, beside the English sentence. */
+export interface Translatable {
+  code?: string;
+  params?: Record<string, string | number>;
+}
+
+export type FileProgressStatus = 'uploading' | 'uploaded' | 'retrying' | 'skipped' | 'error' | 'stamped';
+
+/** A portal's human check, which only the user answers. */
+export type CaptchaChallenge =
+  | { captchaType: 'image-select'; prompt: string; objectName: string; images: string[] }
+  | { captchaType: 'caption'; thumbnailUrl: string };
+
+export interface CaptchaSolution {
+  type: CaptchaChallenge['captchaType'];
+  indices?: number[];
+  text?: string;
+}
+
+/** An event before it has its time. */
+export type PipelineNews =
+  | { type: 'pipeline:started'; agency: string; folder: string; totalFiles: number; runId: string }
+  | ({
+      type: 'pipeline:stage-changed';
+      stage: PipelineStage;
+      message: string;
+      outcome?: string;
+    } & Translatable)
+  | ({ type: 'pipeline:browser-status'; message: string; browserStep?: string } & Translatable)
+  | {
+      type: 'pipeline:file-progress';
+      fileName: string;
+      status: FileProgressStatus;
+      error?: string;
+      attempt?: number;
+    }
+  | { type: 'pipeline:upload-progress'; completed: number; total: number; succeeded: number; failed: number }
+  | { type: 'pipeline:batch-submitted'; submitted: number; folder: string }
+  | { type: 'pipeline:completed'; summary: PipelineSummary }
+  | ({ type: 'pipeline:error'; error: string; stage: PipelineStage } & Translatable);
+
+export type PipelineEvent =
+  (PipelineNews & { timestamp: number }) | ({ type: 'captcha:show' } & CaptchaChallenge);
+
+export type PipelineErrorEvent = Extract<PipelineEvent, { type: 'pipeline:error' }>;

@@ -1,0 +1,27 @@
+import type { TaskType } from './jobs';
+
+export type QueueTaskStatus = 'queued' | 'running' | 'stopping' | 'done' | 'stopped' | 'error';
+
+/** A piece of work as the server's queue in memory holds it and every open page sees it. */
+export interface ProcessingQueueTask {
+  id: string;
+  type: TaskType;
+  folder: string;
+  /** Full paths, or names in the folder. */
+  files: string[];
+  options: Record<string, unknown>;
+  status: QueueTaskStatus;
+  createdAt: number;
+  /** The job ("job-") or the page's split of a large request ("bg-") that it is a part of. */
+  batchGroup?: string;
+  batchGroupTotal?: number;
+  /** Only when it mirrors a step of a job. */
+  stepId?: string;
+  currentFile?: string;
+  error?: string;
+}
+
+export interface QueueFrame {
+  type: 'queue:snapshot' | 'queue:changed';
+  tasks: ProcessingQueueTask[];
+}

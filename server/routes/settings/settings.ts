@@ -1,0 +1,106 @@
+import Router from '@koa/router';
+import { isSensitiveKey, isServerOwnedKey, MASKED_SENTINEL } from '../../../common/settings-defaults';
+import { apiError, flushPendingApiErrorSummaries } from '../../lib/http/api-error';
+import { isLoopback } from '../../lib/http/loopback';
+import { bodyOf } from '../../lib/http/request-body';
+import {
+  clearDebugLog,
+  clearErrorLog,
+  readDebugLog,
+  readErrorLog,
+  setDebugLogs,
+  setDebugTags,
+  setDebugVerbose,
+} from '../../lib/logger/debug-log';
+import { lanAddresses } from '../../services/remote/own-addresses';
+import {
+  getMaskedSettingsMap,
+  getSetting,
+  isAgencyEnabled,
+  setSetting,
+} from '../../services/storage/settings';
+import { setAgencyRecording, summarizeAgencyRecordings } from '../../submission/recorder/recorder';
+import { isRemoteGateActive } from '../guards/remote-gate';
+
+const LOG_LINES = 500;
+
+export const settingsRoutes = new Router();
+
+settingsRoutes.get('/api/settings', (ctx) => {
+  ctx.body = getMaskedSettingsMap();
+});
+
+settingsRoutes.get('/api/settings/agency-enabled', (ctx) => {
+  ctx.body = {
+    adobe: isAgencyEnabled('adobe'),
+    shutter: isAgencyEnabled('shutter'),
+    getty: isAgencyEnabled('getty'),
+  };
+});
+
+settingsRoutes.put('/api/settings/:key', (ctx) => {
+  const key = ctx.params.key as string;
+  const given = bodyOf(ctx).value;
+  // An object has no text form that anybody could read back.
+  if (given === undefined || (typeof given === 'object' && given !== null)) {
+    return apiError(ctx, 400, 'settings.missingValue', "Missing 'value' in request body");
+  }
+  const value = String(given);
+  if (isServerOwnedKey(key)) {
+    const message = 'This setting is managed by its own page and cannot be written here';
+    return apiError(ctx, 400, 'settings.serverOwnedKey', message);
+  }
+  // A keystroke in a masked field sends the placeholder with one more character, hence not only equality.
+  if (isSensitiveKey(key) && value.includes(MASKED_SENTINEL)) {
+    const message = 'Cannot save masked placeholder — provide the real value or skip this field';
+    return apiError(ctx, 400, 'settings.maskedPlaceholder', message);
+  }
+  setSetting(key, value);
+  LIVE_EFFECTS.get(key)?.(value);
+  ctx.body = { ok: true, key, value };
+});
+
+/** Settings that the running process obeys at once. */
+const LIVE_EFFECTS = new Map<string, (value: string) => void>([
+  ['debugLogs', (value) => setDebugLogs(value === '1')],
+  ['debugLogTags', (value) => setDebugTags(value.split(','))],
+  ['debugLogVerbose', (value) => setDebugVerbose(value === '1')],
+  ['recordAgencyReplies', (value) => setAgencyRecording(value === '1')],
+]);
+
+settingsRoutes.get('/api/settings/:key/reveal', (ctx) => {
+  // Remote access without a password lets every device in the network ask; credentials are not for all of them.
+  if (!isLoopback(ctx) && !isRemoteGateActive()) {
+    const message = 'Other devices can see stored values only when remote access asks for a password';
+    return apiError(ctx, 403, 'settings.revealNeedsPassword', message);
+  }
+  ctx.body = { value: getSetting(ctx.params.key as string) ?? '' };
+});
+
+settingsRoutes.get('/api/debug-log', (ctx) => {
+  flushPendingApiErrorSummaries();
+  ctx.body = { lines: readDebugLog(LOG_LINES) };
+});
+
+settingsRoutes.delete('/api/debug-log', (ctx) => {
+  clearDebugLog();
+  ctx.body = { ok: true };
+});
+
+settingsRoutes.get('/api/error-log', (ctx) => {
+  flushPendingApiErrorSummaries();
+  ctx.body = { lines: readErrorLog(LOG_LINES) };
+});
+
+settingsRoutes.delete('/api/error-log', (ctx) => {
+  clearErrorLog();
+  ctx.body = { ok: true };
+});
+
+settingsRoutes.get('/api/agency-recordings/summary', async (ctx) => {
+  ctx.body = await summarizeAgencyRecordings().catch(() => ({ files: 0, bytes: 0 }));
+});
+
+settingsRoutes.get('/api/server/network', (ctx) => {
+  ctx.body = { lanIps: lanAddresses(), externalIp: null };
+});

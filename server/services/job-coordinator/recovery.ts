@@ -1,0 +1,3 @@
+// Not built yet: the recovery of interrupted jobs. Until then this answers as if there were nothing to do.
+
+export function recoverOnStartup(): void {}

@@ -1,0 +1,94 @@
+import { mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, it } from 'vitest';
+import {
+  checkFolderExistence,
+  collectMediaFilesRecursive,
+  folderExists,
+  scanFolder,
+  scanFolderRecursive,
+} from './scanner';
+
+let root: string;
+
+beforeEach(() => {
+  root = mkdtempSync(join(tmpdir(), 'scanner-'));
+});
+
+afterEach(() => {
+  rmSync(root, { recursive: true, force: true });
+});
+
+function put(...names: string[]): void {
+  for (const name of names) {
+    mkdirSync(join(root, name, '..'), { recursive: true });
+    writeFileSync(join(root, name), name);
+  }
+}
+
+async function walk(folder: string) {
+  const chunks = [];
+  for await (const chunk of scanFolderRecursive(folder)) chunks.push(chunk);
+  return chunks;
+}
+
+it('lists media and folders by name, without side files, links and other files', async () => {
+  put('IMG_2.jpg', 'IMG_10.jpg', 'b.jpg', 'B.jpg', 'c.mov', '._IMG_2.jpg', '.jpg', 'notes.txt');
+  put('zoo/x.jpg', 'Alps/x.jpg', '._meta/x.jpg');
+  symlinkSync(join(root, 'b.jpg'), join(root, 'link.jpg'));
+  symlinkSync(join(root, 'zoo'), join(root, 'link'));
+
+  const listing = await scanFolder(root);
+
+  expect(listing.files.map((file) => file.name)).toEqual([
+    'b.jpg',
+    'B.jpg',
+    'c.mov',
+    'IMG_10.jpg',
+    'IMG_2.jpg',
+  ]);
+  expect(listing.folders).toEqual([
+    { name: 'Alps', path: join(root, 'Alps') },
+    { name: 'zoo', path: join(root, 'zoo') },
+  ]);
+  expect(listing.totalFiles).toBe(5);
+  expect(listing.files[2]).toMatchObject({ path: join(root, 'c.mov'), size: 5, mediaType: 'video' });
+  expect(listing.files[2]?.modifiedTime).toBeGreaterThan(Date.now() - 60_000);
+  expect(await folderExists(join(root, 'link'))).toBe(true);
+  expect(await folderExists(join(root, 'b.jpg'))).toBe(false);
+});
+
+it('fails for a folder that is gone, where the walks find nothing', async () => {
+  const gone = join(root, 'gone');
+  await expect(scanFolder(gone)).rejects.toMatchObject({ code: 'ENOENT' });
+  expect(await walk(gone)).toEqual([]);
+  expect(await collectMediaFilesRecursive(gone)).toEqual([]);
+});
+
+it('walks a tree parents first, and tells only of folders that hold media', async () => {
+  put('top.jpg', 'a/deep/one.cr2', 'a/deep/two.mp4', 'b/notes.txt', 'b/._x/hidden.jpg');
+  symlinkSync(root, join(root, 'b', 'loop'));
+
+  const chunks = await walk(root);
+
+  const deep = join(root, 'a', 'deep');
+  expect(chunks.map((chunk) => chunk.folder)).toEqual([root, deep]);
+  expect(chunks[1]?.files.sort()).toEqual([join(deep, 'one.cr2'), join(deep, 'two.mp4')]);
+  expect((await collectMediaFilesRecursive(root)).sort()).toEqual(
+    chunks.flatMap((chunk) => chunk.files).sort(),
+  );
+});
+
+it('reports the missing files of one folder, as the caller spelled them', async () => {
+  put('a.jpg', 'sub/x.jpg');
+  const asked = ['A.JPG', 'Gone.JPG', 'sub/gone.jpg'].map((name) => join(root, name));
+  expect(await checkFolderExistence(`${root}/`, asked)).toEqual({
+    folderExists: true,
+    missingFiles: [asked[1]],
+  });
+  expect(await checkFolderExistence(join(root, 'nowhere'), asked)).toEqual({
+    folderExists: false,
+    missingFiles: [],
+  });
+});

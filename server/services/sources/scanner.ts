@@ -1,0 +1,134 @@
+import { type Dirent, type Stats, stat as statCallback } from 'node:fs';
+import { readdir, stat } from 'node:fs/promises';
+import { basename, dirname, extname, join } from 'node:path';
+import { getMediaType } from '../../../common/library/media-types';
+import type { FolderEntry, MediaFile, MediaType } from '../../../common/library/records';
+import { normalizePath } from '../../../common/paths';
+import { isDraft } from '../../lib/drafts';
+import { inTurns } from '../../lib/in-turns';
+
+/**
+ * The one place that decides which files on disk are media. It reads the file system only, and cannot tell
+ * a deleted folder from an unplugged drive: whoever acts on "gone" asks the source probe first.
+ */
+
+export interface ScannedFolder {
+  files: MediaFile[];
+  folders: FolderEntry[];
+  totalFiles: number;
+}
+
+export interface FolderChunk {
+  folder: string;
+  files: string[];
+}
+
+export interface FolderExistenceResult {
+  folderExists: boolean;
+  missingFiles: string[];
+}
+
+/** Lists one folder. Fails with the file system's error when the folder cannot be read. */
+export async function scanFolder(folderPath: string): Promise<ScannedFolder> {
+  const { folders, media } = sortOut(folderPath, await readdir(folderPath, { withFileTypes: true }));
+  const reads: Promise<MediaFile | null>[] = [];
+  for await (const portion of inTurns(media)) reads.push(...portion.map(readAttributes));
+  const files = (await Promise.all(reads)).filter((file) => file !== null);
+  folders.sort(byName);
+  files.sort(byName);
+  return { files, folders, totalFiles: files.length };
+}
+
+/** Walks a tree, parents first, and hands out each folder's media before it reads any deeper. */
+export async function* scanFolderRecursive(rootPath: string): AsyncGenerator<FolderChunk> {
+  const waiting = [rootPath];
+  for (let folder = waiting.pop(); folder !== undefined; folder = waiting.pop()) {
+    const entries = await readdir(folder, { withFileTypes: true }).catch(() => []);
+    const { folders, media } = sortOut(folder, entries);
+    if (media.length > 0) yield { folder, files: media.map((file) => file.path) };
+    for (const subfolder of folders.reverse()) waiting.push(subfolder.path);
+  }
+}
+
+export function isVideoFile(filePath: string): boolean {
+  return getMediaType(extname(filePath)) === 'video';
+}
+
+export async function folderExists(folderPath: string): Promise<boolean> {
+  return stat(folderPath).then(
+    (stats) => stats.isDirectory(),
+    () => false,
+  );
+}
+
+/** All media of a tree, parents first. Folders that cannot be read are skipped. */
+export async function collectMediaFilesRecursive(root: string): Promise<string[]> {
+  const chunks: string[][] = [];
+  for await (const { files } of scanFolderRecursive(root)) chunks.push(files);
+  return chunks.flat();
+}
+
+/** Which of the files that should lie directly in the folder are not there; one listing, however many. */
+export async function checkFolderExistence(
+  folderPath: string,
+  filePaths: readonly string[],
+): Promise<FolderExistenceResult> {
+  if (!(await folderExists(folderPath))) return { folderExists: false, missingFiles: [] };
+  const names = new Set((await readdir(folderPath).catch(() => [])).map((name) => name.toLowerCase()));
+  const folderKey = folderKeyOf(folderPath);
+  const missingFiles = filePaths.filter(
+    (path) => folderKeyOf(dirname(path)) === folderKey && !names.has(basename(path).toLowerCase()),
+  );
+  return { folderExists: true, missingFiles };
+}
+
+interface FoundMedia extends FolderEntry {
+  mediaType: MediaType;
+}
+
+/** Links, devices, drafts and the "._" companions that macOS leaves on foreign drives are neither. */
+function sortOut(
+  folder: string,
+  entries: readonly Dirent[],
+): { folders: FolderEntry[]; media: FoundMedia[] } {
+  const prefix = join(folder, '_').slice(0, -1);
+  const folders: FolderEntry[] = [];
+  const media: FoundMedia[] = [];
+  for (const entry of entries) {
+    const { name } = entry;
+    if (name.startsWith('._') || (name.startsWith('.') && isDraft(name))) continue;
+    if (entry.isDirectory()) {
+      folders.push({ name, path: prefix + name });
+    } else if (entry.isFile()) {
+      const mediaType = getMediaType(extname(name));
+      if (mediaType) media.push({ name, path: prefix + name, mediaType });
+    }
+  }
+  return { folders, media };
+}
+
+/** Null for a file that went away since the listing, or that may not be looked at. */
+function readAttributes({ name, path, mediaType }: FoundMedia): Promise<MediaFile | null> {
+  const record = ({ size, mtimeMs, birthtimeMs }: Stats): MediaFile => ({
+    name,
+    path,
+    size,
+    modifiedTime: mtimeMs,
+    createdTime: birthtimeMs,
+    mediaType,
+  });
+  // The callback form costs half of the promise form, and a folder may hold thousands of files.
+  return new Promise((resolve) => {
+    statCallback(path, (error, stats) => resolve(error ? null : record(stats)));
+  });
+}
+
+const collator = new Intl.Collator();
+
+function byName(a: FolderEntry, b: FolderEntry): number {
+  return collator.compare(a.name, b.name);
+}
+
+function folderKeyOf(path: string): string {
+  return normalizePath(path).replace(/\/$/, '');
+}

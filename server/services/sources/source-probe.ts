@@ -1,0 +1,206 @@
+import { stat } from 'node:fs/promises';
+import type { SourceCheck, SourceState } from '../../../common/library/records';
+import { within } from '../../lib/waits';
+import { type DriveKinds, driveKinds } from './drive-kinds';
+import { type DriveKind, isNetworkStylePath } from './drive-table';
+import { createProbeSlots } from './probe-slots';
+import { findSourceRoot, sourceKey } from './workspaces';
+
+/**
+ * Tells within bounded time whether a workspace root can be reached. A folder that is not found may only mean
+ * that its drive is unplugged, so whoever deletes or forgets data asks here first, with `fresh`.
+ */
+
+export const SOURCE_UNAVAILABLE_MESSAGE = 'Source folder unavailable';
+
+export const PROBE_TIMEOUT_MS = 3000;
+/** How long a probe without `fresh` may repeat an "ok". Other states are never repeated. */
+const OK_REUSE_MS = 10_000;
+/** A local disk that answers late is busy (or waking up), not gone. */
+const LOCAL_FRESH_LIMIT_MS = 15_000;
+
+export interface ProbeOptions {
+  /** Look at the disk now; never answer from an earlier record. */
+  fresh?: boolean;
+  /** Shortens the wait of this caller and nothing else. */
+  maxWaitMs?: number;
+}
+
+export interface Attributes {
+  dev: number;
+  isDirectory(): boolean;
+}
+
+export interface SourceProbe {
+  /** Never fails. */
+  probeSourceRoot(root: string, options?: ProbeOptions): Promise<SourceState>;
+  /** The state last recorded for the root; nothing when it was never checked. */
+  lastKnownState(root: string): SourceState | undefined;
+}
+
+export interface ProbeEnvironment {
+  platform: NodeJS.Platform;
+  /** Reads a path's attributes, following links. May take as long as it likes. */
+  readAttributes(path: string): Promise<Attributes>;
+  kinds: Pick<DriveKinds, 'driveKindOf' | 'isRootAbsent' | 'driveKindWait' | 'noteRootSettled'>;
+}
+
+/** The check of a path's workspace; nothing for a path outside every workspace. */
+export async function checkSourceFor(path: string, options?: ProbeOptions): Promise<SourceCheck | undefined> {
+  const root = findSourceRoot(path);
+  return root === undefined ? undefined : { root, state: await probeSourceRoot(root, options) };
+}
+
+/** Checks many paths, given with their workspaces; each workspace is probed once, all at the same time. */
+export async function checkSourcesFor(
+  rootOf: ReadonlyMap<string, string>,
+  options?: ProbeOptions,
+): Promise<Map<string, SourceCheck>> {
+  const roots = [...new Set(rootOf.values())];
+  const checks = await Promise.all(
+    roots.map(async (root) => ({ root, state: await probeSourceRoot(root, options) })),
+  );
+  const checkOf = new Map(checks.map((check) => [check.root, check]));
+  const answer = new Map<string, SourceCheck>();
+  for (const [path, root] of rootOf) {
+    const check = checkOf.get(root);
+    if (check) answer.set(path, check);
+  }
+  return answer;
+}
+
+export function firstUnavailable(checks: Iterable<SourceCheck>): SourceCheck | undefined {
+  return [...checks].find((check) => check.state !== 'ok');
+}
+
+/** One check of a root, shared by everyone who asks while it runs. */
+interface Run {
+  startedAt: number;
+  kind: DriveKind;
+  /** The run has its slot and looks at the disk. */
+  statStarted: boolean;
+  /** The look took too long. It still runs, and keeps its slot until the system answers. */
+  timedOut: boolean;
+  done: Promise<SourceState | 'noSlot'>;
+}
+
+export function createSourceProbe({ platform, readAttributes, kinds }: ProbeEnvironment): SourceProbe {
+  const { acquireSlot, releaseSlot } = createProbeSlots();
+  // All keyed by source key.
+  const running = new Map<string, Run>();
+  const okAt = new Map<string, number>();
+  const lastState = new Map<string, SourceState>();
+  const everTimedOut = new Set<string>();
+
+  function record(key: string, state: SourceState): void {
+    lastState.set(key, state);
+    if (state === 'ok') okAt.set(key, Date.now());
+    else okAt.delete(key);
+  }
+
+  function isSuspect(key: string, root: string, kind: DriveKind): boolean {
+    if (kind !== 'unknown') return kind === 'network';
+    return (isNetworkStylePath(root) && !kinds.isRootAbsent(root)) || everTimedOut.has(key);
+  }
+
+  function startRun(key: string, root: string): Run {
+    const kind = kinds.driveKindOf(root);
+    const run: Run = {
+      startedAt: Date.now(),
+      kind,
+      statStarted: false,
+      timedOut: false,
+      done: Promise.resolve('noSlot'),
+    };
+    running.set(key, run);
+    const giveUp = () => {
+      if (!run.statStarted) return;
+      run.timedOut = true;
+      everTimedOut.add(key);
+      record(key, 'unreachable');
+    };
+    const timer = kind === 'local' ? undefined : setTimeout(giveUp, PROBE_TIMEOUT_MS).unref();
+    run.done = checkInSlot(key, root, run).finally(() => {
+      clearTimeout(timer);
+      running.delete(key);
+    });
+    return run;
+  }
+
+  async function checkInSlot(key: string, root: string, run: Run): Promise<SourceState | 'noSlot'> {
+    const suspect = isSuspect(key, root, run.kind);
+    const deadline = run.startedAt + (run.kind === 'local' ? LOCAL_FRESH_LIMIT_MS : PROBE_TIMEOUT_MS);
+    const hasSlot = await acquireSlot(deadline, suspect, () => {
+      run.statStarted = true;
+    });
+    if (!hasSlot) return 'noSlot';
+    const state = await checkRoot(root, platform, readAttributes);
+    releaseSlot(suspect);
+    record(key, state);
+    kinds.noteRootSettled(root, state === 'missing' || state === 'notMounted');
+    return state;
+  }
+
+  const isRecentlyOk = (key: string) =>
+    Date.now() - (okAt.get(key) ?? Number.NEGATIVE_INFINITY) < OK_REUSE_MS;
+
+  return {
+    lastKnownState: (root) => lastState.get(sourceKey(root)),
+
+    async probeSourceRoot(root, { fresh = false, maxWaitMs = Number.POSITIVE_INFINITY } = {}) {
+      const key = sourceKey(root);
+      const canReuse = () => !fresh && isRecentlyOk(key);
+      if (!canReuse() && !running.has(key)) await kinds.driveKindWait(root);
+      if (canReuse()) return 'ok';
+
+      const run = running.get(key) ?? startRun(key, root);
+      if (run.timedOut) return 'unreachable';
+      const limit = fresh && run.kind === 'local' ? LOCAL_FRESH_LIMIT_MS : PROBE_TIMEOUT_MS;
+      const outcome = await before(run.startedAt + Math.min(limit, maxWaitMs), run.done);
+      if (outcome === 'late' && run.statStarted && run.kind !== 'local') return 'unreachable';
+      if (outcome !== 'late' && outcome !== 'noSlot') return outcome;
+      // Nothing was learned: the root got no slot, or a local disk is busy.
+      if (fresh) return 'unreachable';
+      return lastState.get(key) ?? (run.kind === 'local' ? 'ok' : 'unreachable');
+    },
+  };
+}
+
+/** What the promise gives, or "late" when it has given nothing by the deadline. */
+async function before<Outcome>(deadline: number, promise: Promise<Outcome>): Promise<Outcome | 'late'> {
+  const waited = await within(deadline - Date.now(), promise);
+  return waited.outcome === 'done' ? waited.value : 'late';
+}
+
+async function checkRoot(
+  root: string,
+  platform: NodeJS.Platform,
+  readAttributes: ProbeEnvironment['readAttributes'],
+): Promise<SourceState> {
+  try {
+    if (!(await readAttributes(root)).isDirectory()) return 'missing';
+    const volume = platform === 'darwin' && /^(\/volumes)\/[^/]+/i.exec(root.replaceAll('\\', '/'));
+    if (!volume) return 'ok';
+    // A share that was mounted again elsewhere leaves an empty folder behind, on the disk of /Volumes itself.
+    const [parent, mount] = await Promise.all([
+      readAttributes(root.slice(0, '/Volumes'.length)),
+      readAttributes(root.slice(0, volume[0].length)),
+    ]);
+    return parent.dev === mount.dev ? 'notMounted' : 'ok';
+  } catch (error) {
+    return stateOfError((error as NodeJS.ErrnoException | undefined)?.code);
+  }
+}
+
+/** Only a clear answer of the system counts as "missing". */
+function stateOfError(code: string | undefined): SourceState {
+  if (code === 'ENOENT' || code === 'ENOTDIR') return 'missing';
+  if (code === 'EACCES' || code === 'EPERM') return 'denied';
+  return 'unreachable';
+}
+
+export const { probeSourceRoot, lastKnownState } = createSourceProbe({
+  platform: process.platform,
+  readAttributes: stat,
+  kinds: driveKinds,
+});

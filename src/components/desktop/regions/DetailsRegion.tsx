@@ -1,0 +1,18 @@
+import { memo, type ReactElement, useEffect } from 'react';
+import { registerPendingSettingFlush } from '../../../lib/client/pending-writes';
+import { flushPendingEdits } from '../../editor/pending-edits';
+import { RightPanel } from '../../editor/RightPanel';
+import { useScreen } from '../../workspace/state/screen-state';
+import { useSelectedFiles } from '../../workspace/state/selection';
+
+/** What the right tabs show of the selected files. */
+export const DetailsRegion = memo(function DetailsRegion(): ReactElement {
+  useEffect(() => registerPendingSettingFlush(flushPendingEdits), []);
+  return (
+    <RightPanel
+      activeTab={useScreen('rightTab')}
+      selectedFiles={useSelectedFiles()}
+      activeFile={useScreen('activeFile')}
+    />
+  );
+});

@@ -1,0 +1,72 @@
+import { type ReactElement, useMemo } from 'react';
+import { useTranslation } from 'react-i18next';
+import { openInSystem } from '../../../lib/files/files';
+import { parentFolderOf, rootPathKey } from '../../../lib/files/paths';
+import { SelectionLockBanner } from '../../editor/SelectionLockBanner';
+import { EmptyState } from '../../ui/display';
+import { guarded } from '../../workspace/state/questions';
+import { useScreen } from '../../workspace/state/screen-state';
+import { clearSelection, selectAllFiles } from '../../workspace/state/selection';
+import { type GridBackgroundActionId, GridBackgroundMenu } from '../../workspace/toolbar/GridBackgroundMenu';
+import { SubfolderStrip } from '../../workspace/toolbar/SubfolderStrip';
+import { FileList } from './FileList';
+import type { FolderContentProps } from './folder-props';
+
+/** The folders in the open one, and its files. */
+export function FolderContent(props: FolderContentProps): ReactElement {
+  const { folderPath, subfolders, lists, workspaces, folderTypes, navigation, fileActions } = props;
+  const { t } = useTranslation('workspace');
+  const hasClipboard = useScreen('copiedFiles').length > 0;
+  const hasFiles = lists.files.length > 0;
+  const isWorkspace = workspaces.some(({ path }) => rootPathKey(path) === rootPathKey(folderPath));
+
+  return (
+    <>
+      {(hasFiles || !lists.isSearched) && (
+        <SubfolderStrip
+          subfolders={subfolders}
+          folderFlagsMap={folderTypes.flags.data}
+          flagColors={folderTypes.colors}
+          parentPath={isWorkspace ? null : parentFolderOf(folderPath)}
+          selectedFolder={folderPath}
+          onNavigate={navigation.navigateToFolder}
+          onUpload={() => fileActions.pickFilesForImport(folderPath)}
+          collapsible={hasFiles}
+        />
+      )}
+      <GridBackgroundMenu onAction={useBackgroundAction(props)} hasClipboard={hasClipboard}>
+        <div className="flex min-h-0 flex-1 flex-col bg-background">
+          <SelectionLockBanner />
+          {hasFiles && (
+            <div className="min-h-0 flex-1">
+              <FileList key={props.folderPath} {...props} />
+            </div>
+          )}
+          {!hasFiles && lists.isSearched && <EmptyState title={t('grid.noSearchMatch')} />}
+          {!hasFiles && !lists.isSearched && lists.totalCount > 0 && (
+            <EmptyState className="text-destructive" title={t('grid.activeFilter.noMatch')} />
+          )}
+          {!hasFiles && !lists.isSearched && lists.totalCount === 0 && subfolders.length === 0 && (
+            <EmptyState title={t('grid.emptyFolder')} />
+          )}
+        </div>
+      </GridBackgroundMenu>
+    </>
+  );
+}
+
+function useBackgroundAction({ folderPath, actions, fileActions }: FolderContentProps) {
+  const { t } = useTranslation();
+  return useMemo(() => {
+    const run: Record<GridBackgroundActionId, () => unknown> = {
+      'open-explorer': () => openInSystem(folderPath, t),
+      paste: () => actions.pasteFiles(),
+      'select-all': selectAllFiles,
+      'deselect-all': clearSelection,
+      'upload-file': () => fileActions.pickFilesForImport(folderPath),
+      refresh: actions.refreshFolder,
+      'force-rescan': actions.forceRescanFolder,
+    };
+    return guarded((action: GridBackgroundActionId) => void run[action]());
+  }, [folderPath, actions, fileActions, t]);
+}

@@ -1,0 +1,44 @@
+import { memo, type ReactElement, useState } from 'react';
+import type { EnrichedFile } from '../../../../common/library/records';
+import type { GridFile } from '../../workspace/grid/grid-file';
+import { useThumbnailWarmup } from '../../workspace/grid/thumbnails/thumbnail-warmup';
+import type { OpenFolder } from '../../workspace/library/open-folder';
+import { type FileLists, useFileLists } from '../../workspace/lists/file-lists';
+import { useFollowFolder } from '../../workspace/state/follow-folder';
+import { useListView } from '../../workspace/state/list-controls';
+import { useScreen } from '../../workspace/state/screen-state';
+import { FolderCards } from './FolderCards';
+import { FolderFiles } from './FolderFiles';
+import { FolderToolbar } from './FolderToolbar';
+import type { FolderViewProps } from './folder-props';
+
+/** The open folder: what to do with its files, and the files themselves. */
+export const FolderView = memo(function FolderView(props: FolderViewProps): ReactElement {
+  const { folder, folderTypes, navigation } = props;
+  const [columns, setColumns] = useState(0);
+  const [width, setWidth] = useState(0);
+  const groupFolders = useScreen('groupFolders');
+  const lists = useOpenFolderLists(folder, groupFolders !== null);
+  return (
+    <>
+      <FolderToolbar {...props} lists={lists} measure={{ columns, width }} />
+      {groupFolders ? (
+        <FolderCards folders={groupFolders} folderTypes={folderTypes} onOpen={navigation.navigateToFolder} />
+      ) : (
+        <FolderFiles {...props} lists={lists} onColumnsChange={setColumns} onWidthChange={setWidth} />
+      )}
+    </>
+  );
+});
+
+/** Out of sight, no file can be selected. */
+const NONE_SHOWN: readonly GridFile[] = [];
+
+function useOpenFolderLists({ path, contents }: OpenFolder, hidden: boolean): FileLists<EnrichedFile> {
+  const refreshing = useScreen('refreshing');
+  const lists = useFileLists(contents?.files, useListView(`${refreshing} ${path}`));
+  const shown = contents ? lists.files : null;
+  useFollowFolder(contents?.files, hidden ? NONE_SHOWN : shown);
+  useThumbnailWarmup(lists.files, path);
+  return lists;
+}

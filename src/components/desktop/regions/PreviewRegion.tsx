@@ -1,0 +1,58 @@
+import { memo, type ReactElement, useState } from 'react';
+import { useSettings } from '../../../lib/settings/settings';
+import type { SourceGuard } from '../../workspace/folders/source-guard';
+import { Lightbox } from '../../workspace/grid/preview/Lightbox';
+import { PreviewPane } from '../../workspace/grid/preview/PreviewPane';
+import { useScreen } from '../../workspace/state/screen-state';
+import { showNeighbourPicture } from '../../workspace/state/selection';
+
+const DEFAULT_PREVIEW_SIZE = 2048;
+
+export interface PreviewRegionProps {
+  /** Why a file cannot be previewed now; nothing when it can. */
+  previewState: SourceGuard['previewState'];
+}
+
+/** The active file, large; a picture can fill the window. */
+export const PreviewRegion = memo(function PreviewRegion(props: PreviewRegionProps): ReactElement | null {
+  const { previewState } = props;
+  const file = useScreen('activeFile');
+  const { settings } = useSettings();
+  const selection = useScreen('selection');
+  const [isOpen, setOpen] = useState(false);
+  // A picture that went away takes its large view along, or the next one would open in it.
+  if (!file && isOpen) setOpen(false);
+  if (!file) return null;
+
+  const isPicture = file.mediaType !== 'video';
+  /** The details of a single selected file begin with its name. */
+  const isNamedBelow = selection.size === 1 && selection.has(file.path);
+  return (
+    <div className="flex h-full min-h-0 flex-col bg-background">
+      <div className="min-h-0 flex-1">
+        <PreviewPane
+          file={file}
+          maxHeight={Number(settings.previewSize) || DEFAULT_PREVIEW_SIZE}
+          sourceUnavailable={previewState(file.path)}
+          onImageClick={isPicture ? () => setOpen(true) : undefined}
+        />
+      </div>
+      {!isNamedBelow && (
+        <div className="flex-none truncate border-t bg-card px-2 py-1 text-sm select-text" title={file.name}>
+          {file.name}
+        </div>
+      )}
+      {isPicture && (
+        <Lightbox
+          open={isOpen}
+          onOpenChange={setOpen}
+          filePath={file.path}
+          fileName={file.name}
+          modifiedTime={file.modifiedTime}
+          onPrev={() => showNeighbourPicture(-1)}
+          onNext={() => showNeighbourPicture(1)}
+        />
+      )}
+    </div>
+  );
+});

@@ -1,0 +1,146 @@
+import { type QueryClient, useQueryClient } from '@tanstack/react-query';
+import { useMemo } from 'react';
+import { useTranslation } from 'react-i18next';
+import type { FileError } from '../../../../common/library/records';
+import { describeServerError, fetchJson } from '../../../lib/client/api';
+import { folderContentsKey } from '../../../lib/client/queries';
+import { notify } from '../../../lib/shell/toast';
+import { formatErrorSummary } from '../../../lib/text/format';
+import type { Translate } from '../../../lib/text/i18n';
+import { useLatest } from '../../../lib/view/use-latest';
+import { clearThumbnailCache } from '../grid/thumbnails/picture-loader';
+import { ask } from '../state/questions';
+import { screen } from '../state/screen-state';
+import { getSelectedFiles } from '../state/selection';
+
+export interface ScreenActionServices {
+  queryClient: QueryClient;
+  t: Translate;
+  /** Reads the metadata of the open folder's files that the index does not know yet. */
+  rescan: () => void;
+}
+
+/** What the screen itself does with files. What fails is said. */
+export interface ScreenActions {
+  copySelection: () => void;
+  /** Into the open folder, or another. What was copied can be pasted again. */
+  pasteFiles: (folder?: string) => Promise<void>;
+  replaceInFolder: (find: string, replace: string, scope: string[], caseSensitive: boolean) => void;
+  refreshFolder: () => Promise<void>;
+  /** As refreshing, but nothing that is remembered of the folder's files is trusted. */
+  forceRescanFolder: () => Promise<void>;
+}
+
+export function createScreenActions(services: () => ScreenActionServices): ScreenActions {
+  const post = <Body>(path: string, body: object) => fetchJson<Body>(path, { method: 'POST', body });
+
+  const readFolderAgain = (folder: string) =>
+    services().queryClient.invalidateQueries({ queryKey: folderContentsKey(folder) });
+
+  const readMetadataAgain = () =>
+    services().queryClient.invalidateQueries({ queryKey: ['metadata'], refetchType: 'active' });
+
+  const orSay = async (work: () => Promise<void>) => {
+    try {
+      await work();
+    } catch (error) {
+      notify.error(describeServerError(error, services().t));
+    }
+  };
+
+  const whileRefreshing = async (work: (folder: string) => Promise<void>) => {
+    const { selectedFolder, refreshing } = screen.get();
+    if (!selectedFolder || refreshing) return;
+    screen.set({ refreshing: true });
+    await orSay(() => work(selectedFolder));
+    screen.set({ refreshing: false });
+  };
+
+  return {
+    copySelection: () => {
+      const files = getSelectedFiles();
+      if (files.length > 0) screen.set({ copiedFiles: files.map(({ path }) => path) });
+    },
+
+    pasteFiles: async (folder) => {
+      const { copiedFiles, selectedFolder } = screen.get();
+      const targetFolder = folder ?? selectedFolder;
+      if (copiedFiles.length === 0 || !targetFolder) return;
+      await orSay(async () => {
+        const { errors } = await notify.during(
+          services().t('workspace:contextMenu.copying', { count: copiedFiles.length }),
+          post<{ errors: FileError[] }>('/api/files/copy', { files: copiedFiles, targetFolder }),
+        );
+        void readFolderAgain(targetFolder);
+        if (errors.length === 0) return;
+        const title = services().t('workspace:contextMenu.pasteErrorAlert');
+        notify.error(formatErrorSummary(title, errors));
+      });
+    },
+
+    replaceInFolder: (find, replace, scope, caseSensitive) => {
+      const { selectedFolder: folder } = screen.get();
+      if (!folder) return;
+      const { t } = services();
+      const fields = scope.map((field) => t(`workspace:grid.field.${field}`)).join(', ');
+      ask({
+        title: {
+          key: 'workspace:grid.replaceConfirm',
+          values: { find, replace, scope: fields },
+        },
+        confirm: { key: 'workspace:grid.replaceAll' },
+        onConfirm: () =>
+          orSay(async () => {
+            const { updatedCount } = await post<{ updatedCount: number }>('/api/metadata/search-replace', {
+              folder,
+              find,
+              replace,
+              scope,
+              caseSensitive,
+            });
+            notify.success(t('workspace:grid.replaced', { count: updatedCount }));
+            void readFolderAgain(folder);
+            void readMetadataAgain();
+          }),
+      });
+    },
+
+    refreshFolder: () =>
+      whileRefreshing(async (folder) => {
+        const { queryClient, rescan } = services();
+        void readMetadataAgain();
+        void queryClient.invalidateQueries({ queryKey: ['subfolders'] });
+        await readFolderAgain(folder);
+        rescan();
+      }),
+
+    forceRescanFolder: () =>
+      whileRefreshing(async (path) => {
+        await post('/api/thumbnails/clear-folder', { path });
+        clearThumbnailCache();
+        await post('/api/metadata/refresh-folder', { path });
+        void readMetadataAgain();
+        await readFolderAgain(path);
+        services().rescan();
+      }),
+  };
+}
+
+/** The same functions at every render. */
+export function useScreenActions(rescan: () => void): ScreenActions {
+  const queryClient = useQueryClient();
+  const { t } = useTranslation();
+  const latest = useLatest({ queryClient, t, rescan });
+  return useMemo(() => createScreenActions(() => latest.current), []);
+}
+
+/** Takes a workspace off the list. Its files stay on disk, and its folder stays open. */
+export function askToRemoveWorkspace(path: string, remove: (path: string) => void): void {
+  ask({
+    title: { key: 'workspace:folderTree.removeWorkspaceConfirmTitle' },
+    description: { key: 'workspace:folderTree.removeWorkspaceConfirmDescription', values: { path } },
+    confirm: { key: 'workspace:folderTree.removeWorkspaceConfirmAction' },
+    destructive: true,
+    onConfirm: () => remove(path),
+  });
+}

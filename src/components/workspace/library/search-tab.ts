@@ -1,0 +1,62 @@
+import { useCallback } from 'react';
+import { useTranslation } from 'react-i18next';
+import { parentFolderOf } from '../../../lib/files/paths';
+import { notify } from '../../../lib/shell/toast';
+import type { AdvancedSearch } from '../../search/advanced-search';
+import type { LeftTabId } from '../state/panel-tabs';
+import { confirmExitEdit } from '../state/questions';
+import { screen } from '../state/screen-state';
+import { clearSelection } from '../state/selection';
+
+/** How the rest of the screen reaches the search. */
+
+/** The search shows its results in place of the open folder's files, which takes them away from under an edit. */
+export function openLeftTab(leftTab: LeftTabId): void {
+  const showsOtherFiles = (leftTab === 'search') !== (screen.get().leftTab === 'search');
+  const open = () => {
+    // The details must not speak of files that are out of view.
+    if (showsOtherFiles) clearSelection();
+    screen.set({ leftTab });
+  };
+  if (showsOtherFiles) confirmExitEdit(open);
+  else open();
+}
+
+export function useSearchActions(search: AdvancedSearch) {
+  const { t } = useTranslation('search');
+  return {
+    searchFor: useCallback(
+      (query: string) =>
+        confirmExitEdit(() => {
+          openLeftTab('search');
+          screen.set({ searchTextInResults: '' });
+          search.searchWithQuery(query);
+        }),
+      [search],
+    ),
+
+    /** Limits the search to the folder, beside others that were added. */
+    addFolderToSearch: useCallback(
+      (folder: string) => {
+        const change = search.addFolderToScope(folder);
+        if (change.status === 'added') {
+          notify.success(t('advanced.folderScope.added', { folder: change.addedLeaf }), { duration: 1000 });
+          return;
+        }
+        const reason =
+          change.status === 'duplicate'
+            ? t('advanced.folderScope.alreadyAdded', { folder: change.existingLeaf })
+            : t('advanced.folderScope.alreadyCovered', { folder: change.coveringLeaf });
+        notify.info(reason, { duration: 3000 });
+      },
+      [search, t],
+    ),
+
+    forgetMovedFiles: useCallback(
+      (paths: readonly string[]) => {
+        for (const folder of new Set(paths.map(parentFolderOf))) void search.hideMissingFiles(folder);
+      },
+      [search],
+    ),
+  };
+}

@@ -1,0 +1,21 @@
+import { readStoredRecord } from '../../../lib/shell/page-storage';
+
+/** Written just before the system's file picker opens, and removed when it is back. */
+export const PICKER_RECOVERY_KEY = 'picker-recovery';
+const RECOVERY_WINDOW_MS = 60_000;
+
+/**
+ * Some systems throw the page away while a picker is open. The folder that was to get the files is open
+ * again after that; each entry serves once.
+ */
+export function takeInterruptedPick(now: number): string | null {
+  const entry = readStoredRecord(PICKER_RECOVERY_KEY);
+  try {
+    localStorage.removeItem(PICKER_RECOVERY_KEY);
+  } catch {
+    // Without storage there was no entry.
+  }
+  const { folder, ts } = entry ?? {};
+  const isFresh = typeof ts === 'number' && now - ts < RECOVERY_WINDOW_MS;
+  return isFresh && typeof folder === 'string' && folder !== '' ? folder : null;
+}

@@ -1,0 +1,107 @@
+import { useMemo } from 'react';
+import { resolveVideoDurationLimits } from '../../../../common/agencies/video-duration';
+import { useSettings } from '../../../lib/settings/settings';
+import type { SortField } from '../../../lib/view/grid-view-state';
+import { type GridMeasure, isRowClamped, mostColumns, toggleGridLock } from '../grid/row-size';
+import type { ListView } from '../lists/file-lists';
+import { nextSortSeed } from '../lists/sort';
+import { guarded, unlessEditing } from './questions';
+import { type SearchTextName, screen, setterOf, useScreen } from './screen-state';
+import { clearSelection, clickFile, lassoFiles, selectAllFiles, useSelectedFiles } from './selection';
+
+/** What the open folder and the search results have in common: how files are narrowed, ordered, sized and chosen. */
+
+// A change of what is in view could take files away from under an edit, so these ask first.
+const setSearchText = {
+  searchText: guarded(setterOf('searchText')),
+  searchTextInResults: guarded(setterOf('searchTextInResults')),
+};
+const setSearchScope = guarded(setterOf('searchScope'));
+export const setFilter = guarded(setterOf('filter'));
+export const setSortDirection = guarded(setterOf('sortDirection'));
+export const setSortField = guarded((sortField: SortField) =>
+  screen.set({ sortField, randomSeed: nextSortSeed(sortField, screen.get().randomSeed) }),
+);
+const selectAll = guarded(selectAllFiles);
+const deselect = guarded(clearSelection);
+const clickBesideFiles = unlessEditing(clearSelection);
+const setThumbSize = setterOf('thumbSize');
+const setLockedCount = (count: number) => screen.set({ gridLockedCount: Math.max(1, count) });
+
+/** For the lists of `useFileLists` and `useSearchLists`, which `orderedFor` puts in their order anew. */
+export function useListView(orderedFor: unknown, textName: SearchTextName = 'searchText'): ListView {
+  const selection = useScreen('selection');
+  const activePath = useScreen('activeFile')?.path;
+  return {
+    orderedFor,
+    chosenPaths: useMemo(
+      () => (activePath === undefined ? selection : new Set([...selection, activePath])),
+      [selection, activePath],
+    ),
+    filter: useScreen('filter'),
+    mediaFilter: useScreen('mediaFilter'),
+    searchText: useScreen(textName),
+    searchScope: useScreen('searchScope'),
+    sortField: useScreen('sortField'),
+    sortDirection: useScreen('sortDirection'),
+    randomSeed: useScreen('randomSeed'),
+  };
+}
+
+/** For the toolbar above the files. `measure` is what their grid reports of itself. */
+export function useToolbarControls(measure: GridMeasure, textName: SearchTextName = 'searchText') {
+  const gridLocked = useScreen('gridLocked');
+  const gridLockedCount = useScreen('gridLockedCount');
+  return {
+    filter: useScreen('filter'),
+    onFilterChange: setFilter,
+    searchText: useScreen(textName),
+    onSearchTextChange: setSearchText[textName],
+    searchScope: useScreen('searchScope'),
+    onSearchScopeChange: setSearchScope,
+    sortField: useScreen('sortField'),
+    onSortFieldChange: setSortField,
+    sortDirection: useScreen('sortDirection'),
+    onSortDirectionChange: setSortDirection,
+    thumbSize: useScreen('thumbSize'),
+    onThumbSizeChange: setThumbSize,
+    columns: measure.columns,
+    gridWidth: measure.width,
+    locked: gridLocked,
+    lockedCount: gridLockedCount,
+    maxLockedCount: mostColumns(measure.width),
+    onLockedCountChange: setLockedCount,
+    clamped: isRowClamped({ gridLocked, gridLockedCount }, measure.columns),
+    onToggleLock: () => screen.set(toggleGridLock(screen.get(), measure)),
+    onSelectAll: selectAll,
+    onDeselect: deselect,
+  };
+}
+
+/** For tiles and rows alike. */
+export function useSelectionControls() {
+  const selectedFiles = useSelectedFiles();
+  return {
+    selectedPaths: useMemo(() => new Set(selectedFiles.map(({ path }) => path)), [selectedFiles]),
+    onSelectFile: clickFile,
+    onDeselectAll: clickBesideFiles,
+  };
+}
+
+/** For tiles. */
+export function useTileControls() {
+  const { settings } = useSettings();
+  // All agencies take the same lengths.
+  const { minSec, maxSec } = resolveVideoDurationLimits(
+    settings.videoMinSeconds,
+    settings.videoMaxSeconds,
+  ).adobe;
+  return {
+    thumbSize: useScreen('thumbSize'),
+    locked: useScreen('gridLocked'),
+    lockedCount: useScreen('gridLockedCount'),
+    videoMinSec: minSec,
+    videoMaxSec: maxSec,
+    onLassoSelect: lassoFiles,
+  };
+}

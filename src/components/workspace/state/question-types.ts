@@ -1,0 +1,15 @@
+/** A text by its key, worded when it is shown. */
+export interface Wording {
+  key: string;
+  values?: Record<string, unknown>;
+}
+
+/** What the screen asks before it goes on. */
+export interface Question {
+  title: Wording;
+  description?: Wording;
+  confirm: Wording;
+  destructive?: boolean;
+  onConfirm: () => void;
+  onCancel?: () => void;
+}

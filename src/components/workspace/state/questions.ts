@@ -1,0 +1,90 @@
+import { getGridDirtyCount, isGridEditLocked, unlockGridEdits } from '../../../lib/view/grid-edit-lock';
+import type { Question } from './question-types';
+import { screen } from './screen-state';
+
+export function ask(question: Question): void {
+  // One that is still open counts as declined.
+  answerQuestion(false);
+  screen.set({ question });
+}
+
+export function answerQuestion(agreed: boolean): void {
+  const { question } = screen.get();
+  screen.set({ question: null });
+  if (agreed) question?.onConfirm();
+  else question?.onCancel?.();
+}
+
+/** How the question whether to leave the edit mode differs from the usual one. The texts are keys. */
+export interface ExitEditOptions {
+  description?: string;
+  dirtyTitle?: string;
+  dirtyConfirm?: string;
+  /** Leaves it to the caller to end the edit mode. */
+  keepEditMode?: boolean;
+  onCancel?: () => void;
+}
+
+export type ConfirmExitEdit = (onConfirm: () => void, options?: ExitEditOptions) => void;
+
+/**
+ * Whatever would take the files away from under an edit of several goes through here. Who agrees loses what
+ * was not saved.
+ */
+export const confirmExitEdit: ConfirmExitEdit = (onConfirm, options = {}) => {
+  if (!isGridEditLocked()) return onConfirm();
+  ask({
+    ...exitEditWording(getGridDirtyCount(), options),
+    onConfirm: () => {
+      if (!options.keepEditMode) unlockGridEdits();
+      onConfirm();
+    },
+    onCancel: options.onCancel,
+  });
+};
+
+export function guardFolderSwitch(onConfirm: () => void, onCancel?: () => void): void {
+  confirmExitEdit(onConfirm, {
+    description: 'workspace:selection.exitEditConfirmCleanDescription',
+    dirtyTitle: 'workspace:selection.exitEditConfirmDirtyTitle',
+    dirtyConfirm: 'workspace:selection.exitEditConfirmDirtyDiscard',
+    onCancel,
+  });
+}
+
+/** The same action, but it asks first. */
+export function guarded<Values extends unknown[]>(
+  action: (...values: Values) => void,
+): (...values: Values) => void {
+  return (...values) => confirmExitEdit(() => action(...values));
+}
+
+/** The same action, but ignored while several files are edited: a banner above them says why. */
+export function unlessEditing<Values extends unknown[]>(
+  action: (...values: Values) => void,
+): (...values: Values) => void {
+  return (...values) => {
+    if (!isGridEditLocked()) action(...values);
+  };
+}
+
+function exitEditWording(
+  unsaved: number,
+  { description, dirtyTitle, dirtyConfirm }: ExitEditOptions,
+): Omit<Question, 'onConfirm'> {
+  if (unsaved === 0) {
+    return {
+      title: { key: 'workspace:selection.exitEditConfirmCleanTitle' },
+      description: { key: description ?? 'workspace:selection.exitEditConfirmGenericDescription' },
+      confirm: { key: 'workspace:selection.exitEditConfirmCleanContinue' },
+    };
+  }
+  return {
+    title: {
+      key: dirtyTitle ?? 'workspace:metadata.discardConfirmTitle',
+      values: { count: unsaved },
+    },
+    confirm: { key: dirtyConfirm ?? 'workspace:selection.exitEditConfirmDirtyDiscardContinue' },
+    destructive: true,
+  };
+}

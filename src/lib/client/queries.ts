@@ -1,0 +1,6 @@
+/** Keys of the cached answers that several rooms read or mark as stale. */
+
+/** Matches the listing of every folder. */
+export const ALL_FOLDER_CONTENTS = ['folder-contents'] as const;
+
+export const folderContentsKey = (folder: string | null) => [...ALL_FOLDER_CONTENTS, folder] as const;

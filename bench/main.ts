@@ -5,7 +5,9 @@ import { join } from 'node:path';
 import { endAll } from './endings';
 import { type Finding, printFindings } from './findings';
 import { importing } from './subjects/importing';
+import { jobs } from './subjects/jobs';
 import { listing } from './subjects/listing';
+import { reporting } from './subjects/reporting';
 import { scrolling } from './subjects/scrolling';
 import { searching } from './subjects/searching';
 import { starting } from './subjects/starting';
@@ -18,7 +20,9 @@ const SUBJECTS: Record<string, { title: string; measure(folder: string): Promise
   thumbnails: { title: 'Thumbnails of 500 photos of 24 megapixels', measure: thumbnails },
   importing: { title: 'The first import of 2,000 photos', measure: importing },
   searching: { title: 'A word among 500,000 files', measure: searching },
+  reporting: { title: 'The report of 400,000 submissions, rebuilt', measure: reporting },
   watching: { title: 'A watched tree of 100,000 files', measure: watching },
+  jobs: { title: 'A job of 10,000 files whose runs end at once', measure: jobs },
   starting: { title: 'From "npm start" to the first listing', measure: starting },
   scrolling: { title: 'Scrolling through 10,000 photos', measure: scrolling },
 };

@@ -17,6 +17,8 @@ export interface BenchServer {
   address: string;
   ask(method: 'GET' | 'POST', path: string, body?: object): Promise<Buffer>;
   state(): Promise<ServerState>;
+  /** From now on the steps of jobs do no work. */
+  makeRunsInstant(): Promise<void>;
 }
 
 /** Starts the server on a library below the current HOME. With `pageFolder` it serves the page too, over HTTPS. */
@@ -39,6 +41,10 @@ export async function startServer(pageFolder?: string): Promise<BenchServer> {
     state() {
       program.send('state');
       return answer() as Promise<ServerState>;
+    },
+    async makeRunsInstant() {
+      program.send('instant-runs');
+      await answer();
     },
   };
 }

@@ -1,4 +1,5 @@
 import type { TrackedAgency } from './agencies/agencies';
+import type { BrowserLockEvent } from './agencies/browser';
 import type { Job, JobStep, SubmitSlotWait } from './jobs/jobs';
 import type { ImageStatus } from './library/records';
 
@@ -26,6 +27,7 @@ export type FolderEvent =
 
 /** Payload on the channel `status`. Nothing is replayed: who comes late reads the statuses again. */
 export type StatusEvent =
+  | BrowserLockEvent
   | { type: 'status:changed'; agency: TrackedAgency; paths: string[]; status: string }
   | { type: 'status:cleared'; agency: TrackedAgency; paths: string[] }
   | { type: 'status:fileids'; agency: TrackedAgency; entries: { filePath: string; fileId: string }[] }

@@ -1,5 +1,5 @@
-import type { Database } from 'better-sqlite3';
-import { startAiBatchDirect, stopAiBatchDirect } from './ai/batch/batch';
+import type { TaskType } from '../common/jobs/jobs';
+import { isBatchActive, setBatchEndedHook, startAiBatchDirect, stopAiBatchDirect } from './ai/batch/batch';
 import {
   broadcastJobEvent,
   initCoordinator,
@@ -7,10 +7,13 @@ import {
   setActivePipelineCheck,
   setSubmitSlotWaitProvider,
   tick,
-} from './services/job-coordinator/coordinator';
+} from './services/job-coordinator';
+import { loadAgency } from './submission/agencies';
 import {
   forceReleasePipeline,
+  isPipelineActive,
   isSubmitSlotBusy,
+  setAgencyLoader,
   setSubmitSlotReleasedHook,
   startPipelineDirect,
   stopPipelineDirect,
@@ -26,10 +29,18 @@ const executor: JobExecutor = {
 };
 
 /** Joins the coordinator with the work it starts. The two know each other only through this place. */
-export function wireJobCoordinator(db: Database): void {
-  initCoordinator(db, executor, broadcastJobEvent);
-  setActivePipelineCheck((stepType) => stepType !== 'ai' && isSubmitSlotBusy(stepType));
+export function wireJobCoordinator(): void {
+  setAgencyLoader(loadAgency);
+  initCoordinator(executor, broadcastJobEvent);
+  // Also busy with work that a page has started by itself; a step waits for that instead of being refused.
+  setActivePipelineCheck((type) => (type === 'ai' ? isBatchActive() : isSubmitSlotBusy(type)));
   setSubmitSlotWaitProvider(submitSlotWaitReason);
   // A run that was released by force may settle much later; only then can the step behind it start.
   setSubmitSlotReleasedHook(tick);
+  setBatchEndedHook(tick);
+}
+
+/** For the watchdog. One long video may keep the model busy for minutes without any progress to report. */
+export function isRunActive(type: TaskType): boolean {
+  return type === 'ai' ? isBatchActive() : isPipelineActive(type);
 }

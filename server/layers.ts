@@ -5,16 +5,21 @@ import { createErrorMiddleware } from './lib/http/error-middleware';
 import { readBody } from './lib/http/request-body';
 import { servePage } from './lib/http/static-files';
 import { getLogger } from './lib/logger/registry';
+import { aiRouters } from './routes/ai';
+import { deliveriesRouters } from './routes/deliveries';
 import { eventsRouters } from './routes/events';
 import { refuseForeignSites } from './routes/guards/foreign-sites';
 import { createRemoteAuthMiddleware } from './routes/guards/remote-gate';
+import { jobsRouters } from './routes/jobs';
 import { libraryRouters } from './routes/library';
 import { mediaRouters } from './routes/media';
 import { metadataRouters } from './routes/metadata';
 import { remoteRouters } from './routes/remote';
 import { ddnsHandshakeRoutes } from './routes/remote/ddns';
+import { reportsRouters } from './routes/reports';
 import { searchRouters } from './routes/search';
 import { settingsRouters } from './routes/settings';
+import { submissionRouters } from './routes/submission';
 
 /**
  * Each room lists its own routers.
@@ -25,6 +30,11 @@ const ROUTERS: readonly Router[] = [
   ...mediaRouters,
   ...metadataRouters,
   ...searchRouters,
+  ...deliveriesRouters,
+  ...aiRouters,
+  ...submissionRouters,
+  ...reportsRouters,
+  ...jobsRouters,
   ...eventsRouters,
   ...settingsRouters,
   ...remoteRouters,

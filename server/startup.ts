@@ -3,13 +3,18 @@ import { SETTINGS_DEFAULTS, type SettingKey } from '../common/settings-defaults'
 import { stopAllWatchers } from './ai/batch/watch';
 import { stopOurSpawnedLlamacpp } from './ai/llamacpp/router';
 import { stopOurSpawnedOllama } from './ai/ollama/ollama-server';
-import { wireJobCoordinator } from './coordinator-wiring';
+import { isRunActive, wireJobCoordinator } from './coordinator-wiring';
 import { errorTrace } from './lib/error-text';
 import { setDebugLogs, setDebugTags, setDebugVerbose } from './lib/logger/debug-log';
 import { getLogger } from './lib/logger/registry';
+import { stopAllRuns } from './lib/run-slot';
 import { within } from './lib/waits';
-import { recoverOnStartup } from './services/job-coordinator/recovery';
-import { startWatchdog, stopWatchdog } from './services/job-coordinator/watchdog';
+import {
+  recoverOnStartup,
+  startWatchdog,
+  stopWatchdog,
+  suspendCoordinator,
+} from './services/job-coordinator';
 import { broadcastFolderChange, broadcastNewFolders } from './services/library/folders/folder-events';
 import { completeInterruptedMoves } from './services/library/folders/interrupted-moves';
 import { pruneDeadWatchFolders } from './services/library/folders/watch-folder-prune';
@@ -26,8 +31,8 @@ import { closeDatabase, initDatabase, migrateFromLegacyThumbsDb } from './servic
 import { runMigrations } from './services/storage/migrate';
 import { allMigrations } from './services/storage/migrations';
 import { getSetting, setSetting } from './services/storage/settings';
-import { probeChromeLaunchAtStartup } from './submission/browser/launch-probe';
-import { isPipelineActive } from './submission/core/pipeline-runs';
+import { probeChromeLaunchAtStartup } from './submission/browser/chrome/launch-probe';
+import { closeAllBrowsers } from './submission/browser/chrome/process';
 import { applyAgencyRecordingGateFromSettings } from './submission/recorder/recorder';
 
 /** Brings up everything that stands behind the routes, in the order in which one part needs another. */
@@ -55,9 +60,9 @@ export async function startServices(): Promise<void> {
   resumeFileUpdates().catch(logFailure('writing metadata into files failed'));
   repairNullIslandCountries().catch(logFailure('null-island country repair failed'));
 
-  wireJobCoordinator(db);
+  wireJobCoordinator();
   recoverOnStartup();
-  startWatchdog((stepType) => stepType !== 'ai' && isPipelineActive(stepType));
+  startWatchdog(isRunActive);
 
   reportFfmpeg();
   reportChrome();
@@ -72,10 +77,14 @@ export async function startServices(): Promise<void> {
 /** What must stop before the database closes. */
 const STOPS: readonly (() => unknown)[] = [
   stopWatchdog,
+  // Before any run is stopped: its step is to be resumed, not ended.
+  suspendCoordinator,
+  stopAllRuns,
   stopAllWatchers,
   // Writes down which folders are known; the next start compares against it.
   stopWatching,
   stopDdnsHeartbeat,
+  closeAllBrowsers,
   stopOurSpawnedLlamacpp,
   stopOurSpawnedOllama,
   () => shutdownExifTool({ forGood: true }),

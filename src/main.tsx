@@ -3,16 +3,16 @@ import { App } from './App';
 import { readFirstFolder } from './components/workspace/library/first-folder';
 import { createQueryClient } from './lib/client/query-client';
 import { readCachedSettings } from './lib/settings/settings';
-import { initI18n } from './lib/text/i18n';
+import { switchLanguage } from './lib/text/i18n';
 import './styles/theme.css';
 import './styles/shell.css';
 
 // Before the first render, so that the first frame already speaks the user's language.
-initI18n(readCachedSettings()?.language);
+const languageReady = switchLanguage(readCachedSettings()?.language);
 
 const queryClient = createQueryClient();
 // Code outside the components reads cached answers from here.
 Object.assign(globalThis, { __QUERY_CLIENT__: queryClient });
 
-await readFirstFolder(queryClient);
+await Promise.all([languageReady, readFirstFolder(queryClient)]);
 createRoot(document.getElementById('root')!).render(<App queryClient={queryClient} />);

@@ -4,6 +4,10 @@ import { TRACKED_AGENCIES, type TrackedAgency } from '../agencies/agencies';
 export const TASK_TYPES = ['ai', ...TRACKED_AGENCIES] as const;
 export type TaskType = (typeof TASK_TYPES)[number];
 
+export function isTaskType(value: unknown): value is TaskType {
+  return TASK_TYPES.some((type) => type === value);
+}
+
 export const JOB_INTENTS = ['ai-only', 'submit-only', 'tavik-submit', 'auto-watch'] as const;
 export type JobIntent = (typeof JOB_INTENTS)[number];
 
@@ -11,6 +15,16 @@ export type JobIntent = (typeof JOB_INTENTS)[number];
 export type JobStatus = 'running' | 'stopping' | 'done' | 'stopped' | 'error';
 
 export type StepStatus = 'pending' | 'queued' | 'running' | 'stopping' | 'done' | 'stopped' | 'error';
+
+/** Whether a job, a step or a task of the queue is over. */
+export function isTerminal(status: StepStatus): boolean {
+  return status === 'done' || status === 'stopped' || status === 'error';
+}
+
+/** Whether a step or task keeps all others of its type from starting. */
+export function holdsType(status: StepStatus): boolean {
+  return status === 'running' || status === 'stopping';
+}
 
 /** What a user asked for. It outlives a restart. Times are epoch milliseconds. */
 export interface Job {
@@ -51,4 +65,15 @@ export interface JobStep {
 export interface SubmitSlotWait {
   agency: TrackedAgency;
   reason: 'previous-run-closing';
+}
+
+/** What became of the files of a request to submit. */
+export interface JobCoverage {
+  requested: number;
+  /** Carried by the steps of the new job. */
+  queued: number;
+  /** Left out, because a live step of the agency carries them. */
+  alreadyInFlight: number;
+  /** Left out, because a schedule waits for them. */
+  scheduledSkipped: number;
 }

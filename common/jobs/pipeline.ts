@@ -1,3 +1,5 @@
+import type { ContentTypePick } from '../agencies/content-type';
+
 /** What a run to an agency tells while it works. */
 
 export type PipelineStage =
@@ -59,3 +61,22 @@ export type PipelineEvent =
   (PipelineNews & { timestamp: number }) | ({ type: 'captcha:show' } & CaptchaChallenge);
 
 export type PipelineErrorEvent = Extract<PipelineEvent, { type: 'pipeline:error' }>;
+
+/** What a run to a tracked agency is asked to do. */
+export interface PipelineRequest {
+  folder: string;
+  /** Full paths, or names in the folder. Without any, all media of the folder. */
+  files?: string[];
+  /** Everything but the agency's final submit. True when absent. */
+  dryRun?: boolean;
+  headless?: boolean;
+  /** Also files that are stored as submitted. */
+  force?: boolean;
+  contentTypeOverride?: ContentTypePick;
+}
+
+/** Body of POST /api/microstock/:agency/pipeline/start. */
+export interface PipelineStartBody extends PipelineRequest {
+  /** The step of a job that the run's end is reported to. */
+  _stepId?: string;
+}

@@ -1,6 +1,7 @@
 import type { TaskType } from './jobs';
 
-export type QueueTaskStatus = 'queued' | 'running' | 'stopping' | 'done' | 'stopped' | 'error';
+export const QUEUE_TASK_STATUSES = ['queued', 'running', 'stopping', 'done', 'stopped', 'error'] as const;
+export type QueueTaskStatus = (typeof QUEUE_TASK_STATUSES)[number];
 
 /** A piece of work as the server's queue in memory holds it and every open page sees it. */
 export interface ProcessingQueueTask {

@@ -113,7 +113,7 @@ export interface ImageStatus {
   gettyApproval: string | null;
   gettyRejectionReason?: string;
   gettyRejectionDate?: string;
-  scheduled?: Partial<Record<TrackedAgency, ScheduledSubmission>>;
+  scheduled?: PerAgencyScheduled;
   untrackedUploads?: UntrackedAgency[];
   /** Ids of the FTP destinations that hold the file, sorted. */
   ftpUploads?: string[];
@@ -128,7 +128,9 @@ export interface ImageStatus {
 
 export type ProcessingState = 'processing' | 'queued' | 'submitting' | 'submission-queued';
 
-export interface ScheduledSubmission {
+export type PerAgencyScheduled = Partial<Record<TrackedAgency, AgencySchedule>>;
+
+export interface AgencySchedule {
   scheduledAt: string;
   status: 'pending' | 'firing' | 'snoozed' | 'error';
 }

@@ -11,14 +11,14 @@ export function findChrome(): string | undefined {
   return candidates().find((path) => existsSync(path));
 }
 
-export interface ChromeOptions extends Omit<LaunchOptions, 'userDataDir' | 'executablePath' | 'browser'> {
+export interface ChromeOptions extends Omit<LaunchOptions, 'userDataDir' | 'browser'> {
   /** The profile's folder, kept from run to run. Without it the browser gets a fresh one, removed at its end. */
   profile?: string;
 }
 
 /** Starts a browser on a profile of its own, never the user's. */
 export async function launchChrome({ profile, args = [], ...options }: ChromeOptions = {}): Promise<Browser> {
-  const executablePath = findChrome();
+  const executablePath = options.executablePath ?? findChrome();
   if (!executablePath) throw new Error('No Chrome, Chromium or Edge was found on this computer');
   const userDataDir = profile ?? mkdtempSync(join(tmpdir(), 'corvalo-chrome-'));
   mkdirSync(userDataDir, { recursive: true });

@@ -6,7 +6,7 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import { describe, expect, it } from 'vitest';
 import type { OrphanScanResult } from '../../common/library/records';
 import { withFileLock } from '../../server/lib/file-lock';
-import { addStatusSubscriber } from '../../server/services/status-controller/broadcast';
+import { subscribe } from '../../server/services/status-controller/broadcast';
 import { getDb } from '../../server/services/storage/database';
 import {
   at,
@@ -44,7 +44,7 @@ async function upload(
 async function foldersChangedBy(work: () => Promise<unknown>): Promise<string[]> {
   const folders: string[] = [];
   let leave = () => {};
-  addStatusSubscriber({
+  subscribe({
     closed: false,
     send: () => {},
     write: (frame) => folders.push(JSON.parse(frame.replace('data: ', '')).folder),

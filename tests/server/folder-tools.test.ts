@@ -3,12 +3,13 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import sharp from 'sharp';
 import { expect, it, test, vi } from 'vitest';
+import { getDb } from '../../server/services/storage/database';
 import {
   at,
   library,
+  makeFolder,
   otherDrive,
   post,
-  refusal,
   rememberTitle,
   runLibraryServer,
   titleOf,
@@ -41,12 +42,31 @@ it('copies files under free names and tells which it could not', async () => {
 });
 
 test.each([
-  ['files.missingFilesOrDestination', () => ({ files: [], targetFolder: library })],
-  ['files.outsideWorkspace', () => ({ files: [at('a.jpg')], targetFolder: tmpdir() })],
-  ['folders.notFound', () => ({ files: [at('a.jpg')], targetFolder: at('gone') })],
-  ['folders.notDirectory', () => ({ files: [at('a.jpg')], targetFolder: write(at('a.jpg')) })],
-])('copies nothing with %s', async (code, body) => {
-  expect((await post('/api/files/copy', body()))[1]).toEqual(refusal(code));
+  ["Missing 'files' or 'targetFolder' in body", () => ({ files: [], targetFolder: library })],
+  ['Path is not within a registered workspace', () => ({ files: [at('a.jpg')], targetFolder: tmpdir() })],
+  ['Target directory does not exist', () => ({ files: [at('a.jpg')], targetFolder: at('gone') })],
+  ['Target is not a directory', () => ({ files: [at('a.jpg')], targetFolder: write(at('a.jpg')) })],
+])('copies nothing with "%s"', async (error, body) => {
+  expect(await post('/api/files/copy', body())).toEqual([400, { error }]);
+});
+
+it('keeps every copy when files of one name are pasted at the same time', async () => {
+  const sources = ['1', '2', '3', '4'].map((name) => write(join(makeFolder(name), 'photo.jpg'), name));
+  await Promise.all(
+    sources.map((file) => post('/api/files/copy', { files: [file], targetFolder: otherDrive })),
+  );
+  const copies = readdirSync(otherDrive).map((name) => readFileSync(join(otherDrive, name), 'utf8'));
+  expect(copies.sort()).toEqual(['1', '2', '3', '4']);
+});
+
+it('replaces past a row with damaged keywords, and leaves those as they are', async () => {
+  for (const name of ['a.jpg', 'b.jpg']) rememberTitle(write(at(name)), 'Cat');
+  getDb().prepare("UPDATE image_metadata SET keywords = 'cat, pet' WHERE file_path = ?").run(at('a.jpg'));
+  const request = { folder: library, find: 'cat', replace: 'Dog', scope: ['title', 'keywords'] };
+  expect(await post('/api/metadata/search-replace', request)).toEqual([200, { updatedCount: 2 }]);
+  expect([at('a.jpg'), at('b.jpg')].map(titleOf)).toEqual(['Dog', 'Dog']);
+  const keywords = getDb().prepare('SELECT keywords FROM image_metadata WHERE file_path = ?').pluck();
+  expect(keywords.get(at('a.jpg'))).toBe('cat, pet');
 });
 
 it('replaces a text in the metadata of a folder, as typed and in that folder alone', async () => {
@@ -73,11 +93,11 @@ it('replaces a text in the metadata of a folder, as typed and in that folder alo
   expect([at('b.jpg'), at('sub', 'c.jpg')].map(titleOf)).toEqual(['A dog, axb', 'cat']);
   expect(await replace('dog', 'wolf', { scope: ['category'] })).toEqual([
     400,
-    refusal('metadata.invalidScope'),
+    { error: 'Invalid scope: category' },
   ]);
   expect(await replace('dog', 'wolf', { folder: tmpdir() })).toEqual([
-    403,
-    refusal('files.outsideWorkspace'),
+    400,
+    { error: 'Path is not within a registered workspace' },
   ]);
 
   const inFile = () => readFileSync(at('a.jpg'), 'latin1');

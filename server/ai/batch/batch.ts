@@ -5,3 +5,10 @@ export function startAiBatchDirect(_paths: string[], stepId: string): void {
 }
 
 export function stopAiBatchDirect(): void {}
+
+export function isBatchActive(): boolean {
+  return false;
+}
+
+/** The hook is called after every batch, the page's own too, when `isBatchActive` is false again. */
+export function setBatchEndedHook(_ended: (() => void) | null): void {}

@@ -1,25 +1,15 @@
 import Router from '@koa/router';
-import type { JobsPayload } from '../../../common/events';
 import { subscribeBus } from '../../lib/http/event-bus';
 import { setupSse } from '../../lib/http/sse-channel';
 import { debugLog } from '../../lib/logger/debug-log';
-import {
-  getPendingSubmitAgencies,
-  getSubmitSlotWaits,
-  listJobs,
-} from '../../services/job-coordinator/coordinator';
+import { readJobsPayload } from '../../services/job-coordinator';
 
 export const eventsRoutes = new Router();
 
 eventsRoutes.get('/api/events', (ctx) => {
   const stream = setupSse(ctx);
   // The only catch-up that a page gets; nothing may reach it before, so there is no wait up to the subscription.
-  const payload: JobsPayload = {
-    ...listJobs(),
-    pendingAgencies: getPendingSubmitAgencies(),
-    slotWaits: getSubmitSlotWaits(),
-  };
-  stream.send({ channel: 'jobs', type: 'jobs:snapshot', payload });
+  stream.send({ channel: 'jobs', type: 'jobs:snapshot', payload: readJobsPayload() });
   const total = subscribeBus(stream, (remaining) => {
     debugLog('events', `GET /api/events: bus client disconnected (${remaining} remaining)`);
   });

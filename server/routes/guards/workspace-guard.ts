@@ -2,6 +2,8 @@ import type { Context } from 'koa';
 import { apiError } from '../../lib/http/api-error';
 import { areInWorkspaces } from '../../services/sources/workspace-path';
 
+export const OUTSIDE_WORKSPACE = 'Path is not within a registered workspace';
+
 /** Answers the refusal when one of the paths lies outside every workspace; then nothing may be touched. */
 export function refuseOutsiders(
   ctx: Context,
@@ -9,6 +11,6 @@ export function refuseOutsiders(
   code = 'files.outsideWorkspace',
 ): boolean {
   if (areInWorkspaces(paths)) return false;
-  apiError(ctx, 403, code, 'Path is not within a registered workspace');
+  apiError(ctx, 403, code, OUTSIDE_WORKSPACE);
   return true;
 }

@@ -1,12 +1,13 @@
 import { stat } from 'node:fs/promises';
 import Router from '@koa/router';
 import { errorText } from '../../lib/error-text';
-import { apiError } from '../../lib/http/api-error';
+import { plainError } from '../../lib/http/plain-error';
 import { bodyOf } from '../../lib/http/request-body';
 import { textListOf, textOf } from '../../lib/http/request-values';
 import { copyFiles } from '../../services/library/files/file-copies';
 import { REPLACEABLE_FIELDS, replaceInFolder } from '../../services/metadata/search-replace';
-import { refuseOutsiders } from '../guards/workspace-guard';
+import { isInsideWorkspace } from '../../services/sources/workspace-path';
+import { OUTSIDE_WORKSPACE } from '../guards/workspace-guard';
 
 export const folderToolRoutes = new Router();
 
@@ -14,14 +15,11 @@ folderToolRoutes.post('/api/files/copy', async (ctx) => {
   const body = bodyOf(ctx);
   const files = textListOf(body.files);
   const folder = textOf(body.targetFolder);
-  if (!files?.length || !folder) {
-    const message = "Missing 'files' or 'targetFolder' in body";
-    return apiError(ctx, 400, 'files.missingFilesOrDestination', message);
-  }
-  if (refuseOutsiders(ctx, [folder])) return;
+  if (!files?.length || !folder) return plainError(ctx, 400, "Missing 'files' or 'targetFolder' in body");
+  if (!isInsideWorkspace(folder)) return plainError(ctx, 400, OUTSIDE_WORKSPACE);
   const target = await stat(folder).catch(() => undefined);
-  if (!target) return apiError(ctx, 400, 'folders.notFound', 'Target directory does not exist');
-  if (!target.isDirectory()) return apiError(ctx, 400, 'folders.notDirectory', 'Target is not a directory');
+  if (!target) return plainError(ctx, 400, 'Target directory does not exist');
+  if (!target.isDirectory()) return plainError(ctx, 400, 'Target is not a directory');
   ctx.body = await copyFiles(files, folder);
 });
 
@@ -31,12 +29,11 @@ folderToolRoutes.post('/api/metadata/search-replace', async (ctx) => {
   const folder = textOf(body.folder);
   const scope = textListOf(body.scope);
   if (!find || typeof replace !== 'string' || !scope?.length || !folder) {
-    const message = "Missing 'find', 'replace', 'scope', or 'folder' in body";
-    return apiError(ctx, 400, 'metadata.missingReplacement', message);
+    return plainError(ctx, 400, "Missing 'find', 'replace', 'scope', or 'folder' in body");
   }
   const unknown = scope.find((name) => !REPLACEABLE_FIELDS.some((field) => field === name));
-  if (unknown !== undefined) return apiError(ctx, 400, 'metadata.invalidScope', `Invalid scope: ${unknown}`);
-  if (refuseOutsiders(ctx, [folder])) return;
+  if (unknown !== undefined) return plainError(ctx, 400, `Invalid scope: ${unknown}`);
+  if (!isInsideWorkspace(folder)) return plainError(ctx, 400, OUTSIDE_WORKSPACE);
 
   const fields = REPLACEABLE_FIELDS.filter((field) => scope.includes(field));
   try {
@@ -48,6 +45,6 @@ folderToolRoutes.post('/api/metadata/search-replace', async (ctx) => {
     });
     ctx.body = { updatedCount };
   } catch (error) {
-    apiError(ctx, 500, 'metadata.replaceFailed', errorText(error));
+    plainError(ctx, 500, errorText(error));
   }
 });

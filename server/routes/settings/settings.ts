@@ -20,6 +20,8 @@ import {
   setSetting,
 } from '../../services/storage/settings';
 import { setAgencyRecording, summarizeAgencyRecordings } from '../../submission/recorder/recorder';
+import { forgetHostKey } from '../../submission/transfer/host-keys';
+import { ADOBE_SFTP_CONFIG } from '../../submission/transfer/sftp-uploader';
 import { isRemoteGateActive } from '../guards/remote-gate';
 
 const LOG_LINES = 500;
@@ -62,6 +64,9 @@ settingsRoutes.put('/api/settings/:key', (ctx) => {
 
 /** Settings that the running process obeys at once. */
 const LIVE_EFFECTS = new Map<string, (value: string) => void>([
+  // Saving the login again is how the user accepts a new key of the server.
+  ['adobestock_sftp_user', () => forgetHostKey(ADOBE_SFTP_CONFIG)],
+  ['adobestock_sftp_pass', () => forgetHostKey(ADOBE_SFTP_CONFIG)],
   ['debugLogs', (value) => setDebugLogs(value === '1')],
   ['debugLogTags', (value) => setDebugTags(value.split(','))],
   ['debugLogVerbose', (value) => setDebugVerbose(value === '1')],

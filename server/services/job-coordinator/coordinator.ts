@@ -1,47 +1,91 @@
-import type { Database } from 'better-sqlite3';
-import type { JobsPayload } from '../../../common/events';
-import type { SubmitSlotWait } from '../../../common/jobs/jobs';
+import { isTerminal, type StepProgress } from '../../../common/jobs/jobs';
+import { deleteStoppedJob, endStep } from './endings';
+import { removeLegacyTaskForStep } from './legacy-bridge';
+import { promotePendingSteps, tick } from './pass';
+import { isSuspended, wiring } from './setup';
+import {
+  getJob,
+  getJobOfStep,
+  getStep,
+  getStepStatus,
+  getStepsForJob,
+  inTransaction,
+  removeStep,
+  updateJobStatus,
+  updateStepProgress,
+  updateStepStatus,
+} from './store';
 
-// Not built yet: the job coordinator. Until then this answers as if there were nothing to do.
+/** What the runs report of their steps, and what the user does to a job. A report of an end always runs the pass. */
 
-/** How the coordinator starts and stops the work of its steps: direct calls, never requests to our own API. */
-export interface JobExecutor {
-  startAiBatch(stepId: string, files: string[]): void;
-  startSubmissionPipeline(
-    stepId: string,
-    agency: string,
-    folder: string,
-    files: string[],
-    options: object,
-  ): void;
-  stopAiBatch(): void;
-  stopSubmissionPipeline(agency: string): void;
-  forceReleasePipeline(agency: string): void;
+/** A step that was asked to stop does not become "done". */
+export function onStepCompleted(stepId: string): void {
+  if (isSuspended()) return;
+  const step = getStep(stepId);
+  if (step && !isTerminal(step.status) && step.status !== 'stopping') endStep(step, { status: 'done' });
+  tick();
 }
 
-/** Whether work of this step type ("ai", or an agency) holds its slot. */
-export type ActiveCheck = (stepType: string) => boolean;
-
-export function initCoordinator(_db: Database, _executor: JobExecutor, _broadcast: () => void): void {}
-
-export function setActivePipelineCheck(_check: ActiveCheck | null): void {}
-
-export function setSubmitSlotWaitProvider(
-  _reasonOf: (agency: string) => SubmitSlotWait['reason'] | null,
-): void {}
-
-export function tick(): void {}
-
-export function broadcastJobEvent(): void {}
-
-export function listJobs(): Pick<JobsPayload, 'jobs' | 'steps'> {
-  return { jobs: [], steps: [] };
+export function onStepError(stepId: string, error: string): void {
+  if (isSuspended()) return;
+  const step = getStep(stepId);
+  if (step && !isTerminal(step.status)) endStep(step, { status: 'error', error });
+  tick();
 }
 
-export function getPendingSubmitAgencies(): SubmitSlotWait['agency'][] {
-  return [];
+export function onStepStopped(stepId: string): void {
+  if (isSuspended()) return;
+  const step = getStep(stepId);
+  if (step) {
+    endStep(step, { status: 'stopped' });
+    // Before the job goes: a step of another job would wait for ever for one that no longer exists.
+    promotePendingSteps();
+    const isOver = () => getStepsForJob(step.jobId).every(({ status }) => isTerminal(status));
+    if (getJob(step.jobId)?.status === 'stopping' && isOver()) deleteStoppedJob(step.jobId);
+  }
+  tick();
 }
 
-export function getSubmitSlotWaits(): SubmitSlotWait[] {
-  return [];
+export function onStepProgress(stepId: string, progress: StepProgress, currentFile?: string): void {
+  if (isSuspended()) return;
+  const status = getStepStatus(stepId);
+  if (!status || isTerminal(status)) return;
+  updateStepProgress(stepId, progress, currentFile);
+  wiring().broadcast();
+}
+
+/** Only asks: a running step holds its type until its run has reported. False when the job is gone or over. */
+export function stopJob(jobId: string): boolean {
+  const { executor, broadcast } = wiring();
+  const job = getJob(jobId);
+  if (!job || isTerminal(job.status)) return false;
+  const steps = getStepsForJob(jobId);
+  const running = steps.filter(({ status }) => status === 'running');
+  const waiting = steps.filter(({ status }) => status === 'queued' || status === 'pending');
+  inTransaction(() => {
+    for (const { id } of running) updateStepStatus(id, 'stopping');
+    for (const { id } of waiting) updateStepStatus(id, 'stopped');
+    updateJobStatus(jobId, 'stopping');
+  });
+  for (const step of waiting) removeLegacyTaskForStep(step, ['queued']);
+  // Last, for a run may report at once, and the pass must then find nothing of this job to start.
+  for (const { type } of running) {
+    if (type === 'ai') executor.stopAiBatch();
+    else executor.stopSubmissionPipeline(type);
+  }
+  broadcast();
+  return true;
+}
+
+/** False when the step is gone or holds its type. A job goes with its last step: the pass would never finish it. */
+export function removeJobStep(stepId: string): boolean {
+  return inTransaction(() => {
+    const job = getJobOfStep(stepId);
+    if (!job || !removeStep(stepId)) return false;
+    if (getStepsForJob(job.id).length === 0) {
+      deleteStoppedJob(job.id);
+      wiring().broadcast();
+    }
+    return true;
+  });
 }

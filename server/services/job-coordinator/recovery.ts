@@ -1,3 +1,62 @@
-// Not built yet: the recovery of interrupted jobs. Until then this answers as if there were nothing to do.
+import { holdsType, type Job } from '../../../common/jobs/jobs';
+import { writebackJobTerminal } from '../schedule/schedule-writeback';
+import { stopJob } from './coordinator';
+import { setRecoveredJobs, tick } from './pass';
+import { wiring } from './setup';
+import {
+  clearFinishedJobs,
+  deleteJob,
+  getActiveJobs,
+  getAllJobs,
+  getHoldingSteps,
+  getJob,
+  getStepsForJob,
+  updateStepStatus,
+} from './store';
 
-export function recoverOnStartup(): void {}
+/** Jobs outlive the process, their runs do not. The user says whether interrupted jobs go on. */
+
+let interrupted: Job[] = [];
+
+/** Starts nothing. That is left to the user's answer, or to the first pass for any other reason. */
+export function recoverOnStartup(): void {
+  for (const { id } of getHoldingSteps()) updateStepStatus(id, 'queued');
+  interrupted = getActiveJobs();
+  setRecoveredJobs(interrupted);
+  for (const { id, status } of getAllJobs()) {
+    // The process may have ended between a job's end and the writing of its schedule rows.
+    if (status !== 'running' && status !== 'stopping') writebackJobTerminal(id, status);
+  }
+  clearFinishedJobs();
+}
+
+export function getInterruptedJobs(): Job[] {
+  return interrupted;
+}
+
+export function resumeInterruptedJobs(): void {
+  // Recovery has queued their steps again, and nothing would ever start or end those.
+  for (const id of clearInterruptedJobs()) if (getJob(id)?.status === 'stopping') stopJob(id);
+  tick();
+}
+
+/** Tells how many jobs go. One that has started meanwhile is stopped, and goes when its run has ended. */
+export function discardInterruptedJobs(): number {
+  const ids = clearInterruptedJobs().filter((id) => getJob(id));
+  for (const id of ids) {
+    writebackJobTerminal(id, 'error');
+    stopJob(id);
+  }
+  // Fails the steps of other jobs that wait for these, while they are still there to be seen.
+  tick();
+  for (const id of ids) if (!getStepsForJob(id).some(({ status }) => holdsType(status))) deleteJob(id);
+  wiring().broadcast();
+  return ids.length;
+}
+
+/** Gives the ids that were listed. */
+function clearInterruptedJobs(): string[] {
+  const ids = interrupted.map(({ id }) => id);
+  interrupted = [];
+  return ids;
+}

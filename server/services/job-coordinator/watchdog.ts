@@ -1,7 +1,79 @@
-import type { ActiveCheck } from './coordinator';
+import type { JobStep } from '../../../common/jobs/jobs';
+import { errorTrace } from '../../lib/error-text';
+import { getLogger } from '../../lib/logger/registry';
+import { requeueLegacyTaskForStep } from './legacy-bridge';
+import { tick } from './pass';
+import { type ActiveCheck, wiring } from './setup';
+import { getHoldingSteps, updateStepStatus } from './store';
 
-// Not built yet: the watchdog of jobs. Until then this answers as if there were nothing to do.
+/** Bounds the two ways in which a step can hang: running with no run behind it, and stopping without end. */
 
-export function startWatchdog(_isActive: ActiveCheck): void {}
+export const WATCHDOG_INTERVAL_MS = 60_000;
+export const WATCHDOG_STUCK_THRESHOLD_MS = 300_000;
+export const WATCHDOG_MAX_RETRIES = 2;
+export const WATCHDOG_TEARDOWN_GRACE_MS = 120_000;
 
-export function stopWatchdog(): void {}
+let timer: NodeJS.Timeout | undefined;
+/** How often each step was queued again. */
+const retries = new Map<string, number>();
+
+/** `isActive` tells whether a run of a type is at work. */
+export function startWatchdog(isActive: ActiveCheck): void {
+  clearInterval(timer);
+  timer = setInterval(() => inspect(isActive), WATCHDOG_INTERVAL_MS).unref();
+  const [seconds, minutes] = [WATCHDOG_INTERVAL_MS / 1000, WATCHDOG_STUCK_THRESHOLD_MS / 60_000];
+  getLogger('jobs').info(
+    `watchdog: started (interval=${seconds}s, threshold=${minutes}min, maxRetries=${WATCHDOG_MAX_RETRIES})`,
+  );
+}
+
+export function stopWatchdog(): void {
+  clearInterval(timer);
+  timer = undefined;
+  retries.clear();
+  getLogger('jobs').info('watchdog: stopped');
+}
+
+function inspect(isActive: ActiveCheck): void {
+  try {
+    const now = Date.now();
+    for (const step of getHoldingSteps()) {
+      const elapsedMs = now - step.updatedAt;
+      if (step.status === 'stopping') {
+        // A run that is still at work after the grace is the hang itself.
+        if (elapsedMs >= WATCHDOG_TEARDOWN_GRACE_MS) forceStop(step, elapsedMs);
+      } else if (elapsedMs >= WATCHDOG_STUCK_THRESHOLD_MS && !isActive(step.type)) retryOrFail(step);
+    }
+  } catch (error) {
+    getLogger('jobs').error('watchdog: pass failed', { op: 'watchdog', error: errorTrace(error) });
+  }
+}
+
+function forceStop({ id, type }: JobStep, elapsedMs: number): void {
+  getLogger('jobs').warn(
+    `watchdog: teardown grace expired — forcing step ${id} (${type}) to stopped after ${elapsedMs}ms`,
+    { op: 'watchdog', stepId: id, agency: type, elapsedMs },
+  );
+  updateStepStatus(id, 'stopped');
+  if (type !== 'ai') wiring().executor.forceReleasePipeline(type);
+  tick();
+}
+
+function retryOrFail(step: JobStep): void {
+  const count = retries.get(step.id) ?? 0;
+  const context = { op: 'watchdog', stepId: step.id };
+  if (count >= WATCHDOG_MAX_RETRIES) {
+    getLogger('jobs').error(`watchdog: step ${step.id} (${step.type}) is stuck again and fails`, context);
+    updateStepStatus(step.id, 'error', 'stuck: exceeded retry limit');
+    retries.delete(step.id);
+  } else {
+    getLogger('jobs').warn(
+      `watchdog: step ${step.id} (${step.type}) has no run and is queued again`,
+      context,
+    );
+    updateStepStatus(step.id, 'queued');
+    requeueLegacyTaskForStep(step);
+    retries.set(step.id, count + 1);
+  }
+  tick();
+}

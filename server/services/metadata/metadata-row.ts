@@ -81,7 +81,8 @@ function parseReleasePairs(stored: string | null | undefined): ShutterRelease[] 
   });
 }
 
-function parseList(stored: string | null | undefined): unknown[] | null {
+/** Null for a text that is no JSON list. */
+export function parseList(stored: string | null | undefined): unknown[] | null {
   try {
     const value: unknown = JSON.parse(stored ?? '');
     return Array.isArray(value) ? value : null;

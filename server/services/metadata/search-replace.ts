@@ -1,12 +1,16 @@
 import { readdir } from 'node:fs/promises';
-import { basename, join } from 'node:path';
+import { join } from 'node:path';
+import { type MetadataFields, sanitizeMetadataText } from '../../../common/library/metadata-text';
 import { toWritableMetadata } from '../../../common/library/writable-metadata';
 import { errorText } from '../../lib/error-text';
 import { inTurns } from '../../lib/in-turns';
 import { debugError } from '../../lib/logger/debug-log';
+import { prepared } from '../storage/database';
+import { storedForm } from '../storage/stored-paths';
 import { isTaggedPicture } from './embedded/embedded-tags';
 import { saveForFiles, updateFile } from './embedded/file-updates';
-import { getCachedMetadataAny } from './metadata-index';
+import { getEditableMetadata } from './metadata-index';
+import { parseList } from './metadata-row';
 
 export const REPLACEABLE_FIELDS = ['title', 'description', 'keywords'] as const;
 export type ReplaceableField = (typeof REPLACEABLE_FIELDS)[number];
@@ -36,10 +40,11 @@ export async function replaceInFolder(folder: string, replacement: Replacement):
 
 const FILES_PER_TURN = 50;
 
-async function picturesIn(folder: string): Promise<string[]> {
+/** The folder's own pictures that can hold metadata, without the "._" companions that macOS leaves. */
+export async function picturesIn(folder: string): Promise<string[]> {
   const entries = await readdir(folder, { withFileTypes: true });
   return entries
-    .filter((entry) => entry.isFile() && isTaggedPicture(entry.name))
+    .filter((entry) => entry.isFile() && isTaggedPicture(entry.name) && !entry.name.startsWith('._'))
     .map(({ name }) => join(folder, name));
 }
 
@@ -49,31 +54,52 @@ function replaceInFile(
   fields: readonly ReplaceableField[],
   replaced: (text: string) => string,
 ): boolean {
-  const stored = getCachedMetadataAny(file);
+  const stored = getEditableMetadata(file);
   if (!stored) return false;
   const texts = {
     title: fields.includes('title') ? replaced(stored.title) : stored.title,
     description: fields.includes('description') ? replaced(stored.description) : stored.description,
-    keywords: fields.includes('keywords') ? stored.keywords.map(replaced) : stored.keywords,
+    keywords: fields.includes('keywords') ? stored.keywords.map(String).map(replaced) : stored.keywords,
   };
   const isSame =
     texts.title === stored.title &&
     texts.description === stored.description &&
-    texts.keywords.every((keyword, at) => keyword === stored.keywords[at]);
+    texts.keywords.every((keyword, at) => keyword === String(stored.keywords[at]));
   if (isSame) return false;
+  if (hasDamagedKeywords(file)) {
+    saveTextsOnly(file, texts);
+    return true;
+  }
 
   const metadata = { ...stored, ...texts };
   // As if the file had changed since, so that the next read asks it for its size and dates again.
   saveForFiles([{ filePath: file, mtime: 0, metadata }]);
   updateFile(file, toWritableMetadata(metadata)).catch((error: unknown) => {
-    debugError('files', `search-replace EXIF write failed for ${basename(file)}: ${errorText(error)}`);
+    debugError('files', `search-replace EXIF write failed for ${file}: ${errorText(error)}`);
   });
   return true;
 }
 
+function hasDamagedKeywords(file: string): boolean {
+  const row = prepared<{ keywords: string }>('SELECT keywords FROM image_metadata WHERE file_path = ?').get(
+    storedForm(file),
+  );
+  return parseList(row?.keywords) === null;
+}
+
+/** Saving the whole record would put "no keywords" in place of the damaged ones, and erase those in the file. */
+function saveTextsOnly(file: string, { title, description }: MetadataFields): void {
+  prepared('UPDATE image_metadata SET title = ?, description = ? WHERE file_path = ?').run(
+    sanitizeMetadataText(title),
+    sanitizeMetadataText(description),
+    storedForm(file),
+  );
+  debugError('files', `search-replace did not write into ${file}: its stored keywords cannot be read`);
+}
+
 function replacer({ find, replace, caseSensitive }: Replacement): (text: string) => string {
   const literal = find.replace(/[\\^$.*+?()[\]{}|/]/g, '\\$&');
-  const pattern = new RegExp(literal, caseSensitive ? 'gu' : 'giu');
+  const pattern = new RegExp(literal, caseSensitive ? 'g' : 'gi');
   // A function, because "$&" in a plain replacement would mean something.
   return (text) => text.replace(pattern, () => replace);
 }

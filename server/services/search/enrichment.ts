@@ -3,6 +3,7 @@ import { getMediaType } from '../../../common/library/media-types';
 import type { FolderFlags, MediaType } from '../../../common/library/records';
 import type { SearchedFile } from '../../../common/library/search';
 import { normalizePath } from '../../../common/paths';
+import { reportMediaType } from '../../../common/reports/report';
 import { batchGetFolderFlags, resolveImageFlagsFromData } from '../metadata/folder-flags';
 import {
   batchCheckMetadataStatus,
@@ -89,5 +90,5 @@ export function searchMediaType(path: string): MediaType {
 
 /** Where files are only told apart as photos and videos, these are the videos. */
 export function isVideoName(path: string): boolean {
-  return /\.(mp4|mov|avi|mkv|wmv)$/i.test(path);
+  return reportMediaType(path) === 'video';
 }

@@ -1,3 +1,4 @@
+import { win32 } from 'node:path';
 import type { StatusEvent } from '../../../common/events';
 import { busEmit } from '../../lib/http/event-bus';
 import { createAudience, type EventStream } from '../../lib/http/sse-channel';
@@ -15,7 +16,12 @@ export function broadcastFolderChanged(folder: string): void {
   broadcast({ type: 'folder:changed', folder });
 }
 
+/** The folder that holds a file, whichever separator its path is written with. */
+export function extractFolder(filePath: string): string {
+  return win32.dirname(filePath);
+}
+
 /** Sends every later event to the stream, until it closes. */
-export function addStatusSubscriber(stream: EventStream): void {
+export function subscribe(stream: EventStream): void {
   followers.join(stream);
 }

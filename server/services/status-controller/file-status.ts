@@ -1,11 +1,14 @@
 import type { Database } from 'better-sqlite3';
 import type { TrackedAgency } from '../../../common/agencies/agencies';
 import { AGENCY_KEYS, type AgencyKey, agencyKey } from '../../../common/agencies/agencies';
-import type { ImageStatus, ScheduledSubmission } from '../../../common/library/records';
+import type { StatusEvent } from '../../../common/events';
+import type { AgencySchedule, ImageStatus } from '../../../common/library/records';
 import { getDb, prepared } from '../storage/database';
 import { DIRECTLY_IN_FOLDER, folderBounds, UNDER_FOLDER } from '../storage/stored-paths';
 import { agencyDatesOf } from './agency-dates';
+import { getProcessingInfoForFiles } from './queue/processing-state';
 import { readRowsOfFiles } from './rows-of-files';
+import { statusRank } from './statuses/status-rank';
 import { batchGetUploadRecords } from './upload-records';
 
 /** What every agency knows of each file, keyed by the paths as the caller spelled them. */
@@ -22,6 +25,7 @@ export function enrichFileStatuses(paths: readonly string[]): Map<string, ImageS
   const gettyAt = readSubmissions<GettyRow>(db, paths, 'getty', 'reviewed_date, submission.batch_id');
   const schedulesAt = readSchedules(db, paths);
   const { untracked, destinations } = batchGetUploadRecords(db, paths);
+  const processing = getProcessingInfoForFiles(paths);
 
   const statuses = new Map<string, ImageStatus>();
   for (const [place, path] of paths.entries()) {
@@ -65,6 +69,11 @@ export function enrichFileStatuses(paths: readonly string[]): Map<string, ImageS
       });
     }
     status.msStatus = Math.max(status.adobeStatus, status.shutterstockStatus, status.gettyStatus);
+    const work = processing.get(path);
+    if (work) {
+      status.processingState = work.state;
+      status.processingAgency = work.agency ?? null;
+    }
     if (scheduled) status.scheduled = scheduled;
     if (uploads) status.untrackedUploads = uploads.agencies;
     if (ftpUploads) status.ftpUploads = ftpUploads;
@@ -99,19 +108,10 @@ export function enrichFolderStatuses(folderPath: string): Map<string, ImageStatu
   return enrichFileStatuses(rows.map((row) => row.file_path));
 }
 
-/** How far a submission has come: 0 none, 1 new, 2 uploaded or failed, 3 submitted. */
-export function statusRank(status: string | undefined): number {
-  return (status && RANKS.get(status)) || 0;
+/** The first frame of a status stream that follows a folder. */
+export function getSnapshot(folderPath: string): StatusEvent {
+  return { type: 'status:snapshot', statuses: Object.fromEntries(enrichFolderStatuses(folderPath)) };
 }
-
-const RANKS = new Map([
-  ['new', 1],
-  ['uploaded', 2],
-  ['failed', 2],
-  ['submitted', 3],
-  ['completed', 3],
-  ['stamped', 3],
-]);
 
 /** A file's submission, with the agency's verdict on it when there is one. */
 interface SubmissionRow {
@@ -157,7 +157,7 @@ function readSubmissions<Row extends SubmissionRow>(
 interface ScheduleRow {
   agency: TrackedAgency;
   scheduled_at: string;
-  status: ScheduledSubmission['status'];
+  status: AgencySchedule['status'];
 }
 
 function readSchedules(

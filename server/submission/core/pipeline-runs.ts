@@ -1,31 +1,170 @@
+import { randomUUID } from 'node:crypto';
+import { AGENCIES, agencyKey, type TrackedAgency } from '../../../common/agencies/agencies';
 import type { SubmitSlotWait } from '../../../common/jobs/jobs';
+import type { PipelineRequest } from '../../../common/jobs/pipeline';
+import { errorText } from '../../lib/error-text';
+import type { EventStream } from '../../lib/http/sse-channel';
+import { debugError, debugLog } from '../../lib/logger/debug-log';
+import { createRunSlots, type Run } from '../../lib/run-slot';
+import { onStepCompleted, onStepError, onStepStopped } from '../../services/job-coordinator';
+import { onTaskFinished } from '../../services/status-controller/queue/processing-queue';
+import { isAgencyEnabled } from '../../services/storage/settings';
+import { FLOW_IN_FLIGHT_ERROR } from '../browser/profile-lock';
+import type { Agency } from './agency';
+import { createRunLog, LOG_TAGS, logEvent } from './run-log';
+import { type Emit, emitError } from './run-voice';
+import { isSubmitFlowInflight } from './submit-flow';
 
-// Not built yet: the runs to the agencies. Until then this answers as if there were nothing to do.
+/**
+ * One submit slot for each tracked agency. A run is started for a step of a job or by the page; either way its end
+ * makes one report to the queue and at most one to the coordinator.
+ */
 
+const slots = createRunSlots();
+
+let loadAgency = async (id: TrackedAgency): Promise<Agency> => ({ id });
+let slotReleased: (() => void) | null = null;
+
+/** The agencies stand above this room, so it is told how to get one. */
+export function setAgencyLoader(load: (id: TrackedAgency) => Promise<Agency>): void {
+  loadAgency = load;
+}
+
+/** Called when a slot has become free and no report to the coordinator says so. */
+export function setSubmitSlotReleasedHook(released: (() => void) | null): void {
+  slotReleased = released;
+}
+
+/** Why no run can start now, if none can. The page knows both busy texts by their words and tries again later. */
+export function startRefusal(agency: TrackedAgency): { kind: 'disabled' | 'busy'; text: string } | null {
+  if (!isAgencyEnabled(agencyKey(agency)))
+    return { kind: 'disabled', text: `${agency} is disabled in Settings` };
+  if (slots.isTaken(agency)) return { kind: 'busy', text: alreadyRunning(agency) };
+  return isSubmitFlowInflight(agency) ? { kind: 'busy', text: FLOW_IN_FLIGHT_ERROR } : null;
+}
+
+/** Starts the run of a step in the background. A refusal is reported before this returns. */
 export function startPipelineDirect(
   stepId: string,
-  agency: string,
-  _folder: string,
-  _files: string[],
-  _options: object,
+  agency: TrackedAgency,
+  folder: string,
+  files: string[],
+  options: object,
 ): void {
-  throw new Error(`Submission to ${agency} is not available (step ${stepId})`);
+  const log = (line: string) => debugLog(LOG_TAGS[agency], `[startPipelineDirect] ${line}`);
+  const refusal = startRefusal(agency);
+  if (refusal) {
+    log(`rejected — ${refusal.kind === 'busy' ? `${agency} submit slot busy: ` : ''}${refusal.text}`);
+    onStepError(stepId, refusal.text);
+    return;
+  }
+  log(`START ${agency} — folder=${folder} files=${files.length} stepId=${stepId}`);
+  startPipeline(agency, { ...options, folder, files }, stepId);
 }
 
-export function stopPipelineDirect(_agency: string): void {}
-
-export function forceReleasePipeline(_agency: string): void {}
-
-export function isPipelineActive(_agency: string): boolean {
-  return false;
+/** To be called in the same turn in which `startRefusal` had none. Its first event comes after this has returned. */
+export function startPipeline(agency: TrackedAgency, request: PipelineRequest, stepId?: string): void {
+  const run = slots.take(agency);
+  if (!run) throw new Error(alreadyRunning(agency));
+  carryOut(agency, request, run).then((failure) => finish(agency, run, failure, stepId));
 }
 
-export function isSubmitSlotBusy(_agency: string): boolean {
-  return false;
+/** Only asks; the run's own end frees the slot. False when nothing runs. */
+export function stopPipelineDirect(agency: TrackedAgency): boolean {
+  if (slots.isTaken(agency)) debugLog(LOG_TAGS[agency], `[stopPipelineDirect] aborting ${agency} pipeline`);
+  return slots.stop(agency);
 }
 
-export function submitSlotWaitReason(_agency: string): SubmitSlotWait['reason'] | null {
-  return null;
+/** For a run that does not end after its stop. It will report nothing. */
+export function forceReleasePipeline(agency: TrackedAgency): void {
+  if (!slots.forceRelease(agency)) return;
+  debugError(LOG_TAGS[agency], `[forceReleasePipeline] ${agency} slot force-released (teardown wedged)`);
 }
 
-export function setSubmitSlotReleasedHook(_released: (() => void) | null): void {}
+export function followPipeline(agency: TrackedAgency, stream: EventStream): void {
+  slots.follow(agency, stream);
+}
+
+export function isPipelineActive(agency: TrackedAgency): boolean {
+  return slots.isTaken(agency);
+}
+
+/** A run that was released by force has no slot, but still its browser. */
+export function isSubmitSlotBusy(agency: TrackedAgency): boolean {
+  return slots.isTaken(agency) || isSubmitFlowInflight(agency);
+}
+
+export function submitSlotWaitReason(agency: TrackedAgency): SubmitSlotWait['reason'] | null {
+  return !slots.isTaken(agency) && isSubmitFlowInflight(agency) ? 'previous-run-closing' : null;
+}
+
+function alreadyRunning(agency: TrackedAgency): string {
+  return `Pipeline already running for ${agency}`;
+}
+
+/** Answers the text of the run's failure, if it failed. */
+async function carryOut(
+  agency: TrackedAgency,
+  request: PipelineRequest,
+  run: Run,
+): Promise<string | undefined> {
+  const runLog = createRunLog();
+  const emit: Emit = (event) => {
+    runLog.record(event);
+    run.publish(event);
+    logEvent(agency, event);
+  };
+  try {
+    const record = await loadAgency(agency);
+    if (!record.run) throw new Error(`This version cannot submit to ${AGENCIES[agency].name}.`);
+    // Stopped while the agency was being loaded. Released as well, it could meet its successor in the submit flow.
+    if (run.signal.aborted) return undefined;
+    const options = {
+      ...request,
+      // Nothing is submitted unless somebody said so.
+      dryRun: request.dryRun !== false,
+      headless: request.headless === true,
+      force: request.force === true,
+      runLog,
+      runId: randomUUID(),
+    };
+    await record.run(options, emit, run.signal);
+    return undefined;
+  } catch (error) {
+    const text = error instanceof Error ? errorText(error) : String(error) || 'Unknown error';
+    emitError(emit, 'error', text);
+    return text;
+  }
+}
+
+function finish(agency: TrackedAgency, run: Run, failure: string | undefined, stepId?: string): void {
+  const tag = LOG_TAGS[agency];
+  // Nobody waits for this end, so a throw would end the program; and one report must not cost the next.
+  const tell = (whom: string, report: () => void) => {
+    try {
+      report();
+    } catch (error) {
+      debugError(tag, `[pipeline] ${whom} failed: ${errorText(error)}`);
+    }
+  };
+  const tellSlotIsFree = () => tell('slot-released hook', () => slotReleased?.());
+
+  if (failure && stepId) debugError(tag, `[startPipelineDirect] ${agency} error: ${failure}`);
+  const stopped = run.signal.aborted;
+  const end = run.end();
+  if (end === 'shutdown') return;
+  if (end === 'released') {
+    debugLog(tag, `[pipeline] late finally for a released ${agency} run — skipping slot/step bookkeeping`);
+    tellSlotIsFree();
+    return;
+  }
+  tell('report to the queue', () => onTaskFinished(agency, stopped ? undefined : failure));
+  if (!stepId) tellSlotIsFree();
+  else {
+    tell('report to the coordinator', () => {
+      if (failure) onStepError(stepId, failure);
+      else if (stopped) onStepStopped(stepId);
+      else onStepCompleted(stepId);
+    });
+  }
+}

@@ -1,7 +1,7 @@
 import { type ReactElement, type ReactNode, useEffect } from 'react';
 import { I18nextProvider } from 'react-i18next';
 import { settingOrDefault, useSettings } from '../../lib/settings/settings';
-import { initI18n, normalizeLanguage } from '../../lib/text/i18n';
+import { initI18n, normalizeLanguage, switchLanguage } from '../../lib/text/i18n';
 
 /** Follows the language setting: every screen changes its words at once, without a reload. */
 export function LanguageProvider({ children }: { children: ReactNode }): ReactElement {
@@ -10,7 +10,7 @@ export function LanguageProvider({ children }: { children: ReactNode }): ReactEl
   const language = normalizeLanguage(settingOrDefault(settings, 'language'));
   useEffect(() => {
     document.documentElement.lang = language;
-    if (i18n.language !== language) void i18n.changeLanguage(language);
-  }, [i18n, language]);
+    void switchLanguage(language);
+  }, [language]);
   return <I18nextProvider i18n={i18n}>{children}</I18nextProvider>;
 }

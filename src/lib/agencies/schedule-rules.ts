@@ -1,29 +1,15 @@
 import type { TrackedAgency } from '../../../common/agencies/agencies';
+import type {
+  ScheduledSubmission,
+  ScheduleKey,
+  ScheduleStatus,
+  ScheduleTime,
+} from '../../../common/jobs/schedule';
 import type { EnrichedFile } from '../../../common/library/records';
 import { clockTime, localDay, twoDigits } from '../../../common/local-time';
 
-/** Local wall-clock time, "YYYY-MM-DD HH:mm". As text it sorts by time. */
-export type ScheduleTime = string;
-
-/** `cancelled` stands only in rows of earlier versions. */
-export type ScheduleStatus = 'pending' | 'firing' | 'snoozed' | 'done' | 'error' | 'cancelled';
-
-/** A scheduled submission as the server lists it. */
-export interface ScheduleRow {
-  file_path: string;
-  agency: TrackedAgency;
-  scheduled_at: ScheduleTime;
-  status: ScheduleStatus;
-  last_error: string | null;
-  created_at: string;
-  updated_at: string;
-}
-
-/** What identifies a row on the server. */
-export interface ScheduleKey {
-  filePath: string;
-  agency: TrackedAgency;
-}
+/** What these rules read of a scheduled submission. */
+export type ScheduleRow = Omit<ScheduledSubmission, 'job_id' | 'defer_count'>;
 
 // Times
 

@@ -12,26 +12,26 @@ export const NAMESPACES = [
   'errors',
 ] as const;
 
-const LANGUAGES = ['en', 'zh-TW', 'zh-CN'] as const;
-
 /** A looked-up text. Every screen's `t` fits, and a test can hand in a plain function. */
 export type Translate = (key: string, values?: Record<string, unknown>) => string;
 
 type Table = Record<string, string>;
 type NestedTable = { [key: string]: string | NestedTable };
 
-const TABLE_FILES = import.meta.glob<NestedTable>('../../locales/*/*.json', {
-  eager: true,
-  import: 'default',
-});
+/** English ends every fallback chain, so it comes with the page. */
+const ENGLISH = tablesOf(import.meta.glob('../../locales/en/*.json', { eager: true, import: 'default' }));
 
-/** Language, then namespace, then key. */
-export const TRANSLATION_RESOURCES: Record<string, Record<string, Table>> = Object.fromEntries(
-  LANGUAGES.map((language) => [
-    language,
-    Object.fromEntries(NAMESPACES.map((namespace) => [namespace, tableOf(language, namespace)])),
-  ]),
-);
+/**
+ * Any other language is fetched when it is chosen. The two Chinese ones hold the same keys, so
+ * neither needs the other although each names it as a fallback.
+ */
+const FETCHED_LANGUAGES = new Map([
+  ['zh-TW', () => import('../../locales/zh-TW')],
+  ['zh-CN', () => import('../../locales/zh-CN')],
+]);
+
+/** Language, then namespace, then key. A language is here once `loadLanguage` has fetched it. */
+export const TRANSLATION_RESOURCES: Record<string, Record<string, Table>> = { en: ENGLISH };
 
 export function normalizeLanguage(code: string): string {
   return code === 'zh' ? 'zh-TW' : code;
@@ -40,7 +40,7 @@ export function normalizeLanguage(code: string): string {
 export function initI18n(language = 'en'): i18n {
   if (i18next.isInitialized) return i18next;
   void i18next.use(initReactI18next).init({
-    resources: TRANSLATION_RESOURCES,
+    resources: { ...TRANSLATION_RESOURCES },
     lng: normalizeLanguage(language),
     ns: NAMESPACES,
     defaultNS: 'common',
@@ -61,6 +61,33 @@ export function initI18n(language = 'en'): i18n {
   return i18next;
 }
 
+export async function loadLanguage(language: string): Promise<void> {
+  const fetchTables = FETCHED_LANGUAGES.get(language);
+  if (!fetchTables || TRANSLATION_RESOURCES[language]) return;
+  const tables = tablesOf((await fetchTables()).TABLE_FILES);
+  for (const [namespace, table] of Object.entries(tables)) {
+    initI18n().addResourceBundle(language, namespace, table);
+  }
+  TRANSLATION_RESOURCES[language] = tables;
+}
+
+let chosenLanguage: string | undefined;
+
+/** Fetches the language if need be, then rewords every screen. Of two quick choices the later holds. */
+export async function switchLanguage(code = 'en'): Promise<void> {
+  const language = normalizeLanguage(code);
+  const runtime = initI18n(language);
+  chosenLanguage = language;
+  if (runtime.language === language && TRANSLATION_RESOURCES[language]) return;
+  try {
+    await loadLanguage(language);
+  } catch (error) {
+    // A page in English is better than no page.
+    console.warn(`Could not load the texts of ${language}`, error);
+  }
+  if (chosenLanguage === language) await runtime.changeLanguage(language);
+}
+
 const ERROR_CODE = /^[a-z][a-zA-Z0-9]*(\.[a-zA-Z0-9]+)+$/;
 
 /** Words a dotted error code; any other text is a sentence already and stays as it is. */
@@ -69,8 +96,14 @@ export function translateErrorCode(text: string | null | undefined, t: Translate
   return ERROR_CODE.test(text) ? t(`errors:${text}`, { defaultValue: text }) : text;
 }
 
-function tableOf(language: string, namespace: string): Table {
-  return flattenTable(TABLE_FILES[`../../locales/${language}/${namespace}.json`] ?? {});
+/** A file is named after its namespace. */
+function tablesOf(files: Record<string, unknown>): Record<string, Table> {
+  return Object.fromEntries(
+    Object.entries(files).map(([path, table]) => [
+      path.slice(path.lastIndexOf('/') + 1, -'.json'.length),
+      flattenTable(table as NestedTable),
+    ]),
+  );
 }
 
 export function flattenTable(table: NestedTable, prefix = ''): Table {

@@ -130,7 +130,7 @@ type Brought = 'moved' | 'copied';
  * Brings a file to a free place and lets its rows follow it. When they cannot, the file goes back. Until they have,
  * the watcher must not register the new path: its empty row would win over the file's own.
  */
-function relocate(from: string, to: string, bring: () => Promise<Brought>): Promise<void> {
+export function relocate(from: string, to: string, bring: () => Promise<Brought>): Promise<void> {
   return withFileLock(from, async () => {
     refuseWhileMoving(from);
     refuseWhileMoving(dirname(to));

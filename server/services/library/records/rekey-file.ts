@@ -2,7 +2,7 @@ import { basename, dirname } from 'node:path';
 import { renameThumbnailSource } from '../../media/thumbnails';
 import { getDb, prepared } from '../../storage/database';
 import { FILE_TABLES, LARGE_THUMBNAILS, type PathTable, QUEUE_TABLE } from './path-tables';
-import { repointJobs } from './rekey-jobs';
+import { repointJobs, repointQueue } from './rekey-jobs';
 
 /**
  * Lets all that is stored about a file follow it to its new path. A row that is there already stays, and the
@@ -38,6 +38,7 @@ export function updateFilePathInDb(oldPath: string, newPath: string, { wasUnknow
     });
     repointJobs(oldPath, newPath);
   })();
+  repointQueue(oldPath, newPath);
 }
 
 /** Forgets a file that is gone. */

@@ -1,6 +1,6 @@
 import { getDb, prepared } from '../../storage/database';
 import { PATH_TABLES, type PathTable } from './path-tables';
-import { repointJobs } from './rekey-jobs';
+import { repointJobs, repointQueue } from './rekey-jobs';
 
 /**
  * What the library knows of files and folders is stored under their paths. When a folder moves or gets a new
@@ -61,6 +61,7 @@ export function updateFolderPathInDb(
       repointJobs(oldPath, newPath);
       if (expect) assertNothingLeftBehind(perTable, expect);
     })();
+    repointQueue(oldPath, newPath);
   }
   const sum = (key: keyof RewriteCount) =>
     Object.values(perTable).reduce((total, count) => total + count[key], 0);

@@ -1,6 +1,7 @@
 import { isAbsolute, join, relative } from 'node:path';
 import { isKeyAtOrUnder } from '../../../../common/paths';
 import { sourceKey } from '../../sources/workspaces';
+import { repointTasks } from '../../status-controller/queue/processing-queue';
 import { prepared } from '../../storage/database';
 
 interface StepRow {
@@ -21,16 +22,7 @@ export function repointJobs(oldPath: string, newPath: string): void {
      WHERE job_steps.status NOT IN ('done', 'stopped', 'error')`,
   ).all();
   for (const { id, folder, files } of steps) {
-    const jobFolder = rebase(folder) ?? folder;
-    const before: string[] = JSON.parse(files);
-    const after = before.map((file) => {
-      if (isAbsolute(file)) return rebase(file) ?? file;
-      // A bare name counts from the job's folder. When the file has left that, only its full path still finds it.
-      const moved = rebase(join(folder, file)) ?? join(folder, file);
-      const name = relative(jobFolder, moved);
-      return name.startsWith('..') || isAbsolute(name) ? moved : name;
-    });
-    const text = JSON.stringify(after);
+    const text = JSON.stringify(follow(rebase, folder, JSON.parse(files)).files);
     if (text !== files) prepared('UPDATE job_steps SET files = ? WHERE id = ?').run(text, id);
   }
 
@@ -40,6 +32,24 @@ export function repointJobs(oldPath: string, newPath: string): void {
     const moved = rebase(folder);
     if (moved !== undefined) prepared('UPDATE jobs SET folder = ? WHERE id = ?').run(moved, id);
   }
+}
+
+/** The same for the queue in memory. To be called after that transaction, which could not take it back. */
+export function repointQueue(oldPath: string, newPath: string): void {
+  const rebase = rebaser(oldPath, newPath);
+  repointTasks(sourceKey(oldPath), ({ folder, files }) => follow(rebase, folder, files));
+}
+
+function follow(rebase: ReturnType<typeof rebaser>, oldFolder: string, entries: string[]) {
+  const folder = rebase(oldFolder) ?? oldFolder;
+  const files = entries.map((file) => {
+    if (isAbsolute(file)) return rebase(file) ?? file;
+    // A bare name counts from the job's folder. When the file has left that, only its full path still finds it.
+    const moved = rebase(join(oldFolder, file)) ?? join(oldFolder, file);
+    const name = relative(folder, moved);
+    return name.startsWith('..') || isAbsolute(name) ? moved : name;
+  });
+  return { folder, files };
 }
 
 /** Gives the new path of what was moved, and nothing for what was not, however the path is spelled. */

@@ -1,0 +1,27 @@
+import type { AiFailureCode } from './failures';
+import type { PreflightCode } from './readiness';
+import type { AiDebugLog, AiRecognitionResult } from './recognition';
+
+/** The one frame of a batch's stream. "batch_done" is always the last. */
+export interface BatchProgress {
+  totalFiles: number;
+  completedFiles: number;
+  /** As the batch lists it; empty where the frame is about the whole batch. */
+  currentFile: string;
+  status: 'processing' | 'completed' | 'error' | 'preflight_failed' | 'batch_aborted' | 'batch_done';
+  result?: AiRecognitionResult;
+  /** Whether the result is enough to submit the file. */
+  metadataComplete?: boolean;
+  code?: AiFailureCode | PreflightCode;
+  detail?: string;
+  error?: string;
+  debugLog?: AiDebugLog;
+  /** The batch waits to hear whether it may end the Ollama of `foreignPid`. The answer names `batchId`. */
+  needsConsent?: boolean;
+  foreignPid?: number;
+  batchId?: string;
+  stopReason?: 'consecutive-infra-failures';
+}
+
+/** "always" also answers all later questions. */
+export type ConsentChoice = 'always' | 'once' | 'cancel';

@@ -1,0 +1,138 @@
+import type { ChildProcess } from 'node:child_process';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { BatchProgress, ConsentChoice } from '../../../../common/ai/batch';
+import { openMemoryDatabase, storeSettings } from '../../../../tests/memory-database';
+import { startModelServer } from '../../../../tests/stand-ins/model-server';
+import { installOllamaScript } from '../../../../tests/stand-ins/ollama-script';
+import { closeDatabase } from '../../../services/storage/database';
+import { resolvePendingConsent, setActiveBatchId } from '../../core/batch-state';
+import { AiRecognitionError } from '../../core/errors';
+import { getPortOwnerPid } from '../../core/port-owner';
+import { setting } from '../../core/settings';
+import { getOurSpawnedPid, pingOllama, stopOurSpawnedOllama } from '../../ollama/ollama-server';
+import { dispatchOllamaRecovery } from './dispatcher';
+
+const cooldowns = vi.hoisted((): number[] => []);
+vi.mock('../../../lib/waits', async (original) => {
+  const waits = await original<typeof import('../../../lib/waits')>();
+  const sleep = (ms: number, signal?: AbortSignal) =>
+    waits.sleep(ms === 3000 && cooldowns.push(ms) ? 0 : ms, signal);
+  return { ...waits, sleep };
+});
+
+const TIMEOUT = new Error('Request timed out after 120s');
+const REFUSED = new Error('Cannot connect to Ollama at x');
+const script = await installOllamaScript(join(process.env.HOME!, 'bin'));
+let foreign: ChildProcess | undefined;
+
+beforeEach(() => {
+  openMemoryDatabase();
+  storeSettings({ ollamaUrl: script.url });
+  vi.stubEnv('PATH', script.searchPath);
+  setActiveBatchId('b1');
+});
+
+afterEach(async () => {
+  foreign?.kill();
+  await stopOurSpawnedOllama();
+  vi.unstubAllEnvs();
+  await expect.poll(() => pingOllama(script.url), { timeout: 10_000 }).toBe(false);
+  closeDatabase();
+});
+
+async function startForeign() {
+  foreign = script.startForeign();
+  await expect.poll(() => pingOllama(script.url), { timeout: 10_000 }).toBe(true);
+  return foreign.pid;
+}
+
+/** The third file fails. `answer` is what the user does when asked. */
+async function fail(err: Error, inARow = 0, answer: ConsentChoice | 'stop' = 'cancel') {
+  const stop = new AbortController();
+  const frames: BatchProgress[] = [];
+  cooldowns.length = 0;
+  const outcome = await dispatchOllamaRecovery({
+    filePath: '/p/c.jpg',
+    fileName: 'c.jpg',
+    message: err.message,
+    err,
+    total: 9,
+    completed: 2,
+    consecutiveInfraFailures: inARow,
+    signal: stop.signal,
+    onProgress(frame) {
+      frames.push(frame);
+      if (!frame.needsConsent) return;
+      if (answer === 'stop') stop.abort();
+      else resolvePendingConsent(answer);
+    },
+  });
+  return { ...outcome, frames, told: frames.map(({ error }) => error), cooledDown: cooldowns.length > 0 };
+}
+
+test('a fault of the file is skipped and not counted, whatever its text says', async () => {
+  const debugLog = { visionResponse: 'hm' };
+  expect(await fail(new AiRecognitionError('ECONNRESET', debugLog, 'parse-failure'), 4)).toMatchObject({
+    action: 'skip-content',
+    completed: 3,
+    consecutiveInfraFailures: 4,
+    frames: [
+      { status: 'error', code: 'parse-failure', completedFiles: 3, currentFile: '/p/c.jpg', debugLog },
+    ],
+  });
+});
+
+test('another provider is only waited for, and given up at the fifth failure in a row', async () => {
+  storeSettings({ aiProvider: 'api' });
+  expect(await fail(REFUSED, 3)).toMatchObject({ action: 'retry', completed: 2, told: [], cooledDown: true });
+  expect(await fail(REFUSED, 4)).toMatchObject({
+    action: 'abort',
+    completed: 3,
+    told: ['The AI endpoint keeps failing (5 times in a row).'],
+  });
+});
+
+test('an Ollama that has gone is started again; if it cannot be, the batch ends', async () => {
+  vi.stubEnv('PATH', '/nowhere');
+  expect(await fail(REFUSED)).toMatchObject({ action: 'abort', completed: 3 });
+  vi.stubEnv('PATH', script.searchPath);
+  expect(await fail(REFUSED, 1)).toMatchObject({
+    action: 'retry',
+    told: ['Ollama unreachable — restarting (2/5)…'],
+  });
+  expect(await fail(TIMEOUT)).toMatchObject({ action: 'retry', told: [], cooledDown: true });
+});
+
+test('a foreign Ollama is ended only with consent', async () => {
+  const foreignPid = await startForeign();
+  expect(await fail(new Error('Ollama API error 404: '))).toMatchObject({ told: [], cooledDown: true });
+  expect(await fail(TIMEOUT, 0, 'cancel')).toMatchObject({
+    action: 'skip-infra',
+    frames: [
+      { needsConsent: true, foreignPid, completedFiles: 2 },
+      { error: 'Skipped — Ollama takeover cancelled', completedFiles: 3 },
+    ],
+  });
+  expect(await fail(TIMEOUT, 0, 'stop')).toMatchObject({ completed: 2, frames: [{ needsConsent: true }] });
+  expect(await getPortOwnerPid(script.port)).toBe(foreignPid);
+
+  expect((await fail(TIMEOUT, 0, 'always')).action).toBe('retry');
+  expect([await getPortOwnerPid(script.port), setting('auto_manage_ollama')]).toEqual([
+    getOurSpawnedPid(),
+    'true',
+  ]);
+  expect(getOurSpawnedPid()).not.toBeNull();
+});
+
+test('nothing here is ended for a server on another computer, nor a program that is not Ollama', async () => {
+  const foreignPid = await startForeign();
+  storeSettings({ auto_manage_ollama: 'true', ollamaUrl: `http://studio.example:${script.port}` });
+  expect(await fail(TIMEOUT)).toMatchObject({ told: [], cooledDown: true });
+  expect(await getPortOwnerPid(script.port)).toBe(foreignPid);
+
+  const forwarder = await startModelServer();
+  storeSettings({ auto_manage_ollama: 'false', ollamaUrl: forwarder.url });
+  expect(await fail(TIMEOUT)).toMatchObject({ told: [], cooledDown: true });
+  await forwarder.close();
+});

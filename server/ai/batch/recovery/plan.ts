@@ -1,0 +1,37 @@
+import { type AiFailureCode, MAX_CONSECUTIVE_INFRA_FAILURES } from '../../../../common/ai/failures';
+
+const MODEL_CRASH_COOLDOWN_MS = 3000;
+
+export interface RecoveryFacts {
+  providerName: string;
+  code: AiFailureCode;
+  isInfra: boolean;
+  /** The Ollama that listens on the port. Null when none was identified. */
+  ownerPid: number | null;
+  ourPid: number | null;
+  autoManage: boolean;
+  /** This failure included. */
+  consecutiveInfraFailures: number;
+}
+
+export type RecoveryPlan =
+  | { action: 'skip-file' }
+  | { action: 'cooldown-retry'; delayMs: number }
+  | { action: 'restart-ours' }
+  | { action: 'takeover' | 'ask-consent'; foreignPid: number }
+  | { action: 'abort-batch'; reason: string };
+
+export function planOllamaRecovery(facts: RecoveryFacts): RecoveryPlan {
+  const { code, ownerPid } = facts;
+  const cooldown = { action: 'cooldown-retry', delayMs: MODEL_CRASH_COOLDOWN_MS } as const;
+  if (!facts.isInfra) return { action: 'skip-file' };
+  if (facts.consecutiveInfraFailures >= MAX_CONSECUTIVE_INFRA_FAILURES) {
+    const reason = `The AI endpoint keeps failing (${MAX_CONSECUTIVE_INFRA_FAILURES} times in a row).`;
+    return { action: 'abort-batch', reason };
+  }
+  // All that follows manages an Ollama process.
+  if (facts.providerName !== 'ollama') return cooldown;
+  if (code === 'connection') return { action: 'restart-ours' };
+  if (code === 'model-missing' || ownerPid === null || ownerPid === facts.ourPid) return cooldown;
+  return { action: facts.autoManage ? 'takeover' : 'ask-consent', foreignPid: ownerPid };
+}

@@ -1,0 +1,78 @@
+import { errorText } from '../../lib/error-text';
+import { HttpFailure, httpRequest } from '../../lib/http-client';
+import { AiRecognitionError, abortError } from '../core/errors';
+
+/** The most of an answer's body that a failure quotes. */
+export const BODY_PREFIX_LEN = 200;
+
+/** One span of time for all requests of a call, so that a hanging server costs it only once. */
+export interface Budget {
+  totalMs: number;
+  endsAt: number;
+}
+
+export function startBudget(totalMs: number): Budget {
+  return { totalMs, endsAt: Date.now() + totalMs };
+}
+
+interface ModelRequest {
+  body: object;
+  apiKey?: string;
+  budget: Budget;
+  signal?: AbortSignal;
+  /** Words a failure that is neither a stop nor the end of the budget. */
+  failure(error: unknown): Error;
+}
+
+/** Every status is an answer. Failures are told apart by their texts later on: keep the wording. */
+export async function postToModel(url: string, { body, apiKey = '', budget, signal, failure }: ModelRequest) {
+  const answer = await httpRequest(url, {
+    method: 'POST',
+    headers: { 'Content-Type': 'application/json', ...bearer(apiKey) },
+    body: JSON.stringify(body),
+    timeoutMs: Math.max(0, budget.endsAt - Date.now()),
+    signal,
+  }).catch((error: unknown) => {
+    if (error instanceof HttpFailure && error.reason === 'timeout') {
+      throw new Error(`Request timed out after ${Math.round(budget.totalMs / 1000)}s`);
+    }
+    throw signal?.aborted ? abortError() : failure(error);
+  });
+  const text = await answer.text().catch((error: unknown) => {
+    throw signal?.aborted ? abortError() : error;
+  });
+  return { ok: answer.ok, status: answer.status, text };
+}
+
+export function isNetworkFailure(error: unknown): boolean {
+  return error instanceof HttpFailure && error.reason === 'unreachable';
+}
+
+export function cannotConnect(server: 'Ollama' | 'AI API', apiUrl: string, error: unknown): Error {
+  return new Error(`Cannot connect to ${server} at ${apiUrl} — is it running? (${errorText(error)})`);
+}
+
+export function bearer(apiKey: string): Record<string, string> {
+  return apiKey ? { Authorization: `Bearer ${apiKey}` } : {};
+}
+
+export function firstNonLatin1Index(value: string): number {
+  return value.search(/[\u0100-\uffff]/);
+}
+
+/** Asked before a key becomes a header: the HTTP client's own refusal might quote it. */
+export function unusableKey(apiKey: string, label: string): AiRecognitionError | undefined {
+  const tooHigh = firstNonLatin1Index(apiKey);
+  const index = tooHigh >= 0 ? tooHigh : apiKey.search(/\p{Cc}/u);
+  if (index < 0) return undefined;
+  const advice =
+    tooHigh >= 0
+      ? '(must be 255 or less). Clear the API Key field and re-enter it — a masked placeholder cannot be saved as a key.'
+      : '(a line break or another control character). Clear the API Key field and re-enter it.';
+  const fault = `character at index ${index} has a value of ${apiKey.charCodeAt(index)}`;
+  return new AiRecognitionError(
+    `The ${label} is not usable as an HTTP header: ${fault} ${advice}`,
+    undefined,
+    'provider-rejected',
+  );
+}

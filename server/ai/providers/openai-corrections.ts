@@ -1,0 +1,49 @@
+/* Endpoints differ in the parameters they take. They say so by refusing one, and are not asked that way again. */
+import { baseUrl } from '../../../common/ai/endpoints';
+import { isRecord, parseRecord } from '../../../common/json';
+
+export type BodyExtras = Record<string, unknown>;
+
+const CORRECTIONS = new Map<string, (extras: BodyExtras) => BodyExtras>([
+  // Never dropped: some endpoints have a small cap of their own, and thinking counts inside it.
+  ['max_tokens', ({ max_tokens, ...rest }) => ({ ...rest, max_completion_tokens: max_tokens })],
+  // Such an endpoint takes only its own default, and does not say which that is.
+  ['temperature', ({ temperature: _, ...rest }) => rest],
+]);
+
+export const MAX_COMPAT_ATTEMPTS = CORRECTIONS.size + 1;
+const MAX_LEARNED_ENTRIES = 64;
+
+/** By endpoint and model; the pair that taught longest ago comes first. */
+const learned = new Map<string, string[]>();
+
+/** Only `param` is read: the prose beside it differs from one endpoint to the next. */
+export function parseOpenAiErrorFields(body: string): { param: string } | undefined {
+  const error = parseRecord(body)?.error;
+  return isRecord(error) && typeof error.param === 'string' && error.param
+    ? { param: error.param }
+    : undefined;
+}
+
+/** Nothing when there is no correction for the parameter, or it would change nothing. */
+export function correctBodyExtras(extras: BodyExtras, param: string): BodyExtras | undefined {
+  return param in extras ? CORRECTIONS.get(param)?.(extras) : undefined;
+}
+
+export function applyLearnedCorrections(extras: BodyExtras, apiUrl: string, model: string): BodyExtras {
+  const params = learned.get(keyOf(apiUrl, model)) ?? [];
+  return params.reduce((body, param) => correctBodyExtras(body, param) ?? body, extras);
+}
+
+export function rememberCorrections(apiUrl: string, model: string, params: readonly string[]): void {
+  if (params.length === 0) return;
+  const key = keyOf(apiUrl, model);
+  const all = new Set([...(learned.get(key) ?? []), ...params]);
+  learned.delete(key);
+  learned.set(key, [...all]);
+  if (learned.size > MAX_LEARNED_ENTRIES) learned.delete(learned.keys().next().value!);
+}
+
+function keyOf(apiUrl: string, model: string): string {
+  return `${baseUrl(apiUrl)}\0${model}`;
+}

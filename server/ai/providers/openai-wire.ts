@@ -1,0 +1,138 @@
+/* A chat completion at any endpoint that speaks OpenAI's API. */
+import { baseUrl } from '../../../common/ai/endpoints';
+import { isRecord } from '../../../common/json';
+import { errorText } from '../../lib/error-text';
+import { AiRecognitionError } from '../core/errors';
+import type { AiMessage, ChatOptions, ProviderConfig } from '../core/provider';
+import {
+  BODY_PREFIX_LEN,
+  cannotConnect,
+  isNetworkFailure,
+  postToModel,
+  startBudget,
+  unusableKey,
+} from './model-request';
+import {
+  applyLearnedCorrections,
+  type BodyExtras,
+  correctBodyExtras,
+  MAX_COMPAT_ATTEMPTS,
+  parseOpenAiErrorFields,
+  rememberCorrections,
+} from './openai-corrections';
+
+export interface ChatWireOptions {
+  /** For all attempts together. */
+  timeoutMs: number;
+  bodyExtras: BodyExtras;
+  /** What a failure calls the key. */
+  keySettingLabel: string;
+  /** False where it only matters that the request was accepted. */
+  requireContent?: boolean;
+}
+
+export class OpenAiHttpError extends Error {
+  constructor(
+    readonly status: number,
+    readonly body: string,
+  ) {
+    super(`OpenAI API error ${status}: ${body}`);
+    this.name = 'OpenAiHttpError';
+  }
+}
+
+export async function performOpenAiChat(
+  config: ProviderConfig,
+  messages: readonly AiMessage[],
+  wire: ChatWireOptions,
+  options: ChatOptions = {},
+): Promise<string> {
+  const { apiUrl, apiKey, model } = config;
+  const keyFault = unusableKey(apiKey, wire.keySettingLabel);
+  if (keyFault) throw keyFault;
+
+  const budget = startBudget(wire.timeoutMs);
+  const request = { model, messages: toOpenAiMessages(messages) };
+  const corrected: string[] = [];
+  let extras = applyLearnedCorrections(wire.bodyExtras, apiUrl, model);
+  for (let attempt = 1; ; attempt++) {
+    const { ok, status, text } = await postToModel(`${baseUrl(apiUrl)}/chat/completions`, {
+      body: { ...request, ...extras },
+      apiKey,
+      budget,
+      signal: options.signal,
+      failure: (error) => sendFailure(apiUrl, error),
+    });
+    if (ok) {
+      // Only now: a guess that did not help must not spoil the later calls.
+      rememberCorrections(apiUrl, model, corrected);
+      return readCompletion(text, config, wire, extras);
+    }
+    const param = status === 400 ? parseOpenAiErrorFields(text)?.param : undefined;
+    const next = param && correctBodyExtras(extras, param);
+    if (!next || attempt === MAX_COMPAT_ATTEMPTS) throw new OpenAiHttpError(status, text);
+    corrected.push(param);
+    extras = next;
+  }
+}
+
+export function readCompletion(
+  rawBody: string,
+  { apiUrl, model }: ProviderConfig,
+  { requireContent = true }: ChatWireOptions,
+  extras: BodyExtras,
+): string {
+  const unusable = (what: string) =>
+    new AiRecognitionError(
+      `AI endpoint at ${apiUrl} returned ${what}: ${rawBody.slice(0, BODY_PREFIX_LEN)}`,
+      undefined,
+      'parse-failure',
+    );
+  let body: unknown;
+  try {
+    body = JSON.parse(rawBody);
+  } catch {
+    throw unusable('a non-JSON body');
+  }
+  if (!isRecord(body) || !Array.isArray(body.choices)) throw unusable('no usable choices');
+
+  const choice = body.choices[0] as { message?: { content?: unknown }; finish_reason?: unknown } | undefined;
+  const content = typeof choice?.message?.content === 'string' ? choice.message.content : undefined;
+  if (!requireContent) return content ?? '';
+  if (!content && choice?.finish_reason === 'length') throw outputLimit(model, extras);
+  if (content === undefined) throw unusable('no usable choices');
+  return content;
+}
+
+/** Names neither address nor body: words in those could be taken for the sign of an endpoint that is down. */
+function outputLimit(model: string, extras: BodyExtras): AiRecognitionError {
+  const cap = extras.max_completion_tokens ?? extras.max_tokens;
+  const size = typeof cap === 'number' ? ` (${cap} tokens)` : '';
+  return new AiRecognitionError(
+    `${model} used its whole output allowance${size} before writing any answer. Choose a model that answers more directly.`,
+    undefined,
+    'output-limit',
+  );
+}
+
+function sendFailure(apiUrl: string, error: unknown): Error {
+  if (isNetworkFailure(error)) return cannotConnect('AI API', apiUrl, error);
+  const message = `AI request could not be sent to ${apiUrl}: ${errorText(error)}`;
+  return new AiRecognitionError(message, undefined, 'provider-rejected');
+}
+
+function toOpenAiMessages(messages: readonly AiMessage[]) {
+  return messages.map(({ role, text, imageBase64, imageMimeType, additionalImages = [] }) => {
+    if (!imageBase64) return { role, content: text };
+    const content = [
+      ...(text ? [{ type: 'text', text }] : []),
+      imagePart(imageBase64, imageMimeType),
+      ...additionalImages.map((image) => imagePart(image)),
+    ];
+    return { role, content };
+  });
+}
+
+function imagePart(base64: string, mimeType = 'image/jpeg') {
+  return { type: 'image_url', image_url: { url: `data:${mimeType};base64,${base64}` } };
+}

@@ -1,0 +1,97 @@
+/* From the settings to who is asked, and how. Nobody else reads the providers' rows. */
+import { firstEndpoint, parseEndpoints } from '../../../common/ai/endpoints';
+import { getSetting } from '../../services/storage/settings';
+import type { AiProvider, ProviderConfig } from '../core/provider';
+import { setting } from '../core/settings';
+import { resolveLlamacppChatUrl } from '../llamacpp/address';
+import { readRuntimeState } from '../llamacpp/runtime';
+import { ensureApiKey } from '../llamacpp/spawn-plan';
+import { resolveOllamaUrl } from '../ollama/runtime';
+import { llamacppProvider, ollamaProvider, openAiProvider } from './providers';
+
+export interface ConfiguredStep {
+  provider: AiProvider;
+  config: ProviderConfig;
+}
+
+/** The vision step unless told otherwise. The extract step shares its model unless it has been given its own. */
+export function getProviderAndConfig(step: 'vision' | 'extract' = 'vision'): ConfiguredStep {
+  const useExtract = step === 'extract' && setting('extractSeparateModel') === 'true';
+  switch (setting(useExtract ? 'extractProvider' : 'aiProvider')) {
+    case 'ollama':
+      return { provider: ollamaProvider, config: ollamaConfig(useExtract ? 'extractOllama' : 'ollama') };
+    case 'llamacpp':
+      return {
+        provider: llamacppProvider,
+        config: llamacppConfig(useExtract ? 'extractLlamacpp' : 'llamacpp'),
+      };
+    default:
+      return { provider: openAiProvider, config: cloudConfig(useExtract) };
+  }
+}
+
+/** The endpoints that a batch may spread over. */
+export function resolveVisionEndpoints(): string[] {
+  switch (setting('aiProvider')) {
+    case 'ollama':
+      return parseEndpoints(resolveOllamaUrl(setting('ollamaUrl')));
+    case 'llamacpp':
+      return [resolveLlamacppChatUrl()];
+    default:
+      return parseEndpoints(setting('aiApiUrl'));
+  }
+}
+
+/** One provider's key never goes to another. An empty row is a key that was cleared, so absence counts here. */
+export function resolveCloudApiKey(useExtract: boolean): string {
+  const step = useExtract ? 'extract' : 'ai';
+  const flatKey = getSetting(`${step}ApiKey`) ?? '';
+  const active = getSetting(`${step}ActiveProviderKey`);
+  if (!active) return flatKey;
+  const ownsFlatKey = getSetting(`${step}ApiKeyLegacyOwner`) === active;
+  return getSetting(`${step}ApiKey:${active}`) ?? (ownsFlatKey ? flatKey : '');
+}
+
+function ollamaConfig(prefix: string): ProviderConfig {
+  return {
+    apiUrl: resolveOllamaUrl(firstEndpoint(setting(`${prefix}Url`))),
+    apiKey: '',
+    model: setting(`${prefix}Model`),
+    options: numericOptions({
+      num_ctx: `${prefix}ContextLength`,
+      num_predict: `${prefix}MaxPredict`,
+      temperature: `${prefix}Temperature`,
+    }),
+  };
+}
+
+function llamacppConfig(prefix: string): ProviderConfig {
+  const { installed, asset, backend } = readRuntimeState();
+  return {
+    apiUrl: resolveLlamacppChatUrl(),
+    apiKey: installed && asset ? ensureApiKey(asset) : '',
+    model: setting(`${prefix}Model`),
+    options: {
+      ...numericOptions({ max_tokens: `${prefix}MaxPredict`, temperature: `${prefix}Temperature` }),
+      ...(backend ? { backend } : {}),
+    },
+  };
+}
+
+function cloudConfig(useExtract: boolean): ProviderConfig {
+  return {
+    apiUrl: firstEndpoint(setting(useExtract ? 'extractApiUrl' : 'aiApiUrl')),
+    apiKey: resolveCloudApiKey(useExtract),
+    model: setting(useExtract ? 'extractModel' : 'aiModel'),
+  };
+}
+
+/** Nothing and "-1" both mean Auto: the option is left to the server. */
+function numericOptions(keys: Record<string, string>): Record<string, number> {
+  const options: Record<string, number> = {};
+  for (const [option, key] of Object.entries(keys)) {
+    const text = setting(key).trim();
+    if (text !== '' && text !== '-1' && Number.isFinite(Number(text))) options[option] = Number(text);
+  }
+  return options;
+}

@@ -1,0 +1,182 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { type ModelRequest, type ModelServer, startModelServer } from '../../../tests/stand-ins/model-server';
+import type { AiMessage, ChatOptions, ProviderConfig } from '../core/provider';
+import { failureCodeOf } from './classify';
+import { applyLearnedCorrections, rememberCorrections } from './openai-corrections';
+import { llamacppProvider, ollamaProvider, openAiProvider } from './providers';
+
+const MESSAGES: AiMessage[] = [
+  { role: 'system', text: 'Be brief', imageBase64: '', additionalImages: ['lost'] },
+  { role: 'user', text: 'Look', imageBase64: 'AAA', imageMimeType: 'image/png', additionalImages: ['BBB'] },
+];
+const PROVIDERS = { ollama: ollamaProvider, openai: openAiProvider, llamacpp: llamacppProvider };
+
+let server: ModelServer;
+
+beforeEach(async () => {
+  server = await startModelServer({ reply: 'A boat', models: ['m', 'other'] });
+});
+
+afterEach(async () => {
+  vi.useRealTimers();
+  await server.close();
+});
+
+function ask(name: keyof typeof PROVIDERS, config: Partial<ProviderConfig> = {}, options?: ChatOptions) {
+  const apiUrl = name === 'ollama' ? server.url : server.apiUrl;
+  return PROVIDERS[name].chat({ apiUrl, apiKey: '', model: 'm', ...config }, MESSAGES, options);
+}
+
+/** The text of the failure, and the code that a batch would give it. */
+async function failureOf(call: Promise<string>) {
+  const error = await call.then(
+    (reply) => expect.unreachable(reply),
+    (error: Error) => error,
+  );
+  return [failureCodeOf(error, error.message), error.message];
+}
+
+const extras = () => server.chats().map(({ body: { model: _, messages: __, ...rest } }) => rest);
+const refuse = (param: string) => ({ status: 400, body: { error: { param } } });
+
+test('Ollama is asked in its own form', async () => {
+  expect(await ask('ollama', { apiUrl: `${server.url}//`, options: { temperature: 0 } })).toBe('A boat');
+  expect(server.requests[0]!.body).toEqual({
+    model: 'm',
+    stream: false,
+    options: { temperature: 0 },
+    messages: [
+      { role: 'system', content: 'Be brief' },
+      { role: 'user', content: 'Look', images: ['AAA', 'BBB'] },
+    ],
+  });
+});
+
+test('a cloud endpoint gets pictures as data addresses, the key only if there is one, and no options', async () => {
+  expect(await ask('openai', { apiKey: 'clé', options: { top_k: 1 } })).toBe('A boat');
+  await ask('openai');
+  expect(server.requests.map(({ headers }) => headers.authorization)).toEqual(['Bearer clé', undefined]);
+  expect(extras()[0]).toEqual({ max_tokens: 4096, temperature: 0.3 });
+  expect(server.requests[0]!.body.messages).toEqual([
+    { role: 'system', content: 'Be brief' },
+    {
+      role: 'user',
+      content: [
+        { type: 'text', text: 'Look' },
+        { type: 'image_url', image_url: { url: 'data:image/png;base64,AAA' } },
+        { type: 'image_url', image_url: { url: 'data:image/jpeg;base64,BBB' } },
+      ],
+    },
+  ]);
+});
+
+test('llama.cpp thinks only when forced, and then has room for it', async () => {
+  const options = { backend: 'Metal', max_tokens: 256, temperature: 0.2 };
+  await ask('llamacpp', { options }, { reasoning: 'force' });
+  await ask('llamacpp', { options });
+  const sampling = { temperature: 0.2, top_p: 0.95, top_k: 64 };
+  expect(extras()).toEqual([
+    { ...sampling, max_tokens: 512, chat_template_kwargs: { enable_thinking: true } },
+    { ...sampling, max_tokens: 256, chat_template_kwargs: { enable_thinking: false } },
+  ]);
+});
+
+test('refused parameters are corrected, and remembered for that endpoint and model once they were accepted', async () => {
+  const strict = ({ body }: ModelRequest) =>
+    ['max_tokens', 'temperature'].filter((name) => name in body).map(refuse)[0];
+  server.state.fault = (request) => strict(request) ?? refuse('max_tokens');
+  await expect(ask('openai')).rejects.toThrow('OpenAI API error 400');
+  server.requests.length = 0;
+
+  server.state.fault = strict;
+  await ask('openai');
+  await ask('openai', { apiUrl: `${server.apiUrl}/` });
+  await ask('openai', { model: 'other' });
+  expect(extras().slice(0, 5)).toEqual([
+    { max_tokens: 4096, temperature: 0.3 },
+    { max_completion_tokens: 4096, temperature: 0.3 },
+    { max_completion_tokens: 4096 },
+    { max_completion_tokens: 4096 },
+    { max_tokens: 4096, temperature: 0.3 },
+  ]);
+});
+
+test('the pair that taught longest ago is forgotten first', () => {
+  for (const model of [...Array(64).keys(), 0, 64]) rememberCorrections('u', `${model}`, ['temperature']);
+  const known = (model: string) =>
+    !('temperature' in applyLearnedCorrections({ temperature: 1 }, 'u', model));
+  expect(['0', '1', '2', '64'].map(known)).toEqual([true, false, true, true]);
+});
+
+const cutOff = { choices: [{ message: {}, finish_reason: 'length' }] };
+
+test.each([
+  ['openai', 200, '<html>', 'parse-failure', 'returned a non-JSON body: <html>'],
+  ['openai', 200, 'null', 'parse-failure', 'returned no usable choices: null'],
+  ['openai', 200, { choices: [] }, 'parse-failure', 'no usable choices'],
+  ['openai', 200, { error: 'ECONNRESET' }, 'parse-failure', 'no usable choices'],
+  ['openai', 200, cutOff, 'output-limit', 'm used its whole output allowance (4096 tokens) before'],
+  ['llamacpp', 200, cutOff, 'output-limit', 'allowance before'],
+  [
+    'openai',
+    400,
+    { error: 'max_tokens' },
+    'provider-rejected',
+    'OpenAI API error 400: {"error":"max_tokens"}',
+  ],
+  ['openai', 400, refuse('model').body, 'provider-rejected', 'API error 400'],
+  ['openai', 429, refuse('max_tokens').body, 'provider-rejected', 'API error 429'],
+  ['openai', 404, 'Not Found', 'provider-rejected', 'API error 404'],
+  ['llamacpp', 400, "model 'x' not found", 'model-missing', 'API error 400'],
+  ['llamacpp', 500, 'model name=x failed to load', 'server-5xx', 'API error 500'],
+  ['ollama', 404, 'gone', 'model-missing', 'Ollama API error 404: gone'],
+  ['ollama', 500, 'model runner has unexpectedly stopped', 'model-crash', 'Ollama API error 500'],
+  ['ollama', 500, 'cuda error', 'server-5xx', 'Ollama API error 500'],
+  ['ollama', 500, 'read ECONNRESET', 'connection', 'Ollama API error 500'],
+] as const)('%s answering %i %j is %s, and is not asked again', async (name, status, body, code, text) => {
+  server.state.fault = () => ({ status, body });
+  expect(await failureOf(ask(name))).toEqual([code, expect.stringContaining(text)]);
+  expect(server.requests).toHaveLength(1);
+});
+
+test.each([
+  [{ apiKey: '••••••secret' }, 'index 0 has a value of 8226 (must be 255 or less)'],
+  [{ apiKey: 'secret\nsecret' }, 'index 6 has a value of 10'],
+  [{ apiUrl: 'no address' }, 'AI request could not be sent to no address'],
+])('%j never leaves, and the key is not quoted', async (config, text) => {
+  const [code, message] = await failureOf(ask('openai', config));
+  expect([code, message, server.requests]).toEqual(['provider-rejected', expect.stringContaining(text), []]);
+  expect(message).not.toContain('secret');
+});
+
+test.each(['ollama', 'openai'] as const)(
+  '%s: a dead server is a connection failure, a stop an abort',
+  async (name) => {
+    server.state.fault = () => 'drop';
+    expect(await failureOf(ask(name))).toEqual(['connection', expect.stringContaining('— is it running? (')]);
+    const stop = new AbortController();
+    server.state.fault = () => {
+      stop.abort();
+      return 'hang';
+    };
+    for (const _ of ['while asking', 'before asking']) {
+      await expect(ask(name, {}, stop)).rejects.toMatchObject({ name: 'AbortError', message: 'aborted' });
+    }
+    expect(server.requests).toHaveLength(2);
+  },
+);
+
+test.each([
+  ['ollama', undefined, 120],
+  ['openai', undefined, 120],
+  ['llamacpp', { backend: 'CUDA' }, 300],
+  ['llamacpp', { backend: 'CPU' }, 900],
+] as const)('%s with %j may take %i s for all attempts together', async (name, options, seconds) => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'] });
+  server.state.fault = () => {
+    const isFirstOfTwo = name !== 'ollama' && server.requests.length === 1;
+    vi.advanceTimersByTime(name === 'ollama' ? seconds * 1000 : seconds * 500);
+    return isFirstOfTwo ? refuse('temperature') : 'hang';
+  };
+  expect(await failureOf(ask(name, { options }))).toEqual(['timeout', `Request timed out after ${seconds}s`]);
+});

@@ -1,0 +1,65 @@
+import { baseUrl } from '../../../common/ai/endpoints';
+import type { AiMessage, AiProvider } from '../core/provider';
+import { cannotConnect, postToModel, startBudget } from './model-request';
+import { performOpenAiChat } from './openai-wire';
+
+export const OPENAI_TEMPERATURE = 0.3;
+export const CLOUD_KEY_LABEL = 'AI API key setting';
+
+const OLLAMA_TIMEOUT_MS = 120_000;
+const CLOUD_TIMEOUT_MS = 120_000;
+const CLOUD_MAX_TOKENS = 4096;
+const REQUEST_TIMEOUT_MS = { accelerator: 300_000, cpu: 900_000 };
+/** As documented for the family of the default model. */
+const GEMMA4_SAMPLING = { temperature: 1.0, top_p: 0.95, top_k: 64 };
+const FORCED_REASONING_MIN_TOKENS = 512;
+
+export const ollamaProvider: AiProvider = {
+  name: 'ollama',
+  async chat({ apiUrl, model, options }, messages, { signal } = {}) {
+    const { ok, status, text } = await postToModel(`${baseUrl(apiUrl)}/api/chat`, {
+      body: { model, messages: messages.map(toOllamaMessage), stream: false, options },
+      budget: startBudget(OLLAMA_TIMEOUT_MS),
+      signal,
+      failure: (error) => cannotConnect('Ollama', apiUrl, error),
+    });
+    if (!ok) throw new Error(`Ollama API error ${status}: ${text}`);
+    const content: unknown = JSON.parse(text)?.message?.content;
+    return typeof content === 'string' ? content : '';
+  },
+};
+
+export const openAiProvider: AiProvider = {
+  name: 'openai',
+  chat(config, messages, options) {
+    const bodyExtras = { max_tokens: CLOUD_MAX_TOKENS, temperature: OPENAI_TEMPERATURE };
+    const wire = { timeoutMs: CLOUD_TIMEOUT_MS, bodyExtras, keySettingLabel: CLOUD_KEY_LABEL };
+    return performOpenAiChat(config, messages, wire, options);
+  },
+};
+
+export const llamacppProvider: AiProvider = {
+  name: 'llamacpp',
+  chat(config, messages, options) {
+    const { backend, ...overrides } = config.options ?? {};
+    const thinks = options?.reasoning === 'force';
+    if (thinks && typeof overrides.max_tokens === 'number') {
+      overrides.max_tokens = Math.max(overrides.max_tokens, FORCED_REASONING_MIN_TOKENS);
+    }
+    const wire = {
+      timeoutMs: requestTimeoutMs(backend?.toString()),
+      // Thinking is slow, and its text would get among the lines of a caption.
+      bodyExtras: { ...GEMMA4_SAMPLING, ...overrides, chat_template_kwargs: { enable_thinking: thinks } },
+      keySettingLabel: 'llama.cpp runtime token',
+    };
+    return performOpenAiChat(config, messages, wire, options);
+  },
+};
+
+export function requestTimeoutMs(backend?: string): number {
+  return !backend || backend === 'CPU' ? REQUEST_TIMEOUT_MS.cpu : REQUEST_TIMEOUT_MS.accelerator;
+}
+
+function toOllamaMessage({ role, text, imageBase64, additionalImages = [] }: AiMessage) {
+  return { role, content: text, images: imageBase64 ? [imageBase64, ...additionalImages] : undefined };
+}

@@ -1,0 +1,20 @@
+import { AiRecognitionError } from '../core/errors';
+import { askAboutPicture, describeReply, describeStep, type Inquiry, note, noteFailure } from './inquiry';
+import { isEmptyReply, type ParsedReply, parseLabeledLinesResponse } from './text/parsing';
+import { buildSimplePrompt } from './text/prompts';
+
+const NOTHING_PARSED = 'No title, description or keywords found in AI response';
+
+/** One request, answered in three labelled lines. It yields no category. */
+export async function askInSinglePass(inquiry: Inquiry): Promise<ParsedReply> {
+  const { name, imageBase64, context, mediaType, vision, tunables } = inquiry;
+  const messages = buildSimplePrompt(imageBase64, context, { ...tunables, mediaType });
+  note(name, `SIMPLE step start (${describeStep(vision)}, kwMax=${tunables.maxKeywords})`);
+  const parsed = parseLabeledLinesResponse(await askAboutPicture(inquiry, messages, 'SIMPLE'));
+  if (isEmptyReply(parsed)) {
+    noteFailure(name, `SIMPLE FAILED: ${NOTHING_PARSED}`);
+    throw new AiRecognitionError(NOTHING_PARSED, inquiry.debug, 'parse-failure');
+  }
+  note(name, `result(simple): ${describeReply(parsed)}`);
+  return parsed;
+}

@@ -1,0 +1,50 @@
+/* The clean-up of what a model gave. */
+
+export const STOP_WORDS: ReadonlySet<string> = new Set(
+  `a an the and or but in on at to for of with by from is it as be was are been has have had this that these those
+   not its can will do does did so if no up out into over than then also about such very just more some any each
+   how all both few most other while`.split(/\s+/),
+);
+
+/** Whether a word in lower case says enough to be a keyword. */
+export function isKeywordWorthy(word: string): boolean {
+  return word.length >= 3 && !STOP_WORDS.has(word);
+}
+
+export function splitToSingleWords(keywords: readonly string[]): string[] {
+  const words = keywords.flatMap((keyword) => keyword.toLowerCase().split(/\s+/));
+  return [...new Set(words.filter(isKeywordWorthy))];
+}
+
+/** Puts the user's own keywords, separated by commas, in front. They are never split. */
+export function withForcedKeywords(keywords: readonly string[], typed: string): string[] {
+  const forced = typed.split(',').map((keyword) => keyword.trim().toLowerCase());
+  return [...new Set([...forced.filter(Boolean), ...keywords])];
+}
+
+export function deduplicatePlurals(keywords: readonly string[]): string[] {
+  const all = new Set(keywords);
+  return keywords.filter((word) => !(word.length > 3 && word.endsWith('s') && all.has(word.slice(0, -1))));
+}
+
+/** Cuts a list to `max`, or fills it up to `min` with words of the description. */
+export function clampKeywords(keywords: readonly string[], description: string, min: number, max: number): string[] {
+  if (keywords.length > max) return keywords.slice(0, max);
+  const words = new Set(description.toLowerCase().split(/[^a-z]+/));
+  const fresh = [...words].filter((word) => isKeywordWorthy(word) && !keywords.includes(word));
+  return [...keywords, ...fresh.slice(0, Math.max(0, min - keywords.length))];
+}
+
+/** Ends an overlong text at the first punctuation mark after its target. Without one it stays whole. */
+export function trimToWordTarget(text: string, targetWords: number): string {
+  if (!(targetWords > 0) || countWords(text) <= targetWords) return text;
+  for (const mark of text.matchAll(/[.,!?]/g)) {
+    const before = text.slice(0, mark.index).trim();
+    if (countWords(before) >= targetWords) return before;
+  }
+  return text;
+}
+
+function countWords(text: string): number {
+  return text.match(/\S+/g)?.length ?? 0;
+}

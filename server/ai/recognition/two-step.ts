@@ -1,0 +1,105 @@
+/* The model describes the picture at length, and a second request turns that description into JSON. */
+import { AiRecognitionError } from '../core/errors';
+import { ensureLlamacppReady } from '../llamacpp/readiness';
+import { type ConfiguredStep, getProviderAndConfig } from '../providers/provider-config';
+import { ask, askAboutPicture, describeReply, describeStep, type Inquiry, note, noteFailure, promptText, stepFailure } from './inquiry';
+import { extractKeywordsFromText } from './text/keyword-extractor';
+import { isEmptyReply, NO_JSON, type ParsedReply, parseRecognitionResponse } from './text/parsing';
+import { buildCategoryOnlyPrompt, buildExtractPrompt, buildVideoVisionPrompt, buildVisionPrompt } from './text/prompts';
+
+const NO_DESCRIPTION = 'No description found in AI response';
+
+export async function askInTwoSteps(inquiry: Inquiry, includeCategory: boolean): Promise<ParsedReply> {
+  const { name, tunables, signal } = inquiry;
+  const extractor = getProviderAndConfig('extract');
+  const description = await describePicture(inquiry);
+  // Not earlier: the vision model may have pushed this one out of memory.
+  if (tunables.separateExtractModel) await ensureLlamacppReady(extractor.provider.name, { step: 'extract', signal });
+  const parsed = await extract(inquiry, extractor, description, includeCategory);
+  note(name, `result: ${describeReply(parsed)}`);
+  await topUpKeywords(inquiry, parsed, description);
+  await fillInCategory(inquiry, extractor, parsed, description);
+  return parsed;
+}
+
+async function describePicture(inquiry: Inquiry): Promise<string> {
+  const { name, mediaType, imageBase64, context, vision, debug } = inquiry;
+  const messages =
+    mediaType === 'video' ? buildVideoVisionPrompt([imageBase64], context) : buildVisionPrompt(imageBase64, context);
+  note(name, `VISION step start (${describeStep(vision)})`);
+  const description = await askAboutPicture(inquiry, messages, 'VISION');
+  if (description.trim()) return description;
+  // Out of nothing the second step would invent a picture.
+  noteFailure(name, `VISION FAILED: ${NO_DESCRIPTION}`);
+  throw new AiRecognitionError(NO_DESCRIPTION, debug, 'parse-failure');
+}
+
+/** Asks again while the reply cannot be read. A request that fails is for the batch to repeat. */
+async function extract(
+  inquiry: Inquiry,
+  extractor: ConfiguredStep,
+  description: string,
+  includeCategory: boolean,
+): Promise<ParsedReply> {
+  const { name, context, tunables, signal, debug } = inquiry;
+  const { minKeywords, maxKeywords, extractRetries } = tunables;
+  const messages = buildExtractPrompt(description, context, { ...tunables, includeCategory });
+  debug.extractPrompt = promptText(messages);
+  const limits = `kwMin=${minKeywords}, kwMax=${maxKeywords}, retries=${extractRetries}`;
+  note(name, `EXTRACT step start (${describeStep(extractor)}, ${limits})`);
+
+  const attempts = extractRetries + 1;
+  const started = Date.now();
+  for (let attempt = 1; attempt <= attempts; attempt++) {
+    const reply = await ask(extractor, messages, signal).catch((error: unknown) => {
+      throw stepFailure(inquiry, error, `EXTRACT FAILED (attempt ${attempt})`, 'Extract step failed');
+    });
+    const parsed = tryToParse(reply);
+    if (parsed && !isEmptyReply(parsed)) {
+      note(name, `EXTRACT parsed OK (attempt ${attempt}, ${Date.now() - started}ms)`);
+      debug.extractResponse = reply;
+      return parsed;
+    }
+    note(name, `EXTRACT parse failed (attempt ${attempt}/${attempts}), raw=${reply.slice(0, 120)}…`);
+    debug.extractRetries = [...(debug.extractRetries ?? []), reply];
+  }
+  noteFailure(name, `EXTRACT FAILED: no valid JSON after ${attempts} attempts`);
+  throw new AiRecognitionError(NO_JSON, debug, 'parse-failure');
+}
+
+async function topUpKeywords({ name, tunables }: Inquiry, { keywords }: ParsedReply, description: string): Promise<void> {
+  const { maxKeywords } = tunables;
+  const added = await extractKeywordsFromText(description, { max: maxKeywords - keywords.length, existing: keywords });
+  if (added.length === 0) return;
+  keywords.push(...added);
+  note(name, `local-extract added ${added.length} kws (total=${keywords.length}/${maxKeywords})`);
+}
+
+/** A file is worth having without a category, so nothing that goes wrong here fails it. */
+async function fillInCategory(
+  { name, context, tunables, signal }: Inquiry,
+  extractor: ConfiguredStep,
+  parsed: ParsedReply,
+  description: string,
+): Promise<void> {
+  const budget = tunables.fillRetries;
+  let used = 0;
+  if (budget > 0 && !parsed.category) {
+    note(name, `fill-in loop start (budget=${budget}, cat=none)`);
+    const messages = buildCategoryOnlyPrompt(description, context);
+    for (; used < budget && !parsed.category && !signal?.aborted; used++) {
+      const found = await ask(extractor, messages, signal).then(tryToParse, () => null);
+      parsed.category = found?.category;
+      parsed.category2 = found?.category2;
+    }
+  }
+  note(name, `fill-in done (used=${used}/${budget}, cat=${parsed.category ?? 'none'})`);
+}
+
+function tryToParse(reply: string): ParsedReply | null {
+  try {
+    return parseRecognitionResponse(reply);
+  } catch {
+    return null;
+  }
+}

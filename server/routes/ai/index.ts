@@ -1,0 +1,4 @@
+import type Router from '@koa/router';
+import { llamacppRoutes } from './llamacpp';
+
+export const aiRouters: readonly Router[] = [llamacppRoutes];

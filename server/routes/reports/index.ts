@@ -1,0 +1,5 @@
+import type Router from '@koa/router';
+import { microstockReportRoutes } from './microstock-report';
+import { shutterQuotaRoutes } from './shutter-quota';
+
+export const reportsRouters: readonly Router[] = [microstockReportRoutes, shutterQuotaRoutes];

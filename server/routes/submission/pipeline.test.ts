@@ -1,0 +1,153 @@
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { openMemoryDatabase } from '../../../tests/memory-database';
+import { serveRoutes } from '../../../tests/serve-routes';
+import { stopAllRuns } from '../../lib/run-slot';
+import { closeDatabase } from '../../services/storage/database';
+import { setSetting } from '../../services/storage/settings';
+import type { PipelineOptions, TrackedRun } from '../../submission/core/agency';
+import { registerCaptchaResolver } from '../../submission/core/human-check';
+import {
+  forceReleasePipeline,
+  isSubmitSlotBusy,
+  setAgencyLoader,
+  setSubmitSlotReleasedHook,
+  startPipelineDirect,
+  stopPipelineDirect,
+  submitSlotWaitReason,
+} from '../../submission/core/pipeline-runs';
+import { emitStage } from '../../submission/core/run-voice';
+import { runSubmitFlow } from '../../submission/core/submit-flow';
+import { pipelineRoutes } from './pipeline';
+
+/** Who was told what, in order. Whoever is told while the slot is still busy could not start the next step. */
+const told: string[] = [];
+const tell = (...words: unknown[]) =>
+  told.push([...words, isSubmitSlotBusy('adobe') && 'BUSY'].filter(Boolean).join(' '));
+
+vi.mock('../../services/job-coordinator', () => ({
+  onStepCompleted: (id: string) => tell(id, 'completed'),
+  onStepStopped: (id: string) => tell(id, 'stopped'),
+  onStepError: (id: string, text: string) => tell(id, 'error', text),
+}));
+vi.mock('../../services/status-controller/queue/processing-queue', () => ({
+  onTaskFinished: (_type: string, text?: string) => tell('queue', text),
+}));
+
+interface Scripted {
+  options: PipelineOptions;
+  signal: AbortSignal;
+  end(failure?: string): void;
+}
+const runs: Scripted[] = [];
+
+/** Says one thing, then ignores its stop signal until the test ends it. */
+const scripted: TrackedRun = (options, emit, signal) =>
+  new Promise((resolve, reject) => {
+    emitStage(emit, 'scanning', options.folder);
+    runs.push({ options, signal, end: (failure) => (failure ? reject(new Error(failure)) : resolve()) });
+  });
+
+const started = () => vi.waitUntil(() => runs.shift(), { timeout: 10_000, interval: 5 });
+const reports = async (expected: string[]) => vi.waitFor(() => expect(told).toEqual(expected), 10_000);
+
+const { ask, send } = serveRoutes(pipelineRoutes);
+const at = (action: string, agency = 'adobe') => `/api/microstock/${agency}/pipeline/${action}`;
+const textsOf = async (answer: Response) =>
+  [...(await answer.text()).matchAll(/^data: (.*)$/gm)].map(([, json]) => {
+    const event = JSON.parse(json ?? '');
+    return event.message ?? event.error;
+  });
+
+beforeEach(() => {
+  openMemoryDatabase();
+  told.length = 0;
+  setSubmitSlotReleasedHook(() => tell('hook'));
+  setAgencyLoader(async (id) => ({ id, run: (...given) => runSubmitFlow(id, () => scripted(...given)) }));
+});
+afterEach(closeDatabase);
+
+it.each([
+  [false, undefined, ['queue', 'step completed']],
+  [true, undefined, ['queue', 'step stopped']],
+  [false, 'broke', ['queue broke', 'step error broke']],
+  [true, 'broke', ['queue', 'step error broke']],
+])('reports the end of a step (stop: %s, failure: %s)', async (stop, failure, expected) => {
+  startPipelineDirect('step', 'adobe', '/w', ['a.jpg'], { folder: '/other', runId: 'mine', extra: 1 });
+  const run = await started();
+  expect(run.options).toMatchObject({ folder: '/w', files: ['a.jpg'], dryRun: true, force: false, extra: 1 });
+  expect([run.options.runId.length, run.options.runLog.text().slice(11)]).toEqual([36, '/w']);
+  if (stop) stopPipelineDirect('adobe');
+  run.end(failure);
+  await reports(expected);
+});
+
+it("streams a page's run, refuses a second, and frees the slot only at its end", async () => {
+  const first = await send('POST', at('start'), { folder: '/w', dryRun: false });
+  const run = await started();
+  expect(run.options.dryRun).toBe(false);
+  const late = await send('GET', at('events'));
+  for (const _ of [1, 2]) expect(await ask('POST', at('stop'))).toEqual([200, { success: true }]);
+  expect(run.signal.aborted).toBe(true);
+  expect(await ask('POST', at('start'))).toEqual([409, { error: 'Pipeline already running for adobe' }]);
+  expect(await ask('GET', at('status'))).toEqual([200, { running: true }]);
+  expect(await ask('POST', at('stop', 'getty'))).toEqual([404, { error: 'No running pipeline for getty.' }]);
+
+  run.end('broke');
+  await reports(['queue', 'hook']);
+  for (const stream of [first, late, await send('GET', at('events'))]) {
+    expect(await textsOf(stream)).toEqual(['/w', 'broke']);
+  }
+});
+
+it('keeps others out until a run that was released by force has closed', async () => {
+  startPipelineDirect('hung', 'adobe', '/hung', [], {});
+  const run = await started();
+  const stream = await send('GET', at('events'));
+  forceReleasePipeline('adobe');
+  expect(await textsOf(stream)).toEqual(['/hung']);
+  expect(await ask('GET', at('status'))).toEqual([200, { running: false }]);
+  expect(await ask('POST', at('start'), { folder: '/w' })).toEqual([
+    409,
+    { error: 'submit.previousRunClosing' },
+  ]);
+  expect(submitSlotWaitReason('adobe')).toBe('previous-run-closing');
+  run.end('late');
+  await reports(['hook']);
+});
+
+it('waits for a run at shutdown, and leaves its step to be resumed', async () => {
+  startPipelineDirect('step', 'adobe', '/w', [], {});
+  const run = await started();
+  run.signal.addEventListener('abort', () => setImmediate(run.end));
+  await stopAllRuns();
+  expect([told, isSubmitSlotBusy('adobe')]).toEqual([[], false]);
+});
+
+it('fails in plain words for an agency that has no run', async () => {
+  setAgencyLoader(async (id) => ({ id }));
+  const texts = await textsOf(await send('POST', at('start'), { folder: '/w' }));
+  expect(texts).toEqual(['This version cannot submit to Adobe Stock.']);
+});
+
+it('refuses before anything is taken', async () => {
+  const refusal = async (agency: string, body?: object) => ask('POST', at('start', agency), body);
+  expect(await refusal('pond5')).toEqual([400, { error: 'Invalid agency: pond5' }]);
+  expect(await refusal('getty')).toEqual([400, { error: "Missing 'folder' in request body." }]);
+  expect((await refusal('getty', { folder: '/w', contentTypeOverride: 'ai' }))[0]).toBe(400);
+  expect((await refusal('getty', { folder: '/w', files: 'a.jpg' }))[0]).toBe(400);
+  setSetting('shutter_enabled', 'false');
+  expect(await refusal('shutterstock')).toMatchObject([409, { error: { code: 'AGENCY_DISABLED' } }]);
+  startPipelineDirect('step', 'shutterstock', '/w', [], {});
+  expect(told).toEqual(['step error shutterstock is disabled in Settings']);
+  expect(await textsOf(await send('GET', at('events', 'shutterstock')))).toEqual([]);
+});
+
+it("hands the user's answer to the human check that waits, once", async () => {
+  const solve = (body: object) => ask('POST', '/api/captcha/solve', body);
+  const resolver = vi.fn();
+  registerCaptchaResolver('adobe-1', resolver);
+  expect((await solve({ type: 'other' }))[0]).toBe(400);
+  expect(await solve({ type: 'image-select', indices: [0, 4], text: 'x' })).toEqual([200, { ok: true }]);
+  expect((await solve({ type: 'caption', text: 'x' }))[0]).toBe(404);
+  expect(resolver.mock.calls).toEqual([[{ type: 'image-select', indices: [0, 4] }]]);
+});

@@ -1,0 +1,266 @@
+import { describe, expect, test } from 'vitest';
+import type { TrackedAgency } from '../../../common/agencies/agencies';
+import {
+  addScheduleRow,
+  endRun,
+  namesOf,
+  runs,
+  scheduleRows,
+  stepsOf,
+  taskStates,
+  withScriptedRuns,
+} from '../../../tests/scripted-runs';
+import { updateFilePathInDb } from '../library/records/rekey-file';
+import { updateFolderPathInDb } from '../library/records/rekey-folder';
+import { addTask, listTasks, markFileCompleted } from '../status-controller/queue/processing-queue';
+import { getProcessingStateForFiles } from '../status-controller/queue/processing-state';
+import { getDb } from '../storage/database';
+import {
+  cancelAgencyQueuedSteps,
+  cancelQueuedStepForLegacyTask,
+  createJob,
+  createJobWithCoverage,
+  getJob,
+  getStepsForJob,
+  onStepCompleted,
+  onStepError,
+  onStepProgress,
+  readJobsPayload,
+  removeJobStep,
+  reportPortalRefusal,
+  setActivePipelineCheck,
+  setSubmitSlotWaitProvider,
+  stopJob,
+  subscribeToStepEvents,
+  tick,
+} from '.';
+
+withScriptedRuns();
+
+const ai = (files: string[], folder = '/p') => createJob({ intent: 'ai-only', folder, files });
+const submit = (files: string[], agency: TrackedAgency = 'adobe') =>
+  createJob({ intent: 'submit-only', agency, folder: '/p', files });
+const tavik = (files: string[], readyFiles: string[] = []) =>
+  createJobWithCoverage({ intent: 'tavik-submit', agency: 'adobe', folder: '/p', files, readyFiles });
+const fire = (files: string[], rows = files) =>
+  createJob({
+    intent: 'submit-only',
+    agency: 'adobe',
+    folder: '/p',
+    files,
+    scheduleKeys: rows.map((file) => ({ filePath: `/p/${file}`, agency: 'adobe' })),
+  });
+const STOPPED = 'Stopped before completion — Submit now to retry';
+
+describe('creation', () => {
+  test('ready files go first, and each slice of the others is submitted when its AI step is done', () => {
+    const { job } = tavik(namesOf(30), namesOf(5, 'ready'));
+    expect(getStepsForJob(job.id).map(({ files }) => files.length)).toEqual([5, 25, 25, 5, 5]);
+    expect(stepsOf(job)).toEqual([
+      'adobe running',
+      'ai running',
+      'adobe pending',
+      'ai queued',
+      'adobe pending',
+    ]);
+    expect(listTasks().map((task) => task.batchGroupTotal)).toEqual([35, 30, 30]);
+    expect(readJobsPayload().pendingAgencies).toEqual(['adobe']);
+    endRun('ai');
+    expect(stepsOf(job)).toEqual(['adobe running', 'ai done', 'adobe queued', 'ai running', 'adobe pending']);
+    for (const type of ['ai', 'adobe', 'adobe', 'adobe'] as const) endRun(type);
+    expect(getJob(job.id)?.status).toBe('done');
+    expect(taskStates().every((state) => state.endsWith('done'))).toBe(true);
+  });
+
+  test('a file gets one AI step, however it is spelled, and a name counts only in its folder', () => {
+    const first = ai(['1.jpg'], '/A');
+    expect(runs.active.get('ai')?.files).toEqual(['/A/1.jpg']);
+    expect(ai(['\\a\\1.JPG']).status).toBe('done');
+    expect(stepsOf(ai(['1.jpg'], '/B'))).toEqual(['ai queued']);
+    expect(taskStates()).toEqual(['ai running', 'ai queued']);
+
+    const reused = getStepsForJob(tavik(['/A/1.jpg']).job.id);
+    expect(reused).toMatchObject([{ type: 'adobe', dependsOn: getStepsForJob(first.id)[0]?.id }]);
+    const partly = getStepsForJob(tavik(['/B/1.jpg', 'new.jpg']).job.id);
+    expect(partly.map(({ files }) => files)).toEqual([['new.jpg'], ['/B/1.jpg', 'new.jpg']]);
+    expect(getStepsForJob(ai([...namesOf(25), '0.jpg']).id)).toHaveLength(1);
+  });
+
+  test('what live steps or schedules will submit is left out; a stopping step covers nothing', () => {
+    const first = submit(['a.jpg']);
+    addScheduleRow('/p/b.jpg', 'snoozed');
+    addScheduleRow('/p/c.jpg', 'error');
+    addScheduleRow('/p/d.jpg', 'pending');
+    const { coverage } = tavik(['d.jpg', 'e.jpg'], ['/P/A.jpg', 'b.jpg', 'c.jpg']);
+    expect(coverage).toEqual({ requested: 5, queued: 2, alreadyInFlight: 1, scheduledSkipped: 2 });
+    expect(submit(['a.jpg', 'e.jpg']).status).toBe('done');
+    stopJob(first.id);
+    expect(stepsOf(submit(['a.jpg']))).toEqual(['adobe queued']);
+  });
+
+  test('each fired row belongs to the job that carries its file, and learns how that ended', () => {
+    for (const file of ['a', 'b', 'c']) addScheduleRow(`/p/${file}.jpg`);
+    const earlier = submit(['a.jpg']);
+    const job = fire(['a.jpg', 'b.jpg'], ['a.jpg', 'b.jpg', 'c.jpg']);
+    expect(scheduleRows()).toEqual([
+      ['firing', null, earlier.id],
+      ['firing', null, job.id],
+      ['firing', null, null],
+    ]);
+    endRun('adobe', 'Sign-in expired');
+    stopJob(job.id);
+    endRun('adobe');
+    expect(scheduleRows().slice(0, 2)).toEqual([
+      ['error', 'Sign-in expired', null],
+      ['error', STOPPED, null],
+    ]);
+  });
+});
+
+describe('the pass', () => {
+  test('AI goes by the place in the job, an agency by the age of the job', () => {
+    setActivePipelineCheck(() => true);
+    tavik(namesOf(26));
+    ai(['single.jpg']);
+    setActivePipelineCheck((type) => type === 'adobe');
+    submit(['later.jpg']);
+    for (let step = 0; step < 3; step++) endRun('ai');
+    setActivePipelineCheck(null);
+    tick();
+    for (let step = 0; step < 3; step++) endRun('adobe');
+    const firstFiles = runs.started.map(({ files }) => files[0]);
+    expect(firstFiles).toEqual(['/p/0.jpg', '/p/single.jpg', '/p/25.jpg', '0.jpg', '25.jpg', 'later.jpg']);
+  });
+
+  test('an agency is listed as waiting only while it has a queued step behind a closing run', () => {
+    setActivePipelineCheck(() => true);
+    setSubmitSlotWaitProvider(() => 'previous-run-closing');
+    submit(['a.jpg'], 'getty');
+    expect(readJobsPayload().slotWaits).toEqual([{ agency: 'getty', reason: 'previous-run-closing' }]);
+  });
+
+  test.each([
+    ['is refused', () => 'adobe is disabled in Settings'],
+    [
+      'throws',
+      () => {
+        throw new Error('adobe is disabled in Settings');
+      },
+    ],
+  ])('a start that %s fails its step and its task', (_, refuse) => {
+    runs.refuse = refuse;
+    expect(getJob(submit(['a.jpg']).id)?.status).toBe('error');
+    expect(listTasks()).toMatchObject([{ status: 'error', error: 'adobe is disabled in Settings' }]);
+  });
+
+  test('refused starts do not nest', () => {
+    const depths = new Set<number>();
+    const { stackTraceLimit } = Error;
+    Error.stackTraceLimit = Number.POSITIVE_INFINITY;
+    runs.refuse = () => {
+      depths.add(new Error().stack!.split('\n').length);
+      return 'no';
+    };
+    const { job } = tavik(namesOf(500));
+    Error.stackTraceLimit = stackTraceLimit;
+    expect(depths.size).toBe(1);
+    expect(new Set(getStepsForJob(job.id).map(({ error }) => error))).toEqual(
+      new Set(['no', 'dependency failed']),
+    );
+    expect(getJob(job.id)?.status).toBe('error');
+  });
+
+  test('a refusal of the portal ends the queued steps of its media type, once the run is over', () => {
+    for (const file of ['b.jpg', 'c.MOV']) addScheduleRow(`/p/${file}`);
+    getDb().exec("INSERT INTO adobe_submissions (file_path, status) VALUES ('/p/b.jpg', 'submitted')");
+    submit(['running.mp4']);
+    const [photos, mixed] = [submit(['a.jpg']), fire(['b.jpg', 'c.MOV'])];
+    reportPortalRefusal('adobe', { kind: 'limit', message: 'Limit', mediaType: 'video' });
+    const later = submit(['later.mp4']);
+    getDb().prepare('UPDATE job_steps SET created_at = created_at + 1 WHERE job_id = ?').run(later.id);
+    expect(stepsOf(mixed)).toEqual(['adobe queued']);
+    endRun('adobe');
+    expect([photos, mixed, later].flatMap(stepsOf)).toEqual(['adobe running', 'adobe error', 'adobe queued']);
+    expect(scheduleRows()).toEqual([
+      ['done', null, null],
+      ['error', 'Limit', null],
+    ]);
+  });
+
+  test('a listener that throws disturbs nobody', () => {
+    const heard: unknown[] = [];
+    const leave = [
+      subscribeToStepEvents(() => {
+        throw new Error('broken');
+      }),
+      subscribeToStepEvents((event) => heard.push(event)),
+    ];
+    const job = ai(['a.jpg']);
+    endRun('ai', 'no model');
+    for (const unsubscribe of leave) unsubscribe();
+    expect(heard).toMatchObject([
+      { kind: 'step-terminal', jobId: job.id, intent: 'ai-only', error: 'no model' },
+    ]);
+    expect(getJob(job.id)?.status).toBe('error');
+  });
+});
+
+describe('stopping', () => {
+  test('a stopping step holds its type; its end deletes the job and fails who waited for it', () => {
+    const job = ai(namesOf(26));
+    const waiting = tavik(['0.jpg']).job;
+    const next = ai(['next.jpg']);
+    stopJob(job.id);
+    onStepCompleted(runs.active.get('ai')!.stepId);
+    expect([job, next].flatMap(stepsOf)).toEqual(['ai stopping', 'ai stopped', 'ai queued']);
+    endRun('ai');
+    expect(getJob(job.id)).toBeUndefined();
+    expect(getStepsForJob(waiting.id)).toMatchObject([{ status: 'error', error: 'dependency failed' }]);
+    expect(taskStates()).toEqual(['ai running']);
+  });
+
+  test('an error counts for a stopping step, and no report for one that is over', () => {
+    const job = submit(['a.jpg']);
+    const { stepId } = runs.active.get('adobe')!;
+    stopJob(job.id);
+    endRun('adobe', 'first');
+    onStepError(stepId, 'second');
+    onStepProgress(stepId, { completed: 1, total: 1 });
+    expect(getStepsForJob(job.id)).toMatchObject([{ status: 'error', error: 'first', progress: null }]);
+    expect(stopJob(job.id)).toBe(false);
+  });
+
+  test('a card cancels exactly its step, a type all that waits; tasks of the page stay', () => {
+    const { job } = tavik(namesOf(75));
+    const [running, queued] = listTasks();
+    addTask({ type: 'ai', folder: '/page', files: ['a.jpg'], batchGroup: 'bg-1' });
+    addTask({ type: 'getty', folder: '/p', batchGroup: 'job-gone' });
+    expect([running, queued].map((task) => cancelQueuedStepForLegacyTask(task!))).toEqual([false, true]);
+    expect(stepsOf(job).slice(2)).toEqual(['ai stopped', 'adobe error', 'ai queued', 'adobe pending']);
+    expect([cancelAgencyQueuedSteps('adobe'), cancelAgencyQueuedSteps('ai')]).toEqual([2, 1]);
+    expect(listTasks().map(({ batchGroup }) => batchGroup)).toEqual([job.id, 'bg-1']);
+  });
+
+  test('a job goes with its last step', () => {
+    addScheduleRow('/p/b.jpg');
+    const jobs = [submit(['a.jpg']), fire(['b.jpg'])];
+    expect(jobs.map(({ id }) => removeJobStep(getStepsForJob(id)[0]!.id))).toEqual([false, true]);
+    expect(readJobsPayload().jobs).toHaveLength(1);
+    expect(scheduleRows()).toEqual([['error', STOPPED, null]]);
+  });
+});
+
+test('steps and tasks follow a file and a folder that move', () => {
+  submit(['done.jpg', 'My Photo.jpg']);
+  submit(['/p/next.jpg']);
+  markFileCompleted('adobe', '/p/done.jpg');
+  updateFilePathInDb('/p/My Photo.jpg', '/p/My_Photo.jpg');
+  updateFolderPathInDb('/p', '/q');
+  const states = getProcessingStateForFiles(['/q/done.jpg', '/q/My_Photo.jpg', '/q/next.jpg', '/p/next.jpg']);
+  expect(Object.fromEntries(states)).toEqual({
+    '/q/My_Photo.jpg': 'submitting',
+    '/q/next.jpg': 'submission-queued',
+  });
+  endRun('adobe');
+  expect(runs.active.get('adobe')?.files).toEqual(['/q/next.jpg']);
+});

@@ -1,0 +1,142 @@
+import type { TrackedAgency } from '../../../common/agencies/agencies';
+import type { Job, JobCoverage, JobIntent, JobStep, TaskType } from '../../../common/jobs/jobs';
+import type { ScheduleKey } from '../../../common/jobs/schedule';
+import { submitFileKey } from '../../../common/jobs/submit-file-key';
+import { stampScheduleJobId } from '../schedule/scheduled-submissions';
+import { bridgeQueuedStepsForJob } from './legacy-bridge';
+import { tick } from './pass';
+import { wiring } from './setup';
+import {
+  type ActiveAiFiles,
+  findActiveAiStepForFiles,
+  getActiveAiFiles,
+  insertJob,
+  insertStep,
+  inTransaction,
+  updateJobStatus,
+} from './store';
+import { dropActivelyScheduled, dropLiveCovered, getActiveSubmitFileOwners } from './submit-coverage';
+
+/** Turns a request into a job and its steps. No file gets a second step for work that a live one will do. */
+
+export const AI_SUB_BATCH_SIZE = 25;
+
+export interface CreateJobInput {
+  intent: JobIntent;
+  agency?: TrackedAgency;
+  folder: string;
+  /** For "tavik-submit" only those whose metadata is incomplete. */
+  files: string[];
+  /** What "tavik-submit" submits at once. */
+  readyFiles?: string[];
+  options?: Job['options'];
+  /** The schedule rows whose fire this is. */
+  scheduleKeys?: ScheduleKey[];
+}
+
+/** Stores all or nothing, then starts what can start. Only the intents that submit have a coverage. */
+export function createJobWithCoverage(input: CreateJobInput): { job: Job; coverage?: JobCoverage } {
+  wiring(); // Fails before anything is stored when nobody could run the job.
+  const { written, ...created } = inTransaction(() => {
+    const job = insertJob({ ...input, totalFiles: input.files.length + (input.readyFiles?.length ?? 0) });
+    const steps = stepWriter(job);
+    const coverage = PLANS[job.intent](job, input, steps);
+    if (steps.written.length === 0) {
+      job.status = 'done';
+      updateJobStatus(job.id, job.status);
+    }
+    return { job, coverage, written: steps.written };
+  });
+  bridgeQueuedStepsForJob(created.job, written);
+  tick();
+  return created;
+}
+
+export function createJob(input: CreateJobInput): Job {
+  return createJobWithCoverage(input).job;
+}
+
+type Plan = (job: Job, input: CreateJobInput, steps: StepWriter) => JobCoverage | undefined;
+
+const planAi: Plan = (_job, { files }, steps) => {
+  for (const slice of slicesOf(files)) steps.ensureAi(slice);
+  return undefined;
+};
+
+/** Schedules hold nothing back here: this is how their own fires arrive. */
+const planSubmission: Plan = (job, { files, scheduleKeys }, steps) => {
+  const agency = agencyOf(job);
+  const queued = dropLiveCovered(agency, job.folder, files);
+  if (queued.length > 0) steps.add(agency, queued);
+  if (scheduleKeys) correlate(agency, job.folder, scheduleKeys);
+  const alreadyInFlight = files.length - queued.length;
+  return { requested: files.length, queued: queued.length, alreadyInFlight, scheduledSkipped: 0 };
+};
+
+const planAiThenSubmission: Plan = (job, { files, readyFiles = [] }, steps) => {
+  const agency = agencyOf(job);
+  const incomplete = dropActivelyScheduled(agency, job.folder, files);
+  const ready = dropActivelyScheduled(agency, job.folder, readyFiles);
+  const newReady = dropLiveCovered(agency, job.folder, ready);
+  if (newReady.length > 0) steps.add(agency, newReady);
+  for (const slice of slicesOf(incomplete)) steps.add(agency, slice, steps.ensureAi(slice));
+  return {
+    requested: job.totalFiles,
+    queued: newReady.length + incomplete.length,
+    alreadyInFlight: ready.length - newReady.length,
+    scheduledSkipped: job.totalFiles - ready.length - incomplete.length,
+  };
+};
+
+const PLANS: Record<JobIntent, Plan> = {
+  'ai-only': planAi,
+  'auto-watch': planAi,
+  'submit-only': planSubmission,
+  'tavik-submit': planAiThenSubmission,
+};
+
+type StepWriter = ReturnType<typeof stepWriter>;
+
+function stepWriter({ id: jobId, folder }: Job) {
+  const written: JobStep[] = [];
+  let known: ActiveAiFiles | undefined;
+
+  function add(type: TaskType, files: string[], dependsOn?: string): JobStep {
+    const step = insertStep({ jobId, type, files, dependsOn, seq: written.length + 1 });
+    written.push(step);
+    return step;
+  }
+
+  /** Gives the id of a new AI step for the files that none carries; without such files, of the first that does. */
+  function ensureAi(slice: string[]): string | undefined {
+    // Read once and then kept up here: a large job has hundreds of slices.
+    known ??= getActiveAiFiles();
+    const active = known;
+    const keys = slice.map((file) => submitFileKey(folder, file));
+    const files = slice.filter((_, at) => !active.has(keys[at]!));
+    if (files.length === 0) return findActiveAiStepForFiles(active, keys);
+    const step = add('ai', files);
+    for (const key of keys) if (!active.has(key)) active.set(key, step);
+    return step.id;
+  }
+
+  return { add, ensureAi, written };
+}
+
+/** Ties each fired row to the job that really carries its file: the new one, or a live one that had it before. */
+function correlate(agency: TrackedAgency, folder: string, scheduleKeys: readonly ScheduleKey[]): void {
+  const owners = getActiveSubmitFileOwners(agency);
+  for (const key of scheduleKeys) {
+    const owner = owners.get(submitFileKey(folder, key.filePath));
+    if (owner) stampScheduleJobId(owner, [key]);
+  }
+}
+
+function agencyOf({ intent, agency }: Job): TrackedAgency {
+  if (!agency) throw new Error(`${intent} intent requires agency`);
+  return agency;
+}
+
+function* slicesOf(files: string[]): Generator<string[]> {
+  for (let at = 0; at < files.length; at += AI_SUB_BATCH_SIZE) yield files.slice(at, at + AI_SUB_BATCH_SIZE);
+}

@@ -1,0 +1,34 @@
+/**
+ * The job coordinator: what a user asks for becomes a stored job of steps, of which one of each type runs at a
+ * time. This is its door; `pass.ts` is where it decides.
+ */
+
+export {
+  onStepCompleted,
+  onStepError,
+  onStepProgress,
+  onStepStopped,
+  removeJobStep,
+  stopJob,
+} from './coordinator';
+export { type CreateJobInput, createJob, createJobWithCoverage } from './creation';
+export { addJobsSubscriber, broadcastJobEvent, readJobsPayload } from './jobs-frame';
+export { cancelAgencyQueuedSteps, cancelQueuedStepForLegacyTask } from './legacy-cancel';
+export { tick } from './pass';
+export { type PortalRefusal, reportPortalRefusal } from './portal-refusal-latch';
+export {
+  discardInterruptedJobs,
+  getInterruptedJobs,
+  recoverOnStartup,
+  resumeInterruptedJobs,
+} from './recovery';
+export {
+  initCoordinator,
+  type JobExecutor,
+  setActivePipelineCheck,
+  setSubmitSlotWaitProvider,
+  suspendCoordinator,
+} from './setup';
+export { emitStepEvent, type StepEvent, subscribeToStepEvents } from './step-events';
+export { clearFinishedJobs, getActiveJobs, getJob, getJobOfStep, getStep, getStepsForJob } from './store';
+export { startWatchdog, stopWatchdog } from './watchdog';

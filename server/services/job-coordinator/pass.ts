@@ -1,0 +1,122 @@
+import { join } from 'node:path';
+import { type Job, type JobStep, TASK_TYPES, type TaskType } from '../../../common/jobs/jobs';
+import { isAbsoluteEntry } from '../../../common/jobs/submit-file-key';
+import { normalizePath } from '../../../common/paths';
+import { errorText, errorTrace } from '../../lib/error-text';
+import { debugError, debugLog } from '../../lib/logger/debug-log';
+import { batchCheckMetadataStatus } from '../metadata/metadata-index';
+import { endStep, finishJob } from './endings';
+import {
+  bridgePromotedStep,
+  claimOrCreateLegacyTaskForStep,
+  endTasksWithoutRun,
+  reconcileLegacyQueue,
+} from './legacy-bridge';
+import { takePortalRefusal } from './portal-refusal-latch';
+import { cancelQueuedSubmitSteps } from './refusal-cancel';
+import { isBusy, isSuspended, wiring } from './setup';
+import {
+  getDuePendingSteps,
+  getJob,
+  getJobsToFinish,
+  getStepStatus,
+  hasRunning,
+  inTransaction,
+  nextQueued,
+  updateStepStatus,
+} from './store';
+
+let isPassing = false;
+let isWanted = false;
+let recoveredJobs: ReadonlySet<string> = new Set();
+
+/**
+ * The pass: promotes what has waited, starts one step of each free type, finishes jobs. It has no timer; whoever
+ * changes something runs it. Asked for from inside (a refused start reports at once) it goes round again, since
+ * nesting would overflow the stack on thousands of queued steps.
+ */
+export function tick(): void {
+  if (isSuspended()) return;
+  const { broadcast } = wiring();
+  isWanted = true;
+  if (isPassing) return;
+  isPassing = true;
+  try {
+    while (isWanted) {
+      isWanted = false;
+      promotePendingSteps();
+      // Before the starts: the task of a run that was refused or given up would keep the next one from being claimed.
+      endTasksWithoutRun();
+      for (const type of TASK_TYPES) startNext(type);
+      // A job may go only when those who wait for its steps have seen how they ended.
+      if (!isWanted) for (const job of getJobsToFinish()) finishJob(job.id);
+    }
+    reconcileLegacyQueue();
+  } finally {
+    isPassing = false;
+  }
+  broadcast();
+}
+
+/** Queues the steps whose dependency is done, and fails those whose dependency ended otherwise. */
+export function promotePendingSteps(): void {
+  const due = getDuePendingSteps();
+  if (due.length === 0) return;
+  inTransaction(() => {
+    for (const step of due) {
+      if (step.dependsOn && getStepStatus(step.dependsOn) !== 'done') {
+        updateStepStatus(step.id, 'error', 'dependency failed');
+      } else {
+        updateStepStatus(step.id, 'queued');
+        bridgePromotedStep(step, getJob(step.jobId)!);
+      }
+    }
+  });
+}
+
+/** The jobs that were under way before the restart. */
+export function setRecoveredJobs(jobs: readonly Job[]): void {
+  recoveredJobs = new Set(jobs.map(({ id }) => id));
+}
+
+function startNext(type: TaskType): void {
+  if (hasRunning(type)) return;
+  if (isBusy(type)) {
+    debugLog('jobs', `tick: ${type} pipeline still tearing down, promotion deferred`);
+    return;
+  }
+  const refusal = takePortalRefusal(type);
+  if (refusal) cancelQueuedSubmitSteps(type, refusal);
+  const step = nextQueued(type);
+  if (!step) return;
+  try {
+    claimAndExecute(step, getJob(step.jobId)!);
+  } catch (error) {
+    debugError('jobs', `step ${step.id} could not be started: ${errorTrace(error)}`);
+    endStep(step, { status: 'error', error: errorText(error) });
+    isWanted = true;
+  }
+}
+
+function claimAndExecute(step: JobStep, job: Job): void {
+  const { id, type } = step;
+  const files = type === 'ai' ? pathsForAi(step, job) : step.files;
+  if (type === 'ai' && files.length === 0) {
+    endStep(step, { status: 'done' });
+    isWanted = true;
+    return;
+  }
+  updateStepStatus(id, 'running');
+  claimOrCreateLegacyTaskForStep({ ...step, files }, job);
+  const { executor } = wiring();
+  if (type === 'ai') executor.startAiBatch(id, files);
+  else executor.startSubmissionPipeline(id, type, job.folder, files, job.options);
+}
+
+function pathsForAi({ files }: JobStep, { id, intent, folder }: Job): string[] {
+  const paths = files.map((file) => (isAbsoluteEntry(file) ? file : join(folder, file)));
+  if (intent !== 'tavik-submit' || !recoveredJobs.has(id)) return paths;
+  // These files were incomplete when the job began. One that is ready by now is done, and perhaps corrected by hand.
+  const isReady = batchCheckMetadataStatus(paths);
+  return paths.filter((path) => !isReady.get(normalizePath(path)));
+}

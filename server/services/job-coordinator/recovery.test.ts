@@ -1,0 +1,218 @@
+import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
+import { isTerminal, type StepStatus } from '../../../common/jobs/jobs';
+import {
+  addScheduleRow,
+  beginProcess,
+  endRun,
+  namesOf,
+  runs,
+  scheduleRows,
+  stepsOf,
+  taskStates,
+  withScriptedRuns,
+} from '../../../tests/scripted-runs';
+import { listTasks } from '../status-controller/queue/processing-queue';
+import { getDb } from '../storage/database';
+import {
+  createJob,
+  discardInterruptedJobs,
+  getActiveJobs,
+  getInterruptedJobs,
+  getJob,
+  getStep,
+  getStepsForJob,
+  recoverOnStartup,
+  resumeInterruptedJobs,
+  startWatchdog,
+  stopJob,
+  stopWatchdog,
+  suspendCoordinator,
+} from '.';
+
+withScriptedRuns();
+
+const tavik = (files: string[], readyFiles: string[] = []) =>
+  createJob({ intent: 'tavik-submit', agency: 'adobe', folder: '/p', files, readyFiles });
+const submit = (file: string) =>
+  createJob({
+    intent: 'submit-only',
+    agency: 'adobe',
+    folder: '/p',
+    files: [file],
+    scheduleKeys: [{ filePath: `/p/${file}`, agency: 'adobe' }],
+  });
+
+function restart(): void {
+  beginProcess();
+  recoverOnStartup();
+}
+
+function endAllRuns(): void {
+  while (runs.active.size > 0) for (const type of [...runs.active.keys()]) endRun(type);
+}
+
+describe('killed at any moment', () => {
+  const TABLES = ['jobs', 'job_steps', 'scheduled_submissions'] as const;
+  type Row = { id: string; job_id: string; status: StepStatus; depends_on: string | null };
+  type Moment = Record<(typeof TABLES)[number], Row[]>;
+
+  /** What the disk holds after each commit of the work. */
+  function momentsOf(work: () => void): Moment[] {
+    const db = getDb();
+    const moments: Moment[] = [];
+    const statements = Object.getPrototypeOf(db.prepare('SELECT 1'));
+    const { run } = statements;
+    const spy = vi.spyOn(statements, 'run').mockImplementation(function (this: unknown, ...values) {
+      const result = run.apply(this, values);
+      const dump = () => TABLES.map((table) => [table, db.prepare(`SELECT * FROM ${table}`).all()]);
+      if (!db.inTransaction) moments.push(Object.fromEntries(dump()));
+      return result;
+    });
+    try {
+      work();
+    } finally {
+      spy.mockRestore();
+    }
+    return moments;
+  }
+
+  function returnTo(moment: Moment): void {
+    for (const table of TABLES) getDb().exec(`DELETE FROM ${table}`);
+    for (const table of TABLES) {
+      for (const row of moment[table]) {
+        const values = Object.values(row);
+        getDb()
+          .prepare(`INSERT INTO ${table} VALUES (${values.map(() => '?')})`)
+          .run(values);
+      }
+    }
+  }
+
+  /** The steps that are still owed: not over, not stopped by the user, and not behind one that is. */
+  function owedSteps({ jobs, job_steps: steps }: Moment): string[] {
+    const isOwed = (step: Row): boolean => {
+      if (isTerminal(step.status) || jobs.find(({ id }) => id === step.job_id)?.status !== 'running')
+        return false;
+      const before = steps.find(({ id }) => id === step.depends_on);
+      return step.status !== 'pending' || before?.status === 'done' || (!!before && isOwed(before));
+    };
+    return steps.filter(isOwed).map(({ id }) => id);
+  }
+
+  test.each<[string, () => void]>([
+    ['all goes well', () => {}],
+    ['a run fails', () => endRun('ai', 'no model')],
+    ['the first job is stopped', () => stopJob(getActiveJobs()[0]!.id)],
+  ])('when %s: each owed step runs once, alone, and nothing waits for ever', (_, incident) => {
+    addScheduleRow('/p/fired.jpg');
+    const moments = momentsOf(() => {
+      tavik(namesOf(30), ['ready.jpg']);
+      createJob({ intent: 'tavik-submit', agency: 'getty', folder: '/p', files: ['0.jpg'] });
+      submit('fired.jpg');
+      incident();
+      endAllRuns();
+    });
+    expect(moments.length).toBeGreaterThan(10);
+    for (const moment of moments) {
+      returnTo(moment);
+      restart();
+      expect(runs.started).toEqual([]);
+      resumeInterruptedJobs();
+      endAllRuns();
+      expect(runs.started.map(({ stepId }) => stepId).sort()).toEqual(owedSteps(moment).sort());
+      expect(runs.overlaps).toBe(0);
+      expect(getActiveJobs()).toEqual([]);
+      expect(listTasks(({ status }) => !isTerminal(status))).toEqual([]);
+      expect(getDb().prepare('SELECT * FROM scheduled_submissions WHERE job_id IS NOT NULL').all()).toEqual(
+        [],
+      );
+    }
+  });
+});
+
+test('a run that the shutdown stops is resumed, without the files that are ready by now', () => {
+  const job = tavik(namesOf(27));
+  suspendCoordinator();
+  runs.active.get('ai')!.askedToStop = true;
+  endRun('ai');
+  expect(runs.started).toHaveLength(1);
+  const markReady = getDb().prepare(
+    "INSERT INTO image_metadata (file_path, file_mtime, title, description, keywords) VALUES (?, 0, 't', 'd', ?)",
+  );
+  for (const file of namesOf(26)) markReady.run(`/p/${file}`, JSON.stringify(namesOf(30)));
+  restart();
+  expect(getInterruptedJobs()).toMatchObject([{ id: job.id }]);
+  resumeInterruptedJobs();
+  expect(stepsOf(job)).toEqual(['ai done', 'adobe running', 'ai running', 'adobe pending']);
+  expect(runs.active.get('ai')?.files).toEqual(['/p/26.jpg']);
+  expect(getInterruptedJobs()).toEqual([]);
+});
+
+test('discarding stops what has started meanwhile, and fails who relied on it', () => {
+  addScheduleRow('/p/fired.jpg');
+  const jobs = [submit('fired.jpg'), tavik(namesOf(51))];
+  endRun('ai');
+  restart();
+  const relying = createJob({ intent: 'tavik-submit', agency: 'getty', folder: '/p', files: ['50.jpg'] });
+  expect(discardInterruptedJobs()).toBe(2);
+  expect(runs.started.map(({ askedToStop }) => askedToStop)).toEqual([true, true]);
+  expect(scheduleRows()).toEqual([['error', 'Submission failed', null]]);
+  expect(getStepsForJob(relying.id)).toMatchObject([{ error: 'dependency failed' }]);
+  endAllRuns();
+  expect(jobs.map(({ id }) => getJob(id))).toEqual([undefined, undefined]);
+});
+
+test('discarding deletes a job that was partly done, and starts nothing of it', () => {
+  const job = tavik(namesOf(26));
+  endRun('ai');
+  restart();
+  discardInterruptedJobs();
+  expect([getJob(job.id), runs.started]).toEqual([undefined, []]);
+});
+
+describe('the watchdog', () => {
+  const pass = (minutes: number) => vi.advanceTimersByTime(minutes * 60_000);
+  beforeEach(() => {
+    vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval', 'Date'] });
+    startWatchdog((type) => runs.active.has(type));
+  });
+  afterEach(() => {
+    stopWatchdog();
+    vi.useRealTimers();
+  });
+
+  test('leaves a slow run alone, starts a vanished one twice more and then fails it', () => {
+    submit('a.jpg');
+    pass(60);
+    expect(runs.started).toHaveLength(1);
+    for (const [minutes, starts] of [
+      [1, 2],
+      [4, 2],
+      [1, 3],
+    ] as const) {
+      runs.active.clear();
+      pass(minutes);
+      expect([runs.started.length, taskStates()]).toEqual([starts, ['adobe running']]);
+    }
+    runs.active.clear();
+    pass(5);
+    const failed = { status: 'error', error: 'stuck: exceeded retry limit' };
+    expect([getStep(runs.started[0]!.stepId), ...listTasks()]).toMatchObject([failed, failed]);
+  });
+
+  test('frees the slot of a run that does not stop', () => {
+    const [hanging, next] = [submit('a.jpg'), submit('b.jpg')];
+    stopJob(hanging.id);
+    pass(1);
+    expect(runs.released).toEqual([]);
+    pass(1);
+    expect([runs.released, getJob(hanging.id), stepsOf(next)]).toEqual([
+      ['adobe'],
+      undefined,
+      ['adobe running'],
+    ]);
+    expect(listTasks(({ status }) => !isTerminal(status))).toMatchObject([
+      { batchGroup: next.id, status: 'running' },
+    ]);
+  });
+});

@@ -1,0 +1,211 @@
+import type { TrackedAgency } from '../../../common/agencies/agencies';
+import type { Job, JobStatus, JobStep, StepProgress, StepStatus, TaskType } from '../../../common/jobs/jobs';
+import { submitFileKey } from '../../../common/jobs/submit-file-key';
+import { getDb, prepared } from '../storage/database';
+
+/** The two tables of jobs and their steps. Nothing is decided here. */
+
+type JobRow = Omit<Job, 'options'> & { options: string };
+type StepRow = Omit<JobStep, 'files' | 'progress'> & { files: string; progress: string | null };
+
+const JOBS = `SELECT id, intent, agency, folder, status, options, total_files AS totalFiles,
+  created_at AS createdAt, updated_at AS updatedAt FROM jobs`;
+const STEPS = `SELECT s.id, job_id AS jobId, type, s.status, files, depends_on AS dependsOn, seq,
+  current_file AS currentFile, progress, error, s.created_at AS createdAt, s.updated_at AS updatedAt
+  FROM job_steps s JOIN jobs j ON j.id = job_id`;
+/** Fits jobs and steps alike. */
+const RUNNING_OR_STOPPING = "('running', 'stopping')";
+const TERMINAL = "('done', 'stopped', 'error')";
+const UNFINISHED = "('pending', 'queued', 'running', 'stopping')";
+
+let counter = 0;
+
+export function inTransaction<Result>(work: () => Result): Result {
+  return getDb().transaction(work)();
+}
+
+export interface NewJob extends Pick<Job, 'intent' | 'folder' | 'totalFiles'> {
+  agency?: TrackedAgency;
+  options?: Job['options'];
+}
+
+export function insertJob({ intent, agency, folder, options = {}, totalFiles }: NewJob): Job {
+  const now = Date.now();
+  const id = `job-${now}-${++counter}`;
+  prepared(
+    `INSERT INTO jobs (id, intent, agency, folder, status, options, total_files, created_at, updated_at)
+     VALUES (?, ?, ?, ?, 'running', ?, ?, ?, ?)`,
+  ).run(id, intent, agency ?? null, folder, JSON.stringify(options), totalFiles, now, now);
+  return getJob(id)!;
+}
+
+export function getJob(id: string): Job | undefined {
+  return readJobs('WHERE id = ?', id)[0];
+}
+
+export function getJobOfStep(stepId: string): Job | undefined {
+  return readJobs('WHERE id = (SELECT job_id FROM job_steps WHERE id = ?)', stepId)[0];
+}
+
+export function getAllJobs(): Job[] {
+  return readJobs('');
+}
+
+export function getActiveJobs(): Job[] {
+  return readJobs(`WHERE status IN ${RUNNING_OR_STOPPING}`);
+}
+
+/** Active jobs that have steps, all of which are over. */
+export function getJobsToFinish(): Job[] {
+  return readJobs(
+    `WHERE status IN ${RUNNING_OR_STOPPING}
+       AND NOT EXISTS (SELECT 1 FROM job_steps WHERE job_id = jobs.id AND status NOT IN ${TERMINAL})
+       AND EXISTS (SELECT 1 FROM job_steps WHERE job_id = jobs.id)`,
+  );
+}
+
+export function updateJobStatus(id: string, status: JobStatus): boolean {
+  return write('UPDATE jobs SET status = ?, updated_at = ? WHERE id = ?', status, Date.now(), id) > 0;
+}
+
+/** Its steps go with it. */
+export function deleteJob(id: string): boolean {
+  return write('DELETE FROM jobs WHERE id = ?', id) > 0;
+}
+
+export function clearFinishedJobs(): number {
+  return write(`DELETE FROM jobs WHERE status IN ${TERMINAL}`);
+}
+
+export interface NewStep extends Pick<JobStep, 'jobId' | 'type' | 'files' | 'seq'> {
+  dependsOn?: string;
+}
+
+export function insertStep({ jobId, type, files, dependsOn, seq }: NewStep): JobStep {
+  const now = Date.now();
+  const id = `step-${now}-${++counter}`;
+  const status = dependsOn ? 'pending' : 'queued';
+  prepared(
+    `INSERT INTO job_steps (id, job_id, type, status, files, depends_on, seq, created_at, updated_at)
+     VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?)`,
+  ).run(id, jobId, type, status, JSON.stringify(files), dependsOn ?? null, seq, now, now);
+  const untouched = { currentFile: null, progress: null, error: null, createdAt: now, updatedAt: now };
+  return { id, jobId, type, status, files, dependsOn: dependsOn ?? null, seq, ...untouched };
+}
+
+export function getStep(id: string): JobStep | undefined {
+  return readSteps('WHERE s.id = ?', id)[0];
+}
+
+/** Without reading its files. */
+export function getStepStatus(id: string): StepStatus | undefined {
+  return prepared<{ status: StepStatus }>('SELECT status FROM job_steps WHERE id = ?').get(id)?.status;
+}
+
+export function getStepsForJob(jobId: string): JobStep[] {
+  return readSteps('WHERE job_id = ? ORDER BY seq', jobId);
+}
+
+/** Every step of every active job, the finished ones too. */
+export function getAllActiveSteps(): JobStep[] {
+  return readSteps(`WHERE j.status IN ${RUNNING_OR_STOPPING} ORDER BY seq`);
+}
+
+/** The steps that hold their type, whatever their job's status. */
+export function getHoldingSteps(): JobStep[] {
+  return readSteps(`WHERE s.status IN ${RUNNING_OR_STOPPING} ORDER BY seq`);
+}
+
+export function getUnfinishedStepIds(): Set<string> {
+  const rows = prepared<{ id: string }>(`SELECT id FROM job_steps WHERE status IN ${UNFINISHED}`).all();
+  return new Set(rows.map(({ id }) => id));
+}
+
+/** The pending steps of running jobs that have nothing left to wait for. One whose dependency is gone waits on. */
+export function getDuePendingSteps(): JobStep[] {
+  return readSteps(
+    `WHERE s.status = 'pending' AND j.status = 'running' AND (depends_on IS NULL
+       OR EXISTS (SELECT 1 FROM job_steps d WHERE d.id = s.depends_on AND d.status IN ${TERMINAL}))
+     ORDER BY seq`,
+  );
+}
+
+/** Agencies whose submission waits for AI work. */
+export function getPendingSubmitAgencies(): TrackedAgency[] {
+  return prepared<{ type: TrackedAgency }>(
+    `SELECT DISTINCT type FROM job_steps s JOIN jobs j ON j.id = job_id
+     WHERE s.status = 'pending' AND depends_on IS NOT NULL AND type <> 'ai' AND j.status = 'running'`,
+  )
+    .all()
+    .map(({ type }) => type);
+}
+
+/**
+ * AI goes by the place in the job, so that the single files of a watched folder do not wait behind a long job.
+ * An agency takes its jobs in the order in which they came.
+ */
+export function nextQueued(type: TaskType): JobStep | undefined {
+  const order = type === 'ai' ? 'seq, s.rowid' : 'j.created_at, j.rowid, seq, s.id';
+  const next = prepared<{ id: string }>(
+    `SELECT s.id FROM job_steps s JOIN jobs j ON j.id = job_id
+     WHERE s.status = 'queued' AND type = ? AND j.status = 'running' ORDER BY ${order} LIMIT 1`,
+  ).get(type);
+  return next && getStep(next.id);
+}
+
+export function hasRunning(type: TaskType): boolean {
+  const sql = `SELECT 1 FROM job_steps WHERE status IN ${RUNNING_OR_STOPPING} AND type = ?`;
+  return prepared(sql).get(type) !== undefined;
+}
+
+/** Without a text the old one is cleared. */
+export function updateStepStatus(id: string, status: StepStatus, error?: string): boolean {
+  const sql = 'UPDATE job_steps SET status = ?, error = ?, updated_at = ? WHERE id = ?';
+  return write(sql, status, error ?? null, Date.now(), id) > 0;
+}
+
+export function updateStepProgress(id: string, progress: StepProgress, currentFile?: string): boolean {
+  const sql = 'UPDATE job_steps SET progress = ?, current_file = ?, updated_at = ? WHERE id = ?';
+  return write(sql, JSON.stringify(progress), currentFile ?? null, Date.now(), id) > 0;
+}
+
+export function removeStep(id: string): boolean {
+  return write(`DELETE FROM job_steps WHERE id = ? AND status NOT IN ${RUNNING_OR_STOPPING}`, id) > 0;
+}
+
+export type ActiveAiFiles = Map<string, Pick<JobStep, 'id' | 'seq'>>;
+
+/** The key of each file that a queued or running AI step of a running job carries, with the first such step. */
+export function getActiveAiFiles(): ActiveAiFiles {
+  const rows = prepared<{ id: string; seq: number; files: string; folder: string }>(
+    `SELECT s.id, seq, files, folder FROM job_steps s JOIN jobs j ON j.id = job_id
+     WHERE s.status IN ('queued', 'running') AND type = 'ai' AND j.status = 'running' ORDER BY seq DESC`,
+  ).all();
+  const active: ActiveAiFiles = new Map();
+  for (const { files, folder, ...step } of rows) {
+    for (const file of JSON.parse(files) as string[]) active.set(submitFileKey(folder, file), step);
+  }
+  return active;
+}
+
+export function findActiveAiStepForFiles(active: ActiveAiFiles, keys: readonly string[]): string | undefined {
+  return keys.flatMap((key) => active.get(key) ?? []).sort((a, b) => a.seq - b.seq)[0]?.id;
+}
+
+function readJobs(where: string, ...values: unknown[]): Job[] {
+  const rows = prepared<JobRow>(`${JOBS} ${where} ORDER BY created_at, rowid`).all(...values);
+  return rows.map((row) => ({ ...row, options: JSON.parse(row.options || '{}') }));
+}
+
+function readSteps(rest: string, ...values: unknown[]): JobStep[] {
+  const rows = prepared<StepRow>(`${STEPS} ${rest}`).all(...values);
+  return rows.map((row) => ({
+    ...row,
+    files: JSON.parse(row.files),
+    progress: row.progress ? JSON.parse(row.progress) : null,
+  }));
+}
+
+function write(sql: string, ...values: unknown[]): number {
+  return prepared(sql).run(...values).changes;
+}

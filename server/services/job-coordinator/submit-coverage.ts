@@ -1,0 +1,41 @@
+import type { TrackedAgency } from '../../../common/agencies/agencies';
+import { submitFileKey } from '../../../common/jobs/submit-file-key';
+import { normalizePath } from '../../../common/paths';
+import { prepared } from '../storage/database';
+
+/** Which files will reach an agency anyway, so that no second step is made for them. */
+
+/**
+ * The key of each file that a step will still submit, with the job of the newest such step. A stopping step does
+ * not count, nor a waiting one that nothing will start.
+ */
+export function getActiveSubmitFileOwners(agency: TrackedAgency): Map<string, string> {
+  const rows = prepared<{ jobId: string; folder: string; files: string }>(
+    `SELECT j.id AS jobId, folder, files FROM job_steps s JOIN jobs j ON j.id = job_id
+     WHERE type = ? AND (j.status = 'running' AND s.status IN ('pending', 'queued', 'running')
+       OR j.status = 'stopping' AND s.status = 'running')
+     ORDER BY s.created_at, s.id`,
+  ).all(agency);
+  const owners = new Map<string, string>();
+  for (const { jobId, folder, files } of rows) {
+    for (const file of JSON.parse(files) as string[]) owners.set(submitFileKey(folder, file), jobId);
+  }
+  return owners;
+}
+
+/** The files that no live step carries. */
+export function dropLiveCovered(agency: TrackedAgency, folder: string, files: string[]): string[] {
+  const owners = getActiveSubmitFileOwners(agency);
+  return files.filter((file) => !owners.has(submitFileKey(folder, file)));
+}
+
+/** The files that no schedule waits for. One that has failed holds nothing back. */
+export function dropActivelyScheduled(agency: TrackedAgency, folder: string, files: string[]): string[] {
+  const rows = prepared<{ path: string }>(
+    `SELECT file_path AS path FROM scheduled_submissions
+     WHERE agency = ? AND status IN ('pending', 'firing', 'snoozed')`,
+  ).all(agency);
+  if (rows.length === 0) return files;
+  const scheduled = new Set(rows.map(({ path }) => normalizePath(path)));
+  return files.filter((file) => !scheduled.has(submitFileKey(folder, file)));
+}

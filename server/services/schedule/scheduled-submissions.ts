@@ -1,0 +1,159 @@
+import { TRACKED_AGENCIES } from '../../../common/agencies/agencies';
+import type {
+  ScheduledSubmission,
+  ScheduleKey,
+  ScheduleStatus,
+  ScheduleTime,
+} from '../../../common/jobs/schedule';
+import { normalizePath } from '../../../common/paths';
+import { batchCheckMetadataStatus } from '../metadata/metadata-index';
+import { getDb, prepared } from '../storage/database';
+import { submittedAmong } from './already-submitted';
+
+/**
+ * One row for each file and agency. The server stores and arbitrates; what is due, a page decides. Several pages
+ * may race for a row, so each change is guarded by the row's status and answers the keys that it really wrote.
+ */
+
+export interface NewSchedules {
+  filePaths: readonly string[];
+  agency: string;
+  scheduledAt: ScheduleTime;
+}
+
+/** Schedules what the agency does not have yet, and tells how many. A new schedule wins over any earlier one. */
+export function createBulk({ filePaths, agency, scheduledAt }: NewSchedules): number {
+  const submitted = new Set(submittedAmong(agency, filePaths));
+  const eligible = filePaths.filter((path) => !submitted.has(path));
+  const upsert = getDb().prepare(
+    `INSERT INTO scheduled_submissions (file_path, agency, scheduled_at, status, created_at, updated_at)
+     VALUES (?, ?, ?, 'pending', datetime('now'), datetime('now'))
+     ON CONFLICT (file_path, agency) DO UPDATE SET scheduled_at = excluded.scheduled_at, status = 'pending',
+       last_error = NULL, defer_count = 0, updated_at = excluded.updated_at`,
+  );
+  getDb().transaction(() => {
+    for (const path of eligible) upsert.run(path, agency, scheduledAt);
+  })();
+  return eligible.length;
+}
+
+export function reschedule(keys: Keys, scheduledAt: ScheduleTime): ScheduleKey[] {
+  return applyUpdate(keys, {
+    set: `scheduled_at = @scheduledAt, status = 'pending', defer_count = 0, job_id = NULL`,
+    where: `status <> 'firing'`,
+    values: { scheduledAt },
+  });
+}
+
+export function snoozeSchedules(keys: Keys): void {
+  applyUpdate(keys, { set: `status = 'snoozed'` });
+}
+
+/** The claim: the caller submits exactly the keys that it gets back. */
+export function markFiring(keys: Keys): ScheduleKey[] {
+  return applyUpdate(keys, {
+    set: `status = 'firing', job_id = NULL`,
+    where: `status IN ('pending', 'error')`,
+  });
+}
+
+export function markDone(keys: Keys): ScheduleKey[] {
+  return applyUpdate(keys, {
+    set: `status = 'done', last_error = NULL, defer_count = 0, job_id = NULL`,
+    where: `status IN ('pending', 'firing', 'error')`,
+  });
+}
+
+export function markError(keys: Keys, lastError: string): ScheduleKey[] {
+  return applyUpdate(keys, {
+    set: `status = 'error', last_error = @lastError, job_id = NULL`,
+    where: `status = 'firing'`,
+    values: { lastError },
+  });
+}
+
+/** Ties claimed rows to the job that submits their files, and tells how many. A row keeps its first job. */
+export function stampScheduleJobId(jobId: string, keys: Keys): number {
+  return applyUpdate(keys, {
+    set: 'job_id = @jobId',
+    where: `status = 'firing' AND job_id IS NULL`,
+    values: { jobId },
+  }).length;
+}
+
+/** A job's outcome for one row. It never overwrites what the user or another writer has made of the row since. */
+export function writeRow(
+  jobId: string,
+  key: ScheduleKey,
+  status: 'done' | 'error',
+  message: string | null,
+): number {
+  return applyUpdate([key], {
+    set: 'status = @status, last_error = @message, job_id = NULL',
+    where: `status = 'firing' AND job_id = @jobId`,
+    values: { status, message, jobId },
+  }).length;
+}
+
+export function deleteByKeys(keys: Keys): void {
+  const remove = getDb().prepare('DELETE FROM scheduled_submissions WHERE file_path = ? AND agency = ?');
+  getDb().transaction(() => {
+    for (const { filePath, agency } of keys) remove.run(filePath, agency);
+  })();
+}
+
+/**
+ * Ends the rows whose files have reached the agency by whatever way. A firing row waits for its job, or it could
+ * flicker to "done" and back while later chunks still run.
+ */
+export function reconcileSubmitted(): void {
+  const waiting = getDb()
+    .prepare<[string], string>(
+      `SELECT file_path FROM scheduled_submissions WHERE agency = ? AND status IN ('pending', 'error')`,
+    )
+    .pluck();
+  const keys = TRACKED_AGENCIES.flatMap((agency) =>
+    submittedAmong(agency, waiting.all(agency)).map((filePath) => ({ filePath, agency })),
+  );
+  if (keys.length > 0) markDone(keys);
+}
+
+export function listSchedules(status?: ScheduleStatus): ScheduledSubmission[] {
+  return getDb()
+    .prepare<unknown[], ScheduledSubmission>(
+      `SELECT * FROM scheduled_submissions ${status ? 'WHERE status = ?' : ''} ORDER BY scheduled_at`,
+    )
+    .all(status ? [status] : []);
+}
+
+/** Finished rows pile up without bound, and their readiness interests nobody. */
+const READINESS_SCAN_STATUSES: readonly ScheduleStatus[] = ['pending', 'firing', 'error', 'snoozed'];
+
+/** With the readiness that the grid shows, too. */
+export function listSchedulesEnriched(status?: ScheduleStatus): ScheduledSubmission[] {
+  const rows = listSchedules(status);
+  const open = rows.filter((row) => READINESS_SCAN_STATUSES.includes(row.status));
+  const readiness = batchCheckMetadataStatus(open.map((row) => row.file_path));
+  for (const row of open) row.metadata_complete = readiness.get(normalizePath(row.file_path)) ?? null;
+  return rows;
+}
+
+type Keys = readonly ScheduleKey[];
+
+interface Update {
+  set: string;
+  where?: string;
+  values?: Record<string, string | null>;
+}
+
+function applyUpdate(keys: Keys, { set, where = 'TRUE', values }: Update): ScheduleKey[] {
+  // "+agency" keeps the planner on the path: by agency and status it would read every firing row for each key.
+  const update = prepared(
+    `UPDATE scheduled_submissions SET ${set}, updated_at = datetime('now')
+     WHERE file_path = @filePath AND +agency = @agency AND ${where}`,
+  );
+  const write = () =>
+    keys.filter(({ filePath, agency }) => update.run({ ...values, filePath, agency }).changes === 1);
+  // A job writes its thousands of rows one by one; a transaction around each would cost more than the write.
+  return keys.length > 1 ? getDb().transaction(write)() : write();
+}

@@ -1,0 +1,146 @@
+import { holdsType, isTerminal, type TaskType } from '../../../../common/jobs/jobs';
+import type { ProcessingQueueTask, QueueTaskStatus } from '../../../../common/jobs/queue';
+import { submitFileKey } from '../../../../common/jobs/submit-file-key';
+import { isKeyAtOrUnder } from '../../../../common/paths';
+import { debugLog } from '../../../lib/logger/debug-log';
+import { announceChange } from './queue-news';
+import { allRecords, append, drop, firstRecord, holdersOf, recordOf, replaceFiles } from './task-list';
+
+/**
+ * The one list of AI and submission work that every open page sees. It decides nothing: it records what the pages,
+ * the job coordinator and the runs tell it, and guards the two changes they race for, claiming and removing.
+ */
+
+export { addQueueSubscriber } from './queue-news';
+
+export type NewTask = Pick<ProcessingQueueTask, 'type' | 'folder'> &
+  Partial<Pick<ProcessingQueueTask, 'files' | 'options' | 'batchGroup' | 'batchGroupTotal' | 'stepId'>>;
+
+let counter = 0;
+
+/** An AI task loses the files that another one holds. With none left it comes back "done" and is not added. */
+export function addTask({ files: asked = [], options = {}, ...rest }: NewTask): ProcessingQueueTask {
+  const { type, folder } = rest;
+  const entries = asked
+    .map((file) => ({ file, key: submitFileKey(folder, file) }))
+    .filter(({ key }) => type !== 'ai' || !isInAiWork(key));
+  const files = entries.map(({ file }) => file);
+  const createdAt = Date.now();
+  const id = `sq-${createdAt}-${++counter}`;
+  const task: ProcessingQueueTask = { id, ...rest, files, options, status: 'queued', createdAt };
+  if (files.length < asked.length) {
+    debugLog('jobs', `addTask: ${asked.length - files.length} of ${asked.length} files are already active`);
+    if (files.length === 0) return { ...task, status: 'done' };
+  }
+  // Finished cards stay as the progress of their batch, until new work of their type begins after it.
+  if (!firstRecord((other) => other.type === type && !isTerminal(other.status))) {
+    for (const record of allRecords()) if (record.task.type === type) drop(record);
+  }
+  const keys = entries.map(({ key }) => key);
+  append(task, keys);
+  announceChange(folder);
+  return { ...task };
+}
+
+export function removeTask(id: string): boolean {
+  const record = recordOf(id);
+  if (!record || holdsType(record.task.status)) return false;
+  const { type, folder, status } = record.task;
+  drop(record);
+  debugLog('jobs', `removeTask: ${id} (type=${type}, folder=${folder}, status=${status})`);
+  announceChange(folder);
+  return true;
+}
+
+/** Of all who claim a queued task exactly one wins, and nobody while another task holds its type. */
+export function claimTask(id: string): boolean {
+  const task = recordOf(id)?.task;
+  if (task?.status !== 'queued' || holderOf(task.type)) return false;
+  return updateTaskStatus(id, 'running');
+}
+
+/** Without any guard. */
+export function updateTaskStatus(id: string, status: QueueTaskStatus, error?: string): boolean {
+  const task = recordOf(id)?.task;
+  if (!task) return false;
+  task.status = status;
+  if (error) task.error = error;
+  announceChange(task.folder);
+  return true;
+}
+
+/** A run's last word to the queue; it comes before its report to the coordinator. */
+export function onTaskFinished(type: TaskType, error?: string): void {
+  const task = holderOf(type);
+  if (!task) {
+    announceChange();
+    return;
+  }
+  delete task.error;
+  const withoutError = task.status === 'stopping' ? 'stopped' : 'done';
+  updateTaskStatus(task.id, error ? 'error' : withoutError, error);
+}
+
+export function setCurrentFile(type: TaskType, file: string): void {
+  const task = runningRecord(type)?.task;
+  if (!task) return;
+  task.currentFile = file;
+  announceChange(task.folder);
+}
+
+export function markFileCompleted(type: TaskType, file: string): void {
+  const record = runningRecord(type);
+  if (!record) return;
+  record.completedFiles.add(submitFileKey(record.task.folder, file));
+  announceChange(record.task.folder);
+}
+
+/** Removes all tasks that are over, and tells how many. */
+export function clearFinished(): number {
+  const finished = allRecords().filter(({ task }) => isTerminal(task.status));
+  for (const record of finished) {
+    drop(record);
+    announceChange(record.task.folder);
+  }
+  const ids = finished.map(({ task }) => task.id);
+  if (ids.length > 0) debugLog('jobs', `clearFinished: removed ${ids.length} (${ids.join(', ')})`);
+  return ids.length;
+}
+
+/** Copies, oldest first; with `fits` only of those that do. */
+export function listTasks(fits?: (task: Readonly<ProcessingQueueTask>) => boolean): ProcessingQueueTask[] {
+  const tasks = allRecords().map(({ task }) => task);
+  return (fits ? tasks.filter(fits) : tasks).map((task) => ({ ...task }));
+}
+
+export function getTask(id: string): ProcessingQueueTask | undefined {
+  const task = recordOf(id)?.task;
+  return task && { ...task };
+}
+
+type Place = Pick<ProcessingQueueTask, 'folder' | 'files'>;
+
+/** Unfinished tasks follow a file or folder that has moved. `follow` is asked only for those that it concerns. */
+export function repointTasks(oldKey: string, follow: (place: Place) => Place): void {
+  for (const record of allRecords()) {
+    const { task, keys } = record;
+    if (isTerminal(task.status) || !keys.some((key) => isKeyAtOrUnder(key, oldKey))) continue;
+    const { folder, files } = follow(task);
+    replaceFiles(record, folder, files);
+    announceChange(folder);
+  }
+}
+
+function isInAiWork(key: string): boolean {
+  return holdersOf(key).some(
+    ({ task }) => task.type === 'ai' && (task.status === 'queued' || task.status === 'running'),
+  );
+}
+
+function holderOf(type: TaskType): ProcessingQueueTask | undefined {
+  return firstRecord((task) => task.type === type && holdsType(task.status))?.task;
+}
+
+function runningRecord(type: TaskType) {
+  return firstRecord((task) => task.type === type && task.status === 'running');
+}

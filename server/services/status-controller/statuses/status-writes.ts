@@ -1,0 +1,129 @@
+import type { TrackedAgency } from '../../../../common/agencies/agencies';
+import type { FileIdEntry } from '../../../../common/agencies/statuses';
+import type { StatusEvent } from '../../../../common/events';
+import { debugLog } from '../../../lib/logger/debug-log';
+import { getDb } from '../../storage/database';
+import { broadcast, broadcastFolderChanged, extractFolder } from '../broadcast';
+import { markFileCompleted } from '../queue/processing-queue';
+import { bumpReportForSubmitted } from '../report-counts';
+import { SUBMITTED_STATUSES } from './status-rank';
+import {
+  batchClearStatus,
+  batchClearStatusAsync,
+  batchSetFileIds,
+  batchSetStatus,
+  batchSetStatusAsync,
+} from './status-store';
+import { deleteQueueRows, updateQueueStatus } from './submission-queue';
+
+/** Every change of a file's status: stored first, then told. A write that fails tells nothing. */
+
+export function setStatus(agency: TrackedAgency, paths: string[], status: string): number {
+  const count = batchSetStatus(agency, paths, status);
+  debugLog('db', `${agency} setStatus: ${count}/${paths.length} files → ${status}`);
+  announce({ type: 'status:changed', agency, paths, status }, paths[0]);
+  return count;
+}
+
+/** For whole folders: other requests are served between its transactions. */
+export async function setStatusAsync(
+  agency: TrackedAgency,
+  paths: string[],
+  status: string,
+): Promise<number> {
+  const count = await batchSetStatusAsync(agency, paths, status);
+  debugLog('db', `${agency} setStatusAsync: ${count}/${paths.length} files → ${status}`);
+  announce({ type: 'status:changed', agency, paths, status }, paths[0]);
+  return count;
+}
+
+export function clearStatus(agency: TrackedAgency, paths: string[]): number {
+  const count = batchClearStatus(agency, paths);
+  debugLog('db', `${agency} clearStatus: ${count}/${paths.length} files`);
+  announce({ type: 'status:cleared', agency, paths }, paths[0]);
+  return count;
+}
+
+export async function clearStatusAsync(agency: TrackedAgency, paths: string[]): Promise<number> {
+  const count = await batchClearStatusAsync(agency, paths);
+  debugLog('db', `${agency} clearStatusAsync: ${count}/${paths.length} files`);
+  announce({ type: 'status:cleared', agency, paths }, paths[0]);
+  return count;
+}
+
+export function setFileIds(agency: TrackedAgency, entries: FileIdEntry[]): number {
+  const count = batchSetFileIds(agency, entries);
+  debugLog('db', `${agency} setFileIds: ${count}/${entries.length} entries`);
+  announce({ type: 'status:fileids', agency, entries }, entries[0]?.filePath);
+  return count;
+}
+
+export interface CommitBatchOptions {
+  agency: TrackedAgency;
+  filePaths: string[];
+  status: string;
+  fileIdEntries?: FileIdEntry[];
+  queueRowIds?: readonly number[];
+  /** Getty's batch on the portal; the other agencies keep none. */
+  batchId?: string;
+}
+
+export interface CommitBatchResult {
+  statusCount: number;
+  fileIdCount: number;
+  deletedCount: number;
+}
+
+/** Records a batch that the portal has confirmed, wholly or not at all. */
+export function commitBatch(options: CommitBatchOptions): CommitBatchResult {
+  const { agency, filePaths, status, fileIdEntries = [], queueRowIds = [], batchId } = options;
+  const result = getDb().transaction(() => ({
+    // First, since ids are stored only on rows that exist.
+    statusCount: batchSetStatus(agency, filePaths, status, batchId),
+    fileIdCount: batchSetFileIds(agency, fileIdEntries),
+    deletedCount: deleteQueueRows(queueRowIds),
+  }))();
+  const { statusCount, fileIdCount, deletedCount } = result;
+  debugLog(
+    'db',
+    `${agency} commitBatch: ${statusCount} status → ${status}, ${fileIdCount} fileIds, ${deletedCount} queue rows deleted`,
+  );
+  if (filePaths.length > 0) broadcast({ type: 'status:changed', agency, paths: filePaths, status });
+  if (fileIdEntries.length > 0) broadcast({ type: 'status:fileids', agency, entries: fileIdEntries });
+  announceFolderOf(filePaths[0]);
+  // These no longer show as being submitted, while the rest of their run goes on.
+  for (const path of filePaths) markFileCompleted(agency, path);
+  if (SUBMITTED_STATUSES.has(status)) bumpReportForSubmitted(agency, filePaths);
+  return result;
+}
+
+export interface FailBatchOptions {
+  agency: TrackedAgency;
+  queueRowIds: readonly number[];
+  queueStatus: string;
+  clearPaths?: string[];
+}
+
+/** Takes back the statuses of a batch that was lost. */
+export function failBatch(options: FailBatchOptions): { queueCount: number; clearedCount: number } {
+  const { agency, queueRowIds, queueStatus, clearPaths = [] } = options;
+  const result = getDb().transaction(() => ({
+    queueCount: updateQueueStatus(queueRowIds, queueStatus),
+    clearedCount: batchClearStatus(agency, clearPaths),
+  }))();
+  debugLog(
+    'db',
+    `${agency} failBatch: ${result.queueCount} queue rows → ${queueStatus}, ${result.clearedCount} statuses cleared`,
+  );
+  if (clearPaths.length > 0) announce({ type: 'status:cleared', agency, paths: clearPaths }, clearPaths[0]);
+  return result;
+}
+
+function announce(event: StatusEvent, firstPath: string | undefined): void {
+  broadcast(event);
+  announceFolderOf(firstPath);
+}
+
+function announceFolderOf(path: string | undefined): void {
+  if (path !== undefined) broadcastFolderChanged(extractFolder(path));
+}

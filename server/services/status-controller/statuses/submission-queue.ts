@@ -1,0 +1,35 @@
+import type { QueueRow } from '../../../../common/agencies/statuses';
+import { prepared } from '../../storage/database';
+import { IN_LIST, writeRows } from '../rows';
+
+/** The Adobe batches that earlier versions left unfinished. Nothing adds to them; users can see and remove them. */
+
+/** Newest first. */
+export function getAllQueueRows(): QueueRow[] {
+  return prepared<Omit<QueueRow, 'keywords'> & { keywords: string }>(
+    'SELECT * FROM ms_submission_queue ORDER BY created_at DESC',
+  )
+    .all()
+    .map((row) => ({ ...row, keywords: JSON.parse(row.keywords) }));
+}
+
+export function deleteAllQueueRows(): number {
+  return prepared('DELETE FROM ms_submission_queue').run().changes;
+}
+
+export function deleteQueueRowsByBatchIds(batchIds: readonly string[]): number {
+  return prepared(`DELETE FROM ms_submission_queue WHERE batch_id ${IN_LIST}`).run(JSON.stringify(batchIds))
+    .changes;
+}
+
+export function deleteQueueRows(ids: readonly number[]): number {
+  return writeRows('DELETE FROM ms_submission_queue WHERE id = @id', ids, (id) => ({ id }));
+}
+
+export function updateQueueStatus(ids: readonly number[], status: string): number {
+  return writeRows(
+    "UPDATE ms_submission_queue SET status = @status, updated_at = datetime('now') WHERE id = @id",
+    ids,
+    (id) => ({ id, status }),
+  );
+}

@@ -1,0 +1,46 @@
+import { readdir, rm } from 'node:fs/promises';
+import { basename, join, win32 } from 'node:path';
+import type { BrowserAgency } from '../../../common/agencies/browser';
+import { getAppDataDir } from '../../lib/app-data-dir';
+
+/** The Chrome profile of each agency. Only the last component of a name counts. */
+export const PROFILE_DIRS = {
+  adobe: 'server/submission/.profile_as',
+  shutterstock: 'server/submission/.profile_ss',
+  getty: 'server/submission/.profile_getty',
+  depositphotos: 'server/submission/.profile_depositphotos',
+  pond5: 'server/submission/.profile_pond5',
+} as const satisfies Record<BrowserAgency, string>;
+
+/** The profile's folder in the data folder. Creates nothing. */
+export function resolveProfileDir(profile: string): string {
+  // The rules of Windows know both separators.
+  return join(getAppDataDir(), win32.basename(profile));
+}
+
+const SINGLETON_FILES = ['SingletonLock', 'SingletonSocket', 'SingletonCookie', 'lockfile'];
+
+/**
+ * Deletes what a killed Chrome left behind and what would keep the next from starting. It cannot tell those from
+ * the locks of a living Chrome: hold the profile's lock. Never fails.
+ */
+export async function cleanupProfile(folder: string): Promise<void> {
+  // The profile of Corvalo's own window lies in the data folder too, and is always in use.
+  if (!basename(folder).toLowerCase().startsWith('.profile')) return;
+  await Promise.all([
+    ...SINGLETON_FILES.map((name) => remove(join(folder, name))),
+    removeLockFiles(folder),
+    remove(join(folder, 'Crashpad', 'pending'), true),
+  ]);
+}
+
+async function removeLockFiles(folder: string): Promise<void> {
+  for (const entry of await readdir(folder, { withFileTypes: true }).catch(() => [])) {
+    if (entry.isDirectory()) await removeLockFiles(join(folder, entry.name));
+    else if (entry.name === 'LOCK') await remove(join(folder, entry.name));
+  }
+}
+
+function remove(path: string, recursive = false): Promise<void> {
+  return rm(path, { force: true, recursive }).catch(() => {});
+}

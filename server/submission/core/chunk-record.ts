@@ -1,0 +1,64 @@
+import type { TrackedAgency } from '../../../common/agencies/agencies';
+import type { FailureKind } from '../../../common/jobs/failure-reasons';
+import { errorText } from '../../lib/error-text';
+import { debugError } from '../../lib/logger/debug-log';
+import { insertSubmissionHistory, type NewHistoryRecord } from '../../services/schedule/submission-history';
+import { LOG_TAGS, type RunLog } from './run-log';
+
+/** What all history rows of one run have in common. */
+export interface RecordingRun {
+  agency: TrackedAgency;
+  folder: string;
+  runId?: string;
+  runLog?: RunLog;
+}
+
+export type ChunkRow = Omit<NewHistoryRecord, 'agency' | 'folder' | 'runId' | 'log' | 'completed_at'>;
+
+/**
+ * Writes the history row of a chunk that ends now. To be called after its statuses are committed: a submission
+ * later than a limit refusal counts as proof that the limit is over. A failed write is only logged, with `what`
+ * was to be recorded: it must never read as a failure of the chunk.
+ */
+export function recordChunk(run: RecordingRun, row: ChunkRow, what = 'submission history'): void {
+  const { agency, folder, runId, runLog } = run;
+  try {
+    const now = new Date();
+    insertSubmissionHistory({
+      duration_ms: Math.max(0, now.getTime() - Date.parse(row.started_at)),
+      ...row,
+      agency,
+      folder,
+      runId,
+      log: runLog?.text(),
+      completed_at: now.toISOString(),
+    });
+  } catch (error) {
+    debugError(LOG_TAGS[agency], `Failed to record ${what}: ${errorText(error)}`);
+  }
+}
+
+/** The row of files that were refused before the upload, each for its own reason. */
+export function refusedFields(files: readonly { absPath: string; kind: FailureKind }[]) {
+  return {
+    file_count: files.length,
+    submitted: 0,
+    failed: files.length,
+    skipped: 0,
+    failed_files: files.map(({ absPath }) => absPath),
+    failure_reasons: Object.fromEntries(files.map(({ absPath, kind }) => [absPath, { kind }])),
+  } satisfies Partial<ChunkRow>;
+}
+
+/** The row of a chunk that was never attempted because the account is at its limit or refused. */
+export function heldFields(paths: readonly string[], kind?: FailureKind) {
+  return {
+    file_count: paths.length,
+    submitted: 0,
+    failed: 0,
+    skipped: paths.length,
+    duration_ms: 0,
+    deferred_files: [...paths],
+    failure_reasons: kind && Object.fromEntries(paths.map((path) => [path, { kind }])),
+  } satisfies Partial<ChunkRow>;
+}

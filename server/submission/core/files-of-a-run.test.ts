@@ -1,0 +1,109 @@
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { basename, dirname, join } from 'node:path';
+import { afterEach, beforeEach, expect, it } from 'vitest';
+import type { PipelineEvent } from '../../../common/jobs/pipeline';
+import { openMemoryDatabase } from '../../../tests/memory-database';
+import { emptyMetadata } from '../../services/metadata/embedded/embedded-import';
+import { saveMetadataCache } from '../../services/metadata/metadata-index';
+import { addTask, getTask } from '../../services/status-controller/queue/processing-queue';
+import { closeDatabase, getDb } from '../../services/storage/database';
+import { setSetting } from '../../services/storage/settings';
+import { collectImagesRecursive } from './collect-images';
+import { adobeCollisionKey, cutIntoChunks, shutterstockCollisionKey } from './collision-guard';
+import { sanitizeAndRenameFile } from './filename-sanitizer';
+import { listMediaFiles, pipelineFileAt, resolvePipelineFiles } from './pipeline-shared';
+import { leaveOutSubmitted, readRunFile, withDeliveryName } from './run-files';
+
+let folder: string;
+
+beforeEach(() => {
+  openMemoryDatabase();
+  folder = mkdtempSync(join(tmpdir(), 'run-files-'));
+});
+
+afterEach(() => {
+  closeDatabase();
+  rmSync(folder, { recursive: true });
+});
+
+function put(name: string): string {
+  const path = join(folder, name);
+  mkdirSync(dirname(path), { recursive: true });
+  writeFileSync(path, name);
+  return path;
+}
+
+it('takes the named files that exist, or else the whole folder', async () => {
+  for (const name of ['a.jpg', 'Z.MOV', '._a.jpg', 'b.webp', 'dir.jpg/c.png']) put(name);
+  expect(await listMediaFiles(folder)).toEqual(['Z.MOV', 'a.jpg']);
+  expect(await resolvePipelineFiles(folder, ['gone.jpg', 'b.webp', 'dir.jpg'])).toEqual([]);
+  const named = await resolvePipelineFiles(folder, [join(folder, 'dir.jpg/c.png'), 'a.jpg']);
+  expect(named.map((file) => file.absPath)).toEqual([join(folder, 'dir.jpg/c.png'), join(folder, 'a.jpg')]);
+  await expect(listMediaFiles(join(folder, 'gone'))).rejects.toThrow('ENOENT');
+
+  const walked = (await collectImagesRecursive(folder)).map((path) => basename(path));
+  expect([walked.slice(0, 2).sort(), walked[2]]).toEqual([['._a.jpg', 'a.jpg'], 'c.png']);
+  expect(await collectImagesRecursive(join(folder, 'gone'))).toEqual([]);
+});
+
+it.each([
+  ['My Photo.jpg', ['My_Photo.jpg', 'My_Photo_1.jpg'], 'My_Photo_2.jpg'],
+  ['IMG_1.JPG', [], 'IMG_1.jpg'],
+  ['a é.jpg', ['a_.jpg'], 'a_1.jpg'],
+  ['._My Photo.jpg', [], '._My Photo.jpg'],
+])('%s beside %j becomes %s', async (name, others, expected) => {
+  others.forEach(put);
+  expect(await sanitizeAndRenameFile(put(name))).toBe(join(folder, expected));
+  for (const other of others) expect(readFileSync(join(folder, other), 'utf8')).toBe(other);
+  expect(readFileSync(join(folder, expected), 'utf8')).toBe(name);
+});
+
+it('renames a file once for three runs, and those that come later find it', async () => {
+  const [path, safe] = [put('My Photo.jpg'), join(folder, 'My_Photo.jpg')];
+  saveMetadataCache(path, Date.now() + 1000, { ...emptyMetadata(), title: 'Kept', editorial: true });
+  const task = addTask({ type: 'getty', folder, files: ['My Photo.jpg'] });
+  expect((await withDeliveryName(pipelineFileAt(path))).absPath).toBe(path);
+
+  setSetting('autoSanitizeFilenames', '1');
+  const files = await Promise.all([1, 2, 3].map(() => withDeliveryName(pipelineFileAt(path))));
+  expect(files.map((file) => file.absPath)).toEqual([safe, safe, safe]);
+  expect(readdirSync(folder)).toEqual(['My_Photo.jpg']);
+  expect(await resolvePipelineFiles(folder, ['My Photo.jpg'])).toEqual([pipelineFileAt(safe)]);
+  expect(getTask(task.id)?.files).toEqual(['My_Photo.jpg']);
+  expect(await readRunFile('adobe', pipelineFileAt(safe), 'illustration')).toMatchObject({
+    metadata: { title: 'Kept' },
+    flags: { editorial: false, illustration: true },
+  });
+
+  put('My Photo.jpg');
+  expect(await sanitizeAndRenameFile(path)).toBe(join(folder, 'My_Photo_1.jpg'));
+});
+
+it.each([
+  [false, ['b.jpg'], 'Already stamped'],
+  [true, ['a.jpg', 'b.jpg'], 'Was stamped — force re-processing'],
+])('knows a submitted file in other letter case (force: %s)', (force, goOn, error) => {
+  getDb().exec(
+    `INSERT INTO getty_submissions (file_path, status) VALUES ('/W/a.jpg', 'stamped'), ('/w/b.jpg', 'failed')`,
+  );
+  const events: PipelineEvent[] = [];
+  const files = leaveOutSubmitted('getty', ['/w/a.jpg', '/w/b.jpg'].map(pipelineFileAt), force, (e) =>
+    events.push(e),
+  );
+  expect(files.map((file) => file.basename)).toEqual(goOn);
+  expect(events).toMatchObject([{ fileName: 'a.jpg', status: 'skipped', error }]);
+});
+
+it('keeps files that a portal would confuse in different chunks', () => {
+  const [jpg, png, upper, joined, apart] = [
+    '/a/x.jpg',
+    '/b/x.png',
+    'C:\\c\\X.JPG',
+    '/a/\u00e9.jpg',
+    '/b/e\u0301.jpg',
+  ];
+  const paths = [jpg, png, upper, joined, apart];
+  expect(cutIntoChunks(paths, adobeCollisionKey, 3)).toEqual([[jpg, png, joined], [apart], [upper]]);
+  expect(cutIntoChunks(paths, shutterstockCollisionKey, 3)).toEqual([[jpg, joined], [png, apart], [upper]]);
+});

@@ -1,0 +1,77 @@
+import { readdir, stat } from 'node:fs/promises';
+import { basename, extname, join } from 'node:path';
+import { SUPPORTED_EXTENSIONS } from '../../../common/agencies/still-extensions';
+import { isAbsoluteEntry } from '../../../common/jobs/submit-file-key';
+import { inTurns } from '../../lib/in-turns';
+import { currentPathOf } from './filename-sanitizer';
+
+export { SUPPORTED_EXTENSIONS };
+export const VIDEO_EXTENSIONS: ReadonlySet<string> = new Set(['.mp4', '.mov', '.avi', '.mkv']);
+export const ALL_MEDIA_EXTENSIONS: ReadonlySet<string> = new Set([
+  ...SUPPORTED_EXTENSIONS,
+  ...VIDEO_EXTENSIONS,
+]);
+
+export interface PipelineFile {
+  absPath: string;
+  /** The name under which it is delivered and found again on the portal. */
+  basename: string;
+}
+
+export function pipelineFileAt(absPath: string): PipelineFile {
+  return { absPath, basename: basename(absPath) };
+}
+
+export function hasExtension(name: string, extensions: ReadonlySet<string>): boolean {
+  return extensions.has(extname(name).toLowerCase());
+}
+
+/** The sorted names of the media directly in a folder. Fails when the folder cannot be read. */
+export async function listMediaFiles(folder: string): Promise<string[]> {
+  return (await resolvePipelineFiles(folder, [], ALL_MEDIA_EXTENSIONS)).map((file) => file.basename);
+}
+
+/**
+ * The files of a run that exist now, in the order given. Entries are full paths or names in the folder; without
+ * any, the run takes the whole folder.
+ */
+export async function resolvePipelineFiles(
+  folder: string,
+  files: readonly string[] | undefined,
+  extensions: ReadonlySet<string> = ALL_MEDIA_EXTENSIONS,
+): Promise<PipelineFile[]> {
+  const paths = files?.length
+    ? files.map((entry) => (isAbsoluteEntry(entry) ? entry : join(folder, entry)))
+    : await scan(folder);
+  const found: PipelineFile[] = [];
+  for await (const portion of inTurns(paths.filter((path) => hasExtension(path, extensions)))) {
+    for (const path of await Promise.all(portion.map(whereItIs))) if (path) found.push(pipelineFileAt(path));
+  }
+  return found;
+}
+
+/** Whether some row asks for a model release and names one. */
+export function batchHasRelease(
+  rows: readonly { modelRelease: boolean; adobeReleaseTitles: readonly string[] }[],
+): boolean {
+  return rows.some((row) => row.modelRelease && row.adobeReleaseTitles.some((title) => title.trim() !== ''));
+}
+
+async function scan(folder: string): Promise<string[]> {
+  // "._" names are what macOS leaves beside a file on foreign disks.
+  const names = (await readdir(folder)).filter((name) => !name.startsWith('._'));
+  return names.sort().map((name) => join(folder, name));
+}
+
+async function whereItIs(path: string): Promise<string | null> {
+  if (await isFile(path)) return path;
+  const current = await currentPathOf(path);
+  return current !== path && (await isFile(current)) ? current : null;
+}
+
+function isFile(path: string): Promise<boolean> {
+  return stat(path).then(
+    (stats) => stats.isFile(),
+    () => false,
+  );
+}

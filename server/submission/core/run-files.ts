@@ -1,0 +1,62 @@
+import type { AgencyId, TrackedAgency } from '../../../common/agencies/agencies';
+import {
+  applyContentTypePick,
+  type ContentTypePick,
+  pickForFile,
+} from '../../../common/agencies/content-type';
+import type { ContentFlags, ImageMetadata } from '../../../common/library/records';
+import { readMetadata } from '../../services/metadata/embedded/embedded-import';
+import { resolveImageFlags } from '../../services/metadata/folder-flags';
+import { isVideoFile } from '../../services/sources/scanner';
+import { statusRank, storeReadOf } from '../../services/status-controller';
+import { getSetting } from '../../services/storage/settings';
+import { currentPathOf, sanitizeAndRenameFile } from './filename-sanitizer';
+import { type PipelineFile, pipelineFileAt } from './pipeline-shared';
+import { type Emit, emitFile } from './run-voice';
+
+/** The steps between `resolvePipelineFiles` and `cutIntoChunks`. What a file must have is each agency's own rule. */
+
+const SUBMITTED_RANK = 3;
+
+/** The files that go on, and a line in the feed for each that the agency has already. */
+export function leaveOutSubmitted(
+  agency: TrackedAgency,
+  files: readonly PipelineFile[],
+  force: boolean,
+  emit: Emit,
+): PipelineFile[] {
+  const stored = storeReadOf(agency).getStatusForFiles(files.map(({ absPath }) => absPath));
+  return files.filter(({ absPath, basename }) => {
+    const status = stored.get(absPath)?.status;
+    if (statusRank(status) !== SUBMITTED_RANK) return true;
+    const error = force ? `Was ${status} — force re-processing` : `Already ${status}`;
+    emitFile(emit, basename, 'skipped', { error });
+    return force;
+  });
+}
+
+/** The file under the name that it goes out with: a safe one, if the user wants that. Fails when the rename does. */
+export async function withDeliveryName({ absPath }: PipelineFile): Promise<PipelineFile> {
+  const rename = getSetting('autoSanitizeFilenames') === '1';
+  return pipelineFileAt(await (rename ? sanitizeAndRenameFile(absPath) : currentPathOf(absPath)));
+}
+
+export interface RunFile extends PipelineFile {
+  isVideo: boolean;
+  /** Empty when the file cannot be read. */
+  metadata: ImageMetadata;
+  /** Its own and its folder's, with the run's pick applied. */
+  flags: ContentFlags;
+}
+
+export async function readRunFile(
+  agency: AgencyId,
+  file: PipelineFile,
+  pick?: ContentTypePick,
+): Promise<RunFile> {
+  const isVideo = isVideoFile(file.basename);
+  // Before the flags: a file that is new to the index has none until it was read.
+  const metadata = await readMetadata(file.absPath, { skipGeo: true });
+  const flags = applyContentTypePick(resolveImageFlags(file.absPath), pickForFile(agency, isVideo, pick));
+  return { ...file, isVideo, metadata, flags };
+}

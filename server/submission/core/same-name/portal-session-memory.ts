@@ -1,0 +1,85 @@
+import { type NameKeyOf, sameNameKey } from './same-name-guard';
+
+/** What the runs to each agency have sent and had accepted since the program started. A restart forgets it. */
+
+/** How long a name that was handed to an upload may still turn up on the portal. */
+export const LATE_ARRIVAL_WINDOW_MS = 900_000;
+
+/** How long the portal may go on listing a file that it has accepted. */
+export const ACCEPTED_LAG_WINDOW_MS = 120_000;
+
+type Names = Iterable<string>;
+
+/** Recording a name again starts its window anew. */
+export function recordInFlight(agency: string, names: Names, keyOf: NameKeyOf = sameNameKey): void {
+  const at = Date.now();
+  for (const name of names) memoryOf(agency).inFlight.set(keyOf(name), { name, at });
+}
+
+/** Forgets the names whose fate a batch has settled. */
+export function settle(agency: string, names: Names, keyOf: NameKeyOf = sameNameKey): void {
+  for (const name of names) memoryOf(agency).inFlight.delete(keyOf(name));
+}
+
+/** Forgets what the portal now lists. Keys are tried as they are, since keying a key may change it. */
+export function markArrived(agency: string, namesOrKeys: Names, keyOf: NameKeyOf = sameNameKey): void {
+  const { inFlight } = memoryOf(agency);
+  for (const value of namesOrKeys) if (!inFlight.delete(value)) inFlight.delete(keyOf(value));
+}
+
+/** Drops the names whose window is over, and tells of each this once. */
+export function rememberedKeys(agency: string): { keys: Set<string>; expired: string[] } {
+  const { inFlight } = memoryOf(agency);
+  const now = Date.now();
+  const expired: string[] = [];
+  for (const [key, { name, at }] of inFlight) {
+    if (now - at < LATE_ARRIVAL_WINDOW_MS) continue;
+    inFlight.delete(key);
+    expired.push(name);
+  }
+  return { keys: new Set(inFlight.keys()), expired };
+}
+
+export function isRemembered(agency: string, name: string, keyOf: NameKeyOf = sameNameKey): boolean {
+  const record = memoryOf(agency).inFlight.get(keyOf(name));
+  return record !== undefined && Date.now() - record.at < LATE_ARRIVAL_WINDOW_MS;
+}
+
+export function recordAccepted(
+  agency: string,
+  files: readonly { name: string; id: string | number }[],
+  keyOf: NameKeyOf = sameNameKey,
+): void {
+  const { accepted, ids } = memoryOf(agency);
+  const at = Date.now();
+  for (const file of files) {
+    const [key, id] = [keyOf(file.name), String(file.id)];
+    accepted.set(key, [...(accepted.get(key) ?? []), { id, at }]);
+    ids.add(id);
+  }
+}
+
+export function acceptedIds(agency: string): Set<string> {
+  return new Set(memoryOf(agency).ids);
+}
+
+/** The ids accepted for a name so lately that an earlier read of the portal's list cannot be trusted. */
+export function acceptedFor(agency: string, name: string, keyOf: NameKeyOf = sameNameKey): string[] {
+  const now = Date.now();
+  const records = memoryOf(agency).accepted.get(keyOf(name)) ?? [];
+  return records.filter(({ at }) => now - at < ACCEPTED_LAG_WINDOW_MS).map(({ id }) => id);
+}
+
+interface Memory {
+  inFlight: Map<string, { name: string; at: number }>;
+  accepted: Map<string, { id: string; at: number }[]>;
+  ids: Set<string>;
+}
+
+const memories = new Map<string, Memory>();
+
+function memoryOf(agency: string): Memory {
+  const memory = memories.get(agency) ?? { inFlight: new Map(), accepted: new Map(), ids: new Set() };
+  memories.set(agency, memory);
+  return memory;
+}

@@ -1,0 +1,32 @@
+import type { PipelineSummary } from '../../../../common/jobs/pipeline';
+import { type RecordingRun, recordChunk, refusedFields } from '../chunk-record';
+import { describeFailureForFeed } from '../failure-reason-text';
+import { type Emit, emitFile } from '../run-voice';
+
+export interface SameNameRefusal {
+  /** As it would have been uploaded. */
+  name: string;
+  absPath: string;
+  kind: 'same-name-on-portal' | 'earlier-same-name-may-arrive';
+}
+
+interface Refusals extends RecordingRun {
+  refused: readonly SameNameRefusal[];
+  agencyName: string;
+  emit: Emit;
+  summary: PipelineSummary;
+  batchType: string;
+  startedAt: string;
+}
+
+/** Tells of the files that the guard kept from a chunk. They get a history row of their own. */
+export function recordSameNameRefusals(opts: Refusals): void {
+  const { refused, agencyName, emit, summary, batchType, startedAt } = opts;
+  if (refused.length === 0) return;
+  for (const { name, kind } of refused) {
+    emitFile(emit, name, 'error', { error: describeFailureForFeed({ kind }, agencyName) });
+  }
+  summary.failed += refused.length;
+  const row = { batch_type: batchType, started_at: startedAt, duration_ms: 0, ...refusedFields(refused) };
+  recordChunk(opts, row, 'same-name refusals');
+}

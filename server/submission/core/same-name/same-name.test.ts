@@ -1,0 +1,89 @@
+import { afterEach, expect, it, vi } from 'vitest';
+import type { PipelineEvent } from '../../../../common/jobs/pipeline';
+import { openMemoryDatabase } from '../../../../tests/memory-database';
+import { getHistoryByAgency } from '../../../services/schedule/submission-history';
+import { closeDatabase } from '../../../services/storage/database';
+import { shutterstockNameKey } from '../collision-guard';
+import { emptySummary } from '../run-voice';
+import * as memory from './portal-session-memory';
+import { planSameNameGuard } from './same-name-guard';
+import { recordSameNameRefusals } from './same-name-guard-record';
+
+afterEach(() => void vi.useRealTimers());
+
+it.each([true, false])('plans a chunk after a read (complete: %s)', (complete) => {
+  const listed = { 'CAF\u00c9.jpg': 1, 'two.jpg': 2, 'TWO.jpg': 3, 'lag.jpg': 4, 'free.png': 5 };
+  const entries = Object.entries(listed).map(([originalName, id]) => ({ originalName, id }));
+  const plan = planSameNameGuard({
+    files: ['cafe\u0301.jpg', 'two.jpg', 'lag.jpg', 'late.jpg', 'free.jpg'],
+    listing: { entries, complete },
+    remembered: new Set(['lag.jpg', 'late.jpg']),
+    accepted: new Set(['3', '4']),
+  });
+  expect(plan).toEqual({
+    onPortal: ['cafe\u0301.jpg', 'two.jpg'],
+    lagging: ['lag.jpg'],
+    mayArrive: ['late.jpg'],
+    proceed: complete ? ['free.jpg'] : [],
+    unchecked: complete ? [] : ['free.jpg'],
+    arrivedKeys: ['lag.jpg'],
+  });
+});
+
+it('remembers an upload for fifteen minutes and an acceptance for two', () => {
+  vi.useFakeTimers();
+  memory.recordInFlight('adobe', ['A.jpg', 'again.jpg', 'settled.jpg']);
+  memory.settle('adobe', ['SETTLED.jpg']);
+  memory.recordAccepted('adobe', [{ name: 'A.jpg', id: 7 }]);
+  expect([memory.acceptedFor('adobe', 'a.jpg'), memory.isRemembered('getty', 'a.jpg')]).toEqual([
+    ['7'],
+    false,
+  ]);
+  vi.advanceTimersByTime(120_000);
+  expect([memory.acceptedFor('adobe', 'a.jpg'), memory.acceptedIds('adobe')]).toEqual([[], new Set(['7'])]);
+  memory.recordInFlight('adobe', ['again.jpg']);
+  vi.advanceTimersByTime(780_000);
+  expect(memory.isRemembered('adobe', 'a.jpg')).toBe(false);
+  expect(memory.rememberedKeys('adobe')).toEqual({ keys: new Set(['again.jpg']), expired: ['A.jpg'] });
+  expect(memory.rememberedKeys('adobe').expired).toEqual([]);
+});
+
+it('does not key a key once more when it has arrived', () => {
+  memory.recordInFlight('shutterstock', ['a.b.jpg', 'a.jpg', 'c.jpg'], shutterstockNameKey);
+  memory.markArrived('shutterstock', ['a.b', 'C.png'], shutterstockNameKey);
+  expect(memory.rememberedKeys('shutterstock').keys).toEqual(new Set(['a']));
+});
+
+it('tells of refused files, also when the history cannot be written', () => {
+  const [summary, events] = [emptySummary(), [] as PipelineEvent[]];
+  const refuse = () =>
+    recordSameNameRefusals({
+      refused: [{ name: 'a.jpg', absPath: '/w/a.jpg', kind: 'same-name-on-portal' }],
+      agency: 'adobe',
+      agencyName: 'Adobe Stock',
+      emit: (event) => events.push(event),
+      summary,
+      folder: '/w',
+      batchType: 'none',
+      startedAt: '2026-08-15T10:00:00.000Z',
+      runId: 'run',
+    });
+  openMemoryDatabase();
+  refuse();
+  expect(getHistoryByAgency('adobe')).toMatchObject([
+    {
+      failed: 1,
+      duration_ms: 0,
+      error: null,
+      run_id: 'run',
+      failure_reasons: '{"/w/a.jpg":{"kind":"same-name-on-portal"}}',
+    },
+  ]);
+  closeDatabase();
+  refuse();
+  expect(summary.failed).toBe(2);
+  expect(events[1]).toMatchObject({
+    status: 'error',
+    error: expect.stringMatching(/^Adobe Stock already has/),
+  });
+});

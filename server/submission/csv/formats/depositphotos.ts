@@ -1,0 +1,63 @@
+import { buildCsvBody, MAX_KEYWORDS, yesOrNo } from '../csv-primitives';
+
+export interface DepositphotosCsvRow {
+  filename: string;
+  description: string;
+  keywords: readonly string[];
+  editorial: boolean;
+}
+
+export interface DepositphotosCells {
+  filename: string;
+  description: string;
+  keywords: string[];
+  nudity: 'no';
+  editorial: 'yes' | 'no';
+}
+
+export const DEPOSITPHOTOS_HEADER = 'Filename,description,Keywords,Nudity,Editorial';
+/** Their guidance says 250. */
+export const DEPOSITPHOTOS_MAX_DESCRIPTION = 240;
+
+export function generateDepositphotosCsv(rows: readonly DepositphotosCsvRow[]): string {
+  const lines = rows
+    .map(depositphotosCells)
+    .map((cells) => [
+      cells.filename,
+      cells.description,
+      cells.keywords.join(','),
+      cells.nudity,
+      cells.editorial,
+    ]);
+  return buildCsvBody(DEPOSITPHOTOS_HEADER, lines);
+}
+
+/** The only definition of what is sent for a file; the run compares the portal's items with it. */
+export function depositphotosCells(row: DepositphotosCsvRow): DepositphotosCells {
+  return {
+    // Not folded: it must match the uploaded file.
+    filename: row.filename,
+    // Folding can lengthen a text and empty a keyword, so both caps come after it.
+    description: foldToAscii(row.description).slice(0, DEPOSITPHOTOS_MAX_DESCRIPTION).trimEnd(),
+    keywords: row.keywords
+      .map((keyword) => foldToAscii(String(keyword)))
+      .filter((keyword) => keyword !== '')
+      .slice(0, MAX_KEYWORDS),
+    nudity: 'no',
+    editorial: yesOrNo(row.editorial),
+  };
+}
+
+/** Depositphotos deletes whatever is not ASCII, though its preview still shows it. This keeps what can be kept. */
+export function foldToAscii(text: string): string {
+  return text
+    .replace(/[\u2018\u2019]/g, "'")
+    .replace(/[\u201C\u201D]/g, '"')
+    .replace(/[\u2013\u2014]/g, '-')
+    .replace(/\u2026/g, '...')
+    .replace(/\p{Zs}/gu, ' ')
+    .normalize('NFD')
+    .replace(/\P{ASCII}/gu, '')
+    .replace(/ {2,}/g, ' ')
+    .trim();
+}

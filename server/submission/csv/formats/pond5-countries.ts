@@ -1,0 +1,56 @@
+import { POND5_COUNTRIES } from './pond5-country-names';
+
+/** Pond5's spelling of a country, or empty: its import takes an empty cell and refuses a name it does not know. */
+export function normalizePond5Country(country: string): string {
+  const key = countryKey(country);
+  return NAMES_BY_KEY.get(key) ?? POND5_COUNTRY_ALIASES.get(key) ?? '';
+}
+
+/** Case, blanks, punctuation and accents never matter. */
+function countryKey(name: string): string {
+  return name
+    .normalize('NFD')
+    .toLowerCase()
+    .replace(/[^\p{L}\p{N}]/gu, '');
+}
+
+const NAMES_BY_KEY = new Map(POND5_COUNTRIES.map((name) => [countryKey(name), name]));
+
+/** Everyday and geocoder spellings, by key. */
+const POND5_COUNTRY_ALIASES: ReadonlyMap<string, string> = new Map([
+  ['china', 'China, Peoples Rep'],
+  ['peoplesrepublicofchina', 'China, Peoples Rep'],
+  ['prc', 'China, Peoples Rep'],
+  ['usa', 'United States'],
+  ['us', 'United States'],
+  ['unitedstatesofamerica', 'United States'],
+  ['america', 'United States'],
+  ['uk', 'United Kingdom'],
+  ['greatbritain', 'United Kingdom'],
+  ['britain', 'United Kingdom'],
+  ['unitedkingdomofgreatbritainandnorthernireland', 'United Kingdom'],
+  ['uae', 'United Arab Emirates'],
+  ['southkorea', 'South Korea'],
+  ['republicofkorea', 'South Korea'],
+  ['koreasouth', 'South Korea'],
+  ['northkorea', 'North Korea'],
+  ['koreanorth', 'North Korea'],
+  ['russianfederation', 'Russia'],
+  ['vietnam', 'Vietnam'],
+  ['vietnamese', 'Vietnam'],
+  ['czechia', 'Czech Republic'],
+  ['myanmar', 'Burma'],
+  ['macau', 'Macao'],
+  ['cotedivoire', 'Ivory Coast'],
+  ['syrianarabrepublic', 'Syria'],
+  ['bruneidarussalam', 'Brunei'],
+  ['laopeoplesdemocraticrepublic', 'Laos'],
+  ['republicofthecongo', 'Congo'],
+  ['democraticrepublicofthecongo', 'Democratic Republic of Congo'],
+  ['drcongo', 'Democratic Republic of Congo'],
+  ['timorleste', 'EastTimor'],
+  ['capeverde', 'Cape Verde'],
+  ['cnmi', 'Northern Marianas'],
+  ['hongkongsar', 'HongKong'],
+  ['taiwanprovinceofchina', 'Taiwan'],
+]);

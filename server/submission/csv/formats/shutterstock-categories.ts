@@ -1,0 +1,37 @@
+/** Shutterstock knows fewer categories for videos than for pictures. Empty when there is none for the name. */
+export function resolveVideoCategory(category: string): string {
+  return VIDEO_CATEGORIES.has(category) ? category : (VIDEO_CATEGORY_MAP.get(category) ?? '');
+}
+
+const VIDEO_CATEGORIES: ReadonlySet<string> = new Set([
+  'Animals/Wildlife',
+  'Arts',
+  'Backgrounds/Textures',
+  'Buildings/Landmarks',
+  'Business/Finance',
+  'Education',
+  'Food and Drink',
+  'Healthcare/Medical',
+  'Holidays',
+  'Industrial',
+  'Nature',
+  'Objects',
+  'People',
+  'Religion',
+  'Science',
+  'Signs/Symbols',
+  'Sports/Recreation',
+  'Technology',
+  'Transportation',
+]);
+
+/** The nearest video category of each of the others. */
+const VIDEO_CATEGORY_MAP: ReadonlyMap<string, string> = new Map([
+  ['Abstract', 'Backgrounds/Textures'],
+  ['Beauty/Fashion', 'People'],
+  ['Celebrities', 'People'],
+  ['Interiors', 'Buildings/Landmarks'],
+  ['Miscellaneous', 'Backgrounds/Textures'],
+  ['Parks/Outdoor', 'Nature'],
+  ['Vintage', 'Arts'],
+]);

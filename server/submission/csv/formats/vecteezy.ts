@@ -1,0 +1,34 @@
+import { extname } from 'node:path';
+import { SUPPORTED_EXTENSIONS } from '../../../../common/agencies/still-extensions';
+import { buildCsvBody, keywordCell, stripLastExtension } from '../csv-primitives';
+
+export interface VecteezyCsvRow {
+  filename: string;
+  title: string;
+  description: string;
+  keywords: readonly string[];
+  editorial: boolean;
+}
+
+const VECTEEZY_HEADER = 'Filename,Title,Description,Keywords,License';
+
+export function generateVecteezyCsv(rows: readonly VecteezyCsvRow[]): string {
+  return buildCsvBody(VECTEEZY_HEADER, rows.map(cellsOf));
+}
+
+/** Vecteezy takes stills only. "No video" would let a .webm clip or a sidecar file through. */
+export function isVecteezyEligibleFile(filename: string): boolean {
+  return SUPPORTED_EXTENSIONS.has(extname(filename).toLowerCase());
+}
+
+function cellsOf(row: VecteezyCsvRow): string[] {
+  return [
+    // The one form that both of its upload paths accept.
+    stripLastExtension(row.filename),
+    row.title,
+    row.description,
+    keywordCell(row.keywords),
+    // "pro" or "free" is a question of price, and so the user's.
+    row.editorial ? 'editorial' : '',
+  ];
+}

@@ -1,0 +1,79 @@
+import { extname, join } from 'node:path';
+import type {
+  DestinationFailure,
+  DestinationFileOutcome,
+  DestinationRunResult,
+} from '../../../common/agencies/destinations';
+import { SUPPORTED_EXTENSIONS } from '../../../common/agencies/still-extensions';
+import { writeStoredMetadata } from '../../services/metadata/embedded/write-back';
+import { NO_CSV, runCsvStep } from './csv-step';
+import { englishRunSummary } from './log';
+import type { RunContext } from './run-context';
+import { runDestinationTransfer } from './transfer-step';
+
+const METADATA_WRITE_REASON = 'could not write its metadata into the file; not sent';
+
+/** An error means that no connection opened at all. */
+export type DestinationRunOutcome =
+  { kind: 'completed'; result: DestinationRunResult } | { kind: 'error'; error: DestinationFailure };
+
+/** One upload to a destination: metadata into the photos, the files, then the CSV of those that arrived. */
+export async function runFtpDestinationPipeline(run: RunContext): Promise<DestinationRunOutcome> {
+  const { destination, folder, remoteDir, csv, signal, log } = run;
+  const { protocol, host, port, parallelUploads } = destination;
+  const total = run.files.length;
+  const target = `${protocol} ${host}:${port} ${remoteDir}, ${parallelUploads} at a time`;
+  log.info(`run start: ${total} file(s) from "${folder}" to ${target}${csv ? `, CSV ${csv.format}` : ''}`);
+
+  function finish(
+    facts: Pick<DestinationRunResult, 'files'> & Partial<DestinationRunResult>,
+  ): DestinationRunOutcome {
+    const durationMs = Date.now() - run.startedAt;
+    const result = {
+      host,
+      remoteDir,
+      total,
+      durationMs,
+      stopped: null,
+      cut: [],
+      csv: NO_CSV,
+      warnings: [],
+      ...facts,
+    };
+    log.info(`run end: ${englishRunSummary(result)}`);
+    return { kind: 'completed', result };
+  }
+
+  const keptBack = await writeMetadataIntoPhotos(run);
+  if (signal.aborted) return finish({ files: keptBack, stopped: 'metadata' });
+
+  const keptNames = new Set(keptBack.map(({ name }) => name));
+  const going = run.files.filter((name) => !keptNames.has(name));
+  if (going.length === 0) return finish({ files: keptBack });
+  const transfer = await runDestinationTransfer(run, going);
+  if (transfer.kind === 'error') {
+    log.error(`run ended with no connection: ${transfer.error.code} — ${transfer.error.message}`);
+    return transfer;
+  }
+  const files = [...keptBack, ...transfer.files];
+  if (signal.aborted) return finish({ files, cut: transfer.cut, stopped: 'transfer' });
+
+  const sent = files.filter(({ ok }) => ok).map(({ name }) => name);
+  if (!csv || sent.length === 0) return finish({ files });
+  return finish({ files, ...(await runCsvStep(run, csv.format, sent)) });
+}
+
+/** A server that only takes files gets title and keywords in no other way. Gives the photos where it failed. */
+async function writeMetadataIntoPhotos(run: RunContext): Promise<DestinationFileOutcome[]> {
+  const photos = run.files.filter((name) => SUPPORTED_EXTENSIONS.has(extname(name).toLowerCase()));
+  const keptBack: DestinationFileOutcome[] = [];
+  for (const [index, name] of photos.entries()) {
+    if (run.signal.aborted) break;
+    run.onProgress({ step: 'metadata', i: index + 1, n: photos.length, file: name });
+    const written = await writeStoredMetadata(join(run.folder, name));
+    if (typeof written === 'string') continue;
+    run.log.warn(`${name}: could not write its metadata (${written.error}) — not sent`);
+    keptBack.push({ name, ok: false, reasonCode: 'metadata', reason: METADATA_WRITE_REASON });
+  }
+  return keptBack;
+}

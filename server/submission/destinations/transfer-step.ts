@@ -1,0 +1,80 @@
+import { join } from 'node:path';
+import type {
+  CutFile,
+  DestinationFailure,
+  DestinationFileOutcome,
+} from '../../../common/agencies/destinations';
+import { recordDestinationUploads } from '../../services/status-controller/upload-records';
+import { uploadViaFtps } from '../transfer/ftps-uploader';
+import { uploadViaSftp } from '../transfer/sftp-uploader';
+import { destinationConnectFailure, neverConnected } from '../transfer/transfer-login-errors';
+import type { ProgressCallback, UploadResult } from '../transfer/upload-contract';
+import { destinationLogTag, ftpSecureFor, loginOf } from './connection';
+import type { RunContext } from './run-context';
+
+export type DestinationTransferOutcome =
+  | { kind: 'done'; files: DestinationFileOutcome[]; cut: CutFile[] }
+  | { kind: 'error'; error: DestinationFailure };
+
+/** Sends the files, and records each the moment it has arrived, so that a stop or a crash keeps the record. */
+export async function runDestinationTransfer(
+  run: RunContext,
+  names: readonly string[],
+): Promise<DestinationTransferOutcome> {
+  const { destination, folder, signal, log } = run;
+  const sendOrder = new Set<string>();
+  const errors = new Map<string, string>();
+
+  const result = await upload(run, names, ({ fileName, status, attempt, error = '' }) => {
+    sendOrder.add(fileName);
+    if (status === 'uploading') {
+      run.onProgress({ step: 'transfer', i: sendOrder.size, n: names.length, file: fileName });
+    } else if (status === 'completed') recordDestinationUploads(destination.id, folder, [fileName]);
+    else if (status === 'error') {
+      // The result may be read on another device, and names no local path.
+      const text = error.split(join(folder, fileName)).join(fileName);
+      errors.set(fileName, text);
+      log.warn(`${fileName} failed after ${attempt} attempt(s): ${text || 'unknown error'}`);
+    }
+  });
+
+  const { succeeded, failed, cut = [], unsent = [], connectedWorkers, rejectedWorkers } = result;
+  const counts = `${succeeded.length} sent, ${failed.length} failed, ${cut.length} cut, ${unsent.length} unsent`;
+  log.info(`transfer: ${connectedWorkers}/${connectedWorkers + rejectedWorkers} connection(s), ${counts}`);
+  if (neverConnected(result, { attempted: names.length, aborted: signal.aborted })) {
+    return { kind: 'error', error: destinationConnectFailure(destination, result.connectError) };
+  }
+
+  const sent = new Set(succeeded);
+  const files = [...sendOrder].flatMap((name) => {
+    if (sent.has(name)) return [{ name, ok: true }];
+    return errors.has(name) ? [failedFile(name, errors.get(name))] : [];
+  });
+  return { kind: 'done', files, cut };
+}
+
+function upload(
+  { destination, password, folder, remoteDir, signal }: RunContext,
+  names: readonly string[],
+  onProgress: ProgressCallback,
+): Promise<UploadResult> {
+  const login = loginOf(destination, password);
+  const paths = names.map((name) => join(folder, name));
+  const options = {
+    concurrency: destination.parallelUploads,
+    logTag: destinationLogTag(destination.name),
+    abortMode: 'cut-and-delete',
+    remoteDir,
+    signal,
+  } as const;
+  return destination.protocol === 'sftp'
+    ? uploadViaSftp(login, paths, onProgress, options)
+    : uploadViaFtps({ ...login, secure: ftpSecureFor(destination) }, paths, onProgress, options);
+}
+
+function failedFile(name: string, error = ''): DestinationFileOutcome {
+  const detail = error.trim() || 'unknown error';
+  return /^[45]\d\d\b/.test(detail)
+    ? { name, ok: false, reasonCode: 'refused', reason: `the server refused the file: ${detail}`, detail }
+    : { name, ok: false, reasonCode: 'failed', reason: `upload failed: ${detail}`, detail };
+}

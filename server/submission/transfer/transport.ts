@@ -1,0 +1,35 @@
+import type { CutDeleteAdapter } from './remote-cut-cleanup';
+
+/** All that the upload pool needs of a protocol. */
+export interface Transport {
+  /** How log lines name it. */
+  word: 'FTPS' | 'SFTP';
+  /** Why an attempt fails when the reconnect before it did. */
+  noConnectionError: string;
+  /** Logs in. Names given to the connection mean files in the upload's remote folder. */
+  open(): Promise<UploadConnection>;
+}
+
+export interface UploadConnection extends CutDeleteAdapter {
+  /** Stores the local file under its base name, and keeps `trace` up to date meanwhile. */
+  put(path: string, trace: PutTrace): Promise<void>;
+  /** Whether a put that failed, on another connection, delivered its file all the same. Never rejects. */
+  arrivedAnyway?(name: string, failure: FailedPut): Promise<boolean>;
+  /** Tears the connection down at once, which fails the put in flight. */
+  cut(): void;
+  /** Never rejects. */
+  close(): Promise<void>;
+}
+
+/** How far one put came. */
+export interface PutTrace {
+  /** From here on, what lies on the server under this name is ours. */
+  wroteRemote: boolean;
+  /** Bytes that the server has confirmed. SFTP only, as is `localSize`. */
+  acknowledged: number;
+  localSize: number | null;
+}
+
+export interface FailedPut extends PutTrace {
+  error: unknown;
+}

@@ -1,0 +1,338 @@
+import { randomBytes } from 'node:crypto';
+import { mkdtempSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { basename, join } from 'node:path';
+import { beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
+import { seededRandom, startBadLine } from '../../../tests/stand-ins/bad-line';
+import { LOGIN, type StoreFault } from '../../../tests/stand-ins/file-server';
+import { type FtpMode, startFtpStandIn } from '../../../tests/stand-ins/ftp';
+import { standInEnvironment } from '../../../tests/stand-ins/resolver';
+import { startSftpStandIn } from '../../../tests/stand-ins/sftp';
+import { testFtpsConnection } from './ftp-session';
+import { uploadViaFtps, uploadWithCsvDelay } from './ftps-uploader';
+import { forgetHostKey } from './host-keys';
+import { testSftpConnection } from './sftp-session';
+import { uploadViaSftp } from './sftp-uploader';
+import { classifyFtpError, classifySftpError, ftpMessage } from './transfer-errors';
+import {
+  ALL_CONNECTIONS_REJECTED_ERROR,
+  RECONNECT_FAILED_ERROR,
+  type UploadOptions,
+  type UploadProgress,
+} from './upload-contract';
+
+const pauses = vi.hoisted((): number[] => []);
+vi.mock('../../lib/waits', async (original) => ({
+  ...(await original<typeof import('../../lib/waits')>()),
+  sleep: async (ms: number) => pauses.push(ms),
+}));
+
+const HOST = 'files.stand-in.test';
+const SECURE = { plain: false, explicit: true, implicit: 'implicit' } as const;
+const PATIENT = { timeout: 15_000 };
+
+beforeEach(() => {
+  pauses.length = 0;
+  forgetHostKey({ host: HOST, port: 21 });
+});
+
+/** Local files of random content, by name and size. */
+function makeFiles(sizes: Record<string, number>): string[] {
+  const folder = mkdtempSync(join(process.env.HOME as string, 'shoot-'));
+  return Object.entries(sizes).map(([name, size]) => {
+    writeFileSync(join(folder, name), randomBytes(size));
+    return join(folder, name);
+  });
+}
+
+type Kind = FtpMode | 'sftp';
+type Server<K> = Awaited<ReturnType<K extends 'sftp' ? typeof startSftpStandIn : typeof startFtpStandIn>>;
+
+async function meet<K extends Kind>(kind: K) {
+  const server = (await (kind === 'sftp' ? startSftpStandIn() : startFtpStandIn(kind))) as Server<K>;
+  onTestFinished(server.close);
+  Object.assign(process.env, await standInEnvironment({ [HOST]: server.port }));
+  const config = { host: HOST, port: 21, ...LOGIN, secure: SECURE[kind as FtpMode], silenceMs: 30_000 };
+  const stop = new AbortController();
+  const events: UploadProgress[] = [];
+  const upload = (paths: string[], options: UploadOptions = {}, onEvent = (_: UploadProgress) => {}) =>
+    (kind === 'sftp' ? uploadViaSftp : uploadViaFtps)(
+      config,
+      paths,
+      (event) => {
+        events.push(event);
+        onEvent(event);
+      },
+      { signal: stop.signal, ...options },
+    );
+  return {
+    server,
+    config,
+    stop,
+    events,
+    upload,
+    steps: () => events.map(({ status, attempt, error }) => `${status} ${attempt}${error ? '!' : ''}`),
+    remoteNames: () => readdirSync(server.root),
+    isWhole: (path: string) => readFileSync(join(server.root, basename(path))).equals(readFileSync(path)),
+    untilHeld: () => vi.waitFor(() => expect(server.seen('held')).toHaveLength(1), PATIENT),
+  };
+}
+
+describe.each(['plain', 'explicit', 'implicit', 'sftp'] as const)('over %s', (kind) => {
+  it('delivers every byte, with one login for each worker, and leaves no connection open', async () => {
+    const { server, upload, isWhole } = await meet(kind);
+    const paths = makeFiles({ 'clip.mov': 20_000_001, 'empty.jpg': 0, '海 é 1.jpg': 31 * 1024, 'b.jpg': 5 });
+    const result = await upload(paths, { concurrency: 2 });
+    expect(result).toEqual({
+      succeeded: expect.any(Array),
+      failed: [],
+      connectedWorkers: 2,
+      rejectedWorkers: 0,
+    });
+    expect(paths.filter(isWhole)).toEqual(paths);
+    expect(server.seen('USER')).toHaveLength(2);
+    await vi.waitFor(() => expect(server.openConnections()).toBe(0), PATIENT);
+  });
+
+  it('tries again after 2 and 4 seconds', async () => {
+    const { server, upload, steps, isWhole } = await meet(kind);
+    const paths = makeFiles({ 'a.jpg': 100_000 });
+    server.faults.store['a.jpg'] = ['drop', 'refuse'];
+    expect((await upload(paths)).succeeded).toEqual(['a.jpg']);
+    expect(steps()).toEqual([
+      'uploading 1',
+      'retrying 1!',
+      'retrying 2',
+      'retrying 2!',
+      'retrying 3',
+      'completed 3',
+    ]);
+    expect(pauses).toEqual([2000, 4000]);
+    expect(paths.every(isWhole)).toBe(true);
+  });
+
+  it('fails every file when the login is refused, and tells why', async () => {
+    const { server, config, upload, events } = await meet(kind);
+    const test = kind === 'sftp' ? testSftpConnection : testFtpsConnection;
+    expect(await test(config)).toBe(true);
+    server.faults.refuseLogin = true;
+    expect(await test(config)).toBe(false);
+    const result = await upload(makeFiles({ a: 1, b: 1, c: 1 }));
+    expect(result).toMatchObject({ failed: ['a', 'b', 'c'], connectedWorkers: 0, rejectedWorkers: 3 });
+    expect((kind === 'sftp' ? classifySftpError : classifyFtpError)(result.connectError)).toBe(
+      'login-refused',
+    );
+    expect(events.map(({ error }) => error)).toEqual(Array(3).fill(ALL_CONNECTIONS_REJECTED_ERROR));
+  });
+
+  it('cuts the file in flight, deletes its copy and leaves the rest unsent', async () => {
+    const { server, upload, stop, untilHeld, remoteNames, steps } = await meet(kind);
+    server.faults.store.b = ['hold'];
+    const paths = makeFiles({ a: 10, b: 20_000_000, c: 10, d: 10 });
+    const uploading = upload(paths, { concurrency: 1, abortMode: 'cut-and-delete' });
+    await untilHeld();
+    stop.abort();
+    expect(await uploading).toMatchObject({
+      succeeded: ['a'],
+      failed: [],
+      cut: [{ name: 'b', deleted: true }],
+      unsent: ['c', 'd'],
+    });
+    expect(steps()).toEqual(['uploading 1', 'completed 1', 'uploading 1']);
+    expect(remoteNames()).toEqual(['a']);
+    expect(server.seen('stored')).toEqual(['/a']);
+  });
+
+  it.each([
+    ['refuse', { cut: [], unsent: ['a'] }, ['a']],
+    ['drop', { cut: [{ name: 'a', deleted: true }], unsent: [] }, []],
+  ] as const)(
+    'stopped between two attempts, deletes only what it wrote: %s',
+    async (fault, outcome, left) => {
+      const { server, upload, stop, remoteNames } = await meet(kind);
+      writeFileSync(join(server.root, 'a'), 'of yesterday');
+      server.faults.store.a = [fault];
+      const stopInPause = ({ error }: UploadProgress) => void (error && stop.abort());
+      const result = await upload(makeFiles({ a: 100_000 }), { abortMode: 'cut-and-delete' }, stopInPause);
+      expect(result).toMatchObject({ failed: [], ...outcome });
+      expect(remoteNames()).toEqual(left);
+    },
+  );
+});
+
+describe('FTP', () => {
+  it('lets the file in flight finish after Stop', async () => {
+    const { server, upload, stop, untilHeld, isWhole } = await meet('explicit');
+    server.faults.store.a = ['hold'];
+    const paths = makeFiles({ a: 500_000, b: 1 });
+    const uploading = upload(paths, { concurrency: 1 });
+    await untilHeld();
+    stop.abort();
+    server.release();
+    expect(await uploading).toEqual({
+      succeeded: ['a'],
+      failed: ['b'],
+      connectedWorkers: 1,
+      rejectedWorkers: 0,
+    });
+    expect(isWhole(paths[0] as string)).toBe(true);
+  });
+
+  it('goes on with the connections that the server accepts', async () => {
+    const { server, upload } = await meet('plain');
+    server.faults.maxSessions = 2;
+    server.faults.store = { a: ['hold'], b: ['hold'] };
+    const uploading = upload(makeFiles({ a: 9, b: 9, c: 9, d: 9 }));
+    await vi.waitFor(
+      () => expect([server.seen('USER').length, server.seen('held').length]).toEqual([4, 2]),
+      PATIENT,
+    );
+    server.release();
+    expect(await uploading).toEqual({
+      succeeded: expect.any(Array),
+      failed: [],
+      connectedWorkers: 2,
+      rejectedWorkers: 2,
+    });
+  });
+
+  it('clears the way for a new attempt where the server does not overwrite', async () => {
+    const { server, upload, isWhole } = await meet('explicit');
+    Object.assign(server.faults, { noOverwrite: true, store: { a: ['drop'], b: ['refuse'] } });
+    const paths = makeFiles({ a: 1000, b: 1000 });
+    expect((await upload(paths, { removeBeforeRetry: true })).failed).toEqual([]);
+    expect(paths.every(isWhole)).toBe(true);
+  });
+
+  it.each([
+    [false, RECONNECT_FAILED_ERROR],
+    [true, ALL_CONNECTIONS_REJECTED_ERROR],
+  ])('marks files that found no connection (worker ends: %s)', async (stopWorkerOnReconnectFailure, text) => {
+    const { server, upload, events } = await meet('plain');
+    server.faults.store.a = ['drop'];
+    const options = { concurrency: 1, maxRetries: 1, stopWorkerOnReconnectFailure };
+    const result = await upload(makeFiles({ a: 9, b: 9 }), options, () => {
+      server.faults.refuseLogin = true;
+    });
+    expect(result).toEqual({ succeeded: [], failed: ['a', 'b'], connectedWorkers: 1, rejectedWorkers: 0 });
+    expect(events.at(-1)).toMatchObject({ fileName: 'b', error: text });
+  });
+
+  it.each([
+    [2, true, [1000, 2000]],
+    [6, false, [1000, 2000, 3000, 5000, 8000]],
+  ])('repeats a delete that is refused %i times', async (refusals, deleted, waits) => {
+    const { server, upload, stop, untilHeld } = await meet('plain');
+    server.faults.store.a = ['hold'];
+    server.faults.reply = (verb) =>
+      verb === 'DELE' && server.seen('DELE').length <= refusals ? '550 The file is in use' : undefined;
+    const uploading = upload(makeFiles({ a: 1000 }), { abortMode: 'cut-and-delete' });
+    await untilHeld();
+    stop.abort();
+    expect((await uploading).cut).toEqual([{ name: 'a', deleted }]);
+    expect(pauses).toEqual(waits);
+  });
+
+  it('sends no password to a server whose certificate names another host or is not trusted', async () => {
+    const { server, config } = await meet('explicit');
+    Object.assign(process.env, await standInEnvironment({ '*': server.port }));
+    expect(await testFtpsConnection({ ...config, host: 'other.example' })).toBe(false);
+    delete process.env.NODE_EXTRA_CA_CERTS;
+    expect(await testFtpsConnection(config)).toBe(false);
+    expect([server.seen('AUTH').length, server.seen('PASS').length]).toEqual([2, 0]);
+  });
+
+  it('sends the CSV after the media and a pause, and not at all without a connection', async () => {
+    const { server, config } = await meet('explicit');
+    const [csv = '', ...media] = makeFiles({ 'list.csv': 9, a: 9 });
+    expect((await uploadWithCsvDelay(config, media, csv, () => {})).succeeded).toEqual(['a', 'list.csv']);
+    server.faults.refuseLogin = true;
+    expect((await uploadWithCsvDelay(config, media, csv, () => {})).failed).toEqual(['a']);
+    expect(pauses).toEqual([10_000]);
+  });
+});
+
+describe('SFTP', () => {
+  it.each(['drop-at-end', 'collect'] as const)('does not send again what had arrived: %s', async (fault) => {
+    const { server, upload, steps } = await meet('sftp');
+    server.faults.store.a = [fault];
+    expect((await upload(makeFiles({ a: 100_000 }))).succeeded).toEqual(['a']);
+    expect(steps()).toEqual(['uploading 1', 'completed 1']);
+    expect(server.seen('OPEN')).toEqual(['/a']);
+  });
+
+  it.each([
+    ['an empty file for a missing folder', 0, '/missing', {}],
+    ['a protected copy of the same size', 100_000, '/', { noOverwrite: true }],
+    ['a copy of the full size with a hole', 100_000, '/', { refuseWriteAt: 0 }],
+  ])('does not count as delivered: %s', async (_, size, remoteDir, faults) => {
+    const { server, upload } = await meet('sftp');
+    writeFileSync(join(server.root, 'a'), Buffer.alloc(size));
+    Object.assign(server.faults, faults);
+    expect(await upload(makeFiles({ a: size }), { remoteDir })).toMatchObject({
+      succeeded: [],
+      failed: ['a'],
+    });
+  });
+
+  it('does not take an old copy for the new one when the connection is lost before the file is opened', async () => {
+    const { server, upload, isWhole } = await meet('sftp');
+    writeFileSync(join(server.root, 'a'), Buffer.alloc(1000));
+    const paths = makeFiles({ a: 1000 });
+    await upload(paths, {}, ({ status }) => void (status === 'uploading' && server.dropConnections()));
+    expect(paths.every(isWhole)).toBe(true);
+  });
+
+  it('fails and deletes the file that Stop cut, and gives up on a server that does not answer then', async () => {
+    const { server, upload, stop, untilHeld } = await meet('sftp');
+    Object.assign(server.faults, { store: { a: ['hold'] }, ignore: ['REMOVE'] });
+    const uploading = upload(makeFiles({ a: 100_000, b: 1 }), { concurrency: 1 });
+    await untilHeld();
+    stop.abort();
+    expect(await uploading).toMatchObject({ failed: ['a', 'b'], cut: [{ name: 'a', deleted: false }] });
+    expect(server.seen('REMOVE')).toEqual(['/a']);
+  });
+
+  it('sends no password to a server that shows another key, until the old one is forgotten', async () => {
+    const { server, config, upload } = await meet('sftp');
+    expect(await testSftpConnection(config)).toBe(true);
+    server.faults.otherHostKey = true;
+    expect(ftpMessage((await upload(makeFiles({ a: 1 }))).connectError)).toMatch(/another key than before/);
+    expect(server.seen('USER')).toHaveLength(1);
+    expect(await testSftpConnection({ ...config, port: 2222 })).toBe(true);
+    forgetHostKey(config);
+    expect(await testSftpConnection(config)).toBe(true);
+  });
+});
+
+it.each([
+  ['explicit', 9000],
+  ['sftp', 700_000],
+] as const)(
+  'over a bad line (%s) each of 200 files is there once and whole, or failed with a reason',
+  async (kind, lifeBytes) => {
+    const { server, config, upload, events, isWhole, remoteNames } = await meet(kind);
+    const random = seededRandom(7);
+    const names = Array.from({ length: 200 }, (_, index) => `${index}.jpg`);
+    const paths = makeFiles(Object.fromEntries(names.map((name) => [name, Math.floor(random() * 150_000)])));
+    // The data connections of FTP pass the line by, so the server breaks some of them itself.
+    const faults: StoreFault[] = ['refuse', 'drop', 'drop-at-end'];
+    for (const name of names) server.faults.store[name] = faults.map(() => faults[Math.floor(random() * 12)]);
+    const line = await startBadLine(server.port, random, lifeBytes);
+    onTestFinished(line.close);
+    Object.assign(process.env, await standInEnvironment({ [HOST]: line.port }));
+    config.silenceMs = 1500;
+
+    const { succeeded, failed } = await upload(paths);
+
+    expect([...succeeded, ...failed].sort()).toEqual([...names].sort());
+    expect(paths.filter((path) => succeeded.includes(basename(path)) && !isWhole(path))).toEqual([]);
+    expect(names).toEqual(expect.arrayContaining(remoteNames()));
+    const ends = events.filter(
+      ({ status, error }) => status === 'completed' || (status === 'error' && error),
+    );
+    expect(ends.map(({ fileName }) => fileName).sort()).toEqual([...names].sort());
+    expect(succeeded.length).toBeGreaterThan(100);
+    expect(Math.min(...Object.values(line.faults))).toBeGreaterThan(0);
+  },
+  120_000,
+);

@@ -1,0 +1,93 @@
+import { setMaxListeners } from 'node:events';
+import { basename } from 'node:path';
+import type { CutFile } from '../../../common/agencies/destinations';
+import { debugError, debugLog } from '../../lib/logger/debug-log';
+import { cleanupCutFiles, inSendOrder } from './remote-cut-cleanup';
+import { ftpMessage } from './transfer-errors';
+import type { Transport, UploadConnection } from './transport';
+import {
+  type AbortMode,
+  ALL_CONNECTIONS_REJECTED_ERROR,
+  DEFAULT_CONCURRENCY,
+  DEFAULT_MAX_RETRIES,
+  type ProgressCallback,
+  type UploadOptions,
+  type UploadResult,
+} from './upload-contract';
+import { runWorker, type UploadPoolState } from './upload-worker';
+
+/**
+ * Sends files over several connections at once: each worker logs in once and takes files from one queue. No
+ * failure of a connection or a transfer rejects; it shows in the result.
+ */
+export async function runUploadPool(
+  transport: Transport,
+  paths: readonly string[],
+  onProgress: ProgressCallback,
+  options: UploadOptions & { logTag: string; abortMode: AbortMode },
+): Promise<UploadResult> {
+  const { concurrency = DEFAULT_CONCURRENCY, maxRetries = DEFAULT_MAX_RETRIES, signal, logTag } = options;
+  const keepsUnsent = options.abortMode === 'cut-and-delete';
+  if (signal?.aborted) {
+    const nothing = { succeeded: [], failed: [], connectedWorkers: 0, rejectedWorkers: 0 };
+    return keepsUnsent ? { ...nothing, cut: [], unsent: paths.map((path) => basename(path)) } : nothing;
+  }
+
+  const pool: UploadPoolState = {
+    ...options,
+    maxRetries,
+    transport,
+    onProgress,
+    queue: [...paths],
+    succeeded: [],
+    failed: [],
+    cut: [],
+    unsent: [],
+  };
+  // Every worker listens while it lives, and Node takes more than ten listeners for a leak.
+  if (signal) setMaxListeners(0, signal);
+  const workers = await Promise.all(
+    Array.from({ length: Math.min(concurrency, paths.length) }, () => runWorker(pool)),
+  );
+
+  const { succeeded, failed, unsent } = pool;
+  const rejected = workers.filter((worker) => worker !== true);
+  const connectedWorkers = workers.length - rejected.length;
+  const counts = `${succeeded.length} succeeded, ${failed.length} failed`;
+  debugLog(logTag, `${transport.word} pool: ${connectedWorkers}/${workers.length} connected, ${counts}`);
+
+  for (const fileName of pool.queue.map((path) => basename(path))) {
+    if (keepsUnsent && signal?.aborted) unsent.push(fileName);
+    else {
+      onProgress({ fileName, status: 'error', attempt: 1, error: ALL_CONNECTIONS_REJECTED_ERROR });
+      failed.push(fileName);
+    }
+  }
+
+  const cut = await deleteCutFiles(transport, inSendOrder(pool.cut, paths), logTag);
+  return {
+    succeeded,
+    failed,
+    connectedWorkers,
+    rejectedWorkers: rejected.length,
+    ...(connectedWorkers === 0 && rejected[0]),
+    ...((keepsUnsent || cut.length > 0) && { cut }),
+    ...(keepsUnsent && { unsent: inSendOrder(unsent, paths) }),
+  };
+}
+
+async function deleteCutFiles(transport: Transport, names: string[], logTag: string): Promise<CutFile[]> {
+  if (names.length === 0) return [];
+  let connection: UploadConnection;
+  try {
+    connection = await transport.open();
+  } catch (error) {
+    debugError(logTag, `${transport.word} delete connection failed: ${ftpMessage(error)}`);
+    return names.map((name) => ({ name, deleted: false }));
+  }
+  const cut = await cleanupCutFiles(connection, names, (line) =>
+    debugLog(logTag, `${transport.word} ${line}`),
+  );
+  await connection.close();
+  return cut;
+}

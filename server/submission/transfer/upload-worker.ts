@@ -1,0 +1,167 @@
+import { basename } from 'node:path';
+import { debugError, debugLog } from '../../lib/logger/debug-log';
+import { sleep } from '../../lib/waits';
+import { ftpMessage } from './transfer-errors';
+import type { FailedPut, PutTrace, Transport, UploadConnection } from './transport';
+import type { AbortMode, ProgressCallback, UploadOptions, UploadProgress } from './upload-contract';
+
+/** What one upload shares with its workers. They meet only between two waits, so nothing needs a lock. */
+export interface UploadPoolState extends UploadOptions {
+  transport: Transport;
+  onProgress: ProgressCallback;
+  maxRetries: number;
+  logTag: string;
+  abortMode: AbortMode;
+  /** Local paths; the four lists hold base names. */
+  queue: string[];
+  succeeded: string[];
+  failed: string[];
+  cut: string[];
+  unsent: string[];
+}
+
+interface Worker {
+  pool: UploadPoolState;
+  /** None after a reconnect that failed. */
+  connection?: UploadConnection;
+}
+
+/** The file in a worker's hand. */
+interface Delivery {
+  path: string;
+  name: string;
+  attempt: number;
+  /** The failure of the last attempt. */
+  error: string;
+  /** The last put that wrote on the server: what lies there now stems from it. */
+  lastWrite?: FailedPut;
+  /** Whether a partial copy of ours may lie on the server. Stop deletes nothing else. */
+  leftCopy: boolean;
+}
+
+/** Takes files from the queue until it is empty or Stop has come. True when its first connection opened. */
+export async function runWorker(pool: UploadPoolState): Promise<true | { connectError: unknown }> {
+  const { transport, signal, logTag } = pool;
+  const worker: Worker = { pool };
+  try {
+    worker.connection = await transport.open();
+  } catch (connectError) {
+    debugError(logTag, `${transport.word} worker connection failed: ${ftpMessage(connectError)}`);
+    return { connectError };
+  }
+
+  const cut = () => worker.connection?.cut();
+  if (pool.abortMode !== 'finish-file') signal?.addEventListener('abort', cut);
+  try {
+    while (!signal?.aborted && !hasGivenUp(worker)) {
+      const path = pool.queue.shift();
+      if (path === undefined) break;
+      await deliver(worker, { path, name: basename(path), attempt: 0, error: '', leftCopy: false });
+    }
+    if (hasGivenUp(worker)) debugLog(logTag, `${transport.word} worker stopped: its reconnect failed`);
+    return true;
+  } finally {
+    await disconnect(worker);
+    signal?.removeEventListener('abort', cut);
+  }
+}
+
+/** Ends with the file in one of the pool's lists. */
+async function deliver(worker: Worker, file: Delivery): Promise<void> {
+  const { pool } = worker;
+  const { signal, abortMode } = pool;
+  do {
+    file.attempt++;
+    report(pool, file, file.attempt === 1 ? 'uploading' : 'retrying');
+    if (await attemptPut(worker, file)) return complete(pool, file);
+    if (signal?.aborted && abortMode === 'cut-and-delete') break;
+
+    await reconnect(worker, file.error);
+    if (await arrivedAnyway(worker, file)) return complete(pool, file);
+    if (signal?.aborted && abortMode === 'cut-then-check') break;
+    if (file.attempt >= pool.maxRetries || hasGivenUp(worker)) return fail(pool, file);
+
+    report(pool, file, 'retrying', file.error);
+    await sleep(2 ** file.attempt * 1000, abortMode === 'cut-and-delete' ? signal : undefined);
+  } while (!signal?.aborted);
+  settleStopped(pool, file);
+}
+
+async function attemptPut({ pool, connection }: Worker, file: Delivery): Promise<boolean> {
+  if (!connection) {
+    file.error = pool.transport.noConnectionError;
+    return false;
+  }
+  const trace: PutTrace = { wroteRemote: false, acknowledged: 0, localSize: null };
+  try {
+    if (pool.removeBeforeRetry && file.attempt > 1) await connection.remove(file.name);
+    await connection.put(file.path, trace);
+    return true;
+  } catch (error) {
+    file.error = ftpMessage(error);
+    if (trace.wroteRemote) file.lastWrite = { ...trace, error };
+    // Of a put that was cut in flight nobody knows how far the server had come.
+    if (trace.wroteRemote || pool.signal?.aborted) file.leftCopy = true;
+    return false;
+  }
+}
+
+/** After every failure, the last one too: a connection that has failed once is not trusted with the next file. */
+async function reconnect(worker: Worker, reason: string): Promise<void> {
+  const { transport, logTag } = worker.pool;
+  debugLog(logTag, `${transport.word} worker reconnecting after error: ${reason}`);
+  await disconnect(worker);
+  worker.connection = await transport.open().catch(() => undefined);
+}
+
+async function disconnect(worker: Worker): Promise<void> {
+  const { signal, abortMode } = worker.pool;
+  if (signal?.aborted && abortMode !== 'finish-file') worker.connection?.cut();
+  else await worker.connection?.close();
+  worker.connection = undefined;
+}
+
+/** Asked only about what we wrote ourselves: an older copy of the same size proves nothing. */
+async function arrivedAnyway({ pool, connection }: Worker, { name, lastWrite }: Delivery): Promise<boolean> {
+  if (!lastWrite || !(await connection?.arrivedAnyway?.(name, lastWrite))) return false;
+  const line = `${name}: transfer verified complete after error — skipping re-upload`;
+  debugLog(pool.logTag, `${pool.transport.word} ${line}`);
+  return true;
+}
+
+function hasGivenUp({ pool, connection }: Worker): boolean {
+  return !connection && pool.stopWorkerOnReconnectFailure === true;
+}
+
+function settleStopped(pool: UploadPoolState, file: Delivery): void {
+  if (pool.abortMode === 'finish-file') pool.failed.push(file.name);
+  else if (pool.abortMode === 'cut-and-delete') (file.leftCopy ? pool.cut : pool.unsent).push(file.name);
+  else {
+    if (file.leftCopy) pool.cut.push(file.name);
+    fail(pool, file);
+  }
+}
+
+function complete(pool: UploadPoolState, file: Delivery): void {
+  pool.succeeded.push(file.name);
+  report(pool, file, 'completed');
+}
+
+function fail(pool: UploadPoolState, file: Delivery): void {
+  pool.failed.push(file.name);
+  report(pool, file, 'error', file.error);
+}
+
+function report(
+  pool: UploadPoolState,
+  file: Delivery,
+  status: UploadProgress['status'],
+  error?: string,
+): void {
+  pool.onProgress({
+    fileName: file.name,
+    status,
+    attempt: file.attempt,
+    ...(error !== undefined && { error }),
+  });
+}

@@ -1,0 +1,254 @@
+import { mkdirSync, readdirSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import sharp from 'sharp';
+import { describe, expect, it, onTestFinished, vi } from 'vitest';
+import type { DestinationView, FtpProtocol, RunState } from '../../common/agencies/destinations';
+import { readDebugLog } from '../../server/lib/logger/debug-log';
+import { stopAllRuns } from '../../server/lib/run-slot';
+import { deleteSetting, setSetting } from '../../server/services/storage/settings';
+import { LOGIN } from '../stand-ins/file-server';
+import { startFtpStandIn } from '../stand-ins/ftp';
+import { standInEnvironment } from '../stand-ins/resolver';
+import { type SftpStandIn, startSftpStandIn } from '../stand-ins/sftp';
+import {
+  at,
+  call,
+  get,
+  JSON_HEADERS,
+  library,
+  post,
+  read,
+  refused,
+  rememberTitle,
+  runLibraryServer,
+  write,
+} from './running-library';
+
+runLibraryServer();
+
+const PATIENT = { timeout: 40_000 };
+let made = 0;
+
+const send = (method: string, path: string, body = {}) =>
+  read(call(path, { method, headers: JSON_HEADERS, body: JSON.stringify(body) }));
+
+/** A stand-in, and a destination that leads to it. */
+async function destination(protocol: FtpProtocol, port = 21) {
+  const tls = port === 990 ? 'implicit' : 'explicit';
+  const server = await (protocol === 'sftp'
+    ? startSftpStandIn()
+    : startFtpStandIn(protocol === 'ftp' ? 'plain' : tls));
+  onTestFinished(server.close);
+  const host = `nas${++made}.stand-in.test`;
+  Object.assign(process.env, await standInEnvironment({ [host]: server.port }));
+  const form = { name: `NAS ${made}`, protocol, host, port, ...LOGIN, parallelUploads: 1 };
+  const [, created] = await post('/api/ftp-destinations', form);
+  const { id } = (created as { destination: DestinationView }).destination;
+  const url = `/api/ftp-destinations/${id}`;
+  const state = async () =>
+    ((await read(call('/api/ftp-destination-runs')))[1] as { runs: Record<string, RunState> }).runs[id];
+  return {
+    server,
+    form,
+    id,
+    url,
+    state,
+    test: async () => (await post(`${url}/test`, {}))[1],
+    browse: (path = '') => read(get(`${url}/folders`, { path })),
+    start: (files: unknown[], more = {}) =>
+      post(`${url}/upload`, { folder: library, files, remoteDir: '/', ...more }),
+    untilHeld: () => vi.waitFor(() => expect(server.seen('held')).toHaveLength(1), PATIENT),
+    async ended() {
+      await vi.waitFor(async () => expect((await state())?.running).toBe(false), PATIENT);
+      return state();
+    },
+  };
+}
+
+function clips(...names: string[]): string[] {
+  for (const name of names) write(at(name));
+  return names;
+}
+
+describe.each([
+  ['ftp', 21],
+  ['ftps', 21],
+  ['ftps', 990],
+  ['sftp', 22],
+] as const)('%s on port %i', (protocol, port) => {
+  it('is tested and browsed', async () => {
+    const { server, form, test, browse } = await destination(protocol, port);
+    for (const folder of ['in/day 10', 'in/Day 2', 'in/.hidden', 'locked']) {
+      mkdirSync(join(server.root, folder), { recursive: true });
+    }
+    write(join(server.root, 'in/a.jpg'));
+    server.faults.unreadable = ['/locked'];
+    const folders = ['Day 2', 'day 10'];
+
+    expect(await test()).toEqual({ ok: true });
+    expect(await browse()).toEqual([200, { path: '/', folders: ['in', 'locked'] }]);
+    expect(await browse('in/')).toEqual([200, { path: '/in', folders }]);
+    expect(await browse('/in/gone/too')).toEqual([200, { path: '/in', folders, missing: '/in/gone/too' }]);
+    expect(await browse('/locked')).toEqual(
+      refused(502, 'list-failed', expect.stringMatching(/^Could not open \/locked — .*denied/)),
+    );
+    expect((await browse('/a\tb'))[0]).toBe(400);
+
+    server.faults.refuseLogin = true;
+    const refusal = `${form.name} refused the ${protocol.toUpperCase()} login — check the username and password`;
+    expect(await test()).toEqual({ ok: false, code: 'login-refused', message: refusal });
+    expect(await browse()).toEqual(refused(502, 'login-refused', `${refusal} in Settings → FTP.`));
+    await vi.waitFor(() => expect(server.openConnections()).toBe(0), PATIENT);
+  });
+
+  it('gets the photos with their metadata, and a CSV of those that arrived', async () => {
+    const { server, url, start, ended } = await destination(protocol, port);
+    const remote = join(server.root, 'in');
+    mkdirSync(remote);
+    await sharp({ create: { width: 8, height: 8, channels: 3, background: 'red' } }).toFile(at('good.jpg'));
+    rememberTitle(at('good.jpg'), 'Red square');
+    rememberTitle(write(at('broken.jpg')), 'No picture');
+
+    await start(['good.jpg', 'broken.jpg'], { remoteDir: '/in', csv: { format: 'dreamstime' } });
+
+    const { result } = (await ended()) as RunState;
+    expect(result).toMatchObject({
+      total: 2,
+      stopped: null,
+      files: [
+        { name: 'broken.jpg', reasonCode: 'metadata' },
+        { name: 'good.jpg', ok: true },
+      ],
+      csv: { state: 'sent' },
+    });
+    expect(readFileSync(join(remote, 'good.jpg'))).toEqual(readFileSync(at('good.jpg')));
+    expect(readFileSync(join(remote, 'good.jpg'), 'latin1')).toContain('Red square');
+    const csv = readFileSync(join(remote, result?.csv.names[0] ?? ''), 'utf8');
+    expect([csv.includes('good.jpg'), csv.includes('broken.jpg')]).toEqual([true, false]);
+    const answer = await read(call(url));
+    expect(answer[1]).toMatchObject({
+      uploadedCount: 1,
+      destination: { lastFolder: '/in', hasPassword: true },
+    });
+    expect(readDebugLog()).toContain('run end: 1 of 2 sent to /in · 1 failed · CSV sent');
+    expect(JSON.stringify([answer, await read(call('/api/settings')), readDebugLog()])).not.toContain(
+      LOGIN.password,
+    );
+  });
+
+  it('is stopped, keeps what had arrived, and can be sent to again', async () => {
+    const { server, url, start, state, untilHeld, ended } = await destination(protocol, port);
+    const files = clips('a.mov', 'b.mov', 'c.mov');
+    server.faults.store['b.mov'] = ['hold'];
+    await start(files, { csv: { format: 'dreamstime' } });
+    await untilHeld();
+    expect((await state())?.progress).toEqual({ step: 'transfer', i: 2, n: 3, file: 'b.mov' });
+    expect((await read(call(url)))[1]).toMatchObject({ uploadedCount: 1, destination: { running: true } });
+
+    expect(await post(`${url}/stop`, {})).toEqual([200, { stopped: true }]);
+    expect((await ended())?.result).toMatchObject({
+      stopped: 'transfer',
+      files: [{ name: 'a.mov', ok: true }],
+      cut: [{ name: 'b.mov', deleted: true }],
+      csv: { state: 'none' },
+    });
+    expect(readdirSync(server.root)).toEqual(['a.mov']);
+    expect(await post(`${url}/stop`, {})).toEqual([200, { stopped: false }]);
+
+    await start(files);
+    await ended();
+    expect(readdirSync(server.root)).toEqual(files);
+  });
+});
+
+it('refuses a start, an edit and a delete while a run is in the way', async () => {
+  const other = await destination('ftp');
+  const { server, form, url, start, state, untilHeld, ended } = await destination('ftp');
+  setSetting('ftpDestMaxRuns', '1');
+  onTestFinished(() => void deleteSetting('ftpDestMaxRuns'));
+  server.faults.store['a.mov'] = ['hold'];
+  const starts = await Promise.all([start(clips('a.mov')), start(['a.mov'])]);
+  expect(starts.map(([status]) => status).sort()).toEqual([202, 409]);
+  expect(await other.start([])).toMatchObject([
+    409,
+    { error: { code: 'too-many-runs', params: { limit: 1 } } },
+  ]);
+  expect(await send('PUT', url, form)).toEqual(refused(409, 'busy'));
+  expect(await send('DELETE', url)).toEqual(refused(409, 'busy'));
+
+  await untilHeld();
+  server.release();
+  await ended();
+  deleteSetting(`ftpDestPassword:${other.id}`);
+  expect(await other.start([])).toEqual(refused(400, 'no-password'));
+  expect(await send('DELETE', url)).toEqual([200, { removedRecords: 1 }]);
+  expect(await state()).toBeUndefined();
+  expect(await start([])).toEqual(refused(404, 'not-found'));
+});
+
+it('sends nothing from outside the library, and no line break to the server', async () => {
+  const { start, state } = await destination('ftp');
+  const bodies: [field: string, body: object][] = [
+    ['folder', { folder: 'shoot' }],
+    ['folder', { folder: `${library}/..` }],
+    ...[[], ['../a'], ['..'], ['a\\b'], ['a\nDELE b'], [1], ['a', 'a']].map((files): [string, object] => [
+      'files',
+      { files },
+    ]),
+    ['remoteDir', { remoteDir: 'in' }],
+    ['remoteDir', { remoteDir: '/in\r\n' }],
+    ['csv', { csv: { format: 'adobe' } }],
+  ];
+  for (const [field, body] of bodies) {
+    expect(await start(['a'], body)).toMatchObject([400, { error: { code: 'invalid', field } }]);
+  }
+  expect(await state()).toBeUndefined();
+});
+
+it('tells why files and CSV failed, without a local path', async () => {
+  const { server, url, form, start, ended } = await destination('ftp');
+  await send('PUT', url, { ...form, parallelUploads: 3 });
+  Object.assign(server.faults, {
+    reply: (verb: string, name: string) => (verb === 'STOR' && name !== 'a.mov' ? '553 Not here' : undefined),
+  });
+  rememberTitle(at('a.mov'), 'A clip');
+  await start([...clips('a.mov', 'b.mov'), 'gone.mov'], { csv: { format: 'dreamstime' } });
+  expect((await ended())?.result).toMatchObject({
+    files: [
+      { name: 'a.mov', ok: true },
+      { reasonCode: 'refused', reason: 'the server refused the file: 553 Not here' },
+      { reasonCode: 'failed', detail: "ENOENT: no such file or directory, open 'gone.mov'" },
+    ],
+    csv: { state: 'failed', reason: '553 Not here' },
+  });
+});
+
+it('ends a run without a connection in an error, and accepts a new host key once it is saved again', async () => {
+  const { server, url, form, test, start, ended } = await destination('sftp');
+  expect(await test()).toEqual({ ok: true });
+  (server as SftpStandIn).faults.otherHostKey = true;
+  await start(clips('a.mov'));
+  expect(await ended()).toMatchObject({
+    result: null,
+    error: { code: 'other', message: expect.stringContaining('save this destination again') },
+  });
+  await send('PUT', url, { ...form, password: undefined });
+  expect(await test()).toEqual({ ok: true });
+});
+
+it('recognises a server of the other protocol, and one that is not there', async () => {
+  const { url, form, test } = await destination('ftp');
+  await send('PUT', url, { ...form, protocol: 'sftp' });
+  expect(await test()).toMatchObject({ code: 'wrong-protocol' });
+  await send('PUT', url, { ...form, host: 'nowhere.example' });
+  expect(await test()).toMatchObject({ code: 'unreachable' });
+});
+
+it('leaves no half file behind when the program ends', async () => {
+  const { server, start, untilHeld } = await destination('sftp');
+  server.faults.store['a.mov'] = ['hold'];
+  await start(clips('a.mov'));
+  await untilHeld();
+  await stopAllRuns();
+  expect(readdirSync(server.root)).toEqual([]);
+});

@@ -1,0 +1,136 @@
+import { expect, test } from 'vitest';
+import type { FolderStatusAnswer } from '../../common/agencies/statuses';
+import { getDb } from '../../server/services/storage/database';
+import { setSetting } from '../../server/services/storage/settings';
+import {
+  at,
+  get,
+  library,
+  makeFolder,
+  post,
+  read,
+  refused,
+  runLibraryServer,
+  write,
+} from './running-library';
+
+runLibraryServer();
+
+const ask = (path: string, query: Record<string, string> = {}) => read(get(`/api/microstock/${path}`, query));
+const tell = (path: string, body: object = {}) => post(`/api/microstock/${path}`, body);
+
+async function shown(agency: string): Promise<Record<string, string>> {
+  const [, answer] = await ask(`${agency}/folder-status`, { folder: library });
+  return Object.fromEntries((answer as FolderStatusAnswer).images.map(({ name, status }) => [name, status]));
+}
+
+test('statuses are set and cleared by hand, for files and for whole trees', async () => {
+  makeFolder('sub');
+  for (const name of ['a.jpg', 'b.PNG', 'c.mp4', 'd.webp', '._a.jpg', 'sub/e.tif']) write(at(name));
+  for (const agency of ['adobe', 'getty']) {
+    expect(await tell(`${agency}/set-status`, { files: [at('a.jpg')], status: 'failed' })).toEqual([
+      200,
+      { succeeded: 1 },
+    ]);
+  }
+  expect(await shown('adobe')).toEqual({ 'a.jpg': 'uploaded', 'b.PNG': 'new' });
+  expect(await shown('getty')).toEqual({ 'a.jpg': 'new', 'b.PNG': 'new' });
+
+  expect(await tell('shutterstock/batch-set-submitted', { folder: library })).toEqual([
+    200,
+    { succeeded: 4, failed: 0 },
+  ]);
+  await tell('shutterstock/set-status', { files: [at('b.PNG')], status: 'clear' });
+  expect(await ask('shutterstock/folder-status', { folder: library })).toMatchObject([
+    200,
+    { counts: { new: 1, uploaded: 0, submitted: 1, stamped: 0 }, total: 2 },
+  ]);
+  expect(await tell('shutterstock/batch-clear', { folder: library })).toEqual([
+    200,
+    { succeeded: 3, failed: 0 },
+  ]);
+});
+
+test('wrong requests are refused in plain words', async () => {
+  const file = write(at('a.jpg'));
+  const answers = await Promise.all([
+    tell('pond5/set-status'),
+    tell('adobe/set-status', { files: [], status: 'clear' }),
+    tell('adobe/set-status', { files: [file, 1], status: 'submitted' }),
+    tell('adobe/set-status', { files: [file], status: 'stamped' }),
+    tell('adobe/batch-set-submitted', { folder: file }),
+    tell('adobe/batch-clear'),
+    ask('adobe/folder-status'),
+    ask('adobe/folder-status', { folder: file }),
+    tell('queue/delete-batch', { batchIds: [] }),
+  ]);
+  expect(answers).toEqual(
+    [
+      [400, 'Invalid agency: pond5'],
+      [400, "Missing or empty 'files' array."],
+      [400, "Missing or empty 'files' array."],
+      [400, "Invalid status: stamped. Use 'submitted', 'uploaded', or 'clear'."],
+      [400, "Missing or invalid 'folder'."],
+      [400, "Missing or invalid 'folder'."],
+      [400, "Missing 'folder' query parameter."],
+      [404, 'Folder not found.'],
+      [400, 'batchIds must be a non-empty array'],
+    ].map(([status, error]) => [status, { error }]),
+  );
+  expect(await shown('adobe')).toEqual({ 'a.jpg': 'new' });
+});
+
+test('batches left by earlier versions are listed and removed', async () => {
+  const insert = getDb().prepare(
+    `INSERT INTO ms_submission_queue (batch_id, folder, original_name, sanitized_name, title, keywords, category, created_at)
+     VALUES (?, '/p', 'a.jpg', 'a.jpg', '', '["sea"]', '', ?)`,
+  );
+  insert.run('older', '2020');
+  insert.run('newer', '2021');
+  expect(await ask('queue')).toMatchObject([
+    200,
+    { total: 2, rows: [{ batch_id: 'newer', keywords: ['sea'] }, {}] },
+  ]);
+  expect(await tell('queue/delete-batch', { batchIds: ['older', 'none'] })).toEqual([200, { deleted: 1 }]);
+  expect(await tell('queue/clear')).toEqual([200, { deleted: 1 }]);
+});
+
+test('the quota is that of videos unless photos are asked for', async () => {
+  await tell('shutterstock/set-status', { files: [at('a.jpg')], status: 'completed' });
+  expect(await ask('shutter-quota', { mediaType: 'PHOTO' })).toMatchObject([
+    200,
+    {
+      mediaType: 'photo',
+      used: 1,
+      remaining: 499,
+      nextCapacityAt: expect.stringMatching(/:00\.000Z$/),
+      nextCapacitySlots: 1,
+    },
+  ]);
+  expect(await ask('shutter-quota', { mediaType: 'image' })).toEqual([
+    200,
+    { mediaType: 'video', used: 0, cap: 100, remaining: 100, nextCapacityAt: null, nextCapacitySlots: null },
+  ]);
+  setSetting('shutterstockQuotaTimeZone', 'Nowhere/Land');
+  expect(await ask('shutter-quota')).toEqual([500, { error: expect.stringContaining('Nowhere/Land') }]);
+});
+
+test('the report is rebuilt until that has worked once, and then only when asked', async () => {
+  const submit = (id: string) =>
+    getDb().exec(`INSERT INTO getty_submissions (file_path, status, file_id, submitted_at)
+      VALUES ('/${id}.jpg', 'submitted', '${id}', '2026-03-01 12:00:00')`);
+  const counted = (submitted: number) => [
+    200,
+    { daily: [{ agency: 'getty', mediaType: 'photo', submitted }] },
+  ];
+  submit('one');
+  getDb().exec(
+    "CREATE TRIGGER full BEFORE INSERT ON ms_report_daily BEGIN SELECT raise(ABORT, 'disk full'); END",
+  );
+  expect(await ask('report')).toEqual(refused(500, 'REPORT_FAILED', 'Failed to build microstock report'));
+  getDb().exec('DROP TRIGGER full');
+  expect(await ask('report')).toMatchObject(counted(1));
+  submit('two');
+  expect(await ask('report', { rebuild: 'TRUE' })).toMatchObject(counted(1));
+  expect(await ask('report', { rebuild: 'true' })).toMatchObject(counted(2));
+});

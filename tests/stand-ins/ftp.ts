@@ -1,0 +1,167 @@
+import { closeSync, existsSync, openSync, rmSync, type Stats, writeSync } from 'node:fs';
+import type { AddressInfo, Server, Socket } from 'node:net';
+import { join, posix } from 'node:path';
+import { Writable } from 'node:stream';
+import { FileSystem, type FtpConnection, FtpSrv } from 'ftp-srv';
+import { standInCertificate } from './certificate';
+import { createFileServerState, type FileServerFaults } from './file-server';
+
+export type FtpMode = 'plain' | 'explicit' | 'implicit';
+export type ListedEntry = Stats & { name: string };
+
+export interface FtpFaults extends FileServerFaults {
+  /** Logins beyond this many at once are answered 421. */
+  maxSessions?: number;
+  /** Asked for every command: a reply such as "450 Busy" is sent in its place, and "drop" hangs up. */
+  reply?(verb: string, arg: string): string | undefined;
+  /** Sees every listing, and may give another. */
+  listing?(folder: string, entries: ListedEntry[]): ListedEntry[] | undefined;
+}
+
+/** What the package has and does not declare. */
+interface Session extends FtpConnection {
+  authenticated?: boolean;
+  commandSocket: Socket;
+  connector: { socket: Socket | null };
+  commands: { handle(line: string): unknown };
+}
+interface Internals {
+  server: Server;
+  connections: Record<string, Session>;
+  getNextPasvPort(): Promise<number>;
+}
+
+export type FtpStandIn = Awaited<ReturnType<typeof startFtpStandIn>>;
+type State = ReturnType<typeof createFileServerState<FtpFaults>>;
+
+/** An FTP server on a loopback port. With TLS it takes no login in the clear; without, it refuses TLS. */
+export async function startFtpStandIn(mode: FtpMode = 'explicit') {
+  const state = createFileServerState<FtpFaults>({ store: {} });
+  const { faults, journal, login, root } = state;
+  const ftp = await createFtpServer(mode);
+  const sessions = () => Object.values(ftp.connections);
+
+  function replyInstead(session: Session, verb: string, arg: string): string | undefined {
+    if (verb === 'USER' && mode !== 'plain' && !session.secure) return '530 TLS is required';
+    const others = sessions().filter((other) => other !== session && counted.has(other));
+    if (verb === 'USER' && others.length >= (faults.maxSessions ?? Infinity))
+      return '421 Too many connections';
+    if (verb === 'USER') counted.add(session);
+    return faults.reply?.(verb, arg);
+  }
+  const counted = new WeakSet<Session>();
+
+  ftp.addListener('connect', ({ connection: session }: { connection: Session }) => {
+    session.commandSocket.setNoDelay(true);
+    const handle = session.commands.handle.bind(session.commands);
+    session.commands.handle = (line) => {
+      const [, verb = '', arg = ''] = /^(\S*) ?(.*)$/.exec(line) ?? [];
+      journal.push({ verb, arg: verb === 'PASS' ? '' : arg });
+      const reply = replyInstead(session, verb, arg);
+      if (!reply) return handle(line);
+      return reply === 'drop' ? hangUp(session) : session.reply(Number(reply.slice(0, 3)), reply.slice(4));
+    };
+  });
+  ftp.on('login', ({ connection, username, password }, accept, refuse) => {
+    if (faults.refuseLogin || username !== login.username || password !== login.password) {
+      refuse(new Error('Login incorrect.'));
+    } else accept({ fs: new FaultyFiles(connection as Session, state) });
+  });
+  await ftp.listen();
+
+  const dropConnections = () => sessions().forEach(hangUp);
+  return {
+    ...state,
+    port: (ftp.server.address() as AddressInfo).port,
+    openConnections: () => sessions().length,
+    dropConnections,
+    close() {
+      dropConnections();
+      ftp.server.close();
+      rmSync(root, { recursive: true, force: true });
+    },
+  };
+}
+
+async function createFtpServer(mode: FtpMode): Promise<FtpSrv & Internals> {
+  const { key, cert } = await standInCertificate();
+  const quiet = () => {};
+  const log = { trace: quiet, debug: quiet, info: quiet, warn: quiet, error: quiet, child: () => log };
+  const ftp = new FtpSrv({
+    url: `${mode === 'implicit' ? 'ftps' : 'ftp'}://127.0.0.1:0`,
+    pasv_url: '127.0.0.1',
+    tls: mode !== 'plain' && { key, cert },
+    log,
+  }) as FtpSrv & Internals;
+  // It has just made itself the one who ends the process.
+  for (const signal of ['SIGTERM', 'SIGINT', 'SIGQUIT'] as const) {
+    process.off(signal, process.listeners(signal).at(-1) ?? quiet);
+  }
+  // Its own search for a free port collides with stand-ins of other tests.
+  ftp.getNextPasvPort = async () => 0;
+  return ftp;
+}
+
+function hangUp(session: Session): void {
+  session.connector.socket?.destroy();
+  session.commandSocket.destroy();
+}
+
+class FaultyFiles extends FileSystem {
+  constructor(
+    private readonly session: Session,
+    private readonly state: State,
+  ) {
+    super(session, { root: state.root, cwd: '/' });
+  }
+
+  override async chdir(path = '.') {
+    if (this.state.faults.unreadable?.includes(posix.resolve(this.cwd, path)))
+      throw new Error('Permission denied');
+    return super.chdir(path).catch(() => Promise.reject(new Error('No such directory')));
+  }
+
+  override async list(path = '.') {
+    const entries: ListedEntry[] = await super.list(path);
+    return this.state.faults.listing?.(posix.resolve(this.cwd, path), entries) ?? entries;
+  }
+
+  override write(name: string) {
+    const { session, state } = this;
+    const clientPath = posix.resolve(this.cwd, name);
+    const path = join(this.root, clientPath);
+    const fault = state.nextFault(clientPath);
+    if (fault === 'refuse' || (state.faults.noOverwrite && existsSync(path))) {
+      throw new Error('Could not create file');
+    }
+    const file = openSync(path, 'w');
+    let isFirst = true;
+    const stream = new Writable({
+      write(chunk: Buffer, _encoding, taken) {
+        const breaks = isFirst && (fault === 'drop' || fault === 'hold');
+        isFirst = false;
+        writeSync(file, breaks ? chunk.subarray(0, 1) : chunk);
+        if (!breaks) return taken();
+        if (fault === 'drop') return hangUp(session);
+        state.hold(clientPath, () => {
+          if (!stream.destroyed) writeSync(file, chunk.subarray(1));
+          taken();
+        });
+      },
+      final(done) {
+        state.journal.push({ verb: 'stored', arg: clientPath });
+        if (fault === 'collect') rmSync(path);
+        if (fault === 'collect' || fault === 'drop-at-end') hangUp(session);
+        done();
+      },
+      destroy(error, done) {
+        closeSync(file);
+        session.commandSocket.off('close', abandon);
+        done(error);
+      },
+    });
+    const abandon = () => stream.destroy();
+    session.commandSocket.once('close', abandon);
+    return { stream, clientPath };
+  }
+}

@@ -1,0 +1,59 @@
+import { spawn } from 'node:child_process';
+import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { delimiter, join } from 'node:path';
+import { buildSync } from 'esbuild';
+import { type ModelState, startModelServer } from './model-server';
+
+export interface OllamaScriptOptions extends Partial<Pick<ModelState, 'models' | 'pullError'>> {
+  reply?: string;
+  /** Where it listens unless OLLAMA_HOST says otherwise. A free port unless given. */
+  port?: number;
+  /** Runs, but never listens. */
+  silent?: boolean;
+}
+
+/**
+ * Puts a program named `ollama` into the folder, whose `serve` runs the model server. With `searchPath` as its PATH
+ * Corvalo finds it; in the pinned Ollama's folder it is that one.
+ */
+export async function installOllamaScript(folder: string, options: OllamaScriptOptions = {}) {
+  const port = options.port ?? (await freePort());
+  const program = join(folder, 'ollama');
+  const journal = join(folder, 'ollama-starts.log');
+  const { outputFiles } = buildSync({
+    stdin: {
+      resolveDir: import.meta.dirname,
+      contents: `
+        import { appendFileSync } from 'node:fs';
+        import { startModelServer } from './model-server';
+        const { silent, ...state } = ${JSON.stringify(options)};
+        if (process.argv[2] !== 'serve') process.exit(1);
+        process.title = 'ollama';
+        appendFileSync(${JSON.stringify(journal)}, process.pid + '\\n');
+        if (silent) setInterval(() => {}, 60000);
+        else startModelServer(state, Number(process.env.OLLAMA_HOST?.split(':').at(-1) || ${port}));`,
+    },
+    banner: { js: `#!${process.execPath}` },
+    bundle: true,
+    platform: 'node',
+    write: false,
+  });
+  mkdirSync(folder, { recursive: true });
+  writeFileSync(program, outputFiles[0]!.text, { mode: 0o755 });
+
+  return {
+    port,
+    url: `http://127.0.0.1:${port}`,
+    searchPath: `${folder}${delimiter}${process.env.PATH}`,
+    /** The process ids of all its starts so far. */
+    starts: () => (existsSync(journal) ? readFileSync(journal, 'utf8').trim().split('\n').map(Number) : []),
+    /** Starts it as the user would, so that Corvalo finds a foreign Ollama. The caller ends it. */
+    startForeign: () => spawn(program, ['serve'], { stdio: 'ignore' }),
+  };
+}
+
+export async function freePort(): Promise<number> {
+  const server = await startModelServer();
+  await server.close();
+  return Number(new URL(server.url).port);
+}

@@ -4,12 +4,14 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { endAll } from './endings';
 import { type Finding, printFindings } from './findings';
+import { describing } from './subjects/describing';
 import { importing } from './subjects/importing';
 import { jobs } from './subjects/jobs';
 import { listing } from './subjects/listing';
 import { reporting } from './subjects/reporting';
 import { scrolling } from './subjects/scrolling';
 import { searching } from './subjects/searching';
+import { sending } from './subjects/sending';
 import { starting } from './subjects/starting';
 import { thumbnails } from './subjects/thumbnails';
 import { watching } from './subjects/watching';
@@ -23,6 +25,8 @@ const SUBJECTS: Record<string, { title: string; measure(folder: string): Promise
   reporting: { title: 'The report of 400,000 submissions, rebuilt', measure: reporting },
   watching: { title: 'A watched tree of 100,000 files', measure: watching },
   jobs: { title: 'A job of 10,000 files whose runs end at once', measure: jobs },
+  sending: { title: 'Sending over a line with a round trip of 50 ms', measure: sending },
+  describing: { title: '200 photos of 24 megapixels, by a model that answers at once', measure: describing },
   starting: { title: 'From "npm start" to the first listing', measure: starting },
   scrolling: { title: 'Scrolling through 10,000 photos', measure: scrolling },
 };

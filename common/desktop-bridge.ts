@@ -1,3 +1,4 @@
+import type { ReleaseRenderRequest } from './releases/generation';
 import type { DdnsClaimResult, DdnsReleaseResult } from './remote-access';
 
 /**
@@ -14,6 +15,8 @@ export interface DesktopApi {
   openPath(path: string): Promise<string>;
   debugLogPreview(days: number): Promise<DebugLogPreview | { error: string }>;
   debugLogSave(days: number): Promise<{ path: string } | { canceled: true } | { error: string }>;
+  /** The paths written: one for a PDF, one a page for pictures. */
+  renderRelease(request: ReleaseRenderRequest): Promise<string[]>;
   clipboardHasImage(): Promise<boolean>;
   /** A PNG data URL, or an empty text. */
   readClipboardImage(): Promise<string>;

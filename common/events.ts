@@ -25,6 +25,12 @@ export interface JobsPayload {
 export type FolderEvent =
   { type: 'folder:changed'; parentPath: string } | { type: 'folder:new-detected'; folders: string[] };
 
+/** A file that did not take the texts which were saved for it. */
+export interface UnwrittenFile {
+  path: string;
+  reason: string;
+}
+
 /** Payload on the channel `status`. Nothing is replayed: who comes late reads the statuses again. */
 export type StatusEvent =
   | BrowserLockEvent
@@ -34,4 +40,5 @@ export type StatusEvent =
   | { type: 'approval:changed'; agency: TrackedAgency }
   | { type: 'folder:changed'; folder: string }
   | { type: 'status:snapshot'; statuses: Record<string, ImageStatus> }
+  | { type: 'metadata:write-failed'; files: UnwrittenFile[] }
   | { type: 'ftp-destinations:changed' };

@@ -14,6 +14,7 @@ import { jobsRouters } from './routes/jobs';
 import { libraryRouters } from './routes/library';
 import { mediaRouters } from './routes/media';
 import { metadataRouters } from './routes/metadata';
+import { releasesRouters } from './routes/releases';
 import { remoteRouters } from './routes/remote';
 import { ddnsHandshakeRoutes } from './routes/remote/ddns';
 import { reportsRouters } from './routes/reports';
@@ -32,6 +33,7 @@ const ROUTERS: readonly Router[] = [
   ...searchRouters,
   ...deliveriesRouters,
   ...aiRouters,
+  ...releasesRouters,
   ...submissionRouters,
   ...reportsRouters,
   ...jobsRouters,

@@ -19,9 +19,9 @@ import { broadcastFolderChange, broadcastNewFolders } from './services/library/f
 import { completeInterruptedMoves } from './services/library/folders/interrupted-moves';
 import { pruneDeadWatchFolders } from './services/library/folders/watch-folder-prune';
 import { startWatching, stopWatching } from './services/library/watch/folder-watcher';
+import { shutdownExifTool } from './services/media/exiftool-client';
 import { checkFfmpegAvailable } from './services/media/ffmpeg';
-import { shutdownExifTool } from './services/metadata/embedded/exiftool';
-import { resumeFileUpdates } from './services/metadata/embedded/file-updates';
+import { resumeFileUpdates, stopFileUpdates } from './services/metadata/embedded/file-updates';
 import { repairNullIslandCountries } from './services/metadata/places/null-island';
 import { startDdnsHeartbeat, stopDdnsHeartbeat } from './services/remote/ddns';
 import { startDriveKinds } from './services/sources/drive-kinds';
@@ -33,7 +33,7 @@ import { allMigrations } from './services/storage/migrations';
 import { getSetting, setSetting } from './services/storage/settings';
 import { probeChromeLaunchAtStartup } from './submission/browser/chrome/launch-probe';
 import { closeAllBrowsers } from './submission/browser/chrome/process';
-import { applyAgencyRecordingGateFromSettings } from './submission/recorder/recorder';
+import { applyAgencyRecordingGateFromSettings } from './submission/recorder/gate';
 
 /** Brings up everything that stands behind the routes, in the order in which one part needs another. */
 export async function startServices(): Promise<void> {
@@ -65,7 +65,7 @@ export async function startServices(): Promise<void> {
   startWatchdog(isRunActive);
 
   reportFfmpeg();
-  reportChrome();
+  reportChrome().catch(logFailure('Chrome permission check failed'));
   startDdnsHeartbeat();
   startWatching(
     listWorkspaces().map(({ path }) => path),
@@ -87,6 +87,7 @@ const STOPS: readonly (() => unknown)[] = [
   closeAllBrowsers,
   stopOurSpawnedLlamacpp,
   stopOurSpawnedOllama,
+  stopFileUpdates,
   () => shutdownExifTool({ forGood: true }),
 ];
 

@@ -25,3 +25,9 @@ export interface BatchProgress {
 
 /** "always" also answers all later questions. */
 export type ConsentChoice = 'always' | 'once' | 'cancel';
+
+/** Only a batch has `pendingPaths`, and a stream to follow. One with `currentFile` is a single recognition. */
+export type BatchStatus =
+  | { running: true; stopping: boolean; totalFiles: number; completedFiles: number; pendingPaths: string[] }
+  | { running: true; totalFiles: 1; completedFiles: 0; currentFile: string }
+  | { running: false };

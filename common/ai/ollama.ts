@@ -14,3 +14,24 @@ export interface PinnedProgress {
 }
 
 export type PinnedFailureReason = 'unsupported-os' | 'disk-space' | 'download' | 'checksum' | 'extract';
+
+/** Ollama's own lines while `done` is false. The first frame with `done` tells the outcome: "done" or "error". */
+export interface PullFrame {
+  status: string;
+  done: boolean;
+  /** Bytes of the layer that is being fetched. */
+  completed?: number;
+  total?: number;
+  error?: string;
+}
+
+export type PinnedFrame =
+  | { status: PinnedProgress['phase']; done: false; completed?: number; total?: number }
+  | { status: 'done'; done: true }
+  | { status: 'error'; done: true; error: string; reason: PinnedFailureReason | 'error' };
+
+export interface OllamaModelsAnswer {
+  ok: boolean;
+  models: string[];
+  error?: string;
+}

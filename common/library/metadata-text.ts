@@ -11,7 +11,7 @@ export interface MetadataFields {
  */
 export function sanitizeMetadataText(value: string): string {
   // Line breaks are white space too, so one rule turns them and every other run into a single space.
-  return value.replace(/"/g, '').replace(/\s+/g, ' ').trim();
+  return value.replace(/["\0]/g, '').replace(/\s+/g, ' ').trim();
 }
 
 export function sanitizeMetadataFields(fields: {

@@ -46,6 +46,7 @@ export function createBridgeHandlers(deps: BridgeDeps): BridgeHandlers {
       openPath: (path) => openPath(path),
       debugLogPreview: debugLog.preview,
       debugLogSave: debugLog.save,
+      renderRelease: async (request) => (await import('../releases/render-release')).renderRelease(request),
       openAdobeSftpPanel: () => openAdobeSftpPanel(deps.server),
       fetchUpdateJson: feed ? () => fetchUpdateJson(feed) : undefined,
       quit: () => deps.getWindow()?.requestClose(),

@@ -16,6 +16,7 @@ type RequestMember =
   | 'openPath'
   | 'debugLogPreview'
   | 'debugLogSave'
+  | 'renderRelease'
   | 'openAdobeSftpPanel'
   | 'fetchUpdateJson'
   | 'quit'

@@ -22,8 +22,7 @@ export function createAnnouncer(tell: () => void): () => void {
   return () => {
     if (isDue) return;
     isDue = true;
-    const rest = restsUntil - performance.now();
-    if (rest >= 1) setTimeout(run, Math.min(rest, LONGEST_REST_MS)).unref();
-    else setImmediate(run);
+    // Never at once: after a change that took long, waiting requests come first.
+    setTimeout(run, Math.max(1, restsUntil - performance.now())).unref();
   };
 }

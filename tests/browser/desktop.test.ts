@@ -5,6 +5,7 @@ import { delimiter, join } from 'node:path';
 import puppeteer, { type Browser, type Page } from 'puppeteer-core';
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest';
 import { findChrome } from '../../server/lib/chrome';
+import { startDisplay } from '../stand-ins/display';
 
 // Runs the program as users do. A small script in the browser's place lets the test look into its window.
 
@@ -192,15 +193,4 @@ function writeScript(name: string, body: string): void {
   const file = join(home, 'bin', name);
   writeFileSync(file, `#!/bin/sh\n${body}\n`);
   chmodSync(file, 0o755);
-}
-
-async function startDisplay(): Promise<{ name: string; program: ChildProcess }> {
-  const program = spawn('Xvfb', ['-displayfd', '3', '-screen', '0', '1600x1000x24'], {
-    stdio: ['ignore', 'ignore', 'ignore', 'pipe'],
-  });
-  const number = await new Promise((resolve, reject) => {
-    program.on('error', reject);
-    program.stdio[3]?.once('data', (data) => resolve(String(data).trim()));
-  });
-  return { name: `:${number}`, program };
 }

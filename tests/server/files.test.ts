@@ -88,6 +88,11 @@ describe('uploads and imports', () => {
     expect(readFileSync(at('a.jpg'), 'utf8')).toBe('old');
   });
 
+  it('keep the time of a file, which may be all that dates a picture', async () => {
+    await upload({ 'a.jpg': 'old', 'b.jpg': 'new' }, { destination: library, lastModified: '1500000000000' });
+    expect(['a.jpg', 'b.jpg'].map((name) => statSync(at(name)).mtimeMs === 1.5e12)).toEqual([true, false]);
+  });
+
   it('that run at once all find a name of their own', async () => {
     const source = write(join(otherDrive, 'x.jpg'), 'imported');
     await Promise.all([

@@ -1,3 +1,157 @@
-// Not built yet: watching folders for the AI. Until then this answers as if there were nothing to do.
+/* Folders that are handed to the AI: each new media file in or below one becomes a job of its own. */
+import { dirname, extname, resolve } from 'node:path';
+import type { WatchEvent } from '../../../common/ai/watch';
+import { getMediaType } from '../../../common/library/media-types';
+import { errorText } from '../../lib/error-text';
+import { getLogger } from '../../lib/logger/registry';
+import { createJob, type StepEvent, stopJob, tick } from '../../services/job-coordinator';
+import { isExcludedFromWatch } from '../../services/library/records/watch-marks';
+import { type Found, type TreeWatch, watchTree } from '../../services/library/watch/tree-watcher';
+import { cancelWatch, requestWatch } from '../../services/library/watch/watch-gate';
+import { type Arrivals, trackArrivals } from './arrivals';
 
-export function stopAllWatchers(): void {}
+/** A copy over Wi-Fi stalls for seconds, and a file that was taken half-written is never taken again. */
+export const STABILITY_DELAY_MS = 5000;
+
+interface AiWatch {
+  key: string;
+  /** As the caller gave it. */
+  folder: string;
+  tell(event: WatchEvent): void;
+  arrivals: Arrivals;
+  jobIds: Set<string>;
+  /** Absent while it opens, and while its drive is away. */
+  watcher?: TreeWatch;
+}
+
+const watches = new Map<string, AiWatch>();
+
+/**
+ * Takes the place of an earlier watch of the folder. The signal ends it together with its jobs. "watch:started"
+ * is told once the watch stands, so that no file that comes after it is missed.
+ */
+export function startWatching(
+  folder: string,
+  signal: AbortSignal,
+  tell: AiWatch['tell'],
+  quietMs = STABILITY_DELAY_MS,
+): void {
+  const stopped = () => tell({ type: 'watch:stopped', folder, timestamp: Date.now() });
+  // Before the older watch is ended: a request whose client has left must not take it from one that listens.
+  if (signal.aborted) return void stopped();
+  stopWatching(folder);
+  const arrivals = trackArrivals(quietMs, (path) => dispatchToCoordinator(watch, path));
+  const watch: AiWatch = { key: normalizeKey(folder), folder, tell, arrivals, jobIds: new Set() };
+  watches.set(watch.key, watch);
+
+  signal.addEventListener('abort', () => {
+    if (!isCurrent(watch)) return;
+    void close(watch);
+    stopJobs(watch);
+    stopped();
+  });
+  void open(watch)
+    .catch((error) => reopenLater(watch, errorText(error)))
+    .then(() => isCurrent(watch) && tell({ type: 'watch:started', folder, timestamp: Date.now() }));
+}
+
+/** Tells nobody, and the watch's jobs run on. */
+export function stopWatching(folder: string): void {
+  const watch = watches.get(normalizeKey(folder));
+  if (watch) void close(watch);
+}
+
+export function isWatching(folder: string): boolean {
+  return watches.has(normalizeKey(folder));
+}
+
+/** All have stopped when this returns; the wait is for the system. */
+export async function stopAllWatchers(): Promise<void> {
+  await Promise.all([...watches.values()].map(close));
+}
+
+/** A step's end says nothing new: it carries one file. */
+export function mapStepEventToWatchEvent(event: StepEvent): WatchEvent | undefined {
+  if (event.intent !== 'auto-watch' || event.type !== 'ai') return undefined;
+  switch (event.kind) {
+    case 'file-processing':
+      return { type: 'watch:processing', ...about(event.file) };
+    case 'file-completed':
+      return { type: 'watch:completed', ...about(event.file), result: event.result };
+    case 'file-error':
+      return { type: 'watch:error', ...about(event.file), error: event.error };
+    default:
+      return undefined;
+  }
+}
+
+async function open(watch: AiWatch): Promise<void> {
+  const root = resolve(watch.folder);
+  const onChange = (path: string, found: Found) => {
+    if (found === 'file' && getMediaType(extname(path)) && isCurrent(watch)) watch.arrivals.noteChange(path);
+  };
+  const onEnd = (reason: string) => reopenLater(watch, reason);
+  const watcher = await watchTree(root, { onChange, onEnd });
+  if (!isCurrent(watch)) return watcher.close();
+  watch.watcher = watcher;
+  // In this order every file is either listed or reported.
+  await watch.arrivals.noteContents(root);
+}
+
+/** The gate knows when a drive can be touched again. */
+function reopenLater(watch: AiWatch, reason: string): void {
+  if (!isCurrent(watch)) return;
+  watch.watcher = undefined;
+  watch.tell({ type: 'watch:error', ...about(watch.folder), error: reason || 'Watcher error' });
+  const attach = () => open(watch).then(() => watch.watcher !== undefined);
+  requestWatch(gateKey(watch), resolve(watch.folder), attach, { resume: 'restart' });
+}
+
+async function close(watch: AiWatch): Promise<void> {
+  watches.delete(watch.key);
+  cancelWatch(gateKey(watch));
+  watch.arrivals.close();
+  await watch.watcher?.close();
+}
+
+function dispatchToCoordinator(watch: AiWatch, path: string): void {
+  attempt(`No job for ${path}`, () => {
+    if (isExcludedFromWatch(path)) return;
+    watch.tell({ type: 'watch:file-detected', ...about(path) });
+    watch.jobIds.add(createJob({ intent: 'auto-watch', folder: dirname(path), files: [path] }).id);
+  });
+}
+
+function stopJobs({ jobIds }: AiWatch): void {
+  if (jobIds.size === 0) return;
+  for (const id of jobIds) attempt(`Job ${id} not stopped`, () => stopJob(id));
+  // A job that only waited has no run whose end would clear it away.
+  attempt('Stopped jobs not cleared', tick);
+}
+
+/** The watch goes on whatever becomes of one job. */
+function attempt(failure: string, work: () => unknown): void {
+  try {
+    work();
+  } catch (error) {
+    getLogger('watcher').warn(`${failure}: ${errorText(error)}`);
+  }
+}
+
+function about(filePath: string) {
+  return { filePath, fileName: filePath.split(/[\\/]/).at(-1) ?? filePath, timestamp: Date.now() };
+}
+
+function isCurrent(watch: AiWatch): boolean {
+  return watches.get(watch.key) === watch;
+}
+
+/** Unlike a path key it keeps the letter case. */
+function normalizeKey(folder: string): string {
+  return resolve(folder).replaceAll('\\', '/');
+}
+
+/** The library's own watch of the same folder may wait at the gate too. */
+function gateKey({ key }: AiWatch): string {
+  return `ai:${key}`;
+}

@@ -15,7 +15,13 @@ import { checkStop, type Inquiry, note } from './inquiry';
 import { prepareImageForAi, prepareVideoForAi } from './media';
 import { askInSinglePass } from './single-pass';
 import { categoryPair } from './text/categories';
-import { clampKeywords, deduplicatePlurals, splitToSingleWords, trimToWordTarget, withForcedKeywords } from './text/keywords';
+import {
+  clampKeywords,
+  deduplicatePlurals,
+  splitToSingleWords,
+  trimToWordTarget,
+  withForcedKeywords,
+} from './text/keywords';
 import type { ParsedReply } from './text/parsing';
 import { readTunables, type Tunables } from './tunables';
 import { askInTwoSteps } from './two-step';
@@ -50,12 +56,17 @@ export async function recognizeImage(
 
   const hints = await gatherHints(filePath, signal);
   if (keywordsOverride !== undefined) hints.keywords = keywordsOverride;
-  const context = withShotSpeed(formatFolderContext(hints), mediaType === 'video' ? shotSpeedOf(filePath) : null);
+  const context = withShotSpeed(
+    formatFolderContext(hints),
+    mediaType === 'video' ? shotSpeedOf(filePath) : null,
+  );
   if (context) note(name, `folder context: ${context.slice(0, 200)}`);
 
   checkStop(signal);
   const debug: AiDebugLog = {};
-  const imageBase64 = await (mediaType === 'video' ? videoPicture(filePath, videoSize) : photoPicture(filePath, imageSize));
+  const imageBase64 = await (mediaType === 'video'
+    ? videoPicture(filePath, videoSize)
+    : photoPicture(filePath, imageSize));
   const inquiry: Inquiry = { name, mediaType, imageBase64, context, vision, tunables, signal, debug };
   const parsed = await (singlePass ? askInSinglePass(inquiry) : askInTwoSteps(inquiry, includeCategory));
 
@@ -81,7 +92,9 @@ async function gatherHints(filePath: string, signal: AbortSignal | undefined): P
 }
 
 function shotSpeedOf(filePath: string): string | null | undefined {
-  const query = prepared<{ shot_speed: string | null }>('SELECT shot_speed FROM image_metadata WHERE file_path = ?');
+  const query = prepared<{ shot_speed: string | null }>(
+    'SELECT shot_speed FROM image_metadata WHERE file_path = ?',
+  );
   return query.get(storedForm(filePath))?.shot_speed;
 }
 
@@ -103,7 +116,11 @@ function kilobytes(base64: string): number {
 }
 
 /** The order matters: the user's keywords are not split and survive the cut, and the fill-up sees the whole text. */
-function polish({ title, description, keywords }: ParsedReply, forced: string, tunables: Tunables): ParsedReply {
+function polish(
+  { title, description, keywords }: ParsedReply,
+  forced: string,
+  tunables: Tunables,
+): ParsedReply {
   const words = tunables.splitKeywords ? splitToSingleWords(keywords) : keywords;
   const merged = deduplicatePlurals(withForcedKeywords(words, forced));
   return {

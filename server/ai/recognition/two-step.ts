@@ -2,10 +2,25 @@
 import { AiRecognitionError } from '../core/errors';
 import { ensureLlamacppReady } from '../llamacpp/readiness';
 import { type ConfiguredStep, getProviderAndConfig } from '../providers/provider-config';
-import { ask, askAboutPicture, describeReply, describeStep, type Inquiry, note, noteFailure, promptText, stepFailure } from './inquiry';
+import {
+  ask,
+  askAboutPicture,
+  describeReply,
+  describeStep,
+  type Inquiry,
+  note,
+  noteFailure,
+  promptText,
+  stepFailure,
+} from './inquiry';
 import { extractKeywordsFromText } from './text/keyword-extractor';
 import { isEmptyReply, NO_JSON, type ParsedReply, parseRecognitionResponse } from './text/parsing';
-import { buildCategoryOnlyPrompt, buildExtractPrompt, buildVideoVisionPrompt, buildVisionPrompt } from './text/prompts';
+import {
+  buildCategoryOnlyPrompt,
+  buildExtractPrompt,
+  buildVideoVisionPrompt,
+  buildVisionPrompt,
+} from './text/prompts';
 
 const NO_DESCRIPTION = 'No description found in AI response';
 
@@ -14,7 +29,8 @@ export async function askInTwoSteps(inquiry: Inquiry, includeCategory: boolean):
   const extractor = getProviderAndConfig('extract');
   const description = await describePicture(inquiry);
   // Not earlier: the vision model may have pushed this one out of memory.
-  if (tunables.separateExtractModel) await ensureLlamacppReady(extractor.provider.name, { step: 'extract', signal });
+  if (tunables.separateExtractModel)
+    await ensureLlamacppReady(extractor.provider.name, { step: 'extract', signal });
   const parsed = await extract(inquiry, extractor, description, includeCategory);
   note(name, `result: ${describeReply(parsed)}`);
   await topUpKeywords(inquiry, parsed, description);
@@ -25,7 +41,9 @@ export async function askInTwoSteps(inquiry: Inquiry, includeCategory: boolean):
 async function describePicture(inquiry: Inquiry): Promise<string> {
   const { name, mediaType, imageBase64, context, vision, debug } = inquiry;
   const messages =
-    mediaType === 'video' ? buildVideoVisionPrompt([imageBase64], context) : buildVisionPrompt(imageBase64, context);
+    mediaType === 'video'
+      ? buildVideoVisionPrompt([imageBase64], context)
+      : buildVisionPrompt(imageBase64, context);
   note(name, `VISION step start (${describeStep(vision)})`);
   const description = await askAboutPicture(inquiry, messages, 'VISION');
   if (description.trim()) return description;
@@ -67,9 +85,16 @@ async function extract(
   throw new AiRecognitionError(NO_JSON, debug, 'parse-failure');
 }
 
-async function topUpKeywords({ name, tunables }: Inquiry, { keywords }: ParsedReply, description: string): Promise<void> {
+async function topUpKeywords(
+  { name, tunables }: Inquiry,
+  { keywords }: ParsedReply,
+  description: string,
+): Promise<void> {
   const { maxKeywords } = tunables;
-  const added = await extractKeywordsFromText(description, { max: maxKeywords - keywords.length, existing: keywords });
+  const added = await extractKeywordsFromText(description, {
+    max: maxKeywords - keywords.length,
+    existing: keywords,
+  });
   if (added.length === 0) return;
   keywords.push(...added);
   note(name, `local-extract added ${added.length} kws (total=${keywords.length}/${maxKeywords})`);

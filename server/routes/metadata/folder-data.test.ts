@@ -107,20 +107,21 @@ describe('saving', () => {
     expect(await read()).toEqual([200, record]);
   });
 
-  it('hands a new category down, but never over one that a file was given by itself', async () => {
+  it('gives a new category to every file of the folder, and an empty one to none', async () => {
     const files = [index('a.jpg', 'Own'), index('b.jpg', ''), index(join('sub', 'c.jpg'), '')];
     const save = (category: string) => call('PUT', '', { path: folder, category });
     expect(await save('Travel')).toEqual([200, { ...EMPTY_DATA, category: 'Travel' }]);
-    expect(categoriesOf(files)).toEqual(['Own', 'Travel', '']);
+    expect(categoriesOf(files)).toEqual(['Travel', 'Travel', '']);
+    await save('');
     await save('Nature');
-    expect(categoriesOf(files)).toEqual(['Own', 'Nature', '']);
+    expect(categoriesOf(files)).toEqual(['Nature', 'Nature', '']);
 
     index('b.jpg', '');
     await save('Nature');
-    expect(categoriesOf(files)).toEqual(['Own', '', '']);
+    expect(categoriesOf(files)).toEqual(['Nature', '', '']);
     index('b.jpg', 'Nature');
     expect(await save('')).toEqual([200, EMPTY_DATA]);
-    expect(categoriesOf(files)).toEqual(['Own', 'Nature', '']);
+    expect(categoriesOf(files)).toEqual(['Nature', 'Nature', '']);
   });
 
   it('changes no file of the library when the hints cannot be written', async () => {

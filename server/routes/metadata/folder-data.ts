@@ -9,6 +9,7 @@ import { bodyOf } from '../../lib/http/request-body';
 import { writtenOf } from '../../lib/http/request-values';
 import {
   ALLOWED_KEYS,
+  batchSetFolderImageCategory,
   EMPTY_DATA,
   handDownCategory,
   readFolderData,
@@ -46,7 +47,9 @@ folderDataRoutes.put(
     for (const key of ALLOWED_KEYS) record[key] = writtenOf(body[key]);
     const { before, after } = await updateFolderData(folder, () => record);
     for (const field of ['category', 'category2'] as const) {
-      if (after[field] !== before[field]) handDownCategory(folder, field, after[field], before[field]);
+      // A folder that gives up its category takes none from its files.
+      const isNew = after[field] !== '' && after[field] !== before[field];
+      if (isNew) batchSetFolderImageCategory(folder, field, after[field]);
     }
     ctx.body = after;
   }),

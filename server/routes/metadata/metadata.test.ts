@@ -110,7 +110,7 @@ test('a saved edit clears what it leaves out, but keeps the releases', async () 
   expect((await read(path)).body).toEqual(body);
   expect(writeMetadata).toHaveBeenLastCalledWith(
     path,
-    expect.objectContaining({ title: edit.title, copyright: '', aiGenerated: false }),
+    expect.objectContaining({ title: edit.title, copyright: '' }),
   );
 });
 
@@ -161,10 +161,7 @@ test('a patch changes what it names, in all files or in none', async () => {
     },
   ]);
   expect(body.results[0].metadata).not.toHaveProperty('folderForcedFlags');
-  expect(writeMetadata).toHaveBeenLastCalledWith(
-    b,
-    expect.objectContaining({ title: patch.title, description: 'Second', copyright: 'Me' }),
-  );
+  expect(writeMetadata).toHaveBeenLastCalledWith(b, { title: patch.title });
 
   const failed = await call('PATCH', '/batch', { paths: [a, at('gone.jpg')], patch: { title: 'Lost' } });
   expect([failed.status, failed.body.error.code]).toEqual([500, 'metadata.batchFailed']);

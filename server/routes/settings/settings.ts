@@ -19,7 +19,8 @@ import {
   isAgencyEnabled,
   setSetting,
 } from '../../services/storage/settings';
-import { setAgencyRecording, summarizeAgencyRecordings } from '../../submission/recorder/recorder';
+import { agencyRecordingsDir, setAgencyRecording } from '../../submission/recorder/gate';
+import { summarizeAgencyRecordings } from '../../submission/recorder/store';
 import { forgetHostKey } from '../../submission/transfer/host-keys';
 import { ADOBE_SFTP_CONFIG } from '../../submission/transfer/sftp-uploader';
 import { isRemoteGateActive } from '../guards/remote-gate';
@@ -103,7 +104,7 @@ settingsRoutes.delete('/api/error-log', (ctx) => {
 });
 
 settingsRoutes.get('/api/agency-recordings/summary', async (ctx) => {
-  ctx.body = await summarizeAgencyRecordings().catch(() => ({ files: 0, bytes: 0 }));
+  ctx.body = await summarizeAgencyRecordings(agencyRecordingsDir()).catch(() => ({ files: 0, bytes: 0 }));
 });
 
 settingsRoutes.get('/api/server/network', (ctx) => {

@@ -1,6 +1,7 @@
 import type { ChildProcess } from 'node:child_process';
 import { createRequire } from 'node:module';
 import { availableParallelism } from 'node:os';
+import { resolve as resolvePath } from 'node:path';
 import { createSlotPool } from '../../../common/slot-pool';
 import { errorTrace } from '../../lib/error-text';
 import { getLogger } from '../../lib/logger/registry';
@@ -37,14 +38,30 @@ export async function checkFfmpegAvailable(): Promise<boolean> {
   }
 }
 
+/** MP4 and MOV, AVI, MKV, WMV. */
+const CONTAINERS = 'mov,avi,matroska,asf';
+
+/**
+ * The arguments that name a video to either program. Its path must not pass for an option or an address, nor its
+ * content for a playlist, which would make them read other files.
+ */
+export function videoInput(videoPath: string): string[] {
+  return ['-format_whitelist', CONTAINERS, '-i', resolvePath(videoPath)];
+}
+
 /** Runs a program that looks at a video, and gives what it printed. */
-export function spawnPromise(program: string, args: readonly string[]): Promise<string> {
+export async function spawnPromise(program: string, args: readonly string[]): Promise<string> {
+  return String(await spawnForBytes(program, args));
+}
+
+/** The same where that is no text. */
+export function spawnForBytes(program: string, args: readonly string[]): Promise<Buffer> {
   return run(program, args, PROBE_TIMEOUT_MS);
 }
 
 /** As `spawnPromise`, for work that reads and writes a whole video. */
-export function spawnLong(program: string, args: readonly string[]): Promise<string> {
-  return run(program, args, WHOLE_FILE_TIMEOUT_MS);
+export async function spawnLong(program: string, args: readonly string[]): Promise<string> {
+  return String(await run(program, args, WHOLE_FILE_TIMEOUT_MS));
 }
 
 const running = new Set<ChildProcess>();
@@ -54,7 +71,7 @@ process.once('exit', () => {
   for (const child of running) child.kill('SIGKILL');
 });
 
-function run(program: string, args: readonly string[], timeout: number): Promise<string> {
+function run(program: string, args: readonly string[], timeout: number): Promise<Buffer> {
   return new Promise((resolve, reject) => {
     // FFmpeg takes the polite signal as a wish to finish the file, and would then report success.
     const child = spawnConsole(program, args, {
@@ -75,7 +92,7 @@ function run(program: string, args: readonly string[], timeout: number): Promise
     });
     child.once('close', (code) => {
       running.delete(child);
-      if (code === 0) resolve(Buffer.concat(output).toString('utf8'));
+      if (code === 0) resolve(Buffer.concat(output));
       else reject(new Error(`${program} exited with code ${code}\nstderr: ${reasonIn(errorOutput)}`));
     });
   });

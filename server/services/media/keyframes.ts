@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { debugLog } from '../../lib/logger/debug-log';
-import { FFMPEG_BIN, spawnPromise, withFfmpegSlot } from './ffmpeg';
+import { FFMPEG_BIN, spawnPromise, videoInput, withFfmpegSlot } from './ffmpeg';
 import { probeVideoInfo } from './video-probe';
 
 /**
@@ -18,7 +18,7 @@ export async function extractFrame(
     spawnPromise(FFMPEG_BIN, [
       ...['-threads', '1'],
       ...(seekSeconds >= 0 ? ['-ss', String(Number(seekSeconds.toFixed(6)))] : []),
-      ...['-i', videoPath, '-frames:v', '1'],
+      ...[...videoInput(videoPath), '-map', '0:v:0', '-frames:v', '1'],
       ...['-vf', `scale=${size}:${size}:force_original_aspect_ratio=decrease`],
       ...['-q:v', '4', '-update', '1', '-y', outputPath],
     ]),

@@ -1,12 +1,14 @@
 import { constants } from 'node:fs';
-import { access, stat } from 'node:fs/promises';
+import { access, stat, writeFile } from 'node:fs/promises';
 import { availableParallelism } from 'node:os';
 import type { MediaType, ThumbnailBatchResult } from '../../../common/library/records';
 import { createSlotPool } from '../../../common/slot-pool';
 import { errorText } from '../../lib/error-text';
 import { inParallel } from '../../lib/in-parallel';
 import { debugLog } from '../../lib/logger/debug-log';
+import { createFlights } from '../../lib/one-flight';
 import { extractFrame } from './keyframes';
+import { loadSharp, renderPicture } from './picture';
 import {
   type CacheEntry,
   cacheKey,
@@ -26,22 +28,10 @@ export {
   THUMB_SIZE,
 } from './thumbnail-cache';
 
-import { createFlights } from '../../lib/one-flight';
-
 /** How many pictures are decoded or wait for the decoder at once. */
 export const MAX_CONCURRENT = Math.max(8, availableParallelism());
 
 const jobs = createSlotPool(MAX_CONCURRENT);
-
-/** Loads it for the first picture: the start of the program is quicker without it. */
-async function loadSharp() {
-  const { default: sharp } = await import('sharp');
-  // Many small jobs share the processor, so none of them needs all of it.
-  sharp.concurrency(Math.max(2, Math.floor(availableParallelism() / 4)));
-  // The cache would keep files open, and Windows refuses to move or delete those.
-  sharp.cache(false);
-  return sharp;
-}
 
 /** The file of an image's thumbnail, which fits into a square of `size` pixels; made when it is not there yet. */
 export function generateThumbnail(
@@ -143,12 +133,8 @@ function throwIfAborted(signal: AbortSignal | undefined): void {
 }
 
 async function shrinkImage(imagePath: string, thumbPath: string, size: number): Promise<void> {
-  const sharp = await loadSharp();
-  await sharp(imagePath, { sequentialRead: true, failOn: 'none' })
-    .autoOrient()
-    .resize(size, size, { fit: 'inside', withoutEnlargement: true })
-    .jpeg({ quality: size > THUMB_SIZE ? 85 : 75, mozjpeg: true })
-    .toFile(thumbPath);
+  const jpeg = { quality: size > THUMB_SIZE ? 85 : 75, mozjpeg: true };
+  await writeFile(thumbPath, await renderPicture(imagePath, size, jpeg));
 }
 
 async function writeOrPlaceholder(

@@ -1,5 +1,5 @@
 import { debugLog } from '../../lib/logger/debug-log';
-import { FFPROBE_BIN, spawnPromise } from './ffmpeg';
+import { FFPROBE_BIN, spawnPromise, videoInput } from './ffmpeg';
 
 /** What ffprobe tells about a video. All absent: the probe failed. */
 export interface VideoInfo {
@@ -34,7 +34,7 @@ export async function probeVideoInfo(videoPath: string): Promise<VideoInfo> {
       ...['-show_entries', 'stream=width,height,codec_name,r_frame_rate,bit_rate'],
       ...['-show_entries', 'format=duration,bit_rate'],
       ...['-show_entries', 'format_tags=creation_time'],
-      ...['-of', 'json', videoPath],
+      ...['-of', 'json', ...videoInput(videoPath)],
     ]);
     return readVideoInfo(JSON.parse(answer) as ProbeAnswer);
   } catch (error) {
@@ -47,7 +47,7 @@ export async function probeVideoInfo(videoPath: string): Promise<VideoInfo> {
 export async function readHasAudio(videoPath: string): Promise<boolean> {
   const audioStreams = await spawnPromise(FFPROBE_BIN, [
     ...['-v', 'quiet', '-select_streams', 'a', '-show_entries', 'stream=codec_type'],
-    ...['-of', 'csv=p=0', videoPath],
+    ...['-of', 'csv=p=0', ...videoInput(videoPath)],
   ]);
   return audioStreams.trim() !== '';
 }

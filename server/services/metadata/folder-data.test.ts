@@ -83,15 +83,22 @@ describe('changing a folder', () => {
     expect(await updateFolderData(folder, (data) => data)).toMatchObject({ wasWritten: false });
   });
 
-  it.each([
-    ['cannot be read', () => mkdirSync(hintsFile()), /EISDIR/],
-    [
-      'is written in another character set',
-      () => store(Buffer.from('Notiz für mich\n', 'latin1')),
-      /not UTF-8/,
-    ],
-  ])('never writes over a file that %s', async (_case, prepare, error) => {
-    prepare();
+  it('reads lines of another character set, and keeps their bytes', async () => {
+    const old = Buffer.from(
+      'Notiz f\xfcr mich\nLocation : M\xfcnchen\ndescription: \xa5x\xa5\xa0\n',
+      'latin1',
+    );
+    store(Buffer.concat([old, Buffer.from('keywords: 台北\n')]));
+    expect(await readFolderData(folder)).toMatchObject({ location: 'München', keywords: '台北' });
+    await updateFolderData(folder, (data) => ({ ...data, prefix: 'Größe' }));
+    expect(readFileSync(hintsFile())).toEqual(
+      Buffer.concat([old, Buffer.from('keywords: 台北\nprefix: Größe\n')]),
+    );
+  });
+
+  it('never writes over a file that cannot be read', async () => {
+    const error = /EISDIR/;
+    mkdirSync(hintsFile());
     await expect(updateFolderData(folder, () => withValues({ prefix: 'p' }))).rejects.toThrow(error);
     await expect(readFolderData(folder)).rejects.toThrow(error);
     expect(readdirSync(folder)).toEqual(['data.txt']);

@@ -1,3 +1,4 @@
+import { isUtf8 } from 'node:buffer';
 import { readFile, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { FolderData } from '../../../common/library/records';
@@ -41,8 +42,8 @@ export const EMPTY_DATA = Object.freeze(
 
 /** The folder's hints; null when it has no data.txt. Any other failure to read it is thrown. */
 export async function readFolderData(folder: string): Promise<FolderData | null> {
-  const text = await readText(folder);
-  return text === null ? null : parseDataTxt(text);
+  const hints = await readHints(folder);
+  return hints && parseDataTxt(hints.text);
 }
 
 export interface FolderDataChange {
@@ -55,19 +56,23 @@ export interface FolderDataChange {
 /**
  * The one way to change a folder's hints: reads them, lets `change` return the new record and writes it. Calls
  * for one folder wait for each other, so whatever takes long belongs before the call and not into `change`.
- * Null leaves the file as it is; `hasText` tells whether there is one with anything in it.
+ * Null leaves the file as it is; `hasText` tells whether there is one with anything in it. A new file lists
+ * all keys, unless `listEmptyKeys` is off.
  */
 export function updateFolderData(
   folder: string,
   change: (current: FolderData, hasText: boolean) => Readonly<FolderData> | null,
+  { listEmptyKeys = true } = {},
 ): Promise<FolderDataChange> {
   return withFileLock(fileOf(folder), async () => {
-    const existing = await readText(folder);
+    const hints = await readHints(folder);
+    const existing = hints?.text;
     const before = parseDataTxt(existing ?? '');
     const changed = change({ ...before }, Boolean(existing));
     if (!changed) return { before, after: before, wasWritten: false };
-    const text = existing ? mergeDataTxt(existing, changed) : serializeDataTxt(changed);
-    if (text !== existing) await replaceFile(folder, text);
+    const text =
+      existing || !listEmptyKeys ? mergeDataTxt(existing ?? '', changed) : serializeDataTxt(changed);
+    if (text !== existing) await replaceFile(folder, encode(text, hints?.foreignBytes));
     return { before, after: parseDataTxt(text), wasWritten: text !== existing };
   });
 }
@@ -109,51 +114,71 @@ export function serializeDataTxt(data: Readonly<FolderData>): string {
   return ALLOWED_KEYS.map((key) => `${lineOf(key, data)}\n`).join('');
 }
 
-/**
- * Gives the folder's category to those of its own indexed files that have none, or still its `former` one; tells how
- * many took it. What the user chose for a single file stays, and so does everything when the folder has none.
- */
-export function handDownCategory(
-  folder: string,
-  field: 'category' | 'category2',
-  category: string,
-  former = '',
-): number {
-  if (category === '') return 0;
-  const column = field === 'category' ? 'category' : 'category2';
+type CategoryField = 'category' | 'category2';
+
+/** Gives the category to all of the folder's own indexed files; tells how many those are. */
+export function batchSetFolderImageCategory(folder: string, field: CategoryField, category: string): number {
+  return setCategory(folder, field, category, 'true');
+}
+
+/** The same for those that have none: what was chosen for a single file stays. */
+export function handDownCategory(folder: string, field: CategoryField, category: string): number {
+  return category === '' ? 0 : setCategory(folder, field, category, `trim(coalesce(${field}, '')) = ''`);
+}
+
+function setCategory(folder: string, field: CategoryField, category: string, condition: string): number {
   const update = prepared(
-    `UPDATE image_metadata SET ${column} = @category
-     WHERE trim(coalesce(${column}, '')) IN ('', @former) AND ${UNDER_FOLDER} AND ${DIRECTLY_IN_FOLDER}`,
+    `UPDATE image_metadata SET ${field} = @category
+     WHERE ${condition} AND ${UNDER_FOLDER} AND ${DIRECTLY_IN_FOLDER}`,
   );
-  return update.run({ ...folderBounds(folder), category, former }).changes;
+  return update.run({ ...folderBounds(folder), category }).changes;
 }
 
 function fileOf(folder: string): string {
   return join(folder, 'data.txt');
 }
 
+interface HintsFile {
+  text: string;
+  /** The bytes of lines that are not UTF-8, by the line that a merge makes of them while they are unchanged. */
+  foreignBytes: Map<string, Buffer>;
+}
+
 /** Null only when there is no file: taken for an empty one, an unreadable file would be written over. */
-async function readText(folder: string): Promise<string | null> {
-  let bytes: Buffer;
+async function readHints(folder: string): Promise<HintsFile | null> {
   try {
-    bytes = await readFile(fileOf(folder));
+    return decode(await readFile(fileOf(folder)));
   } catch (error) {
     const { code } = error as NodeJS.ErrnoException;
     if (code === 'ENOENT' || code === 'ENOTDIR') return null;
     throw error;
   }
-  try {
-    return new TextDecoder('utf-8', { fatal: true }).decode(bytes);
-  } catch {
-    // Old editors save in the character set of their system. Written back, such notes would be destroyed.
-    throw new Error(`${fileOf(folder)} is not UTF-8 text. Open it in an editor and save it as UTF-8.`);
-  }
 }
 
-async function replaceFile(folder: string, text: string): Promise<void> {
+/** Old editors save in the character set of their system. Latin-1 is only a guess, so the bytes are kept. */
+function decode(bytes: Buffer): HintsFile {
+  const foreignBytes = new Map<string, Buffer>();
+  // What the editor of Windows calls "Unicode".
+  if (bytes[0] === 0xff && bytes[1] === 0xfe) return { text: bytes.toString('utf16le', 2), foreignBytes };
+  const latin = bytes.toString('latin1').replace(/^\xef\xbb\xbf/, '');
+  const text = latin.replace(/[^\r\n]+/g, (line) => {
+    const own = Buffer.from(line, 'latin1');
+    if (isUtf8(own)) return own.toString();
+    const [key, value] = splitLine(line) ?? [''];
+    foreignBytes.set(isKnownKey(key) ? `${key}: ${value}` : line, own);
+    return line;
+  });
+  return { text, foreignBytes };
+}
+
+function encode(text: string, foreignBytes?: HintsFile['foreignBytes']): Buffer {
+  return Buffer.concat(text.split(/([\r\n])/).map((line) => foreignBytes?.get(line) ?? Buffer.from(line)));
+}
+
+async function replaceFile(folder: string, bytes: Buffer): Promise<void> {
   const draft = draftIn(folder);
   try {
-    await writeFile(draft, text);
+    await writeFile(draft, bytes);
     await renameWithRelease(draft, fileOf(folder));
   } catch (error) {
     await rm(draft, { force: true }).catch(() => {});

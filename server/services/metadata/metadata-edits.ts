@@ -9,21 +9,20 @@ import type {
 import type { ShotSpeed } from '../../../common/library/shot-speeds';
 import { toWritableMetadata } from '../../../common/library/writable-metadata';
 import { normalizePath } from '../../../common/paths';
-import { errorText } from '../../lib/error-text';
 import { inTurns } from '../../lib/in-turns';
-import { debugError, debugLog } from '../../lib/logger/debug-log';
+import { debugLog } from '../../lib/logger/debug-log';
 import { isHeld } from '../sources/index-gate';
 import { noteSourceReadFailure } from '../sources/source-read-gate';
 import { getDb, prepared } from '../storage/database';
 import { storedForm } from '../storage/stored-paths';
 import { emptyMetadata, readMetadataGroup } from './embedded/embedded-import';
-import { saveForFiles, updateFile } from './embedded/file-updates';
+import { saveForFiles } from './embedded/file-updates';
 import { resolveImageFlags } from './folder-flags';
 import { batchCheckMetadataStatus, getEditableMetadata, type MetadataEntry } from './metadata-index';
 
 /**
  * Edits of stock metadata. The index is saved first and then the files are written, for which nobody waits: the
- * index is what counts, and a file that could not be written only leaves a line in the log.
+ * index is what counts.
  */
 
 export function withEffectiveFlags(filePath: string, metadata: ImageMetadata): EffectiveMetadata {
@@ -51,9 +50,6 @@ export async function saveMetadataEdit(filePath: string, edit: MetadataEdit): Pr
     gettyReleaseDocs: gettyReleaseDocs ?? base.gettyReleaseDocs,
   };
   saveForFiles([{ filePath, mtime, metadata }]);
-  updateFile(filePath, writable).catch((error: unknown) => {
-    debugError('exif-write', `EXIF write failed ${basename(filePath)}: ${errorText(error)}`);
-  });
   return withEffectiveFlags(filePath, metadata);
 }
 
@@ -76,7 +72,6 @@ export async function patchMetadata(
     const { folderForcedFlags: _, ...effective } = withEffectiveFlags(filePath, metadata);
     return { path: filePath, metadata: effective };
   });
-  for (const filePath of new Set(filePaths)) writePatched(filePath, patch);
   debugLog('exif', `batch patch: ${filePaths.length} files in ${Math.round(performance.now() - started)}ms`);
   return results;
 }
@@ -134,14 +129,4 @@ async function importUnknown(filePaths: readonly string[]): Promise<Map<string, 
     for (const [index, filePath] of group.entries()) found.set(filePath, records[index]!);
   }
   return found;
-}
-
-/** The file gets the texts as they were typed; the index has cleaned its own. */
-function writePatched(filePath: string, patch: MetadataEdit): void {
-  const stored = getEditableMetadata(filePath);
-  if (!stored) return;
-  const fields = { ...toWritableMetadata(stored), ...patch };
-  updateFile(filePath, withoutConflict(fields)).catch((error: unknown) => {
-    debugLog('exif', `EXIF batch write failed ${basename(filePath)}: ${errorText(error)}`);
-  });
 }

@@ -23,6 +23,22 @@ export interface MetadataEntry {
   metadata: ImageMetadata;
 }
 
+/**
+ * In place of the time of a picture that had no bytes when it was met, as a copy has at its beginning. Saves leave the
+ * mark; only the import of what the file holds later takes it away.
+ */
+export const EMPTY_FILE_MTIME = -1;
+
+/** The path keys of those whose rows bear that mark. */
+export function findEmptyFiles(filePaths: readonly string[]): Set<string> {
+  const marks = readRows(filePaths, ['file_mtime'], (row) => row.file_mtime === EMPTY_FILE_MTIME);
+  return new Set([...marks.keys()].filter((key) => marks.get(key)));
+}
+
+export function awaitsContent(filePath: string): boolean {
+  return readRow(filePath)?.file_mtime === EMPTY_FILE_MTIME;
+}
+
 /** The row, fresh or not. Fails when its keywords are damaged. */
 export function getCachedMetadataAny(filePath: string): ImageMetadata | null {
   const row = readRow(filePath);
@@ -64,6 +80,8 @@ export function saveMetadataCacheBatch(entries: readonly MetadataEntry[]): void 
 export interface ReadEntry extends MetadataEntry {
   /** Whether the index had no row when the read began. */
   firstSight: boolean;
+  /** All that the file says, where the record is the row's. */
+  imported?: ImageMetadata;
 }
 
 /**
@@ -73,6 +91,7 @@ export interface ReadEntry extends MetadataEntry {
 export function saveReadMetadata(entries: readonly ReadEntry[]): void {
   inOneTransaction(entries, (entry) => {
     const { width, height, dateCreated } = entry.metadata;
+    if (entry.imported && awaitsContent(entry.filePath)) fillFromFile(entry, entry.imported);
     const known = prepared(
       // A later time than the read's was stamped by somebody who knows more of the file.
       `UPDATE image_metadata
@@ -82,6 +101,26 @@ export function saveReadMetadata(entries: readonly ReadEntry[]): void {
     // A row that went away meanwhile was moved or deleted with its file: it must not come back.
     else if (entry.firstSight) saveRecord(entry);
   });
+}
+
+const IMPORTED = [
+  'title',
+  'description',
+  'keywords',
+  'copyright',
+  'creator',
+  'category',
+  'category2',
+  'country',
+] as const;
+
+/** What the user has entered while the file was empty stays. */
+function fillFromFile({ filePath, mtime }: MetadataEntry, imported: ImageMetadata): void {
+  const metadata = getEditableMetadata(filePath)!;
+  for (const field of IMPORTED) {
+    if (!metadata[field]?.length) Object.assign(metadata, { [field]: imported[field] });
+  }
+  saveRecord({ filePath, mtime, metadata });
 }
 
 /** Readiness of every path that has a row, by path key. */
@@ -127,14 +166,16 @@ export function batchGetMetadataSearchFields(
 
 export function updateMetadataMtime(filePath: string, mtime: number): boolean {
   return (
-    prepared('UPDATE image_metadata SET file_mtime = ? WHERE file_path = ?').run(mtime, storedForm(filePath))
-      .changes > 0
+    prepared(`UPDATE image_metadata SET ${setMtime('?')} WHERE file_path = ?`).run(
+      mtime,
+      storedForm(filePath),
+    ).changes > 0
   );
 }
 
 /** Marks every row under the folder stale, at any depth; tells how many. */
 export function invalidateFolderMetadataCache(folderPath: string): number {
-  return prepared(`UPDATE image_metadata SET file_mtime = 0 WHERE ${UNDER_FOLDER}`).run(
+  return prepared(`UPDATE image_metadata SET ${setMtime('0')} WHERE ${UNDER_FOLDER}`).run(
     folderBounds(folderPath),
   ).changes;
 }
@@ -171,9 +212,16 @@ const UPSERTED = [
   'getty_release_docs',
 ] as const;
 
+function setMtime(value: string): string {
+  return `file_mtime = iif(file_mtime = ${EMPTY_FILE_MTIME}, file_mtime, ${value})`;
+}
+
+const takeOver = (column: string) =>
+  column === 'file_mtime' ? setMtime('excluded.file_mtime') : `${column} = excluded.${column}`;
+
 const UPSERT = `INSERT INTO image_metadata (file_path, ${UPSERTED.join(', ')})
   VALUES (@file_path, ${UPSERTED.map((column) => `@${column}`).join(', ')})
-  ON CONFLICT (file_path) DO UPDATE SET ${UPSERTED.map((column) => `${column} = excluded.${column}`).join(', ')}`;
+  ON CONFLICT (file_path) DO UPDATE SET ${UPSERTED.map(takeOver).join(', ')}`;
 
 function saveRecord({ filePath, mtime, metadata }: MetadataEntry): void {
   const path = storedForm(filePath);

@@ -5,7 +5,7 @@ import { inTurns } from '../../lib/in-turns';
 import { debugLog } from '../../lib/logger/debug-log';
 import { scanFolderRecursive } from '../sources/scanner';
 import { readMetadataGroup } from './embedded/embedded-import';
-import { batchCheckMetadataStatus } from './metadata-index';
+import { batchCheckMetadataStatus, findEmptyFiles } from './metadata-index';
 import { resolveReadyMinKeywords } from './readiness';
 
 /** Both scans import the files that the index does not know yet, and store each group of them together. */
@@ -13,6 +13,13 @@ import { resolveReadyMinKeywords } from './readiness';
 const READS_AT_ONCE = 8;
 const TREE_READS_AT_ONCE = 16;
 const TREE_READ_TIMEOUT_MS = 10_000;
+
+/** A file that was empty may have its content by now. */
+function readinessOfImported(filePaths: readonly string[]): Map<string, boolean> {
+  const readiness = batchCheckMetadataStatus(filePaths);
+  for (const key of findEmptyFiles(filePaths)) readiness.delete(key);
+  return readiness;
+}
 
 /** Tells of every file whether its metadata is ready to submit, first of those that the index knows. */
 export async function scanReadiness(
@@ -23,7 +30,7 @@ export async function scanReadiness(
   const minKeywords = resolveReadyMinKeywords();
   const unknown: string[] = [];
   for await (const slice of inTurns(filePaths)) {
-    const readiness = batchCheckMetadataStatus(slice);
+    const readiness = readinessOfImported(slice);
     const known: MetadataReadiness[] = [];
     for (const path of slice) {
       const complete = readiness.get(normalizePath(path));
@@ -50,7 +57,7 @@ export async function scanTree(
   let folders = 0;
   for await (const { files } of scanFolderRecursive(folderPath)) {
     folders += 1;
-    const known = batchCheckMetadataStatus(files);
+    const known = readinessOfImported(files);
     for (const path of files) {
       if (known.has(normalizePath(path))) skipped += 1;
       else unknown.push(path);

@@ -1,14 +1,12 @@
 import { readdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { type MetadataFields, sanitizeMetadataText } from '../../../common/library/metadata-text';
-import { toWritableMetadata } from '../../../common/library/writable-metadata';
-import { errorText } from '../../lib/error-text';
 import { inTurns } from '../../lib/in-turns';
 import { debugError } from '../../lib/logger/debug-log';
 import { prepared } from '../storage/database';
 import { storedForm } from '../storage/stored-paths';
 import { isTaggedPicture } from './embedded/embedded-tags';
-import { saveForFiles, updateFile } from './embedded/file-updates';
+import { saveForFiles } from './embedded/file-updates';
 import { getEditableMetadata } from './metadata-index';
 import { parseList } from './metadata-row';
 
@@ -74,9 +72,6 @@ function replaceInFile(
   const metadata = { ...stored, ...texts };
   // As if the file had changed since, so that the next read asks it for its size and dates again.
   saveForFiles([{ filePath: file, mtime: 0, metadata }]);
-  updateFile(file, toWritableMetadata(metadata)).catch((error: unknown) => {
-    debugError('files', `search-replace EXIF write failed for ${file}: ${errorText(error)}`);
-  });
   return true;
 }
 

@@ -20,6 +20,11 @@ export function forgetUnfinished(kind: UnfinishedKind, id: string): void {
   write('DELETE FROM settings WHERE key = ?', prefixOf(kind) + id);
 }
 
+export function readUnfinished(kind: UnfinishedKind, id: string): string | undefined {
+  return prepared<{ value: string }>('SELECT value FROM settings WHERE key = ?').get(prefixOf(kind) + id)
+    ?.value;
+}
+
 export function listUnfinished(kind: UnfinishedKind): UnfinishedWork[] {
   const prefix = prefixOf(kind);
   return prepared<{ key: string; value: string }>(

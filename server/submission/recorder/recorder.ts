@@ -1,14 +1,164 @@
-// Not built yet: recordings of what agencies answered. Until then this answers as if there were nothing to do.
+/*
+ * Keeps masked samples of what the agencies answer, so that a change of their portals can be seen. It must never
+ * disturb a run: queueing cannot fail, and the work is done later, a stage for each turn of the event loop.
+ */
+import { setImmediate as nextTurn } from 'node:timers/promises';
+import { localDay } from '../../../common/local-time';
+import { errorText } from '../../lib/error-text';
+import { isDebugLogsEnabled } from '../../lib/logger/debug-log';
+import { maskJson, maskText } from '../../lib/logger/mask';
+import { getLogger } from '../../lib/logger/registry';
+import { within } from '../../lib/waits';
+import { agencyRecordingsDir, isAgencyRecordingOn } from './gate';
+import { type AgencyRecorderRuntime, type AgencyReplyInput, processJob, type QueuedReply } from './recording';
+import { computeShape } from './shape';
+import type { RecordedAgency } from './steps';
+import { createFsRecordingStore, RECORDINGS_CAP_BYTES, RECORDINGS_RETENTION_DAYS } from './store';
+import { cvoVersion } from './version';
 
-export function applyAgencyRecordingGateFromSettings(): void {}
+export const MAX_PENDING_RECORDINGS = 20;
+export const PAGE_READ_TIMEOUT_MS = 1000;
 
-export function setAgencyRecording(_on: boolean): void {}
+const WARN_EVERY_MS = 60_000;
 
-export interface RecordingsSummary {
-  files: number;
-  bytes: number;
+interface ReadablePage {
+  content(): Promise<string>;
+  url(): string;
 }
 
-export async function summarizeAgencyRecordings(): Promise<RecordingsSummary> {
-  return { files: 0, bytes: 0 };
+interface RecorderState {
+  queue: QueuedReply[];
+  dropped: number;
+  /** By error code. */
+  warnedAt: Map<string, number>;
+  prunedOn?: string;
+  replaced: Partial<AgencyRecorderRuntime> | null;
+  runtime?: AgencyRecorderRuntime;
+}
+
+let state = freshState(null);
+let worker: Promise<void> | undefined;
+
+export function recordAgencyReply(input: AgencyReplyInput): void {
+  if (!isAgencyRecordingOn()) return;
+  if (state.queue.length >= MAX_PENDING_RECORDINGS) {
+    state.dropped++;
+    return;
+  }
+  try {
+    const { body } = input;
+    const copy = typeof body === 'string' ? body : { code: body.code, message: String(body.message) };
+    state.queue.push({ ...input, body: copy, at: runtime().now() });
+    worker ??= drain();
+  } catch {
+    // Not recorded, then.
+  }
+}
+
+/** To be awaited, so that the run's next click does not change the page under the read. Never fails. */
+export async function recordAgencyPage(
+  page: ReadablePage,
+  { agency, step, variant = null }: { agency: RecordedAgency; step: string; variant?: string | null },
+): Promise<void> {
+  if (!isAgencyRecordingOn()) return;
+  const body = await readPageBounded(page, runtime().pageReadTimeoutMs);
+  if (body === null) return;
+  const url = addressOf(page);
+  recordAgencyReply({ agency, step, variant, method: 'PAGE', url, status: null, finalUrl: url, body });
+}
+
+/** The page's HTML, or null when it does not come in time. */
+export async function readPageBounded(page: ReadablePage, timeoutMs: number): Promise<string | null> {
+  try {
+    const read = await within(timeoutMs, page.content());
+    return read.outcome === 'done' && typeof read.value === 'string' ? read.value : null;
+  } catch {
+    return null;
+  }
+}
+
+export function agencyRecorderStats(): { pending: number; dropped: number } {
+  return { pending: state.queue.length, dropped: state.dropped };
+}
+
+export async function agencyRecorderIdle(): Promise<void> {
+  while (worker) await worker;
+}
+
+/** Replaces parts of what the recorder works with, and forgets all that it has queued and counted. */
+export function configureAgencyRecorder(parts: Partial<AgencyRecorderRuntime> | null): void {
+  state = freshState(parts);
+}
+
+async function drain(): Promise<void> {
+  await nextTurn();
+  while (state.queue.length > 0) {
+    const reply = state.queue.shift() as QueuedReply;
+    await processJob(reply, runtime(), () => pruneOnceADay(reply.agency)).catch((error: unknown) =>
+      warn(reply.agency, 'recording', error),
+    );
+  }
+  worker = undefined;
+}
+
+async function pruneOnceADay(agency: RecordedAgency): Promise<void> {
+  const now = runtime().now();
+  if (state.prunedOn === localDay(now)) return;
+  state.prunedOn = localDay(now);
+  try {
+    await runtime().store.prune({
+      maxAgeDays: RECORDINGS_RETENTION_DAYS,
+      capBytes: RECORDINGS_CAP_BYTES,
+      now,
+    });
+  } catch (error) {
+    warn(agency, 'prune', error);
+  }
+}
+
+/** A full disk fails every reply alike, and is worth one line a minute. */
+function warn(agency: RecordedAgency, stage: 'recording' | 'prune', error: unknown): void {
+  try {
+    const { now, log, masker } = runtime();
+    const { code: given, name } = (error ?? {}) as { code?: unknown; name?: string };
+    const code = (typeof given === 'string' && given) || name || 'error';
+    const time = now().getTime();
+    if (time - (state.warnedAt.get(code) ?? -Infinity) < WARN_EVERY_MS) return;
+    state.warnedAt.set(code, time);
+    log.warn(agency, masker.maskText(`agency recorder: ${stage} failed (${code}): ${errorText(error)}`));
+  } catch {
+    // There is nobody left to tell.
+  }
+}
+
+function addressOf(page: ReadablePage): string {
+  try {
+    return page.url();
+  } catch {
+    return '';
+  }
+}
+
+function freshState(replaced: RecorderState['replaced']): RecorderState {
+  return { queue: [], dropped: 0, warnedAt: new Map(), replaced };
+}
+
+function runtime(): AgencyRecorderRuntime {
+  const context = { op: 'agency-recorder' };
+  state.runtime ??= {
+    store: createFsRecordingStore({ root: agencyRecordingsDir() }),
+    masker: { maskText, maskJson },
+    shape: computeShape,
+    now: () => new Date(),
+    version: cvoVersion,
+    log: {
+      warn: (agency, message) => getLogger(agency).warn(message, context),
+      debug: (agency, message) => getLogger(agency).debug(message, context),
+    },
+    debugEnabled: isDebugLogsEnabled,
+    pause: () => nextTurn(),
+    pageReadTimeoutMs: PAGE_READ_TIMEOUT_MS,
+    ...state.replaced,
+  };
+  return state.runtime;
 }

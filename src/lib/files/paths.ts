@@ -1,3 +1,4 @@
+import { ruleFor } from '../../../common/library/folder-rules';
 import { isKeyAtOrUnder, normalizePath } from '../../../common/paths';
 
 /*
@@ -71,23 +72,9 @@ export function findContainingRoot(path: string, roots: readonly string[]): stri
   return rootFinder(roots.map((root) => ({ path: root })))(path)?.path ?? null;
 }
 
-/**
- * Each rule is a folder and covers everything below it; one that begins with "!" excludes. The deepest rule
- * decides, and between two for the same folder the first.
- */
+/** Each rule is a folder; one that begins with "!" excludes. A path that none covers is not included. */
 export function isPathIncluded(path: string, rules: readonly string[]): boolean {
-  const key = toPathKey(path);
-  let decidingLength = -1;
-  let included = false;
-  for (const rule of rules) {
-    const excludes = rule.startsWith('!');
-    const ruleKey = toPathKey(excludes ? rule.slice(1) : rule);
-    const matches = key === ruleKey || key.startsWith(`${ruleKey}/`);
-    if (!matches || ruleKey.length <= decidingLength) continue;
-    decidingLength = ruleKey.length;
-    included = !excludes;
-  }
-  return included;
+  return ruleFor(path, rules, toPathKey) === 'included';
 }
 
 // Pieces of a path, in its own spelling

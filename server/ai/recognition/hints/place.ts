@@ -5,7 +5,11 @@ import type { FolderData } from '../../../../common/library/records';
 import { errorText } from '../../../lib/error-text';
 import { debugError } from '../../../lib/logger/debug-log';
 import { readFolderData, updateFolderData } from '../../../services/metadata/folder-data';
-import { extractGps, parseStoredCoords, resolveLocationForCoords } from '../../../services/metadata/places/geocoding';
+import {
+  extractGps,
+  parseStoredCoords,
+  resolveLocationForCoords,
+} from '../../../services/metadata/places/geocoding';
 import { getSetting } from '../../../services/storage/settings';
 import { setting } from '../../core/settings';
 import type { FolderHints } from './folder-context';
@@ -37,7 +41,10 @@ export async function autoDetectAndSaveLocation(filePath: string): Promise<Detec
   try {
     await updateFolderData(folder, (current) => ({ ...current, ...place }), { listEmptyKeys: false });
   } catch (error) {
-    debugError('ai', `[autoDetectAndSaveLocation] ${basename(filePath)} — place not saved: ${errorText(error)}`);
+    debugError(
+      'ai',
+      `[autoDetectAndSaveLocation] ${basename(filePath)} — place not saved: ${errorText(error)}`,
+    );
   }
   return place;
 }
@@ -45,6 +52,7 @@ export async function autoDetectAndSaveLocation(filePath: string): Promise<Detec
 export async function resolveEditorialLocation(filePath: string, hints: FolderHints): Promise<string> {
   if (hints.location) return hints.location;
   const detected =
-    isGpsOn(hints) && (hints['gps-location'] || (await autoDetectAndSaveLocation(filePath))?.['gps-location']);
+    isGpsOn(hints) &&
+    (hints['gps-location'] || (await autoDetectAndSaveLocation(filePath))?.['gps-location']);
   return detected || setting('defaultCountry') || setting('editorialDefaultLocation') || 'Hong Kong';
 }

@@ -1,6 +1,9 @@
 /* What stands in front of the model's title and description. */
 import type { AiRecognitionResult } from '../../../../common/ai/recognition';
-import { formatEditorialDatePattern, resolveEditorialDatePattern } from '../../../../common/library/editorial-date';
+import {
+  formatEditorialDatePattern,
+  resolveEditorialDatePattern,
+} from '../../../../common/library/editorial-date';
 import { folderShootDateOverride, type ResolvedShootDate } from '../../../../common/library/shoot-date';
 import { SETTINGS_DEFAULTS } from '../../../../common/settings-defaults';
 import { resolveFileShootDate } from '../../../services/metadata/dates/shoot-date-resolution';

@@ -48,6 +48,8 @@ function lemmasOf(text: string, { readDoc, its }: WinkMethods): string[] {
   const stopWords = tokens.out(its.stopWordFlag);
   const lemmas: unknown[] = tokens.out(its.lemma as ItsFunction<string>);
   return lemmas.flatMap((lemma, at) =>
-    typeof lemma === 'string' && KEYWORD_TAGS.has(tags[at] ?? '') && !stopWords[at] ? [lemma.toLowerCase()] : [],
+    typeof lemma === 'string' && KEYWORD_TAGS.has(tags[at] ?? '') && !stopWords[at]
+      ? [lemma.toLowerCase()]
+      : [],
   );
 }

@@ -28,7 +28,12 @@ export function deduplicatePlurals(keywords: readonly string[]): string[] {
 }
 
 /** Cuts a list to `max`, or fills it up to `min` with words of the description. */
-export function clampKeywords(keywords: readonly string[], description: string, min: number, max: number): string[] {
+export function clampKeywords(
+  keywords: readonly string[],
+  description: string,
+  min: number,
+  max: number,
+): string[] {
   if (keywords.length > max) return keywords.slice(0, max);
   const words = new Set(description.toLowerCase().split(/[^a-z]+/));
   const fresh = [...words].filter((word) => isKeywordWorthy(word) && !keywords.includes(word));

@@ -11,7 +11,10 @@ const MAX_KEYWORD_LENGTH = 50;
 export function parseRecognitionResponse(raw: string): ParsedReply {
   const value = readJson(raw);
   if (value === null) throw new Error(NO_JSON);
-  const { subject, title, description, keywords, Category, category, categories } = value as Record<string, unknown>;
+  const { subject, title, description, keywords, Category, category, categories } = value as Record<
+    string,
+    unknown
+  >;
   return {
     title: textsIn([subject, title])[0] ?? '',
     description: textsIn([description])[0] ?? '',

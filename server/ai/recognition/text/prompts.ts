@@ -59,7 +59,8 @@ export function buildExtractPrompt(
 ): AiMessage[] {
   const { maxKeywords, titleWords, descriptionWords } = withDefaults(targets);
   const keywordsLine = `  "keywords": ["keyword1", "keyword2", ..."keyword${maxKeywords}",]`;
-  const categoryRule = '- Category: from this list pick two categories that best fit the image, no more than two';
+  const categoryRule =
+    '- Category: from this list pick two categories that best fit the image, no more than two';
   return aboutDescription(imageDescription, context, [
     'From the image description below, extract stock photography metadata.',
     JSON_FORMAT,
@@ -111,7 +112,11 @@ function aboutImage(imageBase64: string, context: string | undefined, instructio
   return { role: 'user', text: lines.join('\n'), imageBase64, imageMimeType: 'image/jpeg' };
 }
 
-function aboutDescription(description: string, context: string | undefined, instruction: string[]): AiMessage[] {
+function aboutDescription(
+  description: string,
+  context: string | undefined,
+  instruction: string[],
+): AiMessage[] {
   const lines = [...instruction, '  Image description:', description + (context ?? '')];
   return [{ role: 'user', text: lines.join('\n') }];
 }

@@ -1,6 +1,6 @@
 import { randomBytes } from 'node:crypto';
 import { createWriteStream, mkdirSync } from 'node:fs';
-import { readdir, rm } from 'node:fs/promises';
+import { readdir, rm, utimes } from 'node:fs/promises';
 import type { IncomingMessage } from 'node:http';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -52,7 +52,12 @@ export async function receiveUpload(req: IncomingMessage, limits = UPLOAD_LIMITS
     const path = join(UPLOAD_FOLDER, temporaryName(filename));
     form.files.push({ name: filename, path });
     content.once('limit', () => fail(new Error(`"${filename}" is too large to upload`)));
-    writes.push(store(content, path).catch(fail));
+    // A field before each file. For a picture without a capture date, this time is its shoot date.
+    const modified = new Date(Number(form.fields.get('lastModified')));
+    form.fields.delete('lastModified');
+    const keepTime = () =>
+      modified < new Date() ? utimes(path, modified, modified).catch(() => {}) : undefined;
+    writes.push(store(content, path).then(keepTime, fail));
   });
 
   const parsed = new Promise((resolve) => parser.once('close', resolve));

@@ -1,13 +1,12 @@
+import { folderOfRule } from '../../../../common/library/folder-rules';
 import { getLogger } from '../../../lib/logger/registry';
 import { folderExists } from '../../sources/scanner';
 import { checkSourcesFor } from '../../sources/source-probe';
 import { listWorkspaces, resolveSourceRoots } from '../../sources/workspaces';
-import { getSetting, setSetting } from '../../storage/settings';
+import { readWatchMarks, saveWatchMarks } from '../records/watch-marks';
 
 /** Start-up waits for the prune, so it waits this long at most for any workspace, local disks included. */
 const PRUNE_PROBE_MAX_WAIT_MS = 3000;
-
-const SETTING = 'watchFolders';
 
 export interface PruneResult {
   pruned: string[];
@@ -19,16 +18,16 @@ export interface PruneResult {
  * path; a leading "!" excludes the folder. Marks in a workspace that is away stay.
  */
 export async function pruneDeadWatchFolders(): Promise<PruneResult> {
-  const marks = parseMarks(getSetting(SETTING));
+  const marks = readWatchMarks();
   if (marks.length === 0) return { pruned: [], kept: [] };
 
   const roots = listWorkspaces().map((workspace) => workspace.path);
-  const rootOf = resolveSourceRoots(marks.map(folderOf), roots);
+  const rootOf = resolveSourceRoots(marks.map(folderOfRule), roots);
   const checkOf = await checkSourcesFor(rootOf, { fresh: true, maxWaitMs: PRUNE_PROBE_MAX_WAIT_MS });
-  const isAway = (mark: string) => (checkOf.get(folderOf(mark))?.state ?? 'ok') !== 'ok';
+  const isAway = (mark: string) => (checkOf.get(folderOfRule(mark))?.state ?? 'ok') !== 'ok';
 
   const lives = await Promise.all(
-    marks.map((mark) => isAway(mark) || (rootOf.has(folderOf(mark)) && folderExists(folderOf(mark)))),
+    marks.map((mark) => isAway(mark) || (rootOf.has(folderOfRule(mark)) && folderExists(folderOfRule(mark)))),
   );
   const kept = marks.filter((_, index) => lives[index]);
   const pruned = marks.filter((_, index) => !lives[index]);
@@ -40,22 +39,8 @@ export async function pruneDeadWatchFolders(): Promise<PruneResult> {
     });
   }
   if (pruned.length > 0) {
-    setSetting(SETTING, JSON.stringify(kept));
+    saveWatchMarks(kept);
     getLogger('watcher').info(`Pruned ${pruned.length} dead watch mark(s)`, { pruned });
   }
   return { pruned, kept };
-}
-
-function folderOf(mark: string): string {
-  return mark.startsWith('!') ? mark.slice(1) : mark;
-}
-
-/** A value that is no list of marks is left alone. */
-function parseMarks(value: string | null): string[] {
-  try {
-    const marks: unknown = JSON.parse(value || '[]');
-    return Array.isArray(marks) ? marks.filter((mark) => typeof mark === 'string') : [];
-  } catch {
-    return [];
-  }
 }

@@ -1,6 +1,7 @@
 import { getDb, prepared } from '../../storage/database';
 import { PATH_TABLES, type PathTable } from './path-tables';
 import { repointJobs, repointQueue } from './rekey-jobs';
+import { repointWatchMarks } from './watch-marks';
 
 /**
  * What the library knows of files and folders is stored under their paths. When a folder moves or gets a new
@@ -59,6 +60,7 @@ export function updateFolderPathInDb(
     getDb().transaction(() => {
       for (const table of PATH_TABLES) perTable[table.name] = rewriteTable(table, oldPath, newPath);
       repointJobs(oldPath, newPath);
+      repointWatchMarks(oldPath, newPath);
       if (expect) assertNothingLeftBehind(perTable, expect);
     })();
     repointQueue(oldPath, newPath);

@@ -53,7 +53,7 @@ function follow(rebase: ReturnType<typeof rebaser>, oldFolder: string, entries: 
 }
 
 /** Gives the new path of what was moved, and nothing for what was not, however the path is spelled. */
-function rebaser(oldPath: string, newPath: string): (path: string) => string | undefined {
+export function rebaser(oldPath: string, newPath: string): (path: string) => string | undefined {
   const oldKey = sourceKey(oldPath);
   const depth = segmentsOf(oldPath).length;
   return (path) => {

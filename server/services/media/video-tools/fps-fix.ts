@@ -8,11 +8,18 @@ import type { FpsFixPreviewRow, FpsFixResult } from '../../../../common/library/
 import { errorText } from '../../../lib/error-text';
 import { debugLog } from '../../../lib/logger/debug-log';
 import { getProcessingStateForFiles } from '../../status-controller/queue/processing-state';
-import { FFMPEG_BIN, spawnLong, withFfmpegSlot } from '../ffmpeg';
+import { FFMPEG_BIN, spawnLong, videoInput, withFfmpegSlot } from '../ffmpeg';
 import { updateVideoInfo } from '../stored-video-info';
 import type { VideoInfo } from '../video-probe';
 import { type FixProbe, probeForFix } from './fps-probe';
-import { type LibrarySteps, type ReplaceOption, writeStagedVideo } from './staged-video';
+import {
+  COPY_TRACK,
+  keepFacts,
+  type LibrarySteps,
+  type ReplaceOption,
+  writeStagedVideo,
+} from './staged-video';
+import type { Track } from './track';
 
 /**
  * Agencies refuse videos whose frame rate is not one of the broadcast rates; phones record at rates such as 29.92.
@@ -64,9 +71,12 @@ export async function fixVideoFps(
       'fpsfix',
       library,
       options,
-      async (output, dateArgs) => {
-        await withFfmpegSlot(() => retime(videoPath, output, probe, target, dateArgs));
+      async (output, dateArgs, track) => {
+        const duration = await withFfmpegSlot(() =>
+          retime(videoPath, output, probe, track, target, dateArgs),
+        );
         newFacts = await probeResult(output, target);
+        return duration;
       },
     );
     const refreshed = refreshStoredFacts(finalPath, newFacts);
@@ -97,37 +107,41 @@ async function probeEligible(videoPath: string): Promise<FixProbe> {
   return probe;
 }
 
+/** Tells how long the new video has to be. */
 async function retime(
   videoPath: string,
   output: string,
   { codec = '', codecTag, exactFps = 0, isUneven, hasReorderedFrames, rotation }: FixProbe,
+  track: Track,
   target: number,
   dateArgs: readonly string[],
-): Promise<void> {
-  if (hasReorderedFrames) {
-    // The bare stream below has no times, and without them such frames would be shown in the order of storage.
-    // So their own times are stretched, which does not make them even.
+): Promise<number> {
+  if (hasReorderedFrames || track.hasHiddenFrames) {
+    // The bare stream below has no times. Without them frames would be shown in the order of storage, and also those
+    // that were trimmed away. So their own times are stretched, which does not make them even.
     if (isUneven) throw new Error('The frames of this video are unevenly spaced, and cannot be evened out');
-    const stretch = String(exactFps / target);
+    const stretch = exactFps / target;
     await spawnLong(FFMPEG_BIN, [
-      ...['-y', '-itsscale', stretch, '-i', videoPath, '-c:v', 'copy', '-an'],
-      ...[...dateArgs, '-r', String(target), output],
+      ...['-y', '-itsscale', String(stretch), ...videoInput(videoPath), ...COPY_TRACK],
+      ...[...keepFacts(0, output), ...dateArgs, '-r', String(target), output],
     ]);
-    return;
+    return track.duration * stretch;
   }
   const bareStream = `${output}.bin`;
   try {
     await spawnLong(FFMPEG_BIN, [
-      ...['-y', '-i', videoPath, '-c:v', 'copy', '-bsf:v', BSF_BY_CODEC.get(codec) ?? ''],
+      ...['-y', ...videoInput(videoPath), ...COPY_TRACK, '-bsf:v', BSF_BY_CODEC.get(codec) ?? ''],
       ...['-f', codec, bareStream],
     ]);
     await spawnLong(FFMPEG_BIN, [
-      ...['-y', '-r', String(target), '-f', codec, '-i', bareStream, '-c:v', 'copy', ...dateArgs],
+      ...['-y', '-r', String(target), '-f', codec, '-i', bareStream, ...videoInput(videoPath)],
+      ...[...COPY_TRACK, ...keepFacts(1, output), ...dateArgs],
       ...(rotation === undefined ? [] : ['-metadata:s:v:0', `rotate=${rotation}`]),
       // Phones write it, and Apple's players open HEVC under no other. FFmpeg would choose "hev1".
       ...(codecTag === 'hvc1' ? ['-tag:v', codecTag] : []),
       output,
     ]);
+    return track.frames / target;
   } finally {
     await rm(bareStream, { force: true }).catch(() => {});
   }

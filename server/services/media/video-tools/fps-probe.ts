@@ -1,5 +1,5 @@
 import { debugError } from '../../../lib/logger/debug-log';
-import { FFPROBE_BIN, spawnPromise } from '../ffmpeg';
+import { FFPROBE_BIN, spawnPromise, videoInput } from '../ffmpeg';
 import { parseExactRate, parseFraction, positiveNumber } from '../video-probe';
 
 /** What the frame-rate fix has to know about a video. */
@@ -42,7 +42,7 @@ export async function probeForFix(videoPath: string, withDuration = false): Prom
       ...['-v', 'quiet', '-show_entries', `stream=${entries}`],
       ...['-show_entries', 'stream_side_data=rotation', '-show_entries', 'stream_tags=rotate'],
       ...(withDuration ? ['-show_entries', 'format=duration'] : []),
-      ...['-of', 'json', videoPath],
+      ...['-of', 'json', ...videoInput(videoPath)],
     ]);
     const { streams = [], format } = JSON.parse(answer) as {
       streams?: ProbeStream[];

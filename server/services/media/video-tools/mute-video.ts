@@ -1,8 +1,14 @@
 import { errorText } from '../../../lib/error-text';
 import { debugLog } from '../../../lib/logger/debug-log';
-import { FFMPEG_BIN, spawnLong } from '../ffmpeg';
+import { FFMPEG_BIN, spawnLong, videoInput } from '../ffmpeg';
 import { readHasAudio } from '../video-probe';
-import { type LibrarySteps, type ReplaceOption, writeStagedVideo } from './staged-video';
+import {
+  COPY_TRACK,
+  keepFacts,
+  type LibrarySteps,
+  type ReplaceOption,
+  writeStagedVideo,
+} from './staged-video';
 
 /**
  * Takes the sound out of a video: the muted one is in the folder "mute" beside it, or in its place. "skipped"
@@ -20,9 +26,19 @@ export async function muteVideo(
     debugLog('ffmpeg', `Nothing to mute, no sound in ${videoPath}`);
     return 'skipped';
   }
-  const mutedPath = await writeStagedVideo(videoPath, 'mute', library, options, async (output, dateArgs) => {
-    await spawnLong(FFMPEG_BIN, ['-y', '-i', videoPath, '-c:v', 'copy', '-an', ...dateArgs, output]);
-  });
+  const mutedPath = await writeStagedVideo(
+    videoPath,
+    'mute',
+    library,
+    options,
+    async (output, dateArgs, track) => {
+      await spawnLong(FFMPEG_BIN, [
+        ...['-y', ...videoInput(videoPath), ...COPY_TRACK],
+        ...[...keepFacts(0, output), ...dateArgs, output],
+      ]);
+      return track.duration;
+    },
+  );
   debugLog('ffmpeg', `Muted ${videoPath} → ${mutedPath}`);
   return 'done';
 }

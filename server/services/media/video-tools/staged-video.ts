@@ -1,7 +1,9 @@
-import { access, mkdir, rm, rmdir } from 'node:fs/promises';
-import { basename, dirname, extname, join } from 'node:path';
+import { mkdir, rm, rmdir, stat } from 'node:fs/promises';
+import { basename, dirname, extname, join, resolve } from 'node:path';
 import { draftIn } from '../../../lib/drafts';
 import { renameWithRelease } from '../../../lib/rename-with-release';
+import { copyPermissions, replaceOriginalFile } from '../replace-original';
+import { assertSameTrack, readTrack, type Track } from './track';
 
 /** What the library does around a new video. It stands above this room, so the caller hands these in. */
 export interface LibrarySteps {
@@ -16,12 +18,25 @@ export interface ReplaceOption {
   replaceOriginal?: boolean;
 }
 
-/** Writes the new video to `output`, with these FFmpeg arguments that carry its date of recording over. */
-export type WriteVideo = (output: string, dateArgs: string[]) => Promise<void>;
+/**
+ * Writes the new video to `output`, with these FFmpeg arguments that carry its date of recording over. Tells how many
+ * seconds it has to last.
+ */
+export type WriteVideo = (output: string, dateArgs: string[], original: Track) => Promise<number>;
+
+/** The track that the probes read, and no other. Left to choose, FFmpeg takes the one with the largest frames. */
+export const COPY_TRACK = ['-map', '0:v:0', '-c:v', 'copy', '-an'];
+
+/** Carries position, camera and local date over from the input of this number. */
+export function keepFacts(input: number, output: string): string[] {
+  const isQuickTime = /\.(mp4|mov)$/i.test(output);
+  return ['-map_metadata', String(input), ...(isQuickTime ? ['-movflags', 'use_metadata_tags'] : [])];
+}
 
 /**
  * Makes a changed copy of a video in the folder `stagingName` beside it, and gives the path where the copy is in
- * the end. The video itself is not touched before the copy is complete; after a failure nothing is left of the copy.
+ * the end. The video itself is not touched before the copy is complete and has all its frames; after a failure nothing
+ * is left of the copy.
  */
 export async function writeStagedVideo(
   videoPath: string,
@@ -33,16 +48,22 @@ export async function writeStagedVideo(
   const staging = join(dirname(videoPath), stagingName);
   const finalPath = replaceOriginal ? videoPath : join(staging, basename(videoPath));
   // An earlier copy may lie there. It gives way to a new one, but not to a failure or to a new original.
-  const output = draftIn(staging, extname(videoPath));
+  const output = draftIn(resolve(staging), extname(videoPath));
   // The copy loses the date that the container holds, so it has to be read before.
   const shootDate = await library.resolveStampShootDate(videoPath);
+  const original = await stat(videoPath);
+  const track = await readTrack(videoPath);
   library.markFolderKnown(staging);
   await mkdir(staging, { recursive: true });
   try {
-    await write(output, shootDate ? ['-metadata', `creation_time=${shootDate.toISOString()}`] : []);
-    // Moved or deleted meanwhile, the video must not come back at its old place.
-    if (replaceOriginal) await access(videoPath);
-    await renameWithRelease(output, finalPath);
+    const dateArgs = shootDate ? ['-metadata', `creation_time=${shootDate.toISOString()}`] : [];
+    const duration = await write(output, dateArgs, track);
+    assertSameTrack(await readTrack(output), { frames: track.frames, duration });
+    if (replaceOriginal) await replaceOriginalFile(output, videoPath, original);
+    else {
+      await copyPermissions(output, original);
+      await renameWithRelease(output, finalPath);
+    }
   } catch (error) {
     await rm(output, { force: true }).catch(() => {});
     throw error;

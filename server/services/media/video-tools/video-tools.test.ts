@@ -1,5 +1,6 @@
 import { spawnSync } from 'node:child_process';
 import {
+  chmodSync,
   copyFileSync,
   existsSync,
   mkdirSync,
@@ -11,19 +12,22 @@ import {
   writeFileSync,
 } from 'node:fs';
 import fs from 'node:fs/promises';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest';
 import { openMemoryDatabase } from '../../../../tests/memory-database';
 import { getProcessingStateForFiles } from '../../status-controller/queue/processing-state';
 import { closeDatabase, getDb } from '../../storage/database';
-import { FFMPEG_BIN } from '../ffmpeg';
+import { FFMPEG_BIN, FFPROBE_BIN, spawnPromise } from '../ffmpeg';
+import { extractFrame } from '../keyframes';
 import { batchGetVideoInfo } from '../stored-video-info';
 import { probeVideoInfo, readHasAudio } from '../video-probe';
 import { fixVideoFps, previewFpsFix, resolveFpsTarget } from './fps-fix';
 import { probeForFix } from './fps-probe';
 import { muteVideo } from './mute-video';
-import type { LibrarySteps } from './staged-video';
+import { type LibrarySteps, writeStagedVideo } from './staged-video';
 
 vi.mock('../../status-controller/queue/processing-state', () => ({
   getProcessingStateForFiles: vi.fn(() => new Map()),
@@ -295,4 +299,103 @@ describe('the frame-rate fix', () => {
     expect(result).toEqual({ path: video, ok: true, refreshed: false });
     expect(await probeForFix(video)).toMatchObject({ fps: 30 });
   });
+});
+
+describe.each([
+  ['muting', (video: string) => muteVideo(video, library, { replaceOriginal: true })],
+  [
+    'the frame-rate fix',
+    async (video: string) =>
+      expect((await fixVideoFps(video, 30, library, { replaceOriginal: true })).error).toBeUndefined(),
+  ],
+])('%s in place', (_tool, change) => {
+  const lavfi = (source: string) => ['-f', 'lavfi', '-i', source];
+
+  it.each(['0', '2'])('keeps the clip and not its larger second track (%s B-frames)', async (bFrames) => {
+    const video = join(folder, 'two.mp4');
+    ffmpeg(
+      ...lavfi('testsrc=size=160x120:rate=2992/100:duration=2'),
+      ...lavfi('testsrc=size=320x240:rate=2992/100:duration=0.03'),
+      ...lavfi('sine=duration=2'),
+      ...['-map', '0', '-map', '1', '-map', '2', '-pix_fmt', 'yuv420p', '-bf', bFrames, video],
+    );
+    await change(video);
+    expect(framesOf(video).pictures).toHaveLength(60);
+  });
+
+  it('does not bring back what was trimmed away', async () => {
+    record('long.mp4', '29.92', '-bf', '0');
+    const video = join(folder, 'trimmed.mp4');
+    ffmpeg('-ss', '0.6', '-i', join(samples, 'long.mp4'), '-c', 'copy', video);
+    const { pictures } = framesOf(video);
+    expect(pictures.length).toBeLessThan(15);
+    await change(video);
+    expect(framesOf(video).pictures).toEqual(pictures);
+  });
+
+  it.each(['phone.mp4', 'reordered.mp4'])('keeps position, camera, date and mode of %s', async (name) => {
+    const tags = {
+      'com.apple.quicktime.location.ISO6709': '+25.0330+121.5654+010.000/',
+      'com.apple.quicktime.make': 'Maker',
+      'com.apple.quicktime.model': 'Phone 1',
+      'com.apple.quicktime.creationdate': '2021-05-06T15:08:09+0800',
+    };
+    const video = join(folder, 'tagged.mov');
+    const tagArgs = Object.entries(tags).flatMap(([tag, value]) => ['-metadata', `${tag}=${value}`]);
+    ffmpeg('-i', join(samples, name), '-c', 'copy', ...tagArgs, '-movflags', 'use_metadata_tags', video);
+    chmodSync(video, 0o600);
+    await change(video);
+    const answer = await spawnPromise(FFPROBE_BIN, ['-show_entries', 'format_tags', '-of', 'json', video]);
+    expect(JSON.parse(answer).format.tags).toMatchObject(tags);
+    if (process.platform !== 'win32') expect(statSync(video).mode & 0o777).toBe(0o600);
+  });
+});
+
+it.each(['avi', 'mkv'])('mutes an .%s too', async (ext) => {
+  record(`sound.${ext}`, '25');
+  expect(await muteVideo(sample(`sound.${ext}`), library, { replaceOriginal: true })).toBe('done');
+});
+
+it.each([
+  [['-frames:v', '29'], 1, '29 instead of 30 frames'],
+  [[], 2, 'instead of 2.00 seconds'],
+])('a result made with %j that should last %d s does not replace the video', async (args, seconds, why) => {
+  const video = sample('phone.mp4');
+  const staged = writeStagedVideo(video, 'mute', library, { replaceOriginal: true }, async (output) => {
+    ffmpeg('-i', video, '-c', 'copy', ...args, output);
+    return seconds;
+  });
+  await expect(staged).rejects.toThrow(why);
+  expect(readFileSync(video)).toEqual(readFileSync(join(samples, 'phone.mp4')));
+  expect(readdirSync(join(folder, 'mute'))).toEqual([]);
+});
+
+it('takes a path for neither an address nor an option', async () => {
+  const asked = vi.fn((_request, response) => response.end());
+  const server = createServer(asked);
+  await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));
+  const rows = await previewFpsFix([
+    `http://127.0.0.1:${(server.address() as AddressInfo).port}/a.mp4`,
+    '-report',
+  ]);
+  server.close();
+  expect(rows.map(({ reason }) => reason)).toEqual(['probe_failed', 'probe_failed']);
+  expect(asked).not.toHaveBeenCalled();
+  expect(readdirSync('.').filter((name) => /^ffprobe-.*\.log$/.test(name))).toEqual([]);
+});
+
+it('does not follow a playlist that is named like a video', async () => {
+  record('secret.ts', '25');
+  const list = join(folder, 'f.mp4');
+  const lines = [
+    '#EXTM3U',
+    '#EXT-X-TARGETDURATION:1',
+    '#EXTINF:1,',
+    join(samples, 'secret.ts'),
+    '#EXT-X-ENDLIST',
+  ];
+  writeFileSync(list, `${lines.join('\n')}\n`);
+  expect(frameList(list)).not.toEqual([]);
+  await expect(extractFrame(list, join(folder, 'frame.jpg'), -1)).rejects.toThrow('whitelist');
+  await expect(muteVideo(list, library)).rejects.toThrow();
 });

@@ -2,7 +2,7 @@ import { coerceCandidate, isPlausibleShootDate } from '../../../../common/librar
 import { clockTime, localDay } from '../../../../common/local-time';
 import { errorText } from '../../../lib/error-text';
 import { debugError } from '../../../lib/logger/debug-log';
-import { getExifTool } from '../embedded/exiftool';
+import { getExifTool } from '../../media/exiftool-client';
 
 /**
  * The capture date of videos. Copying or converting one gives the new file today as its creation date; these

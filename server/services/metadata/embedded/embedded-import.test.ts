@@ -158,10 +158,13 @@ describe('reading through the index', () => {
     utimesSync(path, 1, mtimeMs / 1000 - 1);
     expect(await readMetadata(path)).toEqual(first);
 
-    await picture('a.jpg', { 'XMP-dc:Title': 'Second', 'EXIF:ExifImageWidth': 32 });
+    await picture('a.jpg', { 'XMP-dc:Title': 'Second', 'XMP-photoshop:DateCreated': '2020:01:02' });
     utimesSync(path, new Date(), new Date(Date.now() + 5000));
-    expect(await readMetadata(path)).toEqual({ ...first, width: 32 });
-    expect(getEditableMetadata(path, statSync(path).mtimeMs)).toEqual({ ...first, width: 32 });
+    expect(await readMetadata(path)).toEqual({ ...first, dateCreated: '2020-01-02' });
+    expect(getEditableMetadata(path, statSync(path).mtimeMs)).toEqual({
+      ...first,
+      dateCreated: '2020-01-02',
+    });
   });
 
   it('gives a file that cannot be parsed a row, and a missing one none', async () => {

@@ -6,11 +6,12 @@ import { errorText } from '../../../lib/error-text';
 import { debugError } from '../../../lib/logger/debug-log';
 import { within } from '../../../lib/waits';
 import { isVideoFile } from '../../sources/scanner';
-import { getEditableMetadata, type ReadEntry, saveReadMetadata } from '../metadata-index';
+import { EMPTY_FILE_MTIME, getEditableMetadata, type ReadEntry, saveReadMetadata } from '../metadata-index';
 import { isNoFixPosition } from '../places/geocoding';
 import { findOfflinePlace } from '../places/offline-places';
 import { type EmbeddedTags, parseExifDate, readEmbeddedTags, type TagValue } from './embedded-tags';
 import { readTagsWithExifTool } from './exiftool-tags';
+import { fullerKeywords, fullerText } from './poor-copies';
 
 export interface ReadOptions {
   /** Do not derive a missing country from the GPS position. */
@@ -142,10 +143,15 @@ async function lookUpOrImport(filePath: string, options: ReadOptions): Promise<L
     if (fresh) return { metadata: fresh };
 
     known = getEditableMetadata(filePath);
+    if (stats.isFile() && stats.size === 0 && !isVideoFile(filePath)) {
+      if (known) return { metadata: known };
+      const metadata = emptyMetadata();
+      return { metadata, unsaved: { filePath, mtime: EMPTY_FILE_MTIME, metadata, firstSight: true } };
+    }
     const imported = await importFile(filePath, options);
     const { width, height, dateCreated } = imported;
     const metadata = known ? { ...known, width, height, dateCreated } : imported;
-    return { metadata, unsaved: { filePath, mtime, metadata, firstSight: !known } };
+    return { metadata, unsaved: { filePath, mtime, metadata, firstSight: !known, imported } };
   } catch (problem) {
     // No row: an empty one would hide the file's own texts for good, and the next save would delete them.
     return known ? { metadata: known } : { metadata: emptyMetadata(), problem };
@@ -164,11 +170,11 @@ async function importFile(filePath: string, { skipGeo = false }: ReadOptions): P
   return { ...metadata, ...sanitizeMetadataFields(metadata) };
 }
 
-async function readTags(filePath: string): Promise<EmbeddedTags> {
+export async function readTags(filePath: string): Promise<EmbeddedTags> {
   let isCutOff = false;
   try {
     const tags = await readEmbeddedTags(filePath);
-    if (tags) return tags;
+    if (tags) return tags.hasMissedTexts ? await withMissedTexts(filePath, tags) : tags;
   } catch (error) {
     if ((error as NodeJS.ErrnoException).code) throw error;
     isCutOff = true;
@@ -179,21 +185,35 @@ async function readTags(filePath: string): Promise<EmbeddedTags> {
   });
 }
 
+async function withMissedTexts(filePath: string, tags: EmbeddedTags): Promise<EmbeddedTags> {
+  const { exif, iptc, xmp } = await readTagsWithExifTool(filePath);
+  return {
+    ...tags,
+    exif: { ...exif, ...tags.exif },
+    iptc: { ...iptc, ...tags.iptc },
+    xmp: { ...xmp, ...tags.xmp },
+  };
+}
+
 /** A BMP has no place for texts that could be missed. */
 const TEXTLESS = /\.bmp$/i;
 
 /** Programs write the same thing in different places; the order says whom to believe. */
-function metadataFromTags({ exif, iptc, xmp, size }: EmbeddedTags): ImageMetadata {
-  const titles = [iptc['Object Name'], iptc.Headline, xmp.Headline, xmp.title, exif.XPTitle].map(toText);
+export function metadataFromTags({ exif, iptc, xmp, size }: EmbeddedTags): ImageMetadata {
+  const objectName = fullerText(toText(iptc['Object Name']), toText(xmp.title));
+  const description = iptc['Caption/Abstract'] ?? firstText(exif.ImageDescription, xmp.description);
+  const keywords = toKeywords(iptc.Keywords ?? xmp.subject ?? exif.XPKeywords);
+  const titles = [objectName, iptc.Headline, xmp.Headline, xmp.title, exif.XPTitle].map(toText);
   const categories = iptc['Supplemental Category'];
   return {
     ...emptyMetadata(),
     // Some programs write "None" where there is no title.
     title: titles.find((title) => title.trim() !== '' && title !== 'None') ?? '',
-    description: toText(iptc['Caption/Abstract'] ?? firstText(exif.ImageDescription, xmp.description)),
-    keywords: toKeywords(iptc.Keywords ?? xmp.subject ?? exif.XPKeywords),
-    width: toNumber(exif.ImageWidth ?? exif.PixelXDimension ?? size.width),
-    height: toNumber(exif.ImageLength ?? exif.PixelYDimension ?? size.height),
+    description: fullerText(toText(description), toText(xmp.description)),
+    keywords: fullerKeywords(keywords, toKeywords(xmp.subject)),
+    // Programs that scale or turn a picture often leave its EXIF as it was.
+    width: toNumber(size.width || (exif.ImageWidth ?? exif.PixelXDimension)),
+    height: toNumber(size.height || (exif.ImageLength ?? exif.PixelYDimension)),
     dateCreated:
       toLongDate(exif.DateTimeOriginal) ??
       toLongDate(exif.DateTimeDigitized) ??
@@ -207,7 +227,7 @@ function metadataFromTags({ exif, iptc, xmp, size }: EmbeddedTags): ImageMetadat
 }
 
 function toText(value: TagValue | null | undefined): string {
-  return Array.isArray(value) ? value.join(',') : String(value ?? '');
+  return (Array.isArray(value) ? value.join(',') : String(value ?? '')).replaceAll('\0', '');
 }
 
 /** Cameras fill with blanks what nobody has set in them. */

@@ -10,6 +10,8 @@ export interface EmbeddedTags {
   position: Coordinates | null;
   /** Of the picture itself, whatever its tags say. */
   size: { width?: number; height?: number };
+  /** The file holds texts in a form that this reader cannot take apart. */
+  hasMissedTexts?: boolean;
 }
 
 export type TagGroup = Partial<Record<string, TagValue>>;
@@ -60,15 +62,33 @@ export interface Coordinates {
  * system's error when the file cannot be read, and with one that has no code when it ends too early.
  */
 export async function readEmbeddedTags(filePath: string): Promise<EmbeddedTags | null> {
-  const tags = await load(filePath, TAGS);
-  if (!tags) return null;
-  return {
+  const blocks = await readMetadataBlocks(filePath);
+  const tags = await load(blocks, TAGS);
+  if (!blocks || !tags) return null;
+  const found = {
     exif: mapTags(tags.exif, exifValue),
     iptc: mapTags(tags.iptc, iptcValue),
     xmp: mapTags(tags.xmp, xmpValue),
     position: positionOf(tags),
     size: sizeOf(tags),
   };
+  return { ...found, hasMissedTexts: missesTexts(blocks.toString('latin1'), found) };
+}
+
+const XMP_TEXT = /<(?:dc|photoshop):(title|description|subject|creator|rights|Headline|Country)[\s>]/g;
+/** In a PNG, where the texts themselves are not to be seen. */
+const PACKED_XMP = /Raw profile type (xmp|APP1)|XML:com\.adobe\.xmp\0[^\0]/;
+/** The head of a title, keyword, creator, country, headline, copyright or caption; or a PNG's packed block. */
+// biome-ignore lint/suspicious/noControlCharactersInRegex: these are the bytes of the format
+const IPTC_TEXT = /\x1c\x02[\x05\x19\x50\x65\x69\x74\x78][\x00-\x07]|Raw profile type (iptc|8bim)/;
+
+/** Not for every block that gives nothing: most cameras write one with a rating alone, and ExifTool is slow. */
+function missesTexts(blocks: string, { iptc, xmp }: Pick<EmbeddedTags, 'iptc' | 'xmp'>): boolean {
+  return (
+    [...blocks.matchAll(XMP_TEXT)].some(([, name]) => xmp[name!] === undefined) ||
+    (Object.keys(xmp).length === 0 && PACKED_XMP.test(blocks)) ||
+    (Object.keys(iptc).length === 0 && IPTC_TEXT.test(blocks))
+  );
 }
 
 /** Whether pictures of this kind can carry texts and a position; raw files are left as the camera wrote them. */
@@ -78,7 +98,7 @@ export function isTaggedPicture(name: string): boolean {
 
 /** The position alone, under the same rules. */
 export async function readGpsPosition(filePath: string): Promise<Coordinates | null> {
-  const tags = await load(filePath, { gps: true });
+  const tags = await load(await readMetadataBlocks(filePath), { gps: true });
   return tags && positionOf(tags);
 }
 
@@ -96,10 +116,9 @@ export function parseExifDate(text: string): Date | null {
 }
 
 async function load(
-  filePath: string,
+  blocks: Buffer | null,
   includeTags: ExifReader.IncludeTagsOptions,
 ): Promise<ExifReader.ExpandedTags | null> {
-  const blocks = await readMetadataBlocks(filePath);
   if (!blocks) return null;
   // Only now: the start of the program is quicker without it.
   const { default: reader } = await import('exifreader');
@@ -140,7 +159,10 @@ function mapTags(group: object | undefined, toValue: (tag: ReaderTag) => TagValu
 }
 
 function exifValue({ value, description }: ReaderTag): TagValue {
-  return typeof value === 'number' ? value : String(description ?? '');
+  if (typeof value === 'number') return value;
+  // A text ends at its first NUL. What follows is left over from the camera's memory, and the reader joins it on.
+  const isText = Array.isArray(value) && value.some((piece) => typeof piece === 'string');
+  return String((isText ? value[0] : description) ?? '').split('\0')[0]!;
 }
 
 /** A tag that stands more than once in the file comes as a list. */

@@ -1,5 +1,5 @@
+import { getExifTool } from '../../media/exiftool-client';
 import type { EmbeddedTags, TagGroup, TagValue } from './embedded-tags';
-import { getExifTool } from './exiftool';
 
 /**
  * Reads with ExifTool what our own reader does not know, such as CR3 and RW2. It takes some ten milliseconds a file

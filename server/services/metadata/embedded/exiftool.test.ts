@@ -18,10 +18,11 @@ import type { ImageMetadata } from '../../../../common/library/records';
 import { toWritableMetadata, type WritableMetadata } from '../../../../common/library/writable-metadata';
 import { openMemoryDatabase } from '../../../../tests/memory-database';
 import { withFileLock } from '../../../lib/file-lock';
+import { buildExifToolSpawnOptions, getExifTool, shutdownExifTool } from '../../media/exiftool-client';
 import { closeDatabase } from '../../storage/database';
 import { getEditableMetadata, saveMetadataCache } from '../metadata-index';
 import { emptyMetadata, parseMetadataFromFile } from './embedded-import';
-import { buildExifToolSpawnOptions, getExifTool, shutdownExifTool, writeMetadata } from './exiftool';
+import { writeMetadata } from './exiftool';
 import { writeStoredMetadata } from './write-back';
 
 let folder: string;
@@ -102,7 +103,7 @@ describe('a write', () => {
       'IPTC:CopyrightNotice': '© Jörg',
       'XMP-dc:Creator': ['Jörg', 'Ann'],
     });
-    await writeMetadata(path, metadata({ title: '香港', keywords: ['new', 'newer'] }));
+    await writeMetadata(path, { title: '香港', keywords: ['new', 'newer'], country: '' });
     expect(await tagsOf(path)).toMatchObject({
       'IPTC:Keywords': ['new', 'newer'],
       'XMP:Subject': ['new', 'newer'],
@@ -138,7 +139,9 @@ describe('a write', () => {
     const other = new ExifTool();
     const writes = Array.from({ length: 20 }, (_, i) => [
       other.write(path, { Title: `Theirs ${i}` }, ['-overwrite_original']).catch(() => {}),
-      writeMetadata(path, metadata({ title: `Ours ${i}` })),
+      writeMetadata(path, metadata({ title: `Ours ${i}` })).catch((error) =>
+        expect(error.code).toBe('EBUSY'),
+      ),
     ]);
     await Promise.all(writes.flat());
     await other.end();

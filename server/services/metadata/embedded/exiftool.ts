@@ -1,74 +1,34 @@
-import type { SpawnOptions } from 'node:child_process';
-import { constants } from 'node:fs';
-import { chown, copyFile, rm, stat } from 'node:fs/promises';
-import { createRequire } from 'node:module';
+import { constants, type Stats } from 'node:fs';
+import { access, copyFile, realpath, rm, stat, utimes } from 'node:fs/promises';
 import { dirname, extname } from 'node:path';
-import { setTimeout as sleep } from 'node:timers/promises';
-import type { ExifTool } from 'exiftool-vendored';
-import type { WritableMetadata } from '../../../../common/library/writable-metadata';
 import { createSlotPool } from '../../../../common/slot-pool';
 import { draftIn } from '../../../lib/drafts';
-import { fileLocksFree, withFileLock } from '../../../lib/file-lock';
-import { spawnConsole } from '../../../lib/process-gateway';
-import { programFile } from '../../../lib/program-dir';
-import { renameWithRelease } from '../../../lib/rename-with-release';
+import { withFileLock } from '../../../lib/file-lock';
+import { sleep } from '../../../lib/waits';
+import { binaryOf, getExifTool } from '../../media/exiftool-client';
+import { replaceOriginalFile } from '../../media/replace-original';
 import { isVideoFile } from '../../sources/scanner';
+import { resolveFileShootDate } from '../dates/shoot-date-resolution';
 import { updateMetadataMtime } from '../metadata-index';
+import { type FileTexts, type TagValues, tagsOf, WINDOWS_SUBJECT } from './text-tags';
+import { isDoubtful } from './write-failures';
 
-/** The one client of ExifTool, which keeps its processes open between tasks. */
-
-// Loaded when it is first needed: the start of the program is quicker without it.
-const load = () => createRequire(import.meta.url)('exiftool-vendored') as typeof import('exiftool-vendored');
-
-let client: ExifTool | undefined;
-let isRetired = false;
-
-export function getExifTool(): ExifTool {
-  // Work that is still under way when the program ends must not leave a new one running behind it.
-  if (isRetired) throw new Error('Corvalo is ending');
-  client ??= new (load().ExifTool)({
-    taskTimeoutMillis: 30_000,
-    // Its rules would write further tags than those that are named.
-    useMWG: false,
-    ...(process.platform === 'win32' ? { processFactory: spawnHidden } : { exiftoolEnv: endWithParent() }),
-  });
-  return client;
-}
-
-/** Lets the writes that wait finish, then ends ExifTool. Unless that is `forGood`, it starts again when asked. */
-export async function shutdownExifTool({ forGood = false } = {}): Promise<void> {
-  await fileLocksFree();
-  isRetired = forGood;
-  const ending = client;
-  client = undefined;
-  await ending?.end();
-}
-
-function endWithParent(): NodeJS.ProcessEnv {
-  return { PERL5OPT: '-MEndWithParent', PERL5LIB: programFile('server/scripts') };
-}
-
-/** ExifTool sees nothing of the server's environment but its own settings. */
-export function buildExifToolSpawnOptions(): SpawnOptions {
-  const home = process.env.EXIFTOOL_HOME;
-  return {
-    stdio: 'pipe',
-    shell: false,
-    detached: false,
-    windowsHide: true,
-    env: { LANG: 'C', ...(home?.trim() && { EXIFTOOL_HOME: home }) },
-  };
-}
+export { getExifTool, shutdownExifTool } from '../../media/exiftool-client';
 
 /**
- * Writes the metadata into the picture itself. Videos are left alone: rewriting a large one on a slow disk may
- * run past the time limit, which would lose it. Fails with ExifTool's error.
+ * Writes these texts into the picture itself, and changes nothing else in it. Videos are left alone: rewriting a large
+ * one on a slow disk may run past the time limit, which would lose it. Fails with ExifTool's error.
+ *
+ * Edits come by way of `saveForFiles`, which knows what has changed and looks after failures.
  */
-export async function writeMetadata(filePath: string, metadata: WritableMetadata): Promise<void> {
+export async function writeMetadata(filePath: string, texts: FileTexts): Promise<void> {
   if (isVideoFile(filePath)) return removeLeftover(filePath);
+  const tags = tagsOf(texts);
   await withFileLock(filePath, async () => {
+    if (Object.keys(tags).length === 0) return;
     await removeLeftover(filePath);
-    await copies.run(() => replaceTags(filePath, tagsOf(metadata)));
+    // A link stays a link, and the picture it leads to gets the texts.
+    await copies.run(async () => replaceTags(await realpath(filePath), tags));
     // The index knows all that changed in the file, so the next read need not open it.
     const { mtimeMs } = await stat(filePath);
     updateMetadataMtime(filePath, mtimeMs);
@@ -83,23 +43,67 @@ const copies = createSlotPool(4);
  * ExifTool deletes the photo when its new one cannot be renamed, be it because another program took that away.
  */
 async function replaceTags(filePath: string, tags: TagValues): Promise<void> {
+  const original = await stat(filePath);
+  await assertWritable(filePath, original);
   // ExifTool knows some formats by their extension only.
   const draft = draftIn(dirname(filePath), extname(filePath));
   try {
     await copyFile(filePath, draft, constants.COPYFILE_EXCL | constants.COPYFILE_FICLONE);
-    await getExifTool().write(draft, tags, ['-overwrite_original', ...keepOtherTexts(tags)]);
-    const { uid, gid } = await stat(filePath);
-    await chown(draft, uid, gid).catch(() => {});
-    await renameWithRelease(draft, filePath);
+    const before = await inspect(draft);
+    await writeTags(draft, tags, before.latinTags);
+    if ((await inspect(draft)).pixels !== before.pixels) {
+      throw new Error('Writing the texts would have changed the picture itself');
+    }
+    // Without a date of its own, the time of the file is all that tells when the picture was taken.
+    if ((await resolveFileShootDate(draft))?.origin !== 'file') {
+      await utimes(draft, original.atime, original.mtimeMs / 1000).catch(() => {});
+    }
+    await replaceOriginalFile(draft, filePath, original);
   } catch (error) {
     await rm(draft, { force: true }).catch(() => {});
     throw error;
   }
 }
 
-async function spawnHidden() {
-  const { DefaultExiftoolArgs, exiftoolPath } = load();
-  return spawnConsole(await exiftoolPath(), DefaultExiftoolArgs, buildExifToolSpawnOptions());
+/** A renaming would not ask. */
+async function assertWritable(filePath: string, { mode }: Stats): Promise<void> {
+  if ((mode & 0o222) === 0) throw new Error('The file is read-only');
+  await access(filePath, constants.W_OK);
+}
+
+interface Inspection {
+  /** Stays the same as long as the picture does. */
+  pixels: string;
+  /** The IPTC tags whose bytes are not UTF-8. */
+  latinTags: string[];
+}
+
+async function inspect(filePath: string): Promise<Inspection> {
+  const readArgs = ['-G0', '-b', '-charset', 'iptc=utf8', '-IPTC:all', '-ImageDataHash', '-ImageSize'];
+  const tags: Record<string, unknown> = {
+    ...(await getExifTool().readRaw(filePath, { readArgs, useMWG: false })),
+  };
+  const isLatin = (name: string) => name.startsWith('IPTC:') && [tags[name]].flat().some(binaryOf);
+  return {
+    pixels: `${tags['Composite:ImageSize']} ${tags['File:ImageDataHash']}`,
+    latinTags: Object.keys(tags).filter(isLatin),
+  };
+}
+
+async function writeTags(draft: string, tags: TagValues, latinTags: readonly string[]): Promise<void> {
+  // IPTC texts are Latin and short by default: Chinese would become question marks, and long titles be cut. The
+  // character set counts for all of them, so the Latin ones that stay are written anew in it.
+  const recoded = latinTags.filter((tag) => !(tag in tags)).map((tag) => `-${tag}`);
+  const args = ['-overwrite_original', '-m', '-codedcharacterset=utf8'];
+  if (recoded.length > 0) args.push('-tagsfromfile', '@', ...recoded);
+  try {
+    await getExifTool().write(draft, tags, args);
+  } catch (error) {
+    const { [WINDOWS_SUBJECT]: subject, ...withoutExif } = tags;
+    if (subject === undefined || isDoubtful(error)) throw error;
+    // ExifTool does not touch an EXIF block with a flaw in it. Agencies read the other two.
+    await getExifTool().write(draft, withoutExif, args);
+  }
 }
 
 /** Longer than ExifTool needs from the last byte of its copy to the renaming. */
@@ -116,49 +120,4 @@ async function removeLeftover(filePath: string): Promise<void> {
   await sleep(LEFTOVER_REST_MS);
   const { ino, mtimeMs } = await stat(leftover).catch(() => found);
   if (ino === found.ino && mtimeMs === found.mtimeMs) await rm(leftover, { force: true }).catch(() => {});
-}
-
-type TagValues = Record<string, string | string[] | null>;
-
-/**
- * IPTC texts are Latin and short by default: Chinese would become question marks, and long titles be cut. The
- * character set counts for all of them, so those that stay are written anew in it.
- */
-function keepOtherTexts(tags: TagValues): string[] {
-  const replaced = Object.keys(tags).filter((tag) => tag.startsWith('IPTC:'));
-  const others = ['-tagsfromfile', '@', '-iptc:all', ...replaced.map((tag) => `--${tag}`)];
-  return ['-m', '-codedcharacterset=utf8', ...others];
-}
-
-function tagsOf(metadata: WritableMetadata): TagValues {
-  const title = escapeEntities(metadata.title.trim());
-  const description = escapeEntities(metadata.description.trim());
-  const keywords = metadata.keywords.map(escapeEntities);
-  const copyright = escapeEntities(metadata.copyright);
-  const creator = escapeEntities(metadata.creator);
-  const country = escapeEntities(metadata.country);
-  return {
-    'IPTC:ObjectName': title,
-    'IPTC:Caption-Abstract': description,
-    'IPTC:Keywords': keywords,
-    'XMP-dc:Title': title,
-    'XMP-dc:Description': description,
-    'XMP-dc:Subject': keywords,
-    // What Windows shows as the subject, and reads before the fields above.
-    'EXIF:XPSubject': toSurrogateEntities(description),
-    // Nobody empties these in Corvalo: without a value, what the file says of them stays.
-    ...(copyright && { 'IPTC:CopyrightNotice': copyright, 'XMP-dc:Rights': copyright }),
-    ...(creator && { 'IPTC:By-line': creator, 'XMP-dc:Creator': creator }),
-    ...(country && { 'IPTC:Country-PrimaryLocationName': country, 'XMP-photoshop:Country': country }),
-  };
-}
-
-/** Values travel as HTML text, in which the client does not mark what only looks like an entity. */
-function escapeEntities(text: string): string {
-  return text.replace(/&(?=#?\w+;)/g, '&amp;');
-}
-
-/** ExifTool cuts emoji in half in this tag, unless it is given both halves. */
-function toSurrogateEntities(text: string): string {
-  return text.replace(/[\u{10000}-\u{10ffff}]/gu, (c) => `&#${c.charCodeAt(0)};&#${c.charCodeAt(1)};`);
 }

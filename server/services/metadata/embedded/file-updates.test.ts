@@ -1,15 +1,27 @@
-import { mkdtempSync, renameSync, rmSync } from 'node:fs';
+import { chmodSync, mkdirSync, mkdtempSync, readFileSync, renameSync, rmSync } from 'node:fs';
+import { copyFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import sharp from 'sharp';
-import { afterAll, beforeAll, expect, it } from 'vitest';
-import { toWritableMetadata } from '../../../../common/library/writable-metadata';
+import { afterAll, afterEach, beforeAll, expect, it, vi } from 'vitest';
+import type { ImageMetadata } from '../../../../common/library/records';
 import { openMemoryDatabase } from '../../../../tests/memory-database';
-import { closeDatabase } from '../../storage/database';
-import { listUnfinished } from '../../storage/unfinished-work';
+import { fileLocksFree } from '../../../lib/file-lock';
+import { busEmit, hasBusSubscribers } from '../../../lib/http/event-bus';
+import { shutdownExifTool } from '../../media/exiftool-client';
+import { addWorkspace, invalidateSourceRoots } from '../../sources/workspaces';
+import { closeDatabase, getDb } from '../../storage/database';
+import { noteUnfinished } from '../../storage/unfinished-work';
+import { getEditableMetadata, saveMetadataCache } from '../metadata-index';
 import { emptyMetadata, parseMetadataFromFile } from './embedded-import';
-import { shutdownExifTool } from './exiftool';
-import { resumeFileUpdates, saveForFiles, updateFile } from './file-updates';
+import { resumeFileUpdates, saveForFiles, stopFileUpdates } from './file-updates';
+import { forgetNote, listNotes } from './write-notes';
+
+vi.mock('node:fs/promises', async (original) => {
+  const real = await original<typeof import('node:fs/promises')>();
+  return { ...real, copyFile: vi.fn(real.copyFile) };
+});
+vi.mock('../../../lib/http/event-bus', () => ({ busEmit: vi.fn(), hasBusSubscribers: vi.fn(() => true) }));
 
 let folder: string;
 
@@ -18,58 +30,112 @@ beforeAll(() => {
   openMemoryDatabase();
 });
 
+afterEach(() => {
+  stopFileUpdates();
+  for (const { path } of listNotes()) forgetNote(path);
+  vi.resetAllMocks();
+});
+
 afterAll(async () => {
   await shutdownExifTool();
   closeDatabase();
   rmSync(folder, { recursive: true, force: true });
 });
 
-async function picture(name: string): Promise<string> {
+async function picture(name: string, format: 'jpeg' | 'png' = 'jpeg'): Promise<string> {
   const path = join(folder, name);
-  await sharp({ create: { width: 8, height: 8, channels: 3, background: '#246' } }).toFile(path);
+  await sharp({ create: { width: 8, height: 8, channels: 3, background: '#246' } })
+    .toFormat(format)
+    .toFile(path);
   return path;
 }
 
-const titled = (title: string) => ({ ...emptyMetadata(), title });
+function save(paths: string[], values: Partial<ImageMetadata>): void {
+  const edited = (path: string) => ({ ...(getEditableMetadata(path) ?? emptyMetadata()), ...values });
+  saveForFiles(paths.map((filePath) => ({ filePath, mtime: 1, metadata: edited(filePath) })));
+}
+
 const titleIn = async (path: string) => (await parseMetadataFromFile(path)).title;
-const waiting = () => listUnfinished('write-back').map(({ value }) => value);
+const waiting = () => listNotes().map(({ path }) => path);
+const until = (check: () => unknown) => vi.waitFor(check, 20_000);
+const settled = () => fileLocksFree().then(() => new Promise(setImmediate));
 
 it('goes on at the next start with what a killed program did not write', async () => {
-  const paths = await Promise.all(['a.jpg', 'b.jpg'].map(picture));
-  saveForFiles(paths.map((filePath) => ({ filePath, mtime: 1, metadata: titled('Saved') })));
-  expect(waiting()).toEqual(paths);
+  const path = await picture('a.jpg');
+  saveMetadataCache(path, 1, { ...emptyMetadata(), title: 'Saved' });
+  noteUnfinished('write-back', path.toLowerCase(), path);
   await resumeFileUpdates();
-  expect(await Promise.all(paths.map(titleIn))).toEqual(['Saved', 'Saved']);
-  expect(waiting()).toEqual([]);
+  expect([await titleIn(path), waiting()]).toEqual(['Saved', []]);
 });
 
-it('keeps what could not be written for one more try, and only then gives it up', async () => {
-  const path = await picture('away.jpg');
-  const save = async (title: string) => {
-    saveForFiles([{ filePath: path, mtime: 1, metadata: titled(title) }]);
-    await updateFile(path, toWritableMetadata(titled(title)));
-  };
-  renameSync(path, `${path}.gone`);
-  await expect(save('First')).rejects.toThrow();
+it('keeps an edit through every start while the disk is full, and brings it along with the next one', async () => {
+  const path = await picture('full.jpg');
+  vi.mocked(copyFile).mockRejectedValue(Object.assign(new Error('no space left'), { code: 'ENOSPC' }));
+  save([path], { title: 'Kept' });
+  await settled();
+  for (let start = 0; start < 4; start++) await resumeFileUpdates();
   expect(waiting()).toEqual([path]);
-  renameSync(`${path}.gone`, path);
-  await resumeFileUpdates();
-  expect([await titleIn(path), waiting()]).toEqual(['First', []]);
+  vi.mocked(copyFile).mockReset();
+  save([path], { keywords: ['sea'] });
+  await until(() => expect(waiting()).toEqual([]));
+  expect(await parseMetadataFromFile(path)).toMatchObject({ title: 'Kept', keywords: ['sea'] });
+  expect(busEmit).not.toHaveBeenCalled();
+});
 
-  rmSync(path);
-  await expect(save('Second')).rejects.toThrow();
+it('goes on by itself when the drive is back', async () => {
+  const drive = join(folder, 'drive');
+  mkdirSync(drive);
+  addWorkspace(drive);
+  invalidateSourceRoots();
+  const path = await picture('drive/away.jpg');
+  renameSync(drive, `${drive}.gone`);
+  save([path], { title: 'Back' });
+  await settled();
+  await resumeFileUpdates();
+  renameSync(`${drive}.gone`, drive);
+  await until(() => expect(waiting()).toEqual([]));
+  expect(await titleIn(path)).toBe('Back');
+  expect(busEmit).not.toHaveBeenCalled();
+}, 30_000);
+
+it('forgets the edit of a file that has left the library', async () => {
+  const path = join(folder, 'deleted.jpg');
+  save([path], { title: 'Nowhere' });
+  await settled();
+  getDb().prepare('DELETE FROM image_metadata WHERE file_path = ?').run(path);
   await resumeFileUpdates();
   expect(waiting()).toEqual([]);
 });
 
-it('writes the last of several edits, and is not done before', async () => {
+it('names what fails for good in one notice, once, when a page is there', async () => {
+  const [misnamed, locked, good] = [
+    await picture('export.jpg', 'png'),
+    await picture('locked.jpg'),
+    await picture('good.jpg'),
+  ];
+  chmodSync(locked, 0o444);
+  const before = readFileSync(locked);
+  vi.mocked(hasBusSubscribers).mockReturnValueOnce(false);
+  save([misnamed, locked, good], { title: 'Title' });
+  await until(() => expect(busEmit).toHaveBeenCalled());
+  const files = [
+    { path: locked, reason: 'The file is read-only' },
+    { path: misnamed, reason: expect.stringMatching(/^[^/]*Not a valid JPG[^/]*$/) },
+  ];
+  const type = 'metadata:write-failed';
+  expect(busEmit).toHaveBeenCalledExactlyOnceWith('status', { type, payload: { type, files } });
+
+  chmodSync(locked, 0o644);
+  await resumeFileUpdates();
+  expect(readFileSync(locked)).toEqual(before);
+  save([locked], { keywords: ['sea'] });
+  await settled();
+  expect(await titleIn(locked)).toBe('Title');
+}, 30_000);
+
+it('writes the last of several edits', async () => {
   const path = await picture('twice.jpg');
-  const edits = ['One', 'Two', 'Three'].map((title) => {
-    saveForFiles([{ filePath: path, mtime: 1, metadata: titled(title) }]);
-    return updateFile(path, toWritableMetadata(titled(title)));
-  });
-  await edits[0];
-  expect(waiting()).toEqual([path]);
-  await Promise.all(edits);
-  expect([await titleIn(path), waiting()]).toEqual(['Three', []]);
+  for (const title of ['One', 'Two', 'Three']) save([path], { title });
+  await until(() => expect(waiting()).toEqual([]));
+  expect(await titleIn(path)).toBe('Three');
 });

@@ -1,8 +1,8 @@
-import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdtempSync, readFileSync, rmSync, utimesSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import sharp from 'sharp';
-import { afterAll, beforeAll, expect, it } from 'vitest';
+import { afterAll, beforeAll, expect, it, vi } from 'vitest';
 import { openMemoryDatabase } from '../../../../tests/memory-database';
 import { fileLocksFree } from '../../../lib/file-lock';
 import { closeDatabase } from '../../storage/database';
@@ -15,6 +15,7 @@ import {
   readMetadataToEdit,
 } from './embedded-import';
 import { getExifTool, shutdownExifTool } from './exiftool';
+import { resumeFileUpdates, stopFileUpdates } from './file-updates';
 
 let folder: string;
 
@@ -24,6 +25,7 @@ beforeAll(() => {
 });
 
 afterAll(async () => {
+  stopFileUpdates();
   await shutdownExifTool();
   closeDatabase();
   rmSync(folder, { recursive: true, force: true });
@@ -178,7 +180,7 @@ it.each([
   await getExifTool().write(path, texts, ['-overwrite_original']);
   const whole = readFileSync(path);
 
-  for (const length of [0, 12, whole.indexOf('Embedded')]) {
+  for (const length of [12, whole.indexOf('Embedded')]) {
     writeFileSync(path, whole.subarray(0, length));
     await readMetadataGroup([path]);
     expect(getCachedMetadataAny(path)).toBeNull();
@@ -194,4 +196,24 @@ it.each([
     description: 'Embedded',
     keywords: ['sea', 'sky'],
   });
+});
+
+it('an empty file can be edited with others, and is imported when it has content', async () => {
+  const [path, whole] = [join(folder, 'empty.jpg'), join(folder, 'whole.jpg')];
+  await picture().toFile(whole);
+  await getExifTool().write(whole, { Title: 'Old', Subject: ['sea'] }, ['-overwrite_original']);
+  const content = readFileSync(whole);
+  writeFileSync(path, '');
+  expect(await readMetadataToEdit(path)).toEqual(emptyMetadata());
+  expect(await patchMetadata([path, whole], { title: 'New' })).toHaveLength(2);
+  await fileLocksFree();
+  expect(readFileSync(path)).toHaveLength(0);
+
+  // A copy ends by taking the time of its original, which is older than the row.
+  writeFileSync(path, content);
+  utimesSync(path, 1e9, 1e9);
+  const merged = { title: 'New', keywords: ['sea'], width: 64 };
+  expect(await readMetadataToEdit(path)).toMatchObject(merged);
+  await resumeFileUpdates();
+  await vi.waitFor(async () => expect(await parseMetadataFromFile(path)).toMatchObject(merged), 20_000);
 });

@@ -1,23 +1,52 @@
-import { toWritableMetadata } from '../../../../common/library/writable-metadata';
+import { sanitizeMetadataFields } from '../../../../common/library/metadata-text';
+import { toWritableMetadata, type WritableMetadata } from '../../../../common/library/writable-metadata';
 import { errorText } from '../../../lib/error-text';
+import { withFileLock } from '../../../lib/file-lock';
 import { isVideoFile } from '../../sources/scanner';
 import { getCachedMetadataAny } from '../metadata-index';
+import { metadataFromTags, readTags } from './embedded-import';
+import type { EmbeddedTags } from './embedded-tags';
 import { writeMetadata } from './exiftool';
+import { changedFields, FILE_FIELDS, pickTexts } from './text-tags';
+import { readNote } from './write-notes';
 
 export type StoredWriteOutcome = 'written' | 'no-metadata' | 'skipped-video' | { error: string };
 
-/** Writes what the index holds of a file into the file. Never fails; a file that is not indexed stays as it is. */
+/**
+ * Sees to it that the file says what the index holds, before it is sent somewhere. Texts that it has already are not
+ * written again. Never fails; a file that is not indexed stays as it is.
+ */
 export async function writeStoredMetadata(filePath: string): Promise<StoredWriteOutcome> {
   if (isVideoFile(filePath)) return 'skipped-video';
   try {
-    const stored = getCachedMetadataAny(filePath);
-    // Empty texts would blank what the file itself may hold.
-    if (!stored || !(stored.title.trim() || stored.description.trim() || stored.keywords.length > 0)) {
-      return 'no-metadata';
-    }
-    await writeMetadata(filePath, toWritableMetadata(stored));
+    if (!storedTexts(filePath)) return 'no-metadata';
+    const tags = await withFileLock(filePath, () => readTags(filePath));
+    // Read again, so that an edit of this moment is not undone.
+    const stored = storedTexts(filePath);
+    if (!stored) return 'no-metadata';
+    const differing = changedFields(textsIn(tags), stored);
+    // Agencies do not look into EXIF.
+    const readable = textsIn({ ...tags, exif: {} });
+    const waiting = readNote(filePath)?.fields ?? [];
+    const fields = FILE_FIELDS.filter(
+      (field) =>
+        waiting.includes(field) ||
+        (stored[field].length > 0 && (differing.includes(field) || readable[field].length === 0)),
+    );
+    await writeMetadata(filePath, pickTexts(stored, fields));
     return 'written';
   } catch (error) {
     return { error: errorText(error) };
   }
+}
+
+function storedTexts(filePath: string): WritableMetadata | null {
+  const stored = getCachedMetadataAny(filePath);
+  const hasTexts = stored && (stored.title.trim() || stored.description.trim() || stored.keywords.length > 0);
+  return hasTexts ? toWritableMetadata(stored) : null;
+}
+
+function textsIn(tags: EmbeddedTags): WritableMetadata {
+  const metadata = metadataFromTags(tags);
+  return toWritableMetadata({ ...metadata, ...sanitizeMetadataFields(metadata) });
 }

@@ -11,7 +11,11 @@ import { errorText } from '../../../lib/error-text';
 import { getSetting, setSetting } from '../../../services/storage/settings';
 import { logBrowser } from '../log';
 import { buildLaunchArgs, DEFAULT_WINDOW, findChromeExecutable } from './command';
-import { type BrowserLaunchFailure, chromeNotFoundFailure, classifyBrowserLaunchFailure } from './launch-failure';
+import {
+  type BrowserLaunchFailure,
+  chromeNotFoundFailure,
+  classifyBrowserLaunchFailure,
+} from './launch-failure';
 import { closeBrowser, startChrome } from './process';
 
 export const PROBE_SETTING_KEY = 'macChromePermissionProbe';

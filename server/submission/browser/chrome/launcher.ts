@@ -3,7 +3,13 @@ import type { Browser, Page } from 'puppeteer-core';
 import { errorText } from '../../../lib/error-text';
 import { logBrowser } from '../log';
 import { cleanupProfile, resolveProfileDir } from '../profiles';
-import { buildLaunchArgs, DEFAULT_WINDOW, findChromeExecutable, type LaunchMode, type WindowSize } from './command';
+import {
+  buildLaunchArgs,
+  DEFAULT_WINDOW,
+  findChromeExecutable,
+  type LaunchMode,
+  type WindowSize,
+} from './command';
 import { browserLaunchError, chromeNotFoundFailure, classifyLaunchFailureHere } from './launch-failure';
 import { applyLocalePatch } from './locale';
 import { closeBrowser, startChrome } from './process';

@@ -5,6 +5,7 @@ import { useLatest } from '../../../lib/view/use-latest';
 import { type AdvancedSearch, useAdvancedSearch } from '../../search/advanced-search';
 import { useCloseRequests } from '../../shell/close-requests';
 import { useConnectionNotice } from '../../shell/connection-notice';
+import { useUnwrittenFilesNotice } from '../../shell/unwritten-files-notice';
 import { type FileActions, useFileActions } from '../files/file-actions';
 import { useAddWorkspaceFolder } from '../folders/add-workspace-folder';
 import { type RecentFolders, useFolderHistory, useRecentFolders } from '../folders/folder-history';
@@ -60,6 +61,7 @@ export function useLibrary(): Library {
   useEffect(() => keepViewSaved(), []);
   useCloseRequests();
   useConnectionNotice();
+  useUnwrittenFilesNotice();
   useSubfolderInvalidation();
 
   const { workspaces, removeWorkspace, reorderWorkspaces, checkAccessibility } = useWorkspaces();

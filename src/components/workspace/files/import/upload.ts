@@ -57,7 +57,10 @@ function formOf(files: readonly File[], destination: string, duplicateAction?: D
   const form = new FormData();
   form.append('destination', destination);
   if (duplicateAction) form.append('duplicateAction', duplicateAction);
-  for (const file of files) form.append('files', file, file.name);
+  for (const file of files) {
+    form.append('lastModified', String(file.lastModified));
+    form.append('files', file, file.name);
+  }
   return form;
 }
 

@@ -1,0 +1,32 @@
+import type { ReleaseModel, ReleaseOrigin } from './models';
+
+export type UnresolvedReason = 'stray-file' | 'no-model-record';
+
+/** A file of the release library, as it lies on disk. */
+export interface ReleaseDocument {
+  /** From the library's root, with the platform's separator. Compare by path key. */
+  relativePath: string;
+  fileName: string;
+  /** Empty for a file in the root. */
+  folderName: string;
+  /** Lower case, without the dot. */
+  extension: string;
+  /** The files of its further pages. */
+  pageSiblings: string[];
+  models: Pick<ReleaseModel, 'id' | 'fullLegalName' | 'folderName'>[];
+  /** Null when no release records the file. */
+  origin: ReleaseOrigin | null;
+  unresolvedReason: UnresolvedReason | null;
+  enabled: boolean;
+}
+
+export interface GettyReleaseEntry extends ReleaseDocument {
+  selectable: boolean;
+  /** Why Getty cannot take it, and what to do. Empty when it can. */
+  reason: string;
+}
+
+/** GET /api/model-releases/documents */
+export interface DocumentsAnswer {
+  documents: GettyReleaseEntry[];
+}

@@ -1,0 +1,80 @@
+/*
+ * Tells the new files of a watched folder from those that only look new. Saving metadata puts a new file in the
+ * place of the old one, so the creation time alone would hand the AI every photo whose title somebody just typed.
+ */
+import type { Stats } from 'node:fs';
+import { stat } from 'node:fs/promises';
+import { scanFolderRecursive } from '../../services/sources/scanner';
+
+export interface Arrivals {
+  /** Takes all that lies in the folder now for old. */
+  noteContents(folder: string): Promise<void>;
+  /** A media file was made or written to. */
+  noteChange(path: string): void;
+  close(): void;
+}
+
+/** File systems stamp by a coarser clock, which lags by a few milliseconds. */
+const CLOCK_LAG_MS = 20;
+
+/** `onArrival` hears of each new file once, when it has been left alone for `quietMs`. */
+export function trackArrivals(quietMs: number, onArrival: (path: string) => void): Arrivals {
+  const startedAt = Date.now() - CLOCK_LAG_MS;
+  // Both by the path in lower case.
+  const processedPaths = new Set<string>();
+  const pendingFiles = new Map<string, { path: string; timer: NodeJS.Timeout }>();
+  /** Young files that are not new, by what stays the same when they or their folders are renamed. */
+  const identities = new Set<string>();
+  let listing = Promise.resolve();
+  let isClosed = false;
+
+  async function list(folder: string): Promise<void> {
+    for await (const { files } of scanFolderRecursive(folder)) {
+      if (isClosed) return;
+      for (const file of files) processedPaths.add(file.toLowerCase());
+    }
+  }
+
+  /** Whether the file that lies there is met for the first time, and was made after the start. */
+  function meet(stats: Stats): boolean {
+    const identity = `${stats.dev}:${stats.ino}:${stats.birthtimeMs}:${stats.size}`;
+    if (stats.birthtimeMs < startedAt || identities.has(identity)) return false;
+    identities.add(identity);
+    return true;
+  }
+
+  async function examine(key: string, path: string): Promise<void> {
+    pendingFiles.delete(key);
+    await listing;
+    const stats = await statOf(path);
+    // It may have been written to again meanwhile, and its turn comes once more.
+    if (!stats || isClosed || pendingFiles.has(key)) return;
+    const isNew = meet(stats) && !processedPaths.has(key);
+    processedPaths.add(key);
+    if (isNew) onArrival(path);
+  }
+
+  return {
+    noteContents(folder) {
+      listing = list(folder);
+      return listing;
+    },
+    noteChange(changed) {
+      const key = changed.toLowerCase();
+      if (processedPaths.has(key)) return void statOf(changed).then((stats) => stats && meet(stats));
+      const pending = pendingFiles.get(key);
+      clearTimeout(pending?.timer);
+      const path = pending?.path ?? changed;
+      pendingFiles.set(key, { path, timer: setTimeout(examine, quietMs, key, path) });
+    },
+    close() {
+      isClosed = true;
+      for (const { timer } of pendingFiles.values()) clearTimeout(timer);
+      pendingFiles.clear();
+    },
+  };
+}
+
+function statOf(path: string): Promise<Stats | undefined> {
+  return stat(path).catch(() => undefined);
+}

@@ -1,0 +1,67 @@
+/* Spreads a batch over several servers: a worker for each, and a file that fails on one moves on to the next. */
+import { basename } from 'node:path';
+import { errorText } from '../../lib/error-text';
+import { debugError, debugLog } from '../../lib/logger/debug-log';
+import { AiRecognitionError } from '../core/errors';
+import { recognizeAndSaveOnce } from '../recognition/save';
+import { createTally, type OnProgress } from './tally';
+
+/** With time-outs, or a slow server would cost every file its whole budget in turn. */
+const UNREACHABLE =
+  /cannot connect|econnrefused|enotfound|eai_again|fetch failed|socket|network|getaddrinfo|timed out|timeout/i;
+
+/** Gives the count of recognised files. Fails when no server is left. */
+export async function recognizeBatchConcurrent(
+  filePaths: readonly string[],
+  onProgress: OnProgress,
+  endpoints: readonly string[],
+  signal: AbortSignal,
+  keywordsOverride?: string,
+): Promise<number> {
+  const started = Date.now();
+  const tally = createTally(filePaths.length, onProgress);
+  const healthy = new Set(endpoints);
+  const waiting = filePaths.values();
+
+  async function recognize(filePath: string, preferred: string): Promise<void> {
+    const name = basename(filePath);
+    tally.tell('processing', filePath);
+    for (const endpoint of new Set([preferred, ...endpoints])) {
+      if (!healthy.has(endpoint)) continue;
+      try {
+        const options = { keywordsOverride, signal, endpointOverride: endpoint };
+        return tally.complete(filePath, await recognizeAndSaveOnce(filePath, options));
+      } catch (error) {
+        if (signal.aborted) return;
+        const isDown = isEndpointDown(error);
+        if (isDown) healthy.delete(endpoint);
+        const what = isDown ? `endpoint ${endpoint} down on ${name}` : `${name} failed on ${endpoint}`;
+        debugError('ai', `[recognizeBatch] ${what}: ${errorText(error)}`);
+      }
+    }
+    debugError('ai', `[recognizeBatch] ✗ ${name} — all endpoints failed`);
+    tally.tell('error', filePath, { error: `All AI endpoints failed for ${name}` });
+  }
+
+  async function work(preferred: string): Promise<void> {
+    for (const filePath of waiting) {
+      if (healthy.size === 0 || signal.aborted) return;
+      await recognize(filePath, preferred);
+    }
+  }
+
+  debugLog(
+    'ai',
+    `[recognizeBatch] START (concurrent) — ${tally.total} files across ${endpoints.length} endpoints`,
+  );
+  await Promise.all(endpoints.map(work));
+  const outcome = `${tally.completed}/${tally.total} files, ${Date.now() - started}ms total`;
+  debugLog('ai', `[recognizeBatch] DONE (concurrent) — ${outcome}`);
+  if (healthy.size === 0 && !signal.aborted) throw new Error('All AI endpoints are unreachable');
+  return tally.completed;
+}
+
+/** Only a request can tell. The failure of a file names its path, which may hold any of those words. */
+function isEndpointDown(error: unknown): boolean {
+  return error instanceof AiRecognitionError && UNREACHABLE.test(error.message);
+}

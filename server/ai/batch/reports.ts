@@ -1,0 +1,54 @@
+/* What the processing queue and the job coordinator hear of a batch. */
+import type { BatchProgress } from '../../../common/ai/batch';
+import type { Job } from '../../../common/jobs/jobs';
+import {
+  emitStepEvent,
+  getJobOfStep,
+  onStepCompleted,
+  onStepError,
+  onStepProgress,
+  onStepStopped,
+} from '../../services/job-coordinator';
+import {
+  markFileCompleted,
+  onTaskFinished,
+  setCurrentFile,
+} from '../../services/status-controller/queue/processing-queue';
+
+/** "completed" lets the submission behind the step start, so only a batch that went through its list says it. */
+export type BatchEnd = { outcome: 'completed' | 'stopped' } | { outcome: 'failed'; error: string };
+
+export interface Reporter {
+  frame(frame: BatchProgress): void;
+  end(end: BatchEnd): void;
+}
+
+export function createReporter(stepId: string | undefined, { withStepEvents = false }): Reporter {
+  const job = stepId && withStepEvents ? getJobOfStep(stepId) : undefined;
+  return {
+    frame(frame) {
+      const { status, currentFile, completedFiles: completed, totalFiles: total } = frame;
+      if (!currentFile) return;
+      if (status === 'processing') setCurrentFile('ai', currentFile);
+      if (status === 'completed') markFileCompleted('ai', currentFile);
+      if (!stepId) return;
+      if (status === 'completed') onStepProgress(stepId, { completed, total }, currentFile);
+      if (job) emitFileEvent(stepId, job, frame);
+    },
+    end(end) {
+      onTaskFinished('ai');
+      if (!stepId) return;
+      if (end.outcome === 'failed') onStepError(stepId, end.error);
+      else if (end.outcome === 'stopped') onStepStopped(stepId);
+      else onStepCompleted(stepId);
+    },
+  };
+}
+
+function emitFileEvent(stepId: string, job: Job, frame: BatchProgress): void {
+  const { status, currentFile: file, result, error = 'Unknown error' } = frame;
+  const about = { stepId, jobId: job.id, intent: job.intent, type: 'ai', file } as const;
+  if (status === 'processing') emitStepEvent({ ...about, kind: 'file-processing' });
+  if (status === 'completed' && result) emitStepEvent({ ...about, kind: 'file-completed', result });
+  if (status === 'error') emitStepEvent({ ...about, kind: 'file-error', error });
+}

@@ -1,0 +1,115 @@
+import { appendFileSync, mkdirSync, mkdtempSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import { dirname, join, relative } from 'node:path';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { WatchEvent } from '../../../common/ai/watch';
+import { openMemoryDatabase } from '../../../tests/memory-database';
+import { sleep } from '../../lib/waits';
+import { closeDatabase } from '../../services/storage/database';
+import { trackArrivals } from './arrivals';
+import { isWatching, STABILITY_DELAY_MS, startWatching, stopAllWatchers } from './watch';
+
+const jobs = vi.hoisted((): { folder: string; files: string[] }[] => []);
+vi.mock('../../services/job-coordinator', () => ({
+  createJob: (job: (typeof jobs)[number]) => ({ id: String(jobs.push(job)) }),
+  stopJob() {},
+  tick() {},
+}));
+
+const eventually = <T>(look: () => T) => expect.poll(look, { timeout: 15_000 });
+const taken = () => jobs.map(({ files }) => relative(root, files[0]!));
+let root: string;
+
+beforeEach(() => {
+  openMemoryDatabase();
+  root = join(mkdtempSync(join(process.env.HOME!, 'watch-')), 'Photos');
+  mkdirSync(root);
+  jobs.length = 0;
+});
+
+afterEach(async () => {
+  vi.useRealTimers();
+  await stopAllWatchers();
+  closeDatabase();
+});
+
+function write(name: string): string {
+  const path = join(root, name);
+  mkdirSync(dirname(path), { recursive: true });
+  writeFileSync(path, name);
+  return path;
+}
+
+/** As metadata is saved: a new file takes the place of the old one. */
+const saveAgain = (name: string) => renameSync(write('.draft'), join(root, name));
+
+async function watch() {
+  const client = new AbortController();
+  const events: WatchEvent['type'][] = [];
+  startWatching(root, client.signal, ({ type }) => events.push(type), 50);
+  await eventually(() => events).toEqual(['watch:started']);
+  return { events, leave: () => client.abort() };
+}
+
+/** Once this file is taken, all changes before it have been looked at. */
+async function arrives(name: string): Promise<void> {
+  write(name);
+  await eventually(taken).toContain(name);
+}
+
+test('only new media are taken, and each once, however often they are saved or renamed', async () => {
+  write('old.jpg');
+  const outside = write('../outside.jpg');
+  await sleep(100);
+  await watch();
+  saveAgain('old.jpg');
+  renameSync(outside, join(root, 'moved.jpg'));
+  for (const name of ['.hidden/a.jpg', '._b.jpg', 'notes.txt']) write(name);
+  await arrives('a/b/New.JPG');
+  expect(jobs[0]).toMatchObject({ intent: 'auto-watch', folder: join(root, 'a/b') });
+
+  for (const name of ['moved.jpg', 'a/b/New.JPG']) saveAgain(name);
+  await arrives('second.mp4');
+  renameSync(join(root, 'old.jpg'), join(root, 'renamed.jpg'));
+  renameSync(join(root, 'a'), join(root, 'c'));
+  await arrives('d/last.jpg');
+  expect(taken()).toEqual(['a/b/New.JPG', 'second.mp4', 'd/last.jpg']);
+});
+
+test('a copy that stalls is taken only after its end, under the name that was first reported', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  const arrived = vi.fn();
+  const arrivals = trackArrivals(STABILITY_DELAY_MS, arrived);
+  const path = write('Clip.mp4');
+  for (const spelling of [path, path, join(root, 'clip.mp4')]) {
+    appendFileSync(path, 'more');
+    arrivals.noteChange(spelling);
+    await vi.advanceTimersByTimeAsync(4000);
+  }
+  expect([vi.getTimerCount(), arrived.mock.calls]).toEqual([1, []]);
+  await vi.advanceTimersByTimeAsync(1000);
+  vi.useRealTimers();
+  await eventually(() => arrived.mock.calls).toEqual([[path]]);
+});
+
+test("an older stream's end leaves the newer watch of its folder alone", async () => {
+  const [older, newer] = [await watch(), await watch()];
+  older.leave();
+  await arrives('a.jpg');
+  newer.leave();
+  expect([older.events, newer.events.at(-1), isWatching(root)]).toEqual([
+    ['watch:started'],
+    'watch:stopped',
+    false,
+  ]);
+});
+
+test('a folder that was away is watched again', async () => {
+  const { events } = await watch();
+  rmSync(root, { recursive: true });
+  await eventually(() => events).toContain('watch:error');
+  mkdirSync(root);
+  let count = 0;
+  await expect
+    .poll(() => write(`${count++}.jpg`) && jobs.length, { timeout: 15_000, interval: 300 })
+    .toBeGreaterThan(0);
+});

@@ -1,0 +1,226 @@
+import { mkdtempSync, readFileSync, readlinkSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import { homedir } from 'node:os';
+import { join } from 'node:path';
+import sharp from 'sharp';
+import { afterAll, afterEach, beforeEach, describe, expect, it } from 'vitest';
+import { openMemoryDatabase, storeSettings } from '../../../tests/memory-database';
+import { type ModelServer, STOCK_REPLY, startModelServer } from '../../../tests/stand-ins/model-server';
+import { fileLocksFree } from '../../lib/file-lock';
+import { getExifTool, shutdownExifTool } from '../../services/media/exiftool-client';
+import { FFMPEG_BIN, spawnPromise } from '../../services/media/ffmpeg';
+import { stopFileUpdates } from '../../services/metadata/embedded/file-updates';
+import { setFolderFlag } from '../../services/metadata/folder-flags';
+import { patchMetadata, setShotSpeed } from '../../services/metadata/metadata-edits';
+import { getEditableMetadata } from '../../services/metadata/metadata-index';
+import { closeDatabase } from '../../services/storage/database';
+import { recognizeAndSaveOnce } from './save';
+
+let model: ModelServer;
+let folder: string;
+
+beforeEach(async () => {
+  folder = mkdtempSync(join(homedir(), 'shoot-'));
+  model = await startModelServer();
+  openMemoryDatabase();
+  storeSettings({ ollamaUrl: model.url });
+});
+
+afterEach(async () => {
+  await fileLocksFree();
+  stopFileUpdates();
+  await model.close();
+  closeDatabase();
+});
+
+afterAll(() => shutdownExifTool());
+
+async function photo(name = 'a.jpg', ...tags: string[]): Promise<string> {
+  const file = join(folder, name);
+  await sharp({ create: { width: 64, height: 48, channels: 3, background: '#246' } }).toFile(file);
+  if (tags.length > 0) await getExifTool().write(file, {}, { writeArgs: [...tags, '-overwrite_original'] });
+  return file;
+}
+
+const at = (lat: number, lon: number) => [`-GPSLatitude*=${lat}`, `-GPSLongitude*=${lon}`];
+const TOKYO = at(35.6895, 139.6917);
+const PARIS = at(48.8566, 2.3522);
+const hintsFile = () => join(folder, 'data.txt');
+const prompts = (): string[] => model.chats().map(({ body }) => body.messages[0].content);
+
+function replyInTurn(...replies: string[]): void {
+  model.state.reply = () => replies.shift() ?? '';
+}
+
+describe('saving', () => {
+  it('writes the texts into index and file, and keeps what the user adds meanwhile', async () => {
+    const file = await photo('a.jpg', '-XMP:Rights=Ann Lee', '-Copyright=Ann Lee');
+    writeFileSync(hintsFile(), 'category: Nature\n');
+    model.state.reply = async () => {
+      await patchMetadata([file], { modelRelease: true, category2: 'People' });
+      return STOCK_REPLY;
+    };
+    const [result, joined] = await Promise.all([recognizeAndSaveOnce(file), recognizeAndSaveOnce(file)]);
+    expect(joined).toBe(result);
+    expect(prompts()).toHaveLength(1);
+    expect(result.category).toBe('Nature');
+    expect(getEditableMetadata(file)).toMatchObject({
+      title: 'Golden harbour at sunset',
+      modelRelease: true,
+      category: 'People',
+      category2: '',
+      width: 64,
+    });
+    await fileLocksFree();
+    expect(await getExifTool().read(file)).toMatchObject({
+      Title: 'Golden harbour at sunset',
+      Description: 'Fishing boats rest in a calm harbour under a golden evening sky.',
+      Subject: result.keywords,
+      Copyright: 'Ann Lee',
+    });
+  });
+
+  it.each<[string, Record<string, string>, string[]]>([
+    ['a refusal', {}, ['I cannot help with that.']],
+    ['an empty description', { simplePrompt: 'false' }, [' ', '{"subject":"Invented"}']],
+    ['JSON without texts', { simplePrompt: 'false', aiExtractRetries: '1' }, ['A boat.', '{}', '42']],
+  ])('changes nothing after %s, and can be tried again', async (_, settings, replies) => {
+    const file = await photo('a.jpg', '-XMP:Title=Mine');
+    await patchMetadata([file], { keywords: ['mine'] });
+    await fileLocksFree();
+    const [bytes, row] = [readFileSync(file), getEditableMetadata(file)];
+    writeFileSync(hintsFile(), 'keywords: forced\nprefix: Prefix\n');
+    storeSettings(settings);
+    const debugLog = { visionResponse: replies[0] };
+    replyInTurn(...replies);
+    await expect(recognizeAndSaveOnce(file)).rejects.toMatchObject({ code: 'parse-failure', debugLog });
+    await fileLocksFree();
+    expect(readFileSync(file)).toEqual(bytes);
+    expect(getEditableMetadata(file)).toEqual(row);
+
+    storeSettings({ simplePrompt: 'true' });
+    replyInTurn(STOCK_REPLY);
+    expect((await recognizeAndSaveOnce(file)).title).toBe('Prefix Golden harbour at sunset');
+  });
+
+  it('stores nothing after a stop, or when the file has gone', async () => {
+    const file = await photo();
+    const stop = new AbortController();
+    model.state.fault = () => {
+      stop.abort();
+      return 'hang';
+    };
+    await expect(recognizeAndSaveOnce(file, { signal: stop.signal })).rejects.toThrow('aborted');
+    model.state.fault = () => void rmSync(file);
+    await expect(recognizeAndSaveOnce(file)).rejects.toThrow('a.jpg');
+    expect(getEditableMetadata(file)?.title ?? '').toBe('');
+  });
+
+  it('describes a BMP, which holds no texts, into the index', async () => {
+    const file = join(folder, 'scan.bmp');
+    await spawnPromise(FFMPEG_BIN, ['-f', 'lavfi', '-i', 'testsrc=s=64x48', '-frames:v', '1', file]);
+    await recognizeAndSaveOnce(file);
+    expect(getEditableMetadata(file)?.title).toBe('Golden harbour at sunset');
+  });
+
+  it('describes a clip with its speed at the endpoint given, and leaves the file alone', async () => {
+    const file = join(folder, 'clip.mp4');
+    await spawnPromise(FFMPEG_BIN, ['-f', 'lavfi', '-i', 'testsrc=s=160x90:d=1', file]);
+    const bytes = readFileSync(file);
+    await setShotSpeed([file], 'Slow Motion');
+    storeSettings({ ollamaUrl: 'http://127.0.0.1:9' });
+    await recognizeAndSaveOnce(file, { endpointOverride: model.url });
+    await fileLocksFree();
+    expect(prompts()[0]).toMatch(/^Hints for video:\nVideo type: slow motion\n\nDescribe this video\./);
+    expect(getEditableMetadata(file)?.title).toBe('Golden harbour at sunset');
+    expect(readFileSync(file)).toEqual(bytes);
+
+    writeFileSync(file, 'no video');
+    await expect(recognizeAndSaveOnce(file)).rejects.toMatchObject({ code: 'no-frames' });
+  });
+});
+
+describe('hints', () => {
+  it('sends only what is meant for the model, and shapes the result in the right order', async () => {
+    const hints =
+      'Keywords: Sunset, sunsets, Hong Kong\ncategory2: Nature\ntitle-prefix: Old\nprefix: Desc: Aerial\n';
+    writeFileSync(hintsFile(), `${hints}gps-enabled: false\ngps-location: Stale\ngps-keywords: stale\n`);
+    storeSettings({ aiKeywordsMin: '6', aiDescriptionWords: '2' });
+    model.state.reply =
+      'Subject: Dog\nDESCRIPTION: The dog, running fast\nKEYWORDS: golden retriever, sunset';
+    const file = await photo('a.jpg', ...TOKYO);
+    expect(await recognizeAndSaveOnce(file)).toMatchObject({
+      title: 'Old Dog',
+      description: 'Aerial The dog',
+      keywords: ['sunset', 'hong kong', 'golden', 'retriever', 'dog', 'running'],
+      category: 'Nature',
+    });
+    expect(prompts()[0]).toMatch(
+      /^Hints for image:\nkeywords: Sunset, sunsets, Hong Kong\nprefix: Desc: Aerial\n\n/,
+    );
+
+    expect((await recognizeAndSaveOnce(file, { keywordsOverride: '' })).keywords[0]).toBe('golden');
+    expect(prompts()[1]).not.toContain('Sunset');
+  });
+
+  it('gives each editorial photo its own place, also side by side', async () => {
+    setFolderFlag(folder, 'editorial', true);
+    const date = '-DateTimeOriginal=2025:02:13 12:00:00';
+    const files = [await photo('a.jpg', date, ...TOKYO), await photo('b.jpg', date, ...PARIS)];
+    const [a, b] = await Promise.all(files.map((file) => recognizeAndSaveOnce(file)));
+    expect(a?.description).toMatch(/^Feb 13 2025 - [^:]*Japan: Fishing/);
+    expect(b?.description).toMatch(/^Feb 13 2025 - [^:]*France: Fishing/);
+    expect(readFileSync(hintsFile(), 'utf8')).toMatch(/^gps-keywords: .+\ngps-location: .+\n$/);
+  });
+
+  it.each<[string, Record<string, string>, string]>([
+    ['location: Home\ngps-location: There', {}, 'Home'],
+    ['gps-coords: 48.8566, 2.3522', {}, 'France'],
+    ['gps-location: There', { gpsDetectionEnabled: 'false', defaultCountry: 'Chile' }, 'Chile'],
+    ['', {}, 'Hong Kong'],
+  ])('opens an editorial description for %j', async (hints, settings, place) => {
+    setFolderFlag(folder, 'editorial', true);
+    storeSettings({ ...settings, editorialDateFormat: 'YYYY-MM-DD' });
+    writeFileSync(hintsFile(), `${hints}\nshoot-date: 2020-05-06\nshoot-date-auto: false\n`);
+    expect((await recognizeAndSaveOnce(await photo())).description).toMatch(
+      new RegExp(`^2020-05-06 - [^:]*${place}: `),
+    );
+  });
+
+  it('goes on with the place when the hints cannot be read, and leaves them as they are', async () => {
+    // A link to itself cannot be read, but could be replaced.
+    symlinkSync('data.txt', hintsFile());
+    await recognizeAndSaveOnce(await photo('a.jpg', ...TOKYO));
+    expect(prompts()[0]).toMatch(/\nlocation: .*Japan\n/);
+    expect(readlinkSync(hintsFile())).toBe('data.txt');
+  });
+});
+
+describe('vision, then extract', () => {
+  const EXTRACTED = '{"subject":"Harbour","description":"Calm.","keywords":["sea"],"Category":["nature"]}';
+
+  it('asks again for JSON, tops the keywords up and fills in the category', async () => {
+    storeSettings({ simplePrompt: 'false' });
+    replyInTurn('There are boats on the sea.', 'Sorry', EXTRACTED, 'Sorry', '{"Category":["Nature","Arts"]}');
+    const file = await photo();
+    expect(await recognizeAndSaveOnce(file)).toMatchObject({
+      keywords: ['sea', 'boat', 'calm'],
+      debugLog: { extractRetries: ['Sorry'], extractResponse: EXTRACTED },
+    });
+    expect(getEditableMetadata(file)).toMatchObject({ category: 'Nature', category2: 'Arts' });
+    expect(prompts()).toHaveLength(5);
+  });
+
+  it('does not repeat a request that failed', async () => {
+    storeSettings({ extractSeparateModel: 'true', extractOllamaUrl: model.url, extractOllamaModel: 'gone' });
+    await expect(recognizeAndSaveOnce(await photo())).rejects.toMatchObject({
+      message: expect.stringContaining("model 'gone' not found"),
+      debugLog: { visionResponse: STOCK_REPLY },
+    });
+    expect(prompts()).toHaveLength(2);
+  });
+
+  it('sees to llama.cpp when only the extract step uses it', async () => {
+    storeSettings({ extractSeparateModel: 'true', extractProvider: 'llamacpp' });
+    await expect(recognizeAndSaveOnce(await photo())).rejects.toThrow('runtime is not downloaded yet');
+  });
+});

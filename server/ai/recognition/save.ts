@@ -1,0 +1,83 @@
+/* A recognition goes into the index at once, and into the file in the background. */
+import { stat } from 'node:fs/promises';
+import { basename } from 'node:path';
+import type { AiRecognitionResult } from '../../../common/ai/recognition';
+import type { ImageMetadata } from '../../../common/library/records';
+import { debugLog } from '../../lib/logger/debug-log';
+import { createFlights } from '../../lib/one-flight';
+import { readMetadataGroup, readMetadataToEdit } from '../../services/metadata/embedded/embedded-import';
+import { saveForFiles } from '../../services/metadata/embedded/file-updates';
+import { resolveImageFlags } from '../../services/metadata/folder-flags';
+import { getEditableMetadata } from '../../services/metadata/metadata-index';
+import { isHeld } from '../../services/sources/index-gate';
+import { checkStop } from './inquiry';
+import { type RecognitionOptions, recognizeImage } from './pipeline';
+
+export type SaveOptions = Omit<RecognitionOptions, 'includeCategory'>;
+
+const flights = createFlights<AiRecognitionResult>();
+
+/** The door for all callers. Whoever asks for a file that is in work shares that run, with its options and its stop. */
+export function recognizeAndSaveOnce(
+  filePath: string,
+  { keywordsOverride, ...options }: SaveOptions = {},
+): Promise<AiRecognitionResult> {
+  return flights.join(filePath.toLowerCase(), () => recognizeAndSave(filePath, keywordsOverride, options));
+}
+
+/** Gives what the model found, which is not quite what is stored: the user's own categories win. */
+export async function recognizeAndSave(
+  filePath: string,
+  keywordsOverride?: string,
+  { signal, endpointOverride }: Omit<SaveOptions, 'keywordsOverride'> = {},
+): Promise<AiRecognitionResult> {
+  const name = basename(filePath);
+  const override =
+    keywordsOverride === undefined ? '' : ` (keywordsOverride: "${keywordsOverride.slice(0, 60)}")`;
+  log(`START ${name}${override}`);
+  checkStop(signal);
+  const before = await readMetadataToEdit(filePath);
+  const { editorial, aiGenerated, illustration } = resolveImageFlags(filePath);
+  log(`${name} — flags: editorial=${editorial}, ai=${aiGenerated}, illustration=${illustration}`);
+  const includeCategory = !hasCategory(before);
+  if (!includeCategory) log(`${name} — user category exists (${before.category}), skipping AI category`);
+
+  const result = await recognizeImage(filePath, {
+    includeCategory,
+    keywordsOverride,
+    signal,
+    endpointOverride,
+  });
+  await store(filePath, result);
+  log(`DONE ${name} — saved to cache + EXIF write started`);
+  return result;
+}
+
+/** Reads the record anew: the model has taken its time, in which a release or a category may have been added. */
+async function store(filePath: string, result: AiRecognitionResult): Promise<void> {
+  // This read makes the row at once. Only texts that differ from the row are written into the file.
+  await readMetadataGroup([filePath]);
+  const mtime = (await stat(filePath)).mtimeMs;
+  // From here on nothing is awaited, so that no other save can come between reading the row and writing it.
+  if (isHeld(filePath)) throw new Error(`${basename(filePath)} is being moved`);
+  const current = getEditableMetadata(filePath);
+  if (!current) throw new Error(`${basename(filePath)} cannot be read, so nothing was changed`);
+  const { editorial, aiGenerated, illustration } = resolveImageFlags(filePath);
+  const metadata = { ...withResult(current, result), editorial, aiGenerated, illustration };
+  saveForFiles([{ filePath, mtime, metadata }]);
+}
+
+function withResult(current: ImageMetadata, result: AiRecognitionResult): ImageMetadata {
+  const { title, description, keywords } = result;
+  const chosen = hasCategory(current) ? current : result;
+  const [category = '', category2 = ''] = [chosen.category, chosen.category2].filter(Boolean);
+  return { ...current, title, description, keywords, category, category2 };
+}
+
+function hasCategory({ category, category2 }: ImageMetadata): boolean {
+  return Boolean(category || category2);
+}
+
+function log(text: string): void {
+  debugLog('ai', `[recognizeAndSave] ${text}`);
+}

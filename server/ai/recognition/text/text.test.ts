@@ -1,0 +1,99 @@
+import { describe, expect, it } from 'vitest';
+import { extractKeywordsFromText } from './keyword-extractor';
+import { clampKeywords, deduplicatePlurals, splitToSingleWords, trimToWordTarget } from './keywords';
+import { parseLabeledLinesResponse, parseRecognitionResponse } from './parsing';
+import { buildCategoryOnlyPrompt, buildExtractPrompt, buildSimplePrompt } from './prompts';
+
+describe('prompts', () => {
+  it('puts the context before a picture and glues it to a description', () => {
+    expect(buildSimplePrompt('x', '')[0]?.text).toMatch(/^Describe this image\./);
+    expect(buildSimplePrompt('x', 'Hints', { mediaType: 'video' })[0]?.text).toMatch(
+      /^Hints\n\nDescribe this video\./,
+    );
+    expect(buildCategoryOnlyPrompt('A boat.', 'Hints')[0]?.text).toMatch(
+      /\n {2}Image description:\nA boat\.Hints$/,
+    );
+  });
+
+  it('asks for categories only when they are wanted', () => {
+    const lines = (includeCategory: boolean) =>
+      buildExtractPrompt('A boat.', '', { includeCategory, maxKeywords: 30 })[0]!.text.split('\n');
+    expect(lines(true)[6]).toBe('  "keywords": ["keyword1", "keyword2", ..."keyword30",],');
+    expect(lines(true)[25]).toBe('// "Food and Drink" - for all food, drinks, recipes');
+    expect(lines(true)[42]).toBe('  Image description:');
+    expect(lines(false)[6]).toMatch(/,\]$/);
+    expect(lines(false).join()).not.toContain('Category');
+  });
+});
+
+describe('labelled lines', () => {
+  it.each([
+    'Subject: Golden harbour\r\nDESCRIPTION: Boats.\r\nKEYWORDS: 1:Sunset, 2) sea, 3. sunset, 4 - 3d,',
+    'Sure!\n**Subject:** Golden harbour\n**DESCRIPTION:** Boats.\n**KEYWORDS:** 1:sunset, 2:sea, 3:3d',
+    `- **subject**: **Golden harbour** \n## Description: Boats.\n> keywords: sunset, sea, 3d, ${'x'.repeat(51)}\nmore`,
+  ])('reads %j', (reply) => {
+    expect(parseLabeledLinesResponse(reply)).toEqual({
+      title: 'Golden harbour',
+      description: 'Boats.',
+      keywords: ['sunset', 'sea', '3d'],
+    });
+  });
+});
+
+describe('JSON', () => {
+  it.each<[string, object]>([
+    ['Here {it} is:\n```json\n{"subject":" A ","title":"B"}\n```\nBye }', { title: 'A' }],
+    ['Well: {"title":"B","keywords":[" Sea","sea",7,""]} done', { title: 'B', keywords: ['sea'] }],
+    ['{"Category":["nature","People","Arts"]}', { category: 'People' }],
+    ['{"Category":null,"categories":["", " Arts","Arts"]}', { category: 'Arts', category2: 'Arts' }],
+    ['{"category":"Food & Drink"}', {}],
+    ['42', {}],
+  ])('reads %j', (reply, fields) => {
+    expect(parseRecognitionResponse(reply)).toEqual({ title: '', description: '', keywords: [], ...fields });
+  });
+
+  it.each(['I cannot help.', 'null', '{"keywords":["a",]}'])('refuses %j', (reply) => {
+    expect(() => parseRecognitionResponse(reply)).toThrow();
+  });
+});
+
+describe('keywords and lengths', () => {
+  it('splits, drops plurals and fills only up to the minimum', () => {
+    expect(splitToSingleWords(['The Golden retriever', 'ox', 'golden hour'])).toEqual([
+      'golden',
+      'retriever',
+      'hour',
+    ]);
+    expect(deduplicatePlurals(['boats', 'gas', 'ga', 'boat', 'waves'])).toEqual([
+      'gas',
+      'ga',
+      'boat',
+      'waves',
+    ]);
+    expect(clampKeywords(['sea'], "The sea's 100 boats, boats and old nets", 3, 9)).toEqual([
+      'sea',
+      'boats',
+      'old',
+    ]);
+    expect(clampKeywords(['a', 'b', 'c'], 'boats', 1, 2)).toEqual(['a', 'b']);
+    expect(clampKeywords(['a', 'b'], 'boats nets', 1, 5)).toEqual(['a', 'b']);
+  });
+
+  it.each([
+    ['One, two three four, five.', 3, 'One, two three four'],
+    ['One two', 1, 'One two'],
+    ['One two.', 2, 'One two.'],
+    ['One, two.', Number.NaN, 'One, two.'],
+  ])('trims %j to %d words', (text, target, trimmed) => {
+    expect(trimToWordTarget(text, target)).toBe(trimmed);
+  });
+
+  it('draws the most frequent nouns and adjectives from a text', async () => {
+    const text = 'The beach is calm. Two children see the boats, and a dog sleeps in a boat.';
+    expect(await extractKeywordsFromText(text, { max: 3, existing: ['Beach'] })).toEqual([
+      'boat',
+      'calm',
+      'child',
+    ]);
+  });
+});

@@ -1,0 +1,36 @@
+/* The folders that the user has handed to the AI, or kept from it. The page sets the marks. */
+import { folderOfRule, ruleFor } from '../../../../common/library/folder-rules';
+import { pathKey } from '../../../lib/path-key';
+import { getSetting, setSetting } from '../../storage/settings';
+import { rebaser } from './rekey-jobs';
+
+const SETTING = 'watchFolders';
+
+/** A value that is no list of marks counts as none. */
+export function readWatchMarks(): string[] {
+  try {
+    const marks: unknown = JSON.parse(getSetting(SETTING) || '[]');
+    return Array.isArray(marks) ? marks.filter((mark) => typeof mark === 'string') : [];
+  } catch {
+    return [];
+  }
+}
+
+export function saveWatchMarks(marks: readonly string[]): void {
+  setSetting(SETTING, JSON.stringify(marks));
+}
+
+export function isExcludedFromWatch(path: string): boolean {
+  return ruleFor(path, readWatchMarks(), (any) => pathKey(any).replace(/\/$/, '')) === 'excluded';
+}
+
+/** An exclusion that stayed behind would hand a private folder to the AI as soon as it is renamed. */
+export function repointWatchMarks(oldPath: string, newPath: string): void {
+  const rebase = rebaser(oldPath, newPath);
+  const marks = readWatchMarks();
+  const followed = marks.map((mark) => {
+    const moved = rebase(folderOfRule(mark));
+    return moved === undefined ? mark : `${mark.startsWith('!') ? '!' : ''}${moved}`;
+  });
+  if (followed.some((mark, at) => mark !== marks[at])) saveWatchMarks([...new Set(followed)]);
+}

@@ -1,0 +1,62 @@
+import type { SpawnOptions } from 'node:child_process';
+import { createRequire } from 'node:module';
+import type { ExifTool } from 'exiftool-vendored';
+import { fileLocksFree } from '../../lib/file-lock';
+import { spawnConsole } from '../../lib/process-gateway';
+import { programFile } from '../../lib/program-dir';
+
+/** The one client of ExifTool, which keeps its processes open between tasks. */
+
+// Loaded when it is first needed: the start of the program is quicker without it.
+const load = () => createRequire(import.meta.url)('exiftool-vendored') as typeof import('exiftool-vendored');
+
+let client: ExifTool | undefined;
+let isRetired = false;
+
+export function getExifTool(): ExifTool {
+  // Work that is still under way when the program ends must not leave a new one running behind it.
+  if (isRetired) throw new Error('Corvalo is ending');
+  client ??= new (load().ExifTool)({
+    taskTimeoutMillis: 30_000,
+    // Its rules would write further tags than those that are named.
+    useMWG: false,
+    ...(process.platform === 'win32' ? { processFactory: spawnHidden } : { exiftoolEnv: endWithParent() }),
+  });
+  return client;
+}
+
+/** Lets the writes that wait finish, then ends ExifTool. Unless that is `forGood`, it starts again when asked. */
+export async function shutdownExifTool({ forGood = false } = {}): Promise<void> {
+  await fileLocksFree();
+  isRetired = forGood;
+  const ending = client;
+  client = undefined;
+  await ending?.end();
+}
+
+/** The bytes of a value that was read with "-b" and is no UTF-8 text. */
+export function binaryOf(value: unknown): Buffer | null {
+  const isBinary = typeof value === 'string' && value.startsWith('base64:');
+  return isBinary ? Buffer.from(value.slice('base64:'.length), 'base64') : null;
+}
+
+function endWithParent(): NodeJS.ProcessEnv {
+  return { PERL5OPT: '-MEndWithParent', PERL5LIB: programFile('server/scripts') };
+}
+
+/** ExifTool sees nothing of the server's environment but its own settings. */
+export function buildExifToolSpawnOptions(): SpawnOptions {
+  const home = process.env.EXIFTOOL_HOME;
+  return {
+    stdio: 'pipe',
+    shell: false,
+    detached: false,
+    windowsHide: true,
+    env: { LANG: 'C', ...(home?.trim() && { EXIFTOOL_HOME: home }) },
+  };
+}
+
+async function spawnHidden() {
+  const { DefaultExiftoolArgs, exiftoolPath } = load();
+  return spawnConsole(await exiftoolPath(), DefaultExiftoolArgs, buildExifToolSpawnOptions());
+}

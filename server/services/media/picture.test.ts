@@ -1,0 +1,83 @@
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import sharp from 'sharp';
+import { afterAll, expect, it } from 'vitest';
+import { shutdownExifTool } from './exiftool-client';
+import { FFMPEG_BIN, spawnPromise } from './ffmpeg';
+import { renderPicture } from './picture';
+
+const folder = mkdtempSync(join(tmpdir(), 'corvalo-picture-'));
+
+afterAll(async () => {
+  await shutdownExifTool();
+  rmSync(folder, { recursive: true });
+});
+
+/** Its size, and which of its corners are light: top left, top right, bottom left, bottom right. */
+async function look(jpeg: Buffer): Promise<[number, number, boolean[]]> {
+  const { data, info } = await sharp(jpeg).greyscale().raw().toBuffer({ resolveWithObject: true });
+  const corners = [0, info.width - 1, data.length - info.width, data.length - 1];
+  return [info.width, info.height, corners.map((at) => data[at]! > 200)];
+}
+
+const render = async (path: string) => look(await renderPicture(path, 2048, { quality: 85 }));
+
+/** Black in its top left quarter, and else transparent. */
+const drawing = () =>
+  sharp(Buffer.from('<svg width="600" height="400"><rect width="300" height="200"/></svg>'));
+
+it('puts what is transparent on white', async () => {
+  const path = join(folder, 'drawing.png');
+  await drawing().toFile(path);
+  expect(await render(path)).toEqual([600, 400, [false, true, true, true]]);
+});
+
+it('shows a BMP, and fails for what is none', async () => {
+  const [source, path] = [join(folder, 'source.jpg'), join(folder, '100%d.BMP')];
+  await drawing().flatten({ background: '#fff' }).toFile(source);
+  await spawnPromise(FFMPEG_BIN, ['-i', source, '-update', '1', path]);
+  expect(await render(path)).toEqual([600, 400, [false, true, true, true]]);
+  writeFileSync(path, 'no picture');
+  await expect(render(path)).rejects.toThrow();
+});
+
+/** As cameras lay it out: a tiny picture first, and the large preview in a directory below it. */
+function rawFile(preview: Buffer, orientation: number): Buffer {
+  const directory = (entries: [tag: number, value: number][]) => {
+    const bytes = Buffer.alloc(200);
+    bytes.writeUInt16LE(entries.length);
+    for (const [index, [tag, value]] of entries.entries()) {
+      bytes.writeUInt16LE(tag, 2 + index * 12);
+      bytes.writeUInt16LE(4, 4 + index * 12);
+      bytes.writeUInt32LE(1, 6 + index * 12);
+      bytes.writeUInt32LE(value, 10 + index * 12);
+    }
+    return bytes;
+  };
+  const tiny = Buffer.alloc(16 * 12 * 3, 128);
+  const first = { 254: 1, 256: 16, 257: 12, 258: 8, 259: 1, 262: 2, 273: 408, 274: orientation, 277: 3 };
+  const rest = { 278: 12, 279: tiny.length, 330: 208 };
+  const below = { 254: 1, 259: 6, 513: 408 + tiny.length, 514: preview.length };
+  const entries = (tags: Record<number, number>) =>
+    Object.entries(tags).map(([tag, value]): [number, number] => [Number(tag), value]);
+  const head = Buffer.from('II*\0\x08\0\0\0', 'latin1');
+  return Buffer.concat([
+    head,
+    directory(entries({ ...first, ...rest })),
+    directory(entries(below)),
+    tiny,
+    preview,
+  ]);
+}
+
+it.each([1, 2, 3, 4, 5, 6, 7, 8])(
+  'shows the largest preview of a raw file upright (%d)',
+  async (orientation) => {
+    const preview = await drawing().flatten({ background: '#fff' }).jpeg().toBuffer();
+    const path = join(folder, `${orientation}.nef`);
+    writeFileSync(path, rawFile(preview, orientation));
+    const marked = await sharp(preview).withMetadata({ orientation }).toBuffer();
+    expect(await render(path)).toEqual(await look(await sharp(marked).autoOrient().toBuffer()));
+  },
+);

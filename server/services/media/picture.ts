@@ -1,0 +1,91 @@
+import { availableParallelism } from 'node:os';
+import { resolve } from 'node:path';
+import type { JpegOptions } from 'sharp';
+import { FFMPEG_BIN, spawnForBytes, withFfmpegSlot } from './ffmpeg';
+import { readRawPreviews } from './raw-previews';
+
+/** What a picture file looks like, for the grid and for the AI alike. */
+
+/**
+ * The picture as a JPEG that fits into a square of `maxSide` pixels: upright, never enlarged, and on white where it
+ * is transparent. Of a damaged file, what can be decoded is used. Fails when that is nothing.
+ */
+export async function renderPicture(filePath: string, maxSide: number, jpeg: JpegOptions): Promise<Buffer> {
+  let failure: unknown;
+  for await (const source of sourcesOf(filePath)) {
+    try {
+      return await shrink(source, maxSide, jpeg);
+    } catch (error) {
+      failure ??= error;
+    }
+  }
+  throw failure;
+}
+
+/** Loads it for the first picture: the start of the program is quicker without it. */
+export async function loadSharp() {
+  const { default: sharp } = await import('sharp');
+  // Many small jobs share the processor, so none of them needs all of it.
+  sharp.concurrency(Math.max(2, Math.floor(availableParallelism() / 4)));
+  // The cache would keep files open, and Windows refuses to move or delete those.
+  sharp.cache(false);
+  return sharp;
+}
+
+interface Source {
+  input: string | Buffer;
+  /** As EXIF counts them, for a picture that does not know its own. */
+  orientation?: number;
+}
+
+const RAW = /\.(cr2|cr3|nef|arw|dng|orf|rw2|raw)$/i;
+
+/** The best first. */
+async function* sourcesOf(filePath: string): AsyncGenerator<Source> {
+  if (RAW.test(filePath)) yield* await rawSources(filePath);
+  yield { input: filePath };
+  if (/\.bmp$/i.test(filePath)) yield { input: await decodeBmp(filePath) };
+}
+
+/** The image library develops no sensor data. It sees the first picture in the file, which is mostly a tiny one. */
+async function rawSources(filePath: string): Promise<Source[]> {
+  const sharp = await loadSharp();
+  const { previews, orientation } = await readRawPreviews(filePath);
+  const found: (Source & { pixels: number })[] = [];
+  for (const input of [...previews, filePath]) {
+    const facts = await sharp(input, { failOn: 'none' })
+      .metadata()
+      .catch(() => null);
+    const isSensorData = input === filePath && (facts?.channels ?? 0) < 3;
+    if (!facts || isSensorData) continue;
+    const knowsItsWayUp = input === filePath || (facts.orientation ?? 1) > 1;
+    found.push({ input, pixels: facts.width * facts.height, ...(!knowsItsWayUp && { orientation }) });
+  }
+  return found.sort((a, b) => b.pixels - a.pixels);
+}
+
+function decodeBmp(filePath: string): Promise<Buffer> {
+  return withFfmpegSlot(() =>
+    spawnForBytes(FFMPEG_BIN, [
+      ...['-f', 'image2', '-pattern_type', 'none', '-c:v', 'bmp', '-i', resolve(filePath)],
+      ...['-frames:v', '1', '-c:v', 'png', '-compression_level', '1', '-f', 'image2pipe', '-'],
+    ]),
+  );
+}
+
+/** Degrees clockwise, after the mirroring, by orientation. */
+const TURNS = [0, 0, 0, 180, 180, 270, 90, 90, 270];
+const MIRRORED = [2, 4, 5, 7];
+
+async function shrink({ input, orientation }: Source, maxSide: number, jpeg: JpegOptions): Promise<Buffer> {
+  const sharp = await loadSharp();
+  const picture = sharp(input, { sequentialRead: true, failOn: 'none' });
+  const upright = orientation
+    ? picture.flop(MIRRORED.includes(orientation)).rotate(TURNS[orientation] ?? 0)
+    : picture.autoOrient();
+  return upright
+    .resize(maxSide, maxSide, { fit: 'inside', withoutEnlargement: true })
+    .flatten({ background: '#fff' })
+    .jpeg(jpeg)
+    .toBuffer();
+}

@@ -1,0 +1,229 @@
+import { execFileSync } from 'node:child_process';
+import {
+  lstatSync,
+  mkdtempSync,
+  readFileSync,
+  rmSync,
+  statSync,
+  symlinkSync,
+  utimesSync,
+  writeFileSync,
+} from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { exiftoolPath } from 'exiftool-vendored';
+import sharp from 'sharp';
+import { afterAll, beforeAll, describe, expect, it } from 'vitest';
+import type { ImageMetadata, MetadataEdit } from '../../../common/library/records';
+import { toWritableMetadata } from '../../../common/library/writable-metadata';
+import { openMemoryDatabase } from '../../../tests/memory-database';
+import { fileLocksFree } from '../../lib/file-lock';
+import { shutdownExifTool } from '../media/exiftool-client';
+import { closeDatabase } from '../storage/database';
+import { parseMetadataFromFile, readMetadata } from './embedded/embedded-import';
+import { stopFileUpdates } from './embedded/file-updates';
+import { writeStoredMetadata } from './embedded/write-back';
+import { patchMetadata, saveMetadataEdit } from './metadata-edits';
+
+let folder: string;
+let program: string;
+let count = 0;
+
+beforeAll(async () => {
+  folder = mkdtempSync(join(tmpdir(), 'corvalo-harmless-'));
+  program = await exiftoolPath();
+  openMemoryDatabase();
+});
+
+afterAll(async () => {
+  stopFileUpdates();
+  await shutdownExifTool();
+  closeDatabase();
+  rmSync(folder, { recursive: true, force: true });
+});
+
+/** As another program runs it: without the settings of our client. */
+const exiftool = (...args: string[]) =>
+  execFileSync(program, ['-@', '-'], { input: args.join('\n'), encoding: 'utf8', stdio: 'pipe' });
+
+async function picture(ext: string, ...args: string[]): Promise<string> {
+  const path = join(folder, `${++count}.${ext}`);
+  await sharp({ create: { width: 64, height: 48, channels: 3, background: '#246' } }).toFile(path);
+  if (args.length > 0) exiftool('-overwrite_original', ...args, path);
+  return path;
+}
+
+function damage(path: string, from: string | RegExp, to: string): void {
+  const bytes = readFileSync(path, 'latin1');
+  expect(bytes).toMatch(from);
+  writeFileSync(path, bytes.replace(from, to), 'latin1');
+}
+
+const listing = (path: string, ...args: string[]): Record<string, unknown> =>
+  JSON.parse(exiftool('-j', '-a', '-G1', '-u', '-All', '-ImageDataHash', ...args, path))[0];
+
+const BOOKKEEPING =
+  /^(System|ExifTool):|:(CurrentIPTCDigest|CodedCharacterSet|\w+RecordVersion|XMPToolkit|StripOffsets|PreviewImageStart)$/;
+
+function differences(before: Record<string, unknown>, after: Record<string, unknown>): string[] {
+  return Object.keys({ ...before, ...after })
+    .filter((tag) => !BOOKKEEPING.test(tag) && JSON.stringify(before[tag]) !== JSON.stringify(after[tag]))
+    .sort();
+}
+
+async function edit(path: string, patch: MetadataEdit): Promise<void> {
+  await patchMetadata([path], patch);
+  await fileLocksFree();
+}
+
+const LONG = 'A harbour at dusk with fishing boats, gulls and a lighthouse under a violet sky now';
+const both = (iptc: string, xmp: string, text: string) => [`-IPTC:${iptc}=${text}`, `-XMP-dc:${xmp}=${text}`];
+
+/** A photo that has been through a camera and two editors. */
+const RICH = [
+  ...both('Keywords', 'Subject', '台北'),
+  ...both('ObjectName', 'Title', LONG),
+  ...['-EXIF:ImageDescription=OLD DIGITAL CAMERA', '-XMP-dc:Description=Real caption'],
+  ...['-XMP-dc:Description-de=Hafen', '-XMP-dc:Title-de=Abend', '-XMP-xmp:Rating=4'],
+  ...['-EXIF:Copyright=Copyright 2019', '-XMP-dc:Rights=© 2024 Ann Lee'],
+  ...['-XMP-dc:Creator=Ann Lee', '-XMP-dc:Creator=Bo Chen', '-IPTC:City=München'],
+  ...['-IPTC:SupplementalCategories=a', '-IPTC:SupplementalCategories=Küche', '-IPTC:TimeCreated#=140300'],
+  ...['-EXIF:DateTimeOriginal=2025:11:23 14:03:00', '-GPSLatitude=12.05', '-GPSLatitudeRef=S'],
+  ...['-GPSLongitude=77.04', '-GPSLongitudeRef=W'],
+];
+
+describe.each(['jpg', 'png', 'tif', 'webp'])("ExifTool's full listing of a .%s", (ext) => {
+  const EDITS: [MetadataEdit, string[]][] = [
+    [{ category: 'Nature', editorial: true }, []],
+    [{ title: '香港 Größe' }, ['IPTC:ObjectName', 'XMP-dc:Title']],
+    [{ keywords: ['sea', '海'] }, ['IPTC:Keywords', 'XMP-dc:Subject']],
+    [{ description: 'New' }, ['IFD0:XPSubject', 'IPTC:Caption-Abstract', 'XMP-dc:Description']],
+    [{ country: 'Chile' }, ['IPTC:Country-PrimaryLocationName', 'XMP-photoshop:Country']],
+    [{ copyright: '', creator: '' }, ['XMP-dc:Creator', 'XMP-dc:Rights']],
+  ];
+
+  it.each([
+    ['a patch', patchMetadata],
+    [
+      'a whole record',
+      async ([path]: readonly string[], patch: MetadataEdit) =>
+        saveMetadataEdit(path!, { ...toWritableMetadata(await readMetadata(path!)), ...patch }),
+    ],
+  ])('differs after %s only in what was edited', { timeout: 60_000 }, async (_way, save) => {
+    const path = await picture(ext, ...RICH);
+    let before = listing(path);
+    for (const [patch, tags] of EDITS) {
+      await save([path], patch);
+      await fileLocksFree();
+      const after = listing(path);
+      // WebP has no place for IPTC.
+      expect(differences(before, after)).toEqual(tags.filter((tag) => ext !== 'webp' || !/^IPTC/.test(tag)));
+      before = after;
+    }
+  });
+});
+
+it('a file that is sent gets what it lacks, and keeps what it has', async () => {
+  const path = await picture('jpg', ...RICH);
+  await readMetadata(path);
+  const before = listing(path);
+  expect(await writeStoredMetadata(path)).toBe('written');
+  expect(differences(before, listing(path))).toEqual([
+    'IPTC:Country-PrimaryLocationName',
+    'XMP-photoshop:Country',
+  ]);
+});
+
+it('a switch leaves the file alone, whatever another program has put into it since', async () => {
+  const path = await picture('jpg');
+  await readMetadata(path);
+  exiftool('-overwrite_original', '-XMP-dc:Title=Theirs', path);
+  const before = readFileSync(path);
+  await edit(path, { editorial: true });
+  expect(readFileSync(path)).toEqual(before);
+});
+
+it('UTF-8 without its marker stays what it is', async () => {
+  const path = await picture('jpg', '-charset', 'iptc=utf8', '-IPTC:City=München');
+  await edit(path, { title: '香港' });
+  expect(listing(path)).toMatchObject({ 'IPTC:City': 'München', 'IPTC:ObjectName': '香港' });
+});
+
+it('a flaw in EXIF does not keep the description out of IPTC and XMP', async () => {
+  const path = await picture('jpg', '-EXIF:Artist=Ann Lee', '-ExifByteOrder=MM');
+  // The artist's name is said to lie far behind the end of the block.
+  damage(path, /(?<=;\0.\0\0\0.)[\s\S]{4}/, '\x7f\0\0\0');
+  expect(() => exiftool('-m', '-EXIF:XPSubject=x', '-o', `${path}.jpg`, path)).toThrow();
+  await edit(path, { description: 'Told' });
+  expect(listing(path)).toMatchObject({ 'IPTC:Caption-Abstract': 'Told', 'XMP-dc:Description': 'Told' });
+});
+
+it('a NUL keeps no edit out of the file', async () => {
+  const path = await picture('jpg', '-IPTC:By-line=Ann#');
+  damage(path, 'Ann#', 'Ann\0');
+  await edit(path, { title: 'New\0' });
+  expect(await readMetadata(path)).toMatchObject({ title: 'New', creator: 'Ann' });
+  expect(listing(path)['XMP-dc:Title']).toBe('New');
+});
+
+it('only a picture without a capture date keeps its time', async () => {
+  const paths = [await picture('jpg'), await picture('jpg', '-EXIF:DateTimeOriginal=2025:11:23 14:03:00')];
+  for (const path of paths) {
+    utimesSync(path, 1.5e9, 1.5e9);
+    await edit(path, { title: 'New' });
+    expect((await parseMetadataFromFile(path)).title).toBe('New');
+  }
+  expect(paths.map((path) => statSync(path).mtimeMs === 1.5e12)).toEqual([true, false]);
+});
+
+it.skipIf(process.platform === 'win32')('a link stays one, and its target gets the text', async () => {
+  const [target, link] = [await picture('jpg'), join(folder, 'link.jpg')];
+  symlinkSync(target, link);
+  await edit(link, { title: 'Through' });
+  expect([lstatSync(link).isSymbolicLink(), listing(target)['XMP-dc:Title']]).toEqual([true, 'Through']);
+});
+
+const CHINESE = '港'.repeat(30);
+
+it.each<[string, string, string[], Partial<ImageMetadata>, [string, string]?]>([
+  ['the whole text for a poor copy', 'jpg', RICH, { title: LONG, keywords: ['台北'] }],
+  [
+    'the whole text for one that is cut inside a letter',
+    'jpg',
+    ['-charset', 'iptc=utf8', ...both('ObjectName', 'Title', CHINESE)],
+    { title: CHINESE },
+  ],
+  [
+    'IPTC where it says something else',
+    'jpg',
+    ['-IPTC:ObjectName=Why?', '-XMP-dc:Title=Why? Because', '-IPTC:Keywords=sea', '-XMP-dc:Subject=season'],
+    { title: 'Why?', keywords: ['sea'] },
+  ],
+  [
+    'IPTC in a PNG',
+    'png',
+    ['-IPTC:Keywords=one', '-IPTC:Keywords=two', '-IPTC:ObjectName=Title'],
+    { title: 'Title', keywords: ['one', 'two'] },
+  ],
+  [
+    'XMP with a stray end tag',
+    'jpg',
+    ['-XMP-dc:Title=Title', '-XMP-dc:Subject=one', '-XMP-dc:Subject=two#########'],
+    { title: 'Title', keywords: ['one', 'two'] },
+    ['#########', '</rdf:li>'],
+  ],
+  ['the true size', 'jpg', ['-ExifImageWidth=6000', '-ExifImageHeight=4000'], { width: 64, height: 48 }],
+  [
+    'EXIF text up to its first NUL',
+    'jpg',
+    ['-EXIF:ImageDescription=Größe#rubbish'],
+    { description: 'Größe' },
+    ['#rubbish', '\0rubbish'],
+  ],
+])('the import takes %s', async (_case, ext, args, expected, flaw) => {
+  const path = await picture(ext, ...args);
+  if (flaw) damage(path, ...flaw);
+  expect(await parseMetadataFromFile(path)).toMatchObject(expected);
+  await edit(path, { title: 'Edited' });
+  expect(await parseMetadataFromFile(path)).toMatchObject({ ...expected, title: 'Edited' });
+});

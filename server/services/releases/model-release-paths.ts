@@ -1,0 +1,48 @@
+/* The library lies beside the database: one folder for each model, with the portrait and every document. */
+import { join } from 'node:path';
+import { twoDigits } from '../../../common/local-time';
+import { getAppDataDir } from '../../lib/app-data-dir';
+
+const FALLBACK_FOLDER_BASE = 'Model';
+const LAST_FOLDER_NUMBER = 999;
+
+export function getReleasesRoot(): string {
+  return join(getAppDataDir(), 'releases');
+}
+
+export function getModelFolder(folderName: string): string {
+  return join(getReleasesRoot(), folderName);
+}
+
+export function resolveReleasePath(folderName: string, fileName: string): string {
+  return join(getModelFolder(folderName), fileName);
+}
+
+/** One set for all platforms, so that a model has the same names on every machine. Any script may stay. */
+export function withoutRefusedCharacters(text: string): string {
+  return [...text].filter((character) => character >= ' ' && !'\\/:*?"<>|'.includes(character)).join('');
+}
+
+export function sanitiseFolderSegment(text: string): string {
+  // Windows drops trailing dots, and the stored name would disagree with the folder.
+  return withoutRefusedCharacters(text).replace(/\s+/g, '').replace(/\.+$/, '');
+}
+
+export function deriveFolderName(fullLegalName: string, isTaken: (candidate: string) => boolean): string {
+  const base = sanitiseFolderSegment(fullLegalName) || FALLBACK_FOLDER_BASE;
+  for (let number = 1; number <= LAST_FOLDER_NUMBER; number++) {
+    const candidate = number === 1 ? base : base + twoDigits(number);
+    if (!isTaken(candidate)) return candidate;
+  }
+  throw new Error(`Cannot derive a free folder name for "${fullLegalName}"`);
+}
+
+/** Whether both names mean one folder on the disks of Windows and macOS. */
+export function isSameFolderName(a: string, b: string): boolean {
+  return a.normalize().toLowerCase() === b.normalize().toLowerCase();
+}
+
+/** A name that cannot lead out of its folder. */
+export function isPlainFileName(name: string): boolean {
+  return !['', '.', '..'].includes(name) && !/[\\/\0]/.test(name);
+}

@@ -1,0 +1,56 @@
+import type { Page } from 'puppeteer-core';
+import { pollUntil, sleep } from '../../lib/waits';
+
+export const LOGIN_KEYWORDS = ['login', 'auth', 'signin', 'ims', 'accounts'];
+export const EMAIL_FIELD = 'input[type="email"], input[name="username"], input[name="email"]';
+export const PASSWORD_FIELD = 'input[type="password"], input[name="password"]';
+export const KEY_DELAY_MS = 30;
+
+const POLL_MS = 1000;
+
+export function isLoginPage(url: string): boolean {
+  const address = url.toLowerCase();
+  return LOGIN_KEYWORDS.some((keyword) => address.includes(keyword));
+}
+
+/** Whether the page left the login page in time. Notices neither a stop nor a closed window; `signIn` does. */
+export async function waitForLogin(page: Page, timeoutMs = 300_000): Promise<boolean> {
+  const { outcome } = await pollUntil(() => !isLoginPage(page.url()), { everyMs: POLL_MS, timeoutMs });
+  return outcome === 'done';
+}
+
+/** Follows a chain of redirects that signs in by itself, for as long as it keeps moving. */
+export async function waitForAutoLogin(
+  page: Page,
+  { stableMs = 5000, hardCapMs = 30_000 } = {},
+): Promise<'logged_in' | 'stuck'> {
+  const start = Date.now();
+  let last = { url: page.url(), since: start };
+  while (Date.now() - start < hardCapMs) {
+    await sleep(POLL_MS);
+    const url = page.url();
+    if (!isLoginPage(url)) return 'logged_in';
+    if (url !== last.url) last = { url, since: Date.now() };
+    else if (Date.now() - last.since >= stableMs) break;
+  }
+  return 'stuck';
+}
+
+/** Types what is given into the fields that are there, and never sends the form. Whether any was filled. */
+export async function autoFillCredentials(
+  page: Page,
+  email?: string | null,
+  password?: string | null,
+): Promise<boolean> {
+  const filled = [await typeOver(page, EMAIL_FIELD, email), await typeOver(page, PASSWORD_FIELD, password)];
+  return filled.includes(true);
+}
+
+/** Replaces the text of the first such field, as a person would. False when there is no field or no text. */
+export async function typeOver(page: Page, selector: string, text?: string | null): Promise<boolean> {
+  const field = text ? await page.$(selector) : null;
+  if (!text || !field) return false;
+  await field.click({ count: 3 });
+  await field.type(text, { delay: KEY_DELAY_MS });
+  return true;
+}

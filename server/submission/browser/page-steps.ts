@@ -1,0 +1,92 @@
+import type { ElementHandle, Page } from 'puppeteer-core';
+import { pollUntil } from '../../lib/waits';
+import { logBrowser } from './log';
+
+export interface PollSettings {
+  timeout?: number;
+  interval?: number;
+  /** Names the wait in the log when it runs out. */
+  label?: string;
+  signal?: AbortSignal;
+}
+
+/** Whether the check came to hold. One that fails counts as "not yet". */
+export async function waitUntil(
+  check: () => unknown,
+  { timeout = 10_000, interval = 300, label = 'waitUntil', signal }: PollSettings = {},
+): Promise<boolean> {
+  const holds = () => (async () => Boolean(await check()))().catch(() => false);
+  const { outcome } = await pollUntil(holds, { everyMs: interval, timeoutMs: timeout, signal });
+  if (outcome === 'timeout') logBrowser(`${label}: timed out after ${timeout}ms`);
+  return outcome === 'done';
+}
+
+/** The predicate runs in the page, and sees nothing of the module it was written in. */
+export function waitForDom(
+  page: Page,
+  predicate: () => unknown,
+  settings: PollSettings = {},
+): Promise<boolean> {
+  return waitUntil(() => page.evaluate(predicate), { label: 'waitForDom', ...settings });
+}
+
+/** Waits for a list to stop growing, and gives the last count that was read. */
+export async function waitForCountStable(
+  page: Page,
+  selector: string,
+  {
+    stableReads = 2,
+    interval = 400,
+    timeoutMs = 8000,
+    signal,
+  }: { stableReads?: number; interval?: number; timeoutMs?: number; signal?: AbortSignal } = {},
+): Promise<number> {
+  let last: number | undefined;
+  let repeats = 0;
+  const isStable = async () => {
+    const count = await page.$$eval(selector, (found) => found.length).catch(() => last ?? 0);
+    repeats = count === last ? repeats + 1 : 0;
+    last = count;
+    return repeats >= stableReads;
+  };
+  await pollUntil(isStable, { everyMs: interval, timeoutMs, signal });
+  return last ?? 0;
+}
+
+/** Clicks from inside the page, which also reaches an element that is covered. False when there is none. */
+export async function jsClick(page: Page, selector: string): Promise<boolean> {
+  const element = await page.$(selector);
+  if (element) await jsClickHandle(page, element);
+  return element !== null;
+}
+
+export async function jsClickHandle(page: Page, element: ElementHandle): Promise<void> {
+  await page.evaluate((found) => (found as unknown as Clickable).click(), element);
+}
+
+/** Clicks two known pop-ups away, until the function given back is called or the document is left. */
+export async function installPopupDismisser(page: Page): Promise<() => Promise<void>> {
+  await page.evaluate(dismissInPage);
+  logBrowser('Popup auto-dismisser installed');
+  return () => page.evaluate(() => clearInterval(window.__popupDismisserId)).catch(() => {});
+}
+
+interface Clickable {
+  textContent: string | null;
+  click(): void;
+}
+
+declare const window: { __popupDismisserId?: ReturnType<typeof setInterval> };
+declare const document: {
+  getElementById(id: string): Clickable | null;
+  querySelectorAll(selector: string): Iterable<Clickable>;
+};
+
+function dismissInPage(): void {
+  clearInterval(window.__popupDismisserId);
+  window.__popupDismisserId = setInterval(() => {
+    document.getElementById('onesignal-slidedown-cancel-button')?.click();
+    const buttons = [...document.querySelectorAll('.MuiDialog-paper button')];
+    buttons.find((button) => button.textContent?.trim() === 'Agree and Continue')?.click();
+  }, 1000);
+}

@@ -1,0 +1,162 @@
+import type { Browser, Page } from 'puppeteer-core';
+import type { LaunchMode } from './chrome/command';
+import { type BrowserSession, launchBrowser } from './chrome/launcher';
+import { closeBrowser } from './chrome/process';
+import { restoreCookies, saveCookies } from './cookies';
+import { assertProfileLockHeld, type LockHolder, signalLockState, withProfileLock } from './profile-lock';
+import { PROFILE_DIRS } from './profiles';
+
+export interface SessionOptions extends LockHolder {
+  /** Of the first browser. Headless unless given. */
+  mode?: LaunchMode;
+  /** The user's stop. It closes the browser, so that whatever waits for the page ends at once. */
+  signal?: AbortSignal;
+  /** For a run that still has something to do in the page after a stop. */
+  staysOpenOnStop?: boolean;
+  /** Fills each new browser with the saved cookies. `restoreCookies` unless given. */
+  restore?: (page: Page, profile: string) => Promise<unknown>;
+}
+
+/** One flow's use of a portal. The browser may be swapped: read `page` anew for every step, never keep it. */
+export interface PortalSession {
+  readonly page: Page;
+  readonly browser: Browser;
+  readonly mode: LaunchMode;
+  /** Fires when the browser of this moment is gone: closed by the user, by us, or by a crash. */
+  readonly gone: AbortSignal;
+  readonly signal: AbortSignal | undefined;
+  readonly profile: string;
+  /** Closes the browser, then starts the next with the saved cookies, on a blank page. Saves nothing. */
+  relaunch(mode: LaunchMode): Promise<void>;
+  saveCookies(): Promise<number>;
+  /** Tells the pages that the flow waits for its user while `wait` lasts. */
+  waitingForUser<Result>(wait: () => Promise<Result>): Promise<Result>;
+  /** Gives the browser away: the session's end leaves it open, and the taker keeps others off the profile. */
+  leaveOpen(): BrowserSession;
+  /** Never fails, and may be called again. Also ends a browser that is just starting. */
+  close(): Promise<void>;
+}
+
+type Body<Result> = (session: PortalSession) => Promise<Result>;
+type Unstoppable = SessionOptions & { signal?: undefined };
+
+/**
+ * Waits for the agency's profile, starts Chrome on it with the saved cookies, runs the body, and closes whichever
+ * browser is open by then before the next flow gets its turn. After a stop no browser is started, and what the
+ * body throws for want of one becomes "stopped".
+ */
+export function withPortal<Result>(options: Unstoppable, body: Body<Result>): Promise<Result>;
+export function withPortal<Result>(options: SessionOptions, body: Body<Result>): Promise<Result | 'stopped'>;
+export function withPortal<Result>(options: SessionOptions, body: Body<Result>): Promise<Result | 'stopped'> {
+  return withProfileLock(PROFILE_DIRS[options.agency], () => withSession(options, body), options);
+}
+
+/** The same for a flow that holds the profile's lock already, as every run of a tracked agency does. */
+export function withSession<Result>(options: Unstoppable, body: Body<Result>): Promise<Result>;
+export function withSession<Result>(options: SessionOptions, body: Body<Result>): Promise<Result | 'stopped'>;
+export async function withSession<Result>(
+  options: SessionOptions,
+  body: Body<Result>,
+): Promise<Result | 'stopped'> {
+  let session: PortalSession | undefined;
+  try {
+    session = await openSession(options);
+    return await body(session);
+  } catch (error) {
+    if (options.signal?.aborted) return 'stopped';
+    throw error;
+  } finally {
+    await session?.close();
+  }
+}
+
+/** For a flow whose browser does not fit into one block. It holds the lock until it has closed the session. */
+export async function openSession(options: SessionOptions): Promise<PortalSession> {
+  const { agency, flow, signal, staysOpenOnStop, restore = restoreCookies } = options;
+  const profile = PROFILE_DIRS[agency];
+  assertProfileLockHeld(profile);
+
+  let live: LiveBrowser | undefined;
+  let isOver = false;
+  let isGivenAway = false;
+  let launching: Promise<unknown> = Promise.resolve();
+
+  const refuseWhenOver = () => {
+    if (isOver || signal?.aborted) throw new Error('The browser session has ended');
+  };
+  const replace = async (mode: LaunchMode) => {
+    refuseWhenOver();
+    if (live) await closeBrowser(live.browser);
+    refuseWhenOver();
+    live = watch(await launchBrowser({ mode, profileDir: profile }), mode);
+    refuseWhenOver();
+    await restore(live.page, profile);
+  };
+  const relaunch = (mode: LaunchMode) => {
+    // One after the other, so that there are never two on the profile.
+    const done = launching.then(() => replace(mode));
+    launching = done.catch(() => {});
+    return done;
+  };
+  const close = async () => {
+    isOver = true;
+    signal?.removeEventListener('abort', close);
+    await launching;
+    if (live && !isGivenAway) await closeBrowser(live.browser);
+  };
+
+  if (!staysOpenOnStop) signal?.addEventListener('abort', close);
+  try {
+    await relaunch(options.mode ?? 'headless');
+  } catch (error) {
+    await close();
+    throw error;
+  }
+
+  const current = () => live as LiveBrowser;
+  return {
+    get page() {
+      return current().page;
+    },
+    get browser() {
+      return current().browser;
+    },
+    get mode() {
+      return current().mode;
+    },
+    get gone() {
+      return current().gone;
+    },
+    signal,
+    profile,
+    relaunch,
+    close,
+    saveCookies: () => saveCookies(current().page, profile),
+    async waitingForUser(wait) {
+      signalLockState('waiting-for-input', { agency, flow, profileDir: profile });
+      try {
+        return await wait();
+      } finally {
+        signalLockState('running', { agency, flow, profileDir: profile });
+      }
+    },
+    leaveOpen() {
+      isGivenAway = true;
+      return { browser: current().browser, page: current().page };
+    },
+  };
+}
+
+interface LiveBrowser extends BrowserSession {
+  mode: LaunchMode;
+  gone: AbortSignal;
+}
+
+/** On macOS Chrome outlives its last window, so the page's end counts as well as the browser's. */
+function watch({ browser, page }: BrowserSession, mode: LaunchMode): LiveBrowser {
+  const gone = new AbortController();
+  page.once('close', () => gone.abort());
+  browser.once('disconnected', () => gone.abort());
+  if (page.isClosed() || !browser.connected) gone.abort();
+  return { browser, page, mode, gone: gone.signal };
+}

@@ -1,0 +1,182 @@
+/* The one way into a portal. An agency brings its rules. A human check is always answered by the user. */
+import type { Page } from 'puppeteer-core';
+import { errorText } from '../../lib/error-text';
+import { pollUntil, sleep } from '../../lib/waits';
+import { logBrowser } from './log';
+import type { PortalSession } from './session';
+
+/** "unconfirmed": the portal's answer proves nothing either way. The flow goes on, but nothing is saved. */
+export type SignInVerdict = 'signed-in' | 'unconfirmed' | 'signed-out';
+
+/** An agency's own reason to give up, such as a portal that did not open. */
+export interface Refused<Reason> {
+  outcome: 'refused';
+  reason: Reason;
+}
+
+/** Which browser is asked: the caller's, the window opened for the user, or one of the two after that. */
+export type SignInMoment = 'first' | 'window' | 'hidden-again' | 'visible-again';
+
+export interface UserWaitRules {
+  /** Begins a wait, and gives the look that is then taken again and again. One that fails means "not yet". */
+  watch(session: PortalSession): (page: Page) => SignInVerdict | Promise<SignInVerdict>;
+  pollMs: number;
+  /** `Infinity` for no limit. */
+  waitMs: number;
+}
+
+export interface SignInRules<Reason = never> extends UserWaitRules {
+  /** Leads the page to the portal and asks it. Leaves a signed-out page where the user can sign in. */
+  check(session: PortalSession, moment: SignInMoment): Promise<SignInVerdict | Refused<Reason>>;
+  /** What may work without the user: sending a stored login, or waiting for the portal to renew the session. */
+  unattended?(session: PortalSession): Promise<SignInVerdict>;
+  /** The last word before the user is called. */
+  refuseWindow?(): Refused<Reason> | undefined;
+  /** Once the window stands, as to type a stored login. The user can do without, so it may fail. */
+  prepareWindow?(page: Page): Promise<unknown>;
+  /** Whether a signed-out browser's cookies are saved for the window, over those of the last sign-in. */
+  carriesCookies: boolean;
+  /** What becomes of a window that was opened only for the sign-in. */
+  afterwards: 'stay-visible' | 'hide-again';
+}
+
+export type SignInStage = 'checking' | 'unattended' | 'window' | 'waiting' | 'signed-in-by-user';
+
+export interface SignInOptions {
+  /** False where nobody expects a window. */
+  allowWindow?: boolean;
+  /** For the agency to put into its own words. */
+  onStage?(stage: SignInStage): void;
+}
+
+export interface SignedIn {
+  outcome: 'signed-in';
+  via: 'saved-session' | 'unattended' | 'user';
+  confirmed: boolean;
+}
+
+export type UserWaitResult = SignedIn | { outcome: 'closed' | 'stopped' | 'timeout' };
+
+/** "not-kept": the user signed in, but no new browser is let in with those cookies. */
+export type SignInResult<Reason = never> =
+  UserWaitResult | Refused<Reason> | { outcome: 'window-needed' | 'not-kept' };
+
+/** Chrome fails the commands under way a moment before it says that the window has gone. */
+const CLOSE_NOTICE_MS = 1000;
+
+/**
+ * Asks the portal; if need be shows one window and waits for the user. Saves the cookies of a confirmed sign-in.
+ * Throws what the browser throws, unless a stop or a closed window was the cause.
+ */
+export async function signIn<Reason = never>(
+  session: PortalSession,
+  rules: SignInRules<Reason>,
+  options: SignInOptions = {},
+): Promise<SignInResult<Reason>> {
+  try {
+    const result = await climb(session, rules, options);
+    return result.outcome !== 'signed-in' && session.signal?.aborted ? { outcome: 'stopped' } : result;
+  } catch (error) {
+    if (session.signal?.aborted) return { outcome: 'stopped' };
+    if (error instanceof WindowClosed) return { outcome: 'closed' };
+    throw error;
+  }
+}
+
+/**
+ * Announces the wait and watches the visible window until the user is through. On its own it serves a human check
+ * that comes up in the middle of a run.
+ */
+export async function waitForUser(session: PortalSession, rules: UserWaitRules): Promise<UserWaitResult> {
+  const { page, signal, gone } = session;
+  const look = rules.watch(session);
+  const isThrough = async () => {
+    const verdict = await (async () => look(page))().catch(() => 'signed-out' as const);
+    return verdict !== 'signed-out' && verdict;
+  };
+  const waited = await session.waitingForUser(() =>
+    pollUntil(isThrough, {
+      everyMs: rules.pollMs,
+      timeoutMs: rules.waitMs,
+      signal: signal ? AbortSignal.any([signal, gone]) : gone,
+    }),
+  );
+  if (waited.outcome === 'done') return admit(session, waited.value, 'user');
+  if (waited.outcome === 'timeout') return waited;
+  // A stop closes the window too.
+  return { outcome: signal?.aborted ? 'stopped' : 'closed' };
+}
+
+async function climb<Reason>(
+  session: PortalSession,
+  rules: SignInRules<Reason>,
+  { allowWindow = true, onStage }: SignInOptions,
+): Promise<SignInResult<Reason>> {
+  /** Nothing while the portal says "signed out". */
+  const ask = async (via: SignedIn['via'], question: () => Promise<SignInVerdict | Refused<Reason>>) => {
+    const answer = await noticingClose(session, question);
+    if (answer === 'signed-out') return undefined;
+    return typeof answer === 'string' ? admit(session, answer, via) : answer;
+  };
+  const askAnew = async (via: SignedIn['via'], moment: SignInMoment) => {
+    await session.relaunch(moment === 'hidden-again' ? 'headless' : 'visible');
+    return ask(via, () => rules.check(session, moment));
+  };
+  const wasHidden = session.mode === 'headless';
+
+  onStage?.('checking');
+  const saved = await ask('saved-session', () => rules.check(session, 'first'));
+  if (saved) return saved;
+
+  const { unattended } = rules;
+  if (unattended) {
+    onStage?.('unattended');
+    const byItself = await ask('unattended', () => unattended(session));
+    if (byItself) return byItself;
+  }
+
+  if (!allowWindow) return { outcome: 'window-needed' };
+  const refusal = rules.refuseWindow?.();
+  if (refusal) return refusal;
+  onStage?.('window');
+  if (wasHidden) {
+    if (rules.carriesCookies) await session.saveCookies();
+    // A portal may let a window in where it turned the hidden browser away.
+    const inWindow = await askAnew('saved-session', 'window');
+    if (inWindow) return inWindow;
+  }
+
+  onStage?.('waiting');
+  await rules.prepareWindow?.(session.page).catch((error: unknown) => {
+    logBrowser(`Could not prepare the sign-in window: ${errorText(error)}`);
+  });
+  const byUser = await waitForUser(session, rules);
+  if (byUser.outcome !== 'signed-in') return byUser;
+  onStage?.('signed-in-by-user');
+  if (!wasHidden || rules.afterwards === 'stay-visible') return byUser;
+
+  // The user has done their part, and is not asked a second time.
+  const kept = (await askAnew('user', 'hidden-again')) ?? (await askAnew('user', 'visible-again'));
+  return kept ?? { outcome: 'not-kept' };
+}
+
+async function admit(
+  session: PortalSession,
+  verdict: Exclude<SignInVerdict, 'signed-out'>,
+  via: SignedIn['via'],
+): Promise<SignedIn> {
+  const confirmed = verdict === 'signed-in';
+  if (confirmed) await session.saveCookies();
+  return { outcome: 'signed-in', via, confirmed };
+}
+
+class WindowClosed extends Error {}
+
+async function noticingClose<Answer>(session: PortalSession, step: () => Promise<Answer>): Promise<Answer> {
+  try {
+    return await step();
+  } catch (error) {
+    const isClosed = session.mode === 'visible' && (await sleep(CLOSE_NOTICE_MS, session.gone)) === 'stopped';
+    throw isClosed ? new WindowClosed() : error;
+  }
+}

@@ -1,0 +1,289 @@
+import { readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { basename } from 'node:path';
+import sharp from 'sharp';
+import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
+import type { BatchProgress } from '../../common/ai/batch';
+import type { PullFrame } from '../../common/ai/ollama';
+import type { WatchEvent } from '../../common/ai/watch';
+import { awaitConsent, getActiveBatchId, isBatchActive } from '../../server/ai/core/batch-state';
+import { createJob, getActiveJobs, getStepsForJob } from '../../server/services/job-coordinator';
+import { getExifTool } from '../../server/services/metadata/embedded/exiftool';
+import { getSetting } from '../../server/services/storage/settings';
+import { storeSettings } from '../memory-database';
+import { type ModelFault, type ModelServer, startModelServer } from '../stand-ins/model-server';
+import {
+  at,
+  call,
+  get,
+  JSON_HEADERS,
+  library,
+  makeFolder,
+  post,
+  read,
+  runLibraryServer,
+  titleOf,
+} from './running-library';
+
+vi.mock('../../server/lib/waits', async (original) => {
+  const waits = await original<typeof import('../../server/lib/waits')>();
+  // The cool-down before a file is tried again.
+  return { ...waits, sleep: (ms: number, signal?: AbortSignal) => waits.sleep(ms === 3000 ? 0 : ms, signal) };
+});
+
+const TITLE = 'Golden harbour at sunset';
+const PHOTO = await sharp({ create: { width: 60, height: 40, channels: 3, background: 'teal' } })
+  .jpeg()
+  .toBuffer();
+const eventually = <T>(look: () => T) => expect.poll(look, { timeout: 30_000 });
+
+let model: ModelServer;
+
+runLibraryServer();
+
+beforeEach(async () => {
+  model = await startModelServer();
+  const ollama = { ollamaUrl: model.url, extractOllamaUrl: model.url };
+  storeSettings({ aiProvider: 'openai', aiApiUrl: model.apiUrl, ...ollama, watchFolders: '[]' });
+});
+
+afterEach(async () => {
+  await post('/api/ai/batch/stop', {});
+  await eventually(isBatchActive).toBe(false);
+  await model.close();
+});
+
+function photos(...names: string[]): string[] {
+  for (const name of names) writeFileSync(at(name), PHOTO);
+  return names.map((name) => at(name));
+}
+
+/** `frames` grows while the stream is open. */
+async function follow<Frame>(path: string, body?: object) {
+  const client = new AbortController();
+  const request = body && { method: 'POST', headers: JSON_HEADERS, body: JSON.stringify(body) };
+  const answer = await call(path, { ...request, signal: client.signal });
+  const frames: Frame[] = [];
+  async function collect() {
+    let text = '';
+    for await (const piece of answer.body!.pipeThrough(new TextDecoderStream())) {
+      const parts = (text + piece).split('\n\n');
+      text = parts.pop()!;
+      for (const part of parts) if (part.startsWith('data: ')) frames.push(JSON.parse(part.slice(6)));
+    }
+  }
+  const all = collect().then(
+    () => frames,
+    () => frames,
+  );
+  return { frames, all, leave: () => client.abort() };
+}
+
+const startBatch = (paths: string[]) => follow<BatchProgress>('/api/ai/batch', { paths });
+const runBatch = async (paths: string[]) => (await startBatch(paths)).all;
+const story = (frames: BatchProgress[]) =>
+  frames.map(
+    ({ status, currentFile, completedFiles }) => `${status} ${basename(currentFile)} ${completedFiles}`,
+  );
+const titleInFile = async (path: string) => (await getExifTool().read(path)).Title;
+const outcomes = (jobId: string) =>
+  getStepsForJob(jobId).map(({ type, status, error }) => [type, status, error].filter(Boolean).join(' '));
+
+/** The first question to the model meets the first fault, and so on. */
+function failChats(...faults: (ModelFault | undefined)[]): void {
+  model.state.fault = ({ path }) => (path.includes('/chat') ? faults.shift() : undefined);
+}
+
+describe('a batch', () => {
+  test('writes the texts into the files, skips one that is gone, and lets Ollama free its memory', async () => {
+    storeSettings({ aiProvider: 'ollama' });
+    const [a, gone, c] = photos('a.jpg', 'gone.jpg', 'c.jpg') as [string, string, string];
+    rmSync(gone);
+    const frames = await runBatch([a, gone, c]);
+    expect(story(frames)).toEqual([
+      ...['processing a.jpg 0', 'completed a.jpg 1', 'processing gone.jpg 1', 'error gone.jpg 2'],
+      ...['processing c.jpg 2', 'completed c.jpg 3', 'batch_done  3'],
+    ]);
+    expect(frames[1]).toMatchObject({ result: { title: TITLE }, metadataComplete: expect.any(Boolean) });
+    for (const path of [a, c]) await eventually(() => titleInFile(path)).toBe(TITLE);
+    expect(await (await follow('/api/ai/batch/events')).all).toEqual(frames);
+    await eventually(() => model.requests.at(-1)?.body).toMatchObject({ keep_alive: 0 });
+  });
+
+  test('with a model that hangs: outlives its page, refuses a second, and ends at Stop with the file untouched', async () => {
+    const paths = photos('a.jpg', 'b.jpg', 'c.jpg');
+    failChats(undefined, 'hang');
+    const first = await startBatch(paths);
+    await eventually(() => model.chats().length).toBe(2);
+    first.leave();
+    const late = await follow<BatchProgress>('/api/ai/batch/events');
+    expect(await read(call('/api/ai/batch/status'))).toEqual([
+      200,
+      { running: true, stopping: false, totalFiles: 3, completedFiles: 1, pendingPaths: [paths[2]] },
+    ]);
+    expect(await post('/api/ai/batch', {})).toEqual([409, { error: 'Batch already running' }]);
+
+    expect(await post('/api/ai/batch/stop', {})).toEqual([200, { success: true }]);
+    expect(story(await late.all).slice(1)).toEqual([
+      'completed a.jpg 1',
+      'processing b.jpg 1',
+      'batch_done  1',
+    ]);
+    expect(readFileSync(paths[1]!)).toEqual(PHOTO);
+    expect(await read(call('/api/ai/batch/status'))).toEqual([200, { running: false }]);
+  });
+
+  test('gives up at the fifth failure of the server in a row, which only a success resets', async () => {
+    const [down, refused] = [{ status: 500 }, { status: 400 }];
+    failChats(down, down, down, down, undefined, down, down, refused, down, down, down);
+    const frames = await runBatch(photos('a.jpg', 'b.jpg', 'c.jpg', 'd.jpg'));
+    expect(story(frames).filter((line) => !line.startsWith('processing'))).toEqual([
+      ...['completed a.jpg 1', 'error b.jpg 2', 'error c.jpg 3', 'batch_aborted  3', 'batch_done  3'],
+    ]);
+    expect(model.chats()).toHaveLength(11);
+  });
+
+  test('over several servers, a dead one leaves the rotation and a missing file blames none', async () => {
+    const dead = await startModelServer({ fault: () => 'drop' });
+    storeSettings({ aiApiUrl: `${dead.apiUrl};${model.apiUrl}` });
+    const missing = ['1.jpg', '2.jpg'].map((name) => at('network cables', name));
+    const frames = await runBatch([...missing, ...photos('a.jpg', 'b.jpg', 'c.jpg', 'd.jpg')]);
+    const errors = frames.flatMap(({ error }) => error ?? []);
+    expect(errors.sort()).toEqual(['All AI endpoints failed for 1.jpg', 'All AI endpoints failed for 2.jpg']);
+    expect(story(frames).at(-1)).toBe('batch_done  4');
+    expect(dead.chats()).toHaveLength(1);
+
+    model.state.fault = () => 'drop';
+    expect((await runBatch(photos('e.jpg', 'f.jpg', 'g.jpg'))).slice(-2)).toMatchObject([
+      { status: 'error', currentFile: '', error: 'All AI endpoints are unreachable' },
+      { status: 'batch_done', completedFiles: 0 },
+    ]);
+    await dead.close();
+  });
+
+  test('takes the answer to its question once, and only under its own id', async () => {
+    failChats('hang');
+    await startBatch(photos('a.jpg'));
+    const asked = awaitConsent(1);
+    const answer = async (batchId: unknown) =>
+      (await post('/api/ai/ollama/consent', { batchId, choice: 'always' }))[0];
+    const id = getActiveBatchId();
+    expect([await answer('batch-1-earlier'), await answer(id), await answer(id)]).toEqual([410, 200, 410]);
+    expect([await asked, getSetting('auto_manage_ollama')]).toEqual(['always', 'true']);
+    storeSettings({ auto_manage_ollama: 'false' });
+  });
+});
+
+describe('a job', () => {
+  test("waits for the page's own batch, then describes its files", async () => {
+    const [a, b] = photos('a.jpg', 'b.jpg') as [string, string];
+    failChats('hang');
+    await startBatch([a]);
+    await eventually(() => model.chats().length).toBe(1);
+    await post('/api/jobs', { intent: 'ai-only', folder: library, files: ['b.jpg'] });
+    const { id } = getActiveJobs()[0]!;
+    expect(outcomes(id)).toEqual(['ai queued']);
+    await post('/api/ai/batch/stop', {});
+    await eventually(() => outcomes(id)).toEqual(['ai done']);
+    await eventually(() => titleInFile(b)).toBe(TITLE);
+  });
+
+  test.each([
+    ['stopped', 'hang', 'openai', /^ai stopped$/],
+    ['given up', { status: 500 }, 'openai', /^ai error \S/],
+    ['refused', undefined, 'llamacpp', /^ai error Pre-flight failed: llamacpp-not-provisioned$/],
+  ] as const)('submits nothing behind a batch that was %s', async (_, fault, aiProvider, outcome) => {
+    storeSettings({ aiProvider });
+    model.state.fault = () => fault;
+    const { id } = createJob({
+      intent: 'tavik-submit',
+      agency: 'adobe',
+      folder: library,
+      files: photos('a.jpg'),
+    });
+    if (fault === 'hang') await post('/api/ai/batch/stop', {});
+    await eventually(() => outcomes(id)).toEqual([
+      expect.stringMatching(outcome),
+      expect.stringMatching(/^adobe error dependency failed/),
+    ]);
+  });
+});
+
+test('a watched folder has its new photos described, but none that is excluded, also after a renaming', async () => {
+  storeSettings({ watchFolders: JSON.stringify([library, `!${makeFolder('Mine')}`]) });
+  makeFolder('Trip');
+  await post('/api/folders/rename', { source: at('Mine'), name: 'Private' });
+  const watch = await follow<WatchEvent>('/api/ai/watch/start-multi', { folders: [library, at('Gone')] });
+  const told = () =>
+    watch.frames.map((event) => `${event.type} ${'fileName' in event ? event.fileName : ''}`);
+  await eventually(told).toEqual(['watch:started ']);
+
+  const [secret, fresh] = photos('Private/secret.jpg', 'Trip/new.jpg') as [string, string];
+  await eventually(() => titleInFile(fresh)).toBe(TITLE);
+  expect(told().slice(1)).toEqual(
+    ['file-detected', 'processing', 'completed'].map((it) => `watch:${it} new.jpg`),
+  );
+  expect(titleOf(secret)).toBeFalsy();
+
+  failChats('hang');
+  photos('slow.jpg', 'waiting.jpg');
+  await eventually(() => getActiveJobs().length).toBe(2);
+  watch.leave();
+  await eventually(getActiveJobs).toEqual([]);
+  expect((await read(get('/api/ai/watch/status', { folder: library })))[1]).toMatchObject({
+    watching: false,
+  });
+});
+
+test('one file is recognised, chatted about, or fails with what the model said', async () => {
+  const [path] = photos('a.jpg');
+  expect(await post('/api/ai/recognize', { path })).toMatchObject([200, { title: TITLE }]);
+  model.state.reply = 'I would rather not.';
+  expect(await post('/api/ai/chat', { message: 'Why?', imagePath: path })).toEqual([
+    200,
+    { reply: model.state.reply },
+  ]);
+  expect(await post('/api/ai/recognize', { path })).toMatchObject([
+    500,
+    { error: expect.any(String), debugLog: { visionResponse: model.state.reply } },
+  ]);
+});
+
+test('Ollama is set up: its lack of a model is seen, a failed pull is no success, a good one is', async () => {
+  storeSettings({ aiProvider: 'ollama' });
+  const name = model.state.models.shift();
+  const status = async () => (await read(call('/api/ai/ollama/status')))[1];
+  const pull = async () =>
+    (await follow<PullFrame>('/api/ai/ollama/pull', { model: name, ollamaUrl: model.url })).all;
+  const ends = async () => (await pull()).filter(({ done }) => done);
+  expect(await status()).toMatchObject({ ollamaRunning: true, visionModelFound: false, visionModel: name });
+  expect(await post('/api/ai/preflight', {})).toEqual([
+    200,
+    { ok: false, code: 'model-missing', detail: name },
+  ]);
+
+  model.state.pullError = 'no space left';
+  expect(await ends()).toEqual([{ status: 'error', done: true, error: 'no space left' }]);
+  model.state.fault = () => ({ status: 404, body: { error: 'no such model' } });
+  expect(await pull()).toEqual([{ status: 'error', done: true, error: 'no such model' }]);
+  Object.assign(model.state, { fault: undefined, pullError: undefined });
+  expect((await pull()).slice(-2)).toEqual([
+    { status: 'success', done: false },
+    { status: 'done', done: true },
+  ]);
+  expect(await status()).toMatchObject({ visionModelFound: true });
+  expect(await read(get('/api/ai/ollama/models', { url: model.url }))).toEqual([
+    200,
+    { ok: true, models: model.state.models },
+  ]);
+  expect(await read(get('/api/ai/test', { verifyModel: '1' }))).toMatchObject([200, { ok: true }]);
+});
+
+test.each([
+  ['batch', { paths: [] }, 400, "Missing or empty 'paths' array"],
+  ['batch/stop', {}, 404, 'No running batch.'],
+  ['recognize', {}, 400, "Missing 'path' in request body"],
+  ['ollama/consent', { batchId: 'x', choice: 'maybe' }, 400, "Missing or invalid 'batchId' / 'choice'"],
+  ['watch/start-multi', { folders: ['/no/such/folder', ''] }, 404, 'No watchable folders found'],
+])('%s refuses %j', async (route, body, status, error) => {
+  expect(await post(`/api/ai/${route}`, body)).toEqual([status, { error }]);
+});

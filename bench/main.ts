@@ -40,7 +40,7 @@ export async function bench(names: readonly string[]): Promise<void> {
   }
   // The library of whoever runs this stays untouched, and what browsers leave behind goes with the rest.
   const home = mkdtempSync(join(tmpdir(), 'corvalo-bench-'));
-  Object.assign(process.env, { HOME: home, TMPDIR: home, CVO_NOMINATIM_URL: '' });
+  Object.assign(process.env, { HOME: home, TMPDIR: home, CVO_NOMINATIM_URL: '', CVO_SECRET_STORAGE: 'off' });
   delete process.env.APPDATA;
   let brokenOff: Promise<never> | undefined;
   for (const signal of ['SIGINT', 'SIGTERM'] as const) {

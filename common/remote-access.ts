@@ -26,7 +26,15 @@ export interface DdnsStatus {
   /** The claimed name without the parent domain. */
   subdomain: string | null;
   claimedBy?: { sub?: string; email?: string };
+  /** Only while no name is claimed. */
+  accountUsage?: DdnsAccountUsage;
   lastStatus?: DdnsLastStatus;
+}
+
+/** The names that the account holds and the most it may hold; null for what the service has not told. */
+export interface DdnsAccountUsage {
+  current: number | null;
+  max: number | null;
 }
 
 export type DdnsErrorCode = 'unauthorized' | 'network' | 'not_configured';

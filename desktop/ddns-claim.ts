@@ -9,6 +9,8 @@ export interface DdnsDeps {
   /** The account's token. The page never sees it. */
   jwt: string | null | undefined;
   log(tag: string, message: string): void;
+  /** Is handed each answer of the service, which may tell how many names the account holds. */
+  noteUsage?(answer: Record<string, unknown>): void;
   request?: typeof httpRequest;
 }
 
@@ -51,7 +53,7 @@ async function askService<Code extends string>(
   action: 'claim' | 'release',
   body: Record<string, unknown>,
   knownCodes: readonly Code[],
-  { workerBase, jwt, log, request }: DdnsDeps,
+  { workerBase, jwt, log, noteUsage, request }: DdnsDeps,
 ): Promise<Reply<Code>> {
   if (!workerBase) return { error: 'not_configured' };
   if (!jwt) return { error: 'unauthorized' };
@@ -61,6 +63,7 @@ async function askService<Code extends string>(
       log('ddns', `${action} body not JSON: status=${answer.status} text=${answer.text.slice(0, 200)}`);
       return { error: 'network' };
     }
+    noteUsage?.(answer.body);
     if (answer.ok) return { answer: answer.body };
 
     const code = answer.body.error;

@@ -8,6 +8,7 @@ import { getLogger } from './lib/logger/registry';
 import { aiRouters } from './routes/ai';
 import { deliveriesRouters } from './routes/deliveries';
 import { eventsRouters } from './routes/events';
+import { guardDataFolder } from './routes/guards/data-folder-guard';
 import { refuseForeignSites } from './routes/guards/foreign-sites';
 import { createRemoteAuthMiddleware } from './routes/guards/remote-gate';
 import { jobsRouters } from './routes/jobs';
@@ -47,10 +48,12 @@ export function createApplication(pageFolder?: string): Koa {
   const app = new Koa();
   app.use(createErrorMiddleware(() => getLogger('http')));
   app.use(refuseForeignSites);
-  app.use(readBody);
   // Before the gate: the dynamic-DNS service tests without any credential whether this computer is reachable.
   app.use(ddnsHandshakeRoutes.routes());
   app.use(createRemoteAuthMiddleware());
+  // Behind the gate: who has no password gets none of our memory.
+  app.use(readBody);
+  app.use(guardDataFolder);
   for (const router of ROUTERS) app.use(router.routes());
   if (pageFolder) app.use(servePage(pageFolder));
   app.use((ctx) => apiError(ctx, 404, 'http.notFound', `Nothing answers ${ctx.method} ${ctx.path}`));

@@ -30,6 +30,7 @@ import { listWorkspaces } from './services/sources/workspaces';
 import { closeDatabase, initDatabase, migrateFromLegacyThumbsDb } from './services/storage/database';
 import { runMigrations } from './services/storage/migrate';
 import { allMigrations } from './services/storage/migrations';
+import { openSealedSettings } from './services/storage/sealed-settings';
 import { getSetting, setSetting } from './services/storage/settings';
 import { probeChromeLaunchAtStartup } from './submission/browser/chrome/launch-probe';
 import { closeAllBrowsers } from './submission/browser/chrome/process';
@@ -51,6 +52,8 @@ export async function startServices(): Promise<void> {
     log.info(`Applied migrations: ${applied.join(', ')} (now at v${currentVersion})`);
   }
   migrateFromLegacyThumbsDb();
+  // Before anything reads a credential. The heartbeat is the one reader that would not ask again.
+  await openSealedSettings(startDdnsHeartbeat);
 
   // Before anybody looks at the files whose rows may name their old places.
   await completeInterruptedMoves();

@@ -1,7 +1,10 @@
 import { act, fireEvent, render, renderHook, screen, waitFor } from '@testing-library/react';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { EMPTY_RECORD } from '../tests/page/fake-server';
 import { serve } from '../tests/page/serve';
 import { App } from './App';
+import { editFile } from './components/editor/pending-edits';
+import { metadataQuery } from './components/editor/stored-metadata';
 import { useModalDialogOpen } from './components/shell/AppToaster';
 import { useIsMobileLayout } from './components/shell/mobile-layout';
 import { RootErrorBoundary } from './components/shell/RootErrorBoundary';
@@ -72,6 +75,27 @@ it('asks before closing drops the edits of several files', async () => {
   expect(isGridEditLocked()).toBe(true);
 
   await closeAndAnswer('Discard & continue');
+  expect(shell.quit).toHaveBeenCalledOnce();
+  await act(async () => shell.close());
+  await waitFor(() => expect(shell.sendCloseDecision).toHaveBeenLastCalledWith('quit'));
+});
+
+it('asks before closing drops an edit that waits for its drive', async () => {
+  serve({
+    'GET /api/workspaces': () => [],
+    'PUT /api/metadata': () => Response.json({}, { status: 503 }),
+    '*': () => ({}),
+  });
+  const shell = openWindow();
+  const queryClient = createQueryClient();
+  queryClient.setQueryData(metadataQuery('/away/a.jpg').queryKey, EMPTY_RECORD);
+  editFile(queryClient, '/away/a.jpg', { title: 'Harbour' });
+  for (const button of ['Cancel', 'Discard & continue']) {
+    await act(async () => shell.close());
+    await screen.findByRole('alertdialog', { name: 'Discard the unsaved changes to 1 file?' });
+    fireEvent.click(screen.getByRole('button', { name: button }));
+  }
+  expect(shell.sendCloseDecision.mock.calls).toEqual([['defer'], ['cancel'], ['defer'], ['cancel']]);
   expect(shell.quit).toHaveBeenCalledOnce();
   await act(async () => shell.close());
   await waitFor(() => expect(shell.sendCloseDecision).toHaveBeenLastCalledWith('quit'));

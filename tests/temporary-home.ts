@@ -7,6 +7,8 @@ import { afterAll } from 'vitest';
 const home = mkdtempSync(join(tmpdir(), 'corvalo-test-'));
 process.env.HOME = home;
 delete process.env.APPDATA;
+// Nor the computer's secret storage, wherever a test puts its data folder.
+process.env.CVO_SECRET_STORAGE = 'off';
 // Places are looked up offline: no test asks a service outside.
 process.env.CVO_NOMINATIM_URL = '';
 

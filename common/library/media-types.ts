@@ -1,9 +1,11 @@
 import type { MediaType } from './records';
 
+export const LIBRARY_VIDEO_EXTENSIONS: readonly string[] = ['.mp4', '.mov', '.avi', '.mkv'];
+
 const MEDIA_TYPES = new Map<string, MediaType>([
   ...['.jpg', '.jpeg', '.png', '.webp', '.tiff', '.tif', '.bmp'].map((ext) => [ext, 'photo'] as const),
   ...['.dng', '.raw', '.cr2', '.cr3', '.nef', '.arw', '.orf', '.rw2'].map((ext) => [ext, 'raw'] as const),
-  ...['.mp4', '.mov', '.avi', '.mkv'].map((ext) => [ext, 'video'] as const),
+  ...LIBRARY_VIDEO_EXTENSIONS.map((ext) => [ext, 'video'] as const),
 ]);
 
 /** Takes an extension with its leading dot; null for what the library does not hold. */

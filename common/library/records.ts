@@ -356,6 +356,12 @@ export interface PatchedFile {
   metadata: ImageMetadata;
 }
 
+/** One of the `results` of POST /api/metadata/read. */
+export interface FileRecord {
+  path: string;
+  metadata: EffectiveMetadata;
+}
+
 /** A line of the stream that tells which files are ready to submit. */
 export interface MetadataReadiness {
   path: string;

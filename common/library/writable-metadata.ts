@@ -1,5 +1,11 @@
 import type { ImageMetadata } from './records';
 
+/** Whether a file shows people who signed releases, and which ones cover them at each agency. */
+export type ReleaseChoices = Pick<
+  ImageMetadata,
+  'modelRelease' | 'adobeReleaseTitles' | 'shutterReleases' | 'gettyReleaseDocs'
+>;
+
 /**
  * What a person edits of one file. Of it, the texts and keywords go into the file itself; agencies learn the rest
  * from CSV files and portals.
@@ -17,6 +23,7 @@ export type WritableMetadata = Pick<
   | 'mature'
   | 'aiGenerated'
   | 'render3d'
+  | keyof ReleaseChoices
 > & { copyright: string; creator: string };
 
 export function toWritableMetadata(stored: Pick<ImageMetadata, keyof WritableMetadata>): WritableMetadata {
@@ -36,5 +43,15 @@ export function toWritableMetadata(stored: Pick<ImageMetadata, keyof WritableMet
     mature,
     aiGenerated,
     render3d,
+    modelRelease: stored.modelRelease,
+    adobeReleaseTitles: stored.adobeReleaseTitles,
+    shutterReleases: stored.shutterReleases,
+    gettyReleaseDocs: stored.gettyReleaseDocs,
   };
+}
+
+/** A save that leaves the releases out keeps the stored ones. */
+export function withoutReleases(fields: WritableMetadata): Omit<WritableMetadata, keyof ReleaseChoices> {
+  const { modelRelease, adobeReleaseTitles, shutterReleases, gettyReleaseDocs, ...others } = fields;
+  return others;
 }

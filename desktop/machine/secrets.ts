@@ -1,15 +1,25 @@
 import { chmodSync, readFileSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import { getAppDataDir } from '../../server/lib/app-data-dir';
+import { systemSecretStorage } from '../../server/services/storage/secret-storage';
 
 /** The account's token for the dynamic-DNS service. */
 export const DDNS_ACCOUNT_TOKEN = 'ddnsAccountToken';
 
+/** A named secret from the system's secret storage, or else from the file. Never fails. */
+export async function getSecret(
+  name: string,
+  storage = systemSecretStorage(),
+): Promise<{ value: string | null }> {
+  const value = await storage?.get(name).catch(() => null);
+  return value ? { value } : readSecretsFile(name);
+}
+
 /**
- * A named entry of `secrets.json` in the data folder, a file that only its owner can read. It is not encrypted:
- * any key for it would lie beside it.
+ * For computers without a secret storage: `secrets.json` in the data folder, a file that only its owner can read. It
+ * is not encrypted: any key for it would lie beside it.
  */
-export function getSecret(name: string): { value: string | null } {
+function readSecretsFile(name: string): { value: string | null } {
   try {
     const file = join(getAppDataDir(), 'secrets.json');
     // Whoever put the file there may have left it open to others.

@@ -11,7 +11,7 @@ import {
 import { resolveLogDir } from '../../server/lib/logger/log-files';
 import { getLogger } from '../../server/lib/logger/registry';
 import { showInFileManager } from '../../server/services/machine/file-manager';
-import { ddnsServiceUrl } from '../../server/services/remote/ddns-service';
+import { ddnsServiceUrl, noteAccountUsage } from '../../server/services/remote/ddns-service';
 import { type DdnsDeps, handleDdnsClaim, handleDdnsRelease } from '../ddns-claim';
 import { createDebugLogIpc, type FolderName } from '../debug-log-export';
 import { canPickFolder, chooseSavePath, pickFolder } from '../machine/native-dialogs';
@@ -54,8 +54,8 @@ export function createBridgeHandlers(deps: BridgeDeps): BridgeHandlers {
       restart: deps.restart,
     },
     cvoSecure: {
-      ddnsClaim: (subdomain, adopt) => handleDdnsClaim(subdomain, adopt, ddnsDeps()),
-      ddnsRelease: (subdomain) => handleDdnsRelease(subdomain, ddnsDeps()),
+      ddnsClaim: async (subdomain, adopt) => handleDdnsClaim(subdomain, adopt, await ddnsDeps()),
+      ddnsRelease: async (subdomain) => handleDdnsRelease(subdomain, await ddnsDeps()),
     },
   };
 }
@@ -88,10 +88,11 @@ function folderOf(name: FolderName): string {
   return existsSync(folder) ? folder : '';
 }
 
-function ddnsDeps(): DdnsDeps {
+async function ddnsDeps(): Promise<DdnsDeps> {
   return {
     workerBase: ddnsServiceUrl(),
-    jwt: getSecret(DDNS_ACCOUNT_TOKEN).value,
+    jwt: (await getSecret(DDNS_ACCOUNT_TOKEN)).value,
+    noteUsage: noteAccountUsage,
     log: (tag, message) => getLogger('ddns', 'shell').info(message, { op: tag }),
   };
 }

@@ -1,3 +1,4 @@
+import { isBrowserShortcut, type Keystroke } from './browser-keys';
 import type { leavesPage } from './menu-links';
 
 /** What the page script needs to know. It travels as JSON. */
@@ -24,11 +25,15 @@ export type ShellMessage =
 
 /** The whole script, to run in the page before any other. */
 export function pageScript(config: PageScriptConfig, leavesPageRule: typeof leavesPage): string {
-  return `(${installBridge})(${JSON.stringify(config)}, ${leavesPageRule});`;
+  return `(${installBridge})(${JSON.stringify(config)}, ${leavesPageRule}, ${isBrowserShortcut});`;
 }
 
 /** Runs in the page. Its text is sent there, so it uses nothing from this module. */
-function installBridge(config: PageScriptConfig, leaves: typeof leavesPage): void {
+function installBridge(
+  config: PageScriptConfig,
+  leaves: typeof leavesPage,
+  isBrowsers: typeof isBrowserShortcut,
+): void {
   const page = globalThis as unknown as PageWindow;
   if (page.top !== page || page.location.origin !== config.origin) return;
   const send = page[config.sendName] as (text: string) => void;
@@ -146,6 +151,29 @@ function installBridge(config: PageScriptConfig, leaves: typeof leavesPage): voi
     if (!isText && String(page.getSelection()) === '') event.preventDefault();
   });
 
+  // Before the page hears the key, since a field may keep it to itself.
+  const keepFromBrowser = (event: PageEvent) => {
+    if (!isBrowsers(event, config.platform)) return;
+    event.preventDefault();
+    // The page has its own use for some, and must not take them for handled.
+    Object.defineProperty(event, 'defaultPrevented', { value: false });
+  };
+  page.addEventListener('keydown', keepFromBrowser, true);
+
+  // The browser opens a file or link that is dropped where the page does not take it.
+  const refuseDrop = (event: PageEvent) => {
+    const { dataTransfer } = event;
+    if (event.defaultPrevented || !dataTransfer) return;
+    const takers = dataTransfer.types.includes('Files')
+      ? 'input[type=file]'
+      : 'input, textarea, [contenteditable]';
+    if (event.composedPath().some((element) => element.matches?.(takers))) return;
+    event.preventDefault();
+    dataTransfer.dropEffect = 'none';
+  };
+  page.addEventListener('dragover', refuseDrop);
+  page.addEventListener('drop', refuseDrop);
+
   page.addEventListener('keydown', (event) => {
     if (config.platform !== 'darwin' || !event.metaKey || event.key !== ',') return;
     event.preventDefault();
@@ -167,7 +195,7 @@ interface PageWindow extends Record<string, unknown> {
   navigation?: { addEventListener(type: 'navigate', listener: (event: PageEvent) => void): void };
   open(url?: string): null;
   getSelection(): unknown;
-  addEventListener(type: string, listener: (event: PageEvent) => void): void;
+  addEventListener(type: string, listener: (event: PageEvent) => void, isFirst?: boolean): void;
 }
 
 interface ClipboardItem {
@@ -175,12 +203,9 @@ interface ClipboardItem {
   getType(type: string): Promise<Blob>;
 }
 
-interface PageEvent {
-  key?: string;
+interface PageEvent extends Keystroke {
   button?: number;
-  ctrlKey?: boolean;
-  metaKey?: boolean;
-  shiftKey?: boolean;
+  dataTransfer?: { types: string[]; dropEffect: string } | null;
   cancelable: boolean;
   defaultPrevented: boolean;
   destination?: { url: string };

@@ -7,7 +7,14 @@ import { launchChrome } from '../../server/lib/chrome';
 import { isAtOrBelow } from '../../server/lib/path-key';
 import { writeWhole } from '../../server/services/releases/library-files';
 import { getReleasesRoot } from '../../server/services/releases/model-release-paths';
-import { JPG_SCALE, PAGE_HEIGHT, PAGE_WIDTH_CSS, pagePath, planPages, USABLE_PAGE_HEIGHT } from './page-geometry';
+import {
+  JPG_SCALE,
+  PAGE_HEIGHT,
+  PAGE_WIDTH_CSS,
+  pagePath,
+  planPages,
+  USABLE_PAGE_HEIGHT,
+} from './page-geometry';
 
 const JPEG_QUALITY = 92;
 
@@ -17,7 +24,10 @@ export async function renderRelease({ html, outputPath, format }: ReleaseRenderR
   if (!isDocument || !isAtOrBelow(outputPath, getReleasesRoot())) {
     throw new Error(`${outputPath} is no PDF or JPG in the release library`);
   }
-  const files = (await draw(html, format)).map((bytes, index) => ({ bytes, path: pagePath(outputPath, index) }));
+  const files = (await draw(html, format)).map((bytes, index) => ({
+    bytes,
+    path: pagePath(outputPath, index),
+  }));
 
   const taken = files.find(({ path }) => existsSync(path));
   if (taken) throw new Error(`${basename(taken.path)} already exists`);
@@ -31,7 +41,11 @@ async function draw(html: string, format: ReleaseRenderRequest['format']): Promi
     headless: true,
     pipe: true,
     args: ['--host-resolver-rules=MAP * ~NOTFOUND'],
-    defaultViewport: { width: PAGE_WIDTH_CSS, height: PAGE_HEIGHT, deviceScaleFactor: format === 'jpg' ? JPG_SCALE : 1 },
+    defaultViewport: {
+      width: PAGE_WIDTH_CSS,
+      height: PAGE_HEIGHT,
+      deviceScaleFactor: format === 'jpg' ? JPG_SCALE : 1,
+    },
   });
   try {
     const page = await openDocument(browser, html);
@@ -55,11 +69,25 @@ async function openDocument(browser: Browser, html: string): Promise<Page> {
 async function photographPages(page: Page): Promise<Uint8Array[]> {
   const pictures: Uint8Array[] = [];
   for (const rectangle of planPages(await page.evaluate(measureContent), USABLE_PAGE_HEIGHT, JPG_SCALE)) {
-    const clip = { x: 0, y: rectangle.top / JPG_SCALE, width: PAGE_WIDTH_CSS, height: rectangle.height / JPG_SCALE };
+    const clip = {
+      x: 0,
+      y: rectangle.top / JPG_SCALE,
+      width: PAGE_WIDTH_CSS,
+      height: rectangle.height / JPG_SCALE,
+    };
     pictures.push(await page.screenshot({ type: 'jpeg', quality: JPEG_QUALITY, clip }));
   }
   return pictures;
 }
+
+interface PageElement {
+  scrollHeight: number;
+  lastElementChild: PageElement | null;
+  querySelectorAll(selector: string): Iterable<PageElement>;
+  getBoundingClientRect(): { bottom: number };
+}
+declare const document: PageElement & { documentElement: PageElement };
+declare const window: { scrollY: number };
 
 /** Runs in the page. A sheet keeps its height whatever overflows it; only the columns' last children show that. */
 function measureContent(): number {

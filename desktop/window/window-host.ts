@@ -58,8 +58,6 @@ const LOAD_TIMEOUT_MS = 60_000;
 const CLOSE_PATIENCE_MS = 3000;
 /** From the report that the page goes elsewhere to the browser's question whether it may. */
 const LEAVING_MS = 1000;
-const PULSE_INTERVAL_MS = 5000;
-const HANG_PATIENCE_MS = 15_000;
 
 export async function openWindow(options: WindowOptions): Promise<WindowHost> {
   const browser = await startBrowser(options);
@@ -143,7 +141,6 @@ class ChromeWindow extends EventEmitter<WindowEvents> implements WindowHost {
       onMessage: (message) => this.emit('message', message),
     });
     this.watchLoading(mainFrame);
-    this.watchPulse();
     page.on('dialog', (dialog) => {
       if (dialog.type() === 'beforeunload') this.answerUnload(dialog).catch(() => {});
     });
@@ -161,6 +158,8 @@ class ChromeWindow extends EventEmitter<WindowEvents> implements WindowHost {
   async load(address: string): Promise<void> {
     const answer = await this.page.goto(address, { timeout: LOAD_TIMEOUT_MS });
     if (answer && answer.status() >= 400) throw new Error(`The page ${address} answered ${answer.status()}`);
+    // Going back would lead to the opening page, which stays empty for ever.
+    await this.session.send('Page.resetNavigationHistory').catch(() => {});
   }
 
   send(message: ShellMessage): void {
@@ -259,31 +258,6 @@ class ChromeWindow extends EventEmitter<WindowEvents> implements WindowHost {
       session.send('Runtime.evaluate', { expression: '0', userGesture: true }).catch(() => {});
       this.emit('loaded');
     });
-  }
-
-  /**
-   * A page that hangs would keep its window for ever: while we steer the browser, it does not look after that
-   * itself. What the page was doing is broken off, and it can answer again.
-   */
-  private watchPulse(): void {
-    const { session } = this;
-    let hasDialog = false;
-    session.on('Page.javascriptDialogOpening', () => {
-      hasDialog = true;
-    });
-    session.on('Page.javascriptDialogClosed', () => {
-      hasDialog = false;
-    });
-    const breakOff = () => {
-      if (!hasDialog) session.send('Runtime.terminateExecution').catch(() => {});
-    };
-    const feel = async () => {
-      const patience = setTimeout(breakOff, HANG_PATIENCE_MS);
-      await session.send('Runtime.evaluate', { expression: '0' }).catch(() => {});
-      clearTimeout(patience);
-      if (!this.isGone) setTimeout(feel, PULSE_INTERVAL_MS).unref();
-    };
-    feel();
   }
 
   /** Nobody sees the browser's own question: the page asks in its own words. */

@@ -13,6 +13,8 @@ export interface RunSlots<State = void> {
   stop(key: string): boolean;
   /** Frees the slot of a run that does not end, and fires its signal. False when nothing runs. */
   forceRelease(key: string): boolean;
+  /** Adds to the events of the current or last run, for work beside it. */
+  publish(key: string, event: object): void;
   /** Sends the events of the current or last run, then what follows. The stream ends with the run. */
   follow(key: string, stream: EventStream): void;
 }
@@ -103,6 +105,7 @@ export function createRunSlots<State = void>(): RunSlots<State> {
       holder.controller.abort();
       return true;
     },
+    publish: channel.publish,
     follow(key, stream) {
       channel.replay(key, stream);
       if (taken.has(key)) channel.subscribe(key, stream);

@@ -2,7 +2,11 @@ import type { AgencyId } from '../../common/agencies/agencies';
 import type { Agency } from './core/agency';
 
 /** Each agency's folder is loaded when it is first needed: it brings a browser driver or a transfer client. */
-const DOORS: Partial<Record<AgencyId, () => Promise<Agency>>> = {};
+const DOORS: Partial<Record<AgencyId, () => Promise<Agency>>> = {
+  dreamstime: async () => (await import('./dreamstime')).dreamstime,
+  adobe: async () => (await import('./adobe')).adobe,
+  shutterstock: async () => (await import('./shutterstock')).shutterstock,
+};
 
 /** An agency without a folder has a record that can do nothing. */
 export async function loadAgency(id: AgencyId): Promise<Agency> {

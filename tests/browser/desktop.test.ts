@@ -54,7 +54,7 @@ describe.skipIf(process.platform === 'win32')('the desktop program', () => {
     // A frame gets no bridge, not even on our own address, and nobody listens to what it sends.
     await page.evaluate(`new Promise((done) => {
       const frame = document.createElement('iframe');
-      frame.src = '/';
+      frame.src = '/api/settings';
       frame.onload = done;
       document.body.append(frame);
     })`);
@@ -86,6 +86,15 @@ describe.skipIf(process.platform === 'win32')('the desktop program', () => {
   it('reloads without closing, restarts when the page asks, and ends with the terminal', async () => {
     const program = start();
     const page = await openedPage();
+    // There is no way back to the opening page, and the browser gets neither its shortcuts nor a dropped photo.
+    await vi.waitFor(async () => expect(await page.evaluate('history.length')).toBe(1), 10_000);
+    const reachesBrowser = (event: string) => page.evaluate(`document.body.dispatchEvent(${event})`);
+    const key = (code: number) =>
+      `new KeyboardEvent('keydown', { keyCode: ${code}, ctrlKey: true, metaKey: true, cancelable: true })`;
+    expect([await reachesBrowser(key(82)), await reachesBrowser(key(90))]).toEqual([false, true]);
+    const drag = `new DragEvent('dragover', { dataTransfer: new DataTransfer(), bubbles: true, cancelable: true })`;
+    expect(await reachesBrowser(drag)).toBe(false);
+
     await Promise.all([page.waitForNavigation(), page.evaluate('void location.reload()')]);
     expect(await page.evaluate('desktopAPI.isDesktopApp')).toBe(true);
 

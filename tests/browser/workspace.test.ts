@@ -1,5 +1,6 @@
 import { mkdirSync, readdirSync, utimesSync } from 'node:fs';
 import { basename, join } from 'node:path';
+import axe from 'axe-core';
 import sharp from 'sharp';
 import { beforeEach, expect, it } from 'vitest';
 import { address, askServer, element, library, page, press, runPage, shows } from './page-session';
@@ -124,6 +125,7 @@ it('searches and sorts, and comes back as it was left', async () => {
   await shows(files, [...COLOURS].sort().reverse());
   // The file in the preview returns; it is not selected, so no key can hit it by surprise.
   await shows(() => page.$$eval('[title="indigo.jpg"]', (names) => names.length > 0), true);
+  await shows(() => namesOf('[data-file-path][aria-current]'), ['indigo']);
   expect(await selected()).toEqual([]);
 });
 
@@ -135,7 +137,22 @@ it('shows pictures in full size, one after another', async () => {
   await page.keyboard.press('ArrowRight');
   await element('dialog', 'Preview: indigo.jpg').wait();
   await page.keyboard.press('Escape');
-  await shows(selected, ['indigo']);
+  await shows(() => namesOf('[data-file-path][aria-current]'), ['indigo']);
+  expect(await selected()).toEqual(['blue']);
+});
+
+it('has landmarks, a heading and a tree that assistive software can read', async () => {
+  await openShoot();
+  await tile('red').click();
+  await page.evaluate(axe.source);
+  const rules = [
+    'aria-required-children',
+    'label-content-name-mismatch',
+    'landmark-one-main',
+    'page-has-heading-one',
+  ];
+  const check = `axe.run({ runOnly: ${JSON.stringify(rules)} }).then((found) => found.violations.map(({ id }) => id))`;
+  expect(await page.evaluate(check)).toEqual([]);
 });
 
 it('follows what happens on the disk', async () => {

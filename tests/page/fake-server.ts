@@ -33,6 +33,8 @@ export function startFakeServer(records: Record<string, Partial<ImageMetadata>>)
     switch (`${method} ${path}`) {
       case 'GET /api/metadata':
         return stored.get(url.searchParams.get('path')!);
+      case 'POST /api/metadata/read':
+        return { results: (paths as string[]).map((one) => ({ path: one, metadata: stored.get(one) })) };
       case 'PUT /api/metadata':
         return save(filePath as string, fields);
       case 'PATCH /api/metadata/batch':

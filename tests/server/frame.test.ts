@@ -81,10 +81,10 @@ describe('the stand-alone server', () => {
 
   it('answers what it cannot serve in the one error form', async () => {
     await start();
-    const missing = await call('/api/jobs');
+    const missing = await call('/api/nothing');
     expect([missing.status, await missing.json()]).toEqual([
       404,
-      { error: { code: 'http.notFound', message: 'Nothing answers GET /api/jobs' } },
+      { error: { code: 'http.notFound', message: 'Nothing answers GET /api/nothing' } },
     ]);
     const broken = await send('PUT', '/api/settings/language', '{"value":');
     expect([broken.status, await broken.json()]).toEqual([
@@ -136,7 +136,7 @@ describe('the installed server', () => {
     const streams = await Promise.all(Array.from({ length: 20 }, openEvents));
     expect(await Promise.all(streams.map((stream) => stream.next()))).toEqual(streams.map(() => SNAPSHOT));
     expect(await (await call('/some/view')).text()).toBe('<title>Corvalo</title>');
-    expect((await call('/api/jobs')).status).toBe(404);
+    expect((await call('/api/nothing')).status).toBe(404);
     expect((await send('DELETE', '/api/debug-log', '{}')).status).toBe(200);
   });
 });

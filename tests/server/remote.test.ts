@@ -185,6 +185,11 @@ it('keeps the record of a claimed name', async () => {
   });
   expect(await send('heartbeat-now')).toEqual([200, { ok: false, error: 'not_configured' }]);
   await send('forget-local');
-  expect(await status()).toEqual({ configured: false, claimed: false, subdomain: null });
+  expect(await status()).toEqual({
+    configured: false,
+    claimed: false,
+    subdomain: null,
+    accountUsage: { current: null, max: null },
+  });
   expect(getSetting('ddns_token')).toBeNull();
 });

@@ -18,6 +18,7 @@ export interface StandInCertificate {
 const DOMAINS = [
   'stand-in.test',
   'istockphoto.com',
+  'services.adobe.com',
   ...Object.values(AGENCIES).flatMap((agency) => [
     new URL(agency.website).hostname,
     ...('transferHost' in agency ? [agency.transferHost] : []),

@@ -11,7 +11,7 @@ import { type StandInPorts, standInEnvironment } from './resolver';
  * The real Chrome, made to trust the stand-ins and to reach nothing else, with a screen for its windows. Give
  * `environment` to a Corvalo, or assign it to `process.env`.
  */
-export async function prepareChrome(ports: StandInPorts) {
+export async function prepareChrome(ports: StandInPorts, { hasScreen = false } = {}) {
   const { spki } = await standInCertificate();
   const folder = mkdtempSync(join(tmpdir(), 'stand-in-chrome-'));
   const script = join(folder, 'chrome');
@@ -24,7 +24,7 @@ export async function prepareChrome(ports: StandInPorts) {
   writeFileSync(script, `${lines.join('\n')}\n`, { mode: 0o755 });
   const reset = () => writeFileSync(starts, '');
   reset();
-  const display = process.platform === 'linux' ? await startDisplay() : undefined;
+  const display = process.platform === 'linux' && !hasScreen ? await startDisplay() : undefined;
 
   const launches = () =>
     [...readFileSync(starts, 'utf8').matchAll(/^(\d+) (.*)$/gm)].map(([, pid, switches = '']) => ({

@@ -42,7 +42,7 @@ it.each([
   ['a list', '[1]', 'application/json', {}],
   ['a bare null', 'null', 'application/json', {}],
   ['an object', '{"a":[1]}', 'Application/JSON; charset=utf-8', { a: [1] }],
-  ['the login form', 'token=a+b%26&x=1', 'application/x-www-form-urlencoded', { token: 'a b&', x: '1' }],
+  ['nothing of a form', 'token=a', 'application/x-www-form-urlencoded', {}],
   ['another type', '{"a":1}', 'text/plain', {}],
 ])('hands %s to the routes', async (_name, body, type, expected) => {
   expect(await (await send(body, type)).json()).toEqual(expected);

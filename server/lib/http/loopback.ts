@@ -2,8 +2,16 @@ import type { Context } from 'koa';
 
 // The forms in which a connection from this computer shows; the last one when IPv4 arrives on an IPv6 socket.
 const LOOPBACK_ADDRESSES = new Set(['127.0.0.1', '::1', '::ffff:127.0.0.1']);
+const OWN_NAMES = new Set(['localhost', '127.0.0.1', '[::1]']);
 
-/** Whether the request comes from this computer. Headers play no part: any caller can write those. */
+/**
+ * Whether the request comes from somebody at this computer. The connection alone does not tell: any web site can let
+ * its own name lead here, and the user's browser then asks for it, under that name.
+ */
 export function isLoopback(ctx: Context): boolean {
+  return isLoopbackConnection(ctx) && OWN_NAMES.has(ctx.hostname.toLowerCase());
+}
+
+export function isLoopbackConnection(ctx: Context): boolean {
   return LOOPBACK_ADDRESSES.has(ctx.req.socket.remoteAddress ?? '');
 }

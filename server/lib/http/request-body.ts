@@ -1,38 +1,49 @@
 import type { IncomingMessage } from 'node:http';
 import type { Context, Next } from 'koa';
 import { isRecord } from '../../../common/json';
+import { within } from '../waits';
 
 const MAX_BODY_BYTES = 10 * 1024 * 1024;
+const MAX_LOGIN_BYTES = 8 * 1024;
+const LOGIN_PATIENCE_MS = 10_000;
 
 const bodies = new WeakMap<IncomingMessage, Record<string, unknown>>();
 
-/** The JSON object (or login form) that the request carried; empty when it carried none. */
+/** The JSON object that the request carried; empty when it carried none. */
 export function bodyOf(ctx: Context): Record<string, unknown> {
   return bodies.get(ctx.req) ?? {};
 }
 
 /**
  * Reads JSON bodies of every method and hands them to `bodyOf`. Other bodies (uploads) stay untouched
- * streams. A form is read for the login only: any web site can post a hidden form to this computer, and it
- * must never reach a route as if our own page had sent it.
+ * streams. So do forms: any web site can post a hidden form to this computer, and it must never reach a
+ * route as if our own page had sent it.
  */
 export async function readBody(ctx: Context, next: Next): Promise<void> {
-  const parse = parserFor(ctx);
-  if (parse) {
-    const text = await readText(ctx.req);
+  if (typeOf(ctx) === 'application/json') {
+    const text = await readText(ctx.req, MAX_BODY_BYTES);
     if (text === undefined) return;
-    bodies.set(ctx.req, parse(text));
+    bodies.set(ctx.req, parseObject(text));
   }
   await next();
 }
 
-function parserFor(ctx: Context): ((text: string) => Record<string, unknown>) | undefined {
-  const type = ctx.get('Content-Type').split(';', 1)[0]?.trim().toLowerCase();
-  if (type === 'application/json') return parseObject;
-  if (type === 'application/x-www-form-urlencoded' && ctx.method === 'POST' && ctx.path === '/') {
-    return (text) => Object.fromEntries(new URLSearchParams(text));
+/** What somebody sent who is not logged in. Empty for all that is too large, too slow or unreadable for a login. */
+export async function readLoginBody(ctx: Context): Promise<Record<string, unknown>> {
+  const type = typeOf(ctx);
+  const isForm = type === 'application/x-www-form-urlencoded' && ctx.method === 'POST' && ctx.path === '/';
+  if (!isForm && type !== 'application/json') return {};
+  try {
+    const read = await within(LOGIN_PATIENCE_MS, readText(ctx.req, MAX_LOGIN_BYTES));
+    const text = (read.outcome === 'done' && read.value) || '';
+    return isForm ? Object.fromEntries(new URLSearchParams(text)) : parseObject(text);
+  } catch {
+    return {};
   }
-  return undefined;
+}
+
+function typeOf(ctx: Context): string | undefined {
+  return ctx.get('Content-Type').split(';', 1)[0]?.trim().toLowerCase();
 }
 
 function parseObject(text: string): Record<string, unknown> {
@@ -51,13 +62,13 @@ function parseJson(text: string): unknown {
 }
 
 /** The whole body as text, or nothing when the client left before its end. */
-function readText(req: IncomingMessage): Promise<string | undefined> {
+function readText(req: IncomingMessage, maxBytes: number): Promise<string | undefined> {
   return new Promise((resolve, reject) => {
     const chunks: Buffer[] = [];
     let size = 0;
     req.on('data', (chunk: Buffer) => {
       size += chunk.length;
-      if (size <= MAX_BODY_BYTES) chunks.push(chunk);
+      if (size <= maxBytes) chunks.push(chunk);
       else {
         // The rest still flows past, or the client would wait for us to read it instead of reading our answer.
         chunks.length = 0;

@@ -13,3 +13,10 @@ export function writtenOf(value: unknown): string {
 export function textListOf(value: unknown): string[] | undefined {
   return Array.isArray(value) && value.every((entry) => typeof entry === 'string') ? value : undefined;
 }
+
+/** Windows allows the longest. */
+const MAX_PATH_LENGTH = 32_767;
+
+export function isPossiblePath(text: string): boolean {
+  return text.length <= MAX_PATH_LENGTH && !text.includes('\0');
+}

@@ -70,7 +70,7 @@ export function setupSse(ctx: Context): EventStream {
 }
 
 /** Whether the client left before its stream began; no `close` will follow. */
-function hasClosed({ res, writable }: Context): boolean {
+export function hasClosed({ res, writable }: Context): boolean {
   const http2Stream = (res as Partial<Pick<Http2ServerResponse, 'stream'>>).stream;
   return !writable || http2Stream?.destroyed === true;
 }

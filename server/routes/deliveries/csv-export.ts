@@ -1,3 +1,4 @@
+import { resolve } from 'node:path';
 import Router from '@koa/router';
 import { errorText } from '../../lib/error-text';
 import { apiError } from '../../lib/http/api-error';
@@ -27,7 +28,7 @@ csvExportRoutes.post('/api/metadata/export-agency-csvs', async (ctx) => {
   }
   try {
     const { writeAgencyCsvsToFolder } = await import('../../submission/csv/agency-csv-export');
-    ctx.body = await writeAgencyCsvsToFolder(folder, files, getDb(), agencies);
+    ctx.body = await writeAgencyCsvsToFolder(resolve(folder), files, getDb(), agencies);
   } catch (error) {
     debugError('tools', 'export-agency-csvs failed', error);
     apiError(ctx, 500, 'EXPORT_FAILED', errorText(error));
@@ -40,7 +41,7 @@ csvExportRoutes.get('/api/metadata/export-csv', async (ctx) => {
   if (!folder && !files) return plainError(ctx, 400, "Missing 'folder' or 'files' query parameter");
   if (!files && !isInsideWorkspace(folder)) return plainError(ctx, 400, OUTSIDE_WORKSPACE);
   try {
-    const paths = files ? splitPaths(files) : await picturesIn(folder);
+    const paths = files ? splitPaths(files) : await picturesIn(resolve(folder));
     if (paths.length === 0) return plainError(ctx, 400, 'No image files found');
     const { buildMetadataDownload } = await import('../../submission/csv/metadata-download');
     ctx.body = buildMetadataDownload(getDb(), paths);

@@ -1,6 +1,7 @@
 import Router from '@koa/router';
 import type { Context } from 'koa';
 import type { DestinationView, FtpDestination } from '../../../common/agencies/destinations';
+import { MASKED_SENTINEL } from '../../../common/settings-defaults';
 import { errorText } from '../../lib/error-text';
 import { apiError } from '../../lib/http/api-error';
 import { bodyOf } from '../../lib/http/request-body';
@@ -19,6 +20,7 @@ import {
   updateDestination,
 } from '../../submission/destinations/store';
 import { hasControlCharacter } from '../../submission/destinations/validation';
+import { refuseStranger } from '../guards/strangers';
 import { forDestination } from './for-destination';
 
 export const ftpDestinationsRoutes = new Router();
@@ -48,6 +50,8 @@ ftpDestinationsRoutes.put(
   '/api/ftp-destinations/:id',
   forDestination((ctx, destination) => {
     if (isDestinationRunning(destination.id)) return refuseBusy(ctx);
+    if (redirectsPassword(destination, bodyOf(ctx)) && refuseStranger(ctx, 'send a saved password elsewhere'))
+      return;
     const saved = updateDestination(destination, bodyOf(ctx));
     if (!saved.ok) return refuseField(ctx, saved.field);
     ctx.body = { destination: toView(saved.value) };
@@ -92,6 +96,14 @@ ftpDestinationsRoutes.get(
     ctx.body = answer;
   }),
 );
+
+/** Whether the saved password would go to another server, or to the same one by another protocol. */
+function redirectsPassword(current: FtpDestination, edited: Record<string, unknown>): boolean {
+  const keepsPassword = edited.password === undefined || edited.password === MASKED_SENTINEL;
+  return (
+    keepsPassword && (['protocol', 'host', 'port'] as const).some((field) => edited[field] !== current[field])
+  );
+}
 
 function toView(destination: FtpDestination): DestinationView {
   const { id } = destination;

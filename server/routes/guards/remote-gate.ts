@@ -2,11 +2,15 @@ import { createHash, randomBytes, timingSafeEqual } from 'node:crypto';
 import type { Context, Middleware, Next } from 'koa';
 import { SETTINGS_DEFAULTS } from '../../../common/settings-defaults';
 import { isLoopback } from '../../lib/http/loopback';
-import { bodyOf } from '../../lib/http/request-body';
-import { getSetting } from '../../services/storage/settings';
+import { createRateLimit } from '../../lib/http/rate-limit';
+import { readLoginBody } from '../../lib/http/request-body';
+import { getLogger } from '../../lib/logger/registry';
+import { getSetting, isSettingLocked } from '../../services/storage/settings';
 import { LOGIN_PAGE, LOGIN_PAGE_AFTER_WRONG_PASSWORD } from './login-page';
 
 const COOKIE = 'cvo_token';
+const WRONG_PASSWORD_LIMIT = 10;
+const WRONG_PASSWORD_WINDOW_MS = 60_000;
 
 /** Whether callers from other devices have to prove a password. */
 export function isRemoteGateActive(): boolean {
@@ -19,6 +23,7 @@ export function isRemoteGateActive(): boolean {
  */
 export function createRemoteAuthMiddleware(): Middleware {
   const sessions = createSessions();
+  const guesses = createRateLimit(WRONG_PASSWORD_LIMIT, WRONG_PASSWORD_WINDOW_MS);
 
   const openSession = (ctx: Context, address: string) => {
     ctx.append('Set-Cookie', `${COOKIE}=${sessions.open()}; Path=/; HttpOnly; SameSite=Lax`);
@@ -28,28 +33,49 @@ export function createRemoteAuthMiddleware(): Middleware {
   return async (ctx, next) => {
     const password = requiredPassword();
     if (password === '' || isLoopback(ctx)) return pass(ctx, next);
+    if (password === null) return refuseInWords(ctx, 503, PASSWORD_IS_LOCKED);
 
     const digest = sha256(password);
     const proves = (given: unknown) =>
       (typeof given === 'string' || Buffer.isBuffer(given)) && timingSafeEqual(sha256(given), digest);
     sessions.keepOnlyFor(digest);
-    if (authorizations(ctx).some(proves) || sessions.has(readCookie(ctx.get('Cookie'), COOKIE))) {
-      return pass(ctx, next);
-    }
+    if (sessions.has(readCookie(ctx.get('Cookie'), COOKIE))) return pass(ctx, next);
 
-    const submitted = bodyOf(ctx).token;
-    if (proves(submitted)) return openSession(ctx, '/');
-    if (proves(new URLSearchParams(ctx.querystring).get('token'))) {
+    // Past the limit the right password fails too, or the answer would still tell it from the wrong ones. Nothing
+    // waits between this question and the count: guesses may come all at once.
+    const accepts = (...forms: unknown[]) => {
+      if (!forms[0] || guesses.isReached(ctx.ip)) return false;
+      if (forms.some(proves)) return true;
+      guesses.count(ctx.ip);
+      if (guesses.isReached(ctx.ip)) getLogger('http').warn(`Too many wrong remote passwords from ${ctx.ip}`);
+      return false;
+    };
+    if (accepts(...authorizations(ctx))) return pass(ctx, next);
+    const submitted = (await readLoginBody(ctx)).token;
+    if (accepts(submitted)) return openSession(ctx, '/');
+    if (accepts(new URLSearchParams(ctx.querystring).get('token'))) {
       return openSession(ctx, addressWithoutToken(ctx));
     }
-    refuse(ctx, submitted !== undefined);
+    if (!guesses.isReached(ctx.ip)) return refuse(ctx, submitted !== undefined);
+    ctx.set('Retry-After', String(WRONG_PASSWORD_WINDOW_MS / 1000));
+    refuseInWords(ctx, 429, 'Too many wrong passwords. Try again in a minute.');
   };
 }
 
-/** Empty when no password is asked for. */
-function requiredPassword(): string {
+const PASSWORD_IS_LOCKED =
+  'Corvalo cannot read its remote password. Unlock the secret storage of its computer, or enter the password there again.';
+
+/** Empty when no password is asked for; null when it is, but cannot be opened. */
+function requiredPassword(): string | null {
   const read = (key: 'remoteAuthEnabled' | 'remotePassword') => getSetting(key) ?? SETTINGS_DEFAULTS[key];
-  return read('remoteAuthEnabled') === '1' ? read('remotePassword') : '';
+  if (read('remoteAuthEnabled') !== '1') return '';
+  return isSettingLocked('remotePassword') ? null : read('remotePassword');
+}
+
+function refuseInWords(ctx: Context, status: number, sentence: string): void {
+  ctx.status = status;
+  ctx.set('Cache-Control', 'no-store');
+  ctx.body = ctx.get('Accept').includes('text/html') ? sentence : { error: sentence };
 }
 
 async function pass(ctx: Context, next: Next): Promise<void> {

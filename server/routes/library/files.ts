@@ -1,17 +1,18 @@
-import type { ReadStream } from 'node:fs';
+import { constants, type ReadStream } from 'node:fs';
 import { open, stat } from 'node:fs/promises';
-import { basename, join } from 'node:path';
+import { basename, join, resolve } from 'node:path';
 import Router from '@koa/router';
 import { errorText } from '../../lib/error-text';
 import { apiError } from '../../lib/http/api-error';
 import { bodyOf } from '../../lib/http/request-body';
-import { textListOf, textOf } from '../../lib/http/request-values';
+import { isPossiblePath, textListOf, textOf } from '../../lib/http/request-values';
 import { debugLog } from '../../lib/logger/debug-log';
 import { deleteFiles, moveFiles, renameFiles } from '../../services/library/files/file-operations';
 import { pathExists } from '../../services/library/files/file-transfer';
 import { openWithApp } from '../../services/machine/open-with';
 import { knownUnavailableSource } from '../../services/sources/source-read-gate';
 import { sendSourceUnavailable } from '../guards/source-guard';
+import { refuseStranger } from '../guards/strangers';
 import { refuseOutsiders } from '../guards/workspace-guard';
 
 export const fileRoutes = new Router();
@@ -28,7 +29,7 @@ fileRoutes.post('/api/files/move', async (ctx) => {
 
   debugLog('files', `move: ${files.length} files to ${destination}`);
   try {
-    if (!(await stat(destination)).isDirectory()) {
+    if (!(await stat(resolve(destination))).isDirectory()) {
       return apiError(ctx, 400, 'folders.notDirectory', 'Destination is not a directory');
     }
   } catch (error) {
@@ -60,7 +61,7 @@ fileRoutes.get('/api/files/download', async (ctx) => {
   if (!path) return apiError(ctx, 400, 'files.missingPath', "Missing 'path' query parameter");
   if (refuseOutsiders(ctx, [path])) return;
 
-  const file = await openFile(path);
+  const file = await openFile(resolve(path));
   if (!file) return apiError(ctx, 404, 'files.notFound', 'File not found');
   ctx.attachment(basename(path));
   if (!ctx.type) ctx.type = 'application/octet-stream';
@@ -71,6 +72,8 @@ fileRoutes.get('/api/files/download', async (ctx) => {
 fileRoutes.post('/api/files/open', (ctx) => {
   const path = textOf(bodyOf(ctx).path);
   if (!path) return apiError(ctx, 400, 'files.missingPath', "Missing 'path' in request body");
+  if (refuseStranger(ctx, 'open files on this computer')) return;
+  if (!isPossiblePath(path)) return apiError(ctx, 400, 'files.invalidPath', 'No file can have this path');
   const unavailable = knownUnavailableSource(path);
   if (unavailable) return sendSourceUnavailable(ctx, unavailable);
   openWithApp(path);
@@ -106,7 +109,9 @@ function isRename(entry: Partial<Rename> | null): entry is Rename {
 }
 
 async function openFile(path: string): Promise<{ size: number; content: ReadStream } | undefined> {
-  const handle = await open(path).catch(() => undefined);
+  // Opening a named pipe waits for its writer, and holds one of the few threads that all file work shares.
+  if (!(await stat(path).catch(() => undefined))?.isFile()) return undefined;
+  const handle = await open(path, constants.O_RDONLY | (constants.O_NONBLOCK ?? 0)).catch(() => undefined);
   const stats = await handle?.stat().catch(() => undefined);
   if (handle && stats?.isFile()) {
     const { size } = stats;

@@ -1,9 +1,10 @@
+import { resolve } from 'node:path';
 import Router from '@koa/router';
 import type { Context } from 'koa';
 import { errorText } from '../../lib/error-text';
 import { apiError } from '../../lib/http/api-error';
 import { bodyOf } from '../../lib/http/request-body';
-import { textOf } from '../../lib/http/request-values';
+import { isPossiblePath, textOf } from '../../lib/http/request-values';
 import { debugError } from '../../lib/logger/debug-log';
 import {
   cleanFolderName,
@@ -16,6 +17,9 @@ import { moveFolder, renameFolder } from '../../services/library/folders/folder-
 import { takeTypeOfParent } from '../../services/library/folders/folder-typing';
 import { copyToClipboard } from '../../services/machine/clipboard';
 import { showInFileManager } from '../../services/machine/file-manager';
+import { holdsDataFolder } from '../../services/storage/data-folder';
+import { sendDataFolderRefusal } from '../guards/data-folder-guard';
+import { refuseStranger } from '../guards/strangers';
 import { refuseOutsiders } from '../guards/workspace-guard';
 
 export const folderOperationRoutes = new Router();
@@ -35,7 +39,7 @@ folderOperationRoutes.post('/api/folders/delete', async (ctx) => {
   const [path] = textsOf(ctx, 'path');
   if (!path) return apiError(ctx, 400, 'folders.missingPath', "Missing 'path' in body");
   if (refuseOutsiders(ctx, [path], 'folders.outsideWorkspace')) return;
-  answer(ctx, await deleteEmptyFolder(path), () => ({ ok: true }));
+  answer(ctx, await deleteEmptyFolder(resolve(path)), () => ({ ok: true }));
 });
 
 folderOperationRoutes.post('/api/folders/move', async (ctx) => {
@@ -49,6 +53,7 @@ folderOperationRoutes.post('/api/folders/move', async (ctx) => {
     );
   }
   if (refuseOutsiders(ctx, [source, destination], 'folders.outsideWorkspace')) return;
+  if (await holdsDataFolder(resolve(source))) return sendDataFolderRefusal(ctx);
   const result = await moveFolder(source, destination);
   // Here and not in the page, which may have been closed during a long move.
   const isTyped = !result.path || bodyOf(ctx).takeType !== true || (await takesType(result.path));
@@ -63,6 +68,7 @@ folderOperationRoutes.post('/api/folders/rename', async (ctx) => {
   const cleaned = cleanFolderName(name).trim();
   if (!cleaned) return refuseName(ctx);
   if (refuseOutsiders(ctx, [source], 'folders.outsideWorkspace')) return;
+  if (await holdsDataFolder(resolve(source))) return sendDataFolderRefusal(ctx);
   answer(ctx, await renameFolder(source, cleaned));
 });
 
@@ -75,6 +81,8 @@ folderOperationRoutes.post('/api/folders/count', async (ctx) => {
 folderOperationRoutes.post('/api/open-in-explorer', async (ctx) => {
   const [path] = textsOf(ctx, 'path');
   if (!path) return apiError(ctx, 400, 'folders.missingPath', "Missing 'path' in request body");
+  if (refuseStranger(ctx, 'open files on this computer')) return;
+  if (!isPossiblePath(path)) return apiError(ctx, 400, 'folders.invalidPath', 'No folder can have this path');
   await showInFileManager(path, bodyOf(ctx).select === true);
   ctx.body = { ok: true };
 });

@@ -1,4 +1,5 @@
 import { stat } from 'node:fs/promises';
+import { resolve } from 'node:path';
 import Router from '@koa/router';
 import { errorText } from '../../lib/error-text';
 import { plainError } from '../../lib/http/plain-error';
@@ -17,7 +18,7 @@ folderToolRoutes.post('/api/files/copy', async (ctx) => {
   const folder = textOf(body.targetFolder);
   if (!files?.length || !folder) return plainError(ctx, 400, "Missing 'files' or 'targetFolder' in body");
   if (!isInsideWorkspace(folder)) return plainError(ctx, 400, OUTSIDE_WORKSPACE);
-  const target = await stat(folder).catch(() => undefined);
+  const target = await stat(resolve(folder)).catch(() => undefined);
   if (!target) return plainError(ctx, 400, 'Target directory does not exist');
   if (!target.isDirectory()) return plainError(ctx, 400, 'Target is not a directory');
   ctx.body = await copyFiles(files, folder);
@@ -37,7 +38,7 @@ folderToolRoutes.post('/api/metadata/search-replace', async (ctx) => {
 
   const fields = REPLACEABLE_FIELDS.filter((field) => scope.includes(field));
   try {
-    const updatedCount = await replaceInFolder(folder, {
+    const updatedCount = await replaceInFolder(resolve(folder), {
       find,
       replace,
       fields,

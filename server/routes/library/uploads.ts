@@ -1,5 +1,5 @@
 import { stat } from 'node:fs/promises';
-import { basename } from 'node:path';
+import { basename, resolve } from 'node:path';
 import Router from '@koa/router';
 import type { Context } from 'koa';
 import { apiError } from '../../lib/http/api-error';
@@ -11,6 +11,7 @@ import { duplicateAction, importFiles } from '../../services/library/files/file-
 import { copyFile, moveFile } from '../../services/library/files/file-transfer';
 import { discardUpload, receiveUpload, type UploadForm } from '../../services/library/files/upload-form';
 import { pickFiles } from '../../services/machine/file-picker';
+import { refuseDataFolder } from '../guards/data-folder-guard';
 import { refuseOutsiders } from '../guards/workspace-guard';
 
 export const uploadRoutes = new Router();
@@ -61,8 +62,9 @@ async function formOf(ctx: Context): Promise<UploadForm> {
 
 /** Answers the refusal when the folder cannot take files. */
 async function refuseDestination(ctx: Context, destination: string): Promise<boolean> {
-  if (refuseOutsiders(ctx, [destination])) return true;
-  const stats = await stat(destination).catch(() => undefined);
+  // The fields of an upload are not known before its route has read them.
+  if (refuseOutsiders(ctx, [destination]) || (await refuseDataFolder(ctx, [destination]))) return true;
+  const stats = await stat(resolve(destination)).catch(() => undefined);
   if (stats?.isDirectory()) return false;
   if (stats) apiError(ctx, 400, 'folders.notDirectory', 'Destination is not a directory');
   else apiError(ctx, 400, 'files.destinationNotExists', 'Destination directory does not exist');

@@ -1,4 +1,4 @@
-import { basename } from 'node:path';
+import { basename, resolve } from 'node:path';
 import Router from '@koa/router';
 import { TARGET_FRAME_RATES } from '../../../common/library/frame-rates';
 import type { FpsFixResult, MuteResult } from '../../../common/library/records';
@@ -26,7 +26,7 @@ videoToolRoutes.post('/api/files/mute-video', async (ctx) => {
   if (refuseOutsiders(ctx, paths)) return;
 
   const results: MuteResult[] = [];
-  for (const path of paths) results.push(await mute(path, body.replaceOriginal === true));
+  for (const path of paths) results.push(await mute(resolve(path), body.replaceOriginal === true));
 
   const failed = results.filter(({ ok }) => !ok).length;
   const skipped = results.filter((result) => result.skipped).length;
@@ -55,7 +55,9 @@ videoToolRoutes.post('/api/files/fps-fix/execute', async (ctx) => {
 
   const results: FpsFixResult[] = [];
   for (const { path, target } of items) {
-    results.push(await fixVideoFps(path, target, library, { replaceOriginal: replaceOriginal === true }));
+    results.push(
+      await fixVideoFps(resolve(path), target, library, { replaceOriginal: replaceOriginal === true }),
+    );
   }
   ctx.body = { results };
 });

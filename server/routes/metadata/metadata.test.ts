@@ -84,6 +84,20 @@ async function lines(path: string, body: object): Promise<unknown[]> {
 const read = (path: string) => call('GET', `?path=${encodeURIComponent(path)}`);
 const countRows = () => getDb().prepare('SELECT count(*) FROM image_metadata').pluck().get();
 
+test('many files are read in one answer that says of each what it would say alone', async () => {
+  const [known, unknown] = [await makePicture('news/a.jpg'), await makePicture('b.jpg', 'Never read')];
+  await call('PUT', '', { path: known, title: 'Saved', keywords: ['sea'], category: 'Nature' });
+  setFolderFlag(at('news'), 'editorial', true);
+
+  const { body } = await call('POST', '/read', { paths: [known, unknown] });
+  expect(body.results).toMatchObject([
+    { metadata: { title: 'Saved', editorial: true, folderForcedFlags: { editorial: true } } },
+    { metadata: { description: 'Never read', editorial: false } },
+  ]);
+  for (const { path, metadata } of body.results) expect(metadata).toEqual((await read(path)).body);
+  expect((await call('POST', '/read', { paths: [] })).status).toBe(400);
+});
+
 test('a saved edit clears what it leaves out, but keeps the releases', async () => {
   const path = await makePicture('a.jpg');
   expect((await read(path)).body).toMatchObject({ description: 'Embedded', copyright: 'Me' });

@@ -9,6 +9,7 @@ import { apiError } from '../../lib/http/api-error';
 import { streamNdjson } from '../../lib/http/ndjson-stream';
 import { bodyOf } from '../../lib/http/request-body';
 import { textListOf, textOf } from '../../lib/http/request-values';
+import { jsonInTurns } from '../../lib/in-turns';
 import { readMetadataToEdit } from '../../services/metadata/embedded/embedded-import';
 import {
   patchMetadata,
@@ -18,6 +19,7 @@ import {
 } from '../../services/metadata/metadata-edits';
 import { getEditableMetadata, invalidateFolderMetadataCache } from '../../services/metadata/metadata-index';
 import { scanReadiness, scanTree } from '../../services/metadata/metadata-scans';
+import { readRecords } from '../../services/metadata/selection-records';
 import { noteSourceReadFailure, sourceReadGate } from '../../services/sources/source-read-gate';
 import {
   guardSourceRead,
@@ -40,6 +42,17 @@ metadataRoutes.get('/', async (ctx) => {
     if (unavailable && !metadata) return sendSourceUnavailable(ctx, unavailable);
     if (unavailable) ctx.set(SOURCE_UNAVAILABLE_HEADER, '1');
     ctx.body = metadata && withEffectiveFlags(path, metadata);
+  } catch (error) {
+    apiError(ctx, 500, 'metadata.readFailed', errorText(error));
+  }
+});
+
+metadataRoutes.post('/read', async (ctx) => {
+  const paths = textListOf(bodyOf(ctx).paths);
+  if (!paths?.length) return apiError(ctx, 400, 'metadata.missingPaths', MISSING_PATHS);
+  try {
+    ctx.body = await jsonInTurns({ results: await readRecords(paths) });
+    ctx.type = 'json';
   } catch (error) {
     apiError(ctx, 500, 'metadata.readFailed', errorText(error));
   }

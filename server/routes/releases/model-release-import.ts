@@ -30,7 +30,9 @@ modelReleaseImportRoutes.post(
   }),
 );
 
-function readImport(body: Record<string, unknown>): { facts: ImportedRelease; bytes: Buffer } | ReleaseRefusal {
+function readImport(
+  body: Record<string, unknown>,
+): { facts: ImportedRelease; bytes: Buffer } | ReleaseRefusal {
   // No default: it is a statement about what a real person signed.
   if (typeof body.enhanced !== 'boolean') {
     return { error: "Say whether this document is Getty's enhanced release before importing it" };
@@ -53,7 +55,14 @@ function readImport(body: Record<string, unknown>): { facts: ImportedRelease; by
 
   const origin = body.enhanced ? 'imported-enhanced' : 'imported-standard';
   return {
-    facts: { purpose, shootDate, shootCountry: text('shootCountry'), dateSigned: text('dateSigned'), format, origin },
+    facts: {
+      purpose,
+      shootDate,
+      shootCountry: text('shootCountry'),
+      dateSigned: text('dateSigned'),
+      format,
+      origin,
+    },
     bytes,
   };
 }

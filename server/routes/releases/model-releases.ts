@@ -8,9 +8,20 @@ import { textOf } from '../../lib/http/request-values';
 import { storePortrait } from '../../services/releases/library-files';
 import { modelFieldsOf, modelPatchOf } from '../../services/releases/model-fields';
 import { ensureModelFolder, reconcileWithDisk } from '../../services/releases/model-folders';
-import { getReleasesRoot, isPlainFileName, resolveReleasePath } from '../../services/releases/model-release-paths';
+import {
+  getReleasesRoot,
+  isPlainFileName,
+  resolveReleasePath,
+} from '../../services/releases/model-release-paths';
 import { countReleaseDocuments } from '../../services/releases/model-release-records';
-import { createModel, deleteModel, getModel, listModelSummaries, renameModel, updateModel } from '../../services/releases/model-release-store';
+import {
+  createModel,
+  deleteModel,
+  getModel,
+  listModelSummaries,
+  renameModel,
+  updateModel,
+} from '../../services/releases/model-release-store';
 import { absentFolderRefusal } from '../../services/releases/refusals';
 import { forModel, LIBRARY, refuse } from './for-model';
 
@@ -62,7 +73,8 @@ modelReleaseRoutes.delete('/models/:id', (ctx) => {
 modelReleaseRoutes.post(
   '/models/:id/photo',
   forModel((ctx, model) => {
-    const [, type, data] = /^data:image\/(png|jpe?g|webp);base64,(.+)$/i.exec(textOf(bodyOf(ctx).dataUri)) ?? [];
+    const [, type, data] =
+      /^data:image\/(png|jpe?g|webp);base64,(.+)$/i.exec(textOf(bodyOf(ctx).dataUri)) ?? [];
     if (!type || !data) return refuse(ctx, { error: 'Expected a base64 image data URI' });
     const absent = absentFolderRefusal(model);
     if (absent) return refuse(ctx, absent);
@@ -73,7 +85,8 @@ modelReleaseRoutes.post(
 
 modelReleaseRoutes.get('/models/:id/photo', (ctx) => {
   const model = getModel(Number(ctx.params.id));
-  const path = model && isPlainFileName(model.profileImage) && resolveReleasePath(model.folderName, model.profileImage);
+  const path =
+    model && isPlainFileName(model.profileImage) && resolveReleasePath(model.folderName, model.profileImage);
   // A new portrait takes the name of the old one.
   ctx.set('Cache-Control', 'no-store');
   if (path && statSync(path, { throwIfNoEntry: false })?.isFile()) {

@@ -12,7 +12,9 @@ for (const id of RELEASE_LIST_AGENCIES) {
   releaseListRoutes.get(`/api/microstock/${id}/releases`, async (ctx) => {
     send(ctx, savedReleaseList(id) ?? (await readLive()));
   });
-  releaseListRoutes.post(`/api/microstock/${id}/releases/refresh`, async (ctx) => send(ctx, await readLive()));
+  releaseListRoutes.post(`/api/microstock/${id}/releases/refresh`, async (ctx) =>
+    send(ctx, await readLive()),
+  );
 }
 
 function send(ctx: Context, reply: ReleaseListReply): void {

@@ -1,5 +1,6 @@
 import Router from '@koa/router';
 import { apiError } from '../../lib/http/api-error';
+import { createRateLimit } from '../../lib/http/rate-limit';
 import { bodyOf } from '../../lib/http/request-body';
 import { textOf } from '../../lib/http/request-values';
 import {
@@ -17,6 +18,7 @@ import { getSetting } from '../../services/storage/settings';
 const HANDSHAKE_PATH = '/ddns-handshake/:nonce';
 const HANDSHAKE_RATE_LIMIT = 10;
 const HANDSHAKE_RATE_WINDOW_MS = 60_000;
+const handshakes = createRateLimit(HANDSHAKE_RATE_LIMIT, HANDSHAKE_RATE_WINDOW_MS);
 
 /**
  * Open to everybody: the dynamic-DNS service checks here whether the address it knows leads to this computer.
@@ -27,27 +29,14 @@ export const ddnsHandshakeRoutes = new Router();
 ddnsHandshakeRoutes.get(HANDSHAKE_PATH, (ctx) => {
   const nonce = ctx.params.nonce as string;
   if (!NONCE_REGEX.test(nonce)) return apiError(ctx, 400, 'invalid_nonce');
-  if (!admit(ctx.ip || 'unknown', Date.now())) return apiError(ctx, 429, 'rate_limited');
+  const address = ctx.ip || 'unknown';
+  if (handshakes.isReached(address)) return apiError(ctx, 429, 'rate_limited');
+  handshakes.count(address);
   const token = getSetting(DDNS_SETTINGS.token);
   if (!token) return apiError(ctx, 404, 'not_configured');
   ctx.type = 'text/plain';
   ctx.body = computeExpected(token, nonce);
 });
-
-/** The times of the answered handshakes of the last minute, by the address that asked. */
-const admitted = new Map<string, number[]>();
-
-function admit(address: string, now: number): boolean {
-  for (const [known, times] of admitted) {
-    const recent = times.filter((time) => time > now - HANDSHAKE_RATE_WINDOW_MS);
-    if (recent.length > 0) admitted.set(known, recent);
-    else admitted.delete(known);
-  }
-  const times = admitted.get(address) ?? [];
-  if (times.length >= HANDSHAKE_RATE_LIMIT) return false;
-  admitted.set(address, [...times, now]);
-  return true;
-}
 
 /** The local record of the claimed name. Claiming and releasing are the desktop shell's, which has the account. */
 export const ddnsRoutes = new Router();

@@ -1,7 +1,6 @@
 import Router from '@koa/router';
 import { isSensitiveKey, isServerOwnedKey, MASKED_SENTINEL } from '../../../common/settings-defaults';
 import { apiError, flushPendingApiErrorSummaries } from '../../lib/http/api-error';
-import { isLoopback } from '../../lib/http/loopback';
 import { bodyOf } from '../../lib/http/request-body';
 import {
   clearDebugLog,
@@ -23,9 +22,13 @@ import { agencyRecordingsDir, setAgencyRecording } from '../../submission/record
 import { summarizeAgencyRecordings } from '../../submission/recorder/store';
 import { forgetHostKey } from '../../submission/transfer/host-keys';
 import { ADOBE_SFTP_CONFIG } from '../../submission/transfer/sftp-uploader';
-import { isRemoteGateActive } from '../guards/remote-gate';
+import { refuseStranger } from '../guards/strangers';
 
 const LOG_LINES = 500;
+
+/** Who sets the remote password may see every credential; who sets the address of a cloud model is sent its key. */
+const LEADS_TO_CREDENTIALS =
+  /^(remotePassword|remoteAuthEnabled|(ai|extract)(ApiUrl.*|ActiveProviderKey|ApiKeyLegacyOwner))$/;
 
 export const settingsRoutes = new Router();
 
@@ -53,6 +56,7 @@ settingsRoutes.put('/api/settings/:key', (ctx) => {
     const message = 'This setting is managed by its own page and cannot be written here';
     return apiError(ctx, 400, 'settings.serverOwnedKey', message);
   }
+  if (LEADS_TO_CREDENTIALS.test(key) && refuseStranger(ctx, 'change this setting')) return;
   // A keystroke in a masked field sends the placeholder with one more character, hence not only equality.
   if (isSensitiveKey(key) && value.includes(MASKED_SENTINEL)) {
     const message = 'Cannot save masked placeholder — provide the real value or skip this field';
@@ -75,11 +79,7 @@ const LIVE_EFFECTS = new Map<string, (value: string) => void>([
 ]);
 
 settingsRoutes.get('/api/settings/:key/reveal', (ctx) => {
-  // Remote access without a password lets every device in the network ask; credentials are not for all of them.
-  if (!isLoopback(ctx) && !isRemoteGateActive()) {
-    const message = 'Other devices can see stored values only when remote access asks for a password';
-    return apiError(ctx, 403, 'settings.revealNeedsPassword', message);
-  }
+  if (refuseStranger(ctx, 'see stored values', 'settings.revealNeedsPassword')) return;
   ctx.body = { value: getSetting(ctx.params.key as string) ?? '' };
 });
 

@@ -58,6 +58,15 @@ export function getEditableMetadata(
   return toImageMetadata(row, parseKeywords(row.keywords));
 }
 
+/** The same for many files, by path key, and fresh or not. Null for a file that was empty when it was met. */
+export function batchGetEditableMetadata(filePaths: readonly string[]): Map<string, ImageMetadata | null> {
+  return readRows(filePaths, UPSERTED, (row) =>
+    row.file_mtime === EMPTY_FILE_MTIME
+      ? null
+      : toImageMetadata(row as MetadataRow, parseKeywords(row.keywords)),
+  );
+}
+
 /**
  * The only way to write a whole record. `metadata` is changed in place to what was stored: its text cleaned
  * and, for a file that is new to the index, the type of its folder added.

@@ -1,7 +1,13 @@
 /* The server's two hands in making a release: before anything is drawn, and after the shell has written it. */
 import { join } from 'node:path';
 import { localDay } from '../../../common/local-time';
-import type { CompleteRequest, FilenameAnswer, GenerationRequest, PrepareAnswer, ReleaseRefusal } from '../../../common/releases/generation';
+import type {
+  CompleteRequest,
+  FilenameAnswer,
+  GenerationRequest,
+  PrepareAnswer,
+  ReleaseRefusal,
+} from '../../../common/releases/generation';
 import type { ReleaseModel } from '../../../common/releases/models';
 import { isReleaseDate } from '../../../common/releases/release-date';
 import { isSignaturePath } from '../../../common/releases/signature-path';
@@ -24,9 +30,13 @@ export function previewFilename(model: ReleaseModel, { purpose, shootDate, forma
 
 /** Every refusal comes before anything is created. */
 export function prepareGeneration(request: GenerationRequest): PrepareAnswer | ReleaseRefusal {
-  const creator = { creatorName: setting('releaseCreatorName'), creatorEmail: setting('releaseCreatorEmail') };
+  const creator = {
+    creatorName: setting('releaseCreatorName'),
+    creatorEmail: setting('releaseCreatorEmail'),
+  };
   if (!creator.creatorName || !creator.creatorEmail) return { error: 'creator-identity-missing' };
-  if (!request.purpose.trim() || !request.shootDate.trim()) return { error: 'Shoot purpose and date are required' };
+  if (!request.purpose.trim() || !request.shootDate.trim())
+    return { error: 'Shoot purpose and date are required' };
   if (!isReleaseDate(request.shootDate)) return { error: NOT_A_SHOOT_DATE };
   const models = request.modelIds.flatMap((id) => getModel(id) ?? []);
   if (models.length === 0) return { error: 'Select at least one model' };
@@ -64,7 +74,9 @@ export function completeGeneration(request: CompleteRequest, now = new Date()): 
 function signatureRefusal(models: readonly ReleaseModel[]): ReleaseRefusal | undefined {
   if (!setting('releaseCreatorSignature')) return { error: 'creator-signature-missing' };
   const whose = (test: (path: string) => boolean) =>
-    models.filter((model) => test(model.signaturePath)).map(({ id, fullLegalName }) => ({ id, name: fullLegalName }));
+    models
+      .filter((model) => test(model.signaturePath))
+      .map(({ id, fullLegalName }) => ({ id, name: fullLegalName }));
   const unsigned = whose((path) => path.trim() === '');
   if (unsigned.length > 0) return { error: 'signatures-outstanding', unsigned };
   const invalid = whose((path) => !isSignaturePath(path));

@@ -1,5 +1,9 @@
 /* Getty takes a release only as one file that names a known person, and has its own words for that person. */
-import type { GettyReleaseEntry, ReleaseDocument, UnresolvedReason } from '../../../common/releases/documents';
+import type {
+  GettyReleaseEntry,
+  ReleaseDocument,
+  UnresolvedReason,
+} from '../../../common/releases/documents';
 
 export const UNRESOLVED_REASONS: Record<UnresolvedReason, string> = {
   'no-model-record':

@@ -41,7 +41,9 @@ export function modelPatchOf(values: Record<string, unknown>): Partial<ModelFiel
 
 /** A whole model, blank in whatever `values` leaves out or brings in another type. */
 export function modelFieldsOf(values: Record<string, unknown>): ModelFields {
-  const given = Object.entries(values).filter(([field, value]) => field === 'guardianEnabled' || typeof value !== 'number');
+  const given = Object.entries(values).filter(
+    ([field, value]) => field === 'guardianEnabled' || typeof value !== 'number',
+  );
   return { ...BLANK_MODEL, ...modelPatchOf(Object.fromEntries(given)) };
 }
 

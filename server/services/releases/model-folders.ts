@@ -4,8 +4,18 @@
  */
 import { existsSync, mkdirSync, readdirSync, renameSync, rmdirSync, statSync } from 'node:fs';
 import type { ModelRelease, ReleaseModel } from '../../../common/releases/models';
-import { deriveFolderName, getModelFolder, getReleasesRoot, isSameFolderName, resolveReleasePath } from './model-release-paths';
-import { countReleaseDocuments, listReleasesForModel, reconcileReleasesForModel } from './model-release-records';
+import {
+  deriveFolderName,
+  getModelFolder,
+  getReleasesRoot,
+  isSameFolderName,
+  resolveReleasePath,
+} from './model-release-paths';
+import {
+  countReleaseDocuments,
+  listReleasesForModel,
+  reconcileReleasesForModel,
+} from './model-release-records';
 
 type FolderOwner = Pick<ReleaseModel, 'id' | 'folderName'>;
 
@@ -26,7 +36,10 @@ export function ensureModelFolder(model: FolderOwner): string {
 /** The model's releases, less those whose document was taken out of a folder that is there. */
 export function reconcileWithDisk({ id, folderName }: FolderOwner): ModelRelease[] {
   const hasFolder = existsSync(getModelFolder(folderName));
-  return reconcileReleasesForModel(id, ({ fileName }) => !hasFolder || !isGone(resolveReleasePath(folderName, fileName)));
+  return reconcileReleasesForModel(
+    id,
+    ({ fileName }) => !hasFolder || !isGone(resolveReleasePath(folderName, fileName)),
+  );
 }
 
 export interface FolderPlan {
@@ -39,7 +52,11 @@ export interface FolderPlan {
  * The folder for a model of this name. One that a deleted model left behind is taken over with its documents,
  * unless the model brings files of its own.
  */
-export function planFolder(fullLegalName: string, heldByOthers: readonly string[], current?: string): FolderPlan {
+export function planFolder(
+  fullLegalName: string,
+  heldByOthers: readonly string[],
+  current?: string,
+): FolderPlan {
   const own = current === undefined ? undefined : getModelFolder(current);
   const bringsFiles = own !== undefined && !isEmpty(own);
   const others = namesIn(getReleasesRoot()).filter((name) => name !== current);

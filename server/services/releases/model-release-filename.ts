@@ -2,7 +2,12 @@ import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { withoutRefusedCharacters } from './model-release-paths';
 
-export function buildReleaseFilename(modelName: string, purpose: string, shootDate: string, extension: string): string {
+export function buildReleaseFilename(
+  modelName: string,
+  purpose: string,
+  shootDate: string,
+  extension: string,
+): string {
   const parts = [sanitiseFilenamePart(modelName), sanitiseFilenamePart(purpose), compactDate(shootDate)];
   return `${parts.filter((part) => part !== '').join('-')}.${extension}`;
 }
@@ -16,7 +21,9 @@ export function releaseFilenameIsTaken(folder: string, fileName: string): boolea
 }
 
 export function sanitiseFilenamePart(text: string): string {
-  return withoutRefusedCharacters(text).replace(/[\s-]+/g, '-').replace(/^-|-$/g, '');
+  return withoutRefusedCharacters(text)
+    .replace(/[\s-]+/g, '-')
+    .replace(/^-|-$/g, '');
 }
 
 export function compactDate(text: string): string {

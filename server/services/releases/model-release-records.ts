@@ -39,7 +39,10 @@ export function setReleaseEnabled(id: number, enabled: boolean): ModelRelease | 
 }
 
 /** Drops the rows whose document is gone, and all but the newest of those that name one. Gives the rest. */
-export function reconcileReleasesForModel(modelId: number, exists: (release: ModelRelease) => boolean): ModelRelease[] {
+export function reconcileReleasesForModel(
+  modelId: number,
+  exists: (release: ModelRelease) => boolean,
+): ModelRelease[] {
   const releases = listReleasesForModel(modelId);
   const seen = new Set<string>();
   const doomed = new Set<number>();

@@ -26,8 +26,15 @@ interface ReleaseFile {
   extension: string;
 }
 
-function documentsAmong(entries: Dirent[], folderName: string, model?: ReleaseModelSummary): ReleaseDocument[] {
-  const files = entries.filter((entry) => entry.isFile()).map(toReleaseFile).filter(isReleaseFile);
+function documentsAmong(
+  entries: Dirent[],
+  folderName: string,
+  model?: ReleaseModelSummary,
+): ReleaseDocument[] {
+  const files = entries
+    .filter((entry) => entry.isFile())
+    .map(toReleaseFile)
+    .filter(isReleaseFile);
   const oldestFirst = model ? listReleasesForModel(model.id).sort((a, b) => a.id - b.id) : [];
   const records = new Map(oldestFirst.map((release) => [release.fileName, release]));
   const unbound = folderName === '' ? 'stray-file' : 'no-model-record';

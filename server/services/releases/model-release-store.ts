@@ -1,4 +1,9 @@
-import { findMissingField, type ModelFields, type ReleaseModel, type ReleaseModelSummary } from '../../../common/releases/models';
+import {
+  findMissingField,
+  type ModelFields,
+  type ReleaseModel,
+  type ReleaseModelSummary,
+} from '../../../common/releases/models';
 import { getDb, prepared } from '../storage/database';
 import { columnOf, MODEL_FIELDS, type ModelRow, parseTexts, toColumns, toModel } from './model-fields';
 import { findAbsentFolder, planFolder } from './model-folders';
@@ -43,7 +48,9 @@ export function renameModel(id: number, fullLegalName: string): ReleaseModel | n
 
   const { folderName, carryOut } = planFolder(fullLegalName, folderNamesBesides(id), stored.folderName);
   getDb().transaction(() => {
-    prepared("UPDATE models SET full_legal_name = ?, folder_name = ?, updated_at = datetime('now') WHERE id = ?").run(fullLegalName, folderName, id);
+    prepared(
+      "UPDATE models SET full_legal_name = ?, folder_name = ?, updated_at = datetime('now') WHERE id = ?",
+    ).run(fullLegalName, folderName, id);
     if (folderName !== stored.folderName) repointChosenDocuments(stored.folderName, folderName);
     // Last, as the one step that cannot be rolled back.
     carryOut();
@@ -63,7 +70,8 @@ export function clearSignature(id: number): void {
   prepared("UPDATE models SET signature_path = '', updated_at = datetime('now') WHERE id = ?").run(id);
 }
 
-type SummaryRow = Omit<ReleaseModelSummary, 'missingField' | 'hasSignature'> & Pick<ModelFields, 'dateOfBirth' | 'signaturePath'>;
+type SummaryRow = Omit<ReleaseModelSummary, 'missingField' | 'hasSignature'> &
+  Pick<ModelFields, 'dateOfBirth' | 'signaturePath'>;
 
 export function listModelSummaries(): ReleaseModelSummary[] {
   const rows = prepared<SummaryRow>(
@@ -96,6 +104,9 @@ function repointChosenDocuments(from: string, to: string): void {
       path.replace(/^[^\\/]+(?=[\\/])/, (folder) => (isSameFolderName(folder, from) ? to : folder)),
     );
     if (moved.every((path, index) => path === chosen[index])) continue;
-    prepared('UPDATE image_metadata SET getty_release_docs = ? WHERE rowid = ?').run(JSON.stringify(moved), rowId);
+    prepared('UPDATE image_metadata SET getty_release_docs = ? WHERE rowid = ?').run(
+      JSON.stringify(moved),
+      rowId,
+    );
   }
 }

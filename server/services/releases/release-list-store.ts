@@ -16,6 +16,14 @@ export function readStoredReleaseList(agency: ReleaseListAgency): ReleaseList | 
   }
 }
 
-export function writeStoredReleaseList(agency: ReleaseListAgency, releases: readonly PortalRelease[], fetchedAt: number): void {
-  prepared('INSERT OR REPLACE INTO portal_release_lists (agency, releases, fetched_at) VALUES (?, ?, ?)').run(agency, JSON.stringify(releases), fetchedAt);
+export function writeStoredReleaseList(
+  agency: ReleaseListAgency,
+  releases: readonly PortalRelease[],
+  fetchedAt: number,
+): void {
+  prepared('INSERT OR REPLACE INTO portal_release_lists (agency, releases, fetched_at) VALUES (?, ?, ?)').run(
+    agency,
+    JSON.stringify(releases),
+    fetchedAt,
+  );
 }

@@ -1,3 +1,4 @@
+import type { DdnsAccountUsage } from '../../../common/remote-access';
 import type { httpRequest } from '../../lib/http-client';
 import { askJsonService, type JsonAnswer } from './json-service';
 
@@ -23,4 +24,19 @@ export function postToDdnsService(
     { method: 'POST', headers, body: JSON.stringify(body), timeoutMs: TIMEOUT_MS },
     request,
   );
+}
+
+let usage: DdnsAccountUsage = { current: null, max: null };
+
+/** Only the desktop shell has the account, so all that is known of it comes from the answers to its calls. */
+export function noteAccountUsage({ remaining, current, max }: Record<string, unknown>): void {
+  const told = typeof current === 'number' ? current : null;
+  usage = {
+    current: Array.isArray(remaining) ? remaining.length : told,
+    max: typeof max === 'number' ? max : usage.max,
+  };
+}
+
+export function readAccountUsage(): DdnsAccountUsage {
+  return usage;
 }

@@ -4,7 +4,7 @@ import { errorText } from '../../lib/error-text';
 import { debugError, debugLog } from '../../lib/logger/debug-log';
 import { getDb } from '../storage/database';
 import { deleteSetting, getSetting, setSetting } from '../storage/settings';
-import { ddnsServiceUrl, postToDdnsService } from './ddns-service';
+import { ddnsServiceUrl, postToDdnsService, readAccountUsage } from './ddns-service';
 import type { JsonAnswer } from './json-service';
 import { detectWanIp } from './wan-address';
 
@@ -173,7 +173,9 @@ export function readDdnsStatus(): DdnsStatus {
   const subdomain = read('subdomain');
   const configured = ddnsServiceUrl() !== undefined;
   const lastStatus = parseLastStatus(read('lastStatus'));
-  if (!subdomain || !read('token')) return { configured, claimed: false, subdomain: null, lastStatus };
+  if (!subdomain || !read('token')) {
+    return { configured, claimed: false, subdomain: null, accountUsage: readAccountUsage(), lastStatus };
+  }
   const claimedBy = { sub: read('claimedSub'), email: read('claimedEmail') };
   return { configured, claimed: true, subdomain, claimedBy, lastStatus };
 }

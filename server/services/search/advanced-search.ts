@@ -17,6 +17,7 @@ import { batchGetFileMtimes, enrichFilePaths, type FolderFlagsMemo, isVideoName 
 import {
   buildAgencyConditions,
   buildFolderScope,
+  buildFolderTest,
   buildMetaStatusClause,
   buildScheduleClause,
 } from './filters';
@@ -56,10 +57,12 @@ export async function searchList(
   const metadataComplete: boolean[] = [];
   const ownFlags: OwnFlags[] = [];
   const minKeywords = resolveReadyMinKeywords();
+  const isInFolders = buildFolderTest(request);
   for await (const rows of scanIndex<IndexRow>(columns, allOf(conditions), buildFolderScope(request))) {
     if (signal?.aborted) return nothingFound();
     for (const row of rows) {
       const path = row.file_path;
+      if (!isInFolders(path)) continue;
       if (isSidecar(path) || !isOfType(path, request.mediaType) || !matchesPattern(row)) continue;
       paths.push(path);
       if (request.includeSortKeys) sortKeys.push(row.file_mtime);

@@ -1,16 +1,34 @@
 import type { TrackedAgency } from '../../../common/agencies/agencies';
 import { TRACKED_AGENCIES } from '../../../common/agencies/agencies';
 import type { AdvancedSearchListRequest, SubmissionFilter } from '../../../common/library/search';
+import { normalizePath } from '../../../common/paths';
 import { folderBounds } from '../storage/stored-paths';
 import { allOf, anyOf, type Condition } from './conditions';
 
 /** The filters of Advanced Search, as conditions on a row of `image_metadata`. */
 
-/** The folders that are searched; nothing when it is all of them. */
+/** More folders than this are no condition: SQLite takes only so many values, and tries each on every row. */
+const MOST_FOLDERS_IN_SQL = 200;
+
+/** The folders that are searched; nothing when it is all of them, or when `buildFolderTest` sees to them. */
 export function buildFolderScope(request: AdvancedSearchListRequest): Condition | undefined {
   const { folderPaths, folder, includeSubfolders } = request;
+  if (folderPaths && folderPaths.length > MOST_FOLDERS_IN_SQL) return undefined;
   if (folderPaths) return anyOf(folderPaths.map((path) => buildFolderClause(path, true)));
   return folder ? buildFolderClause(folder, includeSubfolders) : undefined;
+}
+
+/** Whether a file lies in one of the searched folders, as far as `buildFolderScope` leaves that open. */
+export function buildFolderTest({ folderPaths }: AdvancedSearchListRequest): (path: string) => boolean {
+  if (!folderPaths || folderPaths.length <= MOST_FOLDERS_IN_SQL) return () => true;
+  const folders = new Set(folderPaths.map((folder) => normalizePath(folder).replace(/\/$/, '')));
+  return (path) => {
+    const key = normalizePath(path);
+    for (let end = key.indexOf('/'); end >= 0; end = key.indexOf('/', end + 1)) {
+      if (folders.has(key.slice(0, end))) return true;
+    }
+    return false;
+  };
 }
 
 /** The index may hold a path in either separator form. Plain ranges are served by the index of the column. */

@@ -6,6 +6,7 @@ import type { FolderEntry, MediaFile, MediaType } from '../../../common/library/
 import { normalizePath } from '../../../common/paths';
 import { isDraft } from '../../lib/drafts';
 import { inTurns } from '../../lib/in-turns';
+import { isInDataFolder } from '../storage/data-folder';
 
 /**
  * The one place that decides which files on disk are media. It reads the file system only, and cannot tell
@@ -98,7 +99,7 @@ function sortOut(
     const { name } = entry;
     if (name.startsWith('._') || (name.startsWith('.') && isDraft(name))) continue;
     if (entry.isDirectory()) {
-      folders.push({ name, path: prefix + name });
+      if (!isInDataFolder(prefix + name)) folders.push({ name, path: prefix + name });
     } else if (entry.isFile()) {
       const mediaType = getMediaType(extname(name));
       if (mediaType) media.push({ name, path: prefix + name, mediaType });

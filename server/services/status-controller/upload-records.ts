@@ -91,6 +91,16 @@ export function batchGetUploadRecords(db: Database, paths: readonly string[]): U
   return records;
 }
 
+/** The files that first reached the agency at that time or later. */
+export function uploadsSince(db: Database, agency: UntrackedAgency, time: number): string[] {
+  return db
+    .prepare<[string, number], string>(
+      'SELECT file_path FROM untracked_uploads WHERE agency = ? AND uploaded_at >= ?',
+    )
+    .pluck()
+    .all(agency, time);
+}
+
 export function countDestinationRecords(db: Database, destinationId: string): number {
   const count = db.prepare<[string], number>('SELECT count(*) FROM untracked_uploads WHERE agency = ?');
   return count.pluck().get(destinationRecordKey(destinationId)) ?? 0;

@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import Database from 'better-sqlite3';
 import { getAppDataDir } from '../../lib/app-data-dir';
 import { DATABASE_FILE } from './database';
+import { isSealed } from './seal';
 
 export interface SettingsSnapshot {
   settings: Record<string, string>;
@@ -25,7 +26,12 @@ export function readSettingsSnapshot(): SettingsSnapshot {
   try {
     db = new Database(file, { readonly: true, fileMustExist: true });
     const rows = db.prepare<[], { key: string; value: string }>('SELECT key, value FROM settings').all();
-    return { settings: Object.fromEntries(rows.map(({ key, value }) => [key, value])), isUnreadable: false };
+    // Nobody has their key yet, and nothing before the server needs a credential.
+    const readable = rows.filter(({ value }) => !isSealed(value));
+    return {
+      settings: Object.fromEntries(readable.map(({ key, value }) => [key, value])),
+      isUnreadable: false,
+    };
   } catch {
     return { settings: {}, isUnreadable: true };
   } finally {

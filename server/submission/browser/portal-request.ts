@@ -5,6 +5,10 @@ import { HttpFailure, httpRequest } from '../../lib/http-client';
 import { within } from '../../lib/waits';
 import { loadCookieString } from './cookies';
 
+/** For the portals' pages that are read from the server, on the cookies of the user's own Chrome. */
+export const SERVER_USER_AGENT =
+  'Mozilla/5.0 (Windows NT 10.0; Win64; x64) AppleWebKit/537.36 (KHTML, like Gecko) Chrome/140.0.0.0 Safari/537.36';
+
 export interface MultipartField {
   name: string;
   value?: string;

@@ -50,7 +50,10 @@ async function relogin(id: ReleaseListAgency, agency: Agency): Promise<boolean> 
   const targetUrl = agency.releaseList?.reloginUrl;
   const rules = targetUrl && agency.signInRules?.(targetUrl);
   if (!rules) return false;
-  const [{ withPortal }, { signIn }] = await Promise.all([import('../browser/session'), import('../browser/sign-in')]);
+  const [{ withPortal }, { signIn }] = await Promise.all([
+    import('../browser/session'),
+    import('../browser/sign-in'),
+  ]);
   const { outcome } = await withPortal({ agency: id, flow: 'list-releases' }, (session) =>
     signIn(session, rules, { allowWindow: false }),
   );

@@ -1,13 +1,21 @@
 import type { AgencyId } from '../../../common/agencies/agencies';
 import type { PipelineRequest } from '../../../common/jobs/pipeline';
+import type { SignInRules } from '../browser/sign-in';
+import type { ReleaseListReader } from './release-list-reader';
 import type { RunLog } from './run-log';
 import type { Emit } from './run-voice';
+import type { UntrackedDelivery } from './untracked/delivery';
 
 /** All that shared code may know of an agency: the one export of its folder's `index.ts`. */
 export interface Agency {
   id: AgencyId;
-  /** Only a tracked agency has one. The others' runs take options of their own, from routes of their own. */
+  /** Only a tracked agency has one. */
   run?: TrackedRun;
+  /** Only an untracked agency has one. */
+  delivery?: UntrackedDelivery;
+  /** How shared code gets into the portal, at this page of it or at the agency's own choice. */
+  signInRules?(targetUrl?: string): SignInRules<unknown>;
+  releaseList?: ReleaseListReader;
 }
 
 /**

@@ -1,4 +1,4 @@
-import { basename, isAbsolute } from 'node:path';
+import { isAbsolute } from 'node:path';
 import { isCsvFtpFormat } from '../../../common/agencies/content-type';
 import {
   type DestinationField,
@@ -11,6 +11,7 @@ import {
 import { isRecord } from '../../../common/json';
 import { MASKED_SENTINEL } from '../../../common/settings-defaults';
 import { isInsideWorkspace } from '../../services/sources/workspace-path';
+import { isPlainBasename } from '../core/untracked/run-request';
 
 const MAX_NAME_LENGTH = 40;
 
@@ -94,7 +95,6 @@ export function parseUploadBody({
   return { ok: true, value: { ...value, csv: { format: csv.format } } };
 }
 
-/** On Windows "D:x" has no slash, and still leads elsewhere: its base name is "x". */
 function isPlainName(name: unknown): name is string {
-  return isCleanText(name) && !/[/\\]|^\.\.?$/.test(name) && basename(name) === name;
+  return isCleanText(name) && isPlainBasename(name);
 }

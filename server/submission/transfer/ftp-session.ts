@@ -1,4 +1,7 @@
+import { open } from 'node:fs/promises';
 import { isIP } from 'node:net';
+import { basename } from 'node:path';
+import type { Readable } from 'node:stream';
 import type { AccessOptions, Client } from 'basic-ftp';
 import { debugError, debugLog } from '../../lib/logger/debug-log';
 import { DEFAULT_SILENCE_MS, type Endpoint, resolveAddress, trustedAuthorities } from './endpoint';
@@ -12,7 +15,11 @@ export interface FtpsConfig extends Endpoint {
 }
 
 /** A logged-in client, as far as listings and single files need it. */
-export type FtpClientLike = Pick<Client, 'list' | 'cd' | 'pwd' | 'uploadFrom' | 'remove' | 'size' | 'close'>;
+export interface FtpClientLike extends Pick<Client, 'list' | 'cd' | 'pwd' | 'remove' | 'size' | 'close'> {
+  /** For bytes in memory. A file goes through `putFtpFile`. */
+  uploadFrom(source: Readable, remotePath: string): Promise<unknown>;
+}
+
 export type FtpConnect = () => Promise<FtpClientLike>;
 
 /** A logged-in client, to be closed by the caller. Rejects with the client's own error. */
@@ -43,6 +50,29 @@ export async function testFtpsConnection(config: FtpsConfig, logTag = DEFAULT_FT
     return false;
   } finally {
     closeQuietly(client);
+  }
+}
+
+/**
+ * Stores a local file. Never hand the client a path instead: after a transfer that breaks it closes the file's
+ * descriptor twice, and by the second time that number may be another upload's file, a socket or the database.
+ */
+export async function putFtpFile(
+  client: FtpClientLike,
+  path: string,
+  remotePath = basename(path),
+): Promise<void> {
+  const file = await open(path, 'r');
+  // The client listens for errors only while the transfer lasts.
+  const source = file.createReadStream({ autoClose: false }).on('error', () => {});
+  try {
+    const stats = await file.stat();
+    if (!stats.isFile()) throw new Error(`${path} is not a file`);
+    await client.uploadFrom(source, remotePath);
+    if (source.bytesRead !== stats.size) throw new Error(`${path} changed while it was being uploaded`);
+  } finally {
+    source.destroy();
+    await file.close();
   }
 }
 

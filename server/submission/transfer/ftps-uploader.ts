@@ -4,7 +4,7 @@ import type { Client } from 'basic-ftp';
 import { AGENCIES } from '../../../common/agencies/agencies';
 import { debugLog } from '../../lib/logger/debug-log';
 import { sleep } from '../../lib/waits';
-import { closeQuietly, connectFtps, DEFAULT_FTP_LOG_TAG, type FtpsConfig } from './ftp-session';
+import { closeQuietly, connectFtps, DEFAULT_FTP_LOG_TAG, type FtpsConfig, putFtpFile } from './ftp-session';
 import { isFtpNotFound } from './transfer-errors';
 import type { Transport, UploadConnection } from './transport';
 import {
@@ -84,8 +84,7 @@ function uploadConnection(client: Client): UploadConnection {
       client.trackProgress(({ bytes }) => {
         if (bytes > 0) trace.wroteRemote = true;
       });
-      // By its path, not as a stream: the client then notices a file that changes while it is read.
-      await client.uploadFrom(path, basename(path));
+      await putFtpFile(client, path);
     },
     remove: async (name) => ((await isThere(client.remove(name))) ? 'removed' : 'not-found'),
     exists: (name) => isThere(client.size(name)),

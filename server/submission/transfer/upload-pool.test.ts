@@ -177,6 +177,13 @@ describe('FTP', () => {
     expect(isWhole(paths[0] as string)).toBe(true);
   });
 
+  it('does not count a file as delivered that changed while it was read', async () => {
+    const { server, upload } = await meet('plain');
+    const paths = makeFiles({ a: 1000 });
+    server.faults.reply = (verb) => void (verb === 'STOR' && writeFileSync(paths[0] as string, 'shorter'));
+    expect((await upload(paths, { maxRetries: 1 })).failed).toEqual(['a']);
+  });
+
   it('goes on with the connections that the server accepts', async () => {
     const { server, upload } = await meet('plain');
     server.faults.maxSessions = 2;

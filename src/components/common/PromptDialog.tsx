@@ -1,4 +1,4 @@
-import { type KeyboardEvent, type ReactElement, type RefObject, useRef, useState } from 'react';
+import { type KeyboardEvent, type ReactElement, type RefObject, useEffect, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { Button } from '../ui/button';
 import { Dialog, DialogBody, DialogFooter } from '../ui/dialog';
@@ -31,6 +31,8 @@ export function PromptDialog({
   );
 }
 
+const SELECT_DELAY_MS = 50;
+
 interface QuestionProps extends Omit<PromptDialogProps, 'open' | 'description'> {
   field: RefObject<HTMLInputElement | null>;
 }
@@ -47,6 +49,15 @@ function Question({
   const { t } = useTranslation('common');
   const [text, setText] = useState(defaultValue);
   const answer = text.trim();
+  useEffect(() => {
+    setText(defaultValue);
+    // Not before the field holds it, and not over what has been typed since.
+    const timer = setTimeout(
+      () => field.current?.value === defaultValue && field.current.select(),
+      SELECT_DELAY_MS,
+    );
+    return () => clearTimeout(timer);
+  }, [field, defaultValue]);
 
   const confirmOnEnter = (event: KeyboardEvent) => {
     // The Enter that ends a Chinese input is not an answer.

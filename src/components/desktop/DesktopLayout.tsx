@@ -113,6 +113,7 @@ export function DesktopLayout({
       {titleBar}
       <Group
         elementRef={group}
+        role="main"
         className="min-h-0 flex-1"
         resizeTargetMinimumSize={GRIP_PX}
         onLayoutChanged={reportWidths}
@@ -133,6 +134,7 @@ export function DesktopLayout({
             headerOffset={HEADING_PX}
           />
           <div className="flex min-w-0 flex-1 flex-col">
+            <h1 className="sr-only">Corvalo</h1>
             <PanelHeading actions={leftActions}>
               {leftTabs.find(({ id }) => id === leftTab)?.label}:
             </PanelHeading>

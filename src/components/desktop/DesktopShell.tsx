@@ -1,11 +1,18 @@
 import { Activity, type ReactElement, useRef } from 'react';
+import { useRunningCount } from '../../processing/tasks/use-tasks';
+import { OperatePanel } from '../operate/OperatePanel';
+import { focusRunningTab } from '../operate/operate-state';
+import { WorkHost } from '../operate/WorkHost';
+import { ReleasesTabDetail } from '../releases/ReleasesTab';
 import { SearchResults } from '../search/SearchResults';
 import { SettingsHost } from '../settings/SettingsHost';
 import { Toolbar } from '../shell/TitleBar';
+import { TabPanel } from '../ui/tabs';
 import { InterruptedPickBanner } from '../workspace/files/import/InterruptedPickBanner';
 import { useScreenShortcuts } from '../workspace/files/shortcuts';
-import { openLeftTab } from '../workspace/library/search-tab';
+import { openLeftTab, useReleaseManagerOpener } from '../workspace/library/search-tab';
 import { useLibrary } from '../workspace/library/use-library';
+import { tabShowsGrid } from '../workspace/state/panel-tabs';
 import { screen, setterOf, useScreen } from '../workspace/state/screen-state';
 import { useDesktopSettingsBridge } from '../workspace/state/settings-request';
 import { DesktopLayout } from './DesktopLayout';
@@ -22,6 +29,7 @@ const setPreviewHeight = setterOf('previewHeightPct');
 /** The root of the desktop layout. What its regions share lies in the screen's state, where each reads what it shows. */
 export function DesktopShell(): ReactElement {
   useDesktopSettingsBridge();
+  useReleaseManagerOpener();
   const library = useLibrary();
   const { workspaces, addFolder, folderTypes, navigation, search, actions, fileActions, newFolderScan } =
     library;
@@ -32,9 +40,6 @@ export function DesktopShell(): ReactElement {
   useScreenShortcuts({
     onAction: fileActions.handleContextAction,
     renameFiles: fileActions.renameFiles,
-    pasteFiles: () => {
-      if (!isSearching) void actions.pasteFiles();
-    },
     refreshFolder: library.refresh,
     focusSearch: () => searchInputRef.current?.select(),
     goBack: navigation.goBack,
@@ -49,6 +54,8 @@ export function DesktopShell(): ReactElement {
           <>
             <InterruptedPickBanner />
             <Toolbar
+              runningTaskCount={useRunningCount()}
+              onOpenProcessing={focusRunningTab}
               onSearchNavigate={navigation.openFolderAtFile}
               onRedirectToAdvancedSearch={library.searchFor}
             />
@@ -77,19 +84,20 @@ export function DesktopShell(): ReactElement {
         }
         centre={
           <>
+            {!tabShowsGrid(leftTab) && <ReleasesTabDetail />}
             {isSearching && (
               <SearchResults
                 search={search}
                 workspaces={workspaces}
                 colors={folderTypes.colors}
                 fileActions={fileActions}
-                copySelection={actions.copySelection}
+                actions={actions}
                 searchInputRef={searchInputRef}
                 checkSources={library.checkSources}
               />
             )}
             {/* Whoever comes back from a search finds the folder scrolled to where it was. */}
-            <Activity mode={isSearching ? 'hidden' : 'visible'}>
+            <Activity mode={isSearching || !tabShowsGrid(leftTab) ? 'hidden' : 'visible'}>
               <FolderView
                 folder={library.folder}
                 workspaces={workspaces}
@@ -108,13 +116,21 @@ export function DesktopShell(): ReactElement {
         preview={<PreviewRegion previewState={library.previewState} />}
         rightTab={useScreen('rightTab')}
         onRightTabChange={setRightTab}
-        right={<DetailsRegion />}
+        right={
+          <>
+            <TabPanel value="operate" keepMounted>
+              <OperatePanel navigation={navigation} />
+            </TabPanel>
+            <DetailsRegion />
+          </>
+        }
         initialWidths={atStart.panelLayout ?? undefined}
         onWidthsChange={setPanelLayout}
         initialPreviewHeightPct={atStart.previewHeightPct}
         onPreviewHeightChange={setPreviewHeight}
       />
       {library.dialogs}
+      <WorkHost />
       <SettingsHost />
     </>
   );

@@ -6,7 +6,7 @@ import { MetadataEditorSwitch } from './MetadataEditorSwitch';
 import { saveAllEdits } from './pending-edits';
 
 export interface RightPanelProps {
-  activeTab: 'metadata' | 'ai';
+  activeTab: string;
   /** The selection of the grid. */
   selectedFiles: EnrichedFile[];
   /** The file in focus. */

@@ -23,6 +23,7 @@ import {
   typeKeyword,
   usePendingEdits,
 } from './pending-edits';
+import { ModelReleaseSection } from './releases/ModelReleaseSection';
 import { metadataQuery } from './stored-metadata';
 
 /** Edits one file. Every edit is saved by itself; the fields stay open meanwhile. */
@@ -151,6 +152,9 @@ function Fields({ file, record, edits, isLocked }: FieldsProps): ReactElement {
         disabled={isLocked}
         filePath={path}
       />
+      <Separator />
+      {/* Afresh, so that no list stays open over a file that has just been locked. */}
+      <ModelReleaseSection key={String(isLocked)} values={values} onEdit={editAndSave} disabled={isLocked} />
       <Separator />
       <CategoryCountryFields
         category={values.category}

@@ -4,6 +4,7 @@ import userEvent from '@testing-library/user-event';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import type { EnrichedFile } from '../../../common/library/records';
 import { fileAt, startFakeServer } from '../../../tests/page/fake-server';
+import { folderContentsKey } from '../../lib/client/queries';
 import { createQueryClient } from '../../lib/client/query-client';
 import { initI18n } from '../../lib/text/i18n';
 import { isGridEditLocked, unlockGridEdits } from '../../lib/view/grid-edit-lock';
@@ -142,6 +143,19 @@ describe('one file', () => {
     await waitFor(() => expect(server.stored.get(A.path)?.keywords).toEqual(['sea', '日落', 'beach']));
   });
 
+  it('shows a saved keyword in the listing without reading it again', async () => {
+    const { queryClient } = await select(A);
+    const key = folderContentsKey('/shoot');
+    queryClient.setQueryData(key, { files: [A, B] });
+    await userEvent.type(await field(/Keywords/), 'port{Enter}');
+    await waitFor(() =>
+      expect(queryClient.getQueryState(key)).toMatchObject({
+        isInvalidated: false,
+        data: { files: [{ keywords: ['sea', 'boat', 'port'], keywordCount: 3, metadataComplete: false }, B] },
+      }),
+    );
+  });
+
   it('takes keywords as text letter by letter and keeps the text as it is typed', async () => {
     const user = userEvent.setup({ delay: null });
     await select(A);
@@ -254,6 +268,15 @@ describe('several files', () => {
       { paths: [A.path, B.path], patch: { editorial: true, aiGenerated: false, keywords: ['port'] } },
     ]);
     expect(server.stored.get(B.path)?.description).toBe('Boats at night');
+  });
+
+  it('reads all files with one request, and later only those that have changed', async () => {
+    const { reselect } = await editTogether(A, B);
+    server.stored.get(B.path)!.title = 'Written by somebody else';
+    reselect(A, { ...B, modifiedTime: 1 });
+    await waitFor(async () => expect((await field('Title')).placeholder).toBe('Different Values...'));
+    const reads = server.requests.filter(({ path }) => path.startsWith('/api/metadata'));
+    expect(reads.map(({ body }) => body.paths)).toEqual([[A.path, B.path], [B.path]]);
   });
 
   it('keeps what is typed during the save for the next one, and everything when it fails', async () => {

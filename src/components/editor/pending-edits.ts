@@ -4,7 +4,7 @@ import type { EffectiveMetadata } from '../../../common/library/records';
 import { toWritableMetadata, type WritableMetadata } from '../../../common/library/writable-metadata';
 import { addKeywords } from './fields/keywords';
 import {
-  announceSaved,
+  announceSavedRecord,
   cancelReads,
   metadataQuery,
   saveFileMetadata,
@@ -153,6 +153,17 @@ function savesOnTheirWay(): Promise<Error | null>[] {
   return [...drafts.values()].flatMap(({ saves }) => saves.map(({ outcome }) => outcome));
 }
 
+/** Files with edits that the server has refused, or has not answered yet. */
+export function countUnsavedFiles(): number {
+  const isUnsaved = (draft: Draft) =>
+    Object.keys(draft.values).length > 0 && (draft.saves.length > 0 || isDirty(draft));
+  return [...drafts.values()].filter(isUnsaved).length;
+}
+
+export function discardPendingEdits(): void {
+  for (const draft of [...drafts.values()]) replace(withoutEdits(draft, () => true));
+}
+
 /** When the page itself goes away there is no time to wait. */
 export function sendPendingEditsAndLeave(): void {
   for (const draft of drafts.values()) {
@@ -195,7 +206,7 @@ async function settle(path: string, sentAt: number, record: EffectiveMetadata): 
   queryClient.setQueryData(metadataQuery(path).queryKey, record);
   const rest = withoutEdits(draft, (field) => draft.editedAt[field]! < sentAt);
   showSaved({ ...rest, record, storedAt: sentAt, failures: 0, failure: undefined });
-  announceSaved(queryClient, [path]);
+  announceSavedRecord(queryClient, path, record);
   return null;
 }
 

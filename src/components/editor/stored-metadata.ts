@@ -1,20 +1,26 @@
 import { type QueryClient, queryOptions } from '@tanstack/react-query';
-import type { EffectiveMetadata, PatchedFile } from '../../../common/library/records';
-import type { WritableMetadata } from '../../../common/library/writable-metadata';
-import { createSlotPool } from '../../../common/slot-pool';
+import { isMetadataReady, parseMinKeywords } from '../../../common/library/metadata-text';
+import type {
+  EffectiveMetadata,
+  FileRecord,
+  FolderContents,
+  PatchedFile,
+} from '../../../common/library/records';
+import type { ReleaseChoices, WritableMetadata } from '../../../common/library/writable-metadata';
+import { SETTINGS_DEFAULTS } from '../../../common/settings-defaults';
 import { callServer, fetchJson, ServerError } from '../../lib/client/api';
+import { folderContentsKey } from '../../lib/client/queries';
 import { invalidateFolderContentsOf } from '../../lib/files/files';
+import { parentFolderOf } from '../../lib/files/paths';
 import { parseSourceUnavailable } from '../../lib/files/sources';
+import { settingsQuery } from '../../lib/settings/settings';
 
 /** What the server keeps of a file, read and written. */
-
-/** A browser that is asked for thousands of answers at the same time refuses some of them. */
-const reads = createSlotPool(50);
 
 export const metadataQuery = (path: string) =>
   queryOptions({
     queryKey: ['metadata', path],
-    queryFn: ({ signal }) => reads.run(() => fetchFileMetadata(path, signal)),
+    queryFn: ({ signal }) => fetchFileMetadata(path, signal),
     staleTime: 60_000,
     // Who waits for a file that cannot be read should be told so, not after three more tries.
     retry: false,
@@ -29,7 +35,16 @@ async function fetchFileMetadata(path: string, signal?: AbortSignal): Promise<Ef
   throw parseSourceUnavailable(answer, path) ?? new ServerError(answer, 'Failed to fetch metadata');
 }
 
-export async function saveFileMetadata(path: string, fields: WritableMetadata): Promise<EffectiveMetadata> {
+/** Files that cannot be read are left out. */
+export async function fetchRecords(paths: readonly string[], signal: AbortSignal): Promise<FileRecord[]> {
+  const options = { method: 'POST', body: { paths }, signal } as const;
+  return (await fetchJson<{ results: FileRecord[] }>('/api/metadata/read', options)).results;
+}
+
+export async function saveFileMetadata(
+  path: string,
+  fields: Omit<WritableMetadata, keyof ReleaseChoices>,
+): Promise<EffectiveMetadata> {
   const answer = await callServer<EffectiveMetadata>('/api/metadata', {
     method: 'PUT',
     body: { path, ...fields },
@@ -76,6 +91,35 @@ const savedListeners = new Set<SavedListener>();
 export function onMetadataSaved(listener: SavedListener): () => void {
   savedListeners.add(listener);
   return () => void savedListeners.delete(listener);
+}
+
+/** Shows one saved file wherever it is listed, without reading a listing of thousands again for each keyword. */
+export function announceSavedRecord(queryClient: QueryClient, path: string, record: EffectiveMetadata): void {
+  const key = folderContentsKey(parentFolderOf(path));
+  const { data: listing, fetchStatus } = queryClient.getQueryState<FolderContents>(key) ?? {};
+  const at = listing?.files.findIndex((file) => file.path === path) ?? -1;
+  // A listing that is on its way would bring the old texts back.
+  if (!listing || at < 0 || fetchStatus === 'fetching') {
+    announceSaved(queryClient, [path]);
+    return;
+  }
+
+  const { title, description, keywords, editorial, aiGenerated, illustration } = record;
+  const stored = queryClient.getQueryData(settingsQuery.queryKey)?.readyMinKeywords ?? null;
+  const minKeywords = parseMinKeywords(stored, Number(SETTINGS_DEFAULTS.readyMinKeywords));
+  const files = listing.files.with(at, {
+    ...listing.files[at]!,
+    title,
+    description,
+    keywords,
+    keywordCount: keywords.length,
+    metadataComplete: isMetadataReady(record, minKeywords),
+    editorial,
+    aiGenerated,
+    illustration,
+  });
+  queryClient.setQueryData(key, { ...listing, files });
+  for (const listener of savedListeners) listener([path]);
 }
 
 /** Lets everybody who shows the files read them again. */

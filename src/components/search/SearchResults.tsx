@@ -31,10 +31,9 @@ import {
   useSelectionControls,
   useTileControls,
 } from '../workspace/state/list-controls';
-import { guarded } from '../workspace/state/questions';
-import { screen } from '../workspace/state/screen-state';
-import { clearSelection, selectAllFiles } from '../workspace/state/selection';
+import { screen, useScreen } from '../workspace/state/screen-state';
 import { ActiveFilterBar } from '../workspace/toolbar/ActiveFilterBar';
+import { type OpenFolderActions, useBackgroundAction } from '../workspace/toolbar/background-actions';
 import { GridBackgroundMenu } from '../workspace/toolbar/GridBackgroundMenu';
 import { type AdvancedSearch, canSearch, useSearchField } from './advanced-search';
 import { pageFiles } from './hits';
@@ -45,7 +44,7 @@ export interface SearchResultsProps {
   workspaces: readonly WorkspaceListEntry[];
   colors: ContentTypeColors;
   fileActions: FileActions;
-  copySelection: () => void;
+  actions: OpenFolderActions;
   searchInputRef: RefObject<HTMLInputElement | null>;
   /** Looks again which drives are there. */
   checkSources: () => void;
@@ -88,6 +87,7 @@ function FoundFiles(props: FoundFilesProps): ReactElement {
   useWantedDetails(search, pathsInView, dependsOnDetails(view) ? results : NONE);
   const selection = useSelectionControls();
   const tiles = useTileControls();
+  const hasClipboard = useScreen('copiedFiles').length > 0;
   return (
     <>
       <SearchToolbar {...props} measure={{ columns, width }} />
@@ -97,7 +97,10 @@ function FoundFiles(props: FoundFilesProps): ReactElement {
         shownCount={lists.shownCount}
         totalCount={lists.totalCount}
       />
-      <GridBackgroundMenu isFolder={false} hasClipboard={false} onAction={useBackgroundAction(search)}>
+      <GridBackgroundMenu
+        hasClipboard={hasClipboard}
+        onAction={useBackgroundAction(props.actions, fileActions.pickFilesForImport)}
+      >
         <div className="flex min-h-0 flex-1 flex-col bg-background">
           <SelectionLockBanner />
           <SourceUnavailableResultsBanner files={lists.files} onRetry={checkSources} />
@@ -108,6 +111,7 @@ function FoundFiles(props: FoundFilesProps): ReactElement {
                 {...tiles}
                 files={lists.files}
                 groups={lists.groups}
+                hasClipboard={hasClipboard}
                 flagColors={colors}
                 onContextAction={fileActions.handleContextAction}
                 onColumnsChange={setColumns}
@@ -208,16 +212,4 @@ function useWantedDetails(
   useEffect(() => {
     search.want([...pathsInView, ...others.map(({ path }) => path)]);
   }, [search, pathsInView, others]);
-}
-
-function useBackgroundAction(search: AdvancedSearch) {
-  return useMemo(
-    () =>
-      guarded((action: string) => {
-        if (action === 'select-all') selectAllFiles();
-        else if (action === 'deselect-all') clearSelection();
-        else search.refresh();
-      }),
-    [search],
-  );
 }

@@ -7,7 +7,9 @@ import type { GridMeasure } from '../workspace/grid/row-size';
 import type { SearchLists } from '../workspace/lists/search-lists';
 import { useToolbarControls } from '../workspace/state/list-controls';
 import { guarded } from '../workspace/state/questions';
+import { setterOf, useScreen } from '../workspace/state/screen-state';
 import { useSelectedFiles } from '../workspace/state/selection';
+import type { OpenFolderActions } from '../workspace/toolbar/background-actions';
 import { FileGridToolbar } from '../workspace/toolbar/FileGridToolbar';
 import { type AdvancedSearch, useSearchField } from './advanced-search';
 import { pageCount } from './hits';
@@ -18,13 +20,15 @@ export interface SearchToolbarProps {
   /** What the grid reports of itself. */
   measure: GridMeasure;
   fileActions: FileActions;
-  copySelection: () => void;
+  actions: OpenFolderActions;
   searchInputRef: RefObject<HTMLInputElement | null>;
 }
 
+const setViewMode = setterOf('viewMode');
+
 /** The bars above the search results. */
 export function SearchToolbar(props: SearchToolbarProps): ReactElement {
-  const { search, lists, measure, fileActions, copySelection, searchInputRef } = props;
+  const { search, lists, measure, fileActions, actions, searchInputRef } = props;
   const { t } = useTranslation('search');
   const count = useSearchField(search, 'hits').paths.length;
   return (
@@ -35,9 +39,12 @@ export function SearchToolbar(props: SearchToolbarProps): ReactElement {
       readyCount={lists.readyCount}
       incompleteCount={lists.incompleteCount}
       searchInputRef={searchInputRef}
-      viewMode="tiles"
+      viewMode={useScreen('viewMode')}
+      onViewModeChange={setViewMode}
+      hasClipboard={useScreen('copiedFiles').length > 0}
       selectedCount={useSelectedFiles().length}
-      onCopy={guarded(copySelection)}
+      onCopy={guarded(actions.copySelection)}
+      onPaste={guarded(() => void actions.pasteFiles())}
       onRename={fileActions.renameSelection}
       onDelete={fileActions.deleteSelection}
       pageSize={useSearchField(search, 'renderPageSize')}

@@ -15,6 +15,7 @@ import {
 import { addToSearchScope, hasActiveSearchFilters, type ScopeChange } from '../../lib/view/search-scope';
 import { type Store, useField } from '../../lib/view/store';
 import { useLatest } from '../../lib/view/use-latest';
+import { registerRunRefresh } from '../../processing/runs/run-refresh';
 import { onMetadataSaved } from '../editor/stored-metadata';
 import { FOLDER_REFETCH_EVENT_TYPES } from '../workspace/folders/listing/folder-refresh';
 import { guarded } from '../workspace/state/questions';
@@ -194,8 +195,10 @@ export function createAdvancedSearch(library: () => Library): AdvancedSearch {
         noteChange();
       });
       const unfollowSaves = onMetadataSaved((paths) => void hitDetails.reread(paths.map(fileNameOf)));
+      const unfollowUploads = registerRunRefresh(hitDetails.reread);
       return () => {
         unfollowStatus();
+        unfollowUploads();
         unfollowSaves();
         clearTimeout(refreshTimer);
       };

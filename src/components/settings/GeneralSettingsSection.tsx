@@ -7,6 +7,7 @@ import { APP_VERSION } from '../../lib/shell/build-info';
 import { canCheckForUpdates, useAutoUpdateCheck } from '../../lib/shell/update-feed';
 import { Switch } from '../ui/choices';
 import { Select } from '../ui/select';
+import { EditorialDateFormatField } from './EditorialDateFormatField';
 import { ReadyRules } from './ReadyRules';
 import {
   DebouncedSettingInput,
@@ -16,6 +17,11 @@ import {
   SettingsSectionHeading,
   settingBinder,
 } from './setting-controls';
+
+const CREDITS = [
+  ['defaultCopyright', 'general.copyright'],
+  ['defaultCreator', 'general.creator'],
+] as const;
 
 export function GeneralSettingsSection(section: SectionProps): ReactElement {
   const { t } = useTranslation('settings');
@@ -50,6 +56,15 @@ export function GeneralSettingsSection(section: SectionProps): ReactElement {
 
       <SettingsSectionHeading title={t('general.metadataDefaults')} />
       <SettingsCard>
+        {CREDITS.map(([key, text]) => (
+          <SettingsRow key={key} title={t(text)} description={t(`${text}.desc`)}>
+            <DebouncedSettingInput
+              {...bind(key)}
+              aria-label={t(text)}
+              placeholder={t(`${text}.placeholder`)}
+            />
+          </SettingsRow>
+        ))}
         <SettingsRow title={t('general.defaultCountry')} description={t('general.defaultCountry.desc')}>
           <DebouncedSettingInput
             {...bind('defaultCountry')}
@@ -57,6 +72,7 @@ export function GeneralSettingsSection(section: SectionProps): ReactElement {
             placeholder={t('general.defaultCountry.placeholder')}
           />
         </SettingsRow>
+        <EditorialDateFormatField {...section} />
         <SettingsRow title={t('general.gpsDetection')} description={t('general.gpsDetection.desc')}>
           <Switch
             label={t('general.gpsDetection')}

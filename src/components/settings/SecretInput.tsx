@@ -27,6 +27,7 @@ export function SecretInput({
   toggleLabel,
   className,
   onBlur,
+  onKeyDown,
   ...rest
 }: SecretInputProps): ReactElement {
   const { t } = useTranslation('settings');
@@ -70,6 +71,10 @@ export function SecretInput({
         className="min-w-0 flex-1"
         value={isStored ? (readable ?? bullets) : value}
         onChange={({ target }) => change(target.value)}
+        onKeyDown={(event) => {
+          if (event.key === 'Enter') setBullets(SECRET_MASK);
+          onKeyDown?.(event);
+        }}
         onBlur={(event) => {
           setBullets(SECRET_MASK);
           onBlur?.(event);

@@ -1,5 +1,5 @@
 import { QueryClientProvider } from '@tanstack/react-query';
-import { fireEvent, render, screen, waitFor } from '@testing-library/react';
+import { act, fireEvent, render, screen, waitFor } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { serve } from '../../../tests/page/serve';
@@ -21,6 +21,7 @@ function answer(body: Record<string, unknown>, { pathname: path }: URL, { method
     stored[key] = body.value as string;
     writes.push(`${key}=${stored[key]}`);
   }
+  if (key === 'remotePassword/reveal') return Response.json({ value: stored.remotePassword });
   if (path !== '/api/settings') return Response.json({ lanIps: [], configured: false, lines: '' });
   return Response.json({ ...stored, remotePassword: stored.remotePassword && '••••••' });
 }
@@ -111,6 +112,24 @@ it('takes a new password as a whole, and never leaves the door open behind the s
     await waitFor(() => expect(field.value).toBe('••••••'));
     expect(stored.remotePassword).toBe(password);
   }
+});
+
+it('keeps the stored password when one of its bullets is deleted, and drops it with the last', async () => {
+  stored.remotePassword = 'sunshine';
+  const user = await openSettings('Server');
+  const field = screen.getByLabelText<HTMLInputElement>('Password');
+  act(() => field.focus());
+  await user.keyboard('{Backspace}{Tab}');
+  expect([field.value, writes]).toEqual(['••••••', []]);
+
+  await user.click(screen.getByRole('button', { name: 'Show password' }));
+  await waitFor(() => expect([field.type, field.value]).toEqual(['text', 'sunshine']));
+  await user.type(field, '!{Enter}');
+  await waitFor(() => expect([field.value, stored.remotePassword]).toEqual(['sunshine!', 'sunshine!']));
+
+  await user.click(screen.getByRole('button', { name: 'Hide password' }));
+  await user.type(field, '{Backspace>6/}{Enter}');
+  await waitFor(() => expect(stored.remotePassword).toBe(''));
 });
 
 it('shows the advanced sections after five clicks in a row with Ctrl or Cmd, until it is closed', async () => {

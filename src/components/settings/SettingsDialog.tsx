@@ -1,5 +1,15 @@
 import { useQuery, useQueryClient } from '@tanstack/react-query';
-import { type ComponentType, type MouseEvent, type ReactElement, useEffect, useRef, useState } from 'react';
+import {
+  type ComponentType,
+  lazy,
+  type MouseEvent,
+  type ReactElement,
+  Suspense,
+  useEffect,
+  useLayoutEffect,
+  useRef,
+  useState,
+} from 'react';
 import { useTranslation } from 'react-i18next';
 import { flushPendingSettingWrites } from '../../lib/client/pending-writes';
 import {
@@ -9,6 +19,7 @@ import {
   type SettingsSectionId,
 } from '../../lib/settings/sections';
 import { settingsQuery, useSettings } from '../../lib/settings/settings';
+import { AiModeSwitches } from '../ai/setup/AiModeSwitches';
 import { cn } from '../ui/cn';
 import { Dialog } from '../ui/dialog';
 import { ScrollArea } from '../ui/display';
@@ -26,6 +37,8 @@ import type { SectionProps } from './setting-controls';
 const SECTION_BODIES: Partial<Record<SettingsSectionId, ComponentType<SectionProps>>> = {
   general: GeneralSettingsSection,
   appearance: AppearanceSettingsSection,
+  ai: lazy(async () => ({ default: (await import('../ai/setup/AiSettingsSection')).AiSettingsSection })),
+  ftp: lazy(async () => ({ default: (await import('./ftp/FtpSettingsSection')).FtpSettingsSection })),
   server: ServerSection,
   developer: DeveloperSettingsSection,
 };
@@ -35,15 +48,20 @@ const FIRST_SECTION: SettingsSectionId = 'general';
 export interface SettingsDialogProps {
   open: boolean;
   onOpenChange: (open: boolean) => void;
+  /** Shown when the dialog opens, in place of the section that was shown last. */
+  initialSection?: SettingsSectionId;
 }
 
 /**
  * The one place for the stored settings; each is saved as it changes. Stays mounted while it is closed: it knows
  * what the page started with, and asks for a restart when that has changed.
  */
-export function SettingsDialog({ open, onOpenChange }: SettingsDialogProps): ReactElement {
+export function SettingsDialog({ open, onOpenChange, initialSection }: SettingsDialogProps): ReactElement {
   const queryClient = useQueryClient();
-  const [active, setActive] = useState(FIRST_SECTION);
+  const [active, setActive] = useState(initialSection ?? FIRST_SECTION);
+  useLayoutEffect(() => {
+    if (open && initialSection) setActive(initialSection);
+  }, [open, initialSection]);
   const [isAskingForRestart, setAskingForRestart] = useState(false);
 
   const { data, dataUpdatedAt } = useQuery(settingsQuery);
@@ -89,8 +107,8 @@ function OpenDialog({ active, onActiveChange, onClose }: OpenDialogProps): React
       open
       onClose={onClose}
       title={<Title onReveal={() => setAdvanced(true)} />}
-      width={1000}
-      className="h-[min(85vh,720px)]"
+      width={1100}
+      className="h-[min(85vh,720px)] max-w-[92vw]"
     >
       <div className="mt-3 flex min-h-0 flex-1 border-t max-sm:flex-col">
         <nav className="flex-none overflow-auto bg-sidebar px-2 py-1 max-sm:flex max-sm:border-b sm:w-47.5 sm:border-e">
@@ -119,9 +137,16 @@ function OpenDialog({ active, onActiveChange, onClose }: OpenDialogProps): React
           {isLoading && <Spinner />}
           {!isLoading && shown && Body && (
             <>
-              <h3 className="text-lg font-semibold">{t(shown.labelKey)}</h3>
-              <p className="mb-3 text-sm text-muted-foreground">{t(shown.descriptionKey)}</p>
-              <Body {...section} />
+              <div className="mb-3 flex items-center justify-between gap-4">
+                <div>
+                  <h3 className="text-lg font-semibold">{t(shown.labelKey)}</h3>
+                  <p className="text-sm text-muted-foreground">{t(shown.descriptionKey)}</p>
+                </div>
+                {shown.id === 'ai' && <AiModeSwitches {...section} showAdvanced={isAdvanced} />}
+              </div>
+              <Suspense fallback={<Spinner />}>
+                <Body {...section} showAdvanced={isAdvanced} />
+              </Suspense>
             </>
           )}
         </ScrollArea>

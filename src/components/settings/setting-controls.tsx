@@ -1,11 +1,15 @@
 import type { ReactElement, ReactNode } from 'react';
 import type { SettingKey } from '../../../common/settings-defaults';
 import { type Settings, settingOrDefault } from '../../lib/settings/settings';
+import { Switch } from '../ui/choices';
 import { Input, type InputProps } from '../ui/field';
 import { type DraftOptions, useDraft } from './draft';
 
 /** What every section of the settings gets. */
-export type SectionProps = Pick<Settings, 'settings' | 'updateSetting'>;
+export interface SectionProps extends Pick<Settings, 'settings' | 'updateSetting'> {
+  /** The user has revealed the advanced mode. */
+  showAdvanced?: boolean;
+}
 
 /** Value and change handler of the control that shows a setting. */
 export function settingBinder({ settings, updateSetting }: SectionProps) {
@@ -50,12 +54,55 @@ export function SettingsRow({ title, description, children }: SettingsRowProps):
   );
 }
 
+export interface SettingFieldProps {
+  label: string;
+  /** Beside the label. */
+  status?: ReactNode;
+  description?: string;
+  /** The control, which needs an accessible name of its own, and the notes under it. */
+  children: ReactNode;
+}
+
+/** For controls that need the whole width: the label stands above them. */
+export function SettingField({ label, status, description, children }: SettingFieldProps): ReactElement {
+  return (
+    <div className="flex flex-col gap-1">
+      <div>
+        <div className="flex flex-wrap items-center gap-x-2">
+          <span className="font-medium">{label}</span>
+          {status}
+        </div>
+        {description && <div className="text-xs text-muted-foreground">{description}</div>}
+      </div>
+      {children}
+    </div>
+  );
+}
+
+export interface LabeledSwitchProps {
+  label: string;
+  on: boolean;
+  disabled?: boolean;
+  onToggle: () => void;
+}
+
+export function LabeledSwitch({ label, on, disabled, onToggle }: LabeledSwitchProps): ReactElement {
+  return (
+    <div className="flex items-center gap-2 text-sm text-muted-foreground">
+      {label}
+      <Switch label={label} checked={on} disabled={disabled} onCheckedChange={onToggle} />
+    </div>
+  );
+}
+
 export interface DebouncedSettingInputProps
   extends Omit<InputProps, 'value' | 'onChange'>,
     Pick<DraftOptions, 'accepts'> {
   value: string;
   /** With each pause in the typing, and when the user leaves the field. */
   onValueChange: (value: string) => unknown;
+  /** With every key press. */
+  onEdit?: () => void;
   /** Shown under a text that is not accepted. */
   rejection?: string;
 }
@@ -63,6 +110,7 @@ export interface DebouncedSettingInputProps
 export function DebouncedSettingInput({
   value,
   onValueChange,
+  onEdit,
   accepts,
   rejection,
   className,
@@ -76,7 +124,10 @@ export function DebouncedSettingInput({
         className={className ?? 'w-48'}
         value={draft.text}
         invalid={!draft.isValid}
-        onChange={(event) => draft.edit(event.target.value)}
+        onChange={(event) => {
+          draft.edit(event.target.value);
+          onEdit?.();
+        }}
         onBlur={() => void draft.commit()}
         onKeyDown={(event) => event.key === 'Enter' && void draft.commit()}
       />

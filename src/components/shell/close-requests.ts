@@ -1,18 +1,13 @@
 import { useEffect } from 'react';
-import type { CloseDecision } from '../../../common/desktop-bridge';
-import { flushPendingSettingWrites } from '../../lib/client/pending-writes';
 import { desktopApi } from '../../lib/shell/desktop';
 import { getGridDirtyCount } from '../../lib/view/grid-edit-lock';
+import { answerCloseRequest, askIfBusy } from '../../processing/closing';
 import { confirmExitEdit } from '../workspace/state/questions';
-
-/** Hands the shell the answer to its close request; in a remote browser nobody asks. */
-function answerCloseRequest(decision: CloseDecision): void {
-  desktopApi().sendCloseDecision?.(decision);
-}
+import { askToDiscardEdits, saveBeforeClose } from './unsaved-edits';
 
 /**
  * What has just been typed is saved before the window closes. Edits of several files wait for their Save button, so
- * the user is asked about them.
+ * the user is asked about them, and after that about work that still runs.
  */
 export function useCloseRequests(): void {
   useEffect(() => desktopApi().onCloseRequested?.(decideClose) ?? askBeforeUnload(), []);
@@ -24,9 +19,12 @@ async function decideClose(): Promise<void> {
     confirmExitEdit(closeAnew, { onCancel: () => answerCloseRequest('cancel') });
     return;
   }
-  // The shell waits 5 s for the answer, so a write that hangs keeps no window open.
-  await flushPendingSettingWrites();
-  answerCloseRequest('quit');
+  if (!(await saveBeforeClose())) {
+    answerCloseRequest('defer');
+    askToDiscardEdits(closeAnew, () => answerCloseRequest('cancel'));
+    return;
+  }
+  if (!askIfBusy()) answerCloseRequest('quit');
 }
 
 /** There is no time limit any more for a request that was deferred. */

@@ -92,6 +92,7 @@ export function ContextMenu({
 export interface MenuItemProps {
   icon?: ReactNode;
   shortcut?: string;
+  title?: string;
   danger?: boolean;
   disabled?: boolean;
   onSelect: (event: Event) => void;
@@ -101,6 +102,7 @@ export interface MenuItemProps {
 export function MenuItem({
   icon,
   shortcut,
+  title,
   danger,
   disabled,
   onSelect,
@@ -110,6 +112,7 @@ export function MenuItem({
   return (
     <Menu.Item
       className={cn('menu-item', danger && 'menu-item-danger')}
+      title={title}
       disabled={disabled}
       onSelect={onSelect}
     >
@@ -139,21 +142,43 @@ export function MenuRadioGroup({
 
 export function MenuRadioItem({
   value,
+  title,
   disabled,
   children,
 }: {
   value: string;
+  title?: string;
   disabled?: boolean;
   children: ReactNode;
 }): ReactElement {
   const Menu = useMenu();
   return (
-    <Menu.RadioItem className="menu-item menu-item-choice" value={value} disabled={disabled}>
+    <Menu.RadioItem className="menu-item menu-item-choice" value={value} title={title} disabled={disabled}>
       <Menu.ItemIndicator className="menu-item-mark">
         <Check />
       </Menu.ItemIndicator>
       {children}
     </Menu.RadioItem>
+  );
+}
+
+export interface MenuCheckboxItemProps extends Pick<MenuItemProps, 'title' | 'disabled' | 'children'> {
+  checked: boolean;
+  onSelect: () => void;
+}
+
+/** Draws no mark of its own, and leaves the menu open. */
+export function MenuCheckboxItem({ onSelect, ...rest }: MenuCheckboxItemProps): ReactElement {
+  const Menu = useMenu();
+  return (
+    <Menu.CheckboxItem
+      {...rest}
+      className="menu-item"
+      onSelect={(event) => {
+        event.preventDefault();
+        onSelect();
+      }}
+    />
   );
 }
 

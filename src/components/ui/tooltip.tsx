@@ -12,7 +12,7 @@ export interface TooltipProps {
 }
 
 /** For long lists give the cells a plain `title` instead: each tooltip costs a component. */
-export function Tooltip({ content, side = 'bottom', delay = 400, children }: TooltipProps): ReactElement {
+export function Tooltip({ content, side = 'bottom', delay = 300, children }: TooltipProps): ReactElement {
   return (
     <RadixTooltip.Provider delayDuration={delay} disableHoverableContent>
       <RadixTooltip.Root>

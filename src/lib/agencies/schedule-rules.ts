@@ -50,7 +50,7 @@ export type SchedulableFile = Partial<Pick<EnrichedFile, StatusField | 'aiGenera
 const SUBMITTED = 3;
 const ACTIVE_STATUSES: readonly unknown[] = ['pending', 'firing', 'snoozed'] satisfies ScheduleStatus[];
 
-function hasActiveSchedule(file: SchedulableFile, agency: TrackedAgency): boolean {
+export function hasActiveSchedule(file: SchedulableFile, agency: TrackedAgency): boolean {
   return ACTIVE_STATUSES.includes(file.scheduled?.[agency]?.status);
 }
 

@@ -1,3 +1,4 @@
+import { ServerError } from './api';
 import { parseJson, readLines } from './text-lines';
 
 /** Asks for something that takes a while, and hands over each record of the answer as it arrives. */
@@ -6,10 +7,13 @@ export async function streamRecords<Item>(
   body: object,
   signal: AbortSignal,
   onItem: (item: Item) => void,
+  onAnswer?: (status: number) => void,
 ): Promise<void> {
   const headers = { 'Content-Type': 'application/json' };
   const response = await fetch(path, { method: 'POST', headers, body: JSON.stringify(body), signal });
-  if (!response.ok || !response.body) throw new Error(`HTTP ${response.status}`);
+  const { ok, status } = response;
+  onAnswer?.(status);
+  if (!ok || !response.body) throw new ServerError({ ok, status, body: null }, `HTTP ${status}`);
   await readNdjsonStream(response.body.getReader(), signal, onItem);
 }
 

@@ -124,3 +124,8 @@ export function rebasePaths(paths: string[], oldFolder: string, newFolder: strin
 export function pathInRootStyle(path: string, root: string): string {
   return rebasePath(path, root, root) ?? path;
 }
+
+/** The last two segments, which tell most folders apart. */
+export function shortFolderLabel(path: string): string {
+  return segmentsOf(path).slice(-2).join('/') || path;
+}

@@ -4,6 +4,7 @@ import { useTranslation } from 'react-i18next';
 import { AGENCY_KEYS, type AgencyKey } from '../../../common/agencies/agencies';
 import { MASKED_SENTINEL, SETTINGS_DEFAULTS } from '../../../common/settings-defaults';
 import { type Answer, callServer, describeServerError, fetchJson } from '../client/api';
+import { registerPendingSettingFlush } from '../client/pending-writes';
 import { readStoredRecord, writeStored } from '../shell/page-storage';
 import { notify } from '../shell/toast';
 
@@ -108,6 +109,9 @@ interface Write {
 
 /** The newest write of each key that the server has not answered. */
 const writes = new Map<string, Write>();
+
+// Who waits for what was typed also waits for the switch or the list that was changed a moment ago.
+registerPendingSettingFlush(() => Promise.all([...writes.values()].map(({ answered }) => answered)));
 
 /** Two quick writes of one setting could overtake each other on the way, and the older one would stay. */
 async function writeInOrder(key: string, value: string): Promise<Answer> {

@@ -53,11 +53,25 @@ const SUMMARY_LINES = 5;
 const SYSTEM_CALL = /^(E[A-Z]+: [^,]+), \w+\b.*$/;
 
 /** Without a heading where the screen says already what has failed. */
-export function formatErrorSummary(heading: string | null, failures: readonly FileError[]): string {
+export function formatErrorSummary(
+  heading: string | null,
+  failures: readonly FileError[],
+  mostLines = SUMMARY_LINES,
+): string {
   const lines = failures
-    .slice(0, SUMMARY_LINES)
+    .slice(0, mostLines)
     .map(({ file, error }) => `${fileNameOf(file)}: ${error.replace(SYSTEM_CALL, '$1')}`);
   const leftOut = failures.length - lines.length;
   if (leftOut > 0) lines.push(`…and ${leftOut} more`);
   return [...(heading === null ? [] : [heading]), ...lines].join('\n');
+}
+
+/** In the browser's own locale, whatever the page's language. */
+export function formatShortDateTime(text: string): string {
+  return new Date(text).toLocaleString(undefined, {
+    month: 'short',
+    day: 'numeric',
+    hour: '2-digit',
+    minute: '2-digit',
+  });
 }

@@ -1,4 +1,4 @@
-import { basename, join } from 'node:path';
+import { basename, join, resolve } from 'node:path';
 import { splitExtension } from '../../../../common/library/file-names';
 import type { FileCopyResult } from '../../../../common/library/records';
 import { errorText } from '../../../lib/error-text';
@@ -12,7 +12,7 @@ export async function copyFiles(files: readonly string[], folder: string): Promi
   for (const file of files) {
     try {
       if (!isInsideWorkspace(file)) throw new Error('Not within a registered workspace');
-      result.copied.push(await copyInto(folder, file));
+      result.copied.push(await copyInto(folder, resolve(file)));
     } catch (error) {
       result.errors.push({ file, error: errorText(error) });
     }

@@ -1,5 +1,5 @@
 import { rename, stat, unlink } from 'node:fs/promises';
-import { basename, dirname, join } from 'node:path';
+import { basename, dirname, join, resolve } from 'node:path';
 import type {
   FileDeleteResult,
   FileError,
@@ -17,7 +17,7 @@ import { SOURCE_UNAVAILABLE_MESSAGE } from '../../sources/source-probe';
 import { knownUnavailableSource } from '../../sources/source-read-gate';
 import { broadcastFolderChanged } from '../../status-controller/broadcast';
 import { getDb } from '../../storage/database';
-import { beginMove } from '../records/open-moves';
+import { beginMove, type OpenMove } from '../records/open-moves';
 import { deleteFileRecordsFromDb, updateFilePathInDb } from '../records/rekey-file';
 import { holdFolderIndexing, releaseFolderIndexing } from '../watch/folder-watcher';
 import { maybeStampVideoDate } from './file-import';
@@ -36,7 +36,7 @@ export async function moveFiles(files: readonly string[], destination: string): 
   const moved: string[] = [];
   const changed: string[] = [];
   const errors = await forEachFile(files, async (file) => {
-    const target = await moveToFolder(file, destination);
+    const target = await moveToFolder(file, resolve(destination));
     moved.push(target);
     changed.push(file, target);
   });
@@ -47,13 +47,13 @@ export async function moveFiles(files: readonly string[], destination: string): 
 /** For good: there is no recycle bin. */
 export async function deleteFiles(files: readonly string[]): Promise<FileDeleteResult> {
   const deleted: string[] = [];
-  const errors = await forEachFile(files, async (file) => {
+  const errors = await forEachFile(files, async (file, asSent) => {
     await withFileLock(file, async () => {
       refuseWhileMoving(file);
       await unlink(file);
     });
     deleteFileRecordsFromDb(file);
-    deleted.push(file);
+    deleted.push(asSent);
   });
   announceFoldersOf(deleted);
   return { deleted, errors };
@@ -66,8 +66,8 @@ export async function renameFiles(
   const errors: FileRenameResult['errors'] = [];
   for (const { oldPath, newName } of renames) {
     try {
-      const newPath = await giveName(oldPath, newName);
-      if (newPath !== oldPath) renamed.push({ oldPath, newPath });
+      const newPath = await giveName(resolve(oldPath), newName);
+      if (newPath !== resolve(oldPath)) renamed.push({ oldPath, newPath });
     } catch (error) {
       errors.push({ oldPath, error: errorText(error) });
     }
@@ -78,11 +78,11 @@ export async function renameFiles(
 
 async function forEachFile(
   files: readonly string[],
-  act: (file: string) => Promise<void>,
+  act: (file: string, asSent: string) => Promise<void>,
 ): Promise<FileError[]> {
   const errors: FileError[] = [];
   for (const file of files) {
-    await act(file).catch((error) => errors.push({ file, error: errorText(error) }));
+    await act(resolve(file), file).catch((error) => errors.push({ file, error: errorText(error) }));
   }
   return errors;
 }
@@ -96,9 +96,9 @@ async function moveToFolder(file: string, folder: string): Promise<string> {
 
   if (await pathExists(target)) throw takenError(file);
 
-  await relocate(file, target, async () => {
+  await relocate(file, target, async (move) => {
     try {
-      if ((await moveFile(file, target)) === 'moved') return 'moved';
+      if ((await moveFile(file, target, move.copying)) === 'moved') return 'moved';
     } catch (error) {
       throw isTaken(error) ? takenError(file) : error;
     }
@@ -130,7 +130,11 @@ type Brought = 'moved' | 'copied';
  * Brings a file to a free place and lets its rows follow it. When they cannot, the file goes back. Until they have,
  * the watcher must not register the new path: its empty row would win over the file's own.
  */
-export function relocate(from: string, to: string, bring: () => Promise<Brought>): Promise<void> {
+export function relocate(
+  from: string,
+  to: string,
+  bring: (move: OpenMove) => Promise<Brought>,
+): Promise<void> {
   return withFileLock(from, async () => {
     refuseWhileMoving(from);
     refuseWhileMoving(dirname(to));
@@ -139,8 +143,9 @@ export function relocate(from: string, to: string, bring: () => Promise<Brought>
     const wasUnknown = getCachedMetadataAny(to) === null;
     holdFolderIndexing(to);
     try {
-      const brought = await bring().catch((error) => {
-        move.over();
+      const brought = await bring(move).catch(async (error) => {
+        // The drive may have dropped out with a whole copy. Then the next start removes that.
+        if (isTaken(error) || (await move.isStillThere('to'))) move.over();
         throw error;
       });
       try {
@@ -173,7 +178,9 @@ async function putBack(from: string, to: string, brought: Brought): Promise<void
 }
 
 function takenError(file: string): Error {
-  return new Error(`Destination already has a file named "${basename(file)}"`);
+  return Object.assign(new Error(`Destination already has a file named "${basename(file)}"`), {
+    code: 'EEXIST',
+  });
 }
 
 function refuseUnavailable(file: string): void {
@@ -186,5 +193,5 @@ function refuseWhileMoving(path: string): void {
 }
 
 function announceFoldersOf(files: readonly string[]): void {
-  for (const folder of new Set(files.map((file) => dirname(file)))) broadcastFolderChanged(folder);
+  for (const folder of new Set(files.map((file) => dirname(resolve(file))))) broadcastFolderChanged(folder);
 }

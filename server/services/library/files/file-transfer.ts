@@ -42,12 +42,17 @@ export async function findAvailablePath(folder: string, name: string): Promise<s
 }
 
 /** Moves a file, or copies it when it cannot be moved. After a copy the original is the caller's to remove. */
-export async function moveFile(from: string, to: string): Promise<'moved' | 'copied'> {
+export async function moveFile(
+  from: string,
+  to: string,
+  beforeCopy?: () => Promise<void>,
+): Promise<'moved' | 'copied'> {
   try {
     await renameFile(from, to);
     return 'moved';
   } catch (error) {
     if (isTaken(error)) throw error;
+    await beforeCopy?.();
     await copyFile(from, to);
     return 'copied';
   }

@@ -2,6 +2,7 @@ import { readdir } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import type { BrowsedFolder, FolderEntry } from '../../../../common/library/records';
 import { listWindowsDrives } from '../../machine/native-pickers';
+import { isInDataFolder } from '../../storage/data-folder';
 
 /** Ways through the folders of this computer that look at nothing but folders. */
 
@@ -45,10 +46,11 @@ async function listSubfolders(folder: string): Promise<FolderEntry[]> {
   return (await readSubfolders(folder)).sort((a, b) => collator.compare(a.name, b.name));
 }
 
-/** In the order of the file system. Links to folders are none. */
+/** In the order of the file system. Links to folders are none, nor is the data folder. */
 export async function readSubfolders(folder: string): Promise<FolderEntry[]> {
   const entries = await readdir(folder, { withFileTypes: true });
   return entries
     .filter((entry) => entry.isDirectory())
-    .map(({ name }) => ({ name, path: join(folder, name) }));
+    .map(({ name }) => ({ name, path: join(folder, name) }))
+    .filter(({ path }) => !isInDataFolder(path));
 }

@@ -176,6 +176,7 @@ async function moveAcrossDrives(
 ): Promise<FolderResult> {
   const copied: CopiedTree = { folders: [], files: [] };
   try {
+    await move.copying();
     await copyTree(from, to, copied);
     await assertFolderCopyComplete(from, to);
   } catch (error) {
@@ -183,7 +184,7 @@ async function moveAcrossDrives(
       logError(`cross-drive move: failed to clean partial copy at ${to}: ${errorText(cleanupError)}`),
     );
     // The drive may have dropped out with what was copied. Then the next start removes that.
-    if ((await statOf(dirname(to))) && !(await statOf(to))) move.over();
+    if ((await move.isStillThere('to')) && !(await statOf(to))) move.over();
     logError(
       `move failed (cross-drive): ${route(from, to)}: ${errorText(error)}; no compensating rename needed — ` +
         'the destination copy was removed and the source is intact',
@@ -198,9 +199,14 @@ async function moveAcrossDrives(
     return keepCopy(from, to, errorText(error));
   }
 
-  await removeOriginals(copied).then(move.over, (error: unknown) =>
-    log(`cross-drive move: copied to ${to} but source delete failed: ${errorText(error)}`),
-  );
+  try {
+    await removeOriginals(copied);
+    // On a drive that dropped out, every original seems gone already. The next start removes the rest.
+    if (!(await move.isStillThere('from'))) throw new Error('its drive went away');
+    move.over();
+  } catch (error) {
+    log(`cross-drive move: copied to ${to} but source delete failed: ${errorText(error)}`);
+  }
   return { path: to };
 }
 

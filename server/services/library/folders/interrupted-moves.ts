@@ -1,5 +1,5 @@
 import type { Stats } from 'node:fs';
-import { lstat } from 'node:fs/promises';
+import { lstat, readdir } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import { errorText } from '../../../lib/error-text';
 import { debugError, debugLog } from '../../../lib/logger/debug-log';
@@ -8,7 +8,7 @@ import { repointFileUpdates } from '../../metadata/embedded/file-updates';
 import { checkSourceFor } from '../../sources/source-probe';
 import { invalidateSourceRoots, repointWorkspaces } from '../../sources/workspaces';
 import { getDb } from '../../storage/database';
-import { type InterruptedMove, listInterruptedMoves } from '../records/open-moves';
+import { type End, type InterruptedMove, listInterruptedMoves } from '../records/open-moves';
 import { updateFilePathInDb } from '../records/rekey-file';
 import { updateFolderPathInDb } from '../records/rekey-folder';
 import { findCopied, removeCopy, removeOriginals } from './tree-copy';
@@ -26,6 +26,7 @@ export async function completeInterruptedMoves(): Promise<void> {
     if (await isAway(move)) return;
     const [original, moved] = [await look(move.from), await look(move.to)];
     log(move, `old place ${original ? 'there' : 'empty'}, new place ${moved ? 'there' : 'empty'}`);
+    if (await mustWait(move, original, moved)) return;
     // Where only the letter case changed, both are the same, and so are the rows.
     if (pathKey(move.from) === pathKey(move.to)) move.over();
     else if (original && moved) atBothPlaces.push(move);
@@ -45,6 +46,20 @@ async function forEach(
       debugError('Folders', `interrupted move "${move.from}" -> "${move.to}" not completed: ${reason}`);
     });
   }
+}
+
+/** Whether a copy misses one of its ends only because a drive is not mounted. */
+async function mustWait(move: InterruptedMove, original?: Stats, moved?: Stats): Promise<boolean> {
+  if (!move.copiedBetween) return false;
+  // Nothing removes an original before its copy has arrived, and the copy may be half of it.
+  if (!original && !move.hasArrived) return true;
+  return (!original && (await isUnmounted(move, 'from'))) || (!moved && (await isUnmounted(move, 'to')));
+}
+
+/** A drive may get another number each time that it is mounted; what it leaves behind is an empty folder, or none. */
+async function isUnmounted(move: InterruptedMove, end: End): Promise<boolean> {
+  if (await move.isStillThere(end)) return false;
+  return (await readdir(dirname(move[end])).catch(() => [])).length === 0;
 }
 
 function putRowsRight(move: InterruptedMove, original?: Stats, moved?: Stats): void {
@@ -69,6 +84,7 @@ async function removeOne(move: InterruptedMove): Promise<void> {
   const copied = await findCopied(move.from, move.to);
   if (move.hasArrived) await removeOriginals(copied);
   else await removeCopy(copied);
+  if (await isUnmounted(move, move.hasArrived ? 'from' : 'to')) return;
   move.over();
   log(move, `${copied.files.length} file(s) removed from the ${move.hasArrived ? 'old' : 'new'} place`);
 }

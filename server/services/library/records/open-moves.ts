@@ -1,4 +1,6 @@
-import { randomUUID } from 'node:crypto';
+import { createHash } from 'node:crypto';
+import { stat } from 'node:fs/promises';
+import { dirname } from 'node:path';
 import { errorText } from '../../../lib/error-text';
 import { debugError } from '../../../lib/logger/debug-log';
 import { forgetUnfinished, listUnfinished, noteUnfinished } from '../../storage/unfinished-work';
@@ -8,37 +10,60 @@ import { forgetUnfinished, listUnfinished, noteUnfinished } from '../../storage/
  * between would no longer know what it has stored about it.
  */
 export interface OpenMove {
+  /** It could not be renamed and is about to be copied: what is at the new place may be a part only. */
+  copying(): Promise<void>;
+  /**
+   * Whether the folder around one end of a copy is still the one it was. The mount point of a drive that was pulled
+   * is there, too, and makes everything look removed.
+   */
+  isStillThere(end: End): Promise<boolean>;
   /** The rows name the new place now. To be called in the transaction that changes them. */
   arrived(): void;
   /** Disk and database agree again, wherever the files are. Never fails: a note that stays does no harm. */
   over(): void;
 }
 
-export interface InterruptedMove extends OpenMove {
+export type End = 'from' | 'to';
+
+interface Note {
   from: string;
   to: string;
   hasArrived: boolean;
+  /** Once it has begun to copy: which folders lay around its two ends. */
+  copiedBetween?: Record<End, string | undefined>;
 }
+
+export type InterruptedMove = OpenMove & Readonly<Note>;
 
 /** To be called before anything is changed, and when nothing is at the new place. */
 export function beginMove(from: string, to: string): OpenMove {
-  const id = randomUUID();
-  const move = openMove(id, from, to);
-  noteUnfinished('move', id, JSON.stringify({ from, to, hasArrived: false }));
-  return move;
+  // A second attempt replaces the note of the first, which would otherwise take the result for its leftover.
+  const id = createHash('sha256').update(`${from}\0${to}`).digest('hex').slice(0, 32);
+  const note = { from, to, hasArrived: false };
+  noteUnfinished('move', id, JSON.stringify(note));
+  return openMove(id, note);
 }
 
 /** What the last run of the program left. */
 export function listInterruptedMoves(): InterruptedMove[] {
   return listUnfinished('move').map(({ id, value }) => {
-    const { from, to, hasArrived } = JSON.parse(value) as Pick<InterruptedMove, 'from' | 'to' | 'hasArrived'>;
-    return { from, to, hasArrived, ...openMove(id, from, to) };
+    const note = JSON.parse(value) as Note;
+    return { ...note, ...openMove(id, note) };
   });
 }
 
-function openMove(id: string, from: string, to: string): OpenMove {
+function openMove(id: string, first: Note): OpenMove {
+  let note = first;
+  const amend = (change: Partial<Note>) => {
+    note = { ...note, ...change };
+    noteUnfinished('move', id, JSON.stringify(note));
+  };
   return {
-    arrived: () => noteUnfinished('move', id, JSON.stringify({ from, to, hasArrived: true })),
+    copying: async () =>
+      amend({ copiedBetween: { from: await folderAround(note.from), to: await folderAround(note.to) } }),
+    isStillThere: async (end) =>
+      !note.copiedBetween || note.copiedBetween[end] === (await folderAround(note[end])),
+    arrived: () => amend({ hasArrived: true }),
     over: () => {
       try {
         forgetUnfinished('move', id);
@@ -47,4 +72,9 @@ function openMove(id: string, from: string, to: string): OpenMove {
       }
     },
   };
+}
+
+async function folderAround(path: string): Promise<string | undefined> {
+  const stats = await stat(dirname(path), { bigint: true }).catch(() => undefined);
+  return stats && `${stats.dev}:${stats.ino}`;
 }

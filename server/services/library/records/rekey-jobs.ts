@@ -16,13 +16,17 @@ interface StepRow {
  */
 export function repointJobs(oldPath: string, newPath: string): void {
   const rebase = rebaser(oldPath, newPath);
+  const name = nameOf(oldPath);
+  const nameInJson = JSON.stringify(name).slice(1, -1);
 
   const steps = prepared<StepRow>(
     `SELECT job_steps.id, folder, files FROM job_steps JOIN jobs ON jobs.id = job_id
      WHERE job_steps.status NOT IN ('done', 'stopped', 'error')`,
   ).all();
   for (const { id, folder, files } of steps) {
-    const text = JSON.stringify(follow(rebase, folder, JSON.parse(files)).files);
+    // A step may list thousands of files, and most moves concern none of them.
+    if (rebase(folder) === undefined && !files.toLowerCase().includes(nameInJson)) continue;
+    const text = JSON.stringify(follow(rebase, name, folder, JSON.parse(files)).files);
     if (text !== files) prepared('UPDATE job_steps SET files = ? WHERE id = ?').run(text, id);
   }
 
@@ -37,12 +41,13 @@ export function repointJobs(oldPath: string, newPath: string): void {
 /** The same for the queue in memory. To be called after that transaction, which could not take it back. */
 export function repointQueue(oldPath: string, newPath: string): void {
   const rebase = rebaser(oldPath, newPath);
-  repointTasks(sourceKey(oldPath), ({ folder, files }) => follow(rebase, folder, files));
+  repointTasks(sourceKey(oldPath), ({ folder, files }) => follow(rebase, nameOf(oldPath), folder, files));
 }
 
-function follow(rebase: ReturnType<typeof rebaser>, oldFolder: string, entries: string[]) {
+function follow(rebase: ReturnType<typeof rebaser>, movedName: string, oldFolder: string, entries: string[]) {
   const folder = rebase(oldFolder) ?? oldFolder;
   const files = entries.map((file) => {
+    if (folder === oldFolder && !file.toLowerCase().includes(movedName)) return file;
     if (isAbsolute(file)) return rebase(file) ?? file;
     // A bare name counts from the job's folder. When the file has left that, only its full path still finds it.
     const moved = rebase(join(oldFolder, file)) ?? join(oldFolder, file);
@@ -60,6 +65,11 @@ export function rebaser(oldPath: string, newPath: string): (path: string) => str
     if (!isKeyAtOrUnder(sourceKey(path), oldKey)) return undefined;
     return join(newPath, ...segmentsOf(path).slice(depth));
   };
+}
+
+/** Every path that is or lies in what was moved holds this, unless it counts from a folder that moved too. */
+function nameOf(path: string): string {
+  return segmentsOf(path).at(-1)?.toLowerCase() ?? '';
 }
 
 function segmentsOf(path: string): string[] {

@@ -8,10 +8,18 @@ const BATCH = 16;
 /** A file that takes longer is left behind, and registered when its read ends. */
 const FILE_TIMEOUT_MS = 10_000;
 
-/** Makes sure that the index knows these files as they are now. */
-export async function registerFiles(paths: readonly string[]): Promise<void> {
+/** Makes sure that the index knows these files as they are now. With `onFailure` it goes on after a failure. */
+export async function registerFiles(
+  paths: readonly string[],
+  onFailure?: (path: string, error: unknown) => void,
+): Promise<void> {
   for (let start = 0; start < paths.length; start += BATCH) {
-    await readMetadataGroup(paths.slice(start, start + BATCH), { timeoutMs: FILE_TIMEOUT_MS });
+    const group = paths.slice(start, start + BATCH);
+    await readMetadataGroup(group, { timeoutMs: FILE_TIMEOUT_MS }).catch((error) => {
+      if (!onFailure) throw error;
+      // A group is stored as a whole, or not at all.
+      for (const path of group) onFailure(path, error);
+    });
   }
 }
 

@@ -61,7 +61,7 @@ export async function drainFileChanges(): Promise<void> {
   } finally {
     openReturns.delete(returned);
   }
-  await registerFiles(arrived).catch((error) => log(`file add sync failed: ${errorText(error)}`));
+  await registerFiles(arrived, (path, error) => log(`file add sync failed for ${path}: ${errorText(error)}`));
   log(`file sync settled: +${arrived.length} / -${forgotten}`);
 }
 

@@ -77,7 +77,9 @@ export async function seedKnownDirs(
   if (!tracked) return 'stopped';
   // Before the walk: another root that is read sooner writes the baseline anew.
   const baseline = loadPersistedKnownDirs();
-  const walked = await listFoldersBelow(root);
+  const walked = await listFoldersBelow(root).catch((error) =>
+    log(`seed walk failed for ${root}: ${errorText(error)}`),
+  );
   if (roots.get(rootKey) !== tracked) return 'stopped';
   if (!walked) {
     log(`seed skipped, root not readable: ${root}`);
@@ -164,11 +166,10 @@ function isUnfinished(key: string): boolean {
   return [...unfinished].some((top) => isKeyAtOrUnder(key, top));
 }
 
-/** Key to path of every folder below, parents first; nothing when the root itself cannot be read. */
-async function listFoldersBelow(root: string): Promise<Map<string, string> | undefined> {
+/** Key to path of every folder below, parents first. Fails when the root itself cannot be read. */
+async function listFoldersBelow(root: string): Promise<Map<string, string>> {
   const found = new Map<string, string>();
-  const waiting = await listSubfolders(root).catch(() => undefined);
-  if (!waiting) return undefined;
+  const waiting = await listSubfolders(root);
   for (let folder = waiting.pop(); folder !== undefined; folder = waiting.pop()) {
     found.set(pathKey(folder), folder);
     waiting.push(...(await listSubfolders(folder).catch(() => [])));

@@ -1,13 +1,11 @@
-import { type ReactElement, useMemo } from 'react';
+import type { ReactElement } from 'react';
 import { useTranslation } from 'react-i18next';
-import { openInSystem } from '../../../lib/files/files';
 import { parentFolderOf, rootPathKey } from '../../../lib/files/paths';
 import { SelectionLockBanner } from '../../editor/SelectionLockBanner';
 import { EmptyState } from '../../ui/display';
-import { guarded } from '../../workspace/state/questions';
 import { useScreen } from '../../workspace/state/screen-state';
-import { clearSelection, selectAllFiles } from '../../workspace/state/selection';
-import { type GridBackgroundActionId, GridBackgroundMenu } from '../../workspace/toolbar/GridBackgroundMenu';
+import { useBackgroundAction } from '../../workspace/toolbar/background-actions';
+import { GridBackgroundMenu } from '../../workspace/toolbar/GridBackgroundMenu';
 import { SubfolderStrip } from '../../workspace/toolbar/SubfolderStrip';
 import { FileList } from './FileList';
 import type { FolderContentProps } from './folder-props';
@@ -34,7 +32,10 @@ export function FolderContent(props: FolderContentProps): ReactElement {
           collapsible={hasFiles}
         />
       )}
-      <GridBackgroundMenu onAction={useBackgroundAction(props)} hasClipboard={hasClipboard}>
+      <GridBackgroundMenu
+        onAction={useBackgroundAction(props.actions, fileActions.pickFilesForImport)}
+        hasClipboard={hasClipboard}
+      >
         <div className="flex min-h-0 flex-1 flex-col bg-background">
           <SelectionLockBanner />
           {hasFiles && (
@@ -53,20 +54,4 @@ export function FolderContent(props: FolderContentProps): ReactElement {
       </GridBackgroundMenu>
     </>
   );
-}
-
-function useBackgroundAction({ folderPath, actions, fileActions }: FolderContentProps) {
-  const { t } = useTranslation();
-  return useMemo(() => {
-    const run: Record<GridBackgroundActionId, () => unknown> = {
-      'open-explorer': () => openInSystem(folderPath, t),
-      paste: () => actions.pasteFiles(),
-      'select-all': selectAllFiles,
-      'deselect-all': clearSelection,
-      'upload-file': () => fileActions.pickFilesForImport(folderPath),
-      refresh: actions.refreshFolder,
-      'force-rescan': actions.forceRescanFolder,
-    };
-    return guarded((action: GridBackgroundActionId) => void run[action]());
-  }, [folderPath, actions, fileActions, t]);
 }

@@ -40,9 +40,8 @@ export function FolderFiles(props: FolderFilesProps): ReactElement {
   );
 }
 
-function NoFolder({ workspaces, folderTypes, addFolder }: FolderFilesProps): ReactElement {
+function NoFolder({ folderTypes, addFolder }: FolderFilesProps): ReactElement {
   const { t } = useTranslation('workspace');
-  if (workspaces.length > 0) return <EmptyState title={t('grid.noFolderSelected')} />;
   return (
     <EmptyState title={t('grid.addFolderToStart')} description={t('grid.filesStay')}>
       <AddFolderMenu colors={folderTypes.colors} onAddFolder={addFolder} isMainAction />

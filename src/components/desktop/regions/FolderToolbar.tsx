@@ -28,6 +28,7 @@ export function FolderToolbar(props: FolderToolbarProps): ReactElement {
     <FileGridToolbar
       {...useToolbarControls(measure)}
       folderName={folder === null ? undefined : fileNameOf(folder)}
+      csvFolder={folder ?? undefined}
       folderColor={folderContentTypeLabel(flags.data[folder ?? ''], colors).color}
       breadcrumbs={useBreadcrumbs(folder, workspaces)}
       onNavigateToFolder={navigation.openBreadcrumb}

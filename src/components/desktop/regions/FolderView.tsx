@@ -39,6 +39,6 @@ function useOpenFolderLists({ path, contents }: OpenFolder, hidden: boolean): Fi
   const lists = useFileLists(contents?.files, useListView(`${refreshing} ${path}`));
   const shown = contents ? lists.files : null;
   useFollowFolder(contents?.files, hidden ? NONE_SHOWN : shown);
-  useThumbnailWarmup(lists.files, path);
+  useThumbnailWarmup(lists.filteredFiles, path);
   return lists;
 }

@@ -1,5 +1,7 @@
 import { memo, type ReactElement } from 'react';
 import type { ContentTypeGroup, WorkspaceListEntry } from '../../../../common/library/records';
+import { useProcessingPaths } from '../../../processing/tasks/use-tasks';
+import { ReleasesTabList } from '../../releases/ReleasesTab';
 import { AdvancedSearchPanel } from '../../search/AdvancedSearchPanel';
 import type { AdvancedSearch } from '../../search/advanced-search';
 import { FolderDataPanel } from '../../workspace/files/hints/FolderDataPanel';
@@ -38,6 +40,8 @@ export const LeftPanel = memo(function LeftPanel(props: LeftPanelProps): ReactEl
       return <HistoryTab {...props} />;
     case 'search':
       return <SearchTab {...props} />;
+    case 'releases':
+      return <ReleasesTabList />;
   }
 });
 
@@ -69,6 +73,7 @@ function Tree({ navigation, pasteFiles, removeWorkspace, ...props }: LeftPanelPr
       onAddWorkspace={props.addFolder}
       onSelectGroup={(_, folders) => navigation.showFolderGroup(folders)}
       folderMove={props.folderMove}
+      processingPaths={useProcessingPaths()}
       expandedPaths={useScreen('expandedPaths')}
       onExpandedPathsChange={setExpandedPaths}
       expandedGroups={useScreen('expandedGroups')}
@@ -112,7 +117,7 @@ function SearchTab({ search, workspaces, folderTypes, navigation }: LeftPanelPro
       workspaces={workspaces}
       folderFlags={folderTypes.flags.data}
       colors={folderTypes.colors}
-      onOpenInWorkspace={navigation.openAndRevealFolder}
+      onOpenInWorkspace={navigation.openInWorkspace}
     />
   );
 }

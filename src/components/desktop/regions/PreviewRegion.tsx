@@ -18,15 +18,12 @@ export const PreviewRegion = memo(function PreviewRegion(props: PreviewRegionPro
   const { previewState } = props;
   const file = useScreen('activeFile');
   const { settings } = useSettings();
-  const selection = useScreen('selection');
   const [isOpen, setOpen] = useState(false);
   // A picture that went away takes its large view along, or the next one would open in it.
   if (!file && isOpen) setOpen(false);
   if (!file) return null;
 
   const isPicture = file.mediaType !== 'video';
-  /** The details of a single selected file begin with its name. */
-  const isNamedBelow = selection.size === 1 && selection.has(file.path);
   return (
     <div className="flex h-full min-h-0 flex-col bg-background">
       <div className="min-h-0 flex-1">
@@ -37,11 +34,9 @@ export const PreviewRegion = memo(function PreviewRegion(props: PreviewRegionPro
           onImageClick={isPicture ? () => setOpen(true) : undefined}
         />
       </div>
-      {!isNamedBelow && (
-        <div className="flex-none truncate border-t bg-card px-2 py-1 text-sm select-text" title={file.name}>
-          {file.name}
-        </div>
-      )}
+      <div className="flex-none truncate border-t bg-card px-2 py-1 text-sm select-text" title={file.name}>
+        {file.name}
+      </div>
       {isPicture && (
         <Lightbox
           open={isOpen}

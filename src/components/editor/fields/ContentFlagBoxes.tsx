@@ -65,7 +65,7 @@ export interface FlagCheckboxProps {
   tooltip?: string;
 }
 
-function FlagCheckbox({
+export function FlagCheckbox({
   label,
   checked,
   mixed = false,

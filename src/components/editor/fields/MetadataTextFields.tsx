@@ -62,7 +62,6 @@ export function MetadataTextFields({
           >
             <Copy />
           </IconButton>
-          {filePath && <ShootDateIndicator filePath={filePath} />}
         </LabelLine>
         <AutoGrowTextArea
           id={`${id}-description`}
@@ -73,6 +72,7 @@ export function MetadataTextFields({
           onLeave={onSave}
           disabled={disabled}
         />
+        {filePath && <ShootDateIndicator filePath={filePath} />}
       </div>
       <KeywordFields {...keywordFields} />
     </>

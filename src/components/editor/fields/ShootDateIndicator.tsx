@@ -34,7 +34,7 @@ export function ShootDateIndicator({ filePath }: { filePath: string }): ReactEle
       )}
     >
       {isDoubtful && <TriangleAlert size={12} className="flex-none" aria-hidden />}
-      <span className="truncate">{t(key, values)}</span>
+      <span>{t(key, values)}</span>
     </span>
   );
 }

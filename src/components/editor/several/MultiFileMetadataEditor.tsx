@@ -11,6 +11,7 @@ import { Spinner } from '../../ui/spinner';
 import { CategoryCountryFields } from '../fields/CategoryCountryFields';
 import { ContentFlagBoxes } from '../fields/ContentFlagBoxes';
 import { MetadataTextFields } from '../fields/MetadataTextFields';
+import { ModelReleaseSection } from '../releases/ModelReleaseSection';
 import { DiscardChangesDialog, MissingFilesDialog } from './EditorDialogs';
 import { useEditForm } from './edit-form';
 import { useMultiFileMetadata } from './multi-file-metadata';
@@ -22,7 +23,8 @@ import { useMultiFileMetadata } from './multi-file-metadata';
 export function MultiFileMetadataEditor({ files }: { files: readonly EnrichedFile[] }): ReactElement {
   const { t } = useTranslation('workspace');
   const { remaining, paths, missingNames } = useLockedFiles(files);
-  const { merged, isLoading, batchPatch, batchCopyDescToTitle } = useMultiFileMetadata(paths);
+  const { merged, isLoading, readFailure, batchPatch, batchCopyDescToTitle } =
+    useMultiFileMetadata(remaining);
   const form = useEditForm(merged);
   const dirtyCount = Object.keys(form.unsaved).length;
   const [isSaving, setSaving] = useState(false);
@@ -75,15 +77,13 @@ export function MultiFileMetadataEditor({ files }: { files: readonly EnrichedFil
           {t('metadata.lockedCancel')}
         </Button>
       </div>
-      {failure !== undefined && (
+      {(failure ?? readFailure) !== undefined && (
         <div role="alert" className="flex-none px-3 py-1 text-sm text-destructive select-text">
-          {describeServerError(failure, t)}
+          {describeServerError(failure ?? readFailure, t)}
         </div>
       )}
       {isLoading ? (
-        <div className="flex justify-center p-6">
-          <Spinner />
-        </div>
+        <div className="flex justify-center p-6">{readFailure === undefined && <Spinner />}</div>
       ) : (
         <FormFields files={remaining} form={form} onCopyToTitle={copyToTitle} />
       )}
@@ -134,6 +134,8 @@ function FormFields({ files, form, onCopyToTitle }: FormFieldsProps): ReactEleme
         keywordsNote={form.replacesKeywords ? t('metadata.keywordsReplaced') : undefined}
         onCopyDescriptionToTitle={onCopyToTitle}
       />
+      <Separator />
+      <ModelReleaseSection values={values} mixed={mixed} onEdit={edit} />
       <Separator />
       <CategoryCountryFields
         category={values.category}

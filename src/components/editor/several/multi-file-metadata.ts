@@ -1,10 +1,14 @@
 import { useQueryClient } from '@tanstack/react-query';
 import { useMemo, useRef } from 'react';
-import type { EffectiveMetadata } from '../../../../common/library/records';
-import { toWritableMetadata, type WritableMetadata } from '../../../../common/library/writable-metadata';
+import type { EffectiveMetadata, EnrichedFile, FileRecord } from '../../../../common/library/records';
+import {
+  toWritableMetadata,
+  type WritableMetadata,
+  withoutReleases,
+} from '../../../../common/library/writable-metadata';
 import { createSlotPool } from '../../../../common/slot-pool';
 import { dropEdits, flushPendingEdits } from '../pending-edits';
-import { announceSaved, cancelReads, metadataQuery, patchFiles, saveFileMetadata } from '../stored-metadata';
+import { announceSaved, cancelReads, patchFiles, saveFileMetadata } from '../stored-metadata';
 import { useFileRecords } from './file-records';
 import { type MergedMetadata, mergeFileMetadata } from './merge-metadata';
 
@@ -14,6 +18,8 @@ const saves = createSlotPool(50);
 export interface MultiFileMetadata {
   merged: MergedMetadata;
   isLoading: boolean;
+  /** Why the files could not be read. */
+  readFailure: unknown;
   /** Writes the fields into every file, or into none when it fails. */
   batchPatch: (patch: Partial<WritableMetadata>) => Promise<void>;
   /** Fills empty titles with the files' descriptions, or with the one that was typed for all of them. */
@@ -21,25 +27,28 @@ export interface MultiFileMetadata {
 }
 
 /** The stored metadata of several files, read and written as one. */
-export function useMultiFileMetadata(paths: readonly string[]): MultiFileMetadata {
+export function useMultiFileMetadata(files: readonly EnrichedFile[]): MultiFileMetadata {
   const queryClient = useQueryClient();
-  const records = useFileRecords(paths);
+  const paths = useMemo(() => files.map(({ path }) => path), [files]);
+  const { records, failure, recordOf, remember } = useFileRecords(files);
   const merged = useMemo(
     () => mergeFileMetadata(paths.flatMap((path) => records?.get(path) ?? [])),
     [records, paths],
   );
   const copying = useRef<Promise<unknown>>(Promise.resolve());
 
-  const show = async (saved: readonly { path: string; metadata: EffectiveMetadata }[]) => {
+  const show = async (saved: readonly FileRecord[]) => {
     if (saved.length === 0) return;
     const savedPaths = saved.map(({ path }) => path);
     await cancelReads(queryClient, savedPaths);
-    for (const { path, metadata } of saved) {
-      queryClient.setQueryData(metadataQuery(path).queryKey, (known) => ({
-        // The answer for several files does not tell what their folders decide.
-        folderForcedFlags: known?.folderForcedFlags,
-        ...metadata,
-      }));
+    remember(saved);
+    const savedOf = new Map<unknown, EffectiveMetadata>(saved.map(({ path, metadata }) => [path, metadata]));
+    // Only files that were shown alone have a record in the cache.
+    for (const [key, known] of queryClient.getQueriesData<EffectiveMetadata>({ queryKey: ['metadata'] })) {
+      const metadata = savedOf.get(key[1]);
+      // The answer for several files does not tell what their folders decide.
+      if (metadata)
+        queryClient.setQueryData(key, { folderForcedFlags: known?.folderForcedFlags, ...metadata });
     }
     announceSaved(queryClient, savedPaths);
   };
@@ -54,10 +63,10 @@ export function useMultiFileMetadata(paths: readonly string[]): MultiFileMetadat
 
   const copyTitles = async (overwrite: boolean, typedDescription?: string) => {
     const copies = paths.map(async (path) => {
-      const record = queryClient.getQueryData(metadataQuery(path).queryKey);
+      const record = recordOf(path);
       const title = typedDescription ?? record?.description;
       if (!record || !title || (record.title && !overwrite)) return [];
-      const fields = { ...toWritableMetadata(record), title };
+      const fields = { ...withoutReleases(toWritableMetadata(record)), title };
       return [{ path, metadata: await saves.run(() => saveFileMetadata(path, fields)) }];
     });
     const results = await Promise.allSettled(copies);
@@ -73,5 +82,5 @@ export function useMultiFileMetadata(paths: readonly string[]): MultiFileMetadat
     return copied;
   };
 
-  return { merged, isLoading: records === undefined, batchPatch, batchCopyDescToTitle };
+  return { merged, isLoading: records === undefined, readFailure: failure, batchPatch, batchCopyDescToTitle };
 }

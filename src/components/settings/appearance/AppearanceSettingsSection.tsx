@@ -1,7 +1,7 @@
 import type { ReactElement } from 'react';
 import { useTranslation } from 'react-i18next';
 import { settingOrDefault } from '../../../lib/settings/settings';
-import { Segmented } from '../../ui/choices';
+import { Segmented, Slider } from '../../ui/choices';
 import { Select } from '../../ui/select';
 import { useDraft } from '../draft';
 import {
@@ -74,6 +74,7 @@ export function AppearanceSettingsSection(section: SectionProps): ReactElement {
 
       <SettingsSectionHeading title={t('appearance.thumbnails')} />
       <SettingsCard>
+        <QualityRow {...bind('thumbnailQuality')} />
         <SettingsRow title={t('appearance.previewSize')} description={t('appearance.previewSize.desc')}>
           <Select
             {...bind('previewSize')}
@@ -84,6 +85,29 @@ export function AppearanceSettingsSection(section: SectionProps): ReactElement {
         </SettingsRow>
       </SettingsCard>
     </>
+  );
+}
+
+function QualityRow({
+  value,
+  onValueChange,
+}: Pick<ColorSettingRowProps, 'value' | 'onValueChange'>): ReactElement {
+  const { t } = useTranslation('settings');
+  const { text, edit } = useDraft(value, onValueChange, { pace: 'steady' });
+  return (
+    <SettingsRow title={t('appearance.gridQuality')} description={t('appearance.gridQuality.desc')}>
+      <div className="flex w-36">
+        <Slider
+          label={t('appearance.gridQuality')}
+          min={50}
+          max={100}
+          step={5}
+          value={Number(text)}
+          onValueChange={(quality) => edit(String(quality))}
+        />
+      </div>
+      <span className="w-7 text-end text-sm text-muted-foreground tabular-nums">{text}</span>
+    </SettingsRow>
   );
 }
 

@@ -11,7 +11,7 @@ import { Tooltip } from '../../ui/tooltip';
 import { useDdns } from '../remote/ddns';
 
 /** Nothing writes to these yet. */
-const SILENT_DOMAINS: readonly LogDomain[] = ['jobs', 'ai', 'browser', 'ms-report'];
+const SILENT_DOMAINS: readonly LogDomain[] = ['ms-report'];
 
 const FILTER_DOMAINS = LOG_DOMAINS.filter(
   (domain) => !isAgencyDomain(domain) && !SILENT_DOMAINS.includes(domain),

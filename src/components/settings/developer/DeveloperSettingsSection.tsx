@@ -1,6 +1,10 @@
 import { type ReactElement, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { SETTINGS_DEFAULTS } from '../../../../common/settings-defaults';
+import {
+  formatRecordingMegabytes,
+  useAgencyRecordingsSummary,
+} from '../../../lib/settings/agency-recordings';
 import { Button } from '../../ui/button';
 import { Switch } from '../../ui/choices';
 import {
@@ -19,6 +23,8 @@ export function DeveloperSettingsSection(section: SectionProps): ReactElement {
   const { t } = useTranslation('settings');
   const [isCleaning, setCleaning] = useState(false);
   const debug = switchBinder(section)('debugLogs');
+  const recording = switchBinder(section)('recordAgencyReplies');
+  const recorded = useAgencyRecordingsSummary(recording.checked);
 
   const switchDebug = (on: boolean) => {
     debug.onCheckedChange(on);
@@ -38,6 +44,19 @@ export function DeveloperSettingsSection(section: SectionProps): ReactElement {
             <DebugTagPicker {...settingBinder(section)('debugLogTags')} />
           </div>
         )}
+        <SettingsRow
+          title={t('developer.recordAgencyReplies')}
+          description={
+            recorded &&
+            t('developer.recordAgencyRepliesSummary', {
+              count: recorded.files,
+              files: recorded.files,
+              mb: formatRecordingMegabytes(recorded.bytes),
+            })
+          }
+        >
+          <Switch label={t('developer.recordAgencyReplies')} {...recording} />
+        </SettingsRow>
       </SettingsCard>
       {debug.checked && <DebugLogViewer {...section} />}
       <ErrorLogViewer />

@@ -1,3 +1,8 @@
+import {
+  parseUploadMarkActionId,
+  type UploadMarkActionId,
+  type UploadMarkRequest,
+} from '../../../lib/agencies/upload-targets';
 import { describeServerError, fetchJson } from '../../../lib/client/api';
 import { copyText, showInFolder } from '../../../lib/files/files';
 import { notify } from '../../../lib/shell/toast';
@@ -27,6 +32,8 @@ export interface ContextActionServices {
   muteVideos: FilesAction;
   fixFrameRates: FilesAction;
   showProperties: (file: GridFile) => void;
+  /** Asks first. */
+  markUploads: (request: UploadMarkRequest, scope: { files: string[] }) => void;
 }
 
 export type ContextActionHandler = (action: ContextActionId, file: GridFile) => void;
@@ -39,15 +46,29 @@ export function createContextActionHandler(services: () => ContextActionServices
     if (blockAction(action, targets)) return;
     // Only looks at the file: an open edit is in no danger.
     if (action === 'properties') showProperties(file);
+    else if (isUploadMark(action)) confirmExitEdit(() => markUploads(action, targets, services()));
     else confirmExitEdit(() => actionsFor(file, targets, services())[action]());
   };
+}
+
+function isUploadMark(action: ContextActionId): action is UploadMarkActionId {
+  return parseUploadMarkActionId(action) !== null;
+}
+
+function markUploads(
+  action: UploadMarkActionId,
+  targets: readonly GridFile[],
+  services: ContextActionServices,
+): void {
+  const request = parseUploadMarkActionId(action);
+  if (request) services.markUploads(request, { files: targets.map(({ path }) => path) });
 }
 
 function actionsFor(
   file: GridFile,
   targets: readonly GridFile[],
   services: ContextActionServices,
-): Record<Exclude<ContextActionId, 'properties'>, () => void> {
+): Record<Exclude<ContextActionId, 'properties' | UploadMarkActionId>, () => void> {
   const paths = targets.map(({ path }) => path);
   return {
     'open-app': () => openWithApp(file.path, services.t),

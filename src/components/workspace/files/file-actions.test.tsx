@@ -115,7 +115,7 @@ test('deleting asks, forgets what is gone and tells what is not', async () => {
   expect(screen.get().activeFile).toBeNull();
 });
 
-test('renaming by a rule sends what the preview shows, and keeps open what failed', async () => {
+test('renaming by a rule sends what the preview shows, and stays as it was when a file fails', async () => {
   const user = userEvent.setup();
   answers['/api/files/rename'] = {
     renamed: [{ oldPath: A.path, newPath: '/photos/x' }],
@@ -140,11 +140,8 @@ test('renaming by a rule sends what the preview shows, and keeps open what faile
       },
     ],
   ]);
-  // One is left, and its own name is no new one.
-  const field = await within(dialog).findByRole<HTMLInputElement>('textbox', { name: 'File name' });
-  expect(field.value).toBe('b');
-  await user.type(field, '{Enter}');
-  expect(requests).toHaveLength(1);
+  const offered = within(dialog).getAllByTitle(/^[a-z0-9]{8}\.jpg$/);
+  expect(offered.map(({ title }) => title)).toEqual(shown);
 });
 
 test('muting leaves photos alone and lists the videos that failed', async () => {

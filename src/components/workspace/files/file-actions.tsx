@@ -4,6 +4,7 @@ import { notify } from '../../../lib/shell/toast';
 import { formatErrorSummary } from '../../../lib/text/format';
 import { useLatest } from '../../../lib/view/use-latest';
 import { ConfirmDialog } from '../../common/ConfirmDialog';
+import { useUploadMarkActions } from '../../deliveries/UploadMarks';
 import type { GridFile } from '../grid/grid-file';
 import { guarded } from '../state/questions';
 import { clearSelection, forgetFiles, getSelectedFiles } from '../state/selection';
@@ -50,6 +51,7 @@ export function useFileActions(options: FileActionsOptions): {
   const { confirmFileDelete, dialogProps: deleteDialogProps } = useDeleteConfirm();
   const rename = useRenameFlow(operations.renameFiles, clearSelection);
   const fpsFix = useFpsFixFlow(operations, t);
+  const uploadMarks = useUploadMarkActions();
   const mute = useMuteAudioFlow(operations, t);
   const { pickFilesForImport, uploadDialogProps, duplicateDialogProps, pickerInput } = useFileImport();
 
@@ -73,6 +75,7 @@ export function useFileActions(options: FileActionsOptions): {
     muteVideos: mute.start,
     fixFrameRates: fpsFix.start,
     showProperties: setPropertiesFile,
+    markUploads: uploadMarks.ask,
   };
   const latest = useLatest(services);
   const fileActions = useMemo(() => createFileActions(() => latest.current), []);
@@ -88,6 +91,7 @@ export function useFileActions(options: FileActionsOptions): {
       <FpsFixDialog {...fpsFix.dialogProps} />
       <MuteAudioDialog {...mute.dialogProps} />
       <ConfirmDialog {...deleteDialogProps} />
+      {uploadMarks.dialog}
       <DuplicateImportDialog {...duplicateDialogProps} />
       <UploadProgressDialog {...uploadDialogProps} />
       <input type="file" multiple hidden {...pickerInput} />

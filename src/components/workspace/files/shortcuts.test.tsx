@@ -1,6 +1,8 @@
 import { fireEvent, screen as page, renderHook } from '@testing-library/react';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { useGridEditLock } from '../../../lib/view/grid-edit-lock';
 import type { GridFile } from '../grid/grid-file';
+import { answerQuestion } from '../state/questions';
 import { screen } from '../state/screen-state';
 import { useScreenShortcuts } from './shortcuts';
 
@@ -10,7 +12,6 @@ const [A, B] = FILES as [GridFile, GridFile];
 const shortcuts = {
   onAction: vi.fn(),
   renameFiles: vi.fn(),
-  pasteFiles: vi.fn(),
   refreshFolder: vi.fn(),
   focusSearch: vi.fn(),
   goBack: vi.fn(),
@@ -64,8 +65,6 @@ test('Delete and F2 act on the selection, or else on the active file', () => {
   screen.set({ activeFile: B });
   press('Delete');
   expect(shortcuts.onAction).toHaveBeenLastCalledWith('delete', B);
-  press('C', window, { ctrlKey: true, shiftKey: true });
-  expect(shortcuts.onAction).toHaveBeenLastCalledWith('copy-path', B);
   screen.set({ selection: new Set([A.path]) });
   press('F2', window, { shiftKey: true });
   expect(shortcuts.renameFiles).toHaveBeenCalledExactlyOnceWith([A]);
@@ -85,16 +84,13 @@ test('a Mac deletes with Backspace too', () => {
   expect(shortcuts.onAction).toHaveBeenCalledExactlyOnceWith('delete', A);
 });
 
-test('Ctrl+C copies the files, unless it means the text that is selected', () => {
+test('the arrows ask before they leave files that are edited together', () => {
   openPage();
-  screen.set({ activeFile: A });
-  window.getSelection()?.selectAllChildren(page.getByText('Folder'));
-  expect(press('c', window, { ctrlKey: true })).toBe(true);
-  window.getSelection()?.removeAllRanges();
-  expect(press('c', window, { ctrlKey: true })).toBe(false);
-  expect(shortcuts.onAction).toHaveBeenCalledExactlyOnceWith('copy', A);
-  press('v', window, { ctrlKey: true });
-  expect(shortcuts.pasteFiles).toHaveBeenCalledOnce();
+  renderHook(useGridEditLock).result.current.lock();
+  press('ArrowRight');
+  expect(selected()).toEqual([]);
+  answerQuestion(true);
+  expect(selected()).toEqual([A.path]);
 });
 
 test('Enter opens the active file, unless it presses what has the focus', () => {
@@ -108,7 +104,7 @@ test('Enter opens the active file, unless it presses what has the focus', () => 
   expect(shortcuts.onAction).toHaveBeenCalledExactlyOnceWith('open-app', A);
 });
 
-test('Escape takes back the search first, then leaves the field, then takes back the selection', () => {
+test('Escape takes back the search first, and then the selection', () => {
   openPage();
   const field = page.getByRole('textbox');
   screen.set({ searchText: 'sea', selection: new Set([A.path]) });
@@ -120,9 +116,7 @@ test('Escape takes back the search first, then leaves the field, then takes back
   expect([screen.get().searchText, selected()]).toEqual(['', [A.path]]);
   field.focus();
   press('Escape', field);
-  expect([document.activeElement, selected()]).toEqual([document.body, [A.path]]);
-  press('Escape');
-  expect(selected()).toEqual([]);
+  expect([document.activeElement, selected()]).toEqual([document.body, []]);
 });
 
 test('while a dialog is open, no key and no mouse button reaches the files', () => {

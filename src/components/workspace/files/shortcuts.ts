@@ -4,8 +4,9 @@ import { isDialogOpen } from '../../../lib/shell/dialogs';
 import { useLatest } from '../../../lib/view/use-latest';
 import type { ContextActionId } from '../grid/context-actions';
 import type { GridFile } from '../grid/grid-file';
-import { guarded, unlessEditing } from '../state/questions';
-import { screen, searchTextInView } from '../state/screen-state';
+import { tabShowsGrid } from '../state/panel-tabs';
+import { guarded } from '../state/questions';
+import { screen, searchTextInView, useScreen } from '../state/screen-state';
 import { clearSelection, getTargetFiles, select, selectAllFiles, steppedFile } from '../state/selection';
 
 /** Only what is named must hold. */
@@ -70,9 +71,6 @@ function isEditableTarget(target: EventTarget | null): boolean {
   return target.matches('input, textarea, select') || target.isContentEditable;
 }
 
-/** Messages and paths can be selected, and then Ctrl+C means their text. */
-const isNoTextSelected = () => !window.getSelection()?.toString();
-
 const PRESSABLE =
   'button, a[href], summary, [role="button"], [role="link"], [role="row"], [role="treeitem"], [role="option"], [role^="menuitem"], [role="tab"]';
 
@@ -84,7 +82,6 @@ function isPressable(target: EventTarget | null): boolean {
 export interface ScreenShortcuts {
   onAction: (action: ContextActionId, file: GridFile) => void;
   renameFiles: (files: readonly GridFile[]) => void;
-  pasteFiles: () => void;
   refreshFolder: () => void;
   /** The field that searches in the open folder. */
   focusSearch: () => void;
@@ -93,14 +90,14 @@ export interface ScreenShortcuts {
 }
 
 export function useScreenShortcuts(shortcuts: ScreenShortcuts): void {
-  useKeyBindings(screenKeyBindings(shortcuts));
+  // Files that are out of view stay selected, and no key must delete or rename them.
+  useKeyBindings(tabShowsGrid(useScreen('leftTab')) ? screenKeyBindings(shortcuts) : []);
   useHistoryButtons(shortcuts);
 }
 
 function screenKeyBindings({
   onAction,
   renameFiles,
-  pasteFiles,
   refreshFolder,
   focusSearch,
 }: Omit<ScreenShortcuts, 'goBack' | 'goForward'>): KeyBinding[] {
@@ -124,9 +121,6 @@ function screenKeyBindings({
   return [
     { key: 'a', modifiers: { ctrlOrMeta: true }, handler: guarded(selectAllFiles) },
     ...deleteKeys().map((key) => ({ key, handler: onTargets('delete') })),
-    { key: 'c', modifiers: { ctrlOrMeta: true }, when: isNoTextSelected, handler: onTargets('copy') },
-    { key: 'v', modifiers: { ctrlOrMeta: true }, handler: guarded(pasteFiles) },
-    { key: 'C', modifiers: { ctrlOrMeta: true, shift: true }, handler: onTargets('copy-path') },
     { key: 'F2', handler: guarded(renameTargets) },
     { key: 'Escape', allowInInput: true, handler: stepBack },
     { key: 'Enter', when: ({ target }) => !isPressable(target), handler: openActiveFile },
@@ -143,16 +137,16 @@ function screenKeyBindings({
 /** Mac keyboards label Backspace "delete", and many of them have no other. */
 const deleteKeys = () => (isMac() ? ['Delete', 'Backspace'] : ['Delete']);
 
-/** First the search goes, or the field that somebody types in, and then the selection. */
-function stepBack({ target }: KeyboardEvent): void {
+/** First the search goes, and then the selection. */
+function stepBack(): void {
   if (document.activeElement instanceof HTMLElement) document.activeElement.blur();
   const textName = searchTextInView();
   if (screen.get()[textName]) screen.set({ [textName]: '' });
-  else if (!isEditableTarget(target)) guarded(clearSelection)();
+  else guarded(clearSelection)();
 }
 
 /** With `extend` the files on the way stay selected. */
-const moveActiveFile = unlessEditing((offset: number, extend: boolean) => {
+const moveActiveFile = guarded((offset: number, extend: boolean) => {
   const { shownFiles, activeFile, selection } = screen.get();
   const file = steppedFile(shownFiles ?? [], activeFile, offset);
   if (!file) return;

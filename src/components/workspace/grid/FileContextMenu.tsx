@@ -1,6 +1,8 @@
 import { type MouseEvent, type ReactElement, useState } from 'react';
 import { flushSync } from 'react-dom';
 import { useTranslation } from 'react-i18next';
+import { uploadMarkActionId } from '../../../lib/agencies/upload-targets';
+import { UntrackedUploadMenuItems } from '../../deliveries/UploadMarks';
 import { ContextMenu, MenuItem, MenuSeparator, MenuSub } from '../../ui/menu';
 import type { ContextActionId } from './context-actions';
 import type { GridFile, SelectFile } from './grid-file';
@@ -58,10 +60,8 @@ function FileMenuItems({
       <MenuItem onSelect={choose('open-explorer')}>{t('common:contextMenu.openInExplorer')}</MenuItem>
       <MenuItem onSelect={choose('open-app')}>{t('common:contextMenu.openWithApp')}</MenuItem>
       <MenuSeparator />
-      <MenuItem onSelect={choose('copy')} shortcut="Ctrl+C">
-        {counted(t('contextMenu.copy'))}
-      </MenuItem>
-      <MenuItem onSelect={choose('paste')} disabled={!hasClipboard} shortcut="Ctrl+V">
+      <MenuItem onSelect={choose('copy')}>{counted(t('contextMenu.copy'))}</MenuItem>
+      <MenuItem onSelect={choose('paste')} disabled={!hasClipboard}>
         {t('contextMenu.paste')}
       </MenuItem>
       <MenuItem onSelect={choose('move-to')}>{counted(t('contextMenu.moveTo'))}</MenuItem>
@@ -89,6 +89,7 @@ function FileMenuItems({
       </MenuItem>
       <MenuSeparator />
       <MenuItem onSelect={choose('properties')}>{t('common:contextMenu.properties')}</MenuItem>
+      <UntrackedUploadMenuItems onChoose={(request) => onAction(uploadMarkActionId(request), file)} />
     </>
   );
 }

@@ -40,6 +40,8 @@ export interface FileGridProps {
   locked?: boolean;
   lockedCount?: number;
   selectedPaths: ReadonlySet<string>;
+  /** The file in the preview, which need not be selected. */
+  activePath?: string;
   hasClipboard?: boolean;
   typeBadgeLabel?: string;
   typeBadgeColor?: string;
@@ -175,6 +177,7 @@ export function FileGrid(props: FileGridProps): ReactElement {
                 files={row.files}
                 columns={columns}
                 selectedPaths={selectedPaths}
+                activePath={props.activePath}
                 highlightedPath={highlightedPath}
                 look={look}
               />

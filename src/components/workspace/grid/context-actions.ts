@@ -1,8 +1,11 @@
+import type { UploadMarkActionId } from '../../../lib/agencies/upload-targets';
+
 /**
  * What can be done with files from a menu or a key. The menus only name the action; the screen knows which
  * files it covers and carries it out.
  */
 export type ContextActionId =
+  | UploadMarkActionId
   | 'open-explorer'
   | 'open-app'
   | 'copy'

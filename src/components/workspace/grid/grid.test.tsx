@@ -87,7 +87,7 @@ test('a click on a tile selects with its keys, one on the empty surface deselect
 test('the menu speaks of the selection only for a file that is part of it', () => {
   renderGrid(['a.jpg', 'b.jpg', 'c.jpg']);
   fireEvent.contextMenu(screen.getByText('b.jpg'));
-  expect(menuTexts()).toEqual(expect.arrayContaining(['Copy (3)Ctrl+C', 'Rename (3)F2', 'Delete (3)Del']));
+  expect(menuTexts()).toEqual(expect.arrayContaining(['Copy (3)', 'Rename (3)F2', 'Delete (3)Del']));
   expect(menuTexts()).not.toContain('Video Tools');
   expect(handlers.onSelectFile).not.toHaveBeenCalled();
   fireEvent.click(screen.getByText('Delete (3)'));
@@ -95,7 +95,7 @@ test('the menu speaks of the selection only for a file that is part of it', () =
 
   fireEvent.contextMenu(screen.getByText('d.mp4'));
   expect(handlers.onSelectFile).toHaveBeenCalledWith(files[3], { ctrlKey: false, shiftKey: false });
-  expect(menuTexts()).toEqual(expect.arrayContaining(['CopyCtrl+C', 'Video Tools']));
+  expect(menuTexts()).toEqual(expect.arrayContaining(['Copy', 'Video Tools']));
 });
 
 test('a right click beside the tiles is left to whatever lies around the grid', () => {

@@ -1,5 +1,6 @@
-import { useMemo } from 'react';
+import { useEffect, useMemo } from 'react';
 import type { FolderContents } from '../../../../common/library/records';
+import { getClientLogger } from '../../../lib/client/client-log';
 import { type OpenFolderContents, useFolderContents } from '../folders/listing/folder-contents';
 import { useFolderStatusRefetch } from '../folders/listing/folder-refresh';
 import { useMetadataScan } from '../folders/scans/metadata-scan';
@@ -15,7 +16,10 @@ export interface OpenFolder extends Pick<OpenFolderContents, 'error' | 'isLoadin
 /** The open folder as the server knows it, kept up to date. The same object until something changes. */
 export function useOpenFolder(): OpenFolder {
   const path = useScreen('selectedFolder');
-  const { data: contents, error, isLoading, refetch } = useFolderContents(path);
+  const { data: contents, error, status, isLoading, refetch } = useFolderContents(path);
+  const counts = `files=${contents?.files.length ?? null} folders=${contents?.folders.length ?? null}`;
+  const line = `selectedFolder=${path} queryStatus=${status} isLoading=${isLoading} ${counts}`;
+  useEffect(() => void getClientLogger('ui').debug(line, { op: 'folder' }), [line]);
   useFolderStatusRefetch(path);
   const rescan = useMetadataScan(path, contents?.files);
   return useMemo(

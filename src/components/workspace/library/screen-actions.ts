@@ -8,6 +8,7 @@ import { notify } from '../../../lib/shell/toast';
 import { formatErrorSummary } from '../../../lib/text/format';
 import type { Translate } from '../../../lib/text/i18n';
 import { useLatest } from '../../../lib/view/use-latest';
+import { syncTasks } from '../../../processing/tasks/queue-sync';
 import { clearThumbnailCache } from '../grid/thumbnails/picture-loader';
 import { ask } from '../state/questions';
 import { screen } from '../state/screen-state';
@@ -112,6 +113,7 @@ export function createScreenActions(services: () => ScreenActionServices): Scree
         void queryClient.invalidateQueries({ queryKey: ['subfolders'] });
         await readFolderAgain(folder);
         rescan();
+        await syncTasks();
       }),
 
     forceRescanFolder: () =>

@@ -1,6 +1,7 @@
-import { useCallback } from 'react';
+import { useCallback, useEffect } from 'react';
 import { useTranslation } from 'react-i18next';
 import { parentFolderOf } from '../../../lib/files/paths';
+import { setReleaseManagerOpener } from '../../../lib/releases/manager-link';
 import { notify } from '../../../lib/shell/toast';
 import type { AdvancedSearch } from '../../search/advanced-search';
 import type { LeftTabId } from '../state/panel-tabs';
@@ -20,6 +21,14 @@ export function openLeftTab(leftTab: LeftTabId): void {
   };
   if (showsOtherFiles) confirmExitEdit(open);
   else open();
+}
+
+/** For a layout that has the tab of the releases: the pickers in the editors lead there. */
+export function useReleaseManagerOpener(): void {
+  useEffect(() => {
+    setReleaseManagerOpener(() => openLeftTab('releases'));
+    return () => setReleaseManagerOpener(null);
+  }, []);
 }
 
 export function useSearchActions(search: AdvancedSearch) {

@@ -3,11 +3,12 @@ import type { ContentTypeGroup, WorkspaceListEntry } from '../../../../common/li
 import { useContentTypeColors } from '../../../lib/folders/content-type-colors';
 import type { ContentTypeColors } from '../../../lib/folders/folder-types';
 import { useSettings } from '../../../lib/settings/settings';
+import { useProcessingPaths } from '../../../processing/tasks/use-tasks';
 import { type KnownFolderFlags, useFolderFlags } from '../folders/folder-flags';
 import type { FolderHistory, RecentFolders } from '../folders/folder-history';
 import { type FolderMove, useFolderMove, useFollowMovedFolder } from '../folders/moves/folder-move';
 import { useConfirmExitEditBeforeMove } from '../folders/moves/move-consent';
-import { openFolder } from '../state/navigation';
+import { showFolder } from '../state/navigation';
 import { confirmExitEdit } from '../state/questions';
 import { screen, setterOf, useScreen } from '../state/screen-state';
 import type { FolderMoveHandle } from '../tree/folder-moves';
@@ -89,7 +90,7 @@ export function useScreenFolderMove(
   const onFolderMoved = useFollowMovedFolder(
     openPath,
     (folder) => {
-      openFolder(folder);
+      showFolder(folder);
       reveal(folder);
     },
     setExpandedPaths,
@@ -97,7 +98,11 @@ export function useScreenFolderMove(
     history.followMove,
   );
   const confirmBeforeMove = useConfirmExitEditBeforeMove(openPath, confirmExitEdit);
-  const folderMove = useFolderMove({ onFolderMoved, confirmBeforeMove });
+  const folderMove = useFolderMove({
+    onFolderMoved,
+    confirmBeforeMove,
+    processingPaths: useProcessingPaths(),
+  });
   const { startFolderMove, movingFolder, reportDivergence } = folderMove;
   const followRecent = recent.followMove;
   const followHistory = history.followMove;

@@ -16,7 +16,7 @@ import { useNewFolderScanQueue } from '../folders/scans/new-folder-scans';
 import { type SourceGuard, useSourceGuard } from '../folders/source-guard';
 import { useWorkspaces, type Workspaces } from '../folders/workspaces';
 import { type Navigation, useNavigation } from '../state/navigation';
-import { keepViewSaved, screen, useScreen } from '../state/screen-state';
+import { keepViewSaved } from '../state/screen-state';
 import type { FolderMoveHandle } from '../tree/folder-moves';
 import { type OpenFolder, useOpenFolder } from './open-folder';
 import { QuestionDialog } from './QuestionDialog';
@@ -45,7 +45,7 @@ export interface Library extends Pick<Workspaces, 'workspaces' | 'removeWorkspac
   addFolderToSearch: (folder: string) => void;
   actions: ScreenActions;
   fileActions: FileActions;
-  /** Reads again what is in view: the open folder, or the results of the search. */
+  /** Reads the open folder again. */
   refresh: () => void;
   /** The progress of scanning a folder that was just added, for the layout to place. */
   newFolderScan: ReactElement | null;
@@ -75,14 +75,13 @@ export function useLibrary(): Library {
   const reveal = useRevealInTree(workspaces, folderTypes.flags);
   const navigation = useNavigation({ history, addRecent: recent.addRecent, reveal });
   const folderMove = useScreenFolderMove(recent, history, reveal);
-  const { addFolder, dialogs: addFolderDialogs } = useAddFolder(navigation);
+  const { addFolder, dialogs: addFolderDialogs } = useAddFolder();
 
   const search = useAdvancedSearch({ workspaces, folderFlags: folderTypes.flags.data });
   const { searchFor, addFolderToSearch, forgetMovedFiles } = useSearchActions(search);
-  const isSearching = useScreen('leftTab') === 'search';
 
   const actions = useScreenActions(folder.rescan);
-  const refresh = () => (isSearching ? search.refresh() : void actions.refreshFolder());
+  const refresh = () => void actions.refreshFolder();
   const { moveFiles, dialog: moveFilesDialog } = useMoveFilesPicker(workspaces, forgetMovedFiles);
   const { fileActions, dialogs: fileDialogs } = useFileActions({
     blockAction,
@@ -128,13 +127,12 @@ interface AddFolder {
   dialogs: ReactElement;
 }
 
-/** A new workspace shows in the tree; with nothing else open, it opens. */
-function useAddFolder({ navigateToFolder }: Navigation): AddFolder {
+/** A new workspace shows in the tree. */
+function useAddFolder(): AddFolder {
   const { settings } = useSettings();
   const { addFolder, browserDialog, scanDialog } = useAddWorkspaceFolder({
-    onSuccess: (path, group = 'default') => {
+    onSuccess: (_path, group = 'default') => {
       showWorkspaceGroup(group, settings.soloMode !== 'false');
-      if (screen.get().selectedFolder === null) navigateToFolder(path);
     },
   });
   const latest = useLatest(addFolder);

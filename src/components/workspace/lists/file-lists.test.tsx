@@ -72,7 +72,7 @@ it('hands out the same lists while nothing about them changes', () => {
   expect(result.current.mediaCounts).toBe(mediaCounts);
 });
 
-it('keeps a chosen file in view and every file in its place while metadata is edited', () => {
+it('keeps a chosen file in view and in its place while its metadata is edited, and no other', () => {
   const unready = { ...NO_FILTER, metadataStatus: new Set(['incomplete'] as const) };
   const before = [3, 2, 1].map((time) =>
     file(`/a/${time}.jpg`, { modifiedTime: time, metadataComplete: false }),
@@ -91,13 +91,13 @@ it('keeps a chosen file in view and every file in its place while metadata is ed
   expect(shows(after, chosen('/a/1.jpg'))).toEqual(['3.jpg', '1.jpg']);
   expect(shows(after, chosen('/a/2.jpg'))).toEqual(['3.jpg', '1.jpg']);
 
-  expect(shows(after, { ...newest, filter: NO_FILTER })).toEqual(['3.jpg', '2.jpg', '1.jpg']);
-  expect(shows(after, { ...chosen('/a/2.jpg'), filter: unready })).toEqual(['3.jpg', '1.jpg']);
-  expect(shows(after, { ...newest, filter: NO_FILTER, orderedFor: 'a refresh' })).toEqual([
-    '2.jpg',
-    '3.jpg',
-    '1.jpg',
-  ]);
+  expect(shows(before, { ...chosen('/a/1.jpg'), filter: NO_FILTER })).toEqual(['3.jpg', '2.jpg', '1.jpg']);
+  expect(shows(after, { ...chosen('/a/1.jpg'), filter: NO_FILTER })).toEqual(['2.jpg', '3.jpg', '1.jpg']);
+
+  const editing = { ...chosen('/a/2.jpg'), filter: NO_FILTER, orderedFor: 'another folder' };
+  shows(before, editing);
+  expect(shows(after, editing)).toEqual(['3.jpg', '2.jpg', '1.jpg']);
+  expect(shows(after, { ...editing, orderedFor: 'a refresh' })).toEqual(['2.jpg', '3.jpg', '1.jpg']);
 });
 
 it('has nothing to offer before the folder was read', () => {

@@ -11,22 +11,19 @@ import {
   useFilterFacets,
 } from './filter';
 import { hasSearchText, searchFiles } from './in-folder-search';
-import { fileComparator } from './sort';
+import { type OrderView, useSortedFiles } from './sorted-files';
 
 /** How the user narrowed and ordered the files. The state of the screen has all of it. */
-export interface ListView
-  extends Pick<GridViewState, 'searchScope' | 'sortField' | 'sortDirection' | 'randomSeed' | 'mediaFilter'> {
+export interface ListView extends OrderView, Pick<GridViewState, 'searchScope' | 'mediaFilter'> {
   filter: GridFilter;
   searchText: string;
-  /** The selection and the active file. */
-  chosenPaths: ReadonlySet<string>;
-  /** Whatever it is, its change puts the files in their order anew. Until then an edit moves none of them. */
-  orderedFor: unknown;
 }
 
 export interface NarrowedFiles<File> {
   /** What the grid shows, in its order. */
   files: File[];
+  /** The same files for whoever works through them: sorted by process, they keep the server's order here. */
+  filteredFiles: File[];
   /** How many pass the filter, whatever the search text. */
   shownCount: number;
   totalCount: number;
@@ -75,24 +72,26 @@ export function useCounts(files: readonly EnrichedFile[]): FileCounts {
  * keeps the box itself ahead of a long list.
  */
 export function useNarrowedFiles<File extends ListedFile>(all: File[], view: ListView): NarrowedFiles<File> {
-  const { sortField, sortDirection, randomSeed, searchScope, chosenPaths, orderedFor } = view;
+  const { sortField, searchScope, chosenPaths } = view;
   const filter = useWithMediaFilter(view);
   const searchText = useDeferredValue(view.searchText);
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: each change begins a new order
-  const ranks = useMemo(() => new Map(), [sortField, sortDirection, randomSeed, orderedFor]);
-  const sorted = useMemo(
-    () => all.toSorted(fileComparator(sortField, sortDirection, randomSeed, ranks)),
-    [all, sortField, sortDirection, randomSeed, ranks],
-  );
+  const sorted = useSortedFiles(all, view);
   const passing = useMemo(() => filterFiles(sorted, filter), [sorted, filter]);
   const found = useMemo(
     () => searchFiles(passing, searchText, searchScope),
     [passing, searchText, searchScope],
   );
   const question = useMemo(() => ({ filter, searchText, searchScope }), [filter, searchText, searchScope]);
+  const files = useWithChosenFiles(found, sorted, chosenPaths, question);
+  const filteredFiles = useMemo(() => {
+    if (sortField !== 'process') return files;
+    const shown = new Set(files);
+    return all.filter((file) => shown.has(file));
+  }, [all, files, sortField]);
   return {
-    files: useWithChosenFiles(found, sorted, chosenPaths, question),
+    files,
+    filteredFiles,
     shownCount: passing.length,
     totalCount: all.length,
     isSearched: hasSearchText(searchText),

@@ -1,5 +1,5 @@
 import { useTranslation } from 'react-i18next';
-import type { MediaType } from '../../../../common/library/records';
+import type { MediaType, ProcessingState } from '../../../../common/library/records';
 import type { GridViewState, SortField } from '../../../lib/view/grid-view-state';
 import type { ListedFile } from './filter';
 
@@ -28,6 +28,7 @@ const SORT_ORDERS = {
     isEdited: true,
   },
   keyword_count: { labelKey: 'sort.keywordCount', rank: (file) => file.keywordCount ?? 0, isEdited: true },
+  process: { labelKey: 'sort.process', rank: (file) => processingSortRank(file.processingState) },
   random: {
     labelKey: 'sort.random',
     rank: (file, seed) => seededFnv1a(seed, file.path),
@@ -57,26 +58,21 @@ export function useSortOptionLabels(): Record<OfferedSortField, string> {
 const names = new Intl.Collator(undefined, { numeric: true, sensitivity: 'base' });
 const paths = new Intl.Collator();
 
-/**
- * For one sort: what a file is ranked by is worked out once, not at each comparison. Who hands in the same `ranks`
- * for the next sort finds every file in its place, although its metadata was edited in between.
- */
+/** For one sort: what a file is ranked by is worked out once, not at each comparison. */
 export function fileComparator(
   field: SortField,
   direction: SortDirection,
   seed = 0,
-  ranks = new Map<string, number>(),
 ): (a: ListedFile, b: ListedFile) => number {
   const offered = offeredSortField(field);
-  const { rank, text, isEdited }: SortOrder = SORT_ORDERS[offered];
+  const { rank, text }: SortOrder = SORT_ORDERS[offered];
   const { compare } = offered === 'name' ? names : paths;
   const currentRanks = new Map<ListedFile, number>();
   const rankOf = (file: ListedFile) => {
     let known = currentRanks.get(file);
     if (known === undefined) {
-      known = (isEdited ? ranks.get(file.path) : undefined) ?? rank?.(file, seed) ?? 0;
+      known = rank?.(file, seed) ?? 0;
       currentRanks.set(file, known);
-      if (isEdited && isRead(file)) ranks.set(file.path, known);
     }
     return known;
   };
@@ -85,9 +81,21 @@ export function fileComparator(
   return direction === 'asc' ? ascending : (a, b) => ascending(b, a);
 }
 
-/** Until then its place is not its own. */
-function isRead({ metadataComplete, __state }: ListedFile): boolean {
-  return metadataComplete != null && __state !== 'pending';
+/** Whether saving a file's metadata may move it in this order. */
+export function isMovedByEdits(field: SortField): boolean {
+  const { isEdited = false }: SortOrder = SORT_ORDERS[offeredSortField(field)];
+  return isEdited;
+}
+
+const PROCESSING_ORDER: readonly unknown[] = [
+  'processing',
+  'queued',
+  'submitting',
+  'submission-queued',
+] satisfies ProcessingState[];
+
+function processingSortRank(state?: ProcessingState | null): number {
+  return PROCESSING_ORDER.indexOf(state) + 1 || PROCESSING_ORDER.length + 1;
 }
 
 const MEDIA_TYPE_SORT_ORDER: Readonly<Record<MediaType, number>> = { photo: 0, raw: 1, video: 2 };

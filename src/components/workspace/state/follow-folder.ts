@@ -3,7 +3,6 @@ import { isGridEditLocked } from '../../../lib/view/grid-edit-lock';
 import type { GridFile } from '../grid/grid-file';
 import { type AwaitedFile, screen, useScreen } from './screen-state';
 import { clearSelection, select } from './selection';
-import { NO_FILTER } from './view-state';
 
 /** The grid needs a moment to lay out a folder that has just been read. */
 const SCROLL_DELAY_MS = 100;
@@ -53,11 +52,6 @@ function takeUp(awaitedFile: AwaitedFile, files: readonly GridFile[]): void {
     return;
   }
   const file = files.find(({ name }) => name === awaitedFile.name);
-  if (file && screen.get().shownFiles?.every(({ path }) => path !== file.path)) {
-    // Whoever asked for this very file wants to see it. Once nothing hides it any more, it is its turn.
-    screen.set({ searchText: '', filter: NO_FILTER, mediaFilter: 'all' });
-    return;
-  }
   screen.set({ awaitedFile: null });
   if (!file) return;
   select(new Set([file.path]));

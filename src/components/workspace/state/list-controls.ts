@@ -97,6 +97,7 @@ export function useTileControls() {
     settings.videoMaxSeconds,
   ).adobe;
   return {
+    activePath: useScreen('activeFile')?.path,
     thumbSize: useScreen('thumbSize'),
     locked: useScreen('gridLocked'),
     lockedCount: useScreen('gridLockedCount'),

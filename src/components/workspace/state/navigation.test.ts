@@ -58,7 +58,7 @@ it('unsaved edits are only dropped when the user agrees', () => {
   expect([screen.get().selectedFolder, isGridEditLocked()]).toEqual(['/p/new', false]);
 });
 
-it('going back shows the folder over a search, and counts only when the user leaves the edit', () => {
+it('going back counts only when the user leaves the edit', () => {
   services.history.back.mockReturnValue('/p/before');
   screen.set({ leftTab: 'search' });
   const { result } = renderHook(useGridEditLock);
@@ -71,7 +71,7 @@ it('going back shows the folder over a search, and counts only when the user lea
   navigation.goBack();
   answerQuestion(true);
   expect(services.history.forward).toHaveBeenCalledOnce();
-  expect(screen.get()).toMatchObject({ selectedFolder: '/p/before', leftTab: 'workspaces' });
+  expect(screen.get()).toMatchObject({ selectedFolder: '/p/before', leftTab: 'search' });
 });
 
 it('turns to a file as soon as its folder has been read', () => {
@@ -91,9 +91,7 @@ it('turns to a file as soon as its folder has been read', () => {
   navigation.openFolderAtFile('/p/narrowed', 'b.jpg');
   showFiles(narrowed.slice(0, 1));
   followFiles(narrowed);
-  expect(screen.get().searchText).toBe('');
-  showFiles(narrowed);
-  followFiles(narrowed);
+  expect(screen.get().searchText).toBe('a');
   expect(screen.get()).toMatchObject({ selection: new Set(['/p/narrowed/b.jpg']), awaitedFile: null });
 
   navigation.openFolderAtFile('/p/other', 'gone.jpg');
@@ -108,6 +106,22 @@ it('the folders of a content type take the place of the files, and one of them i
   expect(screen.get()).toMatchObject({ selectedFolder: '/p/one', groupFolders: ['/p/one', '/p/two'] });
   navigation.showFolderGroup(['/p/zero', '/p/one']);
   expect(screen.get().selectedFolder).toBe('/p/one');
-  navigation.openBreadcrumb('/p/one');
-  expect(screen.get().groupFolders).toBeNull();
+});
+
+it.each([
+  ['navigateToFolder', { endsGroupView: true, history: 1, recent: 1, revealed: 0 }],
+  ['openBreadcrumb', { endsGroupView: false, history: 0, recent: 0, revealed: 0 }],
+  ['openRecent', { endsGroupView: false, history: 1, recent: 0, revealed: 0 }],
+  ['openAndRevealFolder', { endsGroupView: true, history: 1, recent: 1, revealed: 1 }],
+  ['openInWorkspace', { endsGroupView: false, history: 0, recent: 0, revealed: 1 }],
+] as const)('%s opens the folder, and besides: %o', (way, expected) => {
+  screen.set({ groupFolders: ['/p'] });
+  navigation[way]('/p/new');
+  expect(screen.get().selectedFolder).toBe('/p/new');
+  expect({
+    endsGroupView: screen.get().groupFolders === null,
+    history: services.history.push.mock.calls.length,
+    recent: services.addRecent.mock.calls.length,
+    revealed: services.reveal.mock.calls.length,
+  }).toEqual(expected);
 });

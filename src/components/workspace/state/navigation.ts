@@ -26,6 +26,8 @@ export interface Navigation {
   openBreadcrumb: (folder: string) => void;
   /** From the list of recent folders, which keeps its order. */
   openRecent: (folder: string) => void;
+  /** From the folders that a search has found. */
+  openInWorkspace: (folder: string) => void;
   /** From anywhere outside the tree, which then shows where the folder lies. */
   openAndRevealFolder: (folder: string) => void;
   openFolderAtFile: (folder: string, fileName: string) => void;
@@ -50,15 +52,19 @@ export function openFolder(folder: string): void {
       filter: { ...filter, microstockStatus: new Set(), scheduledStatus: new Set() },
     });
   }
+}
+
+/** The same, and its files take the place of a content type's folders. */
+export function showFolder(folder: string): void {
+  openFolder(folder);
   screen.set({ groupFolders: null });
-  // The results of a search would lie over the folder.
-  if (screen.get().leftTab === 'search') screen.set({ leftTab: 'workspaces' });
 }
 
 export function createNavigation(services: () => NavigationServices): Navigation {
-  const openRemembered = (folder: string) => {
-    openFolder(folder);
+  const visit = (folder: string) => {
+    showFolder(folder);
     services().history.push(folder);
+    services().addRecent(folder);
   };
 
   const step = (way: 'back' | 'forward') => {
@@ -73,25 +79,33 @@ export function createNavigation(services: () => NavigationServices): Navigation
   return {
     navigateToFolder: (folder) =>
       guardFolderSwitch(() => {
-        openRemembered(folder);
-        services().addRecent(folder);
+        visit(folder);
         expandTreeTo(folder);
       }),
 
     openBreadcrumb: (folder) => guardFolderSwitch(() => openFolder(folder)),
 
-    openRecent: (folder) => guardFolderSwitch(() => openRemembered(folder)),
+    openRecent: (folder) =>
+      guardFolderSwitch(() => {
+        openFolder(folder);
+        services().history.push(folder);
+      }),
+
+    openInWorkspace: (folder) =>
+      guardFolderSwitch(() => {
+        openFolder(folder);
+        services().reveal(folder);
+      }),
 
     openAndRevealFolder: (folder) =>
       guardFolderSwitch(() => {
-        openRemembered(folder);
-        services().addRecent(folder);
+        visit(folder);
         services().reveal(folder);
       }),
 
     openFolderAtFile: (folder, fileName) =>
       guardFolderSwitch(() => {
-        openFolder(folder);
+        showFolder(folder);
         screen.set({ awaitedFile: { name: fileName } });
         services().reveal(folder);
       }),

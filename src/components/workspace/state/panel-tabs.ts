@@ -4,11 +4,15 @@ export const LEFT_TABS = [
   { id: 'workspaces', label: 'tabs.workspace' },
   { id: 'memo', label: 'tabs.history' },
   { id: 'search', label: 'tabs.advancedSearch' },
+  { id: 'releases', label: 'tabs.releaseManager' },
 ] as const;
 
 export type LeftTabId = (typeof LEFT_TABS)[number]['id'];
 
-export type RightPanelTabId = 'metadata' | 'ai';
+/** Beside the list of models stands the selected model, in place of the files. */
+export const tabShowsGrid = (tab: LeftTabId) => tab !== 'releases';
+
+export type RightPanelTabId = 'operate' | 'metadata' | 'ai';
 
 interface RightPanelTab {
   id: RightPanelTabId;
@@ -18,8 +22,9 @@ interface RightPanelTab {
 }
 
 export const RIGHT_PANEL_TABS: readonly [RightPanelTab, ...RightPanelTab[]] = [
+  { id: 'operate', label: 'panel.operate', accent: 'var(--chart-5)' },
   { id: 'metadata', label: 'panel.metadata', accent: 'var(--chart-1)' },
-  { id: 'ai', label: 'panel.chatbot', accent: 'var(--chart-2)' },
+  { id: 'ai', label: 'panel.chatbot', accent: 'var(--chart-4)' },
 ];
 
 /** The stored tab, or the first one when the stored one does not exist (any more). */

@@ -4,7 +4,15 @@ import { unlockGridEdits, useGridEditLock } from '../../../lib/view/grid-edit-lo
 import type { GridFile } from '../grid/grid-file';
 import { followFiles, showFiles } from './follow-folder';
 import { screen, startState } from './screen-state';
-import { clickFile, forgetFiles, getTargetFiles, lassoFiles, selectAllFiles, steppedFile } from './selection';
+import {
+  clickFile,
+  forgetFiles,
+  getTargetFiles,
+  lassoFiles,
+  selectAllFiles,
+  showNeighbourPicture,
+  steppedFile,
+} from './selection';
 
 const file = (name: string) => ({ name, path: `/Photos/${name}` }) as GridFile;
 const files = ['a.jpg', 'b.jpg', 'c.jpg', 'd.jpg', 'e.jpg'].map(file);
@@ -90,6 +98,13 @@ test.each([
   [file('filtered-out.jpg'), 1, 'a.jpg'],
 ])('from %o a step of %i leads to %s', (active, offset, name) => {
   expect(steppedFile(files, active, offset)?.name).toBe(name);
+});
+
+it('the full-size view stops before a video and leaves the selection alone', () => {
+  screen.set({ shownFiles: [a, b, { ...c, mediaType: 'video' }, d] });
+  clickFile(a, plain);
+  for (const offset of [-1, 1, 1] as const) showNeighbourPicture(offset);
+  expect([selectedNames(), activeName()]).toEqual(['a', 'b.jpg']);
 });
 
 function lockEdits(): void {

@@ -63,17 +63,6 @@ export function steppedFile(
   return files[Math.max(0, Math.min(at, files.length - 1))];
 }
 
-/** Videos are passed over: they cannot be shown among full-size pictures. */
-function neighbourPicture(
-  files: readonly GridFile[],
-  { path }: GridFile,
-  offset: 1 | -1,
-): GridFile | undefined {
-  const at = files.findIndex((file) => file.path === path);
-  const ahead = offset === 1 ? files.slice(at + 1) : files.slice(0, Math.max(0, at)).reverse();
-  return ahead.find(({ mediaType }) => mediaType !== 'video');
-}
-
 /** The one way to change the selection. Files that are being edited together stay selected. */
 export function select(selection: Selection): void {
   if (!isGridEditLocked()) screen.set({ selection });
@@ -104,13 +93,12 @@ export function clearSelection(): void {
   screen.set({ activeFile: null });
 }
 
-/** From one full-size picture to the next. A single selected file goes along, or Delete would hit another. */
+/** From one full-size picture to the next. A video cannot be shown there, so the step ends before it. */
 export function showNeighbourPicture(offset: 1 | -1): void {
-  const { shownFiles, activeFile, selection } = screen.get();
-  const neighbour = activeFile && neighbourPicture(shownFiles ?? NO_FILES, activeFile, offset);
-  if (!neighbour) return;
-  if (selection.size === 1 && selection.has(activeFile.path)) select(new Set([neighbour.path]));
-  screen.set({ activeFile: neighbour });
+  const { shownFiles, activeFile } = screen.get();
+  const at = shownFiles?.findIndex(({ path }) => path === activeFile?.path) ?? -1;
+  const neighbour = at < 0 ? undefined : shownFiles?.[at + offset];
+  if (neighbour && neighbour.mediaType !== 'video') screen.set({ activeFile: neighbour });
 }
 
 /** Files that are gone from disk are neither selected nor shown any more. */

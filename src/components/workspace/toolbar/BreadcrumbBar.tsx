@@ -1,9 +1,7 @@
-import { Ellipsis } from 'lucide-react';
 import { Fragment, type ReactElement, type ReactNode } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { Breadcrumb } from '../../../lib/folders/breadcrumbs';
-import { Button, IconButton } from '../../ui/button';
-import { DropdownMenu, MenuItem } from '../../ui/menu';
+import { Button } from '../../ui/button';
 import { Select } from '../../ui/select';
 import { MediaReadyCounts, type MediaReadyCountsProps } from './MediaReadyCounts';
 
@@ -19,19 +17,14 @@ export interface BreadcrumbBarProps extends Omit<MediaReadyCountsProps, 'hasWord
 }
 
 const ROOM_FOR_WORDS = 640;
-const ROOM_FOR_PATH = 1000;
 
 /** Where the files lie, and how many of what they are. */
 export function BreadcrumbBar(props: BreadcrumbBarProps): ReactElement {
   const { folderName, folderColor, breadcrumbs = [], onNavigateToFolder, width } = props;
   return (
     <div className="flex min-h-8 flex-wrap items-center gap-x-3 gap-y-1 border-t px-2 py-0.5">
-      <nav className="flex min-w-0 flex-[1_1_180px] items-center gap-1 text-sm">
-        <ParentFolders
-          parents={breadcrumbs.slice(0, -1)}
-          shownCount={width < ROOM_FOR_PATH ? 1 : 4}
-          onOpen={(path) => onNavigateToFolder?.(path)}
-        />
+      <nav className="flex min-w-0 flex-auto flex-wrap items-center gap-1 text-sm">
+        <ParentFolders parents={breadcrumbs.slice(0, -1)} onOpen={(path) => onNavigateToFolder?.(path)} />
         <span
           title={folderName}
           className="min-w-8 truncate rounded-sm bg-primary px-1.5 py-0.5 font-medium text-white"
@@ -48,35 +41,13 @@ export function BreadcrumbBar(props: BreadcrumbBarProps): ReactElement {
 
 interface ParentFoldersProps {
   parents: readonly Breadcrumb[];
-  /** The nearest ones; those further up wait in a menu. */
-  shownCount: number;
   onOpen: (path: string) => void;
 }
 
-function ParentFolders({ parents, shownCount, onOpen }: ParentFoldersProps): ReactElement {
-  const { t } = useTranslation('workspace');
-  const folded = parents.slice(0, -shownCount);
+function ParentFolders({ parents, onOpen }: ParentFoldersProps): ReactElement {
   return (
     <>
-      {folded.length > 0 && (
-        <>
-          <DropdownMenu
-            trigger={
-              <IconButton size="sm" label={t('mobile.more')}>
-                <Ellipsis />
-              </IconButton>
-            }
-          >
-            {folded.map(({ label, path }) => (
-              <MenuItem key={path} onSelect={() => onOpen(path)}>
-                {label}
-              </MenuItem>
-            ))}
-          </DropdownMenu>
-          <Step />
-        </>
-      )}
-      {parents.slice(-shownCount).map(({ label, path }) => (
+      {parents.map(({ label, path }) => (
         <Fragment key={path}>
           <button
             type="button"

@@ -1,5 +1,6 @@
 import { type ReactElement, useRef } from 'react';
 import { useTranslation } from 'react-i18next';
+import { CsvExportButtons } from '../../deliveries/CsvExport';
 import { useContentWidth } from '../grid/grid-hooks';
 import { BreadcrumbBar, type BreadcrumbBarProps } from './BreadcrumbBar';
 import { FileButtons, type FileButtonsProps } from './FileButtons';
@@ -19,17 +20,21 @@ export interface FileGridToolbarProps
     ViewModeMenuProps {
   /** The open folder, or what else the files belong to. Without one there is nothing to do. */
   folderName?: string;
+  /** Where the CSV files of the selection would be written. */
+  csvFolder?: string;
 }
 
 /** In px of the bar's width. Below these the slider, and then the file buttons too, fold into a menu. */
 const ROOM_FOR_SLIDER = 690;
 const ROOM_FOR_FILE_BUTTONS = 520;
+const CSV_BUTTONS_WIDTH = 70;
 
 /** The bars above the file grid: what to do with the files, how to see them, and where they lie. */
-export function FileGridToolbar({ folderName, ...props }: FileGridToolbarProps): ReactElement {
+export function FileGridToolbar({ folderName, csvFolder, ...props }: FileGridToolbarProps): ReactElement {
   const { t } = useTranslation('workspace');
   const box = useRef<HTMLDivElement>(null);
   const width = useContentWidth(box) || Number.POSITIVE_INFINITY;
+  const room = width - (csvFolder === undefined ? 0 : CSV_BUTTONS_WIDTH);
 
   return (
     <div ref={box} className="flex-none border-b bg-controls">
@@ -38,11 +43,12 @@ export function FileGridToolbar({ folderName, ...props }: FileGridToolbarProps):
       ) : (
         <>
           <div role="toolbar" className="flex h-9 items-center gap-0.5 px-1.5">
-            <FileButtons {...props} isFolded={width < ROOM_FOR_FILE_BUTTONS} />
+            <FileButtons {...props} isFolded={room < ROOM_FOR_FILE_BUTTONS} />
+            {csvFolder !== undefined && <CsvExportButtons folder={csvFolder} />}
             <SearchBox {...props} />
             <SortMenu {...props} />
             <FilterPopover {...props} />
-            {props.viewMode === 'tiles' && <SizeControls {...props} isFolded={width < ROOM_FOR_SLIDER} />}
+            <SizeControls {...props} isFolded={room < ROOM_FOR_SLIDER} />
             <ViewModeMenu {...props} />
           </div>
           <BreadcrumbBar {...props} folderName={folderName} width={width} />

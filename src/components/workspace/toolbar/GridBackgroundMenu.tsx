@@ -12,42 +12,32 @@ export type GridBackgroundActionId = Extract<
 export interface GridBackgroundMenuProps {
   onAction: (action: GridBackgroundActionId) => void;
   hasClipboard: boolean;
-  /** False for files from many folders: nothing can be put among them. */
-  isFolder?: boolean;
   /** The area around the files: one element that takes a ref. */
   children: ReactElement;
 }
 
 /** The menu of the empty space between and below the files. */
 export function GridBackgroundMenu(props: GridBackgroundMenuProps): ReactElement {
-  const { onAction, hasClipboard, isFolder = true, children } = props;
+  const { onAction, hasClipboard, children } = props;
   const { t } = useTranslation(['workspace', 'common']);
   const choose = (action: GridBackgroundActionId) => () => onAction(action);
 
   return (
     <ContextMenu trigger={children}>
-      {isFolder && (
-        <>
-          <MenuItem onSelect={choose('open-explorer')}>{t('common:contextMenu.openInExplorer')}</MenuItem>
-          <MenuItem onSelect={choose('paste')} disabled={!hasClipboard} shortcut="Ctrl+V">
-            {t('contextMenu.paste')}
-          </MenuItem>
-          <MenuSeparator />
-        </>
-      )}
+      <MenuItem onSelect={choose('open-explorer')}>{t('common:contextMenu.openInExplorer')}</MenuItem>
+      <MenuItem onSelect={choose('paste')} disabled={!hasClipboard}>
+        {t('contextMenu.paste')}
+      </MenuItem>
+      <MenuSeparator />
       <MenuItem onSelect={choose('select-all')} shortcut="Ctrl+A">
         {t('grid.selectAll')}
       </MenuItem>
       <MenuItem onSelect={choose('deselect-all')}>{t('grid.deselect')}</MenuItem>
       <MenuSeparator />
-      {isFolder && (
-        <>
-          <MenuItem onSelect={choose('upload-file')}>{t('common:contextMenu.uploadFiles')}</MenuItem>
-          <MenuSeparator />
-        </>
-      )}
+      <MenuItem onSelect={choose('upload-file')}>{t('common:contextMenu.uploadFiles')}</MenuItem>
+      <MenuSeparator />
       <MenuItem onSelect={choose('refresh')}>{t('common:button.refresh')}</MenuItem>
-      {isFolder && <MenuItem onSelect={choose('force-rescan')}>{t('common:contextMenu.forceScan')}</MenuItem>}
+      <MenuItem onSelect={choose('force-rescan')}>{t('common:contextMenu.forceScan')}</MenuItem>
     </ContextMenu>
   );
 }

@@ -115,7 +115,6 @@ export function FolderTree(props: FolderTreeProps): ReactElement {
     rows,
     selectedPath,
     opening,
-    operations,
     onSelectFolder,
     onPressGroup: ({ id, roots }) => {
       opening.toggleGroup(id);
@@ -162,6 +161,8 @@ export function FolderTree(props: FolderTreeProps): ReactElement {
     selectedPath,
     activeKey: input.activeKey,
     mutatingPath,
+    processingPaths,
+    expandedPaths: props.expandedPaths,
     draggedWorkspace: drag.draggedWorkspace?.id ?? null,
     landing,
     placeKey: landing?.kind === 'place' ? placeKeyIn(rows, landing.root, landing.after) : null,

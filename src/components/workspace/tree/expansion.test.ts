@@ -39,6 +39,6 @@ it('shares the height by what the groups hold, and gives each a line for every w
     { id: 'default', roots: 1, folders: 1 },
     { id: 'editorial', roots: 2, folders: 3 },
   ] as const;
-  expect(shareHeight(546, groups, true)).toEqual({ default: 26 + 100, editorial: 52 + 300 });
-  expect(shareHeight(60, groups, false)).toEqual({ default: 26, editorial: 52 });
+  expect(shareHeight(648, groups, true)).toEqual({ default: 32 + 100, editorial: 64 + 300 });
+  expect(shareHeight(60, groups, false)).toEqual({ default: 32, editorial: 64 });
 });

@@ -1,6 +1,6 @@
 import type { ContentTypeGroup } from '../../../../common/library/records';
 import { isPathWithin, parentFolderOf } from '../../../lib/files/paths';
-import { type OpenFolders, ROW_HEIGHTS } from './rows/tree-rows';
+import type { OpenFolders } from './rows/tree-rows';
 
 /** Which folders and groups of the tree stand open after something was opened or closed. */
 
@@ -42,14 +42,17 @@ export interface GroupSize {
 /** Between two groups, for changing their heights. */
 export const GRIP_HEIGHT = 6;
 
+/** What sharing the height reckons with, in px. */
+const ALLOWANCE = { header: 56, group: 16, tree: 8, root: 32 };
+
 /** Shares the height of the tree among its groups: a line for each root, and the rest by what they hold. */
 export function shareHeight(
   height: number,
   groups: readonly GroupSize[],
   showHeaders: boolean,
 ): Partial<Record<ContentTypeGroup, number>> {
-  const fixed = groups.length * ((showHeaders ? ROW_HEIGHTS.group : 0) + GRIP_HEIGHT);
-  const baseOf = ({ roots }: GroupSize) => Math.max(1, roots) * ROW_HEIGHTS.root;
+  const fixed = groups.length * ((showHeaders ? ALLOWANCE.header : 0) + ALLOWANCE.group) + ALLOWANCE.tree;
+  const baseOf = ({ roots }: GroupSize) => Math.max(1, roots) * ALLOWANCE.root;
   const weightOf = ({ folders }: GroupSize) => Math.max(1, folders);
   const spare = Math.max(0, height - fixed - sumOf(groups, baseOf));
   const weights = sumOf(groups, weightOf);

@@ -2,6 +2,7 @@ import { useQueryClient } from '@tanstack/react-query';
 import { type ReactNode, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { ContentTypeGroup, WorkspaceListEntry } from '../../../../common/library/records';
+import { getClientLogger } from '../../../lib/client/client-log';
 import type { FolderFlagsMap } from '../../../lib/folders/folder-flags';
 import { contentTypeLabel } from '../../../lib/folders/folder-types';
 import { notify } from '../../../lib/shell/toast';
@@ -66,7 +67,11 @@ export function useFolderMoves(options: FolderMovesOptions): FolderMoves {
     isMoving: folderMove.movingFolder,
     reportDivergence: folderMove.reportDivergence,
     requestMove: (source, target) => {
-      if (!refusesNow()) setPlan(planFolderMove(source, target, workspaces, flags));
+      const planned = refusesNow() ? null : planFolderMove(source, target, workspaces, flags);
+      if (!planned) return;
+      const { destWsRoot, crossType } = planned;
+      getClientLogger('ui').debug('workspace boundary check', { op: 'folder-move', destWsRoot, crossType });
+      setPlan(planned);
     },
     moveFilesInto: (files, target) => {
       if (files.length === 0 || refusesNow()) return;

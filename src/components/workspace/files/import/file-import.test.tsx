@@ -67,6 +67,20 @@ afterEach(() => {
   localStorage.clear();
 });
 
+test('the picker names the videos that a browser does not take for such', async () => {
+  const showOpenFilePicker = vi.fn(async (_options: unknown) => []);
+  vi.stubGlobal('showOpenFilePicker', showOpenFilePicker);
+  render(
+    <QueryClientProvider client={createQueryClient()}>
+      <Host />
+    </QueryClientProvider>,
+  );
+  await pickFiles('/shoot');
+  expect(showOpenFilePicker.mock.calls[0]?.[0]).toMatchObject({
+    types: [{ accept: { 'video/*': expect.arrayContaining(['.mov', '.avi', '.mkv']) } }],
+  });
+});
+
 function Host(): ReactElement {
   const { pickFilesForImport, uploadDialogProps, duplicateDialogProps, pickerInput } = useFileImport();
   pickFiles = pickFilesForImport;

@@ -1,6 +1,7 @@
 import { useQueryClient } from '@tanstack/react-query';
 import { type ChangeEvent, type RefObject, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
+import { LIBRARY_VIDEO_EXTENSIONS } from '../../../../../common/library/media-types';
 import type { FileImportResult } from '../../../../../common/library/records';
 import { describeServerError, fetchJson } from '../../../../lib/client/api';
 import { getClientLogger } from '../../../../lib/client/client-log';
@@ -178,7 +179,9 @@ function forgetPick(): void {
 
 const CAMERA_FORMATS = ['.dng', '.raw', '.cr2', '.cr3', '.nef', '.arw', '.orf', '.rw2'];
 const PICTURE_FORMATS = ['.jpg', '.jpeg', '.png', '.gif', '.webp', '.heic', '.heif', ...CAMERA_FORMATS];
-const PICKER_INPUT_ACCEPT = ['image/*', 'video/*', ...CAMERA_FORMATS].join(',');
+/** By itself the picker takes for videos only those that the browser can play. */
+const VIDEO_FORMATS = [...LIBRARY_VIDEO_EXTENSIONS];
+const PICKER_INPUT_ACCEPT = ['image/*', 'video/*', ...CAMERA_FORMATS, ...VIDEO_FORMATS].join(',');
 
 interface FilePickerWindow {
   showOpenFilePicker?: (options: {
@@ -197,7 +200,9 @@ async function pickInWindow(folder: string): Promise<File[] | 'unavailable'> {
     const handles = await showOpenFilePicker({
       multiple: true,
       excludeAcceptAllOption: false,
-      types: [{ description: 'Images & Videos', accept: { 'image/*': PICTURE_FORMATS, 'video/*': [] } }],
+      types: [
+        { description: 'Images & Videos', accept: { 'image/*': PICTURE_FORMATS, 'video/*': VIDEO_FORMATS } },
+      ],
     });
     return await Promise.all(handles.map((handle) => handle.getFile()));
   } catch (error) {

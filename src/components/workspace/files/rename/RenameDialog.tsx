@@ -32,7 +32,7 @@ export interface RenameDialogProps {
   onCancel: () => void;
 }
 
-/** Opens for the files given to `startRename`. Those that could not be renamed stay in it for another try. */
+/** Opens for the files given to `startRename`. After a failure it stays as it was, so each file keeps its number. */
 export function useRenameFlow(
   renameFiles: FileOperations['renameFiles'],
   onRenamed: () => void,
@@ -40,14 +40,13 @@ export function useRenameFlow(
   const [files, setFiles] = useState<readonly NamedFile[]>([]);
 
   const onConfirm = async (renames: FileRenameRequest[]) => {
-    const { renamed, errors } = await renameFiles(renames);
+    const { errors } = await renameFiles(renames);
     if (errors.length === 0) {
       setFiles([]);
       onRenamed();
       return;
     }
-    notify.error(formatErrorSummary(null, errors));
-    if (renamed.length > 0) setFiles((files) => files.filter(({ path }) => !renamed.includes(path)));
+    notify.error(formatErrorSummary(null, errors, errors.length));
   };
 
   return {

@@ -36,11 +36,11 @@ export function useMetadataScan(
     if (!folder || paths.length === 0) return;
     // One file may have come while another one went.
     const isRead = files.every(({ metadataComplete }) => metadataComplete !== null);
-    if (completedKey.current === key && isRead) return;
+    if (completedKey.current === key && isRead) return log('skipped', key);
     const stop = new AbortController();
     const show = (readiness: Readiness) => setMetadataComplete(queryClient, folder, readiness);
     log('started', key);
-    scanFiles(paths, stop.signal, show).then(
+    scanFiles(paths, stop.signal, show, (status) => log(`answered ${status}`, key)).then(
       () => {
         if (stop.signal.aborted) return log('aborted', key);
         completedKey.current = key;
@@ -69,6 +69,7 @@ async function scanFiles(
   paths: readonly string[],
   signal: AbortSignal,
   show: (readiness: Readiness) => void,
+  onAnswer: (status: number) => void,
 ): Promise<void> {
   let answered = 0;
   let unshown = new Map<string, boolean>();
@@ -78,10 +79,11 @@ async function scanFiles(
   };
   const timer = setInterval(showAnswered, SHOW_INTERVAL_MS);
   try {
-    await streamRecords<MetadataReadiness>('/api/metadata/scan', { paths }, signal, ({ path, complete }) => {
+    const take = ({ path, complete }: MetadataReadiness) => {
       unshown.set(path, complete);
       answered += 1;
-    });
+    };
+    await streamRecords('/api/metadata/scan', { paths }, signal, take, onAnswer);
   } finally {
     clearInterval(timer);
     showAnswered();

@@ -1,5 +1,6 @@
 import { useEffect, useState } from 'react';
 import type { TreeScanRecord } from '../../../../../common/library/records';
+import { ServerError } from '../../../../lib/client/api';
 import { streamRecords } from '../../../../lib/client/ndjson';
 import { beginScanAll, endScanAll } from './scan-all';
 
@@ -13,6 +14,8 @@ export interface ScanAllState {
   folderCount: number;
   done: boolean;
   failed: boolean;
+  /** What broke the scan off. A server that refuses it, or falls silent, gives no reason. */
+  error?: string;
 }
 
 const IDLE_SCAN_ALL_STATE: ScanAllState = {
@@ -36,8 +39,9 @@ export function useScanAllStream(folderPath: string): ScanAllState {
     const change = (changes: Partial<ScanAllState>) => {
       if (!stop.signal.aborted) setState((before) => ({ ...before, ...changes }));
     };
-    followScanAll(folderPath, stop.signal, change).catch(() => {
-      change({ failed: true });
+    followScanAll(folderPath, stop.signal, change).catch((error: Error) => {
+      const reason = error instanceof ServerError ? undefined : error.message || 'Unknown error';
+      change({ failed: true, error: reason });
     });
     return () => stop.abort();
   }, [folderPath]);
@@ -67,5 +71,5 @@ async function followScanAll(
     }
   });
   // A scan that fails on the way just falls silent.
-  if (!done) throw new Error('Scan failed');
+  if (!done) change({ failed: true });
 }

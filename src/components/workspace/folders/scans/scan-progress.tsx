@@ -10,9 +10,9 @@ export function scanShare({ scanned, total }: ScanAllState): number {
   return total > 0 ? scanned / total : 0;
 }
 
-export function useScanHeadline({ done, failed }: ScanAllState): string {
+export function useScanHeadline({ done, failed, error }: ScanAllState): string {
   const { t } = useTranslation('workspace');
-  if (failed) return t('folderTree.scanFailed');
+  if (failed) return error ?? t('folderTree.scanFailed');
   return t(done ? 'folderTree.scanComplete' : 'folderTree.scanning');
 }
 

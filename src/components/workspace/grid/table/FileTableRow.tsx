@@ -3,6 +3,7 @@ import { formatDuration } from '../../../../lib/text/format';
 import type { Translate } from '../../../../lib/text/i18n';
 import { cn } from '../../../ui/cn';
 import { type GridFile, mediaBadgeInfo } from '../grid-file';
+import { ProcessingBadge } from '../ProcessingBadge';
 import { useThumbnail } from '../thumbnails/use-thumbnail';
 import { formatModifiedTime, formatTableFileSize } from './table-columns';
 
@@ -52,6 +53,9 @@ export const FileTableRow = memo(function FileTableRow(props: FileTableRowProps)
       </td>
       <td className="cell-right">{formatTableFileSize(file.size)}</td>
       <td className="cell-right truncate">{formatModifiedTime(file.modifiedTime)}</td>
+      <td className="cell-center">
+        {file.processingState && <ProcessingBadge state={file.processingState} variant="table" t={t} />}
+      </td>
     </tr>
   );
 });

@@ -1,6 +1,7 @@
 import type { SortField } from '../../../../lib/view/grid-view-state';
 
-export type TableColumnId = 'thumb' | 'name' | 'type' | 'metadata' | 'duration' | 'size' | 'modified';
+export type TableColumnId =
+  'thumb' | 'name' | 'type' | 'metadata' | 'duration' | 'size' | 'modified' | 'processing';
 
 export interface TableColumn {
   id: TableColumnId;
@@ -46,6 +47,7 @@ export const TABLE_COLUMNS: readonly TableColumn[] = [
     align: 'right',
     sortField: 'date',
   },
+  { id: 'processing', width: 24, min: 24, max: 24, align: 'center', sortField: 'process' },
 ];
 
 /** Column id to px, for the columns that the user resized. */

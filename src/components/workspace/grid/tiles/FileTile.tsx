@@ -10,6 +10,8 @@ import { type TileLook, TileMarks, type TileMarksProps } from './TileMarks';
 export interface FileTileProps {
   file: GridFile;
   selected: boolean;
+  /** It is the file in the preview. */
+  active?: boolean;
   /** Draws the eye to a file that the grid has just scrolled to. */
   highlighted: boolean;
   look: TileLook;
@@ -27,6 +29,7 @@ export const FileTile = memo(function FileTile(props: FileTileProps): ReactEleme
     <div
       role="gridcell"
       aria-selected={selected}
+      aria-current={props.active || undefined}
       data-file-path={file.path}
       draggable={file.__state !== 'pending'}
       className={cn('tile', selected && 'tile-selected', highlighted && 'tile-highlighted')}

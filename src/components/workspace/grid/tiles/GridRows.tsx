@@ -13,6 +13,7 @@ export interface TileRowProps extends RowPlace {
   files: readonly GridFile[];
   columns: number;
   selectedPaths: ReadonlySet<string>;
+  activePath?: string;
   highlightedPath: string | null;
   look: TileLook;
 }
@@ -34,6 +35,7 @@ export const TileRow = memo(function TileRow(props: TileRowProps): ReactElement 
           key={file.path}
           file={file}
           selected={selectedPaths.has(file.path)}
+          active={file.path === props.activePath}
           highlighted={file.path === highlightedPath}
           look={look}
         />

@@ -4,6 +4,7 @@ import { formatDuration } from '../../../../lib/text/format';
 import type { Translate } from '../../../../lib/text/i18n';
 import { cn } from '../../../ui/cn';
 import { type FlagColors, type GridFile, mediaBadgeInfo } from '../grid-file';
+import { ProcessingBadge } from '../ProcessingBadge';
 
 /** What all tiles of a grid share. One object, so that a tile sees at a glance whether anything changed. */
 export interface TileLook {
@@ -34,7 +35,11 @@ export function TileMarks({ file, look }: TileMarksProps): ReactElement {
   const { label, color } = mediaBadgeInfo(file, look.typeBadgeLabel, look.typeBadgeColor, look.flagColors);
   return (
     <>
-      <ReadinessMark file={file} look={look} />
+      {file.processingState ? (
+        <ProcessingBadge state={file.processingState} variant="tile" t={look.t} />
+      ) : (
+        <ReadinessMark file={file} look={look} />
+      )}
       <span className="tile-mark tile-mark-type" style={{ background: color }}>
         {label}
       </span>

@@ -1,5 +1,6 @@
 import type { CSSProperties, ReactElement } from 'react';
 import { useTranslation } from 'react-i18next';
+import type { UploadMarkRequest } from '../../../../lib/agencies/upload-targets';
 import { copyText, openInSystem } from '../../../../lib/files/files';
 import {
   CONTENT_TYPE_GROUPS,
@@ -7,6 +8,7 @@ import {
   type FolderTypeSlug,
   getWorkspaceGroup,
 } from '../../../../lib/folders/folder-types';
+import { UntrackedUploadMenuItems } from '../../../deliveries/UploadMarks';
 import { MenuItem, MenuSeparator, MenuSub } from '../../../ui/menu';
 import type { FolderRow } from '../rows/tree-rows';
 
@@ -25,6 +27,7 @@ export interface FolderOperations {
   onScanAll: (path: string) => void;
   onDeleteFolder: (path: string) => void;
   onRemoveWorkspace: (path: string) => void;
+  onUploadMark: (path: string, request: UploadMarkRequest) => void;
 }
 
 export interface FolderMenuProps {
@@ -79,6 +82,7 @@ export function FolderMenu({ row, colors, operations }: FolderMenuProps): ReactE
           {t('folderTree.deleteFolder')}
         </MenuItem>
       )}
+      <UntrackedUploadMenuItems onChoose={(request) => operations.onUploadMark(path, request)} />
     </>
   );
 }

@@ -24,7 +24,7 @@ export function GroupHelpDialog({ group, colors, onClose }: GroupHelpDialogProps
         <span className="flex items-center gap-2">
           <GroupBadge group={group.id} colors={colors} />
           <span className="type-text" style={{ '--type': color } as CSSProperties}>
-            {CONTENT_TYPE_NAMES[group.id]}
+            {group.id === 'default' ? 'Default (No Type)' : CONTENT_TYPE_NAMES[group.id]}
           </span>
         </span>
       }

@@ -16,6 +16,7 @@ import { createFolder, deleteFolder, renameFolder } from '../../../../lib/folder
 import { notify } from '../../../../lib/shell/toast';
 import { ConfirmDialog } from '../../../common/ConfirmDialog';
 import { PromptDialog } from '../../../common/PromptDialog';
+import { useUploadMarkActions } from '../../../deliveries/UploadMarks';
 import type { SetFolderFlag } from '../../folders/folder-flags';
 import { MoveToFolderPicker } from '../../folders/moves/MoveToFolderPicker';
 import { MOVE_DIVERGED_CODE, refuseFolderMoveIfBusy } from '../../folders/moves/move-consent';
@@ -42,7 +43,14 @@ export interface FolderActionsOptions {
 
 type Operations = Pick<
   FolderMenuProps['operations'],
-  'onNewFolder' | 'onRenameFolder' | 'onDeleteFolder' | 'onMoveTo' | 'onScanAll' | 'onSetFlag' | 'onRefresh'
+  | 'onNewFolder'
+  | 'onRenameFolder'
+  | 'onDeleteFolder'
+  | 'onMoveTo'
+  | 'onScanAll'
+  | 'onSetFlag'
+  | 'onRefresh'
+  | 'onUploadMark'
 >;
 
 /** What the menus do with one folder, and the questions that come first. `dialogs` must be on the page. */
@@ -54,6 +62,7 @@ export function useFolderActions(options: FolderActionsOptions): {
   const { t } = useTranslation('workspace');
   const queryClient = useQueryClient();
   const [question, setQuestion] = useState<Question | null>(null);
+  const uploadMarks = useUploadMarkActions();
   const close = () => setQuestion(null);
 
   const refreshSubfolders = (folder: string) =>
@@ -121,6 +130,7 @@ export function useFolderActions(options: FolderActionsOptions): {
       if (flag === 'default' && value) setQuestion({ kind: 'unset', path });
       else setFlag({ path, flag, value });
     },
+    onUploadMark: (folder, request) => uploadMarks.ask(request, { folder }),
     onRefresh: (path) => {
       void queryClient.invalidateQueries({
         queryKey: ['subfolders'],
@@ -201,5 +211,5 @@ export function useFolderActions(options: FolderActionsOptions): {
     }
   };
 
-  return { operations, dialogs: question && dialogOf(question) };
+  return { operations, dialogs: question ? dialogOf(question) : uploadMarks.dialog };
 }

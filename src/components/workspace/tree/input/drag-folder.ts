@@ -1,5 +1,6 @@
 import { type DragEvent, useState } from 'react';
 import type { ContentTypeGroup } from '../../../../../common/library/records';
+import { getClientLogger } from '../../../../lib/client/client-log';
 import { isSameInsideOrParent, rootPathKey } from '../../../../lib/files/paths';
 import { FILES_DRAG_TYPE } from '../../grid/FileGrid';
 import { isFolderRow, type TreeRow } from '../rows/tree-rows';
@@ -153,6 +154,8 @@ export function useTreeDrag(options: TreeDragOptions): TreeDrag {
       },
       onDrop: (event) => {
         const next = landingOf(event);
+        const row = rowOf(event.target);
+        if (row?.kind === 'root') logDrop(row.path, event.dataTransfer);
         end();
         if (!next) return;
         event.preventDefault();
@@ -161,6 +164,16 @@ export function useTreeDrag(options: TreeDragOptions): TreeDrag {
       onDragEnd: end,
     },
   };
+}
+
+function logDrop(target: string, data: DataTransfer): void {
+  const files = pathsIn(data.getData(FILES_DRAG_TYPE)).length;
+  getClientLogger('ui').debug('workspace drop target', {
+    op: 'ws-drop',
+    types: [...data.types],
+    target,
+    files,
+  });
 }
 
 function pathsIn(json: string): string[] {

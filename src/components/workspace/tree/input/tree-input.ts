@@ -8,7 +8,6 @@ import {
   useRef,
   useState,
 } from 'react';
-import type { FolderOperations } from '../actions/FolderMenu';
 import { type FolderRow, isFolderRow, type TreeGroup, type TreeRow } from '../rows/tree-rows';
 import type { TreeOpening } from '../tree-opening';
 import { commandOf } from './tree-keys';
@@ -18,14 +17,15 @@ export interface TreeInputOptions {
   rows: readonly TreeRow[];
   selectedPath: string | null;
   opening: TreeOpening;
-  operations: FolderOperations;
   onSelectFolder: (path: string) => void;
   onPressGroup: (group: TreeGroup) => void;
 }
 
+const FILE_KEYS = ['F2', 'Delete', 'Backspace'];
+
 /** Mouse and keys of all rows. Rows come and go while one scrolls; the tree around them stays. */
 export function useTreeInput(options: TreeInputOptions) {
-  const { tree, rows, selectedPath, opening, operations, onSelectFolder } = options;
+  const { tree, rows, selectedPath, opening, onSelectFolder } = options;
   const [focusedKey, setFocusedKey] = useState<string | null>(null);
   const [menuKey, setMenuKey] = useState<string | null>(null);
   const byKey = useMemo(() => new Map(rows.map((row) => [row.key, row])), [rows]);
@@ -74,14 +74,10 @@ export function useTreeInput(options: TreeInputOptions) {
       awaitsFocus.current = true;
       setFocusedKey(row.key);
     } else if (row.kind === 'group') opening.toggleGroup(row.group);
-    else if (!isFolderRow(row)) return;
-    else if (kind === 'toggle') opening.toggle(row.path);
-    else if (kind === 'rename') operations.onRenameFolder(row.path);
-    else if (row.kind === 'root') operations.onRemoveWorkspace(row.path);
-    else operations.onDeleteFolder(row.path);
+    else if (isFolderRow(row)) opening.toggle(row.path);
   };
 
-  /** After a click on a folder the arrows and Delete go on being those of the files. */
+  /** After a click on a folder the arrows go on being those of the files. */
   const cameByKey = useRef(false);
 
   return {
@@ -110,6 +106,8 @@ export function useTreeInput(options: TreeInputOptions) {
       onKeyDown: (event: KeyboardEvent) => {
         const row = isOnButton(event.target) ? undefined : rowOf(event.target);
         if (!row || event.ctrlKey || event.metaKey || event.altKey) return;
+        // Whoever walks through the tree by key does not mean the files beside it.
+        if (cameByKey.current && FILE_KEYS.includes(event.key)) return event.stopPropagation();
         const presses = event.key === 'Enter' || event.key === ' ';
         const command = cameByKey.current ? commandOf(event.key, row, rows) : undefined;
         if (!presses && !command) return;

@@ -3,8 +3,7 @@ import { isFolderRow, type TreeRow } from '../rows/tree-rows';
 export type KeyCommand =
   | { kind: 'focus'; row: TreeRow }
   /** Opens or closes it, without opening the folder in the grid. */
-  | { kind: 'toggle'; row: TreeRow }
-  | { kind: 'rename' | 'delete'; row: TreeRow };
+  | { kind: 'toggle'; row: TreeRow };
 
 /** What a key does while the focus is on a row; nothing for keys that are not the tree's. */
 export function commandOf(key: string, row: TreeRow, rows: readonly TreeRow[]): KeyCommand | undefined {
@@ -27,10 +26,6 @@ export function commandOf(key: string, row: TreeRow, rows: readonly TreeRow[]): 
     case 'ArrowLeft':
       if (canOpen && row.open) return { kind: 'toggle', row };
       return focus(focusable.slice(0, at).findLast(({ level }) => level < row.level));
-    case 'F2':
-      return isFolderRow(row) ? { kind: 'rename', row } : undefined;
-    case 'Delete':
-      return isFolderRow(row) ? { kind: 'delete', row } : undefined;
   }
   return undefined;
 }

@@ -1,8 +1,9 @@
-import { ChevronRight } from 'lucide-react';
+import { ArrowUp, Sparkles } from 'lucide-react';
 import { type CSSProperties, memo, type ReactElement } from 'react';
 import { useTranslation } from 'react-i18next';
 import { isPathWithin } from '../../../../lib/files/paths';
 import type { ContentTypeColors } from '../../../../lib/folders/folder-types';
+import { folderProcessingMarkers, isFolderSubmitting } from '../../../../lib/folders/processing-marks';
 import { useSubfolders } from '../../../../lib/folders/subfolders';
 import { SourceUnavailableIcon, SourceUnavailableLine } from '../../../common/source-unavailable';
 import { cn } from '../../../ui/cn';
@@ -19,6 +20,8 @@ export interface TreeLook {
   /** The one row that the Tab key leads to. */
   activeKey: string | null;
   mutatingPath: string | null;
+  processingPaths: ReadonlySet<string>;
+  expandedPaths: ReadonlySet<string>;
   draggedWorkspace: number | null;
   landing: Landing | null;
   /** The row at whose edge a dragged workspace would land. */
@@ -60,13 +63,14 @@ export const FolderTreeNode = memo(function FolderTreeNode({
       className={cn(
         'tree-row',
         !isRoot && 'tree-row-nested',
+        !isRoot && row.depth > 1 && 'tree-row-deep',
         landing?.kind === 'folder' && landing.path === path && 'tree-row-target',
         placeClass(row, look),
         row.root === look.draggedWorkspace ? 'opacity-30' : faint && 'opacity-50',
         writing && 'pointer-events-none',
       )}
     >
-      <TreeChevron expanded={open && canOpen} visible={canOpen} />
+      <TreeChevron expanded={open && canOpen} visible={canOpen} size={isRoot ? 11 : 10} />
       <ContentTypeBadge
         flags={row.flags}
         colors={look.colors}
@@ -75,14 +79,21 @@ export const FolderTreeNode = memo(function FolderTreeNode({
       />
       <span className="min-w-0 flex-1 truncate">{name}</span>
       {isRoot && <SourceUnavailableIcon availability={row.availability} />}
-      {path === look.mutatingPath && <UpdatingMark />}
+      {path === look.mutatingPath ? <UpdatingMark /> : <WorkMarks path={path} look={look} />}
     </div>
   );
 });
 
 export function UnavailableRoot({ row, look }: { row: UnavailableRow; look: TreeLook }): ReactElement {
   return (
-    <div data-row={row.key} role="none" className={cn('relative h-full ps-6 pe-2', placeClass(row, look))}>
+    <div
+      data-row={row.key}
+      role="treeitem"
+      tabIndex={-1}
+      aria-disabled
+      aria-level={row.level}
+      className={cn('relative h-full ps-6 pe-2', placeClass(row, look))}
+    >
       <SourceUnavailableLine state={row.state} className="truncate leading-5" />
     </div>
   );
@@ -94,17 +105,59 @@ function placeClass(row: TreeRow, { landing, placeKey }: TreeLook): string | fal
   return landing.after ? 'tree-place tree-place-after' : 'tree-place tree-place-before';
 }
 
-export function TreeChevron({
-  expanded,
-  visible = true,
-}: {
+export interface TreeChevronProps {
   expanded: boolean;
   visible?: boolean;
-}): ReactElement {
+  /** In px. */
+  size?: number;
+}
+
+/** A triangle that points right, or down at what stands open. */
+export function TreeChevron({ expanded, visible = true, size = 9 }: TreeChevronProps): ReactElement {
   return (
-    <ChevronRight
+    <span
       aria-hidden
       className={cn('tree-chevron', expanded && 'rotate-90', !visible && 'invisible')}
+      style={{ '--size': `${size}px`, '--half': `${Math.floor(size / 2)}px` } as CSSProperties}
+    />
+  );
+}
+
+function WorkMarks({
+  path,
+  look: { processingPaths, expandedPaths },
+}: {
+  path: string;
+  look: TreeLook;
+}): ReactElement {
+  return (
+    <>
+      {folderProcessingMarkers(path, processingPaths).ai && <AiWorkMark />}
+      {isFolderSubmitting(path, processingPaths, expandedPaths) && <SubmissionMark />}
+    </>
+  );
+}
+
+export function AiWorkMark(): ReactElement {
+  const { t } = useTranslation('workspace');
+  return (
+    <Sparkles
+      size={12}
+      role="img"
+      aria-label={t('work.processing')}
+      className="work-turning flex-none text-purple-500"
+    />
+  );
+}
+
+function SubmissionMark(): ReactElement {
+  const { t } = useTranslation('workspace');
+  return (
+    <ArrowUp
+      size={13}
+      role="img"
+      aria-label={t('work.submitting')}
+      className="work-rising flex-none text-[#f7a900]"
     />
   );
 }

@@ -1,9 +1,10 @@
 import { CircleHelp, Ellipsis, EyeOff, FolderPlus } from 'lucide-react';
 import type { CSSProperties, ReactElement } from 'react';
 import { useTranslation } from 'react-i18next';
+import { folderProcessingMarkers } from '../../../../lib/folders/processing-marks';
 import { cn } from '../../../ui/cn';
 import { DropdownMenu, MenuItem } from '../../../ui/menu';
-import { TreeChevron, type TreeLook } from './FolderRow';
+import { AiWorkMark, TreeChevron, type TreeLook } from './FolderRow';
 import type { GroupRow, TreeGroup } from './tree-rows';
 
 export interface GroupActions {
@@ -46,6 +47,9 @@ export function GroupHeader({ row, look, rootsOpen, actions }: GroupHeaderProps)
       <span className="flex-1 font-normal text-muted-foreground tabular-nums">
         {group.roots.length > 0 && group.roots.length}
       </span>
+      {group.roots.some(({ path }) => folderProcessingMarkers(path, look.processingPaths).ai) && (
+        <AiWorkMark />
+      )}
       <button
         type="button"
         tabIndex={-1}
@@ -54,7 +58,7 @@ export function GroupHeader({ row, look, rootsOpen, actions }: GroupHeaderProps)
         className="btn btn-icon btn-ghost btn-sm tree-group-button"
         onClick={() => actions.onToggleRoots(group)}
       >
-        <TreeChevron expanded={rootsOpen} />
+        <TreeChevron expanded={rootsOpen} size={10} />
       </button>
       <DropdownMenu
         align="end"

@@ -57,7 +57,7 @@ export function RowScroller({
   useFoldersInView(virtualizer, rows, name, onFoldersInView);
 
   return (
-    <ScrollArea ref={scroller} className={className} style={style} tabIndex={-1} role="none">
+    <ScrollArea ref={scroller} className={className} style={style} tabIndex={-1} role="group">
       <div className="relative" role="none" style={{ height: virtualizer.getTotalSize() }}>
         {virtualizer.getVirtualItems().map(({ index, key, start, size }) => (
           <div key={key} role="none" className="absolute inset-x-0" style={{ top: start, height: size }}>

@@ -29,7 +29,7 @@ export function TreeSections({
 }: TreeSectionsProps): ReactElement {
   if (!split) return <RowScroller {...rowProps} ref={ref} name="all" rows={model.rows} className="h-full" />;
   return (
-    <ScrollArea ref={ref} role="none" tabIndex={-1} className="h-full">
+    <ScrollArea ref={ref} role="group" tabIndex={-1} className="h-full">
       {model.sections.map(({ group, rows }) => {
         const [header, members] = rows[0]?.kind === 'group' ? [rows[0], rows.slice(1)] : [null, rows];
         const limit = groupHeights[group.id] ?? DEFAULT_HEIGHT;

@@ -36,8 +36,8 @@ export function GroupBadge({
       aria-hidden
       className={cn('type-badge', size === 'small' && 'type-badge-small')}
       style={{ '--type': colors[colorKey] } as CSSProperties}
-    >
-      {showBadge && badgeText}
-    </span>
+      // A drawing, not a text: it is no part of the name of the button that it stands in.
+      data-letter={showBadge ? badgeText : undefined}
+    />
   );
 }

@@ -1,0 +1,46 @@
+import { expect, it, vi } from 'vitest';
+import { serveRoutes } from '../../../tests/serve-routes';
+import { emitBrowser } from '../../submission/core/run-voice';
+import type { UntrackedDelivery } from '../../submission/core/untracked/delivery';
+import { createRunRoutes } from './run-routes';
+
+const closeBrowser = vi.fn(() => new Promise<void>(() => {}));
+const delivery: UntrackedDelivery = {
+  busy: { code: 'busy' },
+  idle: { code: 'idle' },
+  starts: {
+    'select-ready': () => ({ logLine: 'START', run: () => Promise.reject(new Error('No browser')) }),
+  },
+  requests: {
+    async login({ emit }) {
+      emitBrowser(emit, 'Signing in');
+      return { status: 200, body: { ok: true }, after: closeBrowser };
+    },
+  },
+  codeOfThrow: (detail) => ({ code: 'other', params: { detail } }),
+};
+vi.mock('../../submission/agencies', () => ({ loadAgency: async () => ({ delivery }) }));
+
+const { ask, send } = serveRoutes(createRunRoutes('pond5'));
+
+async function events(): Promise<unknown[]> {
+  const text = await (await send('GET', '/api/pond5/events')).text();
+  return [...text.matchAll(/^data: (.*)$/gm)].map(([, json = '']) => JSON.parse(json));
+}
+
+it('reports a run that throws and is free again; a request answers before its last work', async () => {
+  expect(await events()).toEqual([]);
+  expect(await ask('POST', '/api/pond5/select-ready')).toEqual([202, { started: true }]);
+  const failure = {
+    type: 'pipeline:error',
+    error: 'No browser',
+    code: 'other',
+    params: { detail: 'No browser' },
+  };
+  expect(await events()).toMatchObject([failure]);
+  expect(await ask('POST', '/api/pond5/stop')).toEqual([404, { code: 'idle' }]);
+
+  expect(await ask('POST', '/api/pond5/login')).toEqual([200, { ok: true }]);
+  await vi.waitFor(() => expect(closeBrowser).toHaveBeenCalledOnce());
+  expect(await events()).toMatchObject([failure, { message: 'Signing in' }]);
+});

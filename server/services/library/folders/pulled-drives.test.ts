@@ -1,0 +1,103 @@
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  renameSync,
+  rmdirSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs';
+import { link, rename, unlink } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { openMemoryDatabase } from '../../../../tests/memory-database';
+import { closeDatabase, getDb } from '../../storage/database';
+import { listUnfinished } from '../../storage/unfinished-work';
+import { moveFiles } from '../files/file-operations';
+import { releaseFolderMutationLock } from './folder-move';
+import { moveFolder } from './folder-transfer';
+import { completeInterruptedMoves } from './interrupted-moves';
+
+// Two folders play drives. Pulling one leaves an empty folder in its place, as a mount point does.
+
+vi.mock('node:fs/promises', { spy: true });
+const real = await vi.importActual<typeof import('node:fs/promises')>('node:fs/promises');
+
+let root: string;
+const at = (path: string) => join(root, path);
+const PHOTOS = ['1.jpg', '2.jpg', '3.jpg'];
+const rows = () => getDb().prepare('SELECT file_path FROM image_metadata ORDER BY file_path').pluck().all();
+const photosIn = (folder: string) => PHOTOS.map((name) => at(`${folder}/${name}`));
+const failure = (code: string) => Object.assign(new Error(code), { code });
+
+function pull(drive: string): void {
+  renameSync(at(drive), at('drawer'));
+  mkdirSync(at(drive));
+}
+
+/** A start without the drive, then one with it. */
+async function startTwice(drive: string): Promise<void> {
+  await completeInterruptedMoves();
+  expect(listUnfinished('move')).toHaveLength(1);
+  rmdirSync(at(drive));
+  renameSync(at('drawer'), at(drive));
+  await completeInterruptedMoves();
+  await vi.waitUntil(() => listUnfinished('move').length === 0, 10_000);
+}
+
+beforeEach(() => {
+  root = mkdtempSync(join(tmpdir(), 'corvalo-drives-'));
+  openMemoryDatabase();
+  for (const folder of ['source/shoot', 'target']) mkdirSync(at(folder), { recursive: true });
+  for (const path of photosIn('source/shoot')) {
+    writeFileSync(path, path);
+    getDb().prepare('INSERT INTO image_metadata (file_path, file_mtime) VALUES (?, 0)').run(path);
+  }
+  vi.mocked(rename).mockImplementationOnce(() => Promise.reject(failure('EXDEV')));
+});
+
+afterEach(() => {
+  vi.resetAllMocks();
+  closeDatabase();
+  rmSync(root, { recursive: true, force: true });
+});
+
+test('half a copy never gets the rows while its original is not to be seen', async () => {
+  await new Promise<void>((killed) => {
+    vi.mocked(link)
+      .mockImplementationOnce(real.link)
+      .mockImplementationOnce(() => new Promise(() => killed()));
+    void moveFolder(at('source/shoot'), at('target'));
+  });
+  releaseFolderMutationLock();
+  pull('source');
+  await startTwice('source');
+  expect([rows(), readdirSync(at('target'))]).toEqual([photosIn('source/shoot'), []]);
+});
+
+test('originals on a drive that was pulled while they were removed go when it is back', async () => {
+  vi.mocked(unlink).mockImplementation(async (path) => {
+    await real.unlink(path);
+    if (String(path).startsWith(at('source')) && !existsSync(at('drawer'))) {
+      vi.mocked(unlink).mockImplementation(real.unlink);
+      pull('source');
+    }
+  });
+  expect(await moveFolder(at('source/shoot'), at('target'))).toEqual({ path: at('target/shoot') });
+  await startTwice('source');
+  expect([rows(), readdirSync(at('source'))]).toEqual([photosIn('target/shoot'), []]);
+});
+
+test('the copy of a file on a drive that was pulled is taken back when it is back', async () => {
+  vi.mocked(link)
+    .mockRejectedValueOnce(failure('EXDEV'))
+    .mockImplementationOnce(async (from, to) => {
+      await real.link(from, to);
+      pull('target');
+    });
+  expect((await moveFiles([at('source/shoot/1.jpg')], at('target'))).errors).toHaveLength(1);
+  await startTwice('target');
+  expect([rows(), existsSync(at('target/1.jpg'))]).toEqual([photosIn('source/shoot'), false]);
+});

@@ -1,0 +1,43 @@
+import { dirname } from 'node:path';
+import type { FileRecord, FolderFlags, ImageMetadata } from '../../../common/library/records';
+import { normalizePath } from '../../../common/paths';
+import { createSlotPool } from '../../../common/slot-pool';
+import { inTurns } from '../../lib/in-turns';
+import { sourceReadGate } from '../sources/source-read-gate';
+import { storedForm } from '../storage/stored-paths';
+import { readMetadataToEdit } from './embedded/embedded-import';
+import { getFolderFlags, resolveImageFlagsFromData } from './folder-flags';
+import { batchGetEditableMetadata } from './metadata-index';
+
+const imports = createSlotPool(16);
+
+/**
+ * The records of files that are to be edited together. The index is the truth for all that can be edited, so only
+ * files that it does not know are opened. Those of them that cannot be read are left out.
+ */
+export async function readRecords(filePaths: readonly string[]): Promise<FileRecord[]> {
+  const flagsOfFolders = new Map<string, FolderFlags>();
+  const recordOf = (path: string, metadata: ImageMetadata): FileRecord => {
+    const folder = dirname(storedForm(path));
+    const flags = flagsOfFolders.get(folder) ?? getFolderFlags(folder);
+    flagsOfFolders.set(folder, flags);
+    return { path, metadata: { ...metadata, ...resolveImageFlagsFromData(metadata, flags) } };
+  };
+
+  const records: FileRecord[] = [];
+  for await (const paths of inTurns(filePaths)) {
+    const rows = batchGetEditableMetadata(paths);
+    const found = await Promise.all(
+      paths.map((path) => rows.get(normalizePath(path)) ?? imports.run(() => importRecord(path))),
+    );
+    for (const [at, metadata] of found.entries()) {
+      if (metadata) records.push(recordOf(paths[at]!, metadata));
+    }
+  }
+  return records;
+}
+
+async function importRecord(path: string): Promise<ImageMetadata | null> {
+  if (await sourceReadGate(path)) return null;
+  return readMetadataToEdit(path).catch(() => null);
+}

@@ -1,0 +1,59 @@
+/* What the request path and the page path both take and give. Names are the delivered ones, ids decimal text. */
+
+/** The answer for one chunk. */
+export interface BatchSubmitResult {
+  /** False when the chunk ended early with `error`. */
+  success: boolean;
+  /** In a dry run: the tiles selected. */
+  imagesSubmitted: number;
+  fileIdMap: Map<string, string>;
+  error?: string;
+  /** Only from the request path: the files that the portal deferred, and whether its limit was the reason. */
+  limitedNames?: string[];
+  limitReached?: boolean;
+  /** What the run may drop from its same-name memory: submitted, seen in a dry run, or removed from the portal. */
+  settledNames?: string[];
+  /** Only from the page path: sent for moderation, and then neither confirmed nor seen to have failed. */
+  unknownNames?: string[];
+}
+
+/** One group of files that is reported submitted. A name without a known id is absent from the map. */
+export interface MatchResult {
+  filenames: string[];
+  fileIdMap: Map<string, string>;
+  imagesSubmitted: number;
+}
+
+export interface PageUpload {
+  id: string;
+  originalName: string;
+}
+
+export interface CleanupTarget {
+  name: string;
+  id: string;
+}
+
+/** What may be deleted on the portal. An absent `cleanChecked` forbids everything. */
+export interface DeletionGate {
+  /** The names whose same-name check before delivery read the whole pending list and found no conflict. */
+  cleanChecked?: ReadonlySet<string>;
+  acceptedIds?: ReadonlySet<string>;
+  dryRun?: boolean;
+}
+
+export type StepReporter = (step: string, message: string) => void;
+
+export interface BatchReporters {
+  onStep?: StepReporter;
+  onSubmitted?(match: MatchResult): unknown;
+  onFailed?(names: string[], reason: string): unknown;
+}
+
+export function emptyBatchResult(): BatchSubmitResult {
+  return { success: false, imagesSubmitted: 0, fileIdMap: new Map() };
+}
+
+export function markSettled(result: BatchSubmitResult, names: readonly string[]): void {
+  if (names.length > 0) result.settledNames = [...new Set([...(result.settledNames ?? []), ...names])];
+}

@@ -1,0 +1,47 @@
+import { stat, writeFile } from 'node:fs/promises';
+import { resolve } from 'node:path';
+import { safeCsvBase, timestampedCsvName } from '../../csv/csv-file-names';
+import { type Emit, emitFile } from '../run-voice';
+
+/** The files of an untracked run are plain names in one folder. Their metadata is read by `readCsvMetadata`. */
+
+/** Sorts out the files that the agency does not take, each with a line in the feed. */
+export function leaveOutUnsupported(
+  names: readonly string[],
+  isSupported: (name: string) => boolean,
+  reason: string,
+  emit: Emit,
+): { supported: string[]; unsupported: string[] } {
+  const unsupported = names.filter((name) => !isSupported(name));
+  for (const name of unsupported) emitFile(emit, name, 'skipped', { error: reason });
+  return { supported: names.filter(isSupported), unsupported };
+}
+
+export type FileSize = (path: string) => Promise<number>;
+
+export const localFileSize: FileSize = async (path) => (await stat(path)).size;
+
+/** The sizes by name, in the order given. A file that cannot be read is told of, and has none. */
+export async function readSizes(
+  folder: string,
+  names: readonly string[],
+  onUnreadable: (name: string, error: unknown) => void,
+  fileSize = localFileSize,
+): Promise<Map<string, number>> {
+  const sizes = new Map<string, number>();
+  for (const name of names) {
+    try {
+      sizes.set(name, await fileSize(resolve(folder, name)));
+    } catch (error) {
+      onUnreadable(name, error);
+    }
+  }
+  return sizes;
+}
+
+/** Keeps a copy of a run's CSV beside the media, and gives its path. */
+export async function writeRunCsv(folder: string, suffix: string, body: string, now: Date): Promise<string> {
+  const path = resolve(folder, timestampedCsvName(safeCsvBase(folder), suffix, now));
+  await writeFile(path, body);
+  return path;
+}

@@ -1,0 +1,94 @@
+import { basename } from 'node:path';
+import type { DreamstimeCsvStatus } from '../../../common/agencies/dreamstime';
+import { sleep } from '../../lib/waits';
+import { type FtpConnect, putFtpFile } from '../transfer/ftp-session';
+import { ftpMessage } from '../transfer/transfer-errors';
+import { createLine, DREAMSTIME_POLL_MS, log } from './connection';
+import { filesIn, removeIgnoringNotFound } from './folders';
+
+const DREAMSTIME_CSV_WINDOW_MS = 60_000;
+const DREAMSTIME_CSV_MAX_ATTEMPTS = 3;
+
+export interface CsvDeliveryOptions {
+  connect: FtpConnect;
+  signal: AbortSignal;
+  /** The run's media, which are no markers. */
+  ownNames: ReadonlySet<string>;
+  onAttempt?(attempt: number, max: number): void;
+  pollMs?: number;
+  windowMs?: number;
+  maxAttempts?: number;
+}
+
+export interface CsvDelivery {
+  status: DreamstimeCsvStatus;
+  attempts: number;
+  error?: string;
+}
+
+/** Puts a CSV into "/" and watches until Dreamstime has picked it up. Never rejects. */
+export async function deliverCsv(localPath: string, options: CsvDeliveryOptions): Promise<CsvDelivery> {
+  const { signal, pollMs = DREAMSTIME_POLL_MS, windowMs = DREAMSTIME_CSV_WINDOW_MS } = options;
+  const { maxAttempts = DREAMSTIME_CSV_MAX_ATTEMPTS } = options;
+  const name = basename(localPath);
+  const line = createLine(options.connect, '/');
+  let hasLanded = false;
+
+  const isThere = async () => (await filesIn(await line.client(), '/', options.ownNames)).has(name);
+  const remove = async () => removeIgnoringNotFound(await line.client(), `/${name}`);
+
+  async function putAndWatch(): Promise<'delivered' | 'stuck' | 'stopped'> {
+    // Dreamstime does not overwrite.
+    if (await isThere()) await remove();
+    hasLanded = false;
+    if (signal.aborted) return 'stopped';
+    await putFtpFile(await line.client(), localPath, name);
+    hasLanded = true;
+    const deadline = Date.now() + windowMs;
+    while (Date.now() < deadline) {
+      await sleep(Math.min(pollMs, deadline - Date.now()), signal);
+      if (signal.aborted) return 'stopped';
+      if (!(await isThere())) return 'delivered';
+    }
+    return 'stuck';
+  }
+
+  function stopped(attempts: number): CsvDelivery {
+    if (!hasLanded) return { status: 'aborted', attempts };
+    log().warn(
+      `${name} was put in / but the run was stopped before Dreamstime picked it up — it may still be in /`,
+    );
+    return { status: 'sent-unconfirmed', attempts };
+  }
+
+  let wasStuck = false;
+  let error = '';
+  try {
+    for (let attempt = 1; attempt <= maxAttempts; attempt++) {
+      if (signal.aborted) return stopped(attempt - 1);
+      options.onAttempt?.(attempt, maxAttempts);
+      try {
+        const end = await putAndWatch();
+        if (end === 'stopped') return stopped(attempt);
+        if (end === 'delivered') return { status: end, attempts: attempt };
+        wasStuck = true;
+        const seconds = Math.round(windowMs / 1000);
+        log().warn(`${name} still in / ${seconds} s after attempt ${attempt} of ${maxAttempts}`);
+      } catch (failure) {
+        line.close();
+        error = ftpMessage(failure);
+        log().warn(`CSV attempt ${attempt} of ${maxAttempts} failed for ${name}: ${error}`);
+        // Or a passing refusal would use up all attempts within a second.
+        if (attempt < maxAttempts) await sleep(pollMs, signal);
+      }
+    }
+    // A copy that is left there would never be applied.
+    await remove().catch((failure) =>
+      log().warn(`could not remove the leftover ${name} from /: ${ftpMessage(failure)}`),
+    );
+    if (wasStuck) return { status: 'stuck', attempts: maxAttempts };
+    return { status: 'error', attempts: maxAttempts, error: error || 'unknown error' };
+  } finally {
+    line.close();
+  }
+}

@@ -1,0 +1,72 @@
+import { basename, dirname, posix } from 'node:path';
+import { pathKey } from '../../lib/path-key';
+import { uploadsSince } from '../../services/status-controller/upload-records';
+import { getDb } from '../../services/storage/database';
+import { closeQuietly, type FtpClientLike, type FtpConnect } from '../transfer/ftp-session';
+import { ftpMessage } from '../transfer/transfer-errors';
+import { log } from './connection';
+import { listingFailureMessage } from './failure-texts';
+import { DIR_ORDER, listFolder, namesFor, removeIgnoringNotFound } from './folders';
+
+/** Dreamstime takes a file in within minutes. What was sent before this is no longer on its server. */
+const STILL_WAITING_MS = 60 * 60_000;
+
+export interface TransferPlan {
+  toSend: string[];
+  /** A whole copy waits on the server. */
+  inFlight: string[];
+  /** Another file waits under this name. Dreamstime does not overwrite, and it is not ours to delete. */
+  nameTaken: string[];
+}
+
+/** The run's first contact, and so its login test: holds the local sizes against what waits on the server. */
+export async function preflight(
+  folder: string,
+  sizes: ReadonlyMap<string, number>,
+  connect: FtpConnect,
+): Promise<({ ok: true } & TransferPlan) | { ok: false; error: string }> {
+  const plan: TransferPlan = { toSend: [], inFlight: [], nameTaken: [] };
+  let sentByOthers: Set<string> | undefined;
+  let client: FtpClientLike | undefined;
+  try {
+    client = await connect();
+    for (const dir of DIR_ORDER) {
+      const names = namesFor(dir, sizes.keys());
+      if (names.length === 0) continue;
+      const listing = await listFolder(client, dir, new Set(names));
+      if (!listing.valid) {
+        return { ok: false, error: listingFailureMessage(listing.error || 'unreadable listing', dir) };
+      }
+      for (const name of names) {
+        const [local = 0, remote] = [sizes.get(name), listing.files.get(name)];
+        if (remote === undefined) plan.toSend.push(name);
+        else if (remote === local) plan.inFlight.push(name);
+        else {
+          sentByOthers ??= namesSentFromOtherFolders(folder);
+          const isTruncated = remote < local && !sentByOthers.has(name);
+          if (isTruncated) await deleteTruncated(client, posix.join(dir, name), remote, local);
+          (isTruncated ? plan.toSend : plan.nameTaken).push(name);
+        }
+      }
+    }
+    return { ok: true, ...plan };
+  } catch (error) {
+    return { ok: false, error: listingFailureMessage(error) };
+  } finally {
+    closeQuietly(client);
+  }
+}
+
+function namesSentFromOtherFolders(folder: string): Set<string> {
+  const recent = uploadsSince(getDb(), 'dreamstime', Date.now() - STILL_WAITING_MS);
+  const others = recent.filter((path) => pathKey(dirname(path)) !== pathKey(folder));
+  return new Set(others.map((path) => basename(path)));
+}
+
+async function deleteTruncated(client: FtpClientLike, path: string, remote: number, local: number) {
+  log().warn(`${path} is ${remote} bytes on Dreamstime, ${local} locally — deleting the truncated copy`);
+  await removeIgnoringNotFound(client, path).catch((error) => {
+    const name = posix.basename(path);
+    log().warn(`could not delete ${name}: ${ftpMessage(error)} — the uploader retries with a delete`);
+  });
+}

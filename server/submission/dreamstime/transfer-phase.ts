@@ -1,0 +1,137 @@
+import { resolve } from 'node:path';
+import { DREAMSTIME_PROGRESS_CODES as CODES } from '../../../common/agencies/dreamstime';
+import { countOf, type Emit, emitFile } from '../core/run-voice';
+import { type FileSize, readSizes } from '../core/untracked/files';
+import { emitCode, emitStageCode } from '../core/untracked/voice';
+import type { FtpConnect } from '../transfer/ftp-session';
+import { uploadViaFtps } from '../transfer/ftps-uploader';
+import { ftpMessage } from '../transfer/transfer-errors';
+import type { UploadProgress } from '../transfer/upload-contract';
+import { DREAMSTIME_FTPS_CONFIG, type DreamstimeCredentials, LOG_TAG, log } from './connection';
+import { DIR_ORDER, namesFor } from './folders';
+import { preflight } from './preflight';
+
+const DREAMSTIME_FTP_CONCURRENCY = 6;
+
+const IN_FLIGHT_REASON = 'already uploaded, still being processed by Dreamstime';
+const NAME_TAKEN_REASON = 'another file of this name is still being processed by Dreamstime';
+const STOPPED_REASON = 'stopped — not sent';
+
+export interface TransferOptions {
+  folder: string;
+  /** Only those that have a target folder. */
+  names: readonly string[];
+  credentials: DreamstimeCredentials;
+  connect: FtpConnect;
+  emit: Emit;
+  signal: AbortSignal;
+  fileSize?: FileSize;
+  /** Told of each file once, as soon as a whole copy is known to be on the server. */
+  onConfirmed(names: string[]): void;
+}
+
+export interface Transferred {
+  sent: string[];
+  inFlight: string[];
+  failed: string[];
+  notSent: string[];
+  /** When each sent file was confirmed. */
+  transferredAt: Map<string, number>;
+}
+
+export async function runTransferPhase(
+  options: TransferOptions,
+): Promise<({ ok: true } & Transferred) | { ok: false; error: string }> {
+  const { folder, emit } = options;
+  const result: Transferred = { sent: [], inFlight: [], failed: [], notSent: [], transferredAt: new Map() };
+  const fail = (name: string, error: string) => {
+    result.failed.push(name);
+    emitFile(emit, name, 'error', { error });
+  };
+
+  const unreadable = (name: string, error: unknown) =>
+    fail(name, `upload failed: the local file could not be read (${ftpMessage(error)})`);
+  const sizes = await readSizes(folder, options.names, unreadable, options.fileSize);
+  if (sizes.size === 0) return { ok: true, ...result };
+
+  const plan = await preflight(folder, sizes, options.connect);
+  if (!plan.ok) return plan;
+  for (const name of plan.nameTaken) fail(name, NAME_TAKEN_REASON);
+  for (const name of plan.inFlight) emitFile(emit, name, 'skipped', { error: IN_FLIGHT_REASON });
+  if (plan.inFlight.length > 0) options.onConfirmed(plan.inFlight);
+  result.inFlight = plan.inFlight;
+
+  if (plan.toSend.length > 0) await send(plan.toSend, options, result);
+  return { ok: true, ...result };
+}
+
+/** The videos, then the photos. Stop lets a file in flight finish: Dreamstime would take in half a video. */
+async function send(names: readonly string[], options: TransferOptions, result: Transferred): Promise<void> {
+  const { folder, credentials, emit, signal } = options;
+  const total = names.length;
+  const fates = new Map<string, 'sent' | 'failed' | 'notSent'>();
+  let done = 0;
+
+  const tellNext = () => {
+    const current = done + 1;
+    if (current <= total)
+      emitCode(emit, CODES.uploading, `Uploading ${current} of ${total}`, { current, total });
+  };
+  const tellStopping = () => emitCode(emit, CODES.stopping, 'Stopping — finishing the file in progress');
+
+  function leaveUnsent(name: string, error: string): void {
+    if (fates.has(name)) return;
+    fates.set(name, signal.aborted ? 'notSent' : 'failed');
+    if (signal.aborted) emitFile(emit, name, 'skipped', { error: STOPPED_REASON });
+    else emitFile(emit, name, 'error', { error });
+  }
+
+  function onProgress({ fileName, status, attempt, error }: UploadProgress): void {
+    if (status === 'completed') {
+      fates.set(fileName, 'sent');
+      result.transferredAt.set(fileName, Date.now());
+      // Not at the end of the batch: the program may be closed before that, and the file would be sent twice.
+      options.onConfirmed([fileName]);
+      emitFile(emit, fileName, 'uploaded');
+    } else if (status === 'error') {
+      const reason = error || 'unknown error';
+      leaveUnsent(fileName, `upload failed: ${reason}`);
+      if (signal.aborted) return;
+      log().warn(`${fileName} failed after ${attempt} attempt(s): ${reason}`);
+    } else {
+      if (status === 'retrying' && error && !signal.aborted)
+        emitFile(emit, fileName, status, { error, attempt });
+      return;
+    }
+    done++;
+    tellNext();
+  }
+
+  if (!signal.aborted) {
+    const message = `Uploading ${countOf(total)} to Dreamstime…`;
+    emitStageCode(emit, 'uploading', CODES.preparing, message, { count: total, total });
+    tellNext();
+  }
+  signal.addEventListener('abort', tellStopping);
+  try {
+    for (const remoteDir of DIR_ORDER) {
+      const batch = namesFor(remoteDir, names);
+      if (batch.length > 0 && !signal.aborted) {
+        const paths = batch.map((name) => resolve(folder, name));
+        await uploadViaFtps({ ...DREAMSTIME_FTPS_CONFIG, ...credentials }, paths, onProgress, {
+          concurrency: DREAMSTIME_FTP_CONCURRENCY,
+          signal,
+          remoteDir,
+          logTag: LOG_TAG,
+          removeBeforeRetry: true,
+        });
+      }
+      for (const name of batch) {
+        leaveUnsent(name, 'upload failed');
+        result[fates.get(name) ?? 'failed'].push(name);
+      }
+    }
+  } finally {
+    signal.removeEventListener('abort', tellStopping);
+  }
+}

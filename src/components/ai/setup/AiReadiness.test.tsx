@@ -1,0 +1,137 @@
+import { act, cleanup, fireEvent, render, screen, waitFor } from '@testing-library/react';
+import { afterEach, describe, expect, test, vi } from 'vitest';
+import { type Route, refuse, serve } from '../../../../tests/page/serve';
+import { inPage } from '../../../../tests/page/test-page';
+import { checkPreflight } from '../../../lib/ai/preflight';
+import { AiReadiness } from './AiReadiness';
+import { AiRunSummaryDialog } from './AiRunSummaryDialog';
+import './PreflightHelp';
+
+afterEach(() => {
+  cleanup();
+  vi.unstubAllGlobals();
+});
+
+const frames = (...all: object[]) =>
+  new Response(all.map((frame) => `data: ${JSON.stringify(frame)}\n\n`).join(''));
+const press = async (name: string | RegExp) => fireEvent.click(await screen.findByRole('button', { name }));
+
+async function failWith(failure: object, routes: Record<string, Route> = {}): Promise<string[]> {
+  const asked = serve({ 'POST /api/ai/preflight': () => ({ ok: false, ...failure }), ...routes });
+  render(<AiReadiness />, inPage());
+  expect(await act(checkPreflight)).toBe(false);
+  return asked;
+}
+
+test('a check that the server refuses is shown, and the next good one takes it away', async () => {
+  await failWith({}, { 'POST /api/ai/preflight': () => refuse(500, 'boom') });
+  await screen.findByText('The local AI server is not ready (network).');
+  serve({ 'POST /api/ai/preflight': () => ({ ok: true }) });
+  expect(await act(checkPreflight)).toBe(true);
+  expect(screen.queryByRole('dialog')).toBeNull();
+});
+
+test.each([
+  [
+    'arrives',
+    () => frames({ status: 'verify', done: false }, { status: 'done', done: true }),
+    'Pinned Ollama ready',
+  ],
+  ['fails', () => frames({ status: 'error', done: true, error: 'Disk full' }), 'Disk full'],
+  ['is refused', () => refuse(401, 'Log in'), 'Log in'],
+  ['breaks off', () => frames({ status: 'download', done: false }), 'Download failed'],
+])('the download of our own Ollama %s', async (_, answer, text) => {
+  await failWith({ code: 'pinned-not-provisioned' }, { 'POST /api/ai/ollama/provision-pinned': answer });
+  await press('Download');
+  await press(/^Download \(/);
+  await screen.findByText(text);
+});
+
+test('only the missing model is pulled, after asking, and a failed pull says why', async () => {
+  const pulled: unknown[] = [];
+  const status = {
+    ollamaRunning: true,
+    ollamaUrl: 'u',
+    visionModel: 'v',
+    visionModelFound: true,
+    extractModel: 'e',
+  };
+  await failWith(
+    { code: 'model-missing', detail: 'e' },
+    {
+      'GET /api/ai/ollama/status': () => status,
+      'POST /api/ai/ollama/pull': (body) => {
+        pulled.push(body);
+        return frames({ status: 'error', done: true, error: 'no such model' });
+      },
+    },
+  );
+  await press('Pull model');
+  await screen.findByText('Download the AI models?');
+  expect(pulled).toEqual([]);
+  await press('Download');
+  await screen.findByText('no such model');
+  expect(pulled).toEqual([{ model: 'e', ollamaUrl: 'u' }]);
+});
+
+describe('setting up llama.cpp', () => {
+  async function download(runtimeFailure?: object): Promise<string[]> {
+    const has = { runtime: false, model: false };
+    const asked = await failWith(
+      { code: 'llamacpp-model-missing', detail: 'b' },
+      {
+        'GET /api/ai/llamacpp/status': () => ({
+          runtimeInstalled: has.runtime,
+          tag: 't',
+          requiredBytes: 9e9,
+        }),
+        'GET /api/ai/llamacpp/models': () => ({
+          models: [
+            { id: 'a', requiredBytes: 9e9 },
+            { id: 'b', requiredBytes: 1.5e9, installed: has.model },
+          ],
+        }),
+        'POST /api/ai/llamacpp/provision-runtime': () => {
+          has.runtime = !runtimeFailure;
+          return frames({ done: true, ...runtimeFailure });
+        },
+        'POST /api/ai/llamacpp/download-model': ({ model }) => {
+          has.model = model === 'b';
+          return frames({ done: true });
+        },
+      },
+    );
+    await press('Download model');
+    expect((await screen.findByText('Total download')).nextElementSibling?.textContent).toBe('1.50 GB');
+    await press('Download');
+    return asked;
+  }
+
+  test('fetches runtime and model, and leaves no word that they are missing', async () => {
+    await download();
+    await waitFor(() => expect(screen.queryAllByRole('dialog', { hidden: true })).toEqual([]));
+  });
+
+  test('ends with the runtime when that fails', async () => {
+    const asked = await download({ reason: 'checksum', error: 'Wrong digest' });
+    await screen.findByRole('button', { name: 'Later' });
+    await screen.findByText('Wrong digest');
+    expect(asked).not.toContain('POST /api/ai/llamacpp/download-model');
+  });
+});
+
+test('the summary of a stopped run counts what was done, and offers the rest again', async () => {
+  const onRetry = vi.fn();
+  const summary = {
+    total: 10,
+    stopReason: 'consecutive-infra-failures',
+    redoable: [],
+    redoablePaths: ['/p/a.jpg', '/p/b.jpg'],
+    contentErrors: [{ path: 'C:\\p\\c.mp4', code: 'no-frames', isInfra: false }],
+  };
+  render(<AiRunSummaryDialog summary={summary} onDismiss={() => {}} onRetry={onRetry} />);
+  screen.getByText(/7 of 10 files were processed/);
+  expect(screen.getByTitle('C:\\p\\c.mp4').textContent).toBe('c.mp4 — no video frames');
+  await press('Retry these 2');
+  expect(onRetry).toHaveBeenCalledOnce();
+});

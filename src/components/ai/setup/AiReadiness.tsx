@@ -1,0 +1,43 @@
+import { lazy, type ReactElement, Suspense, useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import { type AiPreflightState, useAiPreflight } from '../../../lib/ai/preflight';
+import { useSettings } from '../../../lib/settings/settings';
+import { dismissRunSummary, retryRedoable } from '../../../processing/tasks/starting';
+import { useAiRunSummary } from '../../../processing/tasks/use-tasks';
+import { Spinner } from '../../ui/spinner';
+import { AiRunSummaryDialog } from './AiRunSummaryDialog';
+
+const PreflightHelp = lazy(async () => ({ default: (await import('./PreflightHelp')).PreflightHelp }));
+
+/** What the page shows before an AI run that cannot start at once, and after one that left files undone. */
+export function AiReadiness(): ReactElement {
+  const { state, clearFailure } = useAiPreflight(useSettings().settings.aiProvider);
+  // It stays once it has been needed: a download that it began must outlive the next check.
+  const [needsHelp, setNeedsHelp] = useState(false);
+  if (state.failure && !needsHelp) setNeedsHelp(true);
+
+  return (
+    <>
+      <AiStartingOverlay state={state} />
+      <Suspense>{needsHelp && <PreflightHelp failure={state.failure} onDismiss={clearFailure} />}</Suspense>
+      <AiRunSummaryDialog summary={useAiRunSummary()} onDismiss={dismissRunSummary} onRetry={retryRedoable} />
+    </>
+  );
+}
+
+/** Clicks pass through it, for a model may take minutes to load. */
+function AiStartingOverlay({ state }: { state: AiPreflightState }): ReactElement | null {
+  const { t } = useTranslation();
+  if (!state.starting) return null;
+  return (
+    <div className="pointer-events-none fixed inset-0 z-40 grid place-items-center">
+      <div
+        role="status"
+        className="flex items-center gap-2.5 rounded-lg border bg-popover px-5 py-3.5 shadow-lg"
+      >
+        <Spinner size={16} />
+        {t(state.startingKey)}
+      </div>
+    </div>
+  );
+}

@@ -1,0 +1,89 @@
+import { CircleX, TriangleAlert } from 'lucide-react';
+import type { ReactElement, ReactNode } from 'react';
+import { useTranslation } from 'react-i18next';
+import { failureCodeToMessage } from '../../../lib/ai/messages';
+import { fileNameOf } from '../../../lib/files/paths';
+import type { AiRunSummary } from '../../../processing/tasks/ai/run-summary';
+import { Button } from '../../ui/button';
+import { cn } from '../../ui/cn';
+import { Dialog, DialogBody, DialogFooter } from '../../ui/dialog';
+
+export interface AiRunSummaryDialogProps {
+  summary: AiRunSummary | null;
+  onDismiss: () => void;
+  onRetry: () => void;
+}
+
+/** The files that a run left without texts: those worth another try, and those that cannot succeed. */
+export function AiRunSummaryDialog({
+  summary,
+  onDismiss,
+  onRetry,
+}: AiRunSummaryDialogProps): ReactElement | null {
+  const { t } = useTranslation('ai');
+  if (!summary) return null;
+  const { stopReason, total, redoablePaths, contentErrors } = summary;
+  const count = redoablePaths.length;
+  const done = total - count - contentErrors.length;
+
+  return (
+    <Dialog
+      open
+      onClose={onDismiss}
+      width={520}
+      title={t(stopReason ? 'runSummary.headlineStopped' : 'runSummary.headline')}
+      description={t(stopReason ? 'runSummary.stopReason.consecutiveInfra' : 'runSummary.subtitle', {
+        done,
+        total,
+      })}
+    >
+      <DialogBody className="flex flex-col gap-3">
+        <FileGroup className="text-warning" files={redoablePaths.map((path) => ({ path }))}>
+          <TriangleAlert aria-hidden />
+          {t('runSummary.redoableGroup', { count })}
+        </FileGroup>
+        <FileGroup
+          className="text-destructive"
+          files={contentErrors.map(({ path, code }) => ({ path, reason: t(failureCodeToMessage(code).key) }))}
+        >
+          <CircleX aria-hidden />
+          {t('runSummary.contentGroup', { count: contentErrors.length })}
+        </FileGroup>
+      </DialogBody>
+      <DialogFooter>
+        <Button onClick={onDismiss}>{t('runSummary.dismiss')}</Button>
+        {count > 0 && (
+          <Button variant="primary" onClick={() => onRetry()}>
+            {t('runSummary.retry', { count })}
+          </Button>
+        )}
+      </DialogFooter>
+    </Dialog>
+  );
+}
+
+interface FileGroupProps {
+  files: { path: string; reason?: string }[];
+  /** The heading, and its colour. */
+  children: ReactNode;
+  className: string;
+}
+
+function FileGroup({ files, className, children }: FileGroupProps): ReactElement | null {
+  if (files.length === 0) return null;
+  return (
+    <section>
+      <h4 className={cn('mb-1 flex items-center gap-1.5 font-medium [&>svg]:size-3.5', className)}>
+        {children}
+      </h4>
+      <ul className="max-h-32 overflow-auto rounded-md border px-2 py-1 text-sm select-text">
+        {files.map(({ path, reason }) => (
+          <li key={path} title={path} className="wrap-anywhere">
+            {fileNameOf(path)}
+            {reason && <span className="text-muted-foreground">{` — ${reason}`}</span>}
+          </li>
+        ))}
+      </ul>
+    </section>
+  );
+}

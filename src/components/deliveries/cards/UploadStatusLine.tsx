@@ -1,0 +1,72 @@
+import type { ReactElement } from 'react';
+import { useTranslation } from 'react-i18next';
+import type { RunSummary, RunTone } from '../../../processing/runs/run-end';
+import { cn } from '../../ui/cn';
+
+/** The theme gives each its light and its dark shade. */
+export const STATUS_TONE_CLASSES: Record<RunTone, string> = {
+  success: 'text-success',
+  warning: 'text-warning',
+  error: 'text-destructive',
+};
+
+export interface UploadStatusLineProps {
+  running: boolean;
+  progress: string | null;
+  /** For a card that has no line of its own for it. */
+  summary?: RunSummary | null;
+  /** The action needs a selection, and there is none. */
+  nothingSelected: boolean;
+  notUploaded: {
+    /** How many files `onSelect` would select. */
+    count: number;
+    selectedCount: number;
+    onSelect?: () => void;
+    primaryDisabled: boolean;
+    nothingToUpload: boolean;
+    spansFolders: boolean;
+  };
+  /** For fingers. */
+  touch?: boolean;
+}
+
+/** What a card does, or what it waits for. */
+export function UploadStatusLine({
+  running,
+  progress,
+  summary,
+  nothingSelected,
+  notUploaded,
+  touch,
+}: UploadStatusLineProps): ReactElement {
+  const { t } = useTranslation('operate');
+  const { count, selectedCount, onSelect, primaryDisabled } = notUploaded;
+  const line = (text: string, color = 'text-muted-foreground') => (
+    <div className={cn('truncate text-sm', color)} title={text}>
+      {text}
+    </div>
+  );
+
+  if (running) return line(progress ?? t('ai.running'), 'text-link');
+  if (notUploaded.spansFolders) return line(t('untracked.oneFolderOnly'));
+  if (onSelect && nothingSelected && count > 0) {
+    return (
+      <button
+        type="button"
+        className={cn(
+          'max-w-full self-start truncate text-sm text-link hover:underline',
+          touch && 'min-h-8 min-w-11',
+        )}
+        onClick={onSelect}
+      >
+        {t('untracked.selectFiles', { count })}
+      </button>
+    );
+  }
+  if (summary) return line(summary.text, STATUS_TONE_CLASSES[summary.tone]);
+  if (notUploaded.nothingToUpload) return line(t('untracked.nothingToUpload'));
+  if (nothingSelected) return line(t('ftpDestinations.card.needsSelection'));
+  if (selectedCount > 0 && (onSelect || primaryDisabled))
+    return line(t('untracked.selectedFiles', { count: selectedCount }));
+  return line(t(primaryDisabled ? 'untracked.nothingToUpload' : 'common:status.ready'));
+}

@@ -1,0 +1,45 @@
+import type { ComponentType, ReactElement } from 'react';
+import { useTranslation } from 'react-i18next';
+import { AGENCIES, UNTRACKED_AGENCIES, type UntrackedAgency } from '../../../../common/agencies/agencies';
+import { AGENCY_COLORS } from '../../../lib/agencies/agency-colors';
+import { useListSetting, visibilityEntries } from '../../../lib/settings/list-setting';
+import { DREAMSTIME_RUN_CONFIG } from '../../../processing/runs/untracked/dreamstime';
+import { useRunningAgencies } from '../../../processing/runs/untracked/untracked-run';
+import { CardSectionDivider } from '../cards/CardSectionDivider';
+import type { CardInputs } from '../cards/UploadCard';
+import { UploadApplyCard } from './UntrackedAgencyCard';
+
+type Props = { inputs: CardInputs };
+
+/** An agency without a card is not offered. */
+const CARDS: Partial<Record<UntrackedAgency, ComponentType<Props>>> = {
+  dreamstime: ({ inputs }) => <UploadApplyCard config={DREAMSTIME_RUN_CONFIG} inputs={inputs} />,
+};
+
+const OFFERED = UNTRACKED_AGENCIES.filter((agency) => CARDS[agency]);
+
+export function UntrackedAgencySection({ inputs }: Props): ReactElement {
+  const { t } = useTranslation('operate');
+  const [hidden, toggle] = useListSetting('operateHiddenUntrackedAgencies', UNTRACKED_AGENCIES);
+  const running = useRunningAgencies();
+  const visibility = visibilityEntries(OFFERED, hidden, (agency) => running.includes(agency));
+  return (
+    <>
+      <CardSectionDivider
+        caption={t('pond5.noTracking')}
+        texts="untracked.visibility"
+        visibility={visibility}
+        lookOf={(agency) => ({
+          label: AGENCIES[agency].name,
+          labelClass: 'uppercase',
+          dot: AGENCY_COLORS[agency].dot,
+        })}
+        onToggle={toggle}
+      />
+      {visibility.entries.map(({ key, shown }) => {
+        const Card = CARDS[key];
+        return shown && Card && <Card key={key} inputs={inputs} />;
+      })}
+    </>
+  );
+}

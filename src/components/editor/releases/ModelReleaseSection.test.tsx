@@ -1,0 +1,89 @@
+import { fireEvent, render, screen } from '@testing-library/react';
+import { afterEach, expect, it, vi } from 'vitest';
+import type { ReleaseChoices } from '../../../../common/library/writable-metadata';
+import { type Route, serve } from '../../../../tests/page/serve';
+import { inPage } from '../../../../tests/page/test-page';
+import { ModelReleaseSection } from './ModelReleaseSection';
+
+afterEach(() => vi.unstubAllGlobals());
+
+const ADOBE = '/api/microstock/adobe/releases';
+const needsLogin = () => Response.json({ reason: 'auth' }, { status: 502 });
+
+function show(chosen: Partial<ReleaseChoices>, routes: Record<string, Route> = {}) {
+  const asked = serve({ '*': () => ({ fetchedAt: 1 }), ...routes });
+  const onEdit = vi.fn();
+  const values = {
+    modelRelease: true,
+    adobeReleaseTitles: [],
+    shutterReleases: [],
+    gettyReleaseDocs: [],
+    ...chosen,
+  };
+  const { wrapper } = inPage();
+  const mount = () => render(<ModelReleaseSection values={values} onEdit={onEdit} />, { wrapper });
+  return { asked, onEdit, mount, ...mount() };
+}
+
+const click = (label: string) => fireEvent.click(screen.getByLabelText(label));
+
+it('asks no agency while no release is attached', () => {
+  expect(show({ modelRelease: false }).asked).toEqual([]);
+});
+
+it('repeats a failed read only on request, and keeps the list through a failed refresh', async () => {
+  const answers = [{ releases: [{ title: 'Kim', recognised: true }], fetchedAt: 1 }, needsLogin()];
+  const { asked, unmount, mount } = show(
+    { adobeReleaseTitles: ['Kim', 'Gone'] },
+    { [`GET ${ADOBE}`]: needsLogin, [`POST ${ADOBE}/refresh`]: () => answers.shift()! },
+  );
+  await screen.findByText(/^Adobe needs you to log in/);
+  unmount();
+  mount();
+  screen.getByLabelText('Remove Gone');
+  click('Refresh Manage Adobe release list');
+  await screen.findByText('Missing: Gone');
+  click('Refresh Manage Adobe release list');
+  await screen.findByText(/log in.*Showing the list saved/);
+  screen.getByLabelText('Remove Kim');
+  expect(asked.filter((name) => name === `GET ${ADOBE}`)).toHaveLength(1);
+});
+
+it('refuses a second title beside one with a comma', () => {
+  const { onEdit } = show({ adobeReleaseTitles: ['Lee, Kim'] });
+  const input = screen.getByLabelText('Manage Adobe release');
+  fireEvent.change(input, { target: { value: 'Sam' } });
+  fireEvent.keyDown(input, { key: 'Enter' });
+  expect(screen.getByRole('alert').textContent).toContain('the one inside "Lee, Kim"');
+  expect(onEdit).not.toHaveBeenCalled();
+});
+
+it('stores names beside ids, and unticks a hidden document in every spelling', async () => {
+  const hidden = { folderName: 'Kim', models: [], selectable: true, enabled: false };
+  const documents = ['a.pdf', 'b.pdf'].map((fileName) => ({
+    ...hidden,
+    fileName,
+    relativePath: `Kim/${fileName}`,
+  }));
+  const { onEdit } = show(
+    { shutterReleases: [{ id: '1', name: 'Old' }], gettyReleaseDocs: ['Kim/a.pdf', 'kim\\A.pdf'] },
+    {
+      'GET /api/microstock/shutterstock/releases': () => ({ releases: [{ id: '2', name: 'Sam' }] }),
+      'GET /api/model-releases/documents': () => ({ documents }),
+    },
+  );
+  click('Show Manage Shutter release options');
+  fireEvent.click(await screen.findByRole('checkbox', { name: /Sam/ }));
+  click('Show Manage release options');
+  fireEvent.click(await screen.findByRole('checkbox', { name: /a\.pdf/, checked: true }));
+  expect(screen.queryByText('b.pdf')).toBeNull();
+  expect(onEdit.mock.calls.flat()).toEqual([
+    {
+      shutterReleases: [
+        { id: '1', name: 'Old' },
+        { id: '2', name: 'Sam' },
+      ],
+    },
+    { gettyReleaseDocs: [] },
+  ]);
+});

@@ -1,0 +1,33 @@
+import type { ReactElement } from 'react';
+import { removeTask, skipAiBatch } from '../../processing/tasks/stopping';
+import { isUnderWay } from '../../processing/tasks/task';
+import type { TaskView } from '../../processing/tasks/task-views';
+import { StopAllButton } from './GuardedButton';
+import { AiTaskEtaLine, AiTaskPanel } from './task/AiTaskPanel';
+import { TaskStatusPill } from './task/task-parts';
+
+export interface AiTabProps {
+  task?: TaskView;
+  onNavigateToFolder: (folder: string) => void;
+}
+
+export function AiTab({ task, onNavigateToFolder }: AiTabProps): ReactElement {
+  const isWorking = task !== undefined && isUnderWay(task);
+  return (
+    <>
+      {task && (
+        <div className="flex min-h-6 items-center justify-between">
+          <TaskStatusPill status={task.status} />
+          {isWorking && <StopAllButton type="ai" />}
+        </div>
+      )}
+      {isWorking && Boolean(task.avgTimeMs) && <AiTaskEtaLine task={task} />}
+      <AiTaskPanel
+        task={task}
+        onSkipBatch={skipAiBatch}
+        onRemoveQueued={removeTask}
+        onNavigateToFolder={onNavigateToFolder}
+      />
+    </>
+  );
+}

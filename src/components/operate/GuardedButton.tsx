@@ -1,0 +1,43 @@
+import { Square } from 'lucide-react';
+import { type ReactElement, useEffect, useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import type { TaskType } from '../../../common/jobs/jobs';
+import { stopTask } from '../../processing/tasks/stopping';
+import { Button, type ButtonProps } from '../ui/button';
+
+const GUARD_MS = 2000;
+
+/** The looks of the buttons that start work. */
+export const START_BUTTON = 'min-w-25 text-xs font-semibold';
+export const AI_START_BUTTON = `${START_BUTTON} [--primary:var(--color-purple-700)]`;
+
+/** Rests for a moment after a click, so that a double click starts or stops nothing twice. */
+export function GuardedButton({ onClick, disabled, ...rest }: ButtonProps): ReactElement {
+  const [isResting, setResting] = useState(false);
+  useEffect(() => {
+    if (!isResting) return;
+    const timer = setTimeout(setResting, GUARD_MS, false);
+    return () => clearTimeout(timer);
+  }, [isResting]);
+  return (
+    <Button
+      {...rest}
+      disabled={disabled || isResting}
+      onClick={(event) => {
+        setResting(true);
+        onClick?.(event);
+      }}
+    />
+  );
+}
+
+/** Stops what runs of one type, and drops its queue. */
+export function StopAllButton({ type }: { type: TaskType }): ReactElement {
+  const { t } = useTranslation('operate');
+  return (
+    <GuardedButton size="sm" className="text-destructive" onClick={() => stopTask(type)}>
+      <Square aria-hidden className="size-2.5 fill-current" />
+      {t('auto.stopAll')}
+    </GuardedButton>
+  );
+}

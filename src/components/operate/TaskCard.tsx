@@ -1,0 +1,140 @@
+import type { ReactElement, ReactNode } from 'react';
+import { useTranslation } from 'react-i18next';
+import type { TaskType } from '../../../common/jobs/jobs';
+import { AGENCY_COLORS } from '../../lib/agencies/agency-colors';
+import { isUnderWay } from '../../processing/tasks/task';
+import type { TaskView } from '../../processing/tasks/task-views';
+import { cn } from '../ui/cn';
+import { Progress } from '../ui/display';
+import { minutesLeft, percentOf, TONE_CLASSES, taskStatusLine } from './status-texts';
+import { useWeeklySubmitted } from './weekly-submitted';
+
+const NAME_KEYS: Record<TaskType, string> = {
+  ai: 'all.aiOperations',
+  adobe: 'all.adobeStock',
+  shutterstock: 'all.shutterStock',
+  getty: 'all.gettyIstock',
+};
+
+export interface TaskCardProps {
+  type: TaskType;
+  task?: TaskView;
+  /** The agency takes no AI-generated work, and that is what is in view. */
+  blocked?: boolean;
+  /** A submission of a job waits for its AI work. */
+  pendingAutoSubmit?: boolean;
+  /** Files that the agency's limit held back in the last run. */
+  heldByLimit?: number;
+  onOpenHistory?: () => void;
+  /** The buttons at the right. */
+  actions?: ReactNode;
+}
+
+/** One kind of work in the overview. */
+export function TaskCard(props: TaskCardProps): ReactElement {
+  const { type, task, blocked, onOpenHistory, actions } = props;
+  const { t } = useTranslation('operate');
+  const weekly = useWeeklySubmitted(type);
+  const colors = AGENCY_COLORS[type];
+  const name = t(NAME_KEYS[type]);
+  const heading = (
+    <>
+      <span aria-hidden className={cn('size-2 flex-none rounded-full', colors.dot)} />
+      <span
+        className={cn('min-w-0 flex-1 truncate text-xs font-semibold tracking-wide uppercase', colors.name)}
+      >
+        {name}
+      </span>
+    </>
+  );
+  if (blocked) {
+    return (
+      <section aria-label={name} className="flex items-center gap-2 rounded-md border px-3 py-2 opacity-50">
+        {heading}
+        <span className="text-xs">{t('ai.blocked')}</span>
+      </section>
+    );
+  }
+
+  const { text, long, tone, wraps } = taskStatusLine(task, t);
+  const lineClass = cn('text-start text-sm', TONE_CLASSES[tone], wraps ? 'wrap-anywhere' : 'truncate');
+  return (
+    <section
+      aria-label={name}
+      className={cn(
+        'flex flex-col gap-1 rounded-md border border-l-3 px-3 py-2',
+        task && isUnderWay(task) && 'border-y-primary/60 border-r-primary/60',
+        task?.status === 'done' && 'border-y-success/40 border-r-success/40',
+        colors.border,
+        colors.tint,
+      )}
+    >
+      <div className="flex items-center gap-2">
+        {heading}
+        {actions}
+      </div>
+      <div className="flex items-baseline justify-between gap-2">
+        {long && onOpenHistory ? (
+          <button
+            type="button"
+            title={long}
+            aria-label={`${long} — ${t('history.open')}`}
+            className={cn(lineClass, 'hover:underline')}
+            onClick={onOpenHistory}
+          >
+            {text}
+          </button>
+        ) : (
+          <div className={lineClass} title={long}>
+            {text}
+          </div>
+        )}
+        {weekly && (
+          <span
+            className="flex-none text-2xs text-muted-foreground"
+            title={t('weekly.submitted', { ...weekly })}
+          >
+            {t('weekly.submittedShort', { ...weekly })}
+          </span>
+        )}
+      </div>
+      <TaskCardFooter {...props} name={name} />
+    </section>
+  );
+}
+
+function TaskCardFooter({
+  task,
+  heldByLimit = 0,
+  pendingAutoSubmit,
+  name,
+}: TaskCardProps & { name: string }): ReactElement {
+  const { t } = useTranslation('operate');
+  const { progress, batchProgress, currentFile, avgTimeMs }: Partial<TaskView> =
+    task && isUnderWay(task) ? task : {};
+  return (
+    <>
+      {progress && (
+        <>
+          <Progress value={percentOf(progress) / 100} label={name} />
+          <div className="flex justify-between gap-2 text-xs text-muted-foreground">
+            <span className="truncate">
+              {[currentFile, batchProgress && t('status.batch', { ...batchProgress })]
+                .filter(Boolean)
+                .join(' · ')}
+            </span>
+            {avgTimeMs ? (
+              <span className="flex-none text-warning">{minutesLeft(progress, avgTimeMs)}</span>
+            ) : null}
+          </div>
+        </>
+      )}
+      {heldByLimit > 0 && (
+        <div className="text-xs text-warning">{t('status.ssLimitHeld', { count: heldByLimit })}</div>
+      )}
+      {pendingAutoSubmit && (
+        <div className="text-xs text-warning motion-safe:animate-pulse">{t('ai.autoSubmitShort')}</div>
+      )}
+    </>
+  );
+}

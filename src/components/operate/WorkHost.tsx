@@ -1,0 +1,18 @@
+import type { ReactElement } from 'react';
+import { useWork } from '../../processing/use-work';
+import { AiReadiness } from '../ai/setup/AiReadiness';
+import { useScreen } from '../workspace/state/screen-state';
+import { CloseDialogs } from './closing/CloseDialogs';
+import { ResumeJobsDialog } from './closing/ResumeJobsDialog';
+
+/** Runs the page's work and shows its questions. Every layout renders it once. */
+export function WorkHost(): ReactElement {
+  const { interrupted } = useWork(useScreen('selectedFolder'));
+  return (
+    <>
+      <ResumeJobsDialog {...interrupted} />
+      <AiReadiness />
+      <CloseDialogs />
+    </>
+  );
+}

@@ -1,0 +1,77 @@
+import type { ReactElement } from 'react';
+import { useTranslation } from 'react-i18next';
+import {
+  cancelClose,
+  closeNow,
+  closeWhenDone,
+  useClosePending,
+  useCloseQuestion,
+  useDrainBeforeClose,
+} from '../../../processing/closing';
+import type { ActiveCounts } from '../../../processing/tasks/task-views';
+import { useActiveCounts } from '../../../processing/tasks/use-tasks';
+import { Button } from '../../ui/button';
+import { Dialog, DialogBody, DialogFooter } from '../../ui/dialog';
+import { Progress } from '../../ui/display';
+
+/** What the user sees who closes the window while work runs. In both, Cancel comes first and has the focus. */
+export function CloseDialogs(): ReactElement | null {
+  const question = useCloseQuestion();
+  const { closePending, drainTotal } = useClosePending();
+  const { ai, submission } = useActiveCounts();
+  useDrainBeforeClose(ai + submission);
+  if (question) return <CloseConfirmDialog counts={question} />;
+  return closePending ? <CloseWaitingDialog total={drainTotal} active={ai + submission} /> : null;
+}
+
+function CloseConfirmDialog({ counts: { ai, submission } }: { counts: ActiveCounts }): ReactElement {
+  const { t } = useTranslation('common');
+  const parts = [
+    ai > 0 && t('closeConfirm.aiCount', { count: ai }),
+    submission > 0 && t('closeConfirm.submissionCount', { count: submission }),
+  ];
+  return (
+    <Dialog
+      open
+      onClose={cancelClose}
+      title={t('closeConfirm.title')}
+      description={t('closeConfirm.body')}
+      closeButton={false}
+      alert
+    >
+      <DialogBody className="font-medium">{parts.filter(Boolean).join(' · ')}</DialogBody>
+      <DialogFooter>
+        <Button onClick={cancelClose}>{t('closeConfirm.cancel')}</Button>
+        <Button variant="primary" onClick={closeWhenDone}>
+          {t('closeConfirm.closeWhenDone')}
+        </Button>
+        <Button variant="destructive" onClick={closeNow}>
+          {t('closeConfirm.closeNow')}
+        </Button>
+      </DialogFooter>
+    </Dialog>
+  );
+}
+
+function CloseWaitingDialog({ total, active }: { total: number; active: number }): ReactElement {
+  const { t } = useTranslation('common');
+  const done = Math.max(0, total - active);
+  const progress = t('closeConfirm.waitingProgress', { done, total });
+  return (
+    <Dialog
+      open
+      onClose={cancelClose}
+      title={t('closeConfirm.waitingTitle')}
+      description={t('closeConfirm.waitingBody')}
+      closeButton={false}
+      dismissible={false}
+    >
+      <DialogBody>
+        <Progress value={done > 0 ? done / total : null} label={progress} />
+      </DialogBody>
+      <DialogFooter note={progress}>
+        <Button onClick={cancelClose}>{t('closeConfirm.cancel')}</Button>
+      </DialogFooter>
+    </Dialog>
+  );
+}

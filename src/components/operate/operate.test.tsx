@@ -1,0 +1,75 @@
+import { act, cleanup, fireEvent, render, screen, waitFor } from '@testing-library/react';
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { serve } from '../../../tests/page/serve';
+import { inPage } from '../../../tests/page/test-page';
+import { askIfBusy } from '../../processing/closing';
+import { addTask } from '../../processing/tasks/starting';
+import type { ProcessingTask } from '../../processing/tasks/task';
+import { allTasks, taskStore, updateTask } from '../../processing/tasks/task-store';
+import { useRequestResubmit } from './operate-actions';
+import { operate } from './operate-state';
+import { WorkHost } from './WorkHost';
+
+// No task is registered here, so each stays as the test sets it.
+let asked: string[];
+const sendCloseDecision = vi.fn();
+
+beforeEach(async () => {
+  asked = serve({});
+  sendCloseDecision.mockClear();
+  Object.assign(window, { desktopAPI: { sendCloseDecision } });
+  taskStore.set({ tasks: [] });
+  await act(async () => render(<WorkHost />, { wrapper: inPage().wrapper }));
+});
+
+afterEach(() => {
+  cleanup();
+  vi.unstubAllGlobals();
+});
+
+const press = (name: string) => fireEvent.click(screen.getByRole('button', { name }));
+const end = (at: number, how: Partial<ProcessingTask>) =>
+  act(async () => updateTask(allTasks()[at]?.id ?? '', () => how));
+const decisions = () => sendCloseDecision.mock.calls.flat();
+
+it('asks before closing over work, and closes when it is done', async () => {
+  expect(askIfBusy()).toBe(false);
+  await act(async () => {
+    addTask('ai', '/p', { files: ['/p/a.jpg'] });
+    addTask('getty', '/q');
+    askIfBusy();
+  });
+  screen.getByText('AI ×1 · submission ×1');
+  press('Cancel');
+  act(() => void askIfBusy());
+  press('Close when Done');
+  await end(0, { status: 'done' });
+  screen.getByText('1 of 2 done');
+  expect(decisions()).toEqual(['defer', 'cancel', 'defer', 'defer']);
+  await end(1, { status: 'error' });
+  await waitFor(() => expect(decisions().slice(4)).toEqual(['quit']));
+});
+
+it('stops the work before it closes at once', async () => {
+  await act(async () => {
+    addTask('getty', '/q');
+    askIfBusy();
+  });
+  press('Close Now');
+  await waitFor(() => expect(decisions()).toEqual(['defer', 'quit']));
+  expect([allTasks(), asked]).toEqual([[], expect.arrayContaining(['POST /api/jobs/stop-agency/getty'])]);
+});
+
+it.each([
+  ['done', ['DELETE /api/microstock/history/7']],
+  ['stopped', []],
+  ['error', []],
+] as const)('a re-submit that ends %s deletes %j, and nothing before', async (status, deleted) => {
+  const requestResubmit = inPage().render(() => useRequestResubmit(() => {})).result.current;
+  const deletions = () => asked.filter((name) => name.startsWith('DELETE'));
+  requestResubmit('adobe', '/p', ['a.jpg'], ['7']);
+  await act(async () => operate.get().confirm?.onConfirm?.());
+  expect(deletions()).toEqual([]);
+  await end(0, { status });
+  expect(deletions()).toEqual(deleted);
+});

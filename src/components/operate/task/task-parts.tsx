@@ -1,0 +1,182 @@
+import { Check, ChevronRight, Folder, Square, X } from 'lucide-react';
+import type { ReactElement, ReactNode } from 'react';
+import { useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import type { ProcessingTaskStatus } from '../../../processing/tasks/task';
+import type { QueuedEntry } from '../../../processing/tasks/task-views';
+import { IconButton } from '../../ui/button';
+import { cn } from '../../ui/cn';
+import { Badge, type Tone } from '../../ui/display';
+import { Spinner } from '../../ui/spinner';
+
+/** What the views of an AI task and of an agency's task have in common. */
+
+type OfStatus = { status: ProcessingTaskStatus };
+type OnFolder = (folder: string) => void;
+
+const LOOKS: Record<ProcessingTaskStatus, { text: string; tone: Tone; mark?: ReactNode; edge?: string }> = {
+  running: { text: 'running', tone: 'accent', mark: <Spinner size={10} />, edge: 'border-primary/60' },
+  stopping: { text: 'stopping', tone: 'warning', mark: <Spinner size={10} />, edge: 'border-warning/60' },
+  done: { text: 'done', tone: 'success', mark: <Check size={10} aria-hidden />, edge: 'border-success/50' },
+  error: { text: 'error', tone: 'danger', mark: <X size={10} aria-hidden />, edge: 'border-destructive/60' },
+  stopped: {
+    text: 'stopped',
+    tone: 'neutral',
+    mark: <Square size={8} aria-hidden className="fill-current" />,
+  },
+  queued: { text: 'queued', tone: 'warning' },
+  'waiting-ai': { text: 'waiting', tone: 'warning' },
+};
+
+export function TaskStatusBadge({ status }: OfStatus): ReactElement {
+  const { t } = useTranslation('common');
+  const { text, tone, mark } = LOOKS[status];
+  return (
+    <Badge tone={mark ? tone : 'neutral'} className="h-5 px-2 text-xs">
+      {mark}
+      {t(`status.${mark ? text : 'idle'}`)}
+    </Badge>
+  );
+}
+
+export function TaskStatusPill({ status }: OfStatus): ReactElement {
+  const { t } = useTranslation('common');
+  const { text, tone } = LOOKS[status];
+  return (
+    <Badge tone={tone} className="h-5 rounded-full px-2 text-xs">
+      <span
+        className={cn(
+          'size-1.5 rounded-full bg-current',
+          status === 'running' && 'motion-safe:animate-pulse',
+        )}
+      />
+      {t(`status.${text}`)}
+    </Badge>
+  );
+}
+
+/** Its edge tells the status. */
+export function TaskBox({ status, children }: OfStatus & { children: ReactNode }): ReactElement {
+  return (
+    <div
+      className={cn('flex flex-col gap-2 rounded-md border p-2.5 text-sm empty:hidden', LOOKS[status].edge)}
+    >
+      {children}
+    </div>
+  );
+}
+
+export interface TaskFolderLinkProps {
+  folder: string;
+  extraFolders?: number;
+  onNavigate?: OnFolder;
+}
+
+export function TaskFolderLink({ folder, extraFolders = 0, onNavigate }: TaskFolderLinkProps): ReactElement {
+  const { t } = useTranslation('operate');
+  const className = 'flex min-w-0 flex-1 items-center gap-1.5 text-xs text-muted-foreground';
+  const content = (
+    <>
+      <Folder size={13} aria-hidden className="flex-none" />
+      {/* Cut at the front: the end of a path is what tells folders apart. */}
+      <span dir="rtl" className="truncate font-mono">
+        <bdi>{folder}</bdi>
+      </span>
+      {extraFolders > 0 && (
+        <span className="flex-none">{t('task.moreFolders', { count: extraFolders })}</span>
+      )}
+    </>
+  );
+  if (!onNavigate) return <div className={className}>{content}</div>;
+  return (
+    <button
+      type="button"
+      title={t('agency.goToFolder')}
+      className={cn(className, 'hover:text-link')}
+      onClick={() => onNavigate(folder)}
+    >
+      {content}
+    </button>
+  );
+}
+
+export function TaskLog({ logs }: { logs: readonly string[] }): ReactElement | null {
+  const { t } = useTranslation('operate');
+  if (logs.length === 0) return null;
+  const toneOf = (line: string) =>
+    line.includes('✓') ? 'text-success' : /✗|error/.test(line) && 'text-destructive';
+  return (
+    <Foldable title={t('agency.log')} count={logs.length}>
+      <div className="max-h-48 overflow-auto rounded-md bg-muted p-2 font-mono text-2xs text-muted-foreground select-text">
+        {logs.map((line, at) => (
+          // biome-ignore lint/suspicious/noArrayIndexKey: lines repeat, and have no state
+          <div key={at} className={cn('wrap-anywhere', toneOf(line))}>
+            {line}
+          </div>
+        ))}
+      </div>
+    </Foldable>
+  );
+}
+
+export interface TaskQueueProps {
+  queued: readonly QueuedEntry[];
+  /** Why they wait. It shows also while the list is folded. */
+  notice?: string;
+  onRemove?: (id: string) => void;
+  onNavigate?: OnFolder;
+}
+
+export function TaskQueue({ queued, notice, onRemove, onNavigate }: TaskQueueProps): ReactElement | null {
+  const { t } = useTranslation('operate');
+  if (queued.length === 0) return null;
+  return (
+    <Foldable title={t('agency.queue')} count={queued.length} notice={notice} startsOpen>
+      <ol className="text-xs text-muted-foreground">
+        {queued.map(({ id, folder, imageCount }, at) => (
+          <li key={id} className="flex h-6 items-center gap-2 ps-1">
+            <span className="tabular-nums">{at + 1}.</span>
+            <TaskFolderLink folder={folder} onNavigate={onNavigate} />
+            {imageCount && <span className="flex-none">{`${imageCount} ${t('agency.img')}`}</span>}
+            {onRemove && (
+              <IconButton size="sm" label={t('agency.removeFromQueue')} onClick={() => onRemove(id)}>
+                <X />
+              </IconButton>
+            )}
+          </li>
+        ))}
+      </ol>
+    </Foldable>
+  );
+}
+
+interface FoldableProps {
+  title: string;
+  count: number;
+  notice?: string;
+  startsOpen?: boolean;
+  children: ReactNode;
+}
+
+function Foldable({ title, count, notice, startsOpen = false, children }: FoldableProps): ReactElement {
+  const [isOpen, setOpen] = useState(startsOpen);
+  return (
+    <div className="flex flex-col gap-1">
+      <button
+        type="button"
+        aria-expanded={isOpen}
+        className="flex items-center gap-1 text-xs font-medium text-muted-foreground hover:text-foreground"
+        onClick={() => setOpen(!isOpen)}
+      >
+        <ChevronRight size={12} aria-hidden className={cn(isOpen && 'rotate-90')} />
+        {title} <Badge>{count}</Badge>
+      </button>
+      {notice && (
+        <div role="status" className="text-xs text-warning">
+          {notice}
+        </div>
+      )}
+      {isOpen && children}
+    </div>
+  );
+}

@@ -1,0 +1,117 @@
+import { act, fireEvent, render, screen, waitFor } from '@testing-library/react';
+import { afterEach, describe, expect, it, vi } from 'vitest';
+import type { GenerationRequest } from '../../../common/releases/generation';
+import { type Route, refuse, serve } from '../../../tests/page/serve';
+import { inPage } from '../../../tests/page/test-page';
+import { EMPTY_MODEL } from '../../lib/releases/model-rules';
+import { ReleaseManagerDetail } from './ReleaseManagerDetail';
+import { useReleaseManager } from './state/manager';
+
+const API = '/api/model-releases';
+const model = (id: number) => ({ ...EMPTY_MODEL, id, fullLegalName: `Model ${id}` });
+
+afterEach(() => vi.unstubAllGlobals());
+
+async function openTab(routes: Record<string, Route> = {}) {
+  const saves: unknown[] = [];
+  const server = { refusesSaves: false };
+  const asked = serve({
+    [`GET ${API}/models`]: () => ({ models: [], releaseTotal: 0 }),
+    '*': (body, url, { method }) => {
+      const id = Number(url.pathname.split('/').at(-1));
+      if (method === 'PUT') saves.push([id, body]);
+      if (method === 'PUT' && server.refusesSaves) return refuse(500, {});
+      return { model: model(id), releases: [], folder: '/releases' };
+    },
+    ...routes,
+  });
+  const page = inPage();
+  const manager = page.render(useReleaseManager).result.current;
+  const { unmount } = render(<ReleaseManagerDetail />, { wrapper: page.wrapper });
+  act(() => manager.setSelectedId(1));
+  await screen.findByDisplayValue('Model 1');
+  return { manager, saves, server, asked, unmount };
+}
+
+const type = (label: string, value: string) =>
+  fireEvent.change(screen.getByLabelText(label), { target: { value } });
+
+describe('editing a model', () => {
+  it('sends what was typed to its own model when another is chosen, or the tab is left', async () => {
+    const { manager, saves, unmount } = await openTab();
+    type('Phone', '555');
+    type('Email', 'a@b.c');
+    act(() => manager.setSelectedId(2));
+    await screen.findByDisplayValue('Model 2');
+    expect(saves).toEqual([[1, { phone: '555', email: 'a@b.c' }]]);
+    type('Full legal name', 'Kim');
+    unmount();
+    await waitFor(() => expect(saves[1]).toEqual([2, { fullLegalName: 'Kim' }]));
+  });
+
+  it('keeps a name back until it is finished', async () => {
+    const { saves } = await openTab();
+    type('Phone', '555');
+    type('Full legal name', 'Alex');
+    await waitFor(() => expect(saves).toEqual([[1, { phone: '555' }]]));
+    type('Full legal name', 'Alex Sample');
+    fireEvent.blur(screen.getByLabelText('Full legal name'));
+    await waitFor(() => expect(saves.slice(1)).toEqual([[1, { fullLegalName: 'Alex Sample' }]]));
+  });
+
+  it('says that a save was refused, and sends its fields with the next', async () => {
+    const { saves, server } = await openTab();
+    server.refusesSaves = true;
+    type('Phone', '555');
+    await screen.findByText('Those details were not saved. Please try again.');
+    server.refusesSaves = false;
+    type('Country', 'Peru');
+    await waitFor(() => expect(saves[1]).toEqual([1, { phone: '555', country: 'Peru' }]));
+  });
+});
+
+describe('generating', () => {
+  const request: GenerationRequest = {
+    modelIds: [1],
+    purpose: 'P',
+    shootDate: '2026-06-05',
+    shootCountry: '',
+    shootStateProvince: '',
+    format: 'pdf',
+  };
+  const prepared = () => ({
+    models: [model(1)],
+    targets: [{ dir: '/r', fileName: 'a.pdf', outputPath: '/r/a.pdf' }],
+  });
+
+  it.each([
+    { notice: '1 release generated.', completes: 1 },
+    { shootDate: '2026-02-30', notice: 'The shoot date is not a valid date' },
+    {
+      prepare: () => refuse(400, 'creator-signature-missing'),
+      notice: 'Your signature goes on every release.',
+    },
+    { prepare: () => refuse(400, 'filename-taken'), notice: 'Generation was refused.' },
+    { prepare: () => refuse(400, 'The folder /r is not there.'), notice: 'The folder /r is not there.' },
+    { shell: {}, notice: 'only be generated in the desktop app' },
+    {
+      shell: { renderRelease: () => Promise.reject(new Error('Disk full')) },
+      notice: 'Could not create /r/a.pdf. No release documents were written.',
+    },
+    {
+      complete: () => refuse(400, 'no'),
+      notice: '1 document were written to /r but could not be recorded.',
+      completes: 1,
+    },
+  ])('ends in "$notice", once for a double click', async ({ notice, completes = 0, ...given }) => {
+    vi.stubGlobal('desktopAPI', given.shell ?? { renderRelease: async () => [] });
+    const { manager, asked } = await openTab({
+      [`POST ${API}/generate/prepare`]: given.prepare ?? prepared,
+      [`POST ${API}/generate/complete`]: given.complete ?? (() => ({ ok: true })),
+    });
+    const generate = () => manager.generate({ ...request, shootDate: given.shootDate ?? request.shootDate });
+    await act(() => Promise.all([generate(), generate()]));
+    expect(screen.getByRole('status').textContent).toContain(notice);
+    expect(asked.filter((name) => name.endsWith('/complete'))).toHaveLength(completes);
+  });
+});

@@ -1,0 +1,31 @@
+import { flushPendingSettingWrites } from '../../lib/client/pending-writes';
+import { countUnsavedFiles, discardPendingEdits } from '../editor/pending-edits';
+import { ask } from '../workspace/state/questions';
+
+/** The shell closes the window by itself when it has had no answer for 5 s. */
+const PATIENCE_MS = 4000;
+
+/** Stores what has just been typed. False when edits of files are left that a closing window would drop. */
+export async function saveBeforeClose(): Promise<boolean> {
+  let timer: ReturnType<typeof setTimeout> | undefined;
+  const tooLate = new Promise((resolve) => {
+    timer = setTimeout(resolve, PATIENCE_MS);
+  });
+  await Promise.race([flushPendingSettingWrites(), tooLate]);
+  clearTimeout(timer);
+  return countUnsavedFiles() === 0;
+}
+
+export function askToDiscardEdits(onDiscarded: () => void, onCancel: () => void): void {
+  ask({
+    title: { key: 'workspace:metadata.unsavedAtCloseTitle', values: { count: countUnsavedFiles() } },
+    description: { key: 'workspace:metadata.unsavedAtCloseBody' },
+    confirm: { key: 'workspace:selection.exitEditConfirmDirtyDiscardContinue' },
+    destructive: true,
+    onConfirm: () => {
+      discardPendingEdits();
+      onDiscarded();
+    },
+    onCancel,
+  });
+}

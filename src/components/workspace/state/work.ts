@@ -1,0 +1,22 @@
+import type { TaskType } from '../../../../common/jobs/jobs';
+import { getClientLogger } from '../../../lib/client/client-log';
+import { type AddTaskOptions, addTask } from '../../../processing/tasks/starting';
+import { screen } from './screen-state';
+
+/** How the screen starts work, and turns to it. */
+
+/** The files that are worked on come first. */
+export function sortByProcess(): void {
+  screen.set({ sortField: 'process', sortDirection: 'asc' });
+}
+
+export function enqueueTask(type: TaskType, folder: string, options: AddTaskOptions = {}): void {
+  const line = `addTask: type=${type} folder=${folder} files=${options.files?.length ?? 0}`;
+  getClientLogger('ui').debug(line, { op: 'jobs' });
+  sortByProcess();
+  addTask(type, folder, options);
+}
+
+export function showOperate(): void {
+  screen.set({ rightTab: 'operate' });
+}

@@ -1,0 +1,25 @@
+import type { TrackedAgency } from '../../../common/agencies/agencies';
+import type { SettingsMap } from '../settings/settings';
+
+/** The settings that must hold a text before an agency counts as set up. */
+export const AGENCY_CREDENTIAL_KEYS = {
+  adobe: ['adobestock_sftp_user', 'adobestock_sftp_pass'],
+  shutterstock: ['shutterstock_user', 'shutterstock_pass'],
+  getty: ['getty_esp_username', 'getty_esp_password'],
+  dreamstime: ['dreamstime_ftp_user', 'dreamstime_ftp_pass'],
+  depositphotos: ['depositphotos_ftp_user', 'depositphotos_ftp_pass'],
+} as const;
+
+export const AGENCY_SHORT_NAMES: Record<TrackedAgency, string> = {
+  adobe: 'Adobe',
+  shutterstock: 'Shutterstock',
+  getty: 'Getty',
+};
+
+/** The mask of a stored secret counts as filled in. */
+export function hasAgencyCredentials(
+  agency: keyof typeof AGENCY_CREDENTIAL_KEYS,
+  settings: SettingsMap,
+): boolean {
+  return AGENCY_CREDENTIAL_KEYS[agency].every((key) => Boolean(settings[key]));
+}

@@ -1,0 +1,49 @@
+import type { AgencyId } from '../../../../common/agencies/agencies';
+import {
+  applyContentTypePick,
+  type ContentTypePick,
+  pickForFile,
+} from '../../../../common/agencies/content-type';
+import type { ContentFlags } from '../../../../common/library/records';
+
+const CONTENT_TYPE_CHIP_ORDER = ['editorial', 'ai', 'illustration', 'commercial'] as const;
+
+export const CONTENT_TYPE_COLOR_KEYS = {
+  editorial: 'editorial',
+  ai: 'aiGenerated',
+  illustration: 'illustration',
+  commercial: 'commercial',
+} as const;
+
+export type MarkedFile = Partial<ContentFlags> & { mediaType: string };
+
+export interface ContentTypeChip {
+  type: ContentTypePick;
+  count: number;
+  /** The agency does not take such files. */
+  notSent: boolean;
+}
+
+/** How many of the files would go out as which type. */
+export function contentTypeChips(
+  files: readonly MarkedFile[],
+  agency: AgencyId,
+  pick?: ContentTypePick,
+): ContentTypeChip[] {
+  const counts = { editorial: 0, ai: 0, illustration: 0, commercial: 0 };
+  for (const { editorial = false, aiGenerated = false, illustration = false, mediaType } of files) {
+    const ownPick = pickForFile(agency, mediaType === 'video', pick);
+    counts[typeOf(applyContentTypePick({ editorial, aiGenerated, illustration }, ownPick))]++;
+  }
+  return CONTENT_TYPE_CHIP_ORDER.filter((type) => counts[type] > 0).map((type) => ({
+    type,
+    count: counts[type],
+    notSent: type === 'ai' && agency === 'depositphotos',
+  }));
+}
+
+function typeOf({ editorial, aiGenerated, illustration }: ContentFlags): ContentTypePick {
+  if (editorial) return 'editorial';
+  if (aiGenerated) return 'ai';
+  return illustration ? 'illustration' : 'commercial';
+}

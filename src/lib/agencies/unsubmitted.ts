@@ -1,0 +1,37 @@
+import { useMemo } from 'react';
+import type { TrackedAgency } from '../../../common/agencies/agencies';
+import type { EnrichedFile } from '../../../common/library/records';
+import { hasActiveSchedule, type SchedulableFile } from './schedule-rules';
+import { isFileSubmittingTo } from './work-scope';
+
+type CountedFile = SchedulableFile & Pick<EnrichedFile, 'processingState' | 'processingAgency'>;
+export type UnsubmittedCounts = Record<TrackedAgency, number>;
+
+const SUBMITTED = 3;
+
+/** Not submitted, not on its way there, and not planned for later. */
+export function isUnsubmittedFor(file: CountedFile, agency: TrackedAgency): boolean {
+  const rank = file[`${agency}Status`] ?? 0;
+  return rank < SUBMITTED && !isFileSubmittingTo(file, agency) && !hasActiveSchedule(file, agency);
+}
+
+export function unsubmittedFilesFor<File extends CountedFile>(
+  files: readonly File[],
+  agency: TrackedAgency,
+): File[] {
+  return files.filter((file) => isUnsubmittedFor(file, agency));
+}
+
+export function countUnsubmittedPerAgency(files: readonly CountedFile[]): UnsubmittedCounts {
+  const count = (agency: TrackedAgency) => unsubmittedFilesFor(files, agency).length;
+  return { adobe: count('adobe'), shutterstock: count('shutterstock'), getty: count('getty') };
+}
+
+export function useUnsubmittedCounts(files?: readonly CountedFile[] | null): UnsubmittedCounts {
+  return useMemo(() => countUnsubmittedPerAgency(files ?? []), [files]);
+}
+
+/** The selection's figure while something is selected, else the folder's. */
+export function pickByCount<Value>(selectedCount: number, ofSelection: Value, ofFolder: Value): Value {
+  return selectedCount > 0 ? ofSelection : ofFolder;
+}

@@ -1,0 +1,61 @@
+import type { AiFailureCode } from '../../../common/ai/failures';
+import type { PreflightCode } from '../../../common/ai/readiness';
+import type { Translate } from '../text/i18n';
+
+/** For `t(key, values)`. */
+export interface AiMessage {
+  key: string;
+  values: Record<string, string>;
+}
+
+/** The text of each code, and the name under which it takes the detail. */
+const PREFLIGHT_TEXTS: Record<PreflightCode, [key: string, detailAs?: string]> = {
+  'not-installed': ['notInstalled'],
+  'model-missing': ['modelMissing', 'model'],
+  'start-timeout': ['startTimeout'],
+  'foreign-owner': ['foreignOwner', 'pid'],
+  'pinned-not-provisioned': ['pinned-not-provisioned'],
+  'pinned-provision-failed': ['pinned-provision-failed'],
+  'pinned-port-occupied': ['pinned-port-occupied', 'detail'],
+  'llamacpp-not-provisioned': ['llamacpp-not-provisioned', 'detail'],
+  'llamacpp-model-missing': ['llamacpp-model-missing', 'detail'],
+  'llamacpp-start-timeout': ['llamacpp-start-timeout', 'detail'],
+  'llamacpp-model-load-failed': ['llamacpp-model-load-failed', 'detail'],
+  'llamacpp-port-occupied': ['llamacpp-port-occupied', 'detail'],
+  'llamacpp-path-unsupported': ['llamacpp-path-unsupported', 'detail'],
+};
+
+export function preflightCodeToMessage(code: string, detail?: string): AiMessage {
+  if (!Object.hasOwn(PREFLIGHT_TEXTS, code)) return { key: 'ai:preflight.unknown', values: { code } };
+  const [key, detailAs] = PREFLIGHT_TEXTS[code as PreflightCode];
+  return { key: `ai:preflight.${key}`, values: detailAs ? { [detailAs]: detail ?? '' } : {} };
+}
+
+/** Why a batch was refused at its start. */
+export function preflightFailureText(t: Translate, code?: string, detail?: string, error?: string): string {
+  if (!code && error) return error;
+  const { key, values } = preflightCodeToMessage(code || 'preflight', detail);
+  return t(key, values);
+}
+
+const FAILURE_TEXTS: Record<AiFailureCode, string> = {
+  connection: 'connection',
+  'model-crash': 'modelCrash',
+  'server-5xx': 'server5xx',
+  'model-missing': 'modelMissing',
+  timeout: 'timeout',
+  'no-frames': 'noFrames',
+  'unsupported-format': 'unsupportedFormat',
+  'corrupt-media': 'corruptMedia',
+  'parse-failure': 'parseFailure',
+  'provider-rejected': 'providerRejected',
+  'output-limit': 'outputLimit',
+  unknown: 'unknown',
+};
+
+/** Why one file got no texts. */
+export function failureCodeToMessage(code = 'unknown'): AiMessage {
+  return Object.hasOwn(FAILURE_TEXTS, code)
+    ? { key: `ai:runSummary.code.${FAILURE_TEXTS[code as AiFailureCode]}`, values: {} }
+    : { key: 'ai:runSummary.code.unknown', values: { code } };
+}

@@ -1,0 +1,140 @@
+import type { TrackedAgency } from '../../../common/agencies/agencies';
+import type { FailureReason } from '../../../common/jobs/failure-reasons';
+import type { SubmissionHistoryRecord } from '../../../common/jobs/history';
+import { isRecord } from '../../../common/json';
+import { normalizePath } from '../../../common/paths';
+import { parseJson } from '../client/text-lines';
+import { askQuietly } from './queue';
+
+/** A run to an agency as its history tells it. The server keeps a row for each chunk of a run. */
+export interface HistoryRun {
+  /** The row's id, or "run:" and the run's id for several rows. */
+  id: string;
+  memberIds: string[];
+  runId?: string;
+  agency?: string;
+  /** When it ended. */
+  datetime: string;
+  startedAt: string;
+  batchType: string;
+  batchCount: number;
+  folderPath: string;
+  submitted: number;
+  failed: number;
+  skipped: number;
+  limitHit: boolean;
+  durationSec: number;
+  error?: string;
+  failedFiles?: string[];
+  deferredFiles?: string[];
+  failureReasons?: Record<string, FailureReason>;
+  extraFolders?: number;
+  logLines?: string[];
+}
+
+export const historyKey = (agency: TrackedAgency) => ['submission-history', agency] as const;
+
+/** Newest first. */
+export async function fetchHistoryRows(agency: TrackedAgency): Promise<SubmissionHistoryRecord[]> {
+  const response = await fetch(`/api/microstock/history?agency=${encodeURIComponent(agency)}`);
+  if (!response.ok) throw new Error(`Failed to fetch history: ${response.statusText}`);
+  return response.json();
+}
+
+export async function fetchSubmissionHistory(agency: TrackedAgency): Promise<HistoryRun[]> {
+  return mergeHistoryByRun((await fetchHistoryRows(agency)).map(toHistoryRun));
+}
+
+export async function deleteHistoryRows(ids: readonly string[]): Promise<void> {
+  const remove = (id: string) =>
+    askQuietly(`/api/microstock/history/${encodeURIComponent(id)}`, { method: 'DELETE' });
+  await Promise.all(ids.map(remove));
+}
+
+export function toHistoryRun(row: SubmissionHistoryRecord): HistoryRun {
+  const reasons = parsed(row.failure_reasons);
+  return {
+    id: String(row.id),
+    memberIds: [String(row.id)],
+    runId: row.run_id ?? undefined,
+    datetime: row.completed_at,
+    startedAt: row.started_at,
+    batchType: row.batch_type,
+    batchCount: row.file_count,
+    folderPath: row.folder,
+    submitted: row.submitted,
+    failed: row.failed,
+    skipped: row.skipped ?? 0,
+    limitHit: row.limit_hit === 1,
+    durationSec: Math.round((row.duration_ms ?? 0) / 1000),
+    error: row.error ?? undefined,
+    failedFiles: listIn(row.failed_files),
+    deferredFiles: listIn(row.deferred_files),
+    failureReasons: isRecord(reasons) ? (reasons as Record<string, FailureReason>) : undefined,
+  };
+}
+
+/** The rows of one run become one entry, at the place of the first. */
+export function mergeHistoryByRun(entries: readonly HistoryRun[]): HistoryRun[] {
+  const runs = new Map<string | HistoryRun, HistoryRun[]>();
+  for (const entry of entries) {
+    const key = entry.runId || entry;
+    runs.set(key, [...(runs.get(key) ?? []), entry]);
+  }
+  return [...runs].flatMap(([key, rows]) =>
+    typeof key === 'string' && rows.length > 1 ? mergeRunRows(rows, key) : rows,
+  );
+}
+
+export function mergeRunRows(unordered: readonly HistoryRun[], runId: string): HistoryRun {
+  const rows = unordered.toSorted((a, b) => timeOf(a.datetime) - timeOf(b.datetime) || byId(a.id, b.id));
+  const [first, last] = [rows[0]!, rows.at(-1)!];
+  const sum = (field: 'batchCount' | 'submitted' | 'failed' | 'skipped') =>
+    rows.reduce((total, row) => total + row[field], 0);
+  const startedAt = rows.map((row) => row.startedAt).reduce((a, b) => (timeOf(b) < timeOf(a) ? b : a));
+  const failed = new Set(rows.flatMap((row) => row.failedFiles ?? []));
+  const deferred = new Set(
+    rows.flatMap((row) => row.deferredFiles ?? []).filter((file) => !failed.has(file)),
+  );
+  const reasons = Object.entries(Object.assign({}, ...rows.map((row) => row.failureReasons)));
+  const folders = [...rows.map((row) => row.folderPath), ...[...failed, ...deferred].map(folderPart)];
+  const firstFolder = folderKey(first.folderPath);
+  return {
+    id: `run:${runId}`,
+    memberIds: rows.flatMap((row) => row.memberIds).sort(byId),
+    runId,
+    agency: first.agency,
+    datetime: last.datetime,
+    startedAt,
+    batchType: [...new Set(rows.map((row) => row.batchType))].join('+'),
+    batchCount: sum('batchCount'),
+    folderPath: first.folderPath,
+    submitted: sum('submitted'),
+    failed: sum('failed'),
+    skipped: sum('skipped'),
+    limitHit: rows.some((row) => row.limitHit),
+    durationSec: Math.max(0, Math.round((timeOf(last.datetime) - timeOf(startedAt)) / 1000) || 0),
+    error: rows.find((row) => row.error)?.error,
+    failedFiles: failed.size > 0 ? [...failed] : undefined,
+    deferredFiles: deferred.size > 0 ? [...deferred] : undefined,
+    failureReasons:
+      reasons.length > 0 ? (Object.fromEntries(reasons) as HistoryRun['failureReasons']) : undefined,
+    extraFolders: new Set(folders.map(folderKey).filter((key) => key && key !== firstFolder)).size,
+    logLines: rows
+      .map((row) => row.logLines)
+      .reduce((longest, lines) => ((lines?.length ?? 0) >= (longest?.length ?? 0) ? lines : longest)),
+  };
+}
+
+const parsed = (json: string | null) => (json ? parseJson(json)?.value : undefined);
+const folderKey = (folder: string) => normalizePath(folder).replace(/\/$/, '');
+const folderPart = (file: string) => file.replace(/[^\\/]*$/, '');
+const byId = (a: string, b: string) => Number(a) - Number(b) || a.localeCompare(b);
+
+/** Older rows have SQLite's form, which is UTC without saying so. */
+const timeOf = (text: string) => Date.parse(text.includes('T') ? text : `${text.replace(' ', 'T')}Z`);
+
+function listIn(json: string | null): string[] | undefined {
+  const value = parsed(json);
+  return Array.isArray(value) ? value.filter((entry) => typeof entry === 'string') : undefined;
+}

@@ -1,0 +1,69 @@
+import type { TrackedAgency } from '../../../common/agencies/agencies';
+import type { Job, JobCoverage, JobIntent } from '../../../common/jobs/jobs';
+import type { ScheduleKey } from '../../../common/jobs/schedule';
+import { isRecord } from '../../../common/json';
+import { callServer } from '../client/api';
+
+export interface RunOptions {
+  dryRun?: boolean;
+  headless?: boolean;
+  force?: boolean;
+  contentTypeOverride?: string;
+}
+
+/** Body of POST /api/jobs. */
+export interface CreateJobInput {
+  intent: JobIntent;
+  agency?: TrackedAgency;
+  folder: string;
+  /** Full paths, or names in the folder. */
+  files: string[];
+  /** Of a "tavik-submit": those that need no AI first. */
+  readyFiles?: string[];
+  options?: RunOptions;
+  scheduleKeys?: ScheduleKey[];
+}
+
+export type JobPostResult =
+  { jobId: string; status: number; coverage?: JobCoverage } | { error: string | null; status: number };
+
+/** A refusal is a result; only an unreachable server rejects. */
+export async function createJob(input: CreateJobInput): Promise<JobPostResult> {
+  const { ok, status, body } = await callServer<{ job?: Partial<Job>; coverage?: unknown; error?: unknown }>(
+    '/api/jobs',
+    { method: 'POST', body: input },
+  );
+  const jobId = body?.job?.id;
+  if (ok && typeof jobId === 'string' && jobId) {
+    const coverage = parseJobCoverage(body?.coverage);
+    return { jobId, status, ...(coverage && { coverage }) };
+  }
+  const error = isRecord(body?.error) ? body.error.message || null : body?.error;
+  return { error: typeof error === 'string' ? error : null, status };
+}
+
+export function parseJobCoverage(value: unknown): JobCoverage | undefined {
+  if (!isRecord(value)) return undefined;
+  const { requested, queued, alreadyInFlight, scheduledSkipped } = value;
+  const coverage = { requested, queued, alreadyInFlight, scheduledSkipped };
+  const isCount = (count: unknown) => Number.isInteger(count) && (count as number) >= 0;
+  return Object.values(coverage).every(isCount) ? (coverage as JobCoverage) : undefined;
+}
+
+export async function stopAllJobs(): Promise<void> {
+  const { ok, status } = await callServer('/api/jobs/stop-all', { method: 'POST' });
+  if (!ok) throw new Error(`HTTP ${status}`);
+}
+
+/** A job that was still active when the program last ended. */
+export type InterruptedJob = Pick<Job, 'id' | 'intent' | 'agency' | 'folder' | 'totalFiles'>;
+
+export async function fetchInterruptedJobs(): Promise<InterruptedJob[]> {
+  const { status, body } = await callServer<{ jobs?: InterruptedJob[] }>('/api/jobs/interrupted');
+  if (body === null) throw new Error(`HTTP ${status}`);
+  return body.jobs ?? [];
+}
+
+export async function answerInterruptedJobs(answer: 'resume' | 'discard'): Promise<void> {
+  await callServer(`/api/jobs/interrupted/${answer}`, { method: 'POST' });
+}

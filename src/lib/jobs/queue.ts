@@ -1,0 +1,67 @@
+import type { TaskType } from '../../../common/jobs/jobs';
+import type { ProcessingQueueTask, QueueTaskStatus } from '../../../common/jobs/queue';
+import { type Answer, type CallOptions, callServer } from '../client/api';
+import { getClientLogger } from '../client/client-log';
+
+/** The server's queue, which all open pages share. Nothing here rejects: the next look at the queue mends the picture. */
+
+const QUEUE = '/api/processing/queue';
+const log = getClientLogger('jobs');
+const OP = { op: 'coordinator' };
+
+export type NewQueueTask = Pick<
+  ProcessingQueueTask,
+  'type' | 'folder' | 'files' | 'options' | 'batchGroup' | 'batchGroupTotal'
+>;
+
+/** The row as the server keeps it: an AI task comes back without the files that another one holds. */
+export async function serverAddTask(task: NewQueueTask): Promise<ProcessingQueueTask | null> {
+  const { type, folder, files } = task;
+  log.debug(`serverAddTask: POST ${QUEUE} type=${type} folder=${folder} files=${files.length}`, OP);
+  try {
+    const { ok, status, body } = await callServer<{ task?: ProcessingQueueTask }>(QUEUE, {
+      method: 'POST',
+      body: task,
+    });
+    const row = (ok && body?.task) || null;
+    log.debug(row ? `serverAddTask: OK taskId=${row.id}` : `serverAddTask: FAILED status=${status}`, OP);
+    return row;
+  } catch (err) {
+    log.debug('serverAddTask: ERROR', { ...OP, err });
+    return null;
+  }
+}
+
+/** "refused": another page has the task, or another task holds its type. */
+export async function claimQueueTask(id: string): Promise<'won' | 'refused' | 'unanswered'> {
+  const answer = await askQuietly(`${QUEUE}/${id}/claim`, { method: 'POST' });
+  if (answer?.ok) return 'won';
+  return answer?.status === 409 ? 'refused' : 'unanswered';
+}
+
+export async function removeQueueTask(id: string): Promise<void> {
+  await askQuietly(`${QUEUE}/${id}`, { method: 'DELETE' });
+}
+
+export async function patchQueueTaskStatus(id: string, status: QueueTaskStatus): Promise<void> {
+  await askQuietly(`${QUEUE}/${id}`, { method: 'PATCH', body: { status } });
+}
+
+/** Null when the server could not be asked, which is not the same as an empty queue. */
+export async function fetchQueueTasks(): Promise<ProcessingQueueTask[] | null> {
+  const answer = await askQuietly<{ tasks?: ProcessingQueueTask[] }>(QUEUE);
+  return (answer?.ok && answer.body?.tasks) || null;
+}
+
+export async function clearFinishedQueueTasks(): Promise<void> {
+  await askQuietly(`${QUEUE}/clear`, { method: 'POST' });
+}
+
+/** Cancels the steps of jobs that wait for their turn at this type. */
+export async function cancelWaitingSteps(type: TaskType): Promise<void> {
+  await askQuietly(`/api/jobs/stop-agency/${type}`, { method: 'POST' });
+}
+
+export function askQuietly<Body>(path: string, options?: CallOptions): Promise<Answer<Body> | null> {
+  return callServer<Body>(path, options).catch(() => null);
+}

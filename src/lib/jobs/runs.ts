@@ -1,0 +1,85 @@
+import type { TrackedAgency } from '../../../common/agencies/agencies';
+import type { BatchProgress, BatchStatus } from '../../../common/ai/batch';
+import type { AiDebugLog, AiRecognitionResult } from '../../../common/ai/recognition';
+import type { PipelineRequest } from '../../../common/jobs/pipeline';
+import { readEventStream } from '../client/event-stream';
+import { askQuietly } from './queue';
+
+/** Starting, following and stopping the runs of the server: an AI batch, or the pipeline of a tracked agency. */
+
+const pipeline = (agency: TrackedAgency, action: string) => `/api/microstock/${agency}/pipeline/${action}`;
+
+/** The answer is the run's event stream. Leaving it does not stop the run. */
+export function openPipelineStart(agency: TrackedAgency, request: PipelineRequest, signal: AbortSignal) {
+  return post(pipeline(agency, 'start'), request, signal);
+}
+
+/** Replays the current or last run from its beginning. */
+export function openPipelineEvents(agency: TrackedAgency, signal: AbortSignal): Promise<Response> {
+  return fetch(pipeline(agency, 'events'), { signal });
+}
+
+export async function requestPipelineStop(agency: TrackedAgency): Promise<{ nothingRan: boolean }> {
+  const answer = await askQuietly(pipeline(agency, 'stop'), { method: 'POST' });
+  return { nothingRan: answer?.status === 404 };
+}
+
+/** Undefined when the server could not be asked. */
+export async function isPipelineRunning(agency: TrackedAgency): Promise<boolean | undefined> {
+  const answer = await askQuietly<{ running?: boolean }>(pipeline(agency, 'status'));
+  return answer?.ok ? answer.body?.running : undefined;
+}
+
+export function openAiBatch(body: { paths: string[]; keywordsOverride?: string }, signal: AbortSignal) {
+  return post('/api/ai/batch', body, signal);
+}
+
+/** Replays the running or last batch from its beginning. */
+export function openAiBatchEvents(signal: AbortSignal): Promise<Response> {
+  return fetch('/api/ai/batch/events', { signal });
+}
+
+export async function requestAiBatchStop(): Promise<void> {
+  await askQuietly('/api/ai/batch/stop', { method: 'POST' });
+}
+
+export async function fetchAiBatchStatus(): Promise<BatchStatus | null> {
+  const answer = await askQuietly<BatchStatus>('/api/ai/batch/status');
+  return answer?.ok ? answer.body : null;
+}
+
+export interface AiBatchHandlers {
+  onEvent: (event: BatchProgress) => void;
+  onResult?: (path: string, result: AiRecognitionResult) => void;
+}
+
+/** Hands over the events of one batch, up to and including its "batch_done". */
+export function readAiBatchStream(
+  reader: ReadableStreamDefaultReader<Uint8Array>,
+  signal: AbortSignal,
+  { onEvent, onResult }: AiBatchHandlers,
+): Promise<void> {
+  let isDone = false;
+  return readEventStream<BatchProgress>(reader, signal, (event) => {
+    if (isDone || signal.aborted) return;
+    isDone = event.status === 'batch_done';
+    onEvent(event);
+    if (event.status === 'completed' && event.result) onResult?.(event.currentFile, event.result);
+  });
+}
+
+/** A failure that the server reported, with what the model was asked and answered. */
+export class AiClientError extends Error {
+  readonly debugLog?: AiDebugLog;
+
+  constructor(message: string, debugLog?: AiDebugLog) {
+    super(message);
+    this.name = 'AiClientError';
+    this.debugLog = debugLog;
+  }
+}
+
+function post(path: string, body: object, signal: AbortSignal): Promise<Response> {
+  const headers = { 'Content-Type': 'application/json' };
+  return fetch(path, { method: 'POST', headers, body: JSON.stringify(body), signal });
+}

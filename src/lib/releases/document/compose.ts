@@ -1,0 +1,46 @@
+import { localDay } from '../../../../common/local-time';
+import { GENDER_OTHERS, type ModelFields, type ReleaseModel } from '../../../../common/releases/models';
+import { readFileAsDataUri } from '../data-uri';
+import { modelPhotoUrl } from '../library';
+import { EMPTY_MODEL } from '../model-rules';
+import { type ReleaseCreatorFields, type ReleaseShootFields, renderReleaseHtml } from './release-template';
+
+/** The day of signing is the one on the photographer's calendar, which east of Greenwich begins earlier. */
+export async function composeReleaseDocument(
+  models: readonly ReleaseModel[],
+  creator: ReleaseCreatorFields,
+  shoot: ReleaseShootFields,
+  { dateSigned = localDay(new Date()), specimen = false } = {},
+): Promise<string> {
+  const printed = models.map(async (model) => ({
+    ...model,
+    gender: printedGender(model),
+    profileImageDataUri: await fetchPortraitDataUri(model),
+  }));
+  return renderReleaseHtml({ creator, shoot, models: await Promise.all(printed), dateSigned, specimen });
+}
+
+/** The terms with an empty form, for a model to read before signing. */
+export function composeBlankSpecimen(creator: ReleaseCreatorFields): string {
+  return renderReleaseHtml({
+    creator,
+    shoot: { purpose: '', shootDate: '', shootCountry: '', shootStateProvince: '' },
+    models: [{ ...EMPTY_MODEL, profileImageDataUri: '' }],
+    dateSigned: '',
+    specimen: true,
+  });
+}
+
+const printedGender = ({ gender, genderOther }: ModelFields) =>
+  gender === GENDER_OTHERS ? genderOther : gender;
+
+/** A release is valid without its portrait. */
+async function fetchPortraitDataUri({ id, profileImage }: ReleaseModel): Promise<string> {
+  if (!profileImage) return '';
+  try {
+    const answer = await fetch(modelPhotoUrl(id, profileImage));
+    return answer.ok ? await readFileAsDataUri(await answer.blob()) : '';
+  } catch {
+    return '';
+  }
+}

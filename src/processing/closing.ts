@@ -1,0 +1,76 @@
+import { useEffect } from 'react';
+import type { CloseDecision } from '../../common/desktop-bridge';
+import { flushPendingSettingWrites } from '../lib/client/pending-writes';
+import { desktopApi } from '../lib/shell/desktop';
+import { createStore, useField } from '../lib/view/store';
+import { stopAllTasks } from './tasks/stopping';
+import { allTasks } from './tasks/task-store';
+import { type ActiveCounts, activeTaskCounts } from './tasks/task-views';
+
+/** Closing the window while work runs. */
+
+interface Closing {
+  /** While the user is asked: the work as it was when the request came. */
+  question: ActiveCounts | null;
+  /** The window closes as soon as the work is done. Nothing is to start by itself meanwhile. */
+  closePending: boolean;
+  /** The tasks that were active when that was chosen. */
+  drainTotal: number;
+}
+
+const OPEN: Closing = { question: null, closePending: false, drainTotal: 0 };
+/** A request that was deferred has no time limit of the shell's any more. */
+const LAST_WORDS_MS = 2000;
+
+const closing = createStore(OPEN);
+
+export const isClosePending = () => closing.get().closePending;
+export const useCloseQuestion = () => useField(closing, 'question');
+
+export function useClosePending(): Pick<Closing, 'closePending' | 'drainTotal'> {
+  return { closePending: useField(closing, 'closePending'), drainTotal: useField(closing, 'drainTotal') };
+}
+
+/** Hands the shell the answer to its close request; in a remote browser nobody asks. */
+export function answerCloseRequest(decision: CloseDecision): void {
+  desktopApi().sendCloseDecision?.(decision);
+}
+
+/** Takes a close request over when there is work, and tells whether it did. */
+export function askIfBusy(): boolean {
+  const counts = activeTaskCounts(allTasks());
+  if (!counts.busy) return false;
+  answerCloseRequest('defer');
+  closing.set({ question: counts });
+  return true;
+}
+
+export function cancelClose(): void {
+  closing.set(OPEN);
+  answerCloseRequest('cancel');
+}
+
+export function closeWhenDone(): void {
+  const { ai, submission } = activeTaskCounts(allTasks());
+  answerCloseRequest('defer');
+  closing.set({ question: null, closePending: true, drainTotal: ai + submission });
+}
+
+/** Waits until the server has heard of the stops, not until the runs have ended. */
+export const closeNow = () => quitAfter(stopAllTasks());
+
+export function useDrainBeforeClose(activeCount: number): void {
+  const closePending = useField(closing, 'closePending');
+  useEffect(() => {
+    if (closePending && activeCount === 0 && isClosePending()) void quitAfter();
+  }, [closePending, activeCount]);
+}
+
+async function quitAfter(requests?: Promise<void>): Promise<void> {
+  closing.set(OPEN);
+  await Promise.race([
+    Promise.all([requests, flushPendingSettingWrites()]),
+    new Promise((resolve) => setTimeout(resolve, LAST_WORDS_MS)),
+  ]);
+  answerCloseRequest('quit');
+}

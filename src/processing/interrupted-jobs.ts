@@ -1,0 +1,42 @@
+import { useEffect, useState } from 'react';
+import { answerInterruptedJobs, fetchInterruptedJobs, type InterruptedJob } from '../lib/jobs/jobs';
+import { syncQueue } from './tasks/queue-sync';
+
+const ATTEMPTS = 5;
+const RETRY_STEP_MS = 1000;
+
+export interface InterruptedJobs {
+  jobs: InterruptedJob[];
+  /** Both reject when the server cannot be reached; the list then stays. */
+  resume: () => Promise<void>;
+  discard: () => Promise<void>;
+}
+
+/** The jobs that were active when the program last ended. They are asked for once. */
+export function useInterruptedJobs(): InterruptedJobs {
+  const [jobs, setJobs] = useState<InterruptedJob[]>([]);
+
+  useEffect(() => {
+    let isWanted = true;
+    let timer: ReturnType<typeof setTimeout> | undefined;
+    const ask = (attempt: number) =>
+      fetchInterruptedJobs().then(
+        (found) => isWanted && setJobs(found),
+        () => {
+          if (isWanted && attempt < ATTEMPTS) timer = setTimeout(ask, attempt * RETRY_STEP_MS, attempt + 1);
+        },
+      );
+    void ask(1);
+    return () => {
+      isWanted = false;
+      clearTimeout(timer);
+    };
+  }, []);
+
+  const answer = async (choice: 'resume' | 'discard') => {
+    await answerInterruptedJobs(choice);
+    setJobs([]);
+    void syncQueue();
+  };
+  return { jobs, resume: () => answer('resume'), discard: () => answer('discard') };
+}

@@ -1,0 +1,54 @@
+import type { QueryClient } from '@tanstack/react-query';
+import type { EnrichedFile, FolderContents } from '../../common/library/records';
+import { folderContentsKey } from '../lib/client/queries';
+import { aiPathKey } from '../lib/files/paths';
+import type { TaskObserver } from './tasks/task-store';
+
+/** Shows in the open folder what the tasks do to its files, before the listing has been read again. */
+export function listingObserver(queryClient: QueryClient, openFolder: () => string | null): TaskObserver {
+  const readFolderAgain = () =>
+    void queryClient.invalidateQueries({ queryKey: folderContentsKey(openFolder()) });
+  return {
+    onAiFileProcessing: (path) => patchFileProcessing(queryClient, openFolder(), path),
+    onAiFileCompleted(path, metadataComplete) {
+      void queryClient.invalidateQueries({ queryKey: ['metadata', path] });
+      patchFileAiDone(queryClient, openFolder(), path, metadataComplete);
+      // Files may be done faster than a large folder is read, so a read under way is left to finish.
+      void queryClient.invalidateQueries(
+        { queryKey: folderContentsKey(openFolder()) },
+        { cancelRefetch: false },
+      );
+    },
+    onAiBatchDone: readFolderAgain,
+    onSubmissionDone: readFolderAgain,
+  };
+}
+
+export function patchFileProcessing(queryClient: QueryClient, folder: string | null, path: string): void {
+  patchFile(queryClient, folder, path, { processingState: 'processing' });
+}
+
+export function patchFileAiDone(
+  queryClient: QueryClient,
+  folder: string | null,
+  path: string,
+  metadataComplete?: boolean,
+): void {
+  if (metadataComplete !== undefined)
+    patchFile(queryClient, folder, path, { metadataComplete, processingState: null });
+}
+
+function patchFile(
+  queryClient: QueryClient,
+  folder: string | null,
+  path: string,
+  patch: Partial<EnrichedFile>,
+): void {
+  const contents = queryClient.getQueryData<FolderContents>(folderContentsKey(folder));
+  const key = aiPathKey(path);
+  const file = contents?.files.find((one) => aiPathKey(one.path) === key);
+  const names = Object.keys(patch) as (keyof EnrichedFile)[];
+  if (!contents || !file || names.every((name) => file[name] === patch[name])) return;
+  const files = contents.files.map((one) => (one === file ? { ...file, ...patch } : one));
+  queryClient.setQueryData(folderContentsKey(folder), { ...contents, files });
+}

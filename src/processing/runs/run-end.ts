@@ -1,0 +1,45 @@
+import { notify } from '../../lib/shell/toast';
+
+export type RunTone = 'success' | 'warning' | 'error';
+
+/** What a card says of the last run: one line, and the log that unfolds under it. */
+export interface RunSummary {
+  text: string;
+  tone: RunTone;
+  details: readonly string[];
+}
+
+export interface RunEnd {
+  summary: RunSummary | null;
+  /** Always an error. A sticky one stays until it is dismissed. */
+  toast: { text: string; sticky: boolean } | null;
+}
+
+export interface RunEndInput {
+  runError?: string;
+  /** Of the final event, when there was one. */
+  result?: RunSummary;
+  /** A run without these words shows an error only as a passing toast, and nothing when it told no result. */
+  noResultMessage?: string;
+  stopped?: boolean;
+}
+
+export const NO_DETAILS: readonly string[] = [];
+
+/** The one decision of how an upload's end is told. Whoever pressed Stop needs no alarm. */
+export function summarizeRunEnd({ runError, result, noResultMessage, stopped = false }: RunEndInput): RunEnd {
+  const line = (text: string, tone: RunTone): RunSummary => ({ text, tone, details: NO_DETAILS });
+  if (runError !== undefined && noResultMessage === undefined) {
+    return { summary: null, toast: stopped ? null : { text: runError, sticky: false } };
+  }
+  const silence = noResultMessage === undefined ? null : line(noResultMessage, 'warning');
+  const summary = runError === undefined ? (result ?? silence) : line(runError, 'error');
+  return {
+    summary,
+    toast: summary?.tone === 'error' && !stopped ? { text: summary.text, sticky: true } : null,
+  };
+}
+
+export function showRunToast({ toast }: RunEnd): void {
+  if (toast) notify.error(toast.text, toast.sticky ? { duration: Number.POSITIVE_INFINITY } : undefined);
+}

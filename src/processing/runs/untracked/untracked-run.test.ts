@@ -1,0 +1,136 @@
+import { act } from '@testing-library/react';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { serve } from '../../../../tests/page/serve';
+import { fileAt, inPage } from '../../../../tests/page/test-page';
+import { notify } from '../../../lib/shell/toast';
+import { registerRunRefresh } from '../run-refresh';
+import type { UploadInputs } from '../use-upload-targets';
+import { DREAMSTIME_RUN_CONFIG } from './dreamstime';
+import { attachToRun, type UntrackedRunConfig } from './untracked-run';
+import { type UploadApplyRunConfig, useUploadApplyRun } from './upload-apply';
+
+const FINAL = { type: 'pipeline:stage-changed', stage: 'completed', message: 'All done', outcome: 'ok' };
+const FAILURE = { type: 'pipeline:error', error: 'Login refused' };
+const UPLOADING = {
+  type: 'pipeline:stage-changed',
+  stage: 'uploading',
+  message: 'English',
+  code: 'dreamstime.progress.uploading',
+  params: { current: 1, total: 2 },
+};
+const FILES = [fileAt('/p/a.jpg'), fileAt('/p/b.jpg', { untrackedUploads: ['dreamstime'] })];
+
+const toast = vi.spyOn(notify, 'error').mockImplementation(() => {});
+const pass = (ms = 0) => act(() => vi.advanceTimersByTimeAsync(ms));
+
+/** Its stream ends after what it has, as a broken one does. */
+let server: { running: boolean; events: object[]; refusal?: Response; started: object[] };
+let asked: string[];
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  toast.mockClear();
+  server = { running: false, events: [], started: [] };
+  asked = serve({
+    'GET /api/settings': () => ({ dreamstime_ftp_user: '1', dreamstime_ftp_pass: 'x' }),
+    'GET /api/dreamstime/status': () => ({ running: server.running }),
+    'GET /api/dreamstime/events': () =>
+      new Response(server.events.map((event) => `data: ${JSON.stringify(event)}\n\n`).join('')),
+    'POST /api/dreamstime/stop': () => ({}),
+    'POST /api/dreamstime/upload-apply': (body) => {
+      server.started.push(body);
+      server.running = !server.refusal;
+      return server.refusal ?? {};
+    },
+  });
+});
+
+afterEach(async () => {
+  server.running = false;
+  await pass(2000);
+  vi.useRealTimers();
+  vi.unstubAllGlobals();
+});
+
+async function card(config: UploadApplyRunConfig = DREAMSTIME_RUN_CONFIG) {
+  const inputs: UploadInputs = { folder: '/p', selectedFiles: FILES, folderFiles: FILES };
+  const { result, rerender } = inPage().render((now: UploadInputs) => useUploadApplyRun(now, config), inputs);
+  await pass();
+  return { result, show: (change: Partial<UploadInputs>) => rerender({ ...inputs, ...change }) };
+}
+
+test('sends what was asked about, and finds the end although the stream broke', async () => {
+  const refreshed = vi.fn();
+  const leave = registerRunRefresh(refreshed);
+  const { result, show } = await card();
+  expect(result.current.countLabel).toBe('(1/2)');
+  act(() => result.current.uploadAndApply());
+  show({ selectedFiles: [fileAt('/p/other.jpg')] });
+  server.events = [UPLOADING];
+  act(() => result.current.confirmUpload('editorial'));
+  await pass(5000);
+  expect(server.started).toEqual([
+    { folder: '/p', files: ['a.jpg'], mode: 'upload-apply', contentTypeOverride: 'editorial' },
+  ]);
+  expect(result.current).toMatchObject({ running: true, progress: 'Uploading 1 of 2' });
+
+  Object.assign(server, { running: false, events: [UPLOADING, FINAL] });
+  await pass(2000);
+  expect(result.current).toMatchObject({ running: false, summary: { text: 'All done', tone: 'success' } });
+  expect(refreshed.mock.calls).toEqual([[['a.jpg']]]);
+  leave();
+});
+
+test('drops the question with its folder, and starts nothing across folders or without a login', async () => {
+  const { result, show } = await card();
+  act(() => result.current.uploadAndApply());
+  show({ folder: '/q' });
+  show({ folder: '/p' });
+  expect(result.current.confirm).toBeNull();
+  show({ selectedFiles: [...FILES, fileAt('/q/c.jpg')] });
+  act(() => result.current.applyCsv());
+  expect(result.current.spansFolders).toBe(true);
+
+  const locked = await card({ ...DREAMSTIME_RUN_CONFIG, lacksCredentials: () => true });
+  act(() => locked.result.current.applyCsv());
+  await pass();
+  expect(toast).toHaveBeenCalledExactlyOnceWith(expect.stringContaining('account number and password'));
+  expect(server.started).toEqual([]);
+});
+
+const PLAIN: UntrackedRunConfig = { agency: 'dreamstime' };
+const STICKY = { duration: Number.POSITIVE_INFINITY };
+
+test.each([
+  ['an error', DREAMSTIME_RUN_CONFIG, [FAILURE], false, 'Login refused', [['Login refused', STICKY]]],
+  ['an error after Stop', DREAMSTIME_RUN_CONFIG, [FAILURE], true, 'Login refused', []],
+  ['silence', DREAMSTIME_RUN_CONFIG, [], false, expect.stringContaining('without reporting a result'), []],
+  ['an error without a wording', PLAIN, [FAILURE], false, undefined, [['Login refused', undefined]]],
+  ['silence without a wording', PLAIN, [], false, undefined, []],
+])('a run that ends with %s', async (_, config, events, isStopped, summary, toasts) => {
+  const { result } = await card(config);
+  act(() => result.current.applyCsv());
+  for (let presses = isStopped ? 2 : 0; presses > 0; presses--) act(() => result.current.stop());
+  await pass();
+  Object.assign(server, { running: false, events });
+  await pass(2000);
+  expect(server.started).toEqual([{ folder: '/p', files: ['a.jpg', 'b.jpg'], mode: 'apply-only' }]);
+  expect(asked.filter((name) => name.endsWith('/stop'))).toHaveLength(isStopped ? 1 : 0);
+  expect(result.current.summary?.text).toEqual(summary);
+  expect(toast.mock.calls).toEqual(toasts);
+});
+
+test('words a refused start, and takes up a run that is going but none that is over', async () => {
+  server.refusal = Response.json({ error: 'raw', code: 'busy' }, { status: 409 });
+  server.events = [FAILURE];
+  const { result } = await card({ ...DREAMSTIME_RUN_CONFIG, formatError: (_, { code }) => `worded ${code}` });
+  act(() => result.current.applyCsv());
+  await pass();
+  expect(toast.mock.calls).toEqual([['worded busy']]);
+  expect(result.current).toMatchObject({ running: false, summary: null });
+
+  Object.assign(server, { running: true, events: [UPLOADING] });
+  void attachToRun(DREAMSTIME_RUN_CONFIG);
+  await pass();
+  expect(result.current).toMatchObject({ running: true, progress: 'Uploading 1 of 2' });
+});

@@ -1,0 +1,71 @@
+import { useTranslation } from 'react-i18next';
+import type { ContentTypePick } from '../../../../common/agencies/content-type';
+import { type SettingsMap, useSettings } from '../../../lib/settings/settings';
+import { notify } from '../../../lib/shell/toast';
+import { type UploadInputs, type UploadTargets, useUploadTargets } from '../use-upload-targets';
+import {
+  postRun,
+  stopRun,
+  type UntrackedRun,
+  type UntrackedRunConfig,
+  useUntrackedRun,
+} from './untracked-run';
+
+export interface UploadApplyRunConfig extends UntrackedRunConfig {
+  /** True refuses the start with the agency's text `missingCredentials`. */
+  lacksCredentials?: (settings: SettingsMap) => boolean;
+  /** What the agency's start takes besides folder, files, mode and content type. */
+  moreOfRequest?: (settings: SettingsMap) => object;
+}
+
+export interface UploadApplyRun extends UntrackedRun, UploadTargets {
+  /** Files are selected, all in one folder. */
+  canRun: boolean;
+  /** Opens the question; `confirmUpload` answers it. */
+  uploadAndApply: () => void;
+  confirmUpload: (pick?: ContentTypePick) => void;
+  /** For all selected files, uploaded or not. */
+  applyCsv: () => void;
+  stop: () => void;
+}
+
+/** The two things that every untracked agency does: upload files and apply their texts, or only apply them. */
+export function useUploadApplyRun(inputs: UploadInputs, config: UploadApplyRunConfig): UploadApplyRun {
+  const { t } = useTranslation('operate');
+  const { settings } = useSettings();
+  const run = useUntrackedRun(config);
+  const targets = useUploadTargets(inputs, config.agency, run.running);
+  const { runFolder, confirm } = targets;
+  const canRun = targets.selectedCount > 0 && runFolder !== null;
+
+  const mayStart = () => {
+    if (!config.lacksCredentials?.(settings)) return true;
+    notify.error(t(`${config.agency}.missingCredentials`));
+    return false;
+  };
+  const start = (request: {
+    folder: string;
+    files: string[];
+    mode: string;
+    contentTypeOverride?: ContentTypePick;
+  }) => void postRun(config, 'upload-apply', { ...request, ...config.moreOfRequest?.(settings) });
+
+  return {
+    ...run,
+    ...targets,
+    canRun,
+    uploadAndApply() {
+      if (targets.canUpload && mayStart()) targets.openConfirm();
+    },
+    confirmUpload(contentTypeOverride) {
+      if (!confirm) return;
+      targets.closeConfirm();
+      start({ folder: confirm.folder, files: confirm.names, mode: 'upload-apply', contentTypeOverride });
+    },
+    applyCsv() {
+      if (!canRun || run.running || !mayStart()) return;
+      start({ folder: runFolder, files: inputs.selectedFiles.map(({ name }) => name), mode: 'apply-only' });
+    },
+    stop: () => void stopRun(config),
+  };
+}

@@ -1,0 +1,38 @@
+import { useQueryClient } from '@tanstack/react-query';
+import { useEffect } from 'react';
+import { destinationsQuery, useFtpDestinations } from '../../lib/agencies/deliveries/destinations';
+import { onServerEventsResumed, subscribeServerEvents } from '../../lib/client/event-bus';
+import { destinationRunsOf } from './destinations/destination-runs';
+import { DREAMSTIME_RUN_CONFIG } from './untracked/dreamstime';
+import { attachToRun, type UntrackedRunConfig } from './untracked/untracked-run';
+
+const UNTRACKED_RUNS: readonly UntrackedRunConfig[] = [DREAMSTIME_RUN_CONFIG];
+
+/** Finds the uploads that are going, begun before this page was loaded or elsewhere, and follows them. Once a page. */
+export function useDeliveryRuns(): void {
+  const queryClient = useQueryClient();
+  const { destinations } = useFtpDestinations();
+  useEffect(() => destinationRunsOf(queryClient).noteList(destinations), [queryClient, destinations]);
+
+  useEffect(() => {
+    const attach = () => {
+      for (const config of UNTRACKED_RUNS) void attachToRun(config);
+    };
+    const rereadDestinations = () => {
+      void queryClient.invalidateQueries({ queryKey: destinationsQuery.queryKey });
+      destinationRunsOf(queryClient).noteChange();
+    };
+    attach();
+    const waysOut = [
+      subscribeServerEvents(
+        'status',
+        ({ type }) => type === 'ftp-destinations:changed' && rereadDestinations(),
+      ),
+      onServerEventsResumed(rereadDestinations),
+      onServerEventsResumed(attach),
+    ];
+    return () => {
+      for (const leave of waysOut) leave();
+    };
+  }, [queryClient]);
+}

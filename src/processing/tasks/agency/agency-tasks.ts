@@ -1,0 +1,79 @@
+import type { TrackedAgency } from '../../../../common/agencies/agencies';
+import { subscribeServerEvents } from '../../../lib/client/event-bus';
+import { patchQueueTaskStatus } from '../../../lib/jobs/queue';
+import { isFinished, isServerKnown, type ProcessingTask } from '../task';
+import { applyPipelineStateToTask } from '../task-status';
+import {
+  allTasks,
+  failStart,
+  findTask,
+  taskStore,
+  taskUnderWay,
+  tellObservers,
+  updateTask,
+} from '../task-store';
+import { createBusyBackoff } from './busy-backoff';
+import { createPipelineRun, type PipelineRun } from './pipeline-run';
+import { markSubmitting, unmarkSubmitting } from './submitting-paths';
+
+/** Joins the task that is under way at an agency with that agency's run. */
+
+export const busyBackoff = createBusyBackoff({
+  // Every change of the list has the waiting tasks looked at again.
+  retry: () => taskStore.set({ tasks: [...allTasks()] }),
+  followSlotWaits: (listener) =>
+    subscribeServerEvents('jobs', (frame) => {
+      const waits = frame?.slotWaits?.filter(({ reason }) => reason === 'previous-run-closing');
+      listener(waits && new Set(waits.map(({ agency }) => agency)));
+    }),
+});
+
+export const pipelineRuns: Record<TrackedAgency, PipelineRun> = {
+  adobe: runOf('adobe'),
+  shutterstock: runOf('shutterstock'),
+  getty: runOf('getty'),
+};
+
+function runOf(agency: TrackedAgency): PipelineRun {
+  const applied = {};
+  return createPipelineRun(agency, (state, newEvents) => {
+    taskStore.set({ pipelines: { ...taskStore.get().pipelines, [agency]: state } });
+    busyBackoff.pipelineEvents(agency, newEvents);
+    const task = taskUnderWay(agency);
+    if (!task) return;
+    const changed = applyPipelineStateToTask(state, task, newEvents, applied);
+    if (changed !== task) updateTask(task.id, () => changed);
+    if (isFinished(changed)) tellObservers((observer) => observer.onSubmissionDone?.());
+  });
+}
+
+/** Resolves when the run's stream has ended, or its start was refused. */
+export async function runAgencyTask(agency: TrackedAgency, task: ProcessingTask): Promise<void> {
+  const { id, folder, files, pipelineOptions } = task;
+  markSubmitting(task);
+  await pipelineRuns[agency].startPipeline({
+    ...pipelineOptions,
+    folder,
+    files: files.length > 0 ? files : undefined,
+  });
+  if (findTask(id)?.status !== 'running') return;
+  const { startRefusedBusy, error, events } = taskStore.get().pipelines[agency];
+  if (startRefusedBusy) {
+    busyBackoff.refused(agency, id);
+    unmarkSubmitting(task);
+    updateTask(id, () => ({ status: 'queued' }));
+    await patchQueueTaskStatus(id, 'queued');
+  } else if (error && events.length === 0) failStart(id, error);
+  // A run that failed before its first step has ended its row itself.
+  else if (error) updateTask(id, () => ({ status: 'error', error }));
+}
+
+/** For a task that runs elsewhere. */
+export async function followAgencyTask(agency: TrackedAgency, task: ProcessingTask): Promise<void> {
+  markSubmitting(task);
+  await pipelineRuns[agency].subscribePipeline();
+  // Without a row on the server, nothing else would ever end it.
+  if (isServerKnown(task)) return;
+  const error = taskStore.get().pipelines[agency].error ?? 'Pipeline stopped';
+  updateTask(task.id, ({ status }) => status === 'running' && { status: 'error', error });
+}

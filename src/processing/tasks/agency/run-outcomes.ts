@@ -1,0 +1,84 @@
+import { useQuery, useQueryClient } from '@tanstack/react-query';
+import { useEffect, useMemo } from 'react';
+import type { TrackedAgency } from '../../../../common/agencies/agencies';
+import { fetchSubmissionHistory, type HistoryRun, historyKey } from '../../../lib/jobs/history';
+import { isFinished, type RunCounts } from '../task';
+import type { RunSummary } from '../task-status';
+import { type TaskView, viewOf } from '../task-views';
+
+/** How a run went is what its history says: the page may have joined late, or seen only the error at the end. */
+export interface RunOutcome {
+  /** The history was read. */
+  resolved: boolean;
+  unreadable?: boolean;
+  record?: HistoryRun;
+  counts?: RunCounts;
+  /** When the last read ended, well or not. */
+  readAt: number;
+}
+
+export type RunOutcomes = Record<TrackedAgency, RunOutcome>;
+
+const FRESH_MS = 30_000;
+
+export const runOutcomeQueryKey = (agency: TrackedAgency) => [...historyKey(agency), 'run-outcome'] as const;
+
+export function useRunOutcomes(views: readonly TaskView[]): RunOutcomes {
+  const adobe = useAgencyRunOutcome('adobe', views);
+  const shutterstock = useAgencyRunOutcome('shutterstock', views);
+  const getty = useAgencyRunOutcome('getty', views);
+  return useMemo(() => ({ adobe, shutterstock, getty }), [adobe, shutterstock, getty]);
+}
+
+function useAgencyRunOutcome(agency: TrackedAgency, views: readonly TaskView[]): RunOutcome {
+  const view = viewOf(views, agency);
+  const terminal = view !== undefined && isFinished(view);
+  const runId = view?.runId;
+  const queryClient = useQueryClient();
+  const { data, isError, dataUpdatedAt, errorUpdatedAt } = useQuery({
+    queryKey: runOutcomeQueryKey(agency),
+    queryFn: () => fetchSubmissionHistory(agency),
+    enabled: terminal,
+    staleTime: FRESH_MS,
+  });
+  // The list of the history too. Of several readers, the first one's request serves all.
+  useEffect(() => {
+    if (terminal)
+      void queryClient.invalidateQueries({ queryKey: historyKey(agency) }, { cancelRefetch: false });
+  }, [terminal, agency, queryClient]);
+
+  const readAt = Math.max(dataUpdatedAt, errorUpdatedAt);
+  return useMemo(() => {
+    if (terminal && isError) return { resolved: false, unreadable: true, readAt };
+    if (!terminal || !data) return { resolved: false, readAt };
+    const record = runId ? data.find((entry) => entry.runId === runId) : undefined;
+    return { resolved: true, readAt, record, counts: record && countsOf(record) };
+  }, [terminal, isError, data, runId, readAt]);
+}
+
+function countsOf({ batchCount, submitted, failed, skipped }: HistoryRun): RunCounts {
+  return { attempted: batchCount, succeeded: submitted, failed, deferred: skipped };
+}
+
+export function applyRunOutcomes(views: TaskView[], outcomes: RunOutcomes): TaskView[] {
+  const applied = views.map((view) => {
+    if (view.type === 'ai' || !isFinished(view)) return view;
+    const { resolved, counts } = outcomes[view.type];
+    return resolved && counts !== view.runCounts ? { ...view, runCounts: counts } : view;
+  });
+  return applied.some((view, at) => view !== views[at]) ? applied : views;
+}
+
+/** Nothing as long as the history has not been asked. */
+export function outcomeCounts(outcome: RunOutcome, summary?: RunSummary | null): RunSummary | undefined {
+  const { counts, resolved, unreadable } = outcome;
+  if (counts) return { submitted: counts.succeeded, failed: counts.failed, totalFiles: counts.attempted };
+  return ((resolved || unreadable) && summary) || undefined;
+}
+
+export function isOutcomeReadAfter(
+  { counts, resolved, unreadable, readAt }: RunOutcome,
+  time: number,
+): boolean {
+  return Boolean(counts || resolved || unreadable) && readAt > time;
+}

@@ -1,0 +1,234 @@
+import type { BatchProgress } from '../../../../common/ai/batch';
+import { fileNameOf } from '../../../lib/files/paths';
+import { openAiBatch, openAiBatchEvents, readAiBatchStream } from '../../../lib/jobs/runs';
+import { folderPartOf, fullPathsOf, isServerKnown, type ProcessingTask } from '../task';
+import { appendTaskLog, formatElapsed } from '../task-log';
+import {
+  allTasks,
+  deleteTasks,
+  failStart,
+  logStep,
+  taskStore,
+  tellObservers,
+  updateTask,
+} from '../task-store';
+import { preflightFailureText } from './messages';
+import {
+  type AiRunFailures,
+  noFailures,
+  recordFailure,
+  recordUnprocessed,
+  summarizeAiRun,
+} from './run-summary';
+
+/** An AI task is one batch of the server. The page reads the stream of one batch at a time. */
+
+const TIMED_FILES = 10;
+/** A file that is done this fast was replayed, not worked on. */
+const REPLAYED_MS = 100;
+const NOTABLE_MS = 500;
+
+let stream: AbortController | undefined;
+const records = new Map<string, AiRunFailures>();
+
+const log = (line: string) => logStep(line, 'ai-batch');
+const groupKeyOf = ({ batchGroup, id }: ProcessingTask) => batchGroup ?? `single-${id}`;
+
+interface Batch {
+  task: ProcessingTask;
+  /** Started by somebody else. */
+  isFollowed: boolean;
+  startedAt: number;
+  total: number;
+  /** Several servers finish their files in any order. */
+  completed: Set<string>;
+  fileStarts: Map<string, number>;
+  durations: number[];
+  /** The rest of its group is not to be tried. */
+  stoppedEarly: boolean;
+}
+
+export function abortAiStream(): void {
+  stream?.abort();
+  stream = undefined;
+}
+
+/** Resolves when the batch is over. */
+export async function runAiTask(task: ProcessingTask): Promise<void> {
+  abortAiStream();
+  const own = new AbortController();
+  stream = own;
+  const batch = newBatch(task, false);
+  let hasBegun = false;
+  try {
+    log(`POST /api/ai/batch — ${task.files.length} files`);
+    const { keywordsOverride } = task.pipelineOptions;
+    const { ok, status, body } = await openAiBatch(
+      { paths: fullPathsOf(task), keywordsOverride },
+      own.signal,
+    );
+    if (!ok || !body)
+      throw new Error(status === 409 ? 'AI batch already running' : `Start failed (${status})`);
+    hasBegun = true;
+    log('POST /api/ai/batch — SSE stream connected');
+    await readBatch(batch, body, own.signal);
+  } catch (cause) {
+    if (own.signal.aborted) return;
+    const error = (cause instanceof Error && cause.message) || 'Batch failed';
+    if (hasBegun) updateTask(task.id, ({ status }) => status === 'running' && { status: 'error', error });
+    else {
+      log(`POST /api/ai/batch FAILED: ${error}`);
+      failStart(task.id, error);
+    }
+  } finally {
+    if (stream === own) stream = undefined;
+    endBatch(batch);
+  }
+}
+
+/** Follows a batch that was started elsewhere, from its first event. False while another is being read. */
+export function followAiBatchEvents(task: ProcessingTask): boolean {
+  if (stream) return false;
+  const own = new AbortController();
+  stream = own;
+  const batch = newBatch(task, true);
+  openAiBatchEvents(own.signal)
+    .then(({ ok, body }) => (ok && body ? readBatch(batch, body, own.signal) : undefined))
+    // The queue tells how it ended.
+    .catch(() => {})
+    .finally(() => {
+      if (stream === own) stream = undefined;
+      // Without a row on the server, nothing else would ever end it.
+      if (!isServerKnown(task))
+        updateTask(task.id, ({ status }) => status === 'running' && { status: 'stopped' });
+      endBatch(batch);
+    });
+  return true;
+}
+
+function newBatch(task: ProcessingTask, isFollowed: boolean): Batch {
+  return {
+    task,
+    isFollowed,
+    startedAt: Date.now(),
+    total: task.aiTotal ?? task.files.length,
+    completed: new Set(),
+    fileStarts: new Map(),
+    durations: [],
+    stoppedEarly: false,
+  };
+}
+
+async function readBatch(batch: Batch, body: ReadableStream<Uint8Array>, signal: AbortSignal): Promise<void> {
+  await readAiBatchStream(body.getReader(), signal, { onEvent: (event) => applyEvent(batch, event) });
+  if (signal.aborted) return;
+  const completed = batch.completed.size;
+  const elapsed = Date.now() - batch.startedAt;
+  const average = completed > 1 ? `, avg ${formatElapsed(elapsed / completed)}/img` : '';
+  const line = `Batch complete (${completed} files) — ${formatElapsed(elapsed)}${average}`;
+  // The queue may have told of the end a moment before the stream.
+  updateTask(
+    batch.task.id,
+    ({ status, logs }) =>
+      (status === 'running' || status === 'done') && {
+        status: 'done',
+        summary: `${completed} / ${batch.total} files processed`,
+        logs: batch.isFollowed ? logs : appendTaskLog(logs, line),
+      },
+  );
+}
+
+function applyEvent(batch: Batch, event: BatchProgress): void {
+  const { task, isFollowed } = batch;
+  const { currentFile: path, code } = event;
+  const how = isFollowed ? ' (reconnect)' : '';
+  batch.total = event.totalFiles || batch.total;
+  switch (event.status) {
+    case 'processing':
+      batch.fileStarts.set(path, Date.now());
+      tellObservers((observer) => observer.onAiFileProcessing?.(path));
+      updateTask(task.id, ({ folder }) => ({
+        folder: folder || folderPartOf(path),
+        currentFile: fileNameOf(path),
+        aiCompleted: batch.completed.size,
+        aiTotal: batch.total,
+      }));
+      break;
+    case 'completed':
+      completeFile(batch, event);
+      break;
+    case 'error':
+      recordFailure(recordOf(task), path, code);
+      updateTask(task.id, ({ logs }) => ({
+        logs: appendTaskLog(logs, `✗ ${fileNameOf(path)}: ${event.error || 'failed'}`),
+      }));
+      break;
+    case 'preflight_failed': {
+      log(`SSE preflight_failed${how} — code=${code}`);
+      batch.stoppedEarly = isFollowed;
+      const error = preflightFailureText(code, event.detail, event.error);
+      updateTask(task.id, ({ logs }) => ({
+        status: 'error',
+        error,
+        logs: appendTaskLog(logs, `✗ ${error}`),
+      }));
+      break;
+    }
+    case 'batch_aborted': {
+      const record = recordOf(task);
+      record.stopReason = event.stopReason ?? 'consecutive-infra-failures';
+      log(`SSE batch_aborted${how} — reason=${record.stopReason}`);
+      batch.stoppedEarly = true;
+      const unfinished = fullPathsOf(task).filter((file) => !batch.completed.has(file));
+      recordUnprocessed(record, unfinished);
+      break;
+    }
+    case 'batch_done':
+      if (!isFollowed) log(`SSE batch_done — ${batch.completed.size}/${batch.total} files`);
+  }
+}
+
+function completeFile(batch: Batch, { currentFile: path, result, metadataComplete }: BatchProgress): void {
+  const now = Date.now();
+  const duration = now - (batch.fileStarts.get(path) ?? now);
+  batch.completed.add(path);
+  if (duration > REPLAYED_MS) batch.durations = [...batch.durations, duration].slice(-TIMED_FILES);
+  const { durations, completed, startedAt } = batch;
+  const name = fileNameOf(path);
+  tellObservers((observer) => observer.onAiFileCompleted?.(path, metadataComplete));
+  updateTask(batch.task.id, ({ logs }) => ({
+    aiCompleted: completed.size,
+    aiTotal: batch.total,
+    avgTimeMs:
+      durations.length > 0
+        ? durations.reduce((sum, ms) => sum + ms) / durations.length
+        : (now - startedAt) / completed.size,
+    latestResult: result ?? null,
+    latestFileName: name,
+    logs: appendTaskLog(logs, `✓ ${name}${duration > NOTABLE_MS ? ` (${formatElapsed(duration)})` : ''}`),
+  }));
+}
+
+/** The last batch of a request sums up all of them. A task without a group is its whole group. */
+function endBatch({ task, stoppedEarly, total }: Batch): void {
+  const key = groupKeyOf(task);
+  const isStillToCome = (other: ProcessingTask) =>
+    other.type === 'ai' && other.status === 'queued' && groupKeyOf(other) === key;
+  if (stoppedEarly) recordUnprocessed(recordOf(task), deleteTasks(isStillToCome).flatMap(fullPathsOf));
+  // The next one may have been started since this one's last event.
+  const goesOn = (other: ProcessingTask) =>
+    isStillToCome(other) ||
+    (other.type === 'ai' && other.id !== task.id && other.status === 'running' && groupKeyOf(other) === key);
+  if (allTasks().some(goesOn)) return;
+  tellObservers((observer) => observer.onAiBatchDone?.());
+  const record = records.get(key);
+  records.delete(key);
+  const summary = record && summarizeAiRun(record, task.batchGroupTotal ?? total);
+  if (summary) taskStore.set({ aiRunSummary: { ...summary, folder: task.folder } });
+}
+
+function recordOf(task: ProcessingTask): AiRunFailures {
+  const record = records.get(groupKeyOf(task)) ?? noFailures();
+  records.set(groupKeyOf(task), record);
+  return record;
+}

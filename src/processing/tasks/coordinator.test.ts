@@ -1,0 +1,239 @@
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import type { ProcessingQueueTask } from '../../../common/jobs/queue';
+import { type Route, refuse, serve } from '../../../tests/page/serve';
+
+/** The page's tasks against a queue that behaves as the server's, with runs that the test plays. */
+
+type Row = ProcessingQueueTask;
+interface Run {
+  body: Record<string, unknown>;
+  send(...frames: object[]): void;
+  /** Ends the row too, as the server does. */
+  end(): void;
+}
+
+let rows: Row[];
+let runs: Run[];
+let routes: Record<string, Route>;
+let asked: string[];
+let stop: () => void;
+let page: Awaited<ReturnType<typeof openPage>>;
+
+async function openPage() {
+  vi.resetModules();
+  const modules = {
+    ...(await import('./starting')),
+    ...(await import('./stopping')),
+    ...(await import('./task-store')),
+  };
+  stop = (await import('./coordinator')).startCoordinator();
+  await pass(0);
+  return modules;
+}
+
+const pass = (ms = 3000) => vi.advanceTimersByTimeAsync(ms);
+const statuses = () => page.allTasks().map(({ type, status }) => `${type} ${status}`);
+const holder = (type: string) => rows.find((row) => row.type === type && /running|stopping/.test(row.status));
+const paths = (count: number) => Array.from({ length: count }, (_, at) => `/p/${at}.jpg`);
+const frame = (status: string, currentFile = '', more = {}) => ({ status, currentFile, ...more });
+const STARTED = { type: 'pipeline:started', timestamp: 1, runId: 'r' };
+
+let ids = 0;
+function addRow(fields: Partial<Row>): Row {
+  const row = { id: `sq-${++ids}`, folder: '/p', files: [], options: {}, status: 'queued', ...fields } as Row;
+  rows.push(row);
+  return row;
+}
+
+const runOf =
+  (type: string): Route =>
+  (body) => {
+    const start = (stream: ReadableStreamDefaultController) =>
+      runs.push({
+        body,
+        send: (...frames) =>
+          stream.enqueue(
+            new TextEncoder().encode(frames.map((one) => `data: ${JSON.stringify(one)}\n`).join('')),
+          ),
+        end() {
+          const row = holder(type);
+          if (row) row.status = row.status === 'stopping' ? 'stopped' : 'done';
+          stream.close();
+        },
+      });
+    return new Response(new ReadableStream({ start }));
+  };
+
+const rowRoute: Route = (body, { pathname }, { method }) => {
+  const row = rows.find(({ id }) => id === pathname.split('/')[4]);
+  if (!row) return refuse(404, 'Not found');
+  if (method === 'PATCH') Object.assign(row, body);
+  else if (method === 'DELETE') rows = rows.filter((other) => other !== row || row === holder(row.type));
+  else if (row.status !== 'queued' || holder(row.type)) return refuse(409, 'Already claimed');
+  else row.status = 'running';
+  return {};
+};
+
+beforeEach(async () => {
+  vi.useFakeTimers();
+  rows = [];
+  runs = [];
+  routes = {
+    'GET /api/processing/queue': () => ({ tasks: rows }),
+    'POST /api/processing/queue': (body) => ({ task: addRow(body) }),
+    'POST /api/ai/batch': runOf('ai'),
+    'GET /api/ai/batch/events': runOf('ai'),
+    'POST /api/microstock/adobe/pipeline/start': runOf('adobe'),
+    'GET /api/microstock/adobe/pipeline/events': runOf('adobe'),
+    '*': rowRoute,
+  };
+  asked = serve(routes);
+  page = await openPage();
+});
+
+afterEach(() => {
+  stop();
+  vi.useRealTimers();
+  vi.unstubAllGlobals();
+});
+
+const starts = () => asked.filter((name) => name.endsWith('/pipeline/start')).length;
+
+it('follows a task whose claim another page has won', async () => {
+  routes['POST /api/processing/queue'] = (body) => ({
+    task: { ...addRow({ ...body, status: 'running' }), status: 'queued' },
+  });
+  page.addTask('adobe', '/p');
+  await pass();
+  expect([statuses(), starts()]).toEqual([['adobe running'], 0]);
+  runs[0]?.send(STARTED, {
+    type: 'pipeline:completed',
+    summary: { totalFiles: 3, submitted: 2, failed: 0, limited: 1 },
+  });
+  runs[0]?.end();
+  await pass();
+  expect(page.allTasks()).toMatchObject([{ status: 'done', summary: '2/3 submitted, 1 held by limit' }]);
+});
+
+it('lets a submission that it finds on the server wait for AI work that is listed after it', async () => {
+  addRow({ type: 'adobe', files: ['0.jpg'] });
+  const ai = addRow({ type: 'ai', files: paths(2), batchGroup: 'job-1' });
+  await pass(6000);
+  expect(statuses()).toEqual(['adobe waiting-ai', 'ai queued']);
+  rows = rows.filter((row) => row !== ai);
+  await pass();
+  expect([statuses(), starts()]).toEqual([['adobe running'], 1]);
+});
+
+it('drops a submission that waits for AI when its agency is stopped', async () => {
+  page.addTask('ai', '/p', { files: paths(1) });
+  page.addTask('adobe', '/p');
+  await pass(0);
+  await page.stopTask('adobe');
+  runs[0]?.end();
+  await pass();
+  expect([statuses(), rows.length, starts()]).toEqual([['ai done'], 1, 0]);
+});
+
+it.each([
+  ['adobe', 'POST /api/microstock/adobe/pipeline/start', 'adobe is disabled in Settings'],
+  ['ai', 'POST /api/ai/batch', 'AI batch already running'],
+] as const)('ends the row of a %s task whose start fails', async (type, route, error) => {
+  routes[route] = () => refuse(409, { code: 'AGENCY_DISABLED', message: error });
+  page.addTask(type, '/p', { files: paths(1) });
+  await pass();
+  expect([page.allTasks(), rows]).toMatchObject([[{ status: 'error', error }], [{ status: 'error' }]]);
+});
+
+it('tries a busy agency again after 5 s, then after 10 s', async () => {
+  routes['POST /api/microstock/adobe/pipeline/start'] = () => refuse(409, 'submit.previousRunClosing');
+  page.addTask('adobe', '/p');
+  const seen = [];
+  for (const ms of [4900, 200, 9800, 200]) seen.push((await pass(ms)) && starts());
+  expect(seen).toEqual([1, 2, 2, 3]);
+  expect([statuses(), rows[0]?.status]).toEqual([['adobe queued'], 'queued']);
+});
+
+it('makes one task of a row that it sees before its registration is answered, with the files that the server kept', async () => {
+  routes['POST /api/processing/queue'] = async (body) => {
+    const task = { ...addRow({ ...body, files: paths(1) }) };
+    await new Promise((resolve) => setTimeout(resolve, 4000));
+    return { task };
+  };
+  page.addTask('ai', '/p', { files: paths(3) });
+  await pass(7000);
+  expect([statuses(), runs.map(({ body }) => body.paths)]).toEqual([['ai running'], [paths(1)]]);
+});
+
+it('keeps its tasks while the server cannot be asked, and drops them when the server has forgotten them', async () => {
+  page.addTask('adobe', '/p');
+  routes['GET /api/processing/queue'] = () => refuse(500, 'Away');
+  await pass();
+  expect(statuses()).toEqual(['adobe running']);
+  routes['GET /api/processing/queue'] = () => ({ tasks: [] });
+  await pass();
+  expect(statuses()).toEqual([]);
+});
+
+it('offers every file of a request that was given up for another try', async () => {
+  const files = paths(60);
+  page.addTask('ai', '/p', { files });
+  await pass(0);
+  runs[0]?.send(frame('error', files[0], { code: 'corrupt-media' }), frame('batch_done'));
+  runs[0]?.end();
+  await pass(0);
+  expect(page.taskStore.get().aiRunSummary).toBeNull();
+  runs[1]?.send(...files.slice(26, 29).map((file) => frame('completed', file)), frame('batch_aborted'));
+  runs[1]?.end();
+  await pass();
+  expect([runs.length, rows.length]).toEqual([2, 2]);
+  expect(page.taskStore.get().aiRunSummary).toMatchObject({
+    total: 60,
+    stopReason: 'consecutive-infra-failures',
+    contentErrors: [{ path: files[0] }],
+    redoablePaths: [files[25], ...files.slice(29)],
+  });
+});
+
+it('sums up a small AI run although another waits', async () => {
+  page.addTask('ai', '/p', { files: ['/p/a.jpg'] });
+  page.addTask('ai', '/q', { files: ['/q/b.jpg'] });
+  await pass(0);
+  runs[0]?.send(frame('error', '/p/a.jpg', { code: 'timeout' }));
+  runs[0]?.end();
+  await pass(0);
+  expect(page.taskStore.get().aiRunSummary?.redoablePaths).toEqual(['/p/a.jpg']);
+  expect(statuses()).toEqual(['ai done', 'ai running']);
+});
+
+it.each([
+  ['a batch', { pendingPaths: paths(2) }, [1]],
+  ['a single file', { currentFile: '/p/0.jpg' }, []],
+])('after a reload during %s it counts only what that has done', async (_, status, completed) => {
+  stop();
+  routes['GET /api/ai/batch/status'] = () => ({ running: true, totalFiles: 3, completedFiles: 1, ...status });
+  page = await openPage();
+  runs[0]?.send(frame('completed', '/p/9.jpg'));
+  await pass(0);
+  expect(page.allTasks().map(({ aiCompleted }) => aiCompleted)).toEqual(completed);
+});
+
+it('leaves no row "stopping" when the run had ended just before the stop', async () => {
+  page.addTask('adobe', '/p');
+  await pass(0);
+  runs[0]?.send(STARTED);
+  Object.assign(rows[0] ?? {}, { status: 'done' });
+  await page.stopTask('adobe');
+  expect([statuses(), rows[0]?.status]).toEqual([['adobe stopped'], 'stopped']);
+});
+
+it('gives up waiting for a stop that is never confirmed', async () => {
+  routes['POST /api/microstock/adobe/pipeline/stop'] = () => ({});
+  page.addTask('adobe', '/p');
+  await pass(0);
+  await page.skipTask('adobe');
+  await pass(15_000);
+  expect(statuses()).toEqual(['adobe stopping']);
+  await pass(5000);
+  expect(statuses()).toEqual(['adobe stopped']);
+});

@@ -1,0 +1,157 @@
+import { TRACKED_AGENCIES } from '../../../common/agencies/agencies';
+import type { ProcessingQueueTask } from '../../../common/jobs/queue';
+import { clearFinishedQueueTasks, fetchQueueTasks } from '../../lib/jobs/queue';
+import { fetchAiBatchStatus, isPipelineRunning } from '../../lib/jobs/runs';
+import { followAgencyTask } from './agency/agency-tasks';
+import { followAiBatchEvents } from './ai/ai-tasks';
+import { attended, isBeingStarted, refusedClaims, runElsewhere } from './starting';
+import {
+  folderPartOf,
+  fullPathsOf,
+  isCoordinatorManaged,
+  isFinished,
+  isServerKnown,
+  isUnderWay,
+  type ProcessingTask,
+} from './task';
+import { appendTaskLog } from './task-log';
+import { reconcileTaskStatus } from './task-status';
+import {
+  allTasks,
+  appendTasks,
+  changingQueue,
+  forgetTasks,
+  nextLocalTaskId,
+  taskStore,
+  taskUnderWay,
+  tellObservers,
+  watchQueueChanges,
+} from './task-store';
+
+/** Keeps the page's list in step with the server's queue. It starts nothing: that is left to `promote`. */
+
+let pass: Promise<void> | undefined;
+/** Jobs that this page has just posted. */
+const awaitedJobs = new Set<string>();
+
+/** Two passes never overlap: who asks during one shares it. */
+export function syncQueue(): Promise<void> {
+  pass ??= readQueue().finally(() => {
+    pass = undefined;
+  });
+  return pass;
+}
+
+/** Shows a new job at once, also one that has failed before the page could see it run. */
+export async function showJob(jobId: string): Promise<void> {
+  await pass;
+  awaitedJobs.add(jobId);
+  await syncQueue();
+}
+
+/** Reads the queue, and clears away what is over. */
+export async function syncTasks(): Promise<void> {
+  await syncQueue();
+  forgetTasks(isFinished);
+  await changingQueue(clearFinishedQueueTasks());
+}
+
+/** After a reload: joins what still runs, also where the queue has no row for it. */
+export async function reconnect(): Promise<void> {
+  const batch = await fetchAiBatchStatus();
+  await syncQueue();
+  // Without `pendingPaths` the AI works on a single file, and the events would be those of the last batch.
+  if (batch && 'pendingPaths' in batch && !taskUnderWay('ai')) {
+    const { pendingPaths: files, totalFiles: aiTotal } = batch;
+    const folder = folderPartOf(files[0] ?? '');
+    const task = foundRunning('ai', 'Reconnected to running batch');
+    appendTasks([{ ...task, folder, files, aiCompleted: 0, aiTotal }]);
+  }
+  for (const agency of TRACKED_AGENCIES) {
+    if (taskUnderWay(agency) || !(await isPipelineRunning(agency)) || taskUnderWay(agency)) continue;
+    appendTasks([foundRunning(agency, 'Reconnected to running pipeline')]);
+  }
+  followRunningTasks();
+}
+
+async function readQueue(): Promise<void> {
+  const listedBefore = new Set(
+    allTasks()
+      .filter(isServerKnown)
+      .map(({ id }) => id),
+  );
+  const hasChangedQueue = watchQueueChanges();
+  const rows = await fetchQueueTasks();
+  if (!rows) return;
+
+  const rowOf = new Map(rows.map((row) => [row.id, row]));
+  const listed = new Set(allTasks().map(({ id }) => id));
+  // A task that was registered after the question is missing from the answer, but not gone.
+  const kept = allTasks().filter(({ id }) => rowOf.has(id) || !listedBefore.has(id));
+  const isNews = (row: ProcessingQueueTask) =>
+    !listed.has(row.id) && (!isFinished(row) || awaitedJobs.has(row.batchGroup ?? ''));
+  const adopted = hasChangedQueue() ? [] : rows.filter(isNews).map(adopt);
+  if (!hasChangedQueue()) awaitedJobs.clear();
+
+  const tasks = [...kept.map((task) => reconciled(task, rowOf.get(task.id))), ...adopted];
+  const mayClaimAgain = refusedClaims.size > 0;
+  refusedClaims.clear();
+  const before = allTasks();
+  if (mayClaimAgain || tasks.length !== before.length || tasks.some((task, at) => task !== before[at])) {
+    taskStore.set({ tasks });
+  }
+
+  const ids = new Set(tasks.map(({ id }) => id));
+  for (const marks of [attended, runElsewhere]) for (const id of marks) if (!ids.has(id)) marks.delete(id);
+  const aiPaths = adopted.filter((task) => task.type === 'ai' && !isFinished(task)).flatMap(fullPathsOf);
+  if (aiPaths.length > 0) tellObservers((observer) => observer.onAiQueued?.(aiPaths));
+  followRunningTasks();
+}
+
+function adopt(row: ProcessingQueueTask): ProcessingTask {
+  const { id, type, folder, files, options, status, batchGroup, batchGroupTotal, error } = row;
+  if (isUnderWay(row)) runElsewhere.add(id);
+  return {
+    id,
+    type,
+    folder,
+    files,
+    pipelineOptions: options,
+    status,
+    batchGroup,
+    batchGroupTotal,
+    error,
+    logs: [],
+  };
+}
+
+function reconciled(task: ProcessingTask, row?: ProcessingQueueTask): ProcessingTask {
+  if (!row || (isBeingStarted(task) && !isCoordinatorManaged(task))) return task;
+  // The row of a task that waits for AI says "queued", and a stop may not have reached the server yet.
+  if (task.status === 'waiting-ai' && row.status === 'queued') return task;
+  if (task.status === 'stopping' && row.status === 'running') return task;
+  const run = task.type === 'ai' ? undefined : taskStore.get().pipelines[task.type];
+  const followsServer = isCoordinatorManaged(task) || runElsewhere.has(task.id);
+  const summary = run?.isRunning ? null : run?.summary;
+  const decision = reconcileTaskStatus(task.status, row.status, followsServer, summary, row.error);
+  if (decision.action === 'none') return task;
+  const { action: _, ...adopted } = decision;
+  // The page that had it was refused by the agency, and has put it back.
+  if (adopted.status === 'queued') attended.delete(task.id);
+  return { ...task, ...adopted, error: task.error ?? adopted.error, stoppingStartedAt: null };
+}
+
+function followRunningTasks(): void {
+  for (const task of allTasks()) {
+    if (task.status !== 'running' || attended.has(task.id)) continue;
+    if (task.type !== 'ai') void followAgencyTask(task.type, task);
+    // The stream of the batch before is still being read; the next pass tries again.
+    else if (!followAiBatchEvents(task)) continue;
+    attended.add(task.id);
+  }
+}
+
+function foundRunning(type: ProcessingTask['type'], line: string): ProcessingTask {
+  const logs = appendTaskLog([], line);
+  return { id: nextLocalTaskId(), type, folder: '', files: [], pipelineOptions: {}, status: 'running', logs };
+}

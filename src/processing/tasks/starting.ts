@@ -1,0 +1,160 @@
+import { TASK_TYPES, type TaskType } from '../../../common/jobs/jobs';
+import { fileNameOf } from '../../lib/files/paths';
+import { claimQueueTask, patchQueueTaskStatus, removeQueueTask, serverAddTask } from '../../lib/jobs/queue';
+import { busyBackoff, runAgencyTask } from './agency/agency-tasks';
+import { runAiTask } from './ai/ai-tasks';
+import {
+  fullPathsOf,
+  isCoordinatorManaged,
+  isFinished,
+  isServerKnown,
+  type PipelineOptions,
+  type ProcessingTask,
+  tasksOverlap,
+} from './task';
+import { appendTaskLog } from './task-log';
+import {
+  allTasks,
+  appendTasks,
+  changingQueue,
+  findTask,
+  forgetTasks,
+  logStep,
+  nextBatchGroup,
+  nextLocalTaskId,
+  taskStore,
+  taskUnderWay,
+  tellObservers,
+  updateTask,
+} from './task-store';
+
+/** How a task comes into the list and gets its turn. Every open page may try; the server's claim decides. */
+
+const AI_SUB_BATCH_SIZE = 25;
+
+export interface AddTaskOptions extends PipelineOptions, Pick<ProcessingTask, 'onEnded'> {
+  files?: readonly string[];
+}
+
+/** From the claim until the end of the run's stream. */
+const typesBeingStarted = new Set<TaskType>();
+/** Their claim was refused. They are not claimed again before the queue has been read. */
+export const refusedClaims = new Set<string>();
+/** Tasks that another page runs, or seems to: the server's word on them holds. */
+export const runElsewhere = new Set<string>();
+/** Tasks whose run this page has started or joined. */
+export const attended = new Set<string>();
+
+export function addTask(type: TaskType, folder: string, options: AddTaskOptions = {}): void {
+  const { files = [], onEnded, dryRun, headless, force, keywordsOverride } = options;
+  logStep(`useProcessingTasks.addTask: type=${type} folder=${folder} files=${files.length}`);
+  const isSplit = type === 'ai' && files.length > AI_SUB_BATCH_SIZE;
+  const group = isSplit && { batchGroup: nextBatchGroup(), batchGroupTotal: files.length };
+  const tasks = (isSplit ? slicesOf(files) : [[...files]]).map(
+    (slice): ProcessingTask => ({
+      id: nextLocalTaskId(),
+      type,
+      folder,
+      files: slice,
+      pipelineOptions: { dryRun, headless, force, keywordsOverride },
+      status: 'queued',
+      logs: [],
+      onEnded,
+      ...group,
+    }),
+  );
+  if (type === 'ai' && files.length > 0) {
+    tellObservers((observer) => observer.onAiQueued?.(tasks.flatMap(fullPathsOf)));
+  }
+  appendTasks(tasks);
+  for (const task of tasks) void changingQueue(register(task));
+}
+
+export function dismissRunSummary(): void {
+  taskStore.set({ aiRunSummary: null });
+}
+
+/** Queues the files of the summary that failed through no fault of their own, a request for each folder. */
+export function retryRedoable(): void {
+  const summary = taskStore.get().aiRunSummary;
+  if (!summary) return;
+  const byFolder = new Map<string, string[]>();
+  for (const path of summary.redoablePaths) {
+    const folder = path.replace(/[\\/]?[^\\/]*$/, '') || summary.folder;
+    if (!byFolder.has(folder)) byFolder.set(folder, []);
+    byFolder.get(folder)?.push(path);
+  }
+  dismissRunSummary();
+  for (const [folder, files] of byFolder) addTask('ai', folder, { files });
+}
+
+/** Starts the next task of every type that is free. A submission waits for the AI work on its files. */
+export function promote(): void {
+  const aiWork = allTasks().filter((task) => task.type === 'ai' && !isFinished(task));
+  const waitsForAi = (task: ProcessingTask) =>
+    task.type !== 'ai' && aiWork.some((ai) => tasksOverlap(task, ai));
+  for (const task of allTasks()) {
+    if (task.status === 'waiting-ai' && !waitsForAi(task)) updateTask(task.id, () => ({ status: 'queued' }));
+  }
+  for (const type of TASK_TYPES) {
+    if (taskUnderWay(type)) continue;
+    const next = allTasks().find(
+      (task) =>
+        task.type === type && task.status === 'queued' && isServerKnown(task) && !isCoordinatorManaged(task),
+    );
+    if (!next || refusedClaims.has(next.id)) continue;
+    if (waitsForAi(next)) {
+      logStep(`auto-promote: ${type} ${next.id} → waiting-ai (AI overlap)`);
+      updateTask(next.id, () => ({ status: 'waiting-ai' }));
+    } else if (!typesBeingStarted.has(type) && (type === 'ai' || !busyBackoff.holds(type))) {
+      logStep(`auto-promote: starting ${type} ${next.id}`);
+      typesBeingStarted.add(type);
+      void startTask(next).finally(() => {
+        typesBeingStarted.delete(type);
+        taskStore.set({ tasks: [...allTasks()] });
+      });
+    }
+  }
+}
+
+async function startTask(task: ProcessingTask): Promise<void> {
+  const { id, type, folder, files } = task;
+  if ((await claimQueueTask(id)) === 'refused') {
+    refusedClaims.add(id);
+    runElsewhere.add(id);
+    return;
+  }
+  if (!findTask(id)) {
+    // Stopped or removed while the claim was on its way, and the server does not delete what is claimed.
+    await changingQueue(patchQueueTaskStatus(id, 'stopped').then(() => removeQueueTask(id)));
+    return;
+  }
+  logStep(`startTask: ${type} ${id} folder=${folder} files=${files.length}`);
+  runElsewhere.delete(id);
+  attended.add(id);
+  updateTask(id, ({ logs }) => ({
+    status: 'running',
+    logs: appendTaskLog(logs, `Starting: ${fileNameOf(folder)}`),
+  }));
+  await (type === 'ai' ? runAiTask(task) : runAgencyTask(type, task));
+}
+
+/** Whether the claim of a task may be on its way, so that a "running" on the server may be this page's own doing. */
+export const isBeingStarted = ({ type, status }: ProcessingTask) =>
+  status === 'queued' && typesBeingStarted.has(type);
+
+async function register(task: ProcessingTask): Promise<void> {
+  const { id, type, folder, files, pipelineOptions: options, batchGroup, batchGroupTotal } = task;
+  const row = await serverAddTask({ type, folder, files, options, batchGroup, batchGroupTotal });
+  if (!row) return;
+  if (!findTask(id)) await removeQueueTask(row.id);
+  // A row that is over at once was not kept: other AI tasks hold all of its files.
+  else if (findTask(row.id) || isFinished(row)) forgetTasks((other) => other.id === id);
+  else updateTask(id, () => ({ id: row.id, files: row.files }));
+}
+
+function slicesOf(files: readonly string[]): string[][] {
+  return Array.from({ length: Math.ceil(files.length / AI_SUB_BATCH_SIZE) }, (_, at) =>
+    files.slice(at * AI_SUB_BATCH_SIZE, (at + 1) * AI_SUB_BATCH_SIZE),
+  );
+}

@@ -1,0 +1,41 @@
+import type { PipelineEvent } from '../../../common/jobs/pipeline';
+import { fileNameOf } from '../../lib/files/paths';
+import type { ProcessingTask } from './task';
+
+const MAX_LOG_LINES = 200;
+
+type TaskLog = Pick<ProcessingTask, 'logs' | 'logRepeat'>;
+type FileEvent = Extract<PipelineEvent, { type: 'pipeline:file-progress' }>;
+
+export function appendTaskLog(logs: readonly string[], text: string, now = new Date()): string[] {
+  return [...logs.slice(1 - MAX_LOG_LINES), `[${now.toTimeString().slice(0, 8)}] ${text}`];
+}
+
+export function formatElapsed(ms: number): string {
+  if (ms < 1000) return `${Math.round(ms)}ms`;
+  if (ms < 60_000) return `${(ms / 1000).toFixed(1)}s`;
+  const seconds = Math.round(ms / 1000);
+  return `${Math.floor(seconds / 60)}m ${seconds % 60}s`;
+}
+
+function isPipelineFileError(event: PipelineEvent): event is FileEvent {
+  return event.type === 'pipeline:file-progress' && event.status === 'error' && Boolean(event.fileName);
+}
+
+function pipelineEventLogLine(event: PipelineEvent): string | undefined {
+  if ('message' in event && event.message) return event.message;
+  if (!isPipelineFileError(event)) return undefined;
+  return `✗ ${fileNameOf(event.fileName)}${event.error ? ` — ${event.error}` : ''}`;
+}
+
+/** A refusal that hits a hundred files takes two lines, so that what led to it stays in the log. */
+export function appendPipelineLogLine(log: TaskLog, event: PipelineEvent): TaskLog {
+  const line = pipelineEventLogLine(event);
+  if (line === undefined) return log;
+  const reason = isPipelineFileError(event) ? event.error : undefined;
+  const { logs: before, logRepeat: fold } = log;
+  const more = fold && fold.reason === reason && before.at(-1) === fold.line ? fold.more + 1 : 0;
+  const text = more === 0 ? line : `✗ ${more} more ${more === 1 ? 'file' : 'files'} — ${reason}`;
+  const logs = appendTaskLog(more > 1 ? before.slice(0, -1) : before, text);
+  return { logs, logRepeat: reason ? { reason, more, line: logs.at(-1) ?? '' } : undefined };
+}

@@ -1,0 +1,124 @@
+import { expect, it } from 'vitest';
+import type { SubmissionHistoryRecord } from '../../../common/jobs/history';
+import type { PipelineEvent } from '../../../common/jobs/pipeline';
+import { mergeHistoryByRun, toHistoryRun } from '../../lib/jobs/history';
+import { initI18n, type Translate } from '../../lib/text/i18n';
+import { IDLE_PIPELINE } from './agency/pipeline-state';
+import { DISARMED, describeAllAgencySubmitOutcome, evaluateRunErrorToast } from './agency/run-messages';
+import type { ProcessingTask } from './task';
+import { appendPipelineLogLine } from './task-log';
+import { reconcileTaskStatus } from './task-status';
+import { buildTaskViews } from './task-views';
+
+const t: Translate = initI18n().t;
+const idle = { adobe: IDLE_PIPELINE, shutterstock: IDLE_PIPELINE, getty: IDLE_PIPELINE };
+const task = (fields: Partial<ProcessingTask>) =>
+  ({ folder: '/p', files: [], logs: [], ...fields }) as ProcessingTask;
+
+it.each([
+  ['running', 'stopped', false, null, 'done'],
+  ['stopping', 'stopped', false, null, 'stopped'],
+  ['running', 'done', false, { submitted: 0, failed: 2 }, 'error'],
+  ['running', 'done', false, { submitted: 0, failed: 0 }, 'done'],
+  ['error', 'done', true, null, undefined],
+  ['queued', 'running', true, null, 'running'],
+  ['queued', 'running', false, null, undefined],
+] as const)(
+  'a task that is %s here and %s on the server (followed: %s, %o) becomes %s',
+  (local, server, follows, summary, status) => {
+    const decision = reconcileTaskStatus(local, server, follows, summary);
+    expect(decision.action === 'adopt' ? decision.status : undefined).toBe(status);
+  },
+);
+
+it('folds equal file errors in the log', () => {
+  const failed = (error: string) =>
+    ({ type: 'pipeline:file-progress', status: 'error', fileName: '/p/a.jpg', error }) as PipelineEvent;
+  const { logs } = ['x', 'x', 'x', 'x', 'y', 'y'].map(failed).reduce(appendPipelineLogLine, { logs: [] });
+  expect(logs.map((line) => line.slice(11))).toEqual([
+    '✗ a.jpg — x',
+    '✗ 3 more files — x',
+    '✗ a.jpg — y',
+    '✗ 1 more file — y',
+  ]);
+});
+
+it('counts progress over the batches of a request, and over a whole folder', () => {
+  const group = {
+    type: 'ai',
+    batchGroup: 'bg-1',
+    batchGroupTotal: 60,
+    files: Array(25).fill('a.jpg'),
+  } as const;
+  const tasks = [
+    task({ ...group, status: 'done' }),
+    task({ ...group, status: 'running', aiCompleted: 7 }),
+    task({ ...group, status: 'queued' }),
+    task({ type: 'adobe', status: 'running' }),
+  ];
+  const adobe = { ...IDLE_PIPELINE, totalFiles: 40, submittedFiles: 12, chunkUploaded: 3 };
+  expect(buildTaskViews(tasks, { ...idle, adobe }, new Set())).toMatchObject([
+    { progress: { completed: 32, total: 60 }, batchProgress: { completed: 7, batchIndex: 2, batchCount: 3 } },
+    { overallProgress: { completed: 15, total: 40 } },
+  ]);
+});
+
+it('merges the history rows of a run where the newest stands', () => {
+  const row = (id: number, run_id: string | null, more = {}) =>
+    toHistoryRun({
+      ...{ id, run_id, folder: '/p', batch_type: 'photo', file_count: 2, submitted: 1, failed: 1 },
+      ...{ started_at: `2026-01-01 10:0${id}:00`, completed_at: `2026-01-01T10:0${id}:30Z`, ...more },
+    } as SubmissionHistoryRecord);
+  const rows = [
+    row(3, 'r', { batch_type: 'video', failed_files: '["/q/a.jpg"]' }),
+    row(2, null, { failed_files: '[' }),
+    row(1, 'r', { deferred_files: '["/q/a.jpg","b.jpg"]' }),
+  ];
+  expect(mergeHistoryByRun(rows)).toMatchObject([
+    {
+      id: 'run:r',
+      memberIds: ['1', '3'],
+      batchType: 'photo+video',
+      batchCount: 4,
+      durationSec: 150,
+      deferredFiles: ['b.jpg'],
+      extraFolders: 1,
+    },
+    { id: '2', failedFiles: undefined },
+  ]);
+});
+
+it.each([
+  ['watched, no file failed', true, 0, [false, true, false]],
+  ['watched, files failed', true, 3, [false, false, false]],
+  ['found after a reload', false, 0, [false, false, false]],
+])('the error of a run (%s) is told once, after the history was read', (_, armed, failed, fired) => {
+  let arming = { ...DISARMED, armed };
+  const counts = { attempted: 3, succeeded: 0, failed, deferred: 0 };
+  const fires = [1, 2, 3].map((readAt) => {
+    const next = evaluateRunErrorToast(arming, {
+      status: 'error',
+      error: 'x',
+      outcome: { resolved: true, readAt, counts },
+    });
+    arming = next.arming;
+    return next.fire;
+  });
+  expect(fires).toEqual(fired);
+});
+
+it.each([
+  [{ succeeded: ['adobe', 'getty'] }, 'success', false, 'Sent to Adobe Stock, Getty / iStock'],
+  [
+    { succeeded: ['adobe'], skipped: [{ agency: 'getty', reason: 'disabled' }] },
+    'info',
+    false,
+    'Stock · Getty / iStock skipped',
+  ],
+  [{ nothingNew: ['adobe'] }, 'info', true, 'nothing new sent'],
+  [{ failed: ['adobe'] }, 'error', false, 'Nothing was sent — Could not send'],
+])('words a submission to all agencies: %j', (result, severity, sticky, words) => {
+  const nothing = { succeeded: [], partlyCovered: [], nothingNew: [], failed: [], skipped: [] };
+  const outcome = describeAllAgencySubmitOutcome({ ...nothing, ...(result as object) }, t);
+  expect(outcome).toEqual({ severity, sticky, message: expect.stringContaining(words) });
+});

@@ -1,0 +1,102 @@
+import { t } from 'i18next';
+import type { PipelineEvent, PipelineSummary } from '../../../common/jobs/pipeline';
+import type { QueueTaskStatus } from '../../../common/jobs/queue';
+import { type PipelineRunState, runStampOf } from './agency/pipeline-state';
+import { isFinished, isUnderWay, type ProcessingTask, type ProcessingTaskStatus } from './task';
+import { appendPipelineLogLine } from './task-log';
+
+/** How the status of a task follows the server's queue and the run behind it. */
+
+export const STUCK_STOPPING_MS = 15_000;
+
+export type RunSummary = Pick<PipelineSummary, 'submitted' | 'failed'> & Partial<PipelineSummary>;
+type Outcome = Pick<ProcessingTask, 'status' | 'submittedCount' | 'runCounts' | 'error'>;
+export type Reconciliation = { action: 'none' } | ({ action: 'adopt' } & Outcome);
+
+/** `followsServer`: the page does not run the task itself, so whatever the server says of it holds. */
+export function reconcileTaskStatus(
+  local: ProcessingTaskStatus,
+  server: QueueTaskStatus,
+  followsServer: boolean,
+  summary?: RunSummary | null,
+  serverError?: string,
+): Reconciliation {
+  const error = server === 'error' && serverError ? { error: serverError } : {};
+  if (local === 'error' && server === 'done') return { action: 'none' };
+  if (isUnderWay({ status: local }) && isFinished({ status: server })) {
+    const status = server === 'stopped' && local !== 'stopping' ? 'done' : server;
+    return { action: 'adopt', ...runOutcomeToStatus(status, summary), ...error };
+  }
+  return followsServer && local !== server
+    ? { action: 'adopt', status: server, ...error }
+    : { action: 'none' };
+}
+
+export function runOutcomeToStatus(status: ProcessingTaskStatus, summary?: RunSummary | null): Outcome {
+  if (!summary) return { status };
+  const { submitted, failed, limited = 0, skipped = 0 } = summary;
+  const deferred = limited + skipped;
+  const attempted = summary.totalFiles ?? submitted + failed + deferred;
+  return {
+    status: status === 'done' && submitted === 0 && failed > 0 ? 'error' : status,
+    submittedCount: submitted,
+    runCounts: { attempted, succeeded: submitted, failed, deferred },
+  };
+}
+
+/** The same task when nothing changes. `applied` remembers the run that has finished a task, so none does it twice. */
+export function applyPipelineStateToTask(
+  state: PipelineRunState,
+  task: ProcessingTask,
+  newEvents: readonly PipelineEvent[],
+  applied: { stamp?: number },
+): ProcessingTask {
+  const changes: Partial<ProcessingTask> = {
+    folder: task.folder || state.folder || '',
+    runId: state.runId ?? task.runId,
+    ...newEvents.reduce(appendPipelineLogLine, { logs: task.logs, logRepeat: task.logRepeat }),
+  };
+  if (!state.isRunning && isUnderWay(task)) {
+    const stamp = runStampOf(state);
+    if (stamp === undefined ? task.status === 'stopping' : stamp !== applied.stamp) {
+      applied.stamp = stamp ?? applied.stamp;
+      Object.assign(changes, endOf(task, state));
+    }
+  }
+  const names = Object.keys(changes) as (keyof ProcessingTask)[];
+  return names.every((name) => changes[name] === task[name]) ? task : { ...task, ...changes };
+}
+
+function endOf(task: ProcessingTask, { stage, summary, error }: PipelineRunState): Partial<ProcessingTask> {
+  if (task.status === 'stopping')
+    return { ...runOutcomeToStatus('stopped', summary), stoppingStartedAt: null };
+  if (stage !== 'completed') return { status: 'error', error: error ?? 'Pipeline stopped' };
+  const outcome = runOutcomeToStatus('done', summary);
+  if (!summary) return outcome;
+  const held = summary.limited > 0 ? `, ${summary.limited} held by limit` : '';
+  return {
+    ...outcome,
+    summary: `${summary.submitted}/${outcome.runCounts?.attempted} submitted${held}`,
+    ...(outcome.status === 'error' && {
+      error: error ?? t('operate:status.allFailed', { count: summary.failed }),
+    }),
+  };
+}
+
+/** A task that was found stopping on the server has no time of its own, and is left to the server. */
+export function findStuckStoppingTasks(
+  tasks: readonly ProcessingTask[],
+  now: number,
+  limit = STUCK_STOPPING_MS,
+): string[] {
+  const isStuck = ({ status, stoppingStartedAt }: ProcessingTask) =>
+    status === 'stopping' && typeof stoppingStartedAt === 'number' && now - stoppingStartedAt > limit;
+  return tasks.filter(isStuck).map(({ id }) => id);
+}
+
+export type RunOutcomeKind = 'success' | 'partial' | 'failure' | 'none';
+
+export function runOutcomeKind({ succeeded, failed }: { succeeded: number; failed: number }): RunOutcomeKind {
+  if (failed > 0) return succeeded > 0 ? 'partial' : 'failure';
+  return succeeded > 0 ? 'success' : 'none';
+}

@@ -1,0 +1,109 @@
+import type { TrackedAgency } from '../../../common/agencies/agencies';
+import type { TaskType } from '../../../common/jobs/jobs';
+import { getClientLogger } from '../../lib/client/client-log';
+import { patchQueueTaskStatus, removeQueueTask } from '../../lib/jobs/queue';
+import { createStore } from '../../lib/view/store';
+import { IDLE_PIPELINE, type PipelineRunState } from './agency/pipeline-state';
+import type { AiRunSummary } from './ai/run-summary';
+import { isServerKnown, isUnderWay, type ProcessingTask } from './task';
+
+export type PipelineStates = Record<TrackedAgency, PipelineRunState>;
+
+interface TaskState {
+  /** In the order in which they came. */
+  tasks: readonly ProcessingTask[];
+  pipelines: PipelineStates;
+  /** Path keys of the files that are being submitted. */
+  submittingPaths: ReadonlySet<string>;
+  aiRunSummary: (AiRunSummary & { folder: string }) | null;
+}
+
+/** The page's one list of work. It lies outside React, so no number of mountings can start anything twice. */
+export const taskStore = createStore<TaskState>({
+  tasks: [],
+  pipelines: { adobe: IDLE_PIPELINE, shutterstock: IDLE_PIPELINE, getty: IDLE_PIPELINE },
+  submittingPaths: new Set(),
+  aiRunSummary: null,
+});
+
+export const jobsLog = getClientLogger('jobs');
+export const logStep = (line: string, op = 'coordinator') => jobsLog.debug(line, { op });
+
+export const allTasks = () => taskStore.get().tasks;
+export const findTask = (id: string) => allTasks().find((task) => task.id === id);
+export const taskUnderWay = (type: TaskType) =>
+  allTasks().find((task) => task.type === type && isUnderWay(task));
+
+let localIds = 0;
+export const nextLocalTaskId = () => `pt-${++localIds}`;
+export const nextBatchGroup = () => `bg-${Date.now()}-${++localIds}`;
+
+export function appendTasks(added: readonly ProcessingTask[]): void {
+  if (added.length > 0) taskStore.set({ tasks: [...allTasks(), ...added] });
+}
+
+/** The change is made of the task as it is now. Nothing happens for one that has gone, or without a change. */
+export function updateTask(
+  id: string,
+  change: (task: ProcessingTask) => Partial<ProcessingTask> | false,
+): void {
+  const task = findTask(id);
+  const changes = task && change(task);
+  if (changes)
+    taskStore.set({ tasks: allTasks().map((one) => (one === task ? { ...task, ...changes } : one)) });
+}
+
+/** From this page only. */
+export function forgetTasks(fits: (task: ProcessingTask) => boolean): ProcessingTask[] {
+  const gone = allTasks().filter(fits);
+  if (gone.length > 0) taskStore.set({ tasks: allTasks().filter((task) => !fits(task)) });
+  return gone;
+}
+
+/** From the server's queue too. */
+export function deleteTasks(fits: (task: ProcessingTask) => boolean): ProcessingTask[] {
+  const gone = forgetTasks(fits);
+  for (const { id } of gone.filter(isServerKnown)) void changingQueue(removeQueueTask(id));
+  return gone;
+}
+
+/** No run will end the row of a task that could not start, and it would keep every other of its type waiting. */
+export function failStart(id: string, error: string): void {
+  updateTask(id, () => ({ status: 'error', error, stoppingStartedAt: null }));
+  void patchQueueTaskStatus(id, 'error');
+}
+
+const queueChanges = { begun: 0, ended: 0 };
+
+/** For work that adds or removes a row. Meanwhile, a row that the page does not list may be just that one. */
+export async function changingQueue(work: Promise<void>): Promise<void> {
+  queueChanges.begun++;
+  await work.finally(() => queueChanges.ended++);
+}
+
+/** The answer tells whether this page has been changing the queue at any time since the call. */
+export function watchQueueChanges(): () => boolean {
+  const { ended } = queueChanges;
+  return () => queueChanges.begun > ended;
+}
+
+/** Paths are full paths. */
+export interface TaskObserver {
+  onAiQueued?(paths: string[]): void;
+  onAiFileProcessing?(path: string): void;
+  onAiFileCompleted?(path: string, metadataComplete?: boolean): void;
+  onAiBatchDone?(): void;
+  onSubmissionQueued?(paths: string[]): void;
+  onSubmissionDone?(): void;
+}
+
+const observers = new Set<TaskObserver>();
+
+export function observeTasks(observer: TaskObserver): () => void {
+  observers.add(observer);
+  return () => void observers.delete(observer);
+}
+
+export function tellObservers(tell: (observer: TaskObserver) => void): void {
+  observers.forEach(tell);
+}

@@ -1,0 +1,180 @@
+import { isTrackedAgency, type TrackedAgency } from '../../../common/agencies/agencies';
+import type { StepProgress, TaskType } from '../../../common/jobs/jobs';
+import { aiPathKey } from '../../lib/files/paths';
+import type { Translate } from '../../lib/text/i18n';
+import type { PipelineRunState } from './agency/pipeline-state';
+import {
+  folderPartOf,
+  isFinished,
+  isUnderWay,
+  isWaiting,
+  type ProcessingTask,
+  pathKeysOf,
+  type RunCounts,
+} from './task';
+
+export interface QueuedEntry {
+  id: string;
+  folder: string;
+  imageCount?: number;
+  waitingAi: boolean;
+}
+
+type OfShownTask = Pick<
+  ProcessingTask,
+  | 'id'
+  | 'type'
+  | 'status'
+  | 'folder'
+  | 'runId'
+  | 'avgTimeMs'
+  | 'currentFile'
+  | 'summary'
+  | 'logs'
+  | 'latestResult'
+  | 'latestFileName'
+>;
+type OfRun = Pick<PipelineRunState, 'stage' | 'browserStep' | 'agency'> &
+  Partial<Pick<PipelineRunState, 'stageMessage' | 'uploadProgress' | 'events'>>;
+
+/** All tasks of one type as the panels show them: the one in front, what waits, and how far the whole has come. */
+export interface TaskView extends OfShownTask, OfRun {
+  /** How many other folders its files lie in. */
+  extraFolders: number;
+  /** Of the whole AI request. */
+  progress?: StepProgress;
+  batchProgress?: StepProgress & { batchIndex: number; batchCount: number };
+  overallProgress?: StepProgress;
+  runCounts?: RunCounts;
+  error: string | null;
+  queued: QueuedEntry[];
+  waitReason?: 'previous-run-closing';
+}
+
+export interface ActiveCounts {
+  ai: number;
+  submission: number;
+  busy: boolean;
+}
+
+export const AGENCY_LABEL_KEYS: Record<TrackedAgency, string> = {
+  adobe: 'common:agency.adobeStock',
+  shutterstock: 'common:agency.shutterStock',
+  getty: 'common:agency.gettyIstock',
+};
+
+export function buildTaskViews(
+  tasks: readonly ProcessingTask[],
+  pipelines: Record<TrackedAgency, PipelineRunState>,
+  slotWaits: ReadonlySet<string>,
+): TaskView[] {
+  return [...new Set(tasks.map(({ type }) => type))].map((type) => {
+    const ofType = tasks.filter((task) => task.type === type);
+    const shown = ofType.find(isUnderWay) ?? ofType.find(isFinished) ?? ofType[0]!;
+    const { id, status, folder, runId, avgTimeMs, currentFile, summary, logs, latestResult, latestFileName } =
+      shown;
+    const queued = ofType.filter(isWaiting).map(queuedEntryOf);
+    const view: TaskView = {
+      ...{
+        id,
+        type,
+        status,
+        folder,
+        runId,
+        avgTimeMs,
+        currentFile,
+        summary,
+        logs,
+        latestResult,
+        latestFileName,
+      },
+      ...{ stage: null, browserStep: null, agency: null },
+      extraFolders: countExtraFolders(folder, shown.files),
+      error: shown.error ?? null,
+      queued,
+    };
+    if (type === 'ai') return { ...view, ...aiProgress(shown, ofType) };
+    const { stage, stageMessage, uploadProgress, browserStep, agency, events, error } = pipelines[type];
+    return {
+      ...view,
+      ...{ stage, stageMessage, uploadProgress, browserStep, agency, events },
+      ...agencyProgress(ofType, pipelines[type]),
+      error: view.error ?? error,
+      waitReason: queued.length > 0 && slotWaits.has(type) ? 'previous-run-closing' : undefined,
+    };
+  });
+}
+
+export const viewOf = (views: readonly TaskView[], type: TaskType) =>
+  views.find((view) => view.type === type);
+
+export function activeTaskCounts(tasks: readonly ProcessingTask[]): ActiveCounts {
+  const active = tasks.filter((task) => !isFinished(task));
+  const ai = active.filter(({ type }) => type === 'ai').length;
+  return { ai, submission: active.length - ai, busy: active.length > 0 };
+}
+
+export function countExtraFolders(folder: string, files: readonly string[]): number {
+  if (!folder) return 0;
+  const parents = new Set(files.map((file) => aiPathKey(folderPartOf(file))));
+  return [...parents].filter((parent) => parent && parent !== aiPathKey(folder)).length;
+}
+
+export function previousRunClosingNotice({ type, waitReason }: TaskView, t: Translate): string | undefined {
+  if (waitReason !== 'previous-run-closing' || !isTrackedAgency(type)) return undefined;
+  return t('operate:queue.previousRunClosing', { agency: t(AGENCY_LABEL_KEYS[type]) });
+}
+
+function queuedEntryOf({ id, folder, files, status }: ProcessingTask): QueuedEntry {
+  return { id, folder, imageCount: files.length || undefined, waitingAi: status === 'waiting-ai' };
+}
+
+const sum = (numbers: number[]) => numbers.reduce((total, number) => total + number, 0);
+const fileCount = (tasks: ProcessingTask[]) => sum(tasks.map(({ files }) => files.length));
+
+function aiProgress(shown: ProcessingTask, tasks: ProcessingTask[]): Partial<TaskView> {
+  const { batchGroup, aiCompleted, aiTotal = 0, files } = shown;
+  if (!batchGroup) {
+    const progress = aiCompleted === undefined ? undefined : { completed: aiCompleted, total: aiTotal };
+    return { progress, overallProgress: progress };
+  }
+  const group = tasks.filter((task) => task.batchGroup === batchGroup);
+  const earlier = group.filter((task) => task !== shown && isFinished(task));
+  const total = shown.batchGroupTotal ?? fileCount(group);
+  const completed = isFinished(shown) ? files.length : (isUnderWay(shown) && aiCompleted) || 0;
+  const progress = { completed: Math.min(total, fileCount(earlier) + completed), total };
+  return {
+    progress,
+    overallProgress: progress,
+    batchProgress: {
+      completed,
+      total: files.length,
+      batchIndex: earlier.length + 1,
+      batchCount: group.length,
+    },
+  };
+}
+
+function agencyProgress(tasks: ProcessingTask[], run: PipelineRunState): Partial<TaskView> {
+  const active = tasks.find(isUnderWay);
+  const finished = tasks.filter(isFinished);
+  const listed = new Set(tasks.flatMap((task) => [...pathKeysOf(task)])).size;
+  const unlisted = active?.files.length === 0 ? run.totalFiles || run.uploadProgress?.total || 0 : 0;
+  const total = listed + unlisted;
+  const live = active ? run.submittedFiles + run.chunkUploaded : 0;
+  const earlier = sum(finished.map(({ submittedCount, files }) => submittedCount ?? files.length));
+  const counts = finished.flatMap(({ runCounts }) => runCounts ?? []);
+  const all = (field: keyof RunCounts) => sum(counts.map((one) => one[field]));
+  return {
+    overallProgress: total > 0 ? { completed: Math.min(total, live + earlier), total } : undefined,
+    runCounts:
+      counts.length > 0
+        ? {
+            attempted: all('attempted'),
+            succeeded: all('succeeded'),
+            failed: all('failed'),
+            deferred: all('deferred'),
+          }
+        : undefined,
+  };
+}

@@ -1,0 +1,41 @@
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { type ModelServer, startModelServer } from '../stand-ins/model-server';
+import { address, askServer, element, page, press, runPage, shows } from './page-session';
+
+runPage();
+
+let models: ModelServer;
+beforeAll(async () => {
+  models = await startModelServer({ apiKey: 'sk-right' });
+});
+afterAll(() => models.close());
+
+const pageSays = (text: string) =>
+  shows(() => page.$eval('body', (body, text) => body.textContent.includes(text), text), true);
+
+test('a cloud provider is set up and tested, and a wrong key is marked at its field', async () => {
+  await page.goto(address);
+  await askServer('PUT', '/api/settings/ollamaUrl', { value: models.url });
+  await page.reload();
+  await pageSays('Add folder');
+  await page.evaluate("dispatchEvent(new Event('cvo:open-settings'))");
+  await press('AI Model Configs');
+  await press('Test Connection');
+  await pageSays('Connected — Ollama (3 models)');
+
+  await element('combobox', 'Provider').click();
+  await element('option', 'Custom — OpenAI-compatible').click();
+  await element('textbox', 'API URL').fill(models.apiUrl);
+  await page.locator('input[aria-label="Model"]').fill('gpt-4o');
+  await page.type('input[aria-label="API Key"]', 'sk-r');
+  await press('Test Connection');
+  await pageSays('not checked');
+
+  // The first half is stored by now, and the server shows it masked.
+  await page.focus('input[aria-label="API Key"]');
+  await page.keyboard.press('End');
+  await page.keyboard.type('ight');
+  await press('Test Connection');
+  await pageSays('Connected — Cloud API (3 models)');
+  expect(models.chats().at(-1)?.headers.authorization).toBe('Bearer sk-right');
+});

@@ -1,0 +1,361 @@
+import { mkdirSync, readdirSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import type { DreamstimeCompletedEvent } from '../../common/agencies/dreamstime';
+import type { PipelineEvent } from '../../common/jobs/pipeline';
+import { readDebugLog } from '../../server/lib/logger/debug-log';
+import { stopAllRuns } from '../../server/lib/run-slot';
+import { batchGetUploadRecords } from '../../server/services/status-controller/upload-records';
+import { getDb } from '../../server/services/storage/database';
+import { setSetting } from '../../server/services/storage/settings';
+import { safeCsvBase, timestampedCsvName } from '../../server/submission/csv/csv-file-names';
+import type { DreamstimeStandIn } from '../stand-ins/dreamstime';
+import { withStandIns } from '../with-stand-ins';
+import {
+  at,
+  call,
+  library,
+  makeFolder,
+  post,
+  read,
+  rememberTitle,
+  runLibraryServer,
+  write,
+} from './running-library';
+
+/** A pause takes no time: it moves the clock, and lets the test act between two steps of the run. */
+const pauses = vi.hoisted(() => ({ taken: [] as number[], during: (_count: number): unknown => undefined }));
+vi.mock('../../server/lib/waits', async (original) => ({
+  ...(await original<typeof import('../../server/lib/waits')>()),
+  async sleep(ms: number) {
+    await pauses.during(pauses.taken.push(ms));
+    vi.setSystemTime(Date.now() + ms);
+  },
+}));
+
+runLibraryServer();
+
+let agency: DreamstimeStandIn;
+
+beforeEach(async () => {
+  agency = (await withStandIns('dreamstime')).dreamstime;
+  Object.assign(pauses, { taken: [], during: () => {} });
+  vi.useFakeTimers({ toFake: ['Date'] });
+  getDb().exec('DELETE FROM untracked_uploads');
+});
+
+afterEach(async () => {
+  agency.release();
+  await stopAllRuns();
+  vi.useRealTimers();
+  expect(agency.complaints).toEqual([]);
+  await expect.poll(agency.openConnections, PATIENT).toBe(0);
+});
+
+const PATIENT = { timeout: 30_000 };
+const LOGIN_REFUSED = 'Dreamstime refused the login — check the account number and password';
+
+const start = (files: unknown, more = {}) =>
+  post('/api/dreamstime/upload-apply', { folder: library, files, mode: 'upload-apply', ...more });
+const stop = () => post('/api/dreamstime/stop', {});
+const status = async () => (await read(call('/api/dreamstime/status')))[1];
+const recorded = (names: string[]) =>
+  names.filter((name) => batchGetUploadRecords(getDb(), [at(name)]).untracked.has(at(name)));
+const titleAtAgency = (name: string) => {
+  const row = agency.uploads.get(name)?.row;
+  return row?.['Image Name'] ?? row?.['Video Name'];
+};
+
+function titled(...names: string[]): string[] {
+  for (const name of names) rememberTitle(write(at(name)), `Title of ${name}`);
+  return names;
+}
+
+/** Reads the stream to its end, which is the run's. */
+async function ended() {
+  const text = await (await call('/api/dreamstime/events')).text();
+  const events: PipelineEvent[] = [...text.matchAll(/^data: (.*)$/gm)].map(([, json = '']) =>
+    JSON.parse(json),
+  );
+  const last = events.at(-1) as DreamstimeCompletedEvent;
+  return { events, last, summary: last.dreamstime };
+}
+
+async function run(files: string[], more = {}) {
+  expect(await start(files, more)).toEqual([202, { started: true }]);
+  return ended();
+}
+
+describe('a run', () => {
+  it('sends a clip and photos, and their titles only when they were taken in', async () => {
+    const files = titled('a.jpg', 'Zürich 1.JPEG', 'clip..final.mp4');
+    agency.state.listingsToIngest = 3;
+    const { events, last, summary } = await run(files, { contentTypeOverride: 'editorial' });
+
+    expect(last).toMatchObject({ stage: 'completed', outcome: 'ok' });
+    expect(last).not.toHaveProperty('code');
+    expect(summary.sent).toEqual(['clip..final.mp4', 'a.jpg', 'Zürich 1.JPEG']);
+    for (const name of files) {
+      expect(agency.uploads.get(name)).toMatchObject({
+        bytes: readFileSync(at(name)),
+        row: { Editorial: '1' },
+      });
+      expect(titleAtAgency(name)).toBe(`Title of ${name}`);
+    }
+    expect(recorded(files)).toEqual(files);
+    expect(summary.csvs).toMatchObject([
+      { kind: 'video', rows: 1, status: 'delivered', attempts: 1 },
+      { kind: 'image', rows: 2, status: 'delivered', attempts: 1 },
+    ]);
+    const kept = readdirSync(library).filter((name) => /_dreamstime_\w+_\d{8}_\d{6}\.csv$/.test(name));
+    expect(kept.map((name) => at(name)).reverse()).toEqual(summary.csvs.map(({ localPath }) => localPath));
+    expect(events.flatMap((event) => ('code' in event && 'message' in event ? [event.message] : []))).toEqual(
+      [
+        'Uploading 3 files to Dreamstime…',
+        ...[1, 2, 3].map((current) => `Uploading ${current} of 3`),
+        ...['00', '10', '20', '30'].map(
+          (seconds) =>
+            `Waiting for Dreamstime to process 3 files — usually about 2–3 minutes (0:${seconds} elapsed)`,
+        ),
+        'Building the Dreamstime CSV for 3 files…',
+        ...Array(2).fill('Applying CSV (attempt 1 of 3)'),
+      ],
+    );
+    expect((await ended()).events).toEqual(events);
+    expect(await status()).toEqual({ running: false });
+    expect(JSON.stringify([events, await readDebugLog(5000)])).not.toContain(agency.login.password);
+  });
+
+  it('goes on past files that cannot be sent or have no title', async () => {
+    titled('good.jpg', 'refused.jpg', 'dropped.jpg', 'art.png');
+    rememberTitle(write(at('blank.jpg')), '  ');
+    write(at('case.jpg'));
+    rememberTitle(at('case.jpg').toUpperCase(), 'Stored in capitals');
+    agency.faults.store = { 'refused.jpg': ['refuse', 'refuse', 'refuse'], 'dropped.jpg': ['drop'] };
+    const files = ['good.jpg', 'refused.jpg', 'dropped.jpg', 'art.png', 'blank.jpg', 'case.jpg', 'gone.jpg'];
+    const { last, summary } = await run(files);
+
+    expect(last.outcome).toBe('warning');
+    expect(summary).toMatchObject({
+      failed: ['gone.jpg', 'refused.jpg'],
+      unsupported: ['art.png'],
+      untitled: ['blank.jpg'],
+      csvs: [{ rows: 3, status: 'delivered' }],
+    });
+    expect(agency.uploads.get('dropped.jpg')?.bytes).toEqual(readFileSync(at('dropped.jpg')));
+    expect(titleAtAgency('case.jpg')).toBe('Stored in capitals');
+    expect(recorded(files)).toEqual(['good.jpg', 'dropped.jpg', 'blank.jpg', 'case.jpg']);
+  });
+
+  it('opens no connection when nothing can be sent', async () => {
+    const { last } = await run(['a.png', 'b.png']);
+    expect(last).toMatchObject({
+      outcome: 'failed',
+      message:
+        'No file was sent to Dreamstime. Skipped 2 files Dreamstime does not accept here: a.png, b.png.',
+    });
+    expect(agency.journal).toEqual([]);
+  });
+
+  it('keeps a whole copy, replaces a truncated one, and never deletes another photo of the name', async () => {
+    const files = titled('whole.jpg', 'cut.jpg', 'larger.jpg', 'IMG_1.jpg');
+    const other = join(makeFolder('yesterday'), 'IMG_1.jpg');
+    await post('/api/untracked-uploads/files', { agency: 'dreamstime', action: 'mark', files: [other] });
+    Object.assign(agency.state, { listingsToIngest: 2, slow: ['larger.jpg', 'IMG_1.jpg'] });
+    agency.place('/whole.jpg', readFileSync(at('whole.jpg')));
+    agency.place('/cut.jpg', 'x');
+    agency.place('/larger.jpg', 'x'.repeat(999));
+    agency.place('/IMG_1.jpg', 'the other');
+    const { events, summary } = await run(files);
+
+    expect(summary).toMatchObject({ sent: ['cut.jpg'], alreadyInFtp: ['whole.jpg'], failed: files.slice(2) });
+    const error = 'another file of this name is still being processed by Dreamstime';
+    expect(events).toContainEqual(expect.objectContaining({ fileName: 'IMG_1.jpg', status: 'error', error }));
+    expect(agency.seen('DELE')).toEqual(['/cut.jpg']);
+    expect(titleAtAgency('whole.jpg')).toBe('Title of whole.jpg');
+    expect(recorded(files)).toEqual(['whole.jpg', 'cut.jpg']);
+
+    vi.setSystemTime(Date.now() + 61 * 60_000);
+    agency.state.slow = [];
+    expect((await run(['IMG_1.jpg'])).summary.sent).toEqual(['IMG_1.jpg']);
+  });
+
+  it.each([
+    ['upload-apply', 'uploading'],
+    ['apply-only', 'error'],
+  ])('%s ends with one error when the login is refused', async (mode, stage) => {
+    agency.faults.refuseLogin = true;
+    const error = `${LOGIN_REFUSED} in Settings → Credentials, then use Test connection. Nothing was sent.`;
+    expect((await run(titled('a.jpg'), { mode })).events).toMatchObject([
+      { type: 'pipeline:error', stage, error },
+    ]);
+  });
+
+  it('sends nothing after a listing without markers, whatever its own files are called', async () => {
+    agency.place('/!sale.jpg', 'x');
+    agency.state.listings = ['no-markers'];
+    const error =
+      "Could not read Dreamstime's / folder (no marker entries in the / listing). Nothing was sent.";
+    expect((await run(titled('!sale.jpg'))).events).toMatchObject([{ error }]);
+  });
+});
+
+describe('the wait for Dreamstime', () => {
+  const [good, bad] = [undefined, 'no-markers'] as const;
+
+  // The first listing is the one before the transfer.
+  it.each([
+    ['a name that begins like a marker', '!sale.jpg', []],
+    ['listings that are cut short', 'a.jpg', [good, 'cut-short', good, 'cut-short']],
+    ['failed polls with a good one between', 'a.jpg', [good, bad, bad, good, bad, bad]],
+  ] as const)('is not misled by %s', async (_, name, listings) => {
+    Object.assign(agency.state, { listingsToIngest: 6, listings: [...listings] });
+    expect((await run(titled(name))).last.outcome).toBe('ok');
+    expect(titleAtAgency(name)).toBe(`Title of ${name}`);
+  });
+
+  it('connects again when the line was dropped between two polls', async () => {
+    pauses.during = (count) => count === 1 && agency.dropConnections();
+    expect((await run(titled('a.jpg'))).last.outcome).toBe('ok');
+  });
+
+  it('gives up after three failed polls, sends no CSV and keeps the record', async () => {
+    agency.state.listings = [good, bad, bad, bad];
+    const { last } = await run(titled('a.jpg'));
+    expect(last).toMatchObject({ outcome: 'failed', dreamstime: { gate: 'error', csvs: [] } });
+    expect(recorded(['a.jpg'])).toEqual(['a.jpg']);
+  });
+
+  it('covers after ten minutes what was taken in, and Apply CSV covers the rest', async () => {
+    agency.state.slow = ['slow.jpg'];
+    const { last } = await run(titled('a.jpg', 'slow.jpg'));
+    expect(last).toMatchObject({
+      outcome: 'warning',
+      dreamstime: { gate: 'timeout', pending: ['slow.jpg'], csvs: [{ rows: 1 }] },
+    });
+    expect(pauses.taken).toEqual(Array(60 + 2).fill(10_000));
+
+    agency.state.slow = [];
+    expect((await run(['slow.jpg'], { mode: 'apply-only' })).last.outcome).toBe('warning');
+    expect(titleAtAgency('slow.jpg')).toBe('Title of slow.jpg');
+    expect(agency.seen('STOR').filter((name) => name === 'slow.jpg')).toHaveLength(1);
+  });
+});
+
+describe('the CSV', () => {
+  it.each([
+    [1, 'delivered', 2, 'ok'],
+    [3, 'error', 3, 'failed'],
+  ])('refused %i times is %s', async (refusals, status, attempts, outcome) => {
+    let left = refusals;
+    agency.faults.reply = (verb, arg) =>
+      verb === 'STOR' && arg.endsWith('.csv') && left-- > 0 ? '451 Try again' : undefined;
+    expect((await run(titled('a.jpg'))).last).toMatchObject({
+      outcome,
+      dreamstime: { csvs: [{ status, attempts }] },
+    });
+  });
+
+  it('that stays is put three times and then removed', async () => {
+    agency.state.csvStays = true;
+    const { last } = await run(titled('a.jpg'));
+    expect(last).toMatchObject({
+      outcome: 'failed',
+      dreamstime: { csvs: [{ status: 'stuck', attempts: 3 }] },
+    });
+    expect(agency.seen('stored').filter((path) => path.endsWith('.csv'))).toHaveLength(3);
+    expect(agency.waiting()).toEqual([]);
+  });
+
+  it('that cannot be saved still leaves a result', async () => {
+    pauses.during = () => {
+      const name = timestampedCsvName(
+        safeCsvBase(library),
+        'dreamstime_image',
+        new Date(Date.now() + 10_000),
+      );
+      mkdirSync(at(name));
+    };
+    const { last } = await run(titled('a.jpg'));
+    expect(last).toMatchObject({ outcome: 'failed', dreamstime: { sent: ['a.jpg'], csvs: [] } });
+    expect(last.message).toMatch(
+      /The files were sent, but the Dreamstime CSV could not be built or saved \(E/,
+    );
+  });
+});
+
+describe('Stop', () => {
+  it('finishes the clips in flight, each recorded as it arrives, and holds the slot until then', async () => {
+    const clips = titled(...[1, 2, 3, 4, 5, 6, 7, 8].map((number) => `${number}.mp4`));
+    for (const name of clips.slice(1)) agency.faults.store[name] = ['hold'];
+    await start([...titled('a.jpg'), ...clips]);
+    await expect.poll(() => agency.seen('held'), PATIENT).toHaveLength(6);
+    expect(recorded(clips)).toEqual(['1.mp4']);
+
+    expect(await stop()).toEqual([200, { success: true }]);
+    expect(await status()).toEqual({ running: true });
+    expect(await start('malformed')).toEqual([409, { error: 'A Dreamstime run is already in progress.' }]);
+    agency.release();
+    const { events, last } = await ended();
+
+    const sent = clips.slice(0, 7);
+    expect(last).toMatchObject({
+      outcome: 'warning',
+      dreamstime: { sent, notSent: ['8.mp4', 'a.jpg'], gate: null },
+    });
+    expect(events.filter((event) => 'code' in event && event.code?.endsWith('stopping'))).toHaveLength(1);
+    expect(events.filter((event) => 'status' in event && event.status === 'skipped')).toHaveLength(2);
+    for (const name of sent)
+      expect(readFileSync(join(agency.root, 'video', name))).toEqual(readFileSync(at(name)));
+    expect(recorded([...clips, 'a.jpg'])).toEqual(sent);
+    expect(await stop()).toEqual([404, { error: 'No running Dreamstime run.' }]);
+  });
+
+  it.each([
+    ['the wait', 1, { gate: 'aborted', csvs: [] }],
+    ['the watch of a CSV', 3, { csvs: [{ status: 'sent-unconfirmed' }, { status: 'aborted', attempts: 0 }] }],
+  ])('during %s', async (_, pause, dreamstime) => {
+    pauses.during = (count) => count === pause && stop();
+    const { last } = await run(titled('a.jpg', 'b.mp4'));
+    expect(last).toMatchObject({ outcome: 'warning', dreamstime: { ...dreamstime, stopped: true } });
+  });
+});
+
+describe('the routes', () => {
+  it('refuse a bad body before missing credentials', async () => {
+    setSetting('dreamstime_ftp_pass', '  ');
+    const cases: [object, string][] = [
+      [{ folder: ' ' }, "Missing 'folder'"],
+      [{ files: [] }, "Missing or empty 'files'"],
+      ...['sub/a.jpg', '..\\a.jpg', '.', '', 7].map((name): [object, string] => [
+        { files: [name] },
+        'plain file name',
+      ]),
+      [{ files: ['a.jpg', 'a.jpg'] }, 'more than once'],
+      [{ mode: undefined }, "'mode' must be"],
+      [{ contentTypeOverride: null }, 'Content type null'],
+      [{ contentTypeOverride: 'illustration' }, 'Allowed: commercial, editorial, ai.'],
+      [{}, 'credentials are missing'],
+    ];
+    for (const [body, text] of cases) {
+      expect(await start(['a.jpg'], body)).toEqual([400, { error: expect.stringContaining(text) }]);
+    }
+    expect((await post('/api/dreamstime/constructor', {}))[0]).toBe(404);
+  });
+
+  it('let one of two starts at the same moment pass', async () => {
+    agency.faults.store['a.jpg'] = ['hold'];
+    const answers = await Promise.all([start(titled('a.jpg')), start(['a.jpg'])]);
+    expect(answers.map(([code]) => code).sort()).toEqual([202, 409]);
+    await expect.poll(() => agency.seen('held'), PATIENT).toHaveLength(1);
+  });
+
+  it('tell a refused login from a server that is not there', async () => {
+    const test = () => post('/api/dreamstime/test-connection', {});
+    expect(await test()).toEqual([200, { success: true }]);
+    setSetting('dreamstime_ftp_pass', `${agency.login.password} `);
+    expect(await test()).toEqual([200, { success: false, error: LOGIN_REFUSED }]);
+    agency.close();
+    expect(await test()).toEqual([200, { success: false, error: 'Could not reach upload.dreamstime.com' }]);
+  });
+});

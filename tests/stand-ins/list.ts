@@ -1,0 +1,57 @@
+import { AGENCIES } from '../../common/agencies/agencies';
+import type { DestinationInput, FtpProtocol } from '../../common/agencies/destinations';
+import { startDreamstimeStandIn } from './dreamstime';
+import { startFtpStandIn } from './ftp';
+import { startModelServer } from './model-server';
+import type { StandInPorts } from './resolver';
+import { startSftpStandIn } from './sftp';
+
+/** All stand-ins that a Corvalo can be started beside. A new one adds an entry. */
+export const STAND_INS = {
+  model: entry(startModelServer, ({ url, apiUrl }) => ({
+    settings: { ollamaUrl: url, extractOllamaUrl: url, aiApiUrl: apiUrl, extractApiUrl: apiUrl },
+  })),
+  ftp: entry(() => startFtpStandIn('plain'), asDestination('ftp', 21)),
+  ftps: entry(() => startFtpStandIn('explicit'), asDestination('ftps', 21)),
+  sftp: entry(startSftpStandIn, asDestination('sftp', 22)),
+  dreamstime: entry(startDreamstimeStandIn, ({ port, login }) => ({
+    hosts: { [AGENCIES.dreamstime.transferHost]: port },
+    settings: { dreamstime_ftp_user: login.username, dreamstime_ftp_pass: login.password },
+  })),
+};
+
+/** What Corvalo must know to meet a stand-in. */
+export interface Introduction {
+  /** A transfer host stands before the wildcard of its agency. */
+  hosts?: StandInPorts;
+  settings?: Record<string, string>;
+  environment?: Record<string, string>;
+  destination?: DestinationInput;
+  /** It has pages, which Corvalo opens in Chrome. */
+  isPortal?: boolean;
+}
+
+function entry<StandIn extends { close(): unknown }>(
+  start: () => Promise<StandIn>,
+  introduce: (standIn: StandIn) => Introduction,
+) {
+  return async () => {
+    const standIn = await start();
+    return { standIn, introduction: introduce(standIn) };
+  };
+}
+
+function asDestination(protocol: FtpProtocol, usualPort: number) {
+  const host = `${protocol}.stand-in.test`;
+  const name = `${protocol.toUpperCase()} stand-in`;
+  return ({
+    port,
+    login,
+  }: {
+    port: number;
+    login: { username: string; password: string };
+  }): Introduction => ({
+    hosts: { [host]: port },
+    destination: { name, protocol, host, port: usualPort, ...login },
+  });
+}

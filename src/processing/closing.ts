@@ -3,6 +3,7 @@ import type { CloseDecision } from '../../common/desktop-bridge';
 import { flushPendingSettingWrites } from '../lib/client/pending-writes';
 import { desktopApi } from '../lib/shell/desktop';
 import { createStore, useField } from '../lib/view/store';
+import { syncQueue } from './tasks/queue-sync';
 import { stopAllTasks } from './tasks/stopping';
 import { allTasks } from './tasks/task-store';
 import { type ActiveCounts, activeTaskCounts } from './tasks/task-views';
@@ -62,8 +63,15 @@ export const closeNow = () => quitAfter(stopAllTasks());
 export function useDrainBeforeClose(activeCount: number): void {
   const closePending = useField(closing, 'closePending');
   useEffect(() => {
-    if (closePending && activeCount === 0 && isClosePending()) void quitAfter();
+    if (closePending && activeCount === 0) void quitIfDrained();
   }, [closePending, activeCount]);
+}
+
+/** The end of one step of a job starts the next, which only the server's queue tells of. */
+async function quitIfDrained(): Promise<void> {
+  // The first may be a pass that began before that end.
+  await syncQueue().then(syncQueue);
+  if (isClosePending() && !activeTaskCounts(allTasks()).busy) await quitAfter();
 }
 
 async function quitAfter(requests?: Promise<void>): Promise<void> {

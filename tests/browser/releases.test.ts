@@ -15,6 +15,7 @@ import { standInEnvironment } from '../stand-ins/resolver';
 const home = mkdtempSync(join(tmpdir(), 'corvalo-releases-'));
 const shoot = join(home, 'Shoot');
 const photos = Array.from({ length: 20 }, (_, at) => join(shoot, `photo-${at + 10}.jpg`));
+const newest = photos.at(-1)!;
 const started: ChildProcess[] = [];
 let page: Page;
 
@@ -96,10 +97,10 @@ it.skipIf(process.platform !== 'linux')(
     expect(await sharp(join(folder, picture)).metadata()).toMatchObject({ width: 2382, height: 3369 });
 
     await click('Workspace');
-    await page.locator(`[data-file-path="${photos[0]}"]`).click();
+    await page.locator(`[data-file-path="${newest}"]`).click();
     await page.locator('[role="tab"][id$="metadata"]').click();
     await chooseRelease(pdf);
-    await vi.waitFor(async () => expect(await releasesOf(photos[0]!)).toEqual([`陳美玲/${pdf}`]), 10_000);
+    await vi.waitFor(async () => expect(await releasesOf(newest)).toEqual([`陳美玲/${pdf}`]), 10_000);
 
     // The photo stays in its editor meanwhile, whose next save must not bring the old path back.
     await click('Manage release');
@@ -109,14 +110,14 @@ it.skipIf(process.platform !== 'linux')(
     await page.locator('[aria-label="Remove 陳美鈴"]').wait();
     await page.locator('::-p-text(Illustration)').click();
     await vi.waitFor(async () => {
-      expect(await metadataOf(photos[0]!)).toMatchObject({
+      expect(await metadataOf(newest)).toMatchObject({
         illustration: true,
         gettyReleaseDocs: [`陳美鈴/${pdf}`],
       });
     }, 10_000);
 
     await click('Workspace');
-    await page.locator(`[data-file-path="${photos[0]}"]`).click();
+    await page.locator(`[data-file-path="${newest}"]`).click();
     await withControl(() => page.keyboard.press('a'));
     await click('Edit metadata for these 20 files');
     await chooseRelease(scan);
@@ -183,6 +184,7 @@ async function withControl(action: () => Promise<unknown>): Promise<void> {
 }
 
 async function switchToDeveloperMode(): Promise<void> {
+  await page.waitForSelector('img[alt="CVO"]');
   await page.evaluate(`for (let n = 0; n < 5; n++) {
     document.querySelector('img[alt="CVO"]').dispatchEvent(new MouseEvent('click', { ctrlKey: true, bubbles: true }));
   }`);

@@ -101,7 +101,12 @@ it('offers to resume the job that a kill has interrupted, and finishes it', asyn
   const home = join(library, '.home');
   await page.goto(await startServer(home));
   await askServer('POST', '/api/workspaces', { path: library });
-  for (const [key, value] of Object.entries({ aiProvider: 'api', aiApiUrl: model.apiUrl, aiApiKey: 'key' })) {
+  for (const [key, value] of Object.entries({
+    aiProvider: 'api',
+    aiApiUrl: model.apiUrl,
+    aiApiKey: 'key',
+    readyMinKeywords: '5',
+  })) {
     await askServer('PUT', `/api/settings/${key}`, { value });
   }
   await askServer('POST', '/api/jobs', { intent: 'ai-only', folder: library, files });

@@ -1,10 +1,12 @@
 import { AGENCIES } from '../../common/agencies/agencies';
 import type { DestinationInput, FtpProtocol } from '../../common/agencies/destinations';
+import { startAdobeStandIn } from './adobe';
 import { startDreamstimeStandIn } from './dreamstime';
 import { startFtpStandIn } from './ftp';
 import { startModelServer } from './model-server';
 import type { StandInPorts } from './resolver';
 import { startSftpStandIn } from './sftp';
+import { startShutterstockStandIn } from './shutterstock';
 
 /** All stand-ins that a Corvalo can be started beside. A new one adds an entry. */
 export const STAND_INS = {
@@ -14,6 +16,21 @@ export const STAND_INS = {
   ftp: entry(() => startFtpStandIn('plain'), asDestination('ftp', 21)),
   ftps: entry(() => startFtpStandIn('explicit'), asDestination('ftps', 21)),
   sftp: entry(startSftpStandIn, asDestination('sftp', 22)),
+  adobe: entry(startAdobeStandIn, ({ ports, state, sftp }) => ({
+    isPortal: true,
+    hosts: ports,
+    settings: {
+      adobestock_email: state.account.email,
+      adobestock_pass: state.account.password,
+      adobestock_sftp_user: sftp.login.username,
+      adobestock_sftp_pass: sftp.login.password,
+    },
+  })),
+  shutterstock: entry(startShutterstockStandIn, ({ ports, ftp }) => ({
+    isPortal: true,
+    hosts: ports,
+    settings: { shutterstock_user: ftp.login.username, shutterstock_pass: ftp.login.password },
+  })),
   dreamstime: entry(startDreamstimeStandIn, ({ port, login }) => ({
     hosts: { [AGENCIES.dreamstime.transferHost]: port },
     settings: { dreamstime_ftp_user: login.username, dreamstime_ftp_pass: login.password },

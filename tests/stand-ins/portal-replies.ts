@@ -1,4 +1,5 @@
 /* What the routes of a portal stand-in answer with. */
+import { readFileSync } from 'node:fs';
 
 export interface PortalReply {
   status?: number;
@@ -43,6 +44,12 @@ export function page(html: string, status = 200): PortalReply {
 
 export function json(value: unknown, status = 200): PortalReply {
   return { status, headers: { 'content-type': 'application/json' }, body: JSON.stringify(value) };
+}
+
+/** A script of a page, by its path below this folder. The way through the root holds for the bundle in dist too. */
+export function script(path: string): PortalReply {
+  const body = readFileSync(new URL(`../../tests/stand-ins/${path}`, import.meta.url));
+  return { headers: { 'content-type': 'text/javascript' }, body };
 }
 
 export function redirect(location: string, ...setCookies: string[]): PortalReply {

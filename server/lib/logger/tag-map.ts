@@ -8,6 +8,7 @@ export interface TagTarget {
 const TAG_MAP = new Map<string, TagTarget>([
   ['AdobeStock', { domain: 'adobe' }],
   ['adobe', { domain: 'adobe' }],
+  ['adobe-captcha', { domain: 'adobe', op: 'captcha' }],
   ['adobe-login', { domain: 'adobe', op: 'login' }],
   ['adobe-portal-test', { domain: 'adobe', op: 'portal-test' }],
   ['adobe-review', { domain: 'adobe', op: 'review' }],

@@ -2,7 +2,8 @@ import { Image } from 'lucide-react';
 import { type ReactElement, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { EnrichedFile } from '../../../common/library/records';
-import { EmptyState, ScrollArea, Separator } from '../ui/display';
+import { AiChatPanel } from '../ai/AiChatPanel';
+import { EmptyState, Separator } from '../ui/display';
 import { thumbnailAddress } from '../workspace/grid/thumbnails/use-thumbnail';
 import { FileDetailsPanel } from './FileDetails';
 
@@ -15,9 +16,12 @@ export interface DetailsTabProps {
 export function DetailsTab({ selectedCount, file }: DetailsTabProps): ReactElement {
   const { t } = useTranslation('workspace');
   if (selectedCount > 1) return <EmptyState icon={<Image />} title={t('details.selectSingle')} />;
-  if (!file) return <EmptyState icon={<Image />} title={t('metadata.selectFile')} />;
+  return <AiChatPanel path={file?.path ?? null} header={file && <FileSummary file={file} />} />;
+}
+
+function FileSummary({ file }: { file: EnrichedFile }): ReactElement {
   return (
-    <ScrollArea className="flex h-full flex-col gap-3 p-3">
+    <>
       <div className="flex gap-3">
         <FileThumbnail key={`${file.path} ${file.modifiedTime}`} file={file} />
         <div className="min-w-0">
@@ -29,7 +33,8 @@ export function DetailsTab({ selectedCount, file }: DetailsTabProps): ReactEleme
       </div>
       <Separator />
       <FileDetailsPanel file={file} />
-    </ScrollArea>
+      <Separator />
+    </>
   );
 }
 

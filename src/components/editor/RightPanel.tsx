@@ -1,11 +1,12 @@
 import { type ReactElement, useEffect } from 'react';
 import type { EnrichedFile } from '../../../common/library/records';
+import { AiPanelErrorBoundary } from '../ai/AiPanelErrorBoundary';
 import { TabPanel } from '../ui/tabs';
 import { DetailsTab } from './DetailsTab';
-import { MetadataEditorSwitch } from './MetadataEditorSwitch';
+import { type EditorAiProps, MetadataEditorSwitch } from './MetadataEditorSwitch';
 import { saveAllEdits } from './pending-edits';
 
-export interface RightPanelProps {
+export interface RightPanelProps extends EditorAiProps {
   activeTab: string;
   /** The selection of the grid. */
   selectedFiles: EnrichedFile[];
@@ -14,16 +15,18 @@ export interface RightPanelProps {
 }
 
 /** The panels under the right tabs. All stay as they are while another is in front. */
-export function RightPanel({ activeTab, selectedFiles, activeFile }: RightPanelProps): ReactElement {
+export function RightPanel({ activeTab, selectedFiles, activeFile, ...ai }: RightPanelProps): ReactElement {
   // biome-ignore lint/correctness/useExhaustiveDependencies: whichever tab it is, the one before was left
   useEffect(saveAllEdits, [activeTab]);
   return (
     <>
       <TabPanel value="metadata" keepMounted>
-        <MetadataEditorSwitch selectedFiles={selectedFiles} />
+        <MetadataEditorSwitch selectedFiles={selectedFiles} {...ai} />
       </TabPanel>
       <TabPanel value="ai" keepMounted>
-        <DetailsTab selectedCount={selectedFiles.length} file={activeFile} />
+        <AiPanelErrorBoundary>
+          <DetailsTab selectedCount={selectedFiles.length} file={activeFile} />
+        </AiPanelErrorBoundary>
       </TabPanel>
     </>
   );

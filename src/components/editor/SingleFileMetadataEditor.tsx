@@ -1,12 +1,15 @@
 import { useQuery, useQueryClient } from '@tanstack/react-query';
 import { Check, CircleAlert, Save } from 'lucide-react';
-import { type ReactElement, useEffect, useEffectEvent, useMemo } from 'react';
+import { type ReactElement, type ReactNode, useEffect, useEffectEvent, useMemo } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { EffectiveMetadata, EnrichedFile } from '../../../common/library/records';
 import { toWritableMetadata, type WritableMetadata } from '../../../common/library/writable-metadata';
 import { describeServerError } from '../../lib/client/api';
 import { fileNameOf } from '../../lib/files/paths';
 import { notify } from '../../lib/shell/toast';
+import type { AiDispatch } from '../../processing/ai/enqueue';
+import { useAiWriteLock } from '../../processing/ai/write-lock';
+import { AiGenerateButton, AiWriteLockBanner } from '../ai/editor-parts';
 import { SourceUnavailableLine } from '../common/source-unavailable';
 import { Button, IconButton } from '../ui/button';
 import { cn } from '../ui/cn';
@@ -26,13 +29,28 @@ import {
 import { ModelReleaseSection } from './releases/ModelReleaseSection';
 import { metadataQuery } from './stored-metadata';
 
+const BUTTON_MODES = { writing: 'generating', waiting: 'waiting' } as const;
+
+export interface SingleFileMetadataEditorProps {
+  file: EnrichedFile;
+  aiDispatch?: AiDispatch;
+}
+
 /** Edits one file. Every edit is saved by itself; the fields stay open meanwhile. */
-export function SingleFileMetadataEditor({ file }: { file: EnrichedFile }): ReactElement {
+export function SingleFileMetadataEditor({ file, aiDispatch }: SingleFileMetadataEditorProps): ReactElement {
   const { t } = useTranslation();
   const { path, sourceUnavailable } = file;
-  const { data: record, error, refetch } = useQuery(metadataQuery(path));
+  const { data: record, error, isLoading, refetch } = useQuery(metadataQuery(path));
   const edits = usePendingEdits(path);
-  const isLocked = sourceUnavailable !== undefined;
+  const aiLock = useAiWriteLock({
+    file,
+    activePaths: aiDispatch?.activePaths,
+    onOutsideEngage: () => void finishEdits(path),
+  });
+  const isLocked = aiLock.locked || sourceUnavailable !== undefined;
+  // The AI never starts over edits that could not be stored.
+  const generate = ({ run }: AiDispatch) =>
+    aiLock.runUnderLock(async () => ((await finishEdits(path)) ? [] : run([file])));
 
   const finish = useEffectEvent(async (leftPath: string) => {
     const failure = await finishEdits(leftPath);
@@ -48,7 +66,16 @@ export function SingleFileMetadataEditor({ file }: { file: EnrichedFile }): Reac
 
   return (
     <div className="flex h-full flex-col" data-edited-file={path}>
-      <Header name={file.name} edits={edits} isLocked={isLocked} onSave={() => void finishEdits(path)} />
+      <Header name={file.name} edits={edits} isLocked={isLocked} onSave={() => void finishEdits(path)}>
+        {aiDispatch && (
+          <AiGenerateButton
+            mode={aiLock.phase ? BUTTON_MODES[aiLock.phase] : 'idle'}
+            disabled={isLoading || sourceUnavailable !== undefined}
+            onClick={() => void generate(aiDispatch)}
+          />
+        )}
+      </Header>
+      {aiLock.phase && <AiWriteLockBanner phase={aiLock.phase} showStopHint={aiLock.showStopHint} />}
       {sourceUnavailable && <SourceUnavailableLine state={sourceUnavailable} className="px-3 py-1" />}
       {record ? (
         <Fields key={path} file={file} record={record} edits={edits} isLocked={isLocked} />
@@ -75,9 +102,10 @@ interface HeaderProps {
   edits: PendingEdits;
   isLocked: boolean;
   onSave: () => void;
+  children: ReactNode;
 }
 
-function Header({ name, edits, isLocked, onSave }: HeaderProps): ReactElement {
+function Header({ name, edits, isLocked, onSave, children }: HeaderProps): ReactElement {
   const { t } = useTranslation('workspace');
   const { dirty, status } = edits;
   return (
@@ -86,6 +114,7 @@ function Header({ name, edits, isLocked, onSave }: HeaderProps): ReactElement {
         {name}
       </span>
       <StatusSign {...edits} />
+      {children}
       <IconButton
         size="sm"
         label={t('metadata.saveNow')}

@@ -2,6 +2,7 @@ import type { QueryClient } from '@tanstack/react-query';
 import { useSyncExternalStore } from 'react';
 import type { EffectiveMetadata } from '../../../common/library/records';
 import { toWritableMetadata, type WritableMetadata } from '../../../common/library/writable-metadata';
+import { isAiWriting } from '../../processing/ai/write-lock';
 import { addKeywords } from './fields/keywords';
 import {
   announceSavedRecord,
@@ -132,7 +133,9 @@ export function finishEdits(path: string): Promise<Error | null> {
 
 /** Sends the edits of every file without touching what is being typed. */
 export function saveAllEdits(): void {
-  for (const path of [...drafts.keys()]) void saveEdits(path);
+  for (const { path, failure } of [...drafts.values()]) {
+    if (!failure || !isAiWriting(path)) void saveEdits(path);
+  }
 }
 
 /**
@@ -214,10 +217,23 @@ function fail(path: string, sentAt: number, error: unknown): Error {
   const draft = afterSave(path, sentAt);
   clearTimeout(draft.retry);
   const delay = Math.min(FIRST_RETRY_MS * 2 ** draft.failures, LAST_RETRY_MS);
-  const retry = setTimeout(() => void saveEdits(path), delay);
+  const retry = setTimeout(() => void retrySave(path), delay);
   const failure = error instanceof Error ? error : new Error(String(error));
   replace({ ...draft, retry, failures: draft.failures + 1, failure });
   return failure;
+}
+
+/** A save sends the whole record, so it waits for the AI, and then goes over what the AI has written. */
+async function retrySave(path: string, hasWaited = false): Promise<void> {
+  const draft = drafts.get(path);
+  if (!draft) return;
+  const { queryClient } = draft;
+  const query = metadataQuery(path);
+  const isOutdated = hasWaited || queryClient.getQueryState(query.queryKey)?.isInvalidated;
+  const readAgain = () => queryClient.fetchQuery({ ...query, staleTime: 0 }).catch(() => null);
+  if (!isAiWriting(path) && (!isOutdated || (await readAgain()))) return void saveEdits(path);
+  const waiting = drafts.get(path);
+  if (waiting) replace({ ...waiting, retry: setTimeout(() => void retrySave(path, true), FIRST_RETRY_MS) });
 }
 
 /** A draft exists as long as one of its saves is on its way. */

@@ -2,6 +2,7 @@ import type { ReactElement } from 'react';
 import { removeTask, skipAiBatch } from '../../processing/tasks/stopping';
 import { isUnderWay } from '../../processing/tasks/task';
 import type { TaskView } from '../../processing/tasks/task-views';
+import { AutoWatchButton, GenerateMetadataButton, WatchLog } from '../ai/AiButtons';
 import { StopAllButton } from './GuardedButton';
 import { AiTaskEtaLine, AiTaskPanel } from './task/AiTaskPanel';
 import { TaskStatusPill } from './task/task-parts';
@@ -15,6 +16,9 @@ export function AiTab({ task, onNavigateToFolder }: AiTabProps): ReactElement {
   const isWorking = task !== undefined && isUnderWay(task);
   return (
     <>
+      <GenerateMetadataButton />
+      <AutoWatchButton />
+      <WatchLog />
       {task && (
         <div className="flex min-h-6 items-center justify-between">
           <TaskStatusPill status={task.status} />

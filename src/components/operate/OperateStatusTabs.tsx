@@ -58,7 +58,11 @@ export function OperateStatusTabs({
               )}
               {running && bar === 0 && <span className="progress-bar block" />}
             </span>
-            <span className={cn('max-w-full truncate text-2xs text-muted-foreground', pulse)}>{sub}</span>
+            <span
+              className={cn('-mx-2 max-w-[calc(100%+1rem)] truncate text-2xs text-muted-foreground', pulse)}
+            >
+              {sub}
+            </span>
           </Tabs.Trigger>
         );
       })}

@@ -5,6 +5,7 @@ import { usePendingAgencies } from '../../lib/client/jobs-store';
 import { isFinished } from '../../processing/tasks/task';
 import { type TaskView, viewOf } from '../../processing/tasks/task-views';
 import { usePipelineStates } from '../../processing/tasks/use-tasks';
+import { GenerateMetadataButton } from '../ai/AiButtons';
 import { Deliveries } from '../deliveries/Deliveries';
 import { Separator } from '../ui/display';
 import { GuardedButton } from './GuardedButton';
@@ -25,7 +26,7 @@ export function OperateTaskList({ tasks, agencies }: OperateTaskListProps): Reac
   const heldByLimit = usePipelineStates().shutterstock.summary?.limited;
   return (
     <>
-      <TaskCard type="ai" task={viewOf(tasks, 'ai')} />
+      <TaskCard type="ai" task={viewOf(tasks, 'ai')} actions={<GenerateMetadataButton compact />} />
       {agencies.length > 0 && <Separator />}
       {agencies.map((agency) => (
         <TaskCard

@@ -1,6 +1,8 @@
 import type { ReactElement } from 'react';
 import { useWork } from '../../processing/use-work';
+import { AiProcessPanel } from '../ai/AiProcessPanel';
 import { AiReadiness } from '../ai/setup/AiReadiness';
+import { HumanCheckDialog } from '../submit/HumanCheckDialog';
 import { useScreen } from '../workspace/state/screen-state';
 import { CloseDialogs } from './closing/CloseDialogs';
 import { ResumeJobsDialog } from './closing/ResumeJobsDialog';
@@ -12,6 +14,8 @@ export function WorkHost(): ReactElement {
     <>
       <ResumeJobsDialog {...interrupted} />
       <AiReadiness />
+      <AiProcessPanel />
+      <HumanCheckDialog />
       <CloseDialogs />
     </>
   );

@@ -1,8 +1,9 @@
+import { useQueryClient } from '@tanstack/react-query';
 import { useEffect, useRef } from 'react';
 import { useTranslation } from 'react-i18next';
 import { TRACKED_AGENCIES, type TrackedAgency } from '../../../common/agencies/agencies';
 import { TASK_TYPES } from '../../../common/jobs/jobs';
-import { deleteHistoryRows } from '../../lib/jobs/history';
+import { deleteHistoryRows, historyKey } from '../../lib/jobs/history';
 import { stopAllJobs } from '../../lib/jobs/jobs';
 import { useSettings } from '../../lib/settings/settings';
 import { notify } from '../../lib/shell/toast';
@@ -47,6 +48,7 @@ export type RequestResubmit = (
 export function useRequestResubmit(navigateToFolder: (folder: string) => void): RequestResubmit {
   const { t } = useTranslation('operate');
   const { settings } = useSettings();
+  const queryClient = useQueryClient();
   return (agency, folder, files, historyIds) => {
     if (!files?.length) {
       operate.set({
@@ -56,7 +58,10 @@ export function useRequestResubmit(navigateToFolder: (folder: string) => void): 
     }
     // The old rows are the only list of these files until a new run has gone through them and written its own.
     const onEnded = ({ status, runCounts }: ProcessingTask) => {
-      if (status === 'done' || (status === 'error' && runCounts)) void deleteHistoryRows(historyIds);
+      if (status !== 'done' && !(status === 'error' && runCounts)) return;
+      void deleteHistoryRows(historyIds).then(() =>
+        queryClient.invalidateQueries({ queryKey: historyKey(agency) }),
+      );
     };
     const onConfirm = () => {
       navigateToFolder(folder);

@@ -15,6 +15,7 @@ import {
 import { addToSearchScope, hasActiveSearchFilters, type ScopeChange } from '../../lib/view/search-scope';
 import { type Store, useField } from '../../lib/view/store';
 import { useLatest } from '../../lib/view/use-latest';
+import { onAiFilesChanged } from '../../processing/ai/file-news';
 import { registerRunRefresh } from '../../processing/runs/run-refresh';
 import { onMetadataSaved } from '../editor/stored-metadata';
 import { FOLDER_REFETCH_EVENT_TYPES } from '../workspace/folders/listing/folder-refresh';
@@ -196,8 +197,10 @@ export function createAdvancedSearch(library: () => Library): AdvancedSearch {
       });
       const unfollowSaves = onMetadataSaved((paths) => void hitDetails.reread(paths.map(fileNameOf)));
       const unfollowUploads = registerRunRefresh(hitDetails.reread);
+      const unfollowAi = onAiFilesChanged((paths) => void hitDetails.reread(paths.map(fileNameOf)));
       return () => {
         unfollowStatus();
+        unfollowAi();
         unfollowUploads();
         unfollowSaves();
         clearTimeout(refreshTimer);

@@ -5,6 +5,7 @@ import {
   UNTRACKED_AGENCIES,
   type UntrackedAgency,
 } from '../../../common/agencies/agencies';
+import type { UploadMarkAction } from '../../../common/agencies/untracked';
 import type { EnrichedFile } from '../../../common/library/records';
 import { normalizePath } from '../../../common/paths';
 import { parentFolderOf } from '../files/paths';
@@ -72,9 +73,6 @@ export function commonParentFolder(files: readonly { path: string }[]): string |
   };
   return files.every(liesThere) ? folder : null;
 }
-
-/** Whether files are to be marked as uploaded, or the marks taken away. */
-export type UploadMarkAction = 'mark' | 'clear';
 
 export interface UploadMarkRequest {
   agency: UploadTargetKey;

@@ -1,7 +1,7 @@
 import type { TrackedAgency } from '../../../common/agencies/agencies';
 import type { BatchProgress, BatchStatus } from '../../../common/ai/batch';
 import type { AiDebugLog, AiRecognitionResult } from '../../../common/ai/recognition';
-import type { PipelineRequest } from '../../../common/jobs/pipeline';
+import type { CaptchaSolution, PipelineRequest } from '../../../common/jobs/pipeline';
 import { readEventStream } from '../client/event-stream';
 import { askQuietly } from './queue';
 
@@ -30,6 +30,13 @@ export async function isPipelineRunning(agency: TrackedAgency): Promise<boolean 
   return answer?.ok ? answer.body?.running : undefined;
 }
 
+/** "not-asked": no check waits any more, as when it was answered from another window. */
+export async function sendCaptchaSolution(body: CaptchaSolution): Promise<'sent' | 'not-asked' | 'failed'> {
+  const answer = await askQuietly('/api/captcha/solve', { method: 'POST', body });
+  if (answer?.ok) return 'sent';
+  return answer?.status === 404 ? 'not-asked' : 'failed';
+}
+
 export function openAiBatch(body: { paths: string[]; keywordsOverride?: string }, signal: AbortSignal) {
   return post('/api/ai/batch', body, signal);
 }
@@ -46,6 +53,13 @@ export async function requestAiBatchStop(): Promise<void> {
 export async function fetchAiBatchStatus(): Promise<BatchStatus | null> {
   const answer = await askQuietly<BatchStatus>('/api/ai/batch/status');
   return answer?.ok ? answer.body : null;
+}
+
+/** False also while the AI works on a single file, which has no events of its own. */
+export function isBatch(
+  status: BatchStatus | null,
+): status is Extract<BatchStatus, { pendingPaths: string[] }> {
+  return status !== null && 'pendingPaths' in status;
 }
 
 export interface AiBatchHandlers {

@@ -115,6 +115,17 @@ it('follows a task whose claim another page has won', async () => {
   expect(page.allTasks()).toMatchObject([{ status: 'done', summary: '2/3 submitted, 1 held by limit' }]);
 });
 
+it('catches up at once with what another page has run meanwhile, and joins no batch before it has begun', async () => {
+  const tasks = ['running', 'queued', 'queued'].map((status) => addRow({ type: 'ai', status } as Row));
+  await pass();
+  for (const [at, row] of tasks.entries()) row.status = at < 2 ? 'done' : 'running';
+  await pass();
+  expect([statuses(), runs.length]).toEqual([['ai done', 'ai done', 'ai running'], 0]);
+  routes['GET /api/ai/batch/status'] = () => ({ running: true, pendingPaths: paths(1) });
+  await pass(6000);
+  expect(runs).toHaveLength(1);
+});
+
 it('lets a submission that it finds on the server wait for AI work that is listed after it', async () => {
   addRow({ type: 'adobe', files: ['0.jpg'] });
   const ai = addRow({ type: 'ai', files: paths(2), batchGroup: 'job-1' });
@@ -123,6 +134,15 @@ it('lets a submission that it finds on the server wait for AI work that is liste
   rows = rows.filter((row) => row !== ai);
   await pass();
   expect([statuses(), starts()]).toEqual([['adobe running'], 1]);
+});
+
+it('keeps a submission waiting when only the stream of its AI work breaks', async () => {
+  const broken = new ReadableStream({ start: (stream) => stream.error(new TypeError('network error')) });
+  routes['POST /api/ai/batch'] = () => new Response(broken);
+  page.addTask('ai', '/p', { files: paths(1) });
+  page.addTask('adobe', '/p');
+  await pass();
+  expect([statuses(), starts()]).toEqual([['ai running', 'adobe waiting-ai'], 0]);
 });
 
 it('drops a submission that waits for AI when its agency is stopped', async () => {

@@ -1,7 +1,7 @@
 import { TRACKED_AGENCIES } from '../../../common/agencies/agencies';
 import type { ProcessingQueueTask } from '../../../common/jobs/queue';
 import { clearFinishedQueueTasks, fetchQueueTasks } from '../../lib/jobs/queue';
-import { fetchAiBatchStatus, isPipelineRunning } from '../../lib/jobs/runs';
+import { fetchAiBatchStatus, isBatch, isPipelineRunning } from '../../lib/jobs/runs';
 import { followAgencyTask } from './agency/agency-tasks';
 import { followAiBatchEvents } from './ai/ai-tasks';
 import { attended, isBeingStarted, refusedClaims, runElsewhere } from './starting';
@@ -12,6 +12,7 @@ import {
   isFinished,
   isServerKnown,
   isUnderWay,
+  isWaiting,
   type ProcessingTask,
 } from './task';
 import { appendTaskLog } from './task-log';
@@ -60,8 +61,7 @@ export async function syncTasks(): Promise<void> {
 export async function reconnect(): Promise<void> {
   const batch = await fetchAiBatchStatus();
   await syncQueue();
-  // Without `pendingPaths` the AI works on a single file, and the events would be those of the last batch.
-  if (batch && 'pendingPaths' in batch && !taskUnderWay('ai')) {
+  if (isBatch(batch) && !taskUnderWay('ai')) {
     const { pendingPaths: files, totalFiles: aiTotal } = batch;
     const folder = folderPartOf(files[0] ?? '');
     const task = foundRunning('ai', 'Reconnected to running batch');
@@ -92,6 +92,12 @@ async function readQueue(): Promise<void> {
     !listed.has(row.id) && (!isFinished(row) || awaitedJobs.has(row.batchGroup ?? ''));
   const adopted = hasChangedQueue() ? [] : rows.filter(isNews).map(adopt);
   if (!hasChangedQueue()) awaitedJobs.clear();
+
+  // A page that only watches would otherwise learn of each by a refused claim, and fall further and further behind.
+  for (const task of hasChangedQueue() ? [] : kept) {
+    const status = rowOf.get(task.id)?.status ?? 'queued';
+    if (isWaiting(task) && !isBeingStarted(task) && status !== 'queued') runElsewhere.add(task.id);
+  }
 
   const tasks = [...kept.map((task) => reconciled(task, rowOf.get(task.id))), ...adopted];
   const mayClaimAgain = refusedClaims.size > 0;
@@ -136,18 +142,16 @@ function reconciled(task: ProcessingTask, row?: ProcessingQueueTask): Processing
   const decision = reconcileTaskStatus(task.status, row.status, followsServer, summary, row.error);
   if (decision.action === 'none') return task;
   const { action: _, ...adopted } = decision;
-  // The page that had it was refused by the agency, and has put it back.
-  if (adopted.status === 'queued') attended.delete(task.id);
   return { ...task, ...adopted, error: task.error ?? adopted.error, stoppingStartedAt: null };
 }
 
+/** Who joins between a claim and the start of its run finds nothing; the next pass then tries again. */
 function followRunningTasks(): void {
   for (const task of allTasks()) {
     if (task.status !== 'running' || attended.has(task.id)) continue;
-    if (task.type !== 'ai') void followAgencyTask(task.type, task);
-    // The stream of the batch before is still being read; the next pass tries again.
-    else if (!followAiBatchEvents(task)) continue;
     attended.add(task.id);
+    const following = task.type === 'ai' ? followAiBatchEvents(task) : followAgencyTask(task.type, task);
+    void following.then(() => attended.delete(task.id));
   }
 }
 

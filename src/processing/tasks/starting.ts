@@ -42,7 +42,7 @@ const typesBeingStarted = new Set<TaskType>();
 export const refusedClaims = new Set<string>();
 /** Tasks that another page runs, or seems to: the server's word on them holds. */
 export const runElsewhere = new Set<string>();
-/** Tasks whose run this page has started or joined. */
+/** Tasks whose run this page is reading. */
 export const attended = new Set<string>();
 
 export function addTask(type: TaskType, folder: string, options: AddTaskOptions = {}): void {
@@ -111,6 +111,7 @@ export function promote(): void {
       typesBeingStarted.add(type);
       void startTask(next).finally(() => {
         typesBeingStarted.delete(type);
+        attended.delete(next.id);
         taskStore.set({ tasks: [...allTasks()] });
       });
     }

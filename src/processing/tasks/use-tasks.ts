@@ -2,6 +2,7 @@ import { useMemo, useSyncExternalStore } from 'react';
 import { useSlotWaitAgencies } from '../../lib/client/jobs-store';
 import { aiPathKey } from '../../lib/files/paths';
 import { useField } from '../../lib/view/store';
+import { useWatchedFilesInWork } from '../ai/watch';
 import { applyRunOutcomes, useRunOutcomes } from './agency/run-outcomes';
 import { isFinished, isUnderWay, isWaiting, type ProcessingTask, pathKeysOf } from './task';
 import { allTasks, taskStore } from './task-store';
@@ -44,7 +45,8 @@ export function useProcessingPaths(): ReadonlySet<string> {
       `${aiPathKey(folder)}/.${type === 'ai' ? 'ai' : 'submission'}`;
     return JSON.stringify([...new Set(active.map(markerOf))]);
   });
-  return useMemo(() => new Set<string>(JSON.parse(markers)), [markers]);
+  const watched = useWatchedFilesInWork();
+  return useMemo(() => new Set<string>([...JSON.parse(markers), ...watched]), [markers, watched]);
 }
 
 /** Path keys of the files that wait for a submission. */

@@ -1,9 +1,8 @@
 /* The frame of every portal page, and the pages about uploads. Asked by a script, they answer with their list. */
-import { readFileSync } from 'node:fs';
 import { AGENCIES } from '../../../common/agencies/agencies';
 import { LOGIN } from '../file-server';
 import type { PortalVisit } from '../portal';
-import { json, type PortalReply, page } from '../portal-replies';
+import { json, type PortalReply, page, script } from '../portal-replies';
 import { CATEGORIES, listed, PAGE_SIZE, readList, rowOf } from './entries';
 import { type Route, type Routes, signedIn, wantsJson } from './session';
 import type { AdobeState, Place } from './state';
@@ -95,9 +94,6 @@ export const uploadPageRoutes: Routes = {
     portalPage(state, '<h1>Upload issues</h1>', readList(state, 'issues')),
   ),
   'GET /en/uploads/releases': signedIn((_, state) => portalPage(state, '<h1>Releases</h1>')),
-  'GET /in-page/*.js': ({ path }) => ({
-    headers: { 'content-type': 'text/javascript' },
-    body: readFileSync(new URL(`.${path}`, import.meta.url)),
-  }),
+  'GET /in-page/*.js': ({ path }) => script(`adobe${path}`),
   'GET /thumbnails/*': () => ({ headers: { 'content-type': 'image/svg+xml' }, body: THUMBNAIL }),
 };

@@ -1,5 +1,7 @@
 import { memo, type ReactElement, useEffect } from 'react';
 import { registerPendingSettingFlush } from '../../../lib/client/pending-writes';
+import { useIsWatching } from '../../../processing/ai/watch';
+import { useEditorDispatch } from '../../ai/entry-points';
 import { flushPendingEdits } from '../../editor/pending-edits';
 import { RightPanel } from '../../editor/RightPanel';
 import { useScreen } from '../../workspace/state/screen-state';
@@ -13,6 +15,8 @@ export const DetailsRegion = memo(function DetailsRegion(): ReactElement {
       activeTab={useScreen('rightTab')}
       selectedFiles={useSelectedFiles()}
       activeFile={useScreen('activeFile')}
+      isWatching={useIsWatching()}
+      aiDispatch={useEditorDispatch()}
     />
   );
 });

@@ -1,5 +1,6 @@
 import { memo, type ReactElement } from 'react';
 import type { ContentTypeGroup, WorkspaceListEntry } from '../../../../common/library/records';
+import { useFolderWatch } from '../../../processing/ai/watch-marks';
 import { useProcessingPaths } from '../../../processing/tasks/use-tasks';
 import { ReleasesTabList } from '../../releases/ReleasesTab';
 import { AdvancedSearchPanel } from '../../search/AdvancedSearchPanel';
@@ -74,6 +75,7 @@ function Tree({ navigation, pasteFiles, removeWorkspace, ...props }: LeftPanelPr
       onSelectGroup={(_, folders) => navigation.showFolderGroup(folders)}
       folderMove={props.folderMove}
       processingPaths={useProcessingPaths()}
+      watch={useFolderWatch()}
       expandedPaths={useScreen('expandedPaths')}
       onExpandedPathsChange={setExpandedPaths}
       expandedGroups={useScreen('expandedGroups')}

@@ -83,7 +83,7 @@ export function ReleasePicker(props: ReleasePickerProps): ReactElement {
     <div ref={picker} onKeyDown={closeByEscape}>
       <div className="relative flex flex-wrap items-start gap-x-2">
         <ReleaseRowLabel {...props} />
-        <div className={cn('field flex h-auto min-h-7 flex-[1_1_10rem] pe-0 ps-1', disabled && 'opacity-50')}>
+        <div className={cn('field flex h-auto min-h-7 flex-[1_1_9rem] pe-0 ps-1', disabled && 'opacity-50')}>
           <div className="flex min-w-0 flex-1 flex-wrap items-center gap-1 py-0.5">
             {!mixed && <ReleaseChips {...props} onRemove={remove} />}
             {allowFreeText && mixed && <span className="ps-1 text-muted-foreground">{MIXED_LABEL}</span>}
@@ -139,7 +139,7 @@ const REFRESH_COLOURS = { auth: 'text-warning', read: 'text-destructive' };
 function ReleaseRowLabel(props: ReleasePickerProps): ReactElement {
   const { label, link, onActivateLabel, hint, isLoading, errorKind, disabled } = props;
   return (
-    <div className="flex h-7 w-44 flex-none items-center gap-1 text-sm whitespace-nowrap">
+    <div className="flex h-7 w-46 flex-none items-center gap-1 text-sm whitespace-nowrap">
       <button
         type="button"
         aria-label={`Refresh ${label} list`}

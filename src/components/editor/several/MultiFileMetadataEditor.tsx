@@ -1,5 +1,5 @@
 import { Lock } from 'lucide-react';
-import { type ReactElement, useEffect, useMemo, useRef, useState } from 'react';
+import { type ReactElement, type ReactNode, useEffect, useMemo, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { EnrichedFile } from '../../../../common/library/records';
 import { describeServerError } from '../../../lib/client/api';
@@ -16,11 +16,22 @@ import { DiscardChangesDialog, MissingFilesDialog } from './EditorDialogs';
 import { useEditForm } from './edit-form';
 import { useMultiFileMetadata } from './multi-file-metadata';
 
+export interface MultiFileMetadataEditorProps {
+  files: readonly EnrichedFile[];
+  /** Stands before Save. */
+  headerAction?: ReactNode;
+  headerNotice?: ReactNode;
+}
+
 /**
  * Edits several files in one step. Only the fields that were touched are written, and only with Save. Lives as
  * long as the edit lock is held, which keeps the selection as it is.
  */
-export function MultiFileMetadataEditor({ files }: { files: readonly EnrichedFile[] }): ReactElement {
+export function MultiFileMetadataEditor({
+  files,
+  headerAction,
+  headerNotice,
+}: MultiFileMetadataEditorProps): ReactElement {
   const { t } = useTranslation('workspace');
   const { remaining, paths, missingNames } = useLockedFiles(files);
   const { merged, isLoading, readFailure, batchPatch, batchCopyDescToTitle } =
@@ -65,6 +76,7 @@ export function MultiFileMetadataEditor({ files }: { files: readonly EnrichedFil
           {t('metadata.lockedHeader', { count: paths.length }).replace(/^🔒\s*/u, '')}
         </span>
         {isSaving && <Spinner />}
+        {headerAction}
         <Button
           size="sm"
           variant="primary"
@@ -77,6 +89,7 @@ export function MultiFileMetadataEditor({ files }: { files: readonly EnrichedFil
           {t('metadata.lockedCancel')}
         </Button>
       </div>
+      {headerNotice}
       {(failure ?? readFailure) !== undefined && (
         <div role="alert" className="flex-none px-3 py-1 text-sm text-destructive select-text">
           {describeServerError(failure ?? readFailure, t)}

@@ -3,6 +3,7 @@ import type { ReactElement } from 'react';
 import { useTranslation } from 'react-i18next';
 import { isUnderWay } from '../../../processing/tasks/task';
 import type { TaskView } from '../../../processing/tasks/task-views';
+import { AiResultCard } from '../../ai/AiResultCard';
 import { EmptyState, Progress } from '../../ui/display';
 import { GuardedButton } from '../GuardedButton';
 import { percentOf } from '../status-texts';
@@ -69,6 +70,7 @@ export function AiTaskPanel({
         )}
         {status === 'error' && error && <div className="text-destructive wrap-anywhere">{error}</div>}
       </TaskBox>
+      {task.latestResult && <AiResultCard result={task.latestResult} fileName={task.latestFileName} />}
       <TaskLog logs={task.logs} />
       <TaskQueue queued={task.queued} onRemove={onRemoveQueued} onNavigate={onNavigateToFolder} />
     </>

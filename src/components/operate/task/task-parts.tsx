@@ -100,13 +100,13 @@ export function TaskFolderLink({ folder, extraFolders = 0, onNavigate }: TaskFol
   );
 }
 
-export function TaskLog({ logs }: { logs: readonly string[] }): ReactElement | null {
+export function TaskLog({ logs, title }: { logs: readonly string[]; title?: string }): ReactElement | null {
   const { t } = useTranslation('operate');
   if (logs.length === 0) return null;
   const toneOf = (line: string) =>
     line.includes('✓') ? 'text-success' : /✗|error/.test(line) && 'text-destructive';
   return (
-    <Foldable title={t('agency.log')} count={logs.length}>
+    <Foldable title={title ?? t('agency.log')} count={logs.length}>
       <div className="max-h-48 overflow-auto rounded-md bg-muted p-2 font-mono text-2xs text-muted-foreground select-text">
         {logs.map((line, at) => (
           // biome-ignore lint/suspicious/noArrayIndexKey: lines repeat, and have no state

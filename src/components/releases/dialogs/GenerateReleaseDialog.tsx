@@ -10,6 +10,7 @@ import { fetchReleaseFilename } from '../../../lib/releases/library';
 import { useSettings } from '../../../lib/settings/settings';
 import { Button } from '../../ui/button';
 import { Segmented } from '../../ui/choices';
+import { cn } from '../../ui/cn';
 import { Dialog, DialogBody, DialogFooter } from '../../ui/dialog';
 import { LabelledTextField } from '../LabelledTextField';
 import { creatorIn } from '../state/creator';
@@ -98,7 +99,8 @@ function OpenDialog({ model, kept, onKeep }: OpenDialogProps): ReactElement {
             label="Signature"
             onChange={(signaturePath) => void save(model.id, { signaturePath })}
           />
-          <p className={model.hasSignature ? 'text-muted-foreground' : 'text-warning'}>
+          {/* As high before as after: the pad must not move under the pen between two strokes. */}
+          <p className={cn('min-h-[2lh]', model.hasSignature ? 'text-muted-foreground' : 'text-warning')}>
             {model.hasSignature
               ? 'Signed — generating this release clears it, so the next shoot starts from an empty surface.'
               : 'Not signed yet — Generate stays unavailable until the model signs.'}

@@ -77,7 +77,7 @@ export function ReleasePreviewDialog({
             <Plus />
           </IconButton>
         </div>
-        <div className="h-[60vh] flex-none overflow-auto rounded-md border bg-white">
+        <div className="h-[60vh] flex-none overflow-auto rounded-md border bg-white [scrollbar-color:gray_white]">
           <div
             className="mx-auto overflow-hidden"
             style={{ width: PREVIEW_PAGE_WIDTH * zoom, height: PREVIEW_PAGE_HEIGHT * zoom }}

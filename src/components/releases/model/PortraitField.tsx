@@ -71,7 +71,7 @@ export function PortraitField({ src, onPick, onRemove }: PortraitFieldProps): Re
       />
       {src && (
         <div className="flex gap-1">
-          <Button size="sm" className="flex-1" onClick={choose}>
+          <Button size="sm" className="flex-1 px-1" onClick={choose}>
             Change photo
           </Button>
           <Button size="sm" variant="ghost" className="text-destructive" onClick={onRemove}>

@@ -7,6 +7,7 @@ import { describeServerError, fetchJson } from '../../../lib/client/api';
 import { copyText, showInFolder } from '../../../lib/files/files';
 import { notify } from '../../../lib/shell/toast';
 import type { Translate } from '../../../lib/text/i18n';
+import { askForHints } from '../../ai/entry-points';
 import type { ContextActionId } from '../grid/context-actions';
 import type { GridFile } from '../grid/grid-file';
 import { confirmExitEdit } from '../state/questions';
@@ -85,6 +86,7 @@ function actionsFor(
     },
     rename: () => services.renameFiles(targets),
     delete: () => services.deleteFiles(targets),
+    'generate-ai': () => void askForHints(targets),
     'mute-video': () => services.muteVideos(targets),
     'fix-fps': () => services.fixFrameRates(targets),
     refresh: services.refreshFolder,

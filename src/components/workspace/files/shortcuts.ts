@@ -2,6 +2,7 @@ import { useEffect } from 'react';
 import { isMac } from '../../../lib/shell/desktop';
 import { isDialogOpen } from '../../../lib/shell/dialogs';
 import { useLatest } from '../../../lib/view/use-latest';
+import { generateTargets } from '../../ai/entry-points';
 import type { ContextActionId } from '../grid/context-actions';
 import type { GridFile } from '../grid/grid-file';
 import { tabShowsGrid } from '../state/panel-tabs';
@@ -127,6 +128,7 @@ function screenKeyBindings({
     { key: 'f', modifiers: { ctrlOrMeta: true }, handler: focusSearch },
     { key: '/', handler: focusSearch },
     { key: 'F5', handler: guarded(refreshFolder) },
+    { key: 'F8', handler: guarded(generateTargets) },
     step('ArrowRight', () => 1),
     step('ArrowLeft', () => -1),
     step('ArrowDown', tilesPerRow),

@@ -1,3 +1,4 @@
+import i18next from 'i18next';
 import { type ReactElement, useCallback, useEffect, useMemo, useRef } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { EnrichedFile } from '../../../../common/library/records';
@@ -18,7 +19,7 @@ import type { ContextActionId } from '../grid/context-actions';
 import { isFolderNotFoundError } from './listing/folder-contents';
 
 /** Actions that need the file itself, not only what the library knows of it. */
-const SOURCE_GUARDED_ACTIONS: ReadonlySet<ContextActionId> = new Set(['open-app']);
+const SOURCE_GUARDED_ACTIONS: ReadonlySet<ContextActionId> = new Set(['open-app', 'generate-ai']);
 
 type GuardedFile = Pick<EnrichedFile, 'path' | 'sourceUnavailable'>;
 
@@ -36,35 +37,27 @@ export function useSourceGuard(
   checkAccessibility: () => unknown,
 ): SourceGuard {
   useInterval(checkAccessibility);
-  const blockUnavailableFiles = useBlockUnavailableFiles();
   return useMemo(
     () => ({
       blockAction: (action, files) => SOURCE_GUARDED_ACTIONS.has(action) && blockUnavailableFiles(files),
       previewState: (path) => findUnavailableRoot(path, workspaces)?.state,
       retry: () => void checkAccessibility(),
     }),
-    [blockUnavailableFiles, workspaces, checkAccessibility],
+    [workspaces, checkAccessibility],
   );
 }
 
-function useBlockUnavailableFiles(): (files: readonly GuardedFile[]) => boolean {
-  const { t } = useTranslation();
-  return useCallback(
-    (files) => {
-      const count = countUnavailableFiles(files);
-      if (count === 0) return false;
-      const reason = t(sourceUnavailableMessageKey(firstUnavailableState(files) ?? 'unreachable'));
-      if (files.length === 1) notify.error(reason);
-      else {
-        const total = files.length;
-        notify.error(t('errors:folders.sourceUnavailableSelection', { count, total }), {
-          description: reason,
-        });
-      }
-      return true;
-    },
-    [t],
-  );
+/** True when one of the files is on a drive that is away; the user has then been told. */
+export function blockUnavailableFiles(files: readonly GuardedFile[]): boolean {
+  const count = countUnavailableFiles(files);
+  if (count === 0) return false;
+  const reason = i18next.t(sourceUnavailableMessageKey(firstUnavailableState(files) ?? 'unreachable'));
+  if (files.length === 1) notify.error(reason);
+  else {
+    const text = i18next.t('errors:folders.sourceUnavailableSelection', { count, total: files.length });
+    notify.error(text, { description: reason });
+  }
+  return true;
 }
 
 export interface SourceUnavailable {

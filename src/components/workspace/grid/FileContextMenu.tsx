@@ -66,14 +66,14 @@ function FileMenuItems({
       </MenuItem>
       <MenuItem onSelect={choose('move-to')}>{counted(t('contextMenu.moveTo'))}</MenuItem>
       <MenuSeparator />
-      <MenuItem onSelect={choose('copy-path')} shortcut="Ctrl+Shift+C">
-        {counted(t('common:button.copyPath'))}
-      </MenuItem>
+      <MenuItem onSelect={choose('copy-path')}>{counted(t('common:button.copyPath'))}</MenuItem>
       <MenuSeparator />
       <MenuItem onSelect={choose('select-all')} shortcut="Ctrl+A">
         {t('grid.selectAll')}
       </MenuItem>
       <MenuItem onSelect={choose('deselect-all')}>{t('grid.deselect')}</MenuItem>
+      <MenuSeparator />
+      <MenuItem onSelect={choose('generate-ai')}>{counted(t('contextMenu.generateAiHints'))}</MenuItem>
       <MenuSeparator />
       {file.mediaType === 'video' && (
         <MenuSub label={t('contextMenu.videoTools')}>

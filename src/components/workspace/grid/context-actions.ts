@@ -14,6 +14,7 @@ export type ContextActionId =
   | 'copy-path'
   | 'select-all'
   | 'deselect-all'
+  | 'generate-ai'
   | 'mute-video'
   | 'fix-fps'
   | 'rename'

@@ -1,6 +1,7 @@
 import { fireEvent, render, screen } from '@testing-library/react';
 import { type ComponentProps, useState } from 'react';
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { inPage } from '../../../../tests/page/test-page';
 import { initI18n } from '../../../lib/text/i18n';
 import { FileGrid } from './FileGrid';
 import { FileTable } from './FileTable';
@@ -69,6 +70,7 @@ function renderGrid(selected: string[] = [], more: Partial<ComponentProps<typeof
       {...handlers}
       {...more}
     />,
+    { wrapper: inPage().wrapper },
   );
 }
 

@@ -1,6 +1,7 @@
 import { useEffect, useMemo } from 'react';
 import type { FolderContents } from '../../../../common/library/records';
 import { getClientLogger } from '../../../lib/client/client-log';
+import { useOnAiBatchEnd } from '../../../processing/ai/batch-follower';
 import { type OpenFolderContents, useFolderContents } from '../folders/listing/folder-contents';
 import { useFolderStatusRefetch } from '../folders/listing/folder-refresh';
 import { useMetadataScan } from '../folders/scans/metadata-scan';
@@ -22,6 +23,7 @@ export function useOpenFolder(): OpenFolder {
   useEffect(() => void getClientLogger('ui').debug(line, { op: 'folder' }), [line]);
   useFolderStatusRefetch(path);
   const rescan = useMetadataScan(path, contents?.files);
+  useOnAiBatchEnd(rescan);
   return useMemo(
     () => ({ path, contents, error, isLoading, refetch, rescan }),
     [path, contents, error, isLoading, refetch, rescan],

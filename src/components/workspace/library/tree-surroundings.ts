@@ -1,8 +1,10 @@
+import { useQueryClient } from '@tanstack/react-query';
 import { useMemo } from 'react';
 import type { ContentTypeGroup, WorkspaceListEntry } from '../../../../common/library/records';
 import { useContentTypeColors } from '../../../lib/folders/content-type-colors';
 import type { ContentTypeColors } from '../../../lib/folders/folder-types';
 import { useSettings } from '../../../lib/settings/settings';
+import { followMovedWatchMarks } from '../../../processing/ai/watch-marks';
 import { useProcessingPaths } from '../../../processing/tasks/use-tasks';
 import { type KnownFolderFlags, useFolderFlags } from '../folders/folder-flags';
 import type { FolderHistory, RecentFolders } from '../folders/folder-history';
@@ -98,8 +100,12 @@ export function useScreenFolderMove(
     history.followMove,
   );
   const confirmBeforeMove = useConfirmExitEditBeforeMove(openPath, confirmExitEdit);
+  const queryClient = useQueryClient();
   const folderMove = useFolderMove({
-    onFolderMoved,
+    onFolderMoved: (result) => {
+      void followMovedWatchMarks(queryClient, result.source);
+      onFolderMoved(result);
+    },
     confirmBeforeMove,
     processingPaths: useProcessingPaths(),
   });
@@ -114,9 +120,10 @@ export function useScreenFolderMove(
       followRename: (oldPath: string, newPath: string) => {
         followRecent(oldPath, newPath);
         followHistory(oldPath, newPath);
+        void followMovedWatchMarks(queryClient, oldPath);
       },
     }),
-    [startFolderMove, movingFolder, reportDivergence, followRecent, followHistory],
+    [startFolderMove, movingFolder, reportDivergence, followRecent, followHistory, queryClient],
   );
   return { ...folderMove, handle };
 }

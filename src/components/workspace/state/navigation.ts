@@ -137,7 +137,7 @@ export function useNavigation(services: NavigationServices): Navigation {
   return useMemo(() => createNavigation(() => latest.current), []);
 }
 
-function expandTreeTo(folder: string): void {
+export function expandTreeTo(folder: string): void {
   const { expandedPaths } = screen.get();
   const missing = folderPathPrefixes(folder).filter((path) => !expandedPaths.has(path));
   if (missing.length > 0) screen.set({ expandedPaths: new Set([...expandedPaths, ...missing]) });

@@ -2,6 +2,7 @@ import { type ReactElement, type ReactNode, useCallback, useMemo, useRef, useSta
 import { useTranslation } from 'react-i18next';
 import type { ContentTypeGroup, WorkspaceListEntry } from '../../../../common/library/records';
 import { folderPathPrefixes, isPathWithin, parentFolderOf, pathInRootStyle } from '../../../lib/files/paths';
+import type { FolderWatch } from '../../../processing/ai/watch-marks';
 import { ContextMenu } from '../../ui/menu';
 import { useSetFolderFlag } from '../folders/folder-flags';
 import { FolderMenu, type FolderOperations } from './actions/FolderMenu';
@@ -31,6 +32,8 @@ export interface FolderTreeProps extends TreeOpeningState {
   onSelectGroup?: (group: ContentTypeGroup, rootPaths: string[]) => void;
   /** What is being worked on, in the form that `folderProcessingMarkers` reads. */
   processingPaths?: ReadonlySet<string>;
+  /** Which folders Auto watches. Without it the rows offer no switch. */
+  watch?: FolderWatch;
   folderMove: FolderMoveHandle;
   activeTab: 'all' | ContentTypeGroup;
   onActiveTabChange: (tab: 'all' | ContentTypeGroup) => void;
@@ -162,6 +165,7 @@ export function FolderTree(props: FolderTreeProps): ReactElement {
     activeKey: input.activeKey,
     mutatingPath,
     processingPaths,
+    watch: props.watch,
     expandedPaths: props.expandedPaths,
     draggedWorkspace: drag.draggedWorkspace?.id ?? null,
     landing,

@@ -13,7 +13,7 @@ p, h1, h2, h3 { margin: 0; }
 .colL > *, .colR > * { flex: none; }
 .page .spacer { flex: 1 0 0; }
 h1 { margin-bottom: 9px; font-size: 15.5px; line-height: 18px; letter-spacing: 0.14em; }
-.clause { margin-bottom: 6px; font-size: 10px; line-height: 12.6px; text-align: justify; hyphens: auto; }
+.clause { margin-bottom: 8px; font-size: 10px; line-height: 14px; text-align: justify; hyphens: auto; }
 hr { width: 100%; margin: 4px 0 7px; border: 0; border-top: 0.6px solid #8a93a6; }
 .creator { font-size: 9.2px; line-height: 12.5px; overflow-wrap: anywhere; }
 .small { color: #48536b; font-size: 7.6px; line-height: 10px; }

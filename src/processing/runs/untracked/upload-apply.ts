@@ -1,5 +1,6 @@
 import { useTranslation } from 'react-i18next';
 import type { ContentTypePick } from '../../../../common/agencies/content-type';
+import type { UntrackedRunRequest } from '../../../../common/agencies/untracked';
 import { type SettingsMap, useSettings } from '../../../lib/settings/settings';
 import { notify } from '../../../lib/shell/toast';
 import { type UploadInputs, type UploadTargets, useUploadTargets } from '../use-upload-targets';
@@ -43,12 +44,8 @@ export function useUploadApplyRun(inputs: UploadInputs, config: UploadApplyRunCo
     notify.error(t(`${config.agency}.missingCredentials`));
     return false;
   };
-  const start = (request: {
-    folder: string;
-    files: string[];
-    mode: string;
-    contentTypeOverride?: ContentTypePick;
-  }) => void postRun(config, 'upload-apply', { ...request, ...config.moreOfRequest?.(settings) });
+  const start = (request: UntrackedRunRequest) =>
+    void postRun(config, 'upload-apply', { ...request, ...config.moreOfRequest?.(settings) });
 
   return {
     ...run,

@@ -5,6 +5,7 @@ import { isFinished, isServerKnown, type ProcessingTask } from '../task';
 import { applyPipelineStateToTask } from '../task-status';
 import {
   allTasks,
+  changingQueue,
   failStart,
   findTask,
   taskStore,
@@ -62,7 +63,7 @@ export async function runAgencyTask(agency: TrackedAgency, task: ProcessingTask)
     busyBackoff.refused(agency, id);
     unmarkSubmitting(task);
     updateTask(id, () => ({ status: 'queued' }));
-    await patchQueueTaskStatus(id, 'queued');
+    await changingQueue(patchQueueTaskStatus(id, 'queued'));
   } else if (error && events.length === 0) failStart(id, error);
   // A run that failed before its first step has ended its row itself.
   else if (error) updateTask(id, () => ({ status: 'error', error }));
@@ -71,6 +72,8 @@ export async function runAgencyTask(agency: TrackedAgency, task: ProcessingTask)
 /** For a task that runs elsewhere. */
 export async function followAgencyTask(agency: TrackedAgency, task: ProcessingTask): Promise<void> {
   markSubmitting(task);
+  // The replay tells it all again.
+  if (isServerKnown(task)) updateTask(task.id, () => ({ logs: [], error: undefined, summary: undefined }));
   await pipelineRuns[agency].subscribePipeline();
   // Without a row on the server, nothing else would ever end it.
   if (isServerKnown(task)) return;

@@ -77,9 +77,14 @@ function changesOf(state: PipelineRunState, event: PipelineEvent): Partial<Pipel
         chunkUploaded: 0,
       };
     case 'pipeline:stage-changed':
-      return { stage: event.stage ?? state.stage, stageMessage: event.message ?? '' };
+      return { stage: event.stage ?? state.stage, stageMessage: event.message ?? '', captcha: null };
     case 'pipeline:browser-status':
-      return { browserStep: event.browserStep ?? null, stageMessage: event.message ?? '' };
+      return {
+        browserStep: event.browserStep ?? null,
+        stageMessage: event.message ?? '',
+        // A run that has moved on needs no answer any more, wherever the user gave it.
+        captcha: event.browserStep === 'captcha' ? state.captcha : null,
+      };
     case 'pipeline:upload-progress': {
       const { completed = 0, total = 0 } = event;
       return { uploadProgress: { completed, total }, chunkUploaded: completed };

@@ -1,12 +1,19 @@
 import type { BatchProgress } from '../../../../common/ai/batch';
 import { fileNameOf } from '../../../lib/files/paths';
-import { openAiBatch, openAiBatchEvents, readAiBatchStream } from '../../../lib/jobs/runs';
+import {
+  fetchAiBatchStatus,
+  isBatch,
+  openAiBatch,
+  openAiBatchEvents,
+  readAiBatchStream,
+} from '../../../lib/jobs/runs';
 import { folderPartOf, fullPathsOf, isServerKnown, type ProcessingTask } from '../task';
 import { appendTaskLog, formatElapsed } from '../task-log';
 import {
   allTasks,
   deleteTasks,
   failStart,
+  findTask,
   logStep,
   taskStore,
   tellObservers,
@@ -75,7 +82,9 @@ export async function runAiTask(task: ProcessingTask): Promise<void> {
   } catch (cause) {
     if (own.signal.aborted) return;
     const error = (cause instanceof Error && cause.message) || 'Batch failed';
-    if (hasBegun) updateTask(task.id, ({ status }) => status === 'running' && { status: 'error', error });
+    // The batch goes on without its stream, which also breaks at a reload. Taken for over, it would let the
+    // submissions that wait for it go out without their texts. The queue tells how it ends.
+    if (hasBegun) updateTask(task.id, ({ logs }) => ({ logs: appendTaskLog(logs, `✗ ${error}`) }));
     else {
       log(`POST /api/ai/batch FAILED: ${error}`);
       failStart(task.id, error);
@@ -86,24 +95,25 @@ export async function runAiTask(task: ProcessingTask): Promise<void> {
   }
 }
 
-/** Follows a batch that was started elsewhere, from its first event. False while another is being read. */
-export function followAiBatchEvents(task: ProcessingTask): boolean {
-  if (stream) return false;
+/** Follows a batch that was started elsewhere, from its first event. Does nothing while another is being read. */
+export async function followAiBatchEvents(task: ProcessingTask): Promise<void> {
+  // A task is claimed before its batch begins. Until then the events would be those of the last one.
+  if (isServerKnown(task) && !isBatch(await fetchAiBatchStatus())) return;
+  if (stream || findTask(task.id)?.status !== 'running') return;
   const own = new AbortController();
   stream = own;
   const batch = newBatch(task, true);
-  openAiBatchEvents(own.signal)
-    .then(({ ok, body }) => (ok && body ? readBatch(batch, body, own.signal) : undefined))
+  try {
+    const { ok, body } = await openAiBatchEvents(own.signal);
+    if (ok && body) await readBatch(batch, body, own.signal);
+  } catch {
     // The queue tells how it ended.
-    .catch(() => {})
-    .finally(() => {
-      if (stream === own) stream = undefined;
-      // Without a row on the server, nothing else would ever end it.
-      if (!isServerKnown(task))
-        updateTask(task.id, ({ status }) => status === 'running' && { status: 'stopped' });
-      endBatch(batch);
-    });
-  return true;
+  }
+  if (stream === own) stream = undefined;
+  // Without a row on the server, nothing else would ever end it.
+  if (!isServerKnown(task))
+    updateTask(task.id, ({ status }) => status === 'running' && { status: 'stopped' });
+  endBatch(batch);
 }
 
 function newBatch(task: ProcessingTask, isFollowed: boolean): Batch {
@@ -155,6 +165,8 @@ function applyEvent(batch: Batch, event: BatchProgress): void {
       }));
       break;
     case 'completed':
+      // It may have failed at first, and succeeded once the model's server was back.
+      records.get(groupKeyOf(task))?.failures.delete(path);
       completeFile(batch, event);
       break;
     case 'error':
@@ -220,6 +232,8 @@ function endBatch({ task, stoppedEarly, total }: Batch): void {
     isStillToCome(other) ||
     (other.type === 'ai' && other.id !== task.id && other.status === 'running' && groupKeyOf(other) === key);
   if (allTasks().some(goesOn)) return;
+  // Its stream broke: it is joined again, and summed up then.
+  if (findTask(task.id)?.status === 'running') return;
   tellObservers((observer) => observer.onAiBatchDone?.());
   const record = records.get(key);
   records.delete(key);

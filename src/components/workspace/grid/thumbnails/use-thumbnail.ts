@@ -1,4 +1,5 @@
 import { type RefObject, useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from 'react';
+import { isFileInAiWork } from '../../../../lib/agencies/work-scope';
 import type { GridFile } from '../grid-file';
 import { keepPicture, requestPicture } from './picture-loader';
 
@@ -8,7 +9,8 @@ const THUMBNAIL_RETRY_MS = 3000;
 /** Most pictures are there before anybody could read a spinner. */
 const SPINNER_DELAY_MS = 600;
 
-export type ThumbnailFile = Pick<GridFile, 'path' | 'modifiedTime' | 'sourceUnavailable'>;
+export type ThumbnailFile = Pick<GridFile, 'path' | 'modifiedTime' | 'sourceUnavailable'> &
+  Partial<Pick<GridFile, 'processingState'>>;
 
 const DEFAULT_SIZE = 256;
 const LARGER_SIZES = [512, 1024, 2048];
@@ -35,6 +37,8 @@ export interface Thumbnail {
   isSlow: boolean;
   /** No try is left. */
   failed: boolean;
+  /** The file may be unreadable only because it is being rewritten. */
+  isAiProcessing: boolean;
 }
 
 interface Attempt {
@@ -102,5 +106,6 @@ export function useThumbnail(file: ThumbnailFile, size?: number): Thumbnail {
     };
   }, []);
 
-  return { frame, isSlow, failed: outcome === 'failed' };
+  const isAiProcessing = isFileInAiWork({ processingState: file.processingState ?? null });
+  return { frame, isSlow, failed: outcome === 'failed' && !isAiProcessing, isAiProcessing };
 }

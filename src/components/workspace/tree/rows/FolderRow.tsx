@@ -5,12 +5,14 @@ import { isPathWithin } from '../../../../lib/files/paths';
 import type { ContentTypeColors } from '../../../../lib/folders/folder-types';
 import { folderProcessingMarkers, isFolderSubmitting } from '../../../../lib/folders/processing-marks';
 import { useSubfolders } from '../../../../lib/folders/subfolders';
+import type { FolderWatch } from '../../../../processing/ai/watch-marks';
 import { SourceUnavailableIcon, SourceUnavailableLine } from '../../../common/source-unavailable';
 import { cn } from '../../../ui/cn';
 import { Spinner } from '../../../ui/spinner';
 import type { Landing } from '../input/drag-folder';
 import { ContentTypeBadge } from './content-type-badge';
 import type { FolderRow, TreeRow, UnavailableRow } from './tree-rows';
+import { FolderWatchToggle } from './WatchToggle';
 
 /** What all rows of the tree have in common. */
 export interface TreeLook {
@@ -22,6 +24,7 @@ export interface TreeLook {
   mutatingPath: string | null;
   processingPaths: ReadonlySet<string>;
   expandedPaths: ReadonlySet<string>;
+  watch?: FolderWatch;
   draggedWorkspace: number | null;
   landing: Landing | null;
   /** The row at whose edge a dragged workspace would land. */
@@ -80,6 +83,7 @@ export const FolderTreeNode = memo(function FolderTreeNode({
       <span className="min-w-0 flex-1 truncate">{name}</span>
       {isRoot && <SourceUnavailableIcon availability={row.availability} />}
       {path === look.mutatingPath ? <UpdatingMark /> : <WorkMarks path={path} look={look} />}
+      {look.watch && <FolderWatchToggle path={path} watch={look.watch} />}
     </div>
   );
 });

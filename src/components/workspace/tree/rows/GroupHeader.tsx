@@ -6,6 +6,7 @@ import { cn } from '../../../ui/cn';
 import { DropdownMenu, MenuItem } from '../../../ui/menu';
 import { AiWorkMark, TreeChevron, type TreeLook } from './FolderRow';
 import type { GroupRow, TreeGroup } from './tree-rows';
+import { GroupWatchToggle } from './WatchToggle';
 
 export interface GroupActions {
   onAddWorkspace: (group: TreeGroup) => void;
@@ -50,6 +51,7 @@ export function GroupHeader({ row, look, rootsOpen, actions }: GroupHeaderProps)
       {group.roots.some(({ path }) => folderProcessingMarkers(path, look.processingPaths).ai) && (
         <AiWorkMark />
       )}
+      {look.watch && <GroupWatchToggle roots={group.roots.map(({ path }) => path)} watch={look.watch} />}
       <button
         type="button"
         tabIndex={-1}

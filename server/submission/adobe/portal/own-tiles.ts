@@ -1,0 +1,65 @@
+/* The portal's lists cover the whole account. A chunk deletes only the ids that it has identified as its own. */
+import type { CleanupTarget, DeletionGate, PageUpload, StepReporter } from './batch-result';
+import { leftOnAdobeLine, planSurplusDeletion } from './leftovers';
+
+export type OwnTileLedger = ReturnType<typeof createOwnTileLedger>;
+
+/** A name keeps the first id recorded for it, which is the keeper's. */
+export function createOwnTileLedger() {
+  const ids = new Map<string, string>();
+  const record = (name: string, id: string) => {
+    if (!ids.has(name)) ids.set(name, id);
+  };
+  return {
+    record,
+    recordTiles(tiles: readonly PageUpload[]) {
+      for (const { originalName, id } of tiles) record(originalName, id);
+    },
+    recordIdMap(map: ReadonlyMap<string, string>) {
+      for (const [name, id] of map) record(name, id);
+    },
+    idFor: (name: string) => ids.get(name),
+  };
+}
+
+/** A name whose id is accepted stands in no list. */
+export function buildCleanupTargets(
+  names: readonly string[],
+  ledger: OwnTileLedger,
+  { cleanChecked, acceptedIds }: DeletionGate,
+): { targets: CleanupTarget[]; unidentified: string[]; unchecked: string[] } {
+  const targets: CleanupTarget[] = [];
+  const unidentified: string[] = [];
+  const unchecked: string[] = [];
+  for (const name of names) {
+    const id = ledger.idFor(name);
+    if (id === undefined) unidentified.push(name);
+    else if (acceptedIds?.has(id)) continue;
+    else if (cleanChecked?.has(name)) targets.push({ name, id });
+    else unchecked.push(name);
+  }
+  return { targets, unidentified, unchecked };
+}
+
+/** `remove` gives the ids that it removed; the answer is their names. */
+export async function removeOwnTiles(
+  names: readonly string[],
+  ledger: OwnTileLedger,
+  remove: (targets: CleanupTarget[]) => Promise<string[]>,
+  options: DeletionGate & { onStep?: StepReporter },
+): Promise<string[]> {
+  const { targets, unchecked } = buildCleanupTargets(names, ledger, options);
+  if (unchecked.length > 0) options.onStep?.('cleanup', leftOnAdobeLine(unchecked));
+  if (targets.length === 0) return [];
+  const removed = new Set(await remove(targets));
+  return targets.filter(({ id }) => removed.has(id)).map(({ name }) => name);
+}
+
+export function planSurplusTiles(
+  surplus: readonly PageUpload[],
+  { cleanChecked, acceptedIds }: DeletionGate,
+): { deleteIds: string[]; logOnlyNames: string[] } {
+  const { toDelete } = planSurplusDeletion(surplus, { acceptedIds, cleanCheckedNames: cleanChecked });
+  const { logOnly } = planSurplusDeletion(surplus, { cleanCheckedNames: cleanChecked });
+  return { deleteIds: toDelete.map(({ id }) => id), logOnlyNames: logOnly };
+}

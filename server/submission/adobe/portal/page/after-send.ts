@@ -1,0 +1,141 @@
+/* What became of the files that were sent for moderation, the one retry of those left, and the last account. */
+import type { Page } from 'puppeteer-core';
+import type { StepReporter } from '../batch-result';
+import { listedUnder } from '../names';
+import { ADOBE_CONTENT_TYPE_UNVERIFIED_ERROR } from 'TEXTS';
+import {
+  buildPageConfirmTargets,
+  describeSameNameOtherIds,
+  type PostVerifyResult,
+  resolveVerifiedNames,
+  splitPageVerification,
+} from '../review-match';
+import { type Chunk, ChunkEnd, UPLOADS_UNREADABLE_MESSAGE } from './chunk';
+import { assertContentTypeApplied, OPTION_STEPS, setContentOptions } from './content-options';
+import { confirmOnReviewPage } from './review-page';
+import { findSubmitButton, sendForModeration } from './send';
+import { removeSurplusDuplicates, selectTilesByContext } from './tiles';
+import {
+  applyCsv,
+  log,
+  openUploadsPage,
+  PROPAGATION_MS,
+  pause,
+  readPageUploads,
+  saveWork,
+  throwIfStopped,
+} from './uploads-page';
+
+/** `ids` are those read after saving: an id from a listing may be a namesake's. Leaves the uploads page open. */
+export async function confirmSent(chunk: Chunk, names: string[], ids: ReadonlyMap<string, string>) {
+  chunk.log(`── sent for moderation (${names.length} file(s)) ──`);
+  for (const name of names) chunk.log(`  sent ${name} -> ${ids.get(name) ?? '(no upload-step id)'}`);
+  const { targets, idless } = buildPageConfirmTargets(names, ids);
+  chunk.leaveUnknown(idless, 'have no upload-step id');
+
+  const review = await confirmOnReviewPage(chunk.page, targets, { signal: chunk.signal });
+  if (review) {
+    for (const line of describeSameNameOtherIds(targets, review.sameNameOtherIds)) chunk.log(line);
+    // At once: a stop during the next read must not cost the record of what the portal has taken.
+    chunk.log(`── recording ${review.confirmed.size} submitted (review-confirmed) ──`);
+    await chunk.reportSubmitted([...review.confirmed.keys()], ids);
+  }
+
+  const open = names.filter((name) => chunk.outstanding.has(name));
+  if (open.length === 0) return openUploadsPage(chunk.page);
+  const uploads = (await postVerifySubmission(chunk.page, open, chunk)) ?? endUnread(chunk, open);
+  const { verified: gone, leftovers } = splitPageVerification(uploads, idless, review).pvResult;
+  const { verified, unknown } = resolveVerifiedNames(open, gone, review);
+  if (!review) chunk.log(`── recording ${verified.length} submitted (uploads-page fallback) ──`);
+  await chunk.reportSubmitted(verified, ids);
+  chunk.leaveUnknown(unknown, 'gone from uploads but not listed in review');
+  if (leftovers.length === 0) return;
+
+  chunk.log(`${leftovers.length} tiles still on portal — retrying once`);
+  chunk.step('submit', `Retrying ${leftovers.length} stuck tiles…`);
+  const retried = (await retryLeftoverTiles(chunk, leftovers)) ?? endUnread(chunk, leftovers);
+  await chunk.reportSubmitted(retried.verified, ids);
+  await chunk.giveUp(retried.leftovers, 'Tiles still on portal after retry');
+}
+
+/** For the names that the chunk never accounted for. None of them was sent for moderation. */
+export async function reconcile(chunk: Chunk): Promise<void> {
+  const names = [...chunk.outstanding];
+  chunk.log(`${names.length} files unaccounted for — reconciling`);
+  const uploads = await postVerifySubmission(chunk.page, names, chunk);
+  if (!uploads) throw new ChunkEnd(UPLOADS_UNREADABLE_MESSAGE);
+  await chunk.giveUp(uploads.leftovers, 'Files on portal but could not be submitted');
+  if (uploads.verified.length === 0) return;
+  chunk.log(`${uploads.verified.length} files silently lost by Adobe (no tile, no ID)`);
+  await chunk.onFailed?.(uploads.verified, 'Silently lost by Adobe — reset to new');
+}
+
+/** Null when the page carries no records: a sign-in page lists nothing, and that is not "all gone". */
+export async function postVerifySubmission(
+  page: Page,
+  names: readonly string[],
+  { onStep, signal }: { onStep?: StepReporter; signal?: AbortSignal },
+): Promise<PostVerifyResult | null> {
+  onStep?.('read-context', 'Post-verify: navigating to uploads page…');
+  await openUploadsPage(page);
+  await pause(PROPAGATION_MS, signal);
+  onStep?.('read-context', 'Post-verify: reading portal state…');
+  const uploads = await readPageUploads(page);
+  if (!uploads) return null;
+  const listed = new Set(listedUnder(names, uploads).map(({ originalName }) => originalName));
+  log(`Post-verify: ${names.length - listed.size} gone, ${listed.size} still on portal`);
+  return {
+    verified: names.filter((name) => !listed.has(name)),
+    leftovers: names.filter((name) => listed.has(name)),
+  };
+}
+
+/** Goes by absence from the uploads page alone. Null when that could not be read. */
+async function retryLeftoverTiles(chunk: Chunk, names: string[]): Promise<PostVerifyResult | null> {
+  const { page, batch, signal, emit } = chunk;
+  const label = `retry(${names.length})`;
+  const step: StepReporter = (key, message) => chunk.onStep?.(key, `${label}: ${message}`);
+  const stuck = (why: string) => {
+    log(`${label}: ${why}`);
+    return { verified: [], leftovers: names };
+  };
+
+  throwIfStopped(signal);
+  step('upload-csv', 'Uploading retry CSV…');
+  await applyCsv(page, batch.csvContent, 'retry', signal);
+  const uploads = await readPageUploads(page);
+  if (!uploads) return null;
+  const tiles = await removeSurplusDuplicates(page, listedUnder(names, uploads), chunk);
+  if (tiles.length === 0) {
+    log(`${label}: No tiles found on retry — all gone`);
+    return { verified: names, leftovers: [] };
+  }
+
+  step('select-all', `Selecting ${tiles.length} tiles…`);
+  const selected = await selectTilesByContext(
+    page,
+    tiles.map(({ id }) => id),
+  );
+  if (selected.size === 0) return stuck('Could not select any tiles on retry');
+  await setContentOptions(page, batch, (option) => step('set-release', OPTION_STEPS[option]));
+  step('save', 'Saving…');
+  await saveWork(page, signal);
+  const { ok, reason } = await assertContentTypeApplied(page, batch);
+  if (!ok) {
+    log(`${label}: content-type verification FAILED on retry — ${reason}`);
+    step('find-submit', `Content type not verified (${reason}) — stopping run`);
+    await chunk.giveUp(names, 'Content type not verified on retry');
+    throw new ChunkEnd(ADOBE_CONTENT_TYPE_UNVERIFIED_ERROR);
+  }
+
+  step('find-submit', 'Looking for submit button…');
+  const button = await findSubmitButton(page);
+  if (!button) return stuck('Submit button not found on retry');
+  await sendForModeration(page, button, { step, signal, emit });
+  return postVerifySubmission(page, names, chunk);
+}
+
+function endUnread(chunk: Chunk, names: readonly string[]): never {
+  chunk.leaveUnknown(names, 'could not be confirmed');
+  throw new ChunkEnd(UPLOADS_UNREADABLE_MESSAGE);
+}

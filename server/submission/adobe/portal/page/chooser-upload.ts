@@ -1,0 +1,126 @@
+/* Delivery for accounts without SFTP. The drop zone ignores a file input set by a script: it takes the real chooser. */
+import { basename, resolve } from 'node:path';
+import type { ElementHandle, Page } from 'puppeteer-core';
+import { errorText } from '../../../../lib/error-text';
+import { pollUntil, sleep } from '../../../../lib/waits';
+import { jsClick, jsClickHandle } from '../../../browser/page-steps';
+import { recordAgencyPage } from '../../../recorder/recorder';
+import type { StepReporter } from '../batch-result';
+import { exactName } from '../names';
+import { ADOBE_TILE_PRESENCE_SELECTOR } from '../urls';
+import type { DomParent } from './dom';
+import { log, pause, readPageUploads, reloadForTiles, throwIfStopped } from './uploads-page';
+
+declare const document: DomParent;
+
+export const DEFAULT_BROWSER_CHUNK = 25;
+/** A text key, which the page words. */
+export const ADOBE_UPLOAD_SUSPENDED_CODE = 'submission.adobe.uploadSuspended';
+
+const UPLOAD_TAB = 'button[data-t="upload-file-tab"]';
+const ISSUES_TAB = '[data-t="sub_menu_upload_failures"]';
+
+export interface BrowserUploadOptions {
+  /** On the uploads page, where it is left. */
+  page: Page;
+  paths: readonly string[];
+  chunkSize?: number;
+  signal?: AbortSignal;
+  onStep?: StepReporter;
+  onProgress?(progress: { completed: number; total: number; succeeded: number; failed: number }): void;
+}
+
+/**
+ * By base name. A failed file may still be on its way, as a video is listed only once it is processed. A stop has
+ * closed the browser, so nothing can be confirmed after one.
+ */
+export async function uploadViaBrowser(
+  options: BrowserUploadOptions,
+): Promise<{ uploaded: string[]; failed: string[] }> {
+  const names = options.paths.map((path) => basename(path));
+  const arrived = await deliver(options).catch((error: unknown) => {
+    if (options.signal?.aborted) return new Set<string>();
+    throw error;
+  });
+  const uploaded = names.filter((name) => arrived.has(exactName(name)));
+  const failed = names.filter((name) => !arrived.has(exactName(name)));
+  const total = names.length;
+  options.onProgress?.({ completed: total, total, succeeded: uploaded.length, failed: failed.length });
+  log(`Browser upload done: ${uploaded.length} uploaded, ${failed.length} failed`);
+  return { uploaded, failed };
+}
+
+async function deliver(options: BrowserUploadOptions): Promise<Set<string>> {
+  const { page, paths, chunkSize = DEFAULT_BROWSER_CHUNK, signal, onStep } = options;
+  const countTiles = () =>
+    page.evaluate((tile) => [...document.querySelectorAll(tile)].length, ADOBE_TILE_PRESENCE_SELECTOR);
+  log(`Browser upload: ${paths.length} file(s), chunk size ${chunkSize}`);
+
+  for (let start = 0; start < paths.length; start += chunkSize) {
+    const chunk = paths.slice(start, start + chunkSize);
+    const label = `${start + 1}-${start + chunk.length}/${paths.length}`;
+    throwIfStopped(signal);
+    onStep?.('uploading', `Browser upload ${label}: opening upload panel…`);
+    await jsClick(page, UPLOAD_TAB);
+    await pause(1500, signal);
+    const baseline = await countTiles();
+    onStep?.('uploading', `Browser upload ${label}: selecting files…`);
+    await chooseFiles(page, chunk);
+    // The count only ends the wait early. The reloaded page decides.
+    await pollUntil(async () => (await countTiles()) - baseline >= chunk.length, {
+      everyMs: 3000,
+      timeoutMs: Math.max(60_000, 4000 * chunk.length),
+      signal,
+    });
+  }
+
+  throwIfStopped(signal);
+  onStep?.('uploading', 'Browser upload: confirming uploaded files…');
+  await reloadForTiles(page);
+  const listed = await readListedNames(page);
+  for (const name of await readUploadIssueNames(page, signal)) listed.delete(name);
+  return listed;
+}
+
+export async function chooseFiles(page: Page, paths: readonly string[]): Promise<void> {
+  // The portal draws two, one of them hidden.
+  const found = await page.evaluateHandle(() =>
+    [...document.querySelectorAll('button')].find((one) => /browse/i.test(one.textContent) && one.offsetParent),
+  );
+  const browse = found.asElement() as ElementHandle | null;
+  if (!browse) {
+    log("Browse button not visible after the Upload click — Adobe's Upload button may be disabled (upload limit)");
+    await recordAgencyPage(page, { agency: 'adobe', step: 'upload-suspended' });
+    throw new Error(ADOBE_UPLOAD_SUSPENDED_CODE);
+  }
+  const [chooser] = await Promise.all([page.waitForFileChooser({ timeout: 15_000 }), browse.click()]);
+  await chooser.accept(paths.map((path) => resolve(path)));
+}
+
+/** The uploads that the portal rejected. None when anything fails: the grid lacks them as well. */
+export async function readUploadIssueNames(page: Page, signal?: AbortSignal): Promise<Set<string>> {
+  const quiet = (timeout: number) => ({ waitUntil: 'networkidle2', timeout }) as const;
+  try {
+    const tab = await page.$(ISSUES_TAB);
+    if (!tab) return new Set();
+    const grid = page.url();
+    const link = await tab.$('a');
+    if (!link) log('issues tab: no descendant <a> found — falling back to the wrapper element (DOM drift?)');
+    await Promise.all([page.waitForNavigation(quiet(15_000)).catch(() => {}), jsClickHandle(page, link ?? tab)]);
+    await sleep(2000, signal);
+    // Still the grid, every file of which would pass for rejected.
+    if (page.url() === grid) return new Set();
+    try {
+      return await readListedNames(page);
+    } finally {
+      await page.goto(grid, quiet(30_000)).catch(() => {});
+    }
+  } catch (error) {
+    log(`readUploadIssueNames best-effort failed: ${errorText(error)}`);
+    return new Set();
+  }
+}
+
+async function readListedNames(page: Page): Promise<Set<string>> {
+  return new Set((await readPageUploads(page))?.map(({ originalName }) => exactName(originalName)));
+}

@@ -1,0 +1,137 @@
+/* The uploads page: its controls, and the small steps that every way through it takes. */
+import { rm, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { basename, join, resolve } from 'node:path';
+import type { ElementHandle, Page } from 'puppeteer-core';
+import { debugLog } from '../../../../lib/logger/debug-log';
+import { pollUntil, sleep } from '../../../../lib/waits';
+import { safeGoto, safeReload } from '../../../browser/navigation';
+import { jsClick } from '../../../browser/page-steps';
+import type { PageUpload } from '../batch-result';
+import { ADOBE_ABORTED_ERROR } from 'TEXTS';
+import { parsePageContext } from '../page-context';
+import { ADOBE_PAGE_SHELL_SELECTOR, ADOBE_TILE_PRESENCE_SELECTOR, PORTAL_URLS } from '../urls';
+import type { DomParent } from './dom';
+
+declare const document: DomParent;
+
+export const SEL = {
+  contentTile: 'div[role="option"][title="Content tile"]',
+  uploadCsvBtn: 'button[data-t="edit-menu-upload-csv"]',
+  csvFileInput: 'input[accept="text/csv"][type="file"]',
+  fileInputFallback: 'input[type="file"]',
+  csvSpinner: '[data-t="csv-upload-spinner"]',
+  csvModalClose: 'button[data-t="csv-modal-close"]',
+  noRelease: 'input[data-t="has-release-no"]',
+  noReleaseAlt: 'input[name="hasReleases"][value="no"]',
+  aiCheckbox: '#content-tagger-generative-ai-checkbox',
+  fictionalCheckbox: '#content-tagger-generative-ai-property-release-checkbox',
+  editorialCheckbox: 'input[data-t="content-tagger-illustrative-editorial-checkbox"]',
+  fileType: 'select[name="contentType"]',
+  refreshCategory: 'button[data-t="refresh-auto-category"]',
+  saveWork: 'button[data-t="save-work"]',
+  tcReviewed: '#tc-reviewed-guidelines',
+  tcUnderstand: '#tc-understand-guidelines',
+  continueModeration: 'button[data-t="continue-moderation-button"]',
+  sendModeration: 'button[data-t="send-moderation-button"]',
+} as const;
+
+/** How long the portal takes to show a change in the records that its page embeds. */
+export const PROPAGATION_MS = 7000;
+
+export const log = (line: string) => debugLog('adobe', line);
+
+export function throwIfStopped(signal?: AbortSignal): void {
+  if (signal?.aborted) throw new Error(ADOBE_ABORTED_ERROR);
+}
+
+export async function pause(ms: number, signal?: AbortSignal): Promise<void> {
+  await sleep(ms, signal);
+  throwIfStopped(signal);
+}
+
+export function openUploadsPage(page: Page): Promise<void> {
+  return safeGoto(page, PORTAL_URLS.uploads, { waitForSelector: ADOBE_PAGE_SHELL_SELECTOR, timeout: 15_000 });
+}
+
+export function reloadForTiles(page: Page): Promise<void> {
+  return safeReload(page, { waitForSelector: ADOBE_TILE_PRESENCE_SELECTOR, timeout: 30_000 });
+}
+
+/** As of the page's last load: clicks made since do not show. Null when the page carries no records at all. */
+export async function readPageUploads(page: Page): Promise<PageUpload[] | null> {
+  const listed = parsePageContext(await page.content());
+  return listed?.map(({ fileId, originalName }) => ({ id: fileId, originalName })) ?? null;
+}
+
+export async function clickIfExists(page: Page, selector: string, label: string): Promise<boolean> {
+  if (!(await jsClick(page, selector))) return false;
+  log(`Clicked "${label}"`);
+  await sleep(500);
+  return true;
+}
+
+export async function waitForElement(
+  page: Page,
+  selector: string,
+  timeoutMs: number,
+): Promise<ElementHandle | undefined> {
+  // A look fails when the portal moves on to another page meanwhile.
+  const look = () => page.$(selector).catch((error) => (isGone(page) ? Promise.reject(error) : null));
+  const waited = await pollUntil(look, { everyMs: 500, timeoutMs });
+  return waited.outcome === 'done' ? waited.value : undefined;
+}
+
+export function isGone(page: Page): boolean {
+  return page.isClosed() || !page.browser().connected;
+}
+
+/** Whether the file was handed to the dialog. */
+export async function uploadCsv(page: Page, csvPath: string): Promise<boolean> {
+  log(`Uploading CSV: ${basename(csvPath)}`);
+  if (!(await jsClick(page, SEL.uploadCsvBtn))) {
+    log('Upload CSV button not found');
+    return false;
+  }
+  log('Opened CSV upload dialog');
+  await sleep(2000);
+  const input = (await page.$(SEL.csvFileInput)) ?? (await page.$(SEL.fileInputFallback));
+  if (!input) {
+    log('File input not found in CSV dialog');
+    return false;
+  }
+  await input.uploadFile(resolve(csvPath));
+  log('CSV file selected');
+
+  const isShown = (selector: string) =>
+    page.evaluate((wanted) => Boolean(document.querySelector(wanted)?.offsetParent), selector);
+  await pollUntil(async () => !(await isShown(SEL.csvSpinner)), { everyMs: 1000, timeoutMs: 30_000 });
+  await sleep(2000);
+  if (await isShown(SEL.csvModalClose)) {
+    await jsClick(page, SEL.csvModalClose);
+    await sleep(1000);
+  }
+  log('CSV uploaded');
+  return true;
+}
+
+/** Uploads the text, and reloads the page once the portal has applied it. A failed upload shows in the tiles. */
+export async function applyCsv(page: Page, csv: string, kind: string, signal?: AbortSignal): Promise<void> {
+  const path = join(tmpdir(), `adobestock_${kind}_${Date.now()}.csv`);
+  await writeFile(path, csv, { flag: 'wx', mode: 0o600 });
+  try {
+    await uploadCsv(page, path);
+    await pause(PROPAGATION_MS, signal);
+    await reloadForTiles(page);
+    await pause(PROPAGATION_MS, signal);
+  } finally {
+    await rm(path, { force: true }).catch(() => {});
+  }
+}
+
+export async function saveWork(page: Page, signal?: AbortSignal): Promise<void> {
+  await clickIfExists(page, SEL.refreshCategory, 'Refresh auto-category');
+  await pause(1000, signal);
+  await clickIfExists(page, SEL.saveWork, 'Save work');
+  await pause(PROPAGATION_MS, signal);
+}

@@ -1,0 +1,53 @@
+/* The browser of a run, which holds the profile's lock from before the opening until after the closing. */
+import { errorText } from '../../../../lib/error-text';
+import { isLoginPage } from '../../../browser/login-page';
+import { openSession, type PortalSession } from '../../../browser/session';
+import type { StepReporter } from '../batch-result';
+import { log, openUploadsPage } from '../page/uploads-page';
+import { PORTAL_URLS } from '../urls';
+import { ADOBE_LOGIN_ERRORS, ensureAdobeLoggedIn } from './login';
+
+export interface AdobeOpenBrowserOptions {
+  headless?: boolean;
+  /** Closes the browser, now or later, so that whatever waits for the page fails at once. */
+  signal?: AbortSignal;
+  onStep?: StepReporter;
+}
+
+/** Signed in and on the uploads page. On a failure the browser is closed first. */
+export async function adobeOpenBrowser({
+  headless,
+  signal,
+  onStep,
+}: AdobeOpenBrowserOptions): Promise<PortalSession> {
+  if (signal?.aborted) throw new Error('Aborted before browser open');
+  const mode = headless ? 'headless' : 'visible';
+  const session = await openSession({ agency: 'adobe', flow: 'submit', mode, signal });
+  try {
+    await signInForUploads(session, onStep);
+    await openUploadsPage(session.page);
+    log('Logged in and on uploads page.');
+    return session;
+  } catch (error) {
+    await session.close();
+    throw errorText(error).includes('net::ERR_')
+      ? new Error(ADOBE_LOGIN_ERRORS.portalDidNotOpen, { cause: error })
+      : error;
+  }
+}
+
+/** Throws what the user is to read. */
+export async function signInForUploads(session: PortalSession, onStep?: StepReporter): Promise<void> {
+  onStep?.('navigate', 'Navigating to uploads page…');
+  const login = await ensureAdobeLoggedIn(session, {
+    targetUrl: PORTAL_URLS.uploads,
+    onModeSwitch: () => onStep?.('navigate', 'Login required — opening visible browser…'),
+  });
+  if (!login.ok) throw new Error(login.error);
+}
+
+/** Never throws. A signed-out browser's cookies are not saved: the release list is read on the saved ones. */
+export async function adobeCloseBrowser(session: PortalSession): Promise<void> {
+  if (!session.gone.aborted && !isLoginPage(session.page.url())) await session.saveCookies();
+  await session.close();
+}

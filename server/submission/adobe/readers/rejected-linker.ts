@@ -1,0 +1,40 @@
+/* The rejected list gives an id and the name of the upload. Where that name is one submitted file's, the id is its. */
+import { debugLog } from '../../../lib/logger/debug-log';
+import { adobeStoreRead, setFileIds } from '../../../services/status-controller';
+import { exactName } from '../portal/names';
+import type { FileIdMapping } from '../portal/page-context';
+
+export type RejectedMapping = FileIdMapping;
+
+export function linkRejectedMappings(mappings: readonly RejectedMapping[]): void {
+  createRejectedLinker()(mappings);
+}
+
+/** For one read of the list: the submitted files are looked up once, at the first page that has names. */
+export function createRejectedLinker(): (mappings: readonly RejectedMapping[]) => void {
+  let index: Map<string, string[]> | undefined;
+  return (mappings) => {
+    const links = new Map<string, string>();
+    for (const { fileId, originalName } of mappings) {
+      if (!originalName || links.has(fileId) || adobeStoreRead.findByFileId(fileId)) continue;
+      index ??= pathsByBasename();
+      const [path, ...namesakes] = index.get(exactName(originalName)) ?? [];
+      if (path && namesakes.length === 0) links.set(fileId, path);
+    }
+    if (links.size === 0) return;
+    setFileIds(
+      'adobe',
+      [...links].map(([fileId, filePath]) => ({ filePath, fileId })),
+    );
+    debugLog('AdobeStock', `rejected: linked ${links.size} files by original name`);
+  };
+}
+
+function pathsByBasename(): Map<string, string[]> {
+  const index = new Map<string, string[]>();
+  for (const path of adobeStoreRead.findPathsByOriginalName('', true)) {
+    const name = exactName(path.slice(path.lastIndexOf(path.includes('/') ? '/' : '\\') + 1));
+    index.set(name, [...(index.get(name) ?? []), path]);
+  }
+  return index;
+}

@@ -1,0 +1,119 @@
+import type { Page } from 'puppeteer-core';
+import type { ReportMediaType } from '../../../../../common/reports/report';
+import { errorText } from '../../../../lib/error-text';
+import { sleep } from '../../../../lib/waits';
+import { isLoginPage } from '../../../browser/login-page';
+import { requestFromPage } from '../../../browser/portal-request';
+import { recordAgencyReply } from '../../../recorder/recorder';
+import { shutterstockOutcomeVariant } from '@@shutterstockOutcomeVariant';
+import {
+  buildOutcomeUrl,
+  classifyOutcomeResponse,
+  type ListStatus,
+  needsNextPage,
+  OUTCOME_PER_PAGE,
+  type OutcomePage,
+  parseOutcomePage,
+  READ_ORDER,
+  type Resolution,
+  resolveTargets,
+} from './outcome';
+
+export const DEFAULT_MAX_POLLS = 3;
+export const DEFAULT_POLL_INTERVAL_MS = 10_000;
+
+/** Never means that the files are absent. */
+type Unavailable = { kind: 'unavailable'; reason: string };
+
+export type PageRead = (
+  mediaType: ReportMediaType,
+  status: ListStatus,
+  page: number,
+) => Promise<OutcomePage | Unavailable>;
+
+export type SubmitOutcome = ({ kind: 'ok' } | Unavailable) & { resolved: Map<string, Resolution>; reads: number };
+
+export interface OutcomeOptions {
+  mediaType: ReportMediaType;
+  targets: readonly string[];
+  /** The only names worth waiting for. */
+  acceptedTargets: readonly string[];
+  /** By the portal's clock, and before the first click: a later instant would hide the very records looked for. */
+  batchStartedAt: string;
+  read: PageRead;
+  maxPolls?: number;
+  pollIntervalMs?: number;
+  perPage?: number;
+  sleep?(ms: number): Promise<unknown>;
+  signal?: AbortSignal;
+  log?(line: string): void;
+}
+
+export function makePageRead(page: Page, perPage = OUTCOME_PER_PAGE): PageRead {
+  return async (mediaType, listStatus, number) => {
+    const url = buildOutcomeUrl(mediaType, listStatus, number, perPage);
+    const answer = await requestFromPage(page, { url });
+    if (answer.status === 0) return unavailable('no response from the portal');
+    recordAgencyReply({
+      agency: 'shutterstock',
+      step: 'submit-outcome',
+      variant: shutterstockOutcomeVariant(mediaType, listStatus),
+      method: 'GET',
+      url,
+      status: answer.status,
+      finalUrl: answer.finalUrl,
+      body: answer.text,
+    });
+    const classified = classifyOutcomeResponse(answer, isLoginPage);
+    if (classified.kind === 'login') return unavailable('Shutterstock session lost (login required)');
+    if (classified.kind === 'error') return unavailable(classified.message);
+    const parsed = parseOutcomePage(classified.json, number === 1);
+    return parsed.kind === 'ok' ? parsed : unavailable(parsed.message);
+  };
+}
+
+/** Never throws: an id that was proven stays proven, whatever becomes of a later read. */
+export async function resolveSubmitOutcome(options: OutcomeOptions): Promise<SubmitOutcome> {
+  const { mediaType, targets, acceptedTargets, batchStartedAt, read, signal, log } = options;
+  const { maxPolls = DEFAULT_MAX_POLLS, pollIntervalMs = DEFAULT_POLL_INTERVAL_MS } = options;
+  const { perPage = OUTCOME_PER_PAGE, sleep: pause = sleep } = options;
+  const resolved = new Map<string, Resolution>();
+  const without = (names: readonly string[]) => names.filter((name) => !resolved.has(name));
+  let reads = 0;
+
+  async function walk(status: ListStatus): Promise<Unavailable | undefined> {
+    for (let number = 1, seen = 0; !signal?.aborted; number += 1) {
+      const page = await read(mediaType, status, number).catch((error) => unavailable(errorText(error)));
+      reads += 1;
+      if (page.kind === 'unavailable') {
+        log?.(`outcome read ${status} page ${number} unavailable: ${page.reason}`);
+        return page;
+      }
+      for (const [name, record] of resolveTargets(without(targets), page.records, batchStartedAt)) {
+        resolved.set(name, record);
+      }
+      seen += page.rawCount;
+      // The list changes while it is walked, so its count alone could keep us here for ever.
+      if (page.rawCount === 0) return;
+      if (!needsNextPage({ totalCount: page.totalCount, perPage, seen, unresolved: without(targets).length })) return;
+    }
+  }
+
+  for (let pass = 1; pass <= maxPolls && !signal?.aborted; pass += 1) {
+    for (const status of READ_ORDER) {
+      const failure = without(targets).length > 0 ? await walk(status) : undefined;
+      if (failure) return { ...failure, resolved, reads };
+    }
+    const awaited = without(acceptedTargets).length;
+    if (awaited === 0 || pass === maxPolls || signal?.aborted) break;
+    const seconds = Math.round(pollIntervalMs / 1000);
+    log?.(`outcome: ${awaited} accepted target(s) not published yet — re-reading in ${seconds}s`);
+    await pause(pollIntervalMs);
+  }
+  log?.(`outcome: ${resolved.size}/${targets.length} target(s) carry a media id after ${reads} read(s)`);
+  return { kind: 'ok', resolved, reads };
+}
+
+function unavailable(reason: string): Unavailable {
+  return { kind: 'unavailable', reason };
+}

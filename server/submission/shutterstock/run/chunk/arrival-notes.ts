@@ -1,0 +1,43 @@
+/* What was last learned of the latest upload of a name. It decides what the name's absence from the portal means. */
+import type { ReportMediaType } from '../../../../../common/reports/report';
+import { shutterstockNameKey } from '../../../core/collision-guard';
+import { recordInFlight } from '../../../core/same-name/portal-session-memory';
+import type { NameKeyOf } from '../../../core/same-name/same-name-guard';
+
+export const SHUTTER_AGENCY = 'shutterstock';
+
+/** How long a file of a batch that lost its login may still land. */
+export const SHUTTER_STRANDED_RELEASE_MIN_AGE_MS = 120_000;
+
+interface ArrivalNote {
+  kind: 'seen' | 'stranded';
+  at: number;
+}
+
+const notes = new Map<string, ArrivalNote>();
+
+/** The portal keeps photos and videos apart, so one of each may share a name. */
+export function shutterKeyOf(mediaType: ReportMediaType): NameKeyOf {
+  return (name) => `${mediaType}:${shutterstockNameKey(name)}`;
+}
+
+export function recordUploading(mediaType: ReportMediaType, names: readonly string[]): void {
+  const keyOf = shutterKeyOf(mediaType);
+  recordInFlight(SHUTTER_AGENCY, names, keyOf);
+  for (const name of names) notes.delete(keyOf(name));
+}
+
+export function noteSeen(mediaType: ReportMediaType, names: readonly string[], at = Date.now()): void {
+  for (const name of names) notes.set(shutterKeyOf(mediaType)(name), { kind: 'seen', at });
+}
+
+export function noteStranded(mediaType: ReportMediaType, names: readonly string[], at = Date.now()): void {
+  for (const name of names) notes.set(shutterKeyOf(mediaType)(name), { kind: 'stranded', at });
+}
+
+/** Never without a note: absent is just what a file looks like that is still arriving. */
+export function releasableOnAbsence(key: string, now = Date.now()): boolean {
+  const note = notes.get(key);
+  if (!note) return false;
+  return note.kind === 'seen' || now - note.at >= SHUTTER_STRANDED_RELEASE_MIN_AGE_MS;
+}

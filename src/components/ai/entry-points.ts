@@ -1,0 +1,76 @@
+import { useMemo } from 'react';
+import type { EnrichedFile } from '../../../common/library/records';
+import { aiEnqueueScopeForTab, filesNeedingAi, filesNotInAiWork } from '../../lib/agencies/work-scope';
+import { fetchAiHintsDefaults } from '../../lib/ai/requests';
+import { flushPendingSettingWrites } from '../../lib/client/pending-writes';
+import { createStore } from '../../lib/view/store';
+import {
+  type AiDispatch,
+  type EnqueueOptions,
+  enqueueAi,
+  prepareAiRun,
+  useActiveAiPaths,
+} from '../../processing/ai/enqueue';
+import { blockUnavailableFiles } from '../workspace/folders/source-guard';
+import { screen } from '../workspace/state/screen-state';
+import { getSelectedFiles, getTargetFiles } from '../workspace/state/selection';
+import { enqueueTask, sortByProcess } from '../workspace/state/work';
+
+/** The ways in which the screen starts AI work. */
+
+type Files = readonly EnrichedFile[];
+
+/** Resolves to the paths that were queued. Those that the AI has already are left out. */
+export async function generateFiles(files: Files, options?: EnqueueOptions): Promise<string[]> {
+  if (blockUnavailableFiles(files)) return [];
+  const { leftTab, selectedFolder } = screen.get();
+  return enqueueAi(filesNotInAiWork(files), aiEnqueueScopeForTab(leftTab, selectedFolder), options);
+}
+
+export function generateIncomplete(files: Files, options?: EnqueueOptions): Promise<string[]> {
+  return generateFiles(filesNeedingAi(files), options);
+}
+
+const SORTED: EnqueueOptions = { onBeforeEnqueue: sortByProcess };
+
+/** For the selection, or else for whatever is incomplete in view. */
+export function generateInView(): void {
+  const selected = getSelectedFiles();
+  if (selected.length > 0) void generateFiles(selected, SORTED);
+  else void generateIncomplete(screen.get().shownFiles ?? [], SORTED);
+}
+
+/** For a key press: the selection, or else the active file. */
+export function generateTargets(): void {
+  void generateFiles(getTargetFiles(), SORTED);
+}
+
+export function useEditorDispatch(): AiDispatch {
+  const activePaths = useActiveAiPaths();
+  return useMemo(() => ({ run: (files) => generateFiles(files), activePaths }), [activePaths]);
+}
+
+export interface HintsRequest {
+  files: string[];
+  folder: string;
+  defaultKeywords: string;
+}
+
+export const hints = createStore<{ request: HintsRequest | null }>({ request: null });
+
+export async function askForHints(files: Files): Promise<void> {
+  const { selectedFolder: folder } = screen.get();
+  if (!folder || files.length === 0) return;
+  await flushPendingSettingWrites();
+  const defaultKeywords = await fetchAiHintsDefaults(folder);
+  hints.set({ request: { files: files.map(({ path }) => path), folder, defaultKeywords } });
+}
+
+/** The text takes the place of the folder's keywords, also when it is empty. */
+export async function generateWithHints(
+  { folder, files }: HintsRequest,
+  keywordsOverride: string,
+): Promise<void> {
+  hints.set({ request: null });
+  if (await prepareAiRun()) enqueueTask('ai', folder, { files, keywordsOverride });
+}

@@ -1,0 +1,51 @@
+import { Sparkles } from 'lucide-react';
+import type { ReactElement } from 'react';
+import { useTranslation } from 'react-i18next';
+import { isPathIncluded } from '../../../../lib/files/paths';
+import type { FolderWatch } from '../../../../processing/ai/watch-marks';
+import { cn } from '../../../ui/cn';
+
+export function FolderWatchToggle({ path, watch }: { path: string; watch: FolderWatch }): ReactElement {
+  const { t } = useTranslation('workspace');
+  const on = isPathIncluded(path, watch.marks);
+  const label = t(on ? 'folderTree.removeFromWatchList' : 'folderTree.addToWatchList');
+  return (
+    <Toggle on={on} label={label} pulses={watch.isWatching} onClick={() => watch.toggleWatchFolder(path)} />
+  );
+}
+
+export function GroupWatchToggle({ roots, watch }: { roots: string[]; watch: FolderWatch }): ReactElement {
+  const { t } = useTranslation('workspace');
+  const on = roots.length > 0 && roots.every((root) => isPathIncluded(root, watch.marks));
+  const toggle = () => roots.length > 0 && watch.setWatchForFolders(roots, !on);
+  const label = t(on ? 'folderTree.unwatchAll' : 'folderTree.watchAll');
+  return <Toggle on={on} label={label} pulses={watch.isWatching} onClick={toggle} />;
+}
+
+interface ToggleProps {
+  on: boolean;
+  label: string;
+  pulses: boolean;
+  onClick: () => void;
+}
+
+function Toggle({ on, label, pulses, onClick }: ToggleProps): ReactElement {
+  return (
+    <button
+      type="button"
+      tabIndex={-1}
+      aria-label={label}
+      title={label}
+      className={cn(
+        'grid size-5 flex-none place-content-center rounded-sm hover:bg-hover',
+        on
+          ? 'text-blue-500'
+          : 'text-muted-foreground opacity-0 in-[.tree-row:hover]:opacity-70 pointer-coarse:opacity-40',
+        on && pulses && 'motion-safe:animate-pulse',
+      )}
+      onClick={onClick}
+    >
+      <Sparkles size={12} aria-hidden />
+    </button>
+  );
+}

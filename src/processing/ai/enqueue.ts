@@ -1,0 +1,64 @@
+import { useMemo, useSyncExternalStore } from 'react';
+import type { EnrichedFile } from '../../../common/library/records';
+import { activeAiTaskPaths, type FolderGrouping, groupPathsByFolder } from '../../lib/agencies/work-scope';
+import { checkPreflight } from '../../lib/ai/preflight';
+import { flushPendingSettingWrites } from '../../lib/client/pending-writes';
+import { addTask } from '../tasks/starting';
+import { isFinished } from '../tasks/task';
+import { allTasks, taskStore } from '../tasks/task-store';
+
+/** How files are handed to the AI when no submission follows. */
+
+export interface EnqueueOptions {
+  /** Called once the AI is known to be ready, before the first task is added. */
+  onBeforeEnqueue?: (paths: string[]) => void;
+}
+
+/** What an editor needs to start AI work and to know of it. */
+export interface AiDispatch {
+  /** Resolves to the paths that were queued. */
+  run: (files: readonly EnrichedFile[]) => Promise<string[]>;
+  activePaths: ReadonlySet<string>;
+}
+
+/** The server works with what is stored, so what was typed a moment ago goes first. A refusal has been shown. */
+export async function prepareAiRun(): Promise<boolean> {
+  await flushPendingSettingWrites();
+  return checkPreflight();
+}
+
+/** Resolves to the paths that were queued. */
+export async function enqueueAi(
+  files: readonly { path: string }[],
+  scope: FolderGrouping,
+  { onBeforeEnqueue }: EnqueueOptions = {},
+): Promise<string[]> {
+  const groups = groupPathsByFolder(
+    files.map(({ path }) => path),
+    scope,
+  );
+  if (groups.length === 0 || !(await prepareAiRun())) return [];
+  const paths = groups.flatMap((group) => group.files);
+  onBeforeEnqueue?.(paths);
+  for (const group of groups) addTask('ai', group.folder, { files: group.files });
+  return paths;
+}
+
+export function enqueueByFolder(files: readonly { path: string }[], options?: EnqueueOptions) {
+  return enqueueAi(files, { groupByFolder: true, folder: null }, options);
+}
+
+const activeAiTasks = () => allTasks().filter((task) => task.type === 'ai' && !isFinished(task));
+
+/** Changes when AI tasks come or go, not with their progress. */
+export const aiWorkSignature = (): string =>
+  activeAiTasks()
+    .map(({ id, files }) => `${id}:${files.length}`)
+    .join();
+
+/** The `aiPathKey`s of the files of all AI tasks that are not over. */
+export function useActiveAiPaths(): ReadonlySet<string> {
+  const signature = useSyncExternalStore(taskStore.subscribe, aiWorkSignature);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: it stands for the tasks
+  return useMemo(() => activeAiTaskPaths(allTasks()), [signature]);
+}

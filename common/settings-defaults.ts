@@ -111,9 +111,14 @@ export function isSensitiveKey(key: string): boolean {
   return SENSITIVE_KEYS.includes(key) || SENSITIVE_KEY_PREFIXES.some((prefix) => key.startsWith(prefix));
 }
 
+/** The preferences of the Getty account, while a run owes it its language. */
+export const GETTY_LANGUAGE_RESTORE_KEY = 'getty.language_restore_pending';
+
 /** Rows in which the server keeps notes for itself: they are never shown. */
 export function isInternalKey(key: string): boolean {
-  return key.startsWith('folder-watcher.') || key.startsWith('unfinished.');
+  return (
+    key.startsWith('folder-watcher.') || key.startsWith('unfinished.') || key === GETTY_LANGUAGE_RESTORE_KEY
+  );
 }
 
 /** Rows that a plain settings write may not touch: the FTP destination store, for one, checks what it writes. */

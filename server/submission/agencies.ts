@@ -4,6 +4,7 @@ import type { Agency } from './core/agency';
 /** Each agency's folder is loaded when it is first needed: it brings a browser driver or a transfer client. */
 const DOORS: Partial<Record<AgencyId, () => Promise<Agency>>> = {
   dreamstime: async () => (await import('./dreamstime')).dreamstime,
+  getty: async () => (await import('./getty')).getty,
   adobe: async () => (await import('./adobe')).adobe,
   shutterstock: async () => (await import('./shutterstock')).shutterstock,
 };

@@ -13,10 +13,11 @@ runPage();
 const TITLE = 'Golden harbour at sunset';
 const until = (check: () => unknown) => vi.waitFor(check, { timeout: 90_000, interval: 100 });
 const pageSays = (text: string) =>
-  until(async () => expect(await page.evaluate(() => document.body.innerText.replace(/\s+/g, ' '))).toContain(text));
+  until(async () =>
+    expect(String(await page.evaluate('document.body.innerText')).replace(/\s+/g, ' ')).toContain(text),
+  );
 const titleIn = async (path: string) => (await getExifTool().read(path)).Title;
 const openTab = (name: string) => page.locator(`[role="tab"]::-p-text(${name})`).click();
-const shot = (n: string) => page.screenshot({ path: `/tmp/aiuse-${n}.png` }); // SHOT
 
 async function makePhoto(path: string, hue = 0): Promise<string> {
   const background = `hsl(${hue}, 50%, 50%)`;
@@ -50,7 +51,8 @@ test('a shoot is described, stopped and finished; a photo is talked about; Auto 
   await page.goto(address);
   await askServer('POST', '/api/workspaces', { path: library });
   const settings = { aiProvider: 'api', aiApiUrl: model.apiUrl, aiApiKey: 'key', readyMinKeywords: '5' };
-  for (const [key, value] of Object.entries(settings)) await askServer('PUT', `/api/settings/${key}`, { value });
+  for (const [key, value] of Object.entries(settings))
+    await askServer('PUT', `/api/settings/${key}`, { value });
   await page.reload();
   const row = (folder: string) => `[data-folder-path="${folder}"]`;
   await page.locator(row(library)).click();
@@ -61,10 +63,8 @@ test('a shoot is described, stopped and finished; a photo is talked about; Auto 
   await openTab('Operate');
   await press('Generate metadata (61)');
   await until(() => expect(model.chats()).toHaveLength(31));
-  await shot('1'); // SHOT
   await page.locator('::-p-aria([role="tabpanel"]) [role="tab"][id$="-ai"]').click();
   await pageSays(TITLE);
-  await shot('2'); // SHOT
   await press('Stop All');
   await pageSays('Generate metadata (31)');
   release();
@@ -77,22 +77,21 @@ test('a shoot is described, stopped and finished; a photo is talked about; Auto 
 
   // What was typed is stored before the AI starts, and the fields wait for its result.
   await page.locator('[role="gridcell"][data-file-path$=".jpg"]').click();
-  await openTab('Metadata');
+  await openTab('metadata');
   const title = 'textarea[placeholder="Enter title..."]';
-  await page.locator(title).fill('By hand');
+  await page.locator(title).click({ count: 3 });
+  await page.keyboard.type('By hand');
   holdReplies(62);
   await press('AI generate');
   await pageSays('AI is writing this file.');
   const field = () => page.$eval(title, ({ value, disabled }) => ({ value, disabled }));
   expect(await field()).toEqual({ value: 'By hand', disabled: true });
-  await shot('3'); // SHOT
   release();
   await until(async () => expect(await field()).toEqual({ value: TITLE, disabled: false }));
 
   await page.locator('[role="gridcell"][data-file-path$=".jpg"]').click({ button: 'right' });
   await element('menuitem', 'Generate AI with Hints').click();
   await element('textbox', 'AI Hints').fill('lighthouse');
-  await shot('4'); // SHOT
   await press('Generate');
   await until(() => expect(JSON.stringify(model.chats().at(-1)?.body)).toContain('lighthouse'));
   await until(async () => expect((await field()).disabled).toBe(false));
@@ -103,7 +102,6 @@ test('a shoot is described, stopped and finished; a photo is talked about; Auto 
   await page.keyboard.press('Enter');
   await pageSays('A calm harbour.');
   expect(JSON.stringify(model.chats().at(-1)?.body)).toContain('data:image/jpeg');
-  await shot('5'); // SHOT
 
   model.state.reply = STOCK_REPLY;
   await page.locator(`${row(library)} [aria-label="Add to watch list"]`).click();
@@ -116,7 +114,6 @@ test('a shoot is described, stopped and finished; a photo is talked about; Auto 
   await until(async () => expect(await titleIn(join(inbox, 'new.jpg'))).toBe(TITLE));
   await page.waitForSelector(`${row(inbox)}[aria-selected="true"]`);
   await page.waitForSelector('.tile-mark-good');
-  await page.locator('::-p-text(Auto · Log)').click(); await shot('6'); // SHOT
   await press('Stop Auto');
   await element('button', 'Auto').wait();
   expect(await titleIn(join(personal, 'new.jpg'))).toBeUndefined();

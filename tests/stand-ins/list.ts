@@ -1,9 +1,12 @@
 import { AGENCIES } from '../../common/agencies/agencies';
 import type { DestinationInput, FtpProtocol } from '../../common/agencies/destinations';
 import { startAdobeStandIn } from './adobe';
+import { startDepositphotosStandIn } from './depositphotos';
 import { startDreamstimeStandIn } from './dreamstime';
 import { startFtpStandIn } from './ftp';
+import { startGettyStandIn } from './getty';
 import { startModelServer } from './model-server';
+import { startPond5StandIn } from './pond5';
 import type { StandInPorts } from './resolver';
 import { startSftpStandIn } from './sftp';
 import { startShutterstockStandIn } from './shutterstock';
@@ -31,6 +34,19 @@ export const STAND_INS = {
     hosts: ports,
     settings: { shutterstock_user: ftp.login.username, shutterstock_pass: ftp.login.password },
   })),
+  getty: entry(startGettyStandIn, ({ ports, state, bucketHost }) => ({
+    isPortal: true,
+    hosts: ports,
+    environment: { CVO_GETTY_UPLOAD_HOST: bucketHost },
+    settings: { getty_esp_username: state.account.username, getty_esp_password: state.account.password },
+  })),
+  depositphotos: entry(startDepositphotosStandIn, ({ ports, ftp, uploadHost }) => ({
+    isPortal: true,
+    hosts: ports,
+    environment: { CVO_DEPOSITPHOTOS_UPLOAD_HOST: uploadHost },
+    settings: { depositphotos_ftp_user: ftp.login.username, depositphotos_ftp_pass: ftp.login.password },
+  })),
+  pond5: entry(startPond5StandIn, ({ ports }) => ({ isPortal: true, hosts: ports })),
   dreamstime: entry(startDreamstimeStandIn, ({ port, login }) => ({
     hosts: { [AGENCIES.dreamstime.transferHost]: port },
     settings: { dreamstime_ftp_user: login.username, dreamstime_ftp_pass: login.password },

@@ -5,6 +5,8 @@ export interface PortalReply {
   status?: number;
   headers?: Record<string, string | string[]>;
   body?: string | Buffer;
+  /** The connection is reset in place of an answer. */
+  isCut?: boolean;
 }
 
 /** Where a page tells what is done on it, and hears what the user is to do. */

@@ -104,11 +104,13 @@ export async function startPortal<State>(plan: PortalPlan<State>) {
       return act();
     }
 
-    portal.journal.push({ kind: 'request', ...visit });
+    // The very object that the route gets, which may so let go of a large body.
+    portal.journal.push(Object.assign(visit, { kind: 'request' as const }));
     const [name = '', route] = Object.entries(plan.routes).find(([known]) => fits(known, visit)) ?? [];
     const reply = strike(portal.faults[name]) ?? (await route?.(visit, portal.state)) ?? { status: 404 };
-    if (reply === 'drop') req.socket.destroy();
-    else if (reply !== 'hang') res.writeHead(reply.status ?? 200, reply.headers).end(reply.body);
+    if (reply === 'hang') return;
+    if (reply === 'drop' || reply.isCut) req.socket.destroy();
+    else res.writeHead(reply.status ?? 200, reply.headers).end(reply.body);
   }
 
   return portal;

@@ -1,4 +1,7 @@
+import { mkdir } from 'node:fs/promises';
 import { setSetting } from '../../server/services/storage/settings';
+import { type SavedCookie, writeSavedCookies } from '../../server/submission/browser/cookies';
+import { PROFILE_DIRS, resolveProfileDir } from '../../server/submission/browser/profiles';
 import { createDestination, deleteDestination } from '../../server/submission/destinations/store';
 import { prepareChrome, trustStandInsHere } from './chrome';
 import { STAND_INS } from './list';
@@ -16,6 +19,8 @@ export interface Beside<Name extends StandInName> {
   destinationIds: Partial<Record<Name, string>>;
   /** When one of them is a portal. */
   chrome?: Awaited<ReturnType<typeof prepareChrome>>;
+  /** Leaves the profile of each portal as an earlier sign-in would have. */
+  signIn(): Promise<void>;
   close(): Promise<void>;
 }
 
@@ -50,6 +55,14 @@ export async function startStandIns<Name extends StandInName>(
     standIns: Object.fromEntries(started.map(({ name, standIn }) => [name, standIn])) as StandIns<Name>,
     destinationIds,
     chrome,
+    async signIn() {
+      for (const { name, standIn } of started) {
+        if (!('sessionCookie' in standIn)) continue;
+        const profile = PROFILE_DIRS[name as keyof typeof PROFILE_DIRS];
+        await mkdir(resolveProfileDir(profile), { recursive: true });
+        await writeSavedCookies(profile, [standIn.sessionCookie() as SavedCookie]);
+      }
+    },
     // The resolver rules stay, so that work that outlives a stand-in still reaches no real host.
     async close() {
       for (const id of Object.values<string | undefined>(destinationIds)) if (id) deleteDestination(id);

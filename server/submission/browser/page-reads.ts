@@ -20,7 +20,10 @@ export async function fetchPagesRaw(page: Page, urls: readonly string[]): Promis
     urls.map((url) => ({ url })),
   );
   for (const { url, status, redirected, finalUrl, text } of answers) {
-    debugLog('approval', `${url} status=${status} redirected=${redirected} final=${finalUrl} len=${text.length}`);
+    debugLog(
+      'approval',
+      `${url} status=${status} redirected=${redirected} final=${finalUrl} len=${text.length}`,
+    );
   }
   return answers.map(assertAnswered);
 }

@@ -1,6 +1,7 @@
 import type { AgencyId } from '../../../common/agencies/agencies';
 import type { PipelineRequest } from '../../../common/jobs/pipeline';
 import type { SignInRules } from '../browser/sign-in';
+import type { AgencyAccount } from './account';
 import type { ReleaseListReader } from './release-list-reader';
 import type { RunLog } from './run-log';
 import type { Emit } from './run-voice';
@@ -15,6 +16,8 @@ export interface Agency {
   delivery?: UntrackedDelivery;
   /** How shared code gets into the portal, at this page of it or at the agency's own choice. */
   signInRules?(targetUrl?: string): SignInRules<unknown>;
+  /** Only a tracked agency has one. It brings the browser driver. */
+  account?(): Promise<AgencyAccount>;
   releaseList?: ReleaseListReader;
 }
 

@@ -1,7 +1,11 @@
 import type { Agency } from '../core/agency';
 import { shutterstockReleaseList } from './readers/releases';
+import { shutterstockSignInRules } from './sign-in';
 
 export const shutterstock: Agency = {
   id: 'shutterstock',
+  run: async (...args) => (await import('./run/pipeline')).runShutterstockPipeline(...args),
+  signInRules: shutterstockSignInRules,
+  account: async () => (await import('./account')).account,
   releaseList: shutterstockReleaseList,
 };

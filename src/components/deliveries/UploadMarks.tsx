@@ -18,7 +18,7 @@ import { MenuItem, MenuSeparator, MenuSub } from '../ui/menu';
 
 const CLEAR_WORD = 'Clear';
 
-/** The end of the menu of a file or a folder: for each upload target, marking by hand. */
+/** The end of the status menu of a file or a folder: for each upload target, marking by hand. */
 export function UntrackedUploadMenuItems({
   onChoose,
 }: {

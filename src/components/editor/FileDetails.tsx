@@ -3,6 +3,7 @@ import type { ReactElement } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { EnrichedFile, ImageMetadata } from '../../../common/library/records';
 import { coerceCandidate } from '../../../common/library/shoot-date';
+import { AgencyFileIdRows } from '../statuses/AgencyFileIdRows';
 import { metadataQuery } from './stored-metadata';
 
 type StoredFacts = Pick<ImageMetadata, 'width' | 'height' | 'dateCreated' | 'copyright' | 'creator'>;
@@ -26,6 +27,7 @@ function FileDetailsBlock({
   const captured = dateCreated && coerceCandidate(dateCreated);
   return (
     <dl className="grid grid-cols-[auto_1fr] gap-x-3 gap-y-1">
+      <AgencyFileIdRows file={file} variant="details" />
       {/* Search results do not tell it. */}
       {file.size > 0 && <InfoRow label={t('info.fileSize')} value={formatFileSize(file.size)} />}
       {!!width && !!height && <InfoRow label={t('info.dimensions')} value={`${width} x ${height}`} />}

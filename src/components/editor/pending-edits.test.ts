@@ -1,6 +1,7 @@
 import { QueryClient } from '@tanstack/react-query';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { startFakeServer } from '../../../tests/page/fake-server';
+import { taskStore } from '../../processing/tasks/task-store';
 import {
   dropEdits,
   editFile,
@@ -101,6 +102,33 @@ describe('edits of one file', () => {
       server.hold(() => false);
       await vi.advanceTimersByTimeAsync(15_000);
       expect(server.saves()[1]?.body).toMatchObject({ title: 'typed', country: '' });
+    } finally {
+      vi.useRealTimers();
+    }
+  });
+
+  it('tries no save again while the AI has the file, and keeps what the AI wrote', async () => {
+    vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+    try {
+      holdSaves();
+      editFile(queryClient, A, { country: 'Portugal' });
+      const saved = saveEdits(A);
+      await server.saves()[0]?.answer(503, UNPLUGGED);
+      await saved;
+      server.hold(() => false);
+      taskStore.set({
+        tasks: [
+          { id: '1', type: 'ai', folder: '/', files: [A], pipelineOptions: {}, status: 'running', logs: [] },
+        ],
+      });
+      await vi.advanceTimersByTimeAsync(60_000);
+      expect(server.saves()).toHaveLength(1);
+      server.stored.set(A, { ...server.stored.get(A)!, title: 'by the AI' });
+      taskStore.set({ tasks: [] });
+      await vi.advanceTimersByTimeAsync(15_000);
+      await vi.waitFor(() =>
+        expect(server.stored.get(A)).toMatchObject({ title: 'by the AI', country: 'Portugal' }),
+      );
     } finally {
       vi.useRealTimers();
     }

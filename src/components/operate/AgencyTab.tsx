@@ -8,23 +8,32 @@ import { isUnderWay } from '../../processing/tasks/task';
 import { AGENCY_LABEL_KEYS, type TaskView } from '../../processing/tasks/task-views';
 import { usePipelineStates } from '../../processing/tasks/use-tasks';
 import { cn } from '../ui/cn';
+import { TabPanel, Tabs } from '../ui/tabs';
+import type { Navigation } from '../workspace/state/navigation';
+import { AutoSubmitControl } from './AutoSubmitControl';
 import { StopAllButton } from './GuardedButton';
+import { SubmissionHistoryView } from './history/SubmissionHistoryView';
+import { useRequestResubmit } from './operate-actions';
+import { type OperateSubTab, operate, useOperate } from './operate-state';
 import { AgencyTaskPanel } from './task/AgencyTaskPanel';
 import { useWeeklySubmitted } from './weekly-submitted';
 
 export interface AgencyTabProps {
   agency: TrackedAgency;
   task?: TaskView;
-  onNavigateToFolder: (folder: string) => void;
+  navigation: Navigation;
 }
 
-export function AgencyTab({ agency, task, onNavigateToFolder }: AgencyTabProps): ReactElement {
+export function AgencyTab({ agency, task, navigation }: AgencyTabProps): ReactElement {
   const { t } = useTranslation('operate');
   const weekly = useWeeklySubmitted(agency);
   const label = t(AGENCY_LABEL_KEYS[agency]);
   return (
     <>
       {weekly && <div className="text-xs text-muted-foreground">{t('weekly.submitted', { ...weekly })}</div>}
+      <div className="flex flex-none gap-1.5">
+        <AutoSubmitControl agency={agency} />
+      </div>
       {usePendingAgencies().includes(agency) && (
         <div className="text-xs text-warning motion-safe:animate-pulse">{t('ai.autoSubmitHint')}</div>
       )}
@@ -51,8 +60,34 @@ export function AgencyTab({ agency, task, onNavigateToFolder }: AgencyTabProps):
         onStop={() => skipTask(agency)}
         onDismiss={() => task && removeTask(task.id)}
         onRemoveQueued={removeTask}
-        onNavigateToFolder={onNavigateToFolder}
+        onNavigateToFolder={navigation.openAndRevealFolder}
       />
+      <AgencySubTabs agency={agency} navigation={navigation} />
     </>
+  );
+}
+
+const SUB_TABS: readonly OperateSubTab[] = ['history'];
+
+function AgencySubTabs({ agency, navigation }: Omit<AgencyTabProps, 'task'>): ReactElement {
+  const { t } = useTranslation('submission');
+  const chosen = useOperate('subTab');
+  return (
+    <Tabs
+      className="flex-none gap-2"
+      label={t(AGENCY_LABEL_KEYS[agency])}
+      tabs={SUB_TABS.map((value) => ({ value, label: t(`history.subtab.${value}`) }))}
+      value={SUB_TABS.includes(chosen) ? chosen : 'history'}
+      onValueChange={(subTab) => operate.set({ subTab })}
+    >
+      <TabPanel value="history">
+        <SubmissionHistoryView
+          agency={agency}
+          onNavigateToFolder={navigation.openAndRevealFolder}
+          onNavigateToFile={navigation.openFolderAtFile}
+          onResubmit={useRequestResubmit(navigation.navigateToFolder)}
+        />
+      </TabPanel>
+    </Tabs>
   );
 }

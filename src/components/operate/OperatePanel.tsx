@@ -1,18 +1,16 @@
 import { Tabs } from 'radix-ui';
 import { memo, type ReactElement, useEffect } from 'react';
-import { useTranslation } from 'react-i18next';
 import { enabledAgencyIds } from '../../lib/agencies/agency-switches';
 import { useAgencyEnabled } from '../../lib/settings/settings';
 import { viewOf } from '../../processing/tasks/task-views';
 import { useTaskViews } from '../../processing/tasks/use-tasks';
-import { Button } from '../ui/button';
-import { Dialog, DialogBody, DialogFooter } from '../ui/dialog';
 import type { Navigation } from '../workspace/state/navigation';
 import { AgencyTab } from './AgencyTab';
 import { AiTab } from './AiTab';
+import { OperateConfirmDialog } from './OperateConfirmDialog';
 import { OperateStatusTabs } from './OperateStatusTabs';
 import { OperateTaskList } from './OperateTaskList';
-import { useRunFailedToasts } from './operate-actions';
+import { useRunEnds, useRunFailedToasts } from './operate-actions';
 import { type OperateTab, operate, useOperate } from './operate-state';
 
 /** Where the user follows and steers all work. It stays mounted behind the other tabs, and goes on telling. */
@@ -23,6 +21,8 @@ export const OperatePanel = memo(function OperatePanel({
 }): ReactElement {
   const tasks = useTaskViews();
   useRunFailedToasts(tasks);
+  useRunEnds(tasks);
+  const confirm = useOperate('confirm');
   const agencies = enabledAgencyIds(useAgencyEnabled());
   const tabs: OperateTab[] = ['all', 'ai', ...agencies];
   const chosen = useOperate('tab');
@@ -43,33 +43,10 @@ export const OperatePanel = memo(function OperatePanel({
         {tab === 'all' && <OperateTaskList tasks={tasks} agencies={agencies} />}
         {tab === 'ai' && <AiTab task={viewOf(tasks, tab)} onNavigateToFolder={onNavigateToFolder} />}
         {tab !== 'all' && tab !== 'ai' && (
-          <AgencyTab agency={tab} task={viewOf(tasks, tab)} onNavigateToFolder={onNavigateToFolder} />
+          <AgencyTab agency={tab} task={viewOf(tasks, tab)} navigation={navigation} />
         )}
       </Tabs.Content>
-      <OperateConfirmDialog />
+      {confirm && <OperateConfirmDialog {...confirm} />}
     </Tabs.Root>
   );
 });
-
-function OperateConfirmDialog(): ReactElement | null {
-  const { t } = useTranslation('operate');
-  const confirm = useOperate('confirm');
-  if (!confirm) return null;
-  const { title, acknowledgeBody, onConfirm } = confirm;
-  const close = () => operate.set({ confirm: null });
-  const agree = () => {
-    close();
-    onConfirm?.();
-  };
-  return (
-    <Dialog open onClose={close} title={title} description={acknowledgeBody} closeButton={false} alert>
-      <DialogBody className="empty:py-2">{null}</DialogBody>
-      <DialogFooter>
-        {!acknowledgeBody && <Button onClick={close}>{t('common:button.cancel')}</Button>}
-        <Button variant="primary" onClick={agree}>
-          {t(acknowledgeBody ? 'resubmitNoList.dismiss' : 'common:button.submit')}
-        </Button>
-      </DialogFooter>
-    </Dialog>
-  );
-}

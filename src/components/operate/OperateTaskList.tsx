@@ -4,13 +4,14 @@ import type { TrackedAgency } from '../../../common/agencies/agencies';
 import { usePendingAgencies } from '../../lib/client/jobs-store';
 import { isFinished } from '../../processing/tasks/task';
 import { type TaskView, viewOf } from '../../processing/tasks/task-views';
-import { usePipelineStates } from '../../processing/tasks/use-tasks';
 import { GenerateMetadataButton } from '../ai/AiButtons';
 import { Deliveries } from '../deliveries/Deliveries';
+import { useAgencyOffer } from '../submit/submit-source';
 import { Separator } from '../ui/display';
+import { AgencyCardActions, AsgSubmitButton } from './AgencyCardActions';
 import { GuardedButton } from './GuardedButton';
 import { handleStopAll } from './operate-actions';
-import { openAgencyHistory } from './operate-state';
+import { openAgencyHistory, useOperate } from './operate-state';
 import { TaskCard } from './TaskCard';
 
 export interface OperateTaskListProps {
@@ -19,25 +20,19 @@ export interface OperateTaskListProps {
   agencies: readonly TrackedAgency[];
 }
 
+const ASG_MIN_ENABLED_AGENCIES = 2;
+
 /** The overview: a card for every kind of work. */
 export function OperateTaskList({ tasks, agencies }: OperateTaskListProps): ReactElement {
   const { t } = useTranslation('operate');
-  const pendingAgencies = usePendingAgencies();
-  const heldByLimit = usePipelineStates().shutterstock.summary?.limited;
   return (
     <>
       <TaskCard type="ai" task={viewOf(tasks, 'ai')} actions={<GenerateMetadataButton compact />} />
       {agencies.length > 0 && <Separator />}
       {agencies.map((agency) => (
-        <TaskCard
-          key={agency}
-          type={agency}
-          task={viewOf(tasks, agency)}
-          pendingAutoSubmit={pendingAgencies.includes(agency)}
-          heldByLimit={agency === 'shutterstock' ? heldByLimit : undefined}
-          onOpenHistory={() => openAgencyHistory(agency)}
-        />
+        <AgencyCard key={agency} agency={agency} task={viewOf(tasks, agency)} />
       ))}
+      {agencies.length >= ASG_MIN_ENABLED_AGENCIES && <AsgSubmitButton />}
       {tasks.some((task) => !isFinished(task) || task.queued.length > 0) && (
         <GuardedButton className="flex-none border-destructive/60 text-destructive" onClick={handleStopAll}>
           {t('auto.stopAllProcesses')}
@@ -45,5 +40,21 @@ export function OperateTaskList({ tasks, agencies }: OperateTaskListProps): Reac
       )}
       <Deliveries />
     </>
+  );
+}
+
+function AgencyCard({ agency, task }: { agency: TrackedAgency; task?: TaskView }): ReactElement {
+  const offer = useAgencyOffer(agency);
+  const heldByLimit = useOperate('ssLimitedCount');
+  return (
+    <TaskCard
+      type={agency}
+      task={task}
+      blocked={offer.isBlocked}
+      pendingAutoSubmit={usePendingAgencies().includes(agency)}
+      heldByLimit={agency === 'shutterstock' ? heldByLimit : undefined}
+      actions={<AgencyCardActions agency={agency} offer={offer} />}
+      onOpenHistory={() => openAgencyHistory(agency)}
+    />
   );
 }

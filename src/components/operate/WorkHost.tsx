@@ -3,6 +3,7 @@ import { useWork } from '../../processing/use-work';
 import { AiProcessPanel } from '../ai/AiProcessPanel';
 import { AiReadiness } from '../ai/setup/AiReadiness';
 import { HumanCheckDialog } from '../submit/HumanCheckDialog';
+import { SubmitHost } from '../submit/SubmitHost';
 import { useScreen } from '../workspace/state/screen-state';
 import { CloseDialogs } from './closing/CloseDialogs';
 import { ResumeJobsDialog } from './closing/ResumeJobsDialog';
@@ -15,6 +16,7 @@ export function WorkHost(): ReactElement {
       <ResumeJobsDialog {...interrupted} />
       <AiReadiness />
       <AiProcessPanel />
+      <SubmitHost />
       <HumanCheckDialog />
       <CloseDialogs />
     </>

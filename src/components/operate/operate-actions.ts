@@ -1,19 +1,24 @@
 import { useQueryClient } from '@tanstack/react-query';
-import { useEffect, useRef } from 'react';
+import i18next from 'i18next';
+import { useCallback, useEffect, useRef } from 'react';
 import { useTranslation } from 'react-i18next';
 import { TRACKED_AGENCIES, type TrackedAgency } from '../../../common/agencies/agencies';
 import { TASK_TYPES } from '../../../common/jobs/jobs';
+import { hasAgencyCredentials } from '../../lib/agencies/credentials';
+import { msReportQuery } from '../../lib/agencies/ms-report';
+import { sendableFilesFor } from '../../lib/agencies/unsubmitted';
 import { deleteHistoryRows, historyKey } from '../../lib/jobs/history';
 import { stopAllJobs } from '../../lib/jobs/jobs';
-import { useSettings } from '../../lib/settings/settings';
 import { notify } from '../../lib/shell/toast';
-import { runOptionsOf } from '../../processing/submit/post-job';
+import { prepareSubmit, readSubmitSettings } from '../../processing/submit/submit-flow';
+import { agencyDisplayName } from '../../processing/tasks/agency/run-messages';
 import { outcomeCounts, useRunOutcomes } from '../../processing/tasks/agency/run-outcomes';
 import { stopTask } from '../../processing/tasks/stopping';
-import type { ProcessingTask } from '../../processing/tasks/task';
+import { isFinished, type ProcessingTask } from '../../processing/tasks/task';
 import { logStep } from '../../processing/tasks/task-store';
 import { AGENCY_LABEL_KEYS, type TaskView, viewOf } from '../../processing/tasks/task-views';
 import { usePipelineStates } from '../../processing/tasks/use-tasks';
+import { filesOfScope, handleTavikSubmit, scopeInView } from '../submit/entry-points';
 import { enqueueTask } from '../workspace/state/work';
 import { openAgencyHistory, operate } from './operate-state';
 
@@ -37,6 +42,53 @@ export async function handleStopAll(): Promise<void> {
   if (failures.flat().length > 0) notify.error(`Stop failed: ${failures.flat().join(', ')}`);
 }
 
+/** Asks whether to submit the selection, or else what is in view. `name` is the agency's as the button spells it. */
+export async function requestAgencySubmit(agency: TrackedAgency, name: string): Promise<void> {
+  // The question tells whether Auto Submit is off, and must not be wrong about it.
+  const fresh = await readSubmitSettings();
+  if (!fresh) return;
+  if (!hasAgencyCredentials(agency, fresh.settings)) {
+    return notify.error(i18next.t('operate:submit.missingCredentials', { agency: name }));
+  }
+  const scope = scopeInView();
+  const files = sendableFilesFor(filesOfScope(scope), agency);
+  if (files.length === 0) return;
+  const key = scope === 'selected' ? 'operate:submit.submitSelectedConfirm' : 'operate:submit.submitConfirm';
+  operate.set({
+    confirm: {
+      title: i18next.t(key, { count: files.length, agency: agencyDisplayName(agency) }),
+      override: { agency, files },
+      onConfirm(pick) {
+        if (agency === 'shutterstock') operate.set({ ssLimitedCount: 0 });
+        void handleTavikSubmit(agency, scope, pick);
+      },
+    },
+  });
+}
+
+/** Reads again what the end of a run changes: its agency's history and the weekly counts. */
+export function useRunEnds(views: readonly TaskView[]): void {
+  const queryClient = useQueryClient();
+  const lastEnds = useRef<Partial<Record<TrackedAgency, string>>>({});
+  useEffect(() => {
+    for (const agency of TRACKED_AGENCIES) {
+      const view = viewOf(views, agency);
+      // With more in the queue, the next task is in front before this one was ever seen to be over.
+      const key = view && `${view.id}:${isFinished(view)}`;
+      const before = lastEnds.current[agency];
+      lastEnds.current[agency] = key;
+      if (key === before || !(before?.endsWith(':false') || key?.endsWith(':true'))) continue;
+      const weekly = agency === 'shutterstock' ? ['shutter-quota'] : msReportQuery.queryKey;
+      for (const queryKey of [historyKey(agency), weekly]) void queryClient.invalidateQueries({ queryKey });
+    }
+  }, [views, queryClient]);
+
+  const { stage, summary } = usePipelineStates().shutterstock;
+  useEffect(() => {
+    if (stage === 'completed' && summary?.limited) operate.set({ ssLimitedCount: summary.limited });
+  }, [stage, summary]);
+}
+
 export type RequestResubmit = (
   agency: TrackedAgency,
   folder: string,
@@ -47,29 +99,33 @@ export type RequestResubmit = (
 /** Asks, and sends again what an earlier run left undone. */
 export function useRequestResubmit(navigateToFolder: (folder: string) => void): RequestResubmit {
   const { t } = useTranslation('operate');
-  const { settings } = useSettings();
   const queryClient = useQueryClient();
-  return (agency, folder, files, historyIds) => {
-    if (!files?.length) {
-      operate.set({
-        confirm: { title: t('resubmitNoList.title'), acknowledgeBody: t('resubmitNoList.body') },
-      });
-      return;
-    }
-    // The old rows are the only list of these files until a new run has gone through them and written its own.
-    const onEnded = ({ status, runCounts }: ProcessingTask) => {
-      if (status !== 'done' && !(status === 'error' && runCounts)) return;
-      void deleteHistoryRows(historyIds).then(() =>
-        queryClient.invalidateQueries({ queryKey: historyKey(agency) }),
-      );
-    };
-    const onConfirm = () => {
-      navigateToFolder(folder);
-      enqueueTask(agency, folder, { files, onEnded, ...runOptionsOf(settings) });
-    };
-    const title = `Re-submit ${files.length} file(s) to ${t(AGENCY_LABEL_KEYS[agency])}?`;
-    operate.set({ confirm: { title, onConfirm } });
-  };
+  return useCallback(
+    (agency, folder, files, historyIds) => {
+      if (!files?.length) {
+        operate.set({
+          confirm: { title: t('resubmitNoList.title'), acknowledgeBody: t('resubmitNoList.body') },
+        });
+        return;
+      }
+      // The old rows are the only list of these files until a new run has gone through them and written its own.
+      const onEnded = ({ status, runCounts }: ProcessingTask) => {
+        if (status !== 'done' && !(status === 'error' && runCounts)) return;
+        void deleteHistoryRows(historyIds).then(() =>
+          queryClient.invalidateQueries({ queryKey: historyKey(agency) }),
+        );
+      };
+      const onConfirm = async () => {
+        const options = await prepareSubmit(agency);
+        if (!options) return;
+        navigateToFolder(folder);
+        enqueueTask(agency, folder, { files, onEnded, ...options });
+      };
+      const title = `Re-submit ${files.length} file(s) to ${t(AGENCY_LABEL_KEYS[agency])}?`;
+      operate.set({ confirm: { title, onConfirm } });
+    },
+    [t, queryClient, navigateToFolder],
+  );
 }
 
 /** Tells once of every run in which files failed. */

@@ -15,7 +15,7 @@ let asked: string[];
 const sendCloseDecision = vi.fn();
 
 beforeEach(async () => {
-  asked = serve({});
+  asked = serve({ 'GET /api/settings': () => ({}), 'GET /api/settings/agency-enabled': () => ({}) });
   sendCloseDecision.mockClear();
   Object.assign(window, { desktopAPI: { sendCloseDecision } });
   taskStore.set({ tasks: [] });

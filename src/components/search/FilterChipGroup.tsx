@@ -4,14 +4,16 @@ import { Segmented } from '../ui/choices';
 
 export interface FilterChipGroupProps<Value extends string> {
   label: string;
-  options: readonly { value: Value; label: string }[];
+  options: readonly { value: Value; label: string; disabled?: boolean; title?: string }[];
+  /** For more options than a line holds. */
+  layout?: 'wrap' | 'threeColumns';
   /** Null looks for all of them. */
   value: Value | null;
   onChange: (value: Value | null) => void;
 }
 
 export function FilterChipGroup<Value extends string>(props: FilterChipGroupProps<Value>): ReactElement {
-  const { label, options, value, onChange } = props;
+  const { label, options, value, onChange, layout = 'wrap' } = props;
   const { t } = useTranslation('search');
   return (
     <div className="flex flex-col gap-0.5">
@@ -20,7 +22,11 @@ export function FilterChipGroup<Value extends string>(props: FilterChipGroupProp
       </span>
       <Segmented<Value | 'all'>
         size="sm"
-        className="flex w-full *:flex-auto"
+        className={
+          layout === 'wrap'
+            ? 'flex w-full flex-wrap *:flex-auto'
+            : 'grid w-full grid-cols-[repeat(3,auto)] *:h-auto *:min-h-5 *:px-1 *:leading-tight *:whitespace-normal'
+        }
         label={label}
         value={value ?? 'all'}
         onValueChange={(next) => onChange(next === 'all' ? null : next)}

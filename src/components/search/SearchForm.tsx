@@ -1,7 +1,9 @@
 import { RefreshCw, X } from 'lucide-react';
 import type { KeyboardEvent, ReactElement } from 'react';
 import { useTranslation } from 'react-i18next';
+import { TRACKED_AGENCIES } from '../../../common/agencies/agencies';
 import { SEARCH_FIELDS, type SearchField } from '../../../common/library/search';
+import { agencyWord } from '../../lib/agencies/statuses/file-status';
 import { CONTENT_TYPE_GROUPS, getWorkspaceGroup } from '../../lib/folders/folder-types';
 import { disambiguateLeafNames } from '../../lib/view/search-scope';
 import { Button, IconButton } from '../ui/button';
@@ -76,6 +78,25 @@ export function SearchForm({ search, ...library }: SearchFormProps): ReactElemen
       {hasScope && (
         <FolderScope folders={filters.folderScope} onChange={(folderScope) => setFilters({ folderScope })} />
       )}
+      <FilterChipGroup
+        label={t('advanced.agency')}
+        value={filters.agency}
+        onChange={(agency) => setFilters({ agency })}
+        options={TRACKED_AGENCIES.map((value) => ({ value, label: agencyWord(value, t) }))}
+      />
+      <FilterChipGroup
+        label={t('advanced.msStatus')}
+        layout="threeColumns"
+        value={filters.status}
+        onChange={(status) => setFilters({ status })}
+        options={[
+          { value: 'none', label: t('filter.none') },
+          { value: 'submittedNoId', label: t('filter.submittedNoId') },
+          { value: 'submitted', label: t('workspace:grid.filter.submitted') },
+          { value: 'approved', label: t('workspace:grid.filter.approved') },
+          { value: 'rejected', label: t('workspace:grid.filter.rejected') },
+        ]}
+      />
       <FilterChipGroup
         label={t('advanced.metaStatus')}
         value={filters.metaStatus}

@@ -1,3 +1,4 @@
+import type { SortField } from '../../lib/view/grid-view-state';
 import {
   memo,
   type ReactElement,
@@ -23,7 +24,6 @@ import type { GridFile } from '../workspace/grid/grid-file';
 import type { ListView } from '../workspace/lists/file-lists';
 import { hasSearchText } from '../workspace/lists/in-folder-search';
 import { type SearchLists, useSearchLists } from '../workspace/lists/search-lists';
-import { type OfferedSortField, offeredSortField } from '../workspace/lists/sort';
 import { showFiles } from '../workspace/state/follow-folder';
 import {
   setFilter,
@@ -177,7 +177,7 @@ function usePageFiles(search: AdvancedSearch, workspaces: readonly WorkspaceList
 
 /** The grid orders a page; which hits are on the page must follow from the same order. */
 function useHitOrder(search: AdvancedSearch, { sortField, sortDirection }: ListView): void {
-  const isByDate = offeredSortField(sortField) === 'date';
+  const isByDate = sortField === 'date';
   useLayoutEffect(() => {
     if (isByDate) search.set({ order: sortDirection === 'desc' ? 'newest' : 'oldest' });
     else search.set({ order: 'found' });
@@ -194,13 +194,13 @@ function useFollowResults(results: readonly GridFile[], shownFiles: readonly Gri
 }
 
 const NONE: readonly GridFile[] = [];
-const SORTED_BY_DETAILS: ReadonlySet<OfferedSortField> = new Set(['capture_date', 'keyword_count', 'type']);
+const SORTED_BY_DETAILS: ReadonlySet<SortField> = new Set(['capture_date', 'keyword_count', 'type']);
 
 /** Whether files must be known in full before it is clear which are shown, and where. */
 function dependsOnDetails({ sortField, searchText, searchScope }: ListView): boolean {
   const { filename: _, ...detailedScope } = searchScope;
   const looksIntoDetails = hasSearchText(searchText) && Object.values(detailedScope).some(Boolean);
-  return looksIntoDetails || SORTED_BY_DETAILS.has(offeredSortField(sortField));
+  return looksIntoDetails || SORTED_BY_DETAILS.has(sortField);
 }
 
 /** What is in view comes first. */

@@ -70,12 +70,12 @@ export function createAdvancedSearch(library: () => Library): AdvancedSearch {
     request = current;
     store.set({ isLoading: true });
     try {
-      const { paths, folderGroups, sortKeys, metadataComplete } = await requestHits(
+      const { paths, folderGroups, sortKeys, metadataComplete, submitEligibility } = await requestHits(
         listRequestOf(filters, library()),
         current.signal,
       );
       if (request !== current) return;
-      const hits = { paths, folderGroups, sortKeys, metadataComplete };
+      const hits = { paths, folderGroups, sortKeys, metadataComplete, submitEligibility };
       const { details, selectedFolders } = store.get();
       const found = folderGroups.map(({ folder }) => folder);
       store.set({

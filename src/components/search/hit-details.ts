@@ -4,6 +4,7 @@ import { getClientLogger } from '../../lib/client/client-log';
 import { SEARCH_REREAD_CHUNK, searchPathsTouched } from '../../lib/view/search-options';
 import type { Store } from '../../lib/view/store';
 import type { GridFile } from '../workspace/grid/grid-file';
+import { listedFacts } from './hits';
 import type { SearchState } from './search-state';
 
 /** Reads the full records of hits, each when it is first needed and again when its file has changed. */
@@ -115,15 +116,16 @@ export function createHitDetails(search: Store<SearchState>): HitDetails {
 /** What is known already is shown until it is read again, with what the new list says of it. */
 export function detailsKept(
   details: ReadonlyMap<string, GridFile>,
-  { paths, metadataComplete }: SearchState['hits'],
+  hits: SearchState['hits'],
 ): Map<string, GridFile> {
   const kept = new Map<string, GridFile>();
   if (details.size === 0) return kept;
-  paths.forEach((path, at) => {
+  hits.paths.forEach((path, at) => {
     const file = details.get(path);
     if (!file) return;
-    const isComplete = metadataComplete?.[at] ?? null;
-    kept.set(path, file.metadataComplete === isComplete ? file : { ...file, metadataComplete: isComplete });
+    const facts = listedFacts(hits, at);
+    const isSame = Object.entries(facts).every(([name, value]) => file[name as keyof GridFile] === value);
+    kept.set(path, isSame ? file : { ...file, ...facts });
   });
   return kept;
 }

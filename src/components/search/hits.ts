@@ -8,7 +8,7 @@ import type { GridFile } from '../workspace/grid/grid-file';
 /** Everything that was found. The lists beside `paths` belong to it and are never narrowed with what is shown. */
 export type Hits = Pick<
   AdvancedSearchListResponse,
-  'paths' | 'folderGroups' | 'sortKeys' | 'metadataComplete'
+  'paths' | 'folderGroups' | 'sortKeys' | 'metadataComplete' | 'submitEligibility'
 >;
 
 /** Hits by date come in that order across all pages; else as the server found them. */
@@ -91,10 +91,38 @@ function listedFile(hits: Hits, at: number): GridFile {
     mediaType: mediaTypeOf(hits.paths[at]!),
     modifiedTime: hits.sortKeys?.[at] ?? 0,
     createdTime: hits.sortKeys?.[at] ?? 0,
-    metadataComplete: hits.metadataComplete?.[at] ?? null,
+    ...listedFacts(hits, at),
     __state: 'pending',
   };
   return known[at];
+}
+
+/** What the list tells of a hit: enough to filter it, count it, and decide where it may be sent. */
+export function listedFacts(hits: Hits, at: number): Partial<GridFile> & Pick<GridFile, 'metadataComplete'> {
+  const metadataComplete = hits.metadataComplete?.[at] ?? null;
+  const lists = hits.submitEligibility;
+  if (lists?.adobeStatus.length !== hits.paths.length) return { metadataComplete };
+  const adobeStatus = lists.adobeStatus[at] ?? 0;
+  const shutterstockStatus = lists.shutterstockStatus[at] ?? 0;
+  const gettyStatus = lists.gettyStatus[at] ?? 0;
+  return {
+    metadataComplete,
+    adobeStatus,
+    shutterstockStatus,
+    gettyStatus,
+    msStatus: Math.max(adobeStatus, shutterstockStatus, gettyStatus),
+    adobeApproval: lists.adobeApproval[at] ?? null,
+    shutterstockApproval: lists.shutterstockApproval[at] ?? null,
+    gettyApproval: lists.gettyApproval[at] ?? null,
+    ssDataCatalogMediaType: lists.ssDataCatalogMediaType[at] ?? undefined,
+    editorial: lists.editorial[at] ?? false,
+    aiGenerated: lists.aiGenerated[at] ?? false,
+    illustration: lists.illustration[at] ?? false,
+    scheduled: lists.scheduled[at] ?? undefined,
+    untrackedUploads: lists.untrackedUploads[at] ?? undefined,
+    ftpUploads: lists.ftpUploads[at] ?? undefined,
+    agencyDates: lists.agencyDates[at] ?? undefined,
+  };
 }
 
 function mediaTypeOf(path: string) {

@@ -25,8 +25,8 @@ export function listRequestOf(
     ...(folderPaths && { folderPaths }),
     includeSortKeys: true,
     includeMetadataStatus: true,
-    // Doubles the time of a large answer, and nothing shows it before there are agencies to submit to.
-    includeSubmitEligibility: false,
+    // Else a hit that was never scrolled to would count as never submitted, and be sent again.
+    includeSubmitEligibility: true,
   };
 }
 

@@ -8,7 +8,6 @@ import { canCheckForUpdates, useAutoUpdateCheck } from '../../lib/shell/update-f
 import { Switch } from '../ui/choices';
 import { Select } from '../ui/select';
 import { EditorialDateFormatField } from './EditorialDateFormatField';
-import { ReadyRules } from './ReadyRules';
 import {
   DebouncedSettingInput,
   type SectionProps,
@@ -94,8 +93,6 @@ export function GeneralSettingsSection(section: SectionProps): ReactElement {
           </SettingsRow>
         ))}
       </SettingsCard>
-
-      <ReadyRules {...section} />
 
       <SettingsSectionHeading title={t('general.about')} />
       <SettingsCard>

@@ -38,6 +38,12 @@ const SECTION_BODIES: Partial<Record<SettingsSectionId, ComponentType<SectionPro
   general: GeneralSettingsSection,
   appearance: AppearanceSettingsSection,
   ai: lazy(async () => ({ default: (await import('../ai/setup/AiSettingsSection')).AiSettingsSection })),
+  submission: lazy(async () => ({
+    default: (await import('./agencies/SubmissionSettingsSection')).SubmissionSettingsSection,
+  })),
+  credentials: lazy(async () => ({
+    default: (await import('./agencies/CredentialsSettingsSection')).CredentialsSettingsSection,
+  })),
   ftp: lazy(async () => ({ default: (await import('./ftp/FtpSettingsSection')).FtpSettingsSection })),
   server: ServerSection,
   developer: DeveloperSettingsSection,

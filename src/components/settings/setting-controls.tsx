@@ -2,6 +2,7 @@ import type { ReactElement, ReactNode } from 'react';
 import type { SettingKey } from '../../../common/settings-defaults';
 import { type Settings, settingOrDefault } from '../../lib/settings/settings';
 import { Switch } from '../ui/choices';
+import { cn } from '../ui/cn';
 import { Input, type InputProps } from '../ui/field';
 import { type DraftOptions, useDraft } from './draft';
 
@@ -27,12 +28,36 @@ export function switchBinder({ settings, updateSetting }: SectionProps) {
   });
 }
 
-export function SettingsSectionHeading({ title }: { title: string }): ReactElement {
-  return <h4 className="mt-5 mb-1.5 px-px text-sm font-medium text-muted-foreground">{title}</h4>;
+export interface SettingsSectionHeadingProps {
+  title: string;
+  /** Class names. */
+  dotColor?: string;
+  titleColor?: string;
 }
 
-export function SettingsCard({ children }: { children: ReactNode }): ReactElement {
-  return <div className="divide-y rounded-lg border bg-card">{children}</div>;
+export function SettingsSectionHeading(props: SettingsSectionHeadingProps): ReactElement {
+  const { title, dotColor, titleColor = 'text-muted-foreground' } = props;
+  return (
+    <h4 className={cn('mt-5 mb-1.5 flex items-center gap-1.5 px-px text-sm font-medium', titleColor)}>
+      {dotColor && <span className={cn('size-2 rounded-full', dotColor)} />}
+      {title}
+    </h4>
+  );
+}
+
+/** Above one of several cards under a heading. */
+export function SettingsGroupCaption({ children }: { children: string }): ReactElement {
+  return <div className="mt-2.5 mb-1 px-px text-xs text-muted-foreground">{children}</div>;
+}
+
+export function SettingsCard({
+  className,
+  children,
+}: {
+  className?: string;
+  children: ReactNode;
+}): ReactElement {
+  return <div className={cn('divide-y rounded-lg border bg-card', className)}>{children}</div>;
 }
 
 export interface SettingsRowProps {

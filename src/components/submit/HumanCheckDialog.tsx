@@ -86,7 +86,7 @@ function HumanCheck({ challenge }: { challenge: CaptchaChallenge }): ReactElemen
             type="submit"
             variant="primary"
             busy={isSent}
-            disabled={isSent || (challenge.captchaType === 'caption' && !text.trim())}
+            disabled={challenge.captchaType === 'caption' && !text.trim()}
           >
             {t('humanCheck.send')}
           </Button>

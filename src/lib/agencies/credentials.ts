@@ -21,5 +21,7 @@ export function hasAgencyCredentials(
   agency: keyof typeof AGENCY_CREDENTIAL_KEYS,
   settings: SettingsMap,
 ): boolean {
+  // For accounts without SFTP: the files go through the website.
+  if (agency === 'adobe' && settings.adobeBrowserUpload === 'true') return true;
   return AGENCY_CREDENTIAL_KEYS[agency].every((key) => Boolean(settings[key]));
 }

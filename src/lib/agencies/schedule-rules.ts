@@ -73,8 +73,12 @@ export function isNotSubmittedNorScheduled(file: SchedulableFile, agency: Tracke
 }
 
 /** Only Adobe Stock takes AI-generated work. */
-function isAiBlockedFor(file: SchedulableFile, agency: TrackedAgency): boolean {
-  return file.aiGenerated === true && agency !== 'adobe';
+export function refusesAiWork(agency: TrackedAgency): boolean {
+  return agency !== 'adobe';
+}
+
+export function isAiBlockedFor(file: SchedulableFile, agency: TrackedAgency): boolean {
+  return Boolean(file.aiGenerated) && refusesAiWork(agency);
 }
 
 export function allAiBlocked(files: readonly SchedulableFile[], agency: TrackedAgency): boolean {

@@ -1,7 +1,7 @@
 import { useMemo } from 'react';
 import type { TrackedAgency } from '../../../common/agencies/agencies';
 import type { EnrichedFile } from '../../../common/library/records';
-import { hasActiveSchedule, type SchedulableFile } from './schedule-rules';
+import { hasActiveSchedule, isAiBlockedFor, type SchedulableFile } from './schedule-rules';
 import { isFileSubmittingTo } from './work-scope';
 
 type CountedFile = SchedulableFile & Pick<EnrichedFile, 'processingState' | 'processingAgency'>;
@@ -20,6 +20,14 @@ export function unsubmittedFilesFor<File extends CountedFile>(
   agency: TrackedAgency,
 ): File[] {
   return files.filter((file) => isUnsubmittedFor(file, agency));
+}
+
+/** Those of the unsubmitted that the agency would take. */
+export function sendableFilesFor<File extends CountedFile>(
+  files: readonly File[],
+  agency: TrackedAgency,
+): File[] {
+  return files.filter((file) => isUnsubmittedFor(file, agency) && !isAiBlockedFor(file, agency));
 }
 
 export function countUnsubmittedPerAgency(files: readonly CountedFile[]): UnsubmittedCounts {

@@ -51,6 +51,13 @@ export async function deleteHistoryRows(ids: readonly string[]): Promise<void> {
   await Promise.all(ids.map(remove));
 }
 
+export async function clearAgencyHistory(agency: TrackedAgency): Promise<void> {
+  const response = await fetch(`/api/microstock/history?agency=${encodeURIComponent(agency)}`, {
+    method: 'DELETE',
+  });
+  if (!response.ok) throw new Error(`Failed to clear history: ${response.statusText || response.status}`);
+}
+
 export function toHistoryRun(row: SubmissionHistoryRecord): HistoryRun {
   const reasons = parsed(row.failure_reasons);
   return {
@@ -132,7 +139,7 @@ const folderPart = (file: string) => file.replace(/[^\\/]*$/, '');
 const byId = (a: string, b: string) => Number(a) - Number(b) || a.localeCompare(b);
 
 /** Older rows have SQLite's form, which is UTC without saying so. */
-const timeOf = (text: string) => Date.parse(text.includes('T') ? text : `${text.replace(' ', 'T')}Z`);
+export const timeOf = (text: string) => Date.parse(text.includes('T') ? text : `${text.replace(' ', 'T')}Z`);
 
 function listIn(json: string | null): string[] | undefined {
   const value = parsed(json);

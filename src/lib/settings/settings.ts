@@ -4,7 +4,8 @@ import { useTranslation } from 'react-i18next';
 import { AGENCY_KEYS, type AgencyKey } from '../../../common/agencies/agencies';
 import { MASKED_SENTINEL, SETTINGS_DEFAULTS } from '../../../common/settings-defaults';
 import { type Answer, callServer, describeServerError, fetchJson } from '../client/api';
-import { registerPendingSettingFlush } from '../client/pending-writes';
+import { flushPendingSettingWrites, registerPendingSettingFlush } from '../client/pending-writes';
+import { pageQueryClient } from '../client/query-client';
 import { readStoredRecord, writeStored } from '../shell/page-storage';
 import { notify } from '../shell/toast';
 
@@ -184,6 +185,21 @@ export function useAgencyEnabled(): AgencyEnabled {
       isLoading,
     };
   }, [switches, setEnabled, isLoading]);
+}
+
+export interface FreshSettings {
+  settings: SettingsMap;
+  switches: AgencySwitches;
+}
+
+/** What holds now, for decisions that cannot be taken back; the page's own copies may be days old. May reject. */
+export async function readSettingsAfresh(): Promise<FreshSettings> {
+  await flushPendingSettingWrites();
+  const [stored, switches] = await Promise.all([fetchSettings(), fetchAgencyEnabled()]);
+  const settings = { ...stored, ...valuesOnTheirWay() };
+  pageQueryClient()?.setQueryData(settingsQuery.queryKey, settings);
+  pageQueryClient()?.setQueryData(agencyEnabledQuery.queryKey, switches);
+  return { settings, switches };
 }
 
 function enabledAgencyList(switches: AgencySwitches): AgencyKey[] {

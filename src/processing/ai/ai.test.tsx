@@ -64,7 +64,9 @@ describe('Auto', () => {
     await replaced;
     second.send({ type: 'watch:processing', filePath: '/B/Slow.jpg' });
     for (let at = 0; at < 500; at++) second.send({ type: 'watch:error', filePath: `/B/${at}.jpg` });
-    await waitFor(() => expect(watchStore.get().watchEvents.at(-1)?.event).toHaveProperty('filePath', '/B/499.jpg'));
+    await waitFor(() =>
+      expect(watchStore.get().watchEvents.at(-1)?.event).toHaveProperty('filePath', '/B/499.jpg'),
+    );
     expect(watchStore.get()).toMatchObject({ isWatching: true, filesInWork: ['/b/slow.jpg'] });
     expect(watchStore.get().watchEvents).toHaveLength(500);
   });
@@ -163,7 +165,7 @@ describe('the write lock', () => {
 
 it('confirms a sent selection for a moment, and never the one that came after it', async () => {
   vi.useFakeTimers();
-  const { result, rerender } = inPage().render(useAiSendState, 'a');
+  const { result, rerender } = inPage().render((key: string) => useAiSendState(key), 'a' as string);
   await act(() => result.current.trigger(async () => [1, 2]));
   expect(result.current.state).toEqual({ kind: 'confirmed', count: 2 });
   await pass(2000);

@@ -1,6 +1,6 @@
-import type { QueryClient } from '@tanstack/react-query';
 import { agencyKey, type TrackedAgency } from '../../../common/agencies/agencies';
 import { getClientLogger } from '../../lib/client/client-log';
+import { pageQueryClient } from '../../lib/client/query-client';
 import { parentFolderOf } from '../../lib/files/paths';
 import { type CreateJobInput, createJob, type JobPostResult, type RunOptions } from '../../lib/jobs/jobs';
 import type { AgencySwitches, SettingsMap } from '../../lib/settings/settings';
@@ -68,8 +68,7 @@ export function shouldOpenProcessingPanel(result?: JobPostResult | null): boolea
 
 /** Asks nobody: the server refuses a switched-off agency in any case. */
 export function isAgencyEnabledCached(agency: TrackedAgency): boolean {
-  const { __QUERY_CLIENT__: cache } = window as Window & { __QUERY_CLIENT__?: QueryClient };
-  return cache?.getQueryData<AgencySwitches>(['agency-enabled'])?.[agencyKey(agency)] !== false;
+  return pageQueryClient()?.getQueryData<AgencySwitches>(['agency-enabled'])?.[agencyKey(agency)] !== false;
 }
 
 /** The job's folder is only shown; its files are full paths. */

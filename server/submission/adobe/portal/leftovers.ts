@@ -49,6 +49,9 @@ export function leftOnAdobeLine(names: readonly string[]): string {
   return `Left on Adobe (their same-name check could not be made): ${names.join(', ')}`;
 }
 
-export function settledNamesOf(input: { confirmed: readonly string[]; removed: readonly string[] }): string[] {
+export function settledNamesOf(input: {
+  confirmed: readonly string[];
+  removed: readonly string[];
+}): string[] {
   return [...new Set([...input.confirmed, ...input.removed])];
 }

@@ -12,7 +12,9 @@ export interface FileIdMapping {
 export function parsePageContext(html: string): FileIdMapping[] | null {
   const encoded = /window\.__react_context__\s*=\s*"(%7B[^"]*)"/.exec(html)?.[1];
   if (!encoded) return null;
-  const entries = decodeURIComponent(encoded).matchAll(/"id":(\d{10}),.*?"originalName":"((?:[^"\\]|\\.)*)"/g);
+  const entries = decodeURIComponent(encoded).matchAll(
+    /"id":(\d{10}),.*?"originalName":"((?:[^"\\]|\\.)*)"/g,
+  );
   // The name is a JSON string, in which an accent may stand as an escape.
   return [...entries].map(([, fileId = '', name]) => ({ fileId, originalName: JSON.parse(`"${name}"`) }));
 }
@@ -30,7 +32,9 @@ export function parseSidebarText(text: string): { mappings: FileIdMapping[]; err
   if (!names) return { mappings: [], error: 'Could not parse Original name portion' };
 
   const ids = splitList(idText);
-  const mappings = ids.slice(0, names.length).map((fileId, at) => ({ fileId, originalName: names[at] ?? '' }));
+  const mappings = ids
+    .slice(0, names.length)
+    .map((fileId, at) => ({ fileId, originalName: names[at] ?? '' }));
   if (ids.length === names.length) return { mappings };
   return { mappings, error: `Count mismatch: ${ids.length} file IDs vs ${names.length} original names` };
 }

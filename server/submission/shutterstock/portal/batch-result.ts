@@ -45,8 +45,10 @@ export interface BatchSubmitResult {
   imagesSubmitted: number;
   limitReached: boolean;
   imagesLimited: number;
-  /** Those that carry a media id. */
+  /** Those that carry a media id, or left the awaiting list at a click. They stand also when the batch failed. */
   submittedNames: string[];
+  /** Submit was clicked for them, and the portal has not said what came of it. Neither failed nor removed. */
+  unconfirmedNames?: string[];
   limitedNames: string[];
   error?: string;
   /** Seen on the awaiting list after the upload. */

@@ -35,6 +35,7 @@ export function FolderToolbar(props: FolderToolbarProps): ReactElement {
       mediaCounts={lists.mediaCounts}
       readyCount={lists.readyCount}
       incompleteCount={lists.incompleteCount}
+      agencyCounts={lists.agencyCounts}
       availableFilters={lists.availableFilters}
       searchInputRef={props.searchInputRef}
       onReplace={guarded(actions.replaceInFolder)}

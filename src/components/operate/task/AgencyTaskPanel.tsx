@@ -37,7 +37,7 @@ export function AgencyTaskPanel(props: AgencyTaskPanelProps): ReactElement {
   if (!task) {
     return (
       <EmptyState
-        className="h-auto"
+        className="h-auto! py-3!"
         icon={icon}
         title={t('agency.noTask', { agency: label })}
         description={t('agency.startFromPanel')}

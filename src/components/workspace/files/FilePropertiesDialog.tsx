@@ -3,6 +3,7 @@ import { useTranslation } from 'react-i18next';
 import type { MediaType } from '../../../../common/library/records';
 import { formatDuration } from '../../../lib/text/format';
 import type { Translate } from '../../../lib/text/i18n';
+import { AgencyFileIdRows } from '../../statuses/AgencyFileIdRows';
 import { Button } from '../../ui/button';
 import { Dialog, DialogBody, DialogFooter } from '../../ui/dialog';
 import type { GridFile } from '../grid/grid-file';
@@ -40,6 +41,7 @@ export function FilePropertiesDialog({ file, open, onOpenChange }: FilePropertie
                 {value}
               </PropertyRow>
             ))}
+          {file && <AgencyFileIdRows file={file} variant="properties" />}
         </dl>
       </DialogBody>
       <DialogFooter>

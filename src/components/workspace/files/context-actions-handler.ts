@@ -1,4 +1,9 @@
 import {
+  parseStatusMarkActionId,
+  type StatusMarkActionId,
+  type StatusMarkRequest,
+} from '../../../lib/agencies/statuses/status-marks';
+import {
   parseUploadMarkActionId,
   type UploadMarkActionId,
   type UploadMarkRequest,
@@ -8,6 +13,7 @@ import { copyText, showInFolder } from '../../../lib/files/files';
 import { notify } from '../../../lib/shell/toast';
 import type { Translate } from '../../../lib/text/i18n';
 import { askForHints } from '../../ai/entry-points';
+import { submitDirectly } from '../../submit/entry-points';
 import type { ContextActionId } from '../grid/context-actions';
 import type { GridFile } from '../grid/grid-file';
 import { confirmExitEdit } from '../state/questions';
@@ -35,6 +41,8 @@ export interface ContextActionServices {
   showProperties: (file: GridFile) => void;
   /** Asks first. */
   markUploads: (request: UploadMarkRequest, scope: { files: string[] }) => void;
+  /** Asks first. */
+  markStatus: (request: StatusMarkRequest, scope: { files: string[] }) => void;
 }
 
 export type ContextActionHandler = (action: ContextActionId, file: GridFile) => void;
@@ -47,29 +55,30 @@ export function createContextActionHandler(services: () => ContextActionServices
     if (blockAction(action, targets)) return;
     // Only looks at the file: an open edit is in no danger.
     if (action === 'properties') showProperties(file);
-    else if (isUploadMark(action)) confirmExitEdit(() => markUploads(action, targets, services()));
+    else if (isMark(action)) confirmExitEdit(() => setMarks(action, targets, services()));
     else confirmExitEdit(() => actionsFor(file, targets, services())[action]());
   };
 }
 
-function isUploadMark(action: ContextActionId): action is UploadMarkActionId {
-  return parseUploadMarkActionId(action) !== null;
+type MarkActionId = StatusMarkActionId | UploadMarkActionId;
+
+function isMark(action: ContextActionId): action is MarkActionId {
+  return !!(parseStatusMarkActionId(action) ?? parseUploadMarkActionId(action));
 }
 
-function markUploads(
-  action: UploadMarkActionId,
-  targets: readonly GridFile[],
-  services: ContextActionServices,
-): void {
-  const request = parseUploadMarkActionId(action);
-  if (request) services.markUploads(request, { files: targets.map(({ path }) => path) });
+function setMarks(action: MarkActionId, targets: readonly GridFile[], services: ContextActionServices): void {
+  const scope = { files: targets.map(({ path }) => path) };
+  const status = parseStatusMarkActionId(action);
+  const upload = parseUploadMarkActionId(action);
+  if (status) services.markStatus(status, scope);
+  if (upload) services.markUploads(upload, scope);
 }
 
 function actionsFor(
   file: GridFile,
   targets: readonly GridFile[],
   services: ContextActionServices,
-): Record<Exclude<ContextActionId, 'properties' | UploadMarkActionId>, () => void> {
+): Record<Exclude<ContextActionId, 'properties' | MarkActionId>, () => void> {
   const paths = targets.map(({ path }) => path);
   return {
     'open-app': () => openWithApp(file.path, services.t),
@@ -87,6 +96,9 @@ function actionsFor(
     rename: () => services.renameFiles(targets),
     delete: () => services.deleteFiles(targets),
     'generate-ai': () => void askForHints(targets),
+    'submit-adobe': () => void submitDirectly('adobe', targets),
+    'submit-shutterstock': () => void submitDirectly('shutterstock', targets),
+    'submit-getty': () => void submitDirectly('getty', targets),
     'mute-video': () => services.muteVideos(targets),
     'fix-fps': () => services.fixFrameRates(targets),
     refresh: services.refreshFolder,

@@ -5,6 +5,7 @@ import { formatErrorSummary } from '../../../lib/text/format';
 import { useLatest } from '../../../lib/view/use-latest';
 import { ConfirmDialog } from '../../common/ConfirmDialog';
 import { useUploadMarkActions } from '../../deliveries/UploadMarks';
+import { useStatusMarkActions } from '../../statuses/StatusMarks';
 import type { GridFile } from '../grid/grid-file';
 import { guarded } from '../state/questions';
 import { clearSelection, forgetFiles, getSelectedFiles } from '../state/selection';
@@ -51,6 +52,7 @@ export function useFileActions(options: FileActionsOptions): {
   const { confirmFileDelete, dialogProps: deleteDialogProps } = useDeleteConfirm();
   const rename = useRenameFlow(operations.renameFiles, clearSelection);
   const fpsFix = useFpsFixFlow(operations, t);
+  const statusMarks = useStatusMarkActions();
   const uploadMarks = useUploadMarkActions();
   const mute = useMuteAudioFlow(operations, t);
   const { pickFilesForImport, uploadDialogProps, duplicateDialogProps, pickerInput } = useFileImport();
@@ -75,6 +77,7 @@ export function useFileActions(options: FileActionsOptions): {
     muteVideos: mute.start,
     fixFrameRates: fpsFix.start,
     showProperties: setPropertiesFile,
+    markStatus: statusMarks.ask,
     markUploads: uploadMarks.ask,
   };
   const latest = useLatest(services);
@@ -91,6 +94,7 @@ export function useFileActions(options: FileActionsOptions): {
       <FpsFixDialog {...fpsFix.dialogProps} />
       <MuteAudioDialog {...mute.dialogProps} />
       <ConfirmDialog {...deleteDialogProps} />
+      {statusMarks.dialog}
       {uploadMarks.dialog}
       <DuplicateImportDialog {...duplicateDialogProps} />
       <UploadProgressDialog {...uploadDialogProps} />

@@ -19,7 +19,13 @@ import type { ContextActionId } from '../grid/context-actions';
 import { isFolderNotFoundError } from './listing/folder-contents';
 
 /** Actions that need the file itself, not only what the library knows of it. */
-const SOURCE_GUARDED_ACTIONS: ReadonlySet<ContextActionId> = new Set(['open-app', 'generate-ai']);
+const SOURCE_GUARDED_ACTIONS: ReadonlySet<ContextActionId> = new Set([
+  'open-app',
+  'generate-ai',
+  'submit-adobe',
+  'submit-shutterstock',
+  'submit-getty',
+]);
 
 type GuardedFile = Pick<EnrichedFile, 'path' | 'sourceUnavailable'>;
 

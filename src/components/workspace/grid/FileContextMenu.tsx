@@ -1,8 +1,10 @@
 import { type MouseEvent, type ReactElement, useState } from 'react';
 import { flushSync } from 'react-dom';
 import { useTranslation } from 'react-i18next';
+import { statusMarkActionId } from '../../../lib/agencies/statuses/status-marks';
 import { uploadMarkActionId } from '../../../lib/agencies/upload-targets';
-import { UntrackedUploadMenuItems } from '../../deliveries/UploadMarks';
+import { MsStatusSubmenu } from '../../statuses/StatusMarks';
+import { SubmitToMenu } from '../../submit/SubmitMenus';
 import { ContextMenu, MenuItem, MenuSeparator, MenuSub } from '../../ui/menu';
 import type { ContextActionId } from './context-actions';
 import type { GridFile, SelectFile } from './grid-file';
@@ -74,6 +76,16 @@ function FileMenuItems({
       <MenuItem onSelect={choose('deselect-all')}>{t('grid.deselect')}</MenuItem>
       <MenuSeparator />
       <MenuItem onSelect={choose('generate-ai')}>{counted(t('contextMenu.generateAiHints'))}</MenuItem>
+      <SubmitToMenu
+        isAiGenerated={Boolean(file.aiGenerated)}
+        counted={counted}
+        onChoose={(agency) => onAction(`submit-${agency}`, file)}
+      />
+      <MsStatusSubmenu
+        label={counted(t('contextMenu.msStatus'))}
+        onStatusMark={(request) => onAction(statusMarkActionId(request), file)}
+        onUploadMark={(request) => onAction(uploadMarkActionId(request), file)}
+      />
       <MenuSeparator />
       {file.mediaType === 'video' && (
         <MenuSub label={t('contextMenu.videoTools')}>
@@ -89,7 +101,6 @@ function FileMenuItems({
       </MenuItem>
       <MenuSeparator />
       <MenuItem onSelect={choose('properties')}>{t('common:contextMenu.properties')}</MenuItem>
-      <UntrackedUploadMenuItems onChoose={(request) => onAction(uploadMarkActionId(request), file)} />
     </>
   );
 }

@@ -1,3 +1,5 @@
+import type { TrackedAgency } from '../../../../common/agencies/agencies';
+import type { StatusMarkActionId } from '../../../lib/agencies/statuses/status-marks';
 import type { UploadMarkActionId } from '../../../lib/agencies/upload-targets';
 
 /**
@@ -5,6 +7,7 @@ import type { UploadMarkActionId } from '../../../lib/agencies/upload-targets';
  * files it covers and carries it out.
  */
 export type ContextActionId =
+  | StatusMarkActionId
   | UploadMarkActionId
   | 'open-explorer'
   | 'open-app'
@@ -15,6 +18,7 @@ export type ContextActionId =
   | 'select-all'
   | 'deselect-all'
   | 'generate-ai'
+  | `submit-${TrackedAgency}`
   | 'mute-video'
   | 'fix-fps'
   | 'rename'

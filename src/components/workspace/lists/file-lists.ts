@@ -1,5 +1,6 @@
 import { useDeferredValue, useLayoutEffect, useMemo, useRef } from 'react';
 import type { EnrichedFile, MediaType } from '../../../../common/library/records';
+import { type AgencyStatusCounts, countAgencyStatuses } from '../../../lib/agencies/statuses/status-facets';
 import type { GridViewState } from '../../../lib/view/grid-view-state';
 import {
   countMediaTypes,
@@ -41,6 +42,7 @@ export interface FileCounts {
 export interface FileLists<File> extends NarrowedFiles<File>, FileCounts {
   /** Undefined until the folder was read. */
   availableFilters: FilterFacets | undefined;
+  agencyCounts: AgencyStatusCounts | undefined;
 }
 
 const NO_FILES: never[] = [];
@@ -51,7 +53,12 @@ export function useFileLists<File extends EnrichedFile>(
   view: ListView,
 ): FileLists<File> {
   const all = files ?? NO_FILES;
-  return { ...useNarrowedFiles(all, view), ...useCounts(all), availableFilters: useFilterFacets(files) };
+  return {
+    ...useNarrowedFiles(all, view),
+    ...useCounts(all),
+    availableFilters: useFilterFacets(files),
+    agencyCounts: useMemo(() => files && countAgencyStatuses(files), [files]),
+  };
 }
 
 export function useCounts(files: readonly EnrichedFile[]): FileCounts {

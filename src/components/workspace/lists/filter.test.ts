@@ -49,6 +49,7 @@ it('offers what the files have', () => {
   expect(filterFacets(files)).toEqual({
     mediaTypes: new Set(['photo', 'raw', 'video']),
     metadataStatus: new Set(['ready', 'incomplete']),
+    microstockStatus: new Set(['AN', 'A-UNSCHED', 'SN', 'S-UNSCHED', 'GN', 'G-UNSCHED']),
     videoFps: new Set(['25', '23.98']),
     videoBitrate: new Set(['50-80', '110+']),
   });

@@ -1,5 +1,10 @@
 import { useMemo } from 'react';
 import type { MediaFile, MediaType } from '../../../../common/library/records';
+import {
+  offeredStatusCodes,
+  statusFacetLabel,
+  statusTest,
+} from '../../../lib/agencies/statuses/status-facets';
 import { formatBitrateBucket } from '../../../lib/text/format';
 import type { Translate } from '../../../lib/text/i18n';
 import type { SavedGridFilter } from '../../../lib/view/grid-view-state';
@@ -16,13 +21,22 @@ export type GridFilter = {
 };
 
 /** The dimensions that files are filtered by, in the order in which their chips stand. */
-const FILTER_DIMENSIONS = ['mediaTypes', 'metadataStatus', 'videoFps', 'videoBitrate'] as const;
+const FILTER_DIMENSIONS = [
+  'mediaTypes',
+  'metadataStatus',
+  'microstockStatus',
+  'videoFps',
+  'videoBitrate',
+] as const;
 export type FilterDimension = (typeof FILTER_DIMENSIONS)[number];
 
 const BITRATE_BUCKETS: readonly string[] = ['<50', '50-80', '80-110', '110+'];
 
+/** A file has one value in these, but several statuses. */
+type PlainDimension = Exclude<FilterDimension, 'microstockStatus'>;
+
 /** Null where a dimension does not concern the file; a video that was not probed has the empty text. */
-const VALUE_OF: Record<FilterDimension, (file: ListedFile) => string | null> = {
+const VALUE_OF: Record<PlainDimension, (file: ListedFile) => string | null> = {
   mediaTypes: (file) => file.mediaType,
   metadataStatus: (file) => (file.metadataComplete === true ? 'ready' : 'incomplete'),
   videoFps: ({ mediaType, videoFps }) => (mediaType === 'video' ? frameRateText(videoFps) : null),
@@ -40,25 +54,30 @@ function frameRateText(framesPerSecond: number | undefined): string {
 export function filterFiles<File extends ListedFile>(files: File[], filter: GridFilter): File[] {
   const narrowing = FILTER_DIMENSIONS.filter((dimension) => filter[dimension].size > 0);
   if (narrowing.length === 0) return files;
-  return files.filter((file) =>
-    narrowing.every((dimension) => {
-      const value = VALUE_OF[dimension](file);
-      return value === null || valuesOf(filter, dimension).has(value);
-    }),
-  );
+  const tests = narrowing.map((dimension) => testOf(dimension, valuesOf(filter, dimension)));
+  return files.filter((file) => tests.every((passes) => passes(file)));
+}
+
+function testOf(dimension: FilterDimension, chosen: ReadonlySet<string>): (file: ListedFile) => boolean {
+  if (dimension === 'microstockStatus') return statusTest(chosen);
+  return (file) => {
+    const value = VALUE_OF[dimension](file);
+    return value === null || chosen.has(value);
+  };
 }
 
 /** The values that the files have; what is missing here cannot be chosen. */
 export type FilterFacets = Readonly<Record<FilterDimension, ReadonlySet<string>>>;
 
 export function filterFacets(files: readonly ListedFile[]): FilterFacets {
-  const valuesIn = (dimension: FilterDimension) => {
+  const valuesIn = (dimension: PlainDimension) => {
     const values = new Set(files.map(VALUE_OF[dimension]));
     return new Set([...values].filter((value): value is string => !!value));
   };
   return {
     mediaTypes: valuesIn('mediaTypes'),
     metadataStatus: valuesIn('metadataStatus'),
+    microstockStatus: offeredStatusCodes(files),
     videoFps: valuesIn('videoFps'),
     videoBitrate: valuesIn('videoBitrate'),
   };
@@ -117,6 +136,7 @@ export function inDisplayOrder(dimension: FilterDimension, values: ReadonlySet<s
 }
 
 export function filterChipLabel({ dimension, value }: FilterChoice, t: Translate): string {
+  if (dimension === 'microstockStatus') return statusFacetLabel(value, t);
   if (dimension === 'videoFps') return `${value} fps`;
   if (dimension === 'videoBitrate') return `${value} Mbps`;
   return t(`workspace:grid.filter.${value}`);

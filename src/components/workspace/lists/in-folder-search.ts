@@ -4,13 +4,16 @@ import type { ListedFile } from './filter';
 /** What the search box can look at, in the order of its options. */
 export const SEARCHED_FIELDS = [
   { name: 'filename', labelKey: 'grid.field.filename', textOf: (file) => file.name },
+  { name: 'adobeFileId', labelKey: 'grid.field.adobeId', textOf: (file) => file.adobeFileId },
+  { name: 'shutterstockFileId', labelKey: 'grid.field.shutterId', textOf: (file) => file.shutterstockFileId },
+  { name: 'gettyFileId', labelKey: 'grid.field.gettyId', textOf: (file) => file.gettyFileId },
   { name: 'title', labelKey: 'grid.field.title', textOf: (file) => file.title },
   { name: 'description', labelKey: 'grid.field.description', textOf: (file) => file.description },
   { name: 'keywords', labelKey: 'grid.field.keywords', textOf: (file) => file.keywords?.join(FIELD_END) },
 ] as const satisfies {
   name: keyof GridSearchScope;
   labelKey: string;
-  textOf: (file: ListedFile) => string | undefined;
+  textOf: (file: ListedFile) => string | null | undefined;
 }[];
 
 /** Nobody can type it into the search box, so no match reaches from one field or keyword into the next. */

@@ -42,8 +42,7 @@ it.each<[SortField, ListedFile[]]>([
       file('taken after', { captureDate: new Date(2025, 1, 1).toString() }),
     ],
   ],
-  // Saved by a version that knows more fields.
-  ['adobe_status', [file('old', { modifiedTime: 1 }), file('new', { modifiedTime: 2 })]],
+  ['ss_status', [file('elsewhere', { adobeStatus: 3 }), file('uploaded', { shutterstockStatus: 2 })]],
 ])('orders by %s', (field, inOrder) => {
   const expected = inOrder.map(({ name }) => name);
   expect(sorted(inOrder.toReversed(), field, 'asc')).toEqual(expected);

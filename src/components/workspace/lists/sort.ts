@@ -1,5 +1,6 @@
 import { useTranslation } from 'react-i18next';
 import type { MediaType, ProcessingState } from '../../../../common/library/records';
+import { agencySortRank, msStatusSortRank } from '../../../lib/agencies/statuses/file-status';
 import type { GridViewState, SortField } from '../../../lib/view/grid-view-state';
 import type { ListedFile } from './filter';
 
@@ -27,6 +28,7 @@ const SORT_ORDERS = {
     rank: (file) => Number(file.metadataComplete === true),
     isEdited: true,
   },
+  ms_status: { labelKey: 'sort.msStatus', rank: msStatusSortRank },
   keyword_count: { labelKey: 'sort.keywordCount', rank: (file) => file.keywordCount ?? 0, isEdited: true },
   process: { labelKey: 'sort.process', rank: (file) => processingSortRank(file.processingState) },
   random: {
@@ -37,21 +39,17 @@ const SORT_ORDERS = {
   name: { labelKey: 'sort.name', text: (file) => file.name },
   type: { labelKey: 'sort.type', rank: (file) => typeRank(file), isEdited: true },
   duration: { labelKey: 'sort.duration', rank: (file) => file.duration ?? -1 },
-} as const satisfies Partial<Record<SortField, SortOrder>>;
+  adobe_status: { labelKey: 'sort.adobeStatus', rank: (file) => agencySortRank(file, 'adobe') },
+  ss_status: { labelKey: 'sort.shutterStatus', rank: (file) => agencySortRank(file, 'shutterstock') },
+  getty_status: { labelKey: 'sort.gettyStatus', rank: (file) => agencySortRank(file, 'getty') },
+} as const satisfies Record<SortField, SortOrder>;
 
-export type OfferedSortField = keyof typeof SORT_ORDERS;
+export const OFFERED_SORT_FIELDS = Object.keys(SORT_ORDERS) as SortField[];
 
-export const OFFERED_SORT_FIELDS = Object.keys(SORT_ORDERS) as OfferedSortField[];
-
-/** A view saved by another version may be sorted by something that is not offered here. */
-export function offeredSortField(field: SortField): OfferedSortField {
-  return OFFERED_SORT_FIELDS.find((offered) => offered === field) ?? 'date';
-}
-
-export function useSortOptionLabels(): Record<OfferedSortField, string> {
+export function useSortOptionLabels(): Record<SortField, string> {
   const { t } = useTranslation('workspace');
   const labels = OFFERED_SORT_FIELDS.map((field) => [field, t(SORT_ORDERS[field].labelKey)]);
-  return Object.fromEntries(labels) as Record<OfferedSortField, string>;
+  return Object.fromEntries(labels) as Record<SortField, string>;
 }
 
 // Making a collator costs more than comparing thousands of names with it.
@@ -64,9 +62,8 @@ export function fileComparator(
   direction: SortDirection,
   seed = 0,
 ): (a: ListedFile, b: ListedFile) => number {
-  const offered = offeredSortField(field);
-  const { rank, text }: SortOrder = SORT_ORDERS[offered];
-  const { compare } = offered === 'name' ? names : paths;
+  const { rank, text }: SortOrder = SORT_ORDERS[field];
+  const { compare } = field === 'name' ? names : paths;
   const currentRanks = new Map<ListedFile, number>();
   const rankOf = (file: ListedFile) => {
     let known = currentRanks.get(file);
@@ -83,7 +80,7 @@ export function fileComparator(
 
 /** Whether saving a file's metadata may move it in this order. */
 export function isMovedByEdits(field: SortField): boolean {
-  const { isEdited = false }: SortOrder = SORT_ORDERS[offeredSortField(field)];
+  const { isEdited = false }: SortOrder = SORT_ORDERS[field];
   return isEdited;
 }
 

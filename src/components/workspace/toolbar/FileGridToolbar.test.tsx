@@ -137,7 +137,8 @@ it('offers in the filter only what the files have, and what is chosen', async ()
   const availableFilters = {
     mediaTypes: new Set(['photo']),
     metadataStatus: new Set(['ready']),
-    videoFps: new Set<string>(),
+    microstockStatus: new Set<string>(),
+ videoFps: new Set<string>(),
     videoBitrate: new Set<string>(),
   };
   const filter = { ...NO_FILTER, mediaTypes: new Set(['raw'] as const) };

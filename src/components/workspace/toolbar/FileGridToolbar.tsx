@@ -2,6 +2,7 @@ import { type ReactElement, useRef } from 'react';
 import { useTranslation } from 'react-i18next';
 import { CsvExportButtons } from '../../deliveries/CsvExport';
 import { useContentWidth } from '../grid/grid-hooks';
+import { AgencyStatusCountRows, type AgencyStatusCountRowsProps } from './AgencyStatusCountRows';
 import { BreadcrumbBar, type BreadcrumbBarProps } from './BreadcrumbBar';
 import { FileButtons, type FileButtonsProps } from './FileButtons';
 import { FilterPopover, type FilterPopoverProps } from './FilterPopover';
@@ -13,6 +14,7 @@ import { SortMenu, type SortMenuProps, ViewModeMenu, type ViewModeMenuProps } fr
 export interface FileGridToolbarProps
   extends Omit<BreadcrumbBarProps, 'folderName' | 'width'>,
     Omit<FileButtonsProps, 'isFolded'>,
+    Omit<AgencyStatusCountRowsProps, 'width'>,
     SearchBoxProps,
     SortMenuProps,
     FilterPopoverProps,
@@ -51,6 +53,7 @@ export function FileGridToolbar({ folderName, csvFolder, ...props }: FileGridToo
             <SizeControls {...props} isFolded={room < ROOM_FOR_SLIDER} />
             <ViewModeMenu {...props} />
           </div>
+          <AgencyStatusCountRows {...props} width={width} />
           <BreadcrumbBar {...props} folderName={folderName} width={width} />
         </>
       )}

@@ -1,6 +1,15 @@
 import { Funnel } from 'lucide-react';
 import type { ReactElement } from 'react';
 import { useTranslation } from 'react-i18next';
+import { TRACKED_AGENCIES } from '../../../../common/agencies/agencies';
+import { AGENCY_LETTERS, agencyWord } from '../../../lib/agencies/statuses/file-status';
+import {
+  STATUS_FACET_NAMES,
+  STATUS_FACETS,
+  type StatusFacet,
+  statusFacetCode,
+  statusFacetLabel,
+} from '../../../lib/agencies/statuses/status-facets';
 import { Button, IconButton } from '../../ui/button';
 import { cn } from '../../ui/cn';
 import { Popover } from '../../ui/popover';
@@ -14,6 +23,7 @@ import {
   toggleChoice,
 } from '../lists/filter';
 import { NO_FILTER } from '../state/view-state';
+import '../../statuses/statuses.css';
 
 export interface FilterPopoverProps {
   filter: GridFilter;
@@ -40,11 +50,21 @@ export function FilterPopover({
     return availableFilters ? inDisplayOrder(dimension, availableFilters[dimension]) : [];
   }
 
+  function chipOf(dimension: FilterDimension, value: string) {
+    const active = isChosen(filter, { dimension, value });
+    return {
+      active,
+      // What was chosen in another folder can always be taken back.
+      disabled: !active && availableFilters?.[dimension].has(value) === false,
+      onClick: () => onFilterChange(toggleChoice(filter, { dimension, value })),
+    };
+  }
+
   return (
     <Popover
       label={t('grid.filters')}
       align="end"
-      className="w-72"
+      className="w-80"
       trigger={
         <IconButton label={t('grid.filters')} className="relative">
           <Funnel />
@@ -63,22 +83,35 @@ export function FilterPopover({
             <fieldset key={dimension}>
               <legend className="mb-1 text-sm text-muted-foreground">{heading}</legend>
               <div className="flex flex-wrap gap-1">
-                {values.map((value) => {
-                  const active = isChosen(filter, { dimension, value });
-                  return (
-                    <FilterChip
-                      key={value}
-                      label={FIXED_LABELS.has(dimension) ? t(`grid.filter.${value}`) : value}
-                      active={active}
-                      // What was chosen in another folder can always be taken back.
-                      disabled={!active && availableFilters?.[dimension].has(value) === false}
-                      onClick={() => onFilterChange(toggleChoice(filter, { dimension, value }))}
-                    />
-                  );
-                })}
+                {values.map((value) => (
+                  <FilterChip
+                    key={value}
+                    label={FIXED_LABELS.has(dimension) ? t(`grid.filter.${value}`) : value}
+                    {...chipOf(dimension, value)}
+                  />
+                ))}
               </div>
             </fieldset>
           ))}
+        {TRACKED_AGENCIES.map((agency) => (
+          <fieldset key={agency}>
+            <legend className="mb-1 text-sm text-muted-foreground">{agencyWord(agency, t)}</legend>
+            <div className="grid grid-cols-7 gap-1">
+              {STATUS_FACET_NAMES.map((facet) => {
+                const code = statusFacetCode(agency, facet);
+                return (
+                  <FilterChip
+                    key={code}
+                    label={AGENCY_LETTERS[agency] + STATUS_FACETS[facet].glyph}
+                    title={statusFacetLabel(code, t)}
+                    status={facet}
+                    {...chipOf('microstockStatus', code)}
+                  />
+                );
+              })}
+            </div>
+          </fieldset>
+        ))}
       </div>
       <div className="mt-3 flex h-7 items-center justify-between border-t pt-3 text-muted-foreground">
         {t('grid.filter.active', { count })}
@@ -97,21 +130,32 @@ const FIXED_LABELS: ReadonlySet<FilterDimension> = new Set(['mediaTypes', 'metad
 
 export interface FilterChipProps {
   label: string;
+  /** Says in words what the label only hints at. */
+  title?: string;
+  /** Gives the chip its colour. */
+  status?: StatusFacet;
   active: boolean;
   disabled?: boolean;
   onClick: () => void;
 }
 
-function FilterChip({ label, active, disabled, onClick }: FilterChipProps): ReactElement {
+function FilterChip({ label, title, status, active, disabled, onClick }: FilterChipProps): ReactElement {
   return (
     <button
       type="button"
+      title={title}
+      aria-label={title}
       aria-pressed={active}
       disabled={disabled}
       onClick={onClick}
       className={cn(
-        'h-6 rounded-full border px-2.5 text-sm tabular-nums disabled:opacity-40',
-        active ? 'border-primary bg-primary text-primary-foreground' : 'bg-secondary enabled:hover:bg-accent',
+        'h-6 rounded-full border text-sm whitespace-nowrap tabular-nums disabled:opacity-40',
+        status ? `status-text status-${status}` : 'px-2.5',
+        !active && 'bg-secondary enabled:hover:bg-accent',
+        active &&
+          (status
+            ? 'border-transparent bg-(--status) text-white'
+            : 'border-primary bg-primary text-primary-foreground'),
       )}
     >
       {label}

@@ -55,7 +55,7 @@ export function SearchBox(props: SearchBoxProps): ReactElement {
           {SEARCHED_FIELDS.map(({ name, labelKey }) => (
             <Checkbox
               key={name}
-              checked={searchScope[name]}
+              checked={searchScope[name] ?? false}
               onCheckedChange={(checked) => onSearchScopeChange({ ...searchScope, [name]: checked })}
             >
               {t(labelKey)}

@@ -4,12 +4,7 @@ import { useTranslation } from 'react-i18next';
 import type { GridViewState, SortField } from '../../../lib/view/grid-view-state';
 import { IconButton } from '../../ui/button';
 import { DropdownMenu, MenuItem, MenuRadioGroup, MenuRadioItem } from '../../ui/menu';
-import {
-  OFFERED_SORT_FIELDS,
-  offeredSortField,
-  type SortDirection,
-  useSortOptionLabels,
-} from '../lists/sort';
+import { OFFERED_SORT_FIELDS, type SortDirection, useSortOptionLabels } from '../lists/sort';
 
 export interface SortMenuProps {
   sortField: SortField;
@@ -22,18 +17,17 @@ export interface SortMenuProps {
 export function SortMenu(props: SortMenuProps): ReactElement {
   const { sortField, sortDirection, onSortFieldChange, onSortDirectionChange } = props;
   const labels = useSortOptionLabels();
-  const current = offeredSortField(sortField);
   const Arrow = sortDirection === 'asc' ? ArrowUp : ArrowDown;
 
   const choose = (field: SortField) => {
-    if (field !== current || field === 'random') onSortFieldChange(field);
+    if (field !== sortField || field === 'random') onSortFieldChange(field);
     else onSortDirectionChange(sortDirection === 'asc' ? 'desc' : 'asc');
   };
   return (
     <DropdownMenu
       align="end"
       trigger={
-        <IconButton label={labels[current]}>
+        <IconButton label={labels[sortField]}>
           <ArrowDownUp />
         </IconButton>
       }
@@ -41,7 +35,7 @@ export function SortMenu(props: SortMenuProps): ReactElement {
       {OFFERED_SORT_FIELDS.map((field) => (
         <MenuItem
           key={field}
-          icon={field === current ? <Arrow aria-label={sortDirection} /> : <span className="w-3.5" />}
+          icon={field === sortField ? <Arrow aria-label={sortDirection} /> : <span className="w-3.5" />}
           onSelect={() => choose(field)}
         >
           {labels[field]}

@@ -1,12 +1,12 @@
 /* The submit that predates the runs: one CSV for files that are delivered already. It checks and records nothing. */
 import { readFile } from 'node:fs/promises';
 import type { Page } from 'puppeteer-core';
+import { ADOBE_ABORTED_ERROR, ADOBE_SUBMIT_DISABLED_MESSAGE } from '../../../../../common/agencies/adobe';
 import { errorText } from '../../../../lib/error-text';
 import { isLoginPage } from '../../../browser/login-page';
 import { openSession } from '../../../browser/session';
 import type { PageUpload, StepReporter } from '../batch-result';
 import { listedUnder } from '../names';
-import { ADOBE_ABORTED_ERROR } from 'TEXTS';
 import { OPTION_STEPS, setContentOptions } from '../page/content-options';
 import { findSubmitButton, isSubmitDisabled, sendForModeration } from '../page/send';
 import { removeSurplusDuplicates, selectTilesByContext } from '../page/tiles';
@@ -20,7 +20,6 @@ import {
   uploadCsv,
 } from '../page/uploads-page';
 import { adobeCloseBrowser, signInForUploads } from '../session/portal-browser';
-import { ADOBE_SUBMIT_DISABLED_MESSAGE } from 'TEXTS';
 
 export interface AdobeSubmitOptions {
   csvPath?: string;
@@ -33,7 +32,11 @@ export interface AdobeSubmitOptions {
   dryRun?: boolean;
   headless?: boolean;
   onStep?: StepReporter;
-  onBatchComplete?(group: { success: true; imagesSubmitted: number; fileIdMap: Record<string, string> }): unknown;
+  onBatchComplete?(group: {
+    success: true;
+    imagesSubmitted: number;
+    fileIdMap: Record<string, string>;
+  }): unknown;
   signal?: AbortSignal;
 }
 
@@ -113,7 +116,9 @@ async function waitForImages(
     const matches = listedUnder(expected, listed);
     onStep?.('wait-images', `Images on portal: ${matches.length}/${expected.size}/${listed.length}`);
     if (matches.length > 0 || waitedMs >= MAX_WAIT_MS) return matches;
-    log(`0 matches on portal, ${expected.size} expected. Waiting… (${(MAX_WAIT_MS - waitedMs) / 1000}s remaining)`);
+    log(
+      `0 matches on portal, ${expected.size} expected. Waiting… (${(MAX_WAIT_MS - waitedMs) / 1000}s remaining)`,
+    );
     await pause(LOOK_EVERY_MS, signal);
     await reloadForTiles(page);
     await pause(3000, signal);
@@ -127,7 +132,14 @@ async function submitGroups(
   options: AdobeSubmitOptions,
   result: AdobeSubmitResult,
 ): Promise<void> {
-  const { aiGenerated = false, editorial = false, illustration = false, dryRun = true, signal, onStep } = options;
+  const {
+    aiGenerated = false,
+    editorial = false,
+    illustration = false,
+    dryRun = true,
+    signal,
+    onStep,
+  } = options;
   const content = { aiGenerated, editorial, illustration, hasVideo: false, hasRelease: false };
   for (let number = 1; ; number++) {
     const step: StepReporter = (key, message) => onStep?.(key, `Batch ${number}: ${message}`);

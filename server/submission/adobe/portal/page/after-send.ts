@@ -1,8 +1,8 @@
 /* What became of the files that were sent for moderation, the one retry of those left, and the last account. */
 import type { Page } from 'puppeteer-core';
+import { ADOBE_CONTENT_TYPE_UNVERIFIED_ERROR } from '../../../../../common/agencies/adobe';
 import type { StepReporter } from '../batch-result';
 import { listedUnder } from '../names';
-import { ADOBE_CONTENT_TYPE_UNVERIFIED_ERROR } from 'TEXTS';
 import {
   buildPageConfirmTargets,
   describeSameNameOtherIds,

@@ -13,7 +13,8 @@ export async function waitAndEnsureCheckbox(
   desiredState = true,
   maxWaitMs = 10_000,
 ): Promise<boolean> {
-  if (await waitForElement(page, selector, maxWaitMs)) return ensureCheckbox(page, selector, label, desiredState);
+  if (await waitForElement(page, selector, maxWaitMs))
+    return ensureCheckbox(page, selector, label, desiredState);
   log(`${label}: checkbox not found after ${maxWaitMs} ms`);
   return false;
 }
@@ -39,9 +40,15 @@ export async function ensureCheckbox(
     return false;
   }
   const holds = () =>
-    page.evaluate((wanted, state) => document.querySelector(wanted)?.checked === state, selector, desiredState);
+    page.evaluate(
+      (wanted, state) => document.querySelector(wanted)?.checked === state,
+      selector,
+      desiredState,
+    );
   const isSet = (await pollUntil(holds, { everyMs: 200, timeoutMs: 2000 })).outcome === 'done';
-  log(isSet ? `${label}: ${desiredState}` : `WARNING: ${label} did not become ${desiredState} after the click`);
+  log(
+    isSet ? `${label}: ${desiredState}` : `WARNING: ${label} did not become ${desiredState} after the click`,
+  );
   return isSet;
 }
 

@@ -85,11 +85,15 @@ async function deliver(options: BrowserUploadOptions): Promise<Set<string>> {
 export async function chooseFiles(page: Page, paths: readonly string[]): Promise<void> {
   // The portal draws two, one of them hidden.
   const found = await page.evaluateHandle(() =>
-    [...document.querySelectorAll('button')].find((one) => /browse/i.test(one.textContent) && one.offsetParent),
+    [...document.querySelectorAll('button')].find(
+      (one) => /browse/i.test(one.textContent) && one.offsetParent,
+    ),
   );
   const browse = found.asElement() as ElementHandle | null;
   if (!browse) {
-    log("Browse button not visible after the Upload click — Adobe's Upload button may be disabled (upload limit)");
+    log(
+      "Browse button not visible after the Upload click — Adobe's Upload button may be disabled (upload limit)",
+    );
     await recordAgencyPage(page, { agency: 'adobe', step: 'upload-suspended' });
     throw new Error(ADOBE_UPLOAD_SUSPENDED_CODE);
   }
@@ -106,7 +110,10 @@ export async function readUploadIssueNames(page: Page, signal?: AbortSignal): Pr
     const grid = page.url();
     const link = await tab.$('a');
     if (!link) log('issues tab: no descendant <a> found — falling back to the wrapper element (DOM drift?)');
-    await Promise.all([page.waitForNavigation(quiet(15_000)).catch(() => {}), jsClickHandle(page, link ?? tab)]);
+    await Promise.all([
+      page.waitForNavigation(quiet(15_000)).catch(() => {}),
+      jsClickHandle(page, link ?? tab),
+    ]);
     await sleep(2000, signal);
     // Still the grid, every file of which would pass for rejected.
     if (page.url() === grid) return new Set();

@@ -2,7 +2,7 @@
 import type { Page } from 'puppeteer-core';
 import { errorText } from '../../../../lib/error-text';
 import { type Emit, listNames } from '../../../core/run-voice';
-import type { BatchInfo } from 'BATCHINFO';
+import type { BatchInfo } from '../batch-info';
 import {
   type BatchReporters,
   type DeletionGate,
@@ -90,7 +90,10 @@ export function startChunk({ dryRun = true, ...given }: PageSubmitOptions) {
       if (names.length === 0) return;
       decide(names);
       result.unknownNames = [...(result.unknownNames ?? []), ...names];
-      step('read-context', `${names.length} file(s) ${why} — recording nothing for them (${listNames(names)})`);
+      step(
+        'read-context',
+        `${names.length} file(s) ${why} — recording nothing for them (${listNames(names)})`,
+      );
       for (const name of names) log(`${label}:   UNKNOWN ${name} (${why})`);
     },
   };

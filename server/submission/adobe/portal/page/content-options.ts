@@ -4,8 +4,12 @@
  */
 import type { Page } from 'puppeteer-core';
 import { pollUntil, sleep } from '../../../../lib/waits';
-import type { BatchInfo } from 'BATCHINFO';
-import { resolveAdobeContentTypeAssertion, toAdobeContentType } from 'FLAGS';
+import type { BatchInfo } from '../batch-info';
+import {
+  ADOBE_FILE_TYPE_ILLUSTRATIONS,
+  resolveAdobeContentTypeAssertion,
+  toAdobeContentType,
+} from '../content-flags';
 import { checkByLabel, waitAndEnsureCheckbox } from './checkboxes';
 import type { DomParent } from './dom';
 import { clickIfExists, log, SEL } from './uploads-page';
@@ -102,10 +106,15 @@ async function setAiGeneratedOptions(page: Page): Promise<void> {
 async function setIllustrationOptions(page: Page): Promise<void> {
   const start = Date.now();
   const opened = await pollUntil(() => page.evaluate(openFileTypeInPage, SEL.fileType), TRIES);
-  if (opened.outcome !== 'done') return log('WARNING: File type dropdown not found — illustration type not set');
+  if (opened.outcome !== 'done')
+    return log('WARNING: File type dropdown not found — illustration type not set');
   log(`Opened File type dropdown after ${Date.now() - start}ms`);
   await sleep(500);
-  const isChosen = await page.evaluate(chooseIllustrationsInPage, SEL.fileType);
+  const isChosen = await page.evaluate(
+    chooseIllustrationsInPage,
+    SEL.fileType,
+    ADOBE_FILE_TYPE_ILLUSTRATIONS,
+  );
   log(isChosen ? 'Chose the file type Illustrations' : 'WARNING: "Illustrations" option not found');
 }
 
@@ -131,7 +140,10 @@ function openFileTypeInPage(select: string): boolean {
   const labelled = [...document.querySelectorAll('label')]
     .filter((label) => label.textContent.includes('File type'))
     .map((label) => label.closest('[class*="spectrum-Field"]') ?? label.parentElement);
-  for (const field of [document.querySelector(select)?.closest('[class*="spectrum-Dropdown"]'), ...labelled]) {
+  for (const field of [
+    document.querySelector(select)?.closest('[class*="spectrum-Dropdown"]'),
+    ...labelled,
+  ]) {
     const trigger = field?.querySelector('button[aria-haspopup="listbox"]') ?? field?.querySelector('button');
     trigger?.click();
     if (trigger) return true;
@@ -139,14 +151,14 @@ function openFileTypeInPage(select: string): boolean {
   return false;
 }
 
-function chooseIllustrationsInPage(selector: string): boolean {
+function chooseIllustrationsInPage(selector: string, value: number): boolean {
   const options = [...document.querySelectorAll('[role="option"], li')];
   const option = options.find((one) => one.textContent.trim() === 'Illustrations');
   option?.click();
   if (option) return true;
   const select = document.querySelector(selector);
   if (!select) return false;
-  select.value = '2';
+  select.value = String(value);
   select.dispatchEvent(new Event('change', { bubbles: true }));
   return true;
 }
@@ -155,7 +167,8 @@ function chooseIllustrationsInPage(selector: string): boolean {
 function readOptionsInPage(sel: typeof SEL) {
   const labels = [...document.querySelectorAll('label')];
   const label = labels.find((one) => one.textContent.includes('Illustrative Editorial'));
-  const editorial = document.querySelector(sel.editorialCheckbox) ?? label?.querySelector('input[type="checkbox"]');
+  const editorial =
+    document.querySelector(sel.editorialCheckbox) ?? label?.querySelector('input[type="checkbox"]');
   const select = document.querySelector(sel.fileType);
   return {
     ai: document.querySelector(sel.aiCheckbox)?.checked ?? null,

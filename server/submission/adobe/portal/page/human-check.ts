@@ -79,7 +79,11 @@ async function waitForAnswer(
     );
   const gone = pollUntil(isDialogGone, { everyMs: WINDOW_LOOK_MS, signal: over.signal });
   try {
-    const waited = await within(timeoutMs, Promise.race([answered, gone.then(() => 'gone' as const)]), signal);
+    const waited = await within(
+      timeoutMs,
+      Promise.race([answered, gone.then(() => 'gone' as const)]),
+      signal,
+    );
     if (waited.outcome === 'done') return waited.value;
     throwIfStopped(signal);
     throw new Error("Adobe's human check was not answered within 5 minutes.");
@@ -119,7 +123,8 @@ function readChallengeInPage(): CaptchaChallenge | null {
     const objectName = /containing (?:an? )?(.*)/i.exec(prompt)?.[1]?.trim() ?? '';
     return { captchaType: 'image-select', prompt, objectName, images };
   }
-  const picture = document.querySelector('.modal__content textarea') && document.querySelector('.modal__content img');
+  const picture =
+    document.querySelector('.modal__content textarea') && document.querySelector('.modal__content img');
   return picture && { captchaType: 'caption', thumbnailUrl: picture.src };
 }
 

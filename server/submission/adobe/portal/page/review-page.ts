@@ -75,7 +75,9 @@ function readReviewPageInPage(): ReviewPageRead | null {
       const { content, currentContentPage, contentPages, contentLimit } = node.memoizedProps ?? {};
       if (!Array.isArray(content) || typeof content[0]?.originalName !== 'string') continue;
       const assets = content
-        .filter((item) => typeof item?.originalName === 'string' && item.originalName && (item.id ?? null) !== null)
+        .filter(
+          (item) => typeof item?.originalName === 'string' && item.originalName && (item.id ?? null) !== null,
+        )
         .map(({ id, originalName, state_label }) => ({
           fileId: String(id),
           originalName,

@@ -1,10 +1,15 @@
 /* Submits a delivered chunk as a person would: upload its CSV, select its tiles, set the options, save, send. */
+
+import {
+  ADOBE_ABORTED_ERROR,
+  ADOBE_CONTENT_TYPE_UNVERIFIED_ERROR,
+  ADOBE_SUBMIT_DISABLED_MESSAGE,
+} from '../../../../../common/agencies/adobe';
 import { errorText } from '../../../../lib/error-text';
 import { isLoginPage } from '../../../browser/login-page';
 import { safeReload } from '../../../browser/navigation';
 import type { BatchSubmitResult, PageUpload } from '../batch-result';
 import { dedupeByOriginalName, listedUnder } from '../names';
-import { ADOBE_ABORTED_ERROR, ADOBE_CONTENT_TYPE_UNVERIFIED_ERROR, ADOBE_SUBMIT_DISABLED_MESSAGE } from 'TEXTS';
 import { ADOBE_LOGIN_ERRORS } from '../session/login';
 import { ADOBE_PAGE_SHELL_SELECTOR } from '../urls';
 import { confirmSent, reconcile } from './after-send';

@@ -71,7 +71,8 @@ export async function cleanupFailedTiles(
   const listed = await readPageUploads(page);
   if (!listed) return none('Cleanup: the uploads page could not be read');
   const present = targets.map(({ id }) => id).filter((id) => listed.some((upload) => upload.id === id));
-  if (present.length === 0) return none("Cleanup: none of the batch's own tiles is on the portal — already gone");
+  if (present.length === 0)
+    return none("Cleanup: none of the batch's own tiles is on the portal — already gone");
 
   const selected = await selectTilesByContext(page, present);
   if (selected.size === 0) return none('Cleanup: could not select any tiles');

@@ -13,7 +13,11 @@ export function isAdobeSignInPage(address: string): boolean {
 }
 
 /** Never overwrites what the user typed, never sends the form, never throws. Whether the page had such a field. */
-export async function fillEmptyCredentialFields(page: Page, email: string, password: string): Promise<boolean> {
+export async function fillEmptyCredentialFields(
+  page: Page,
+  email: string,
+  password: string,
+): Promise<boolean> {
   const hasEmail = await fillIfEmpty(page, 'email', EMAIL_FIELD, email);
   const hasPassword = await fillIfEmpty(page, 'password', PASSWORD_FIELD, password);
   return hasEmail || hasPassword;

@@ -115,7 +115,10 @@ export function adobeListBatchSize(pageNum: number, lastPage = Infinity): number
 }
 
 export async function waitBeforeAdobeListBatch(pageNum: number, signal?: AbortSignal): Promise<void> {
-  await sleep(pageNum > ADOBE_OLD_PAGE_THRESHOLD ? ADOBE_OLD_PAGE_GAP_MS : 1000 + Math.random() * 1000, signal);
+  await sleep(
+    pageNum > ADOBE_OLD_PAGE_THRESHOLD ? ADOBE_OLD_PAGE_GAP_MS : 1000 + Math.random() * 1000,
+    signal,
+  );
 }
 
 type Members = Record<string, unknown>;

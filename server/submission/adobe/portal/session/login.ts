@@ -18,8 +18,7 @@ export type AdobeLoginCode = keyof typeof ADOBE_LOGIN_ERRORS;
 
 /** Not `confirmed`: the portal's answer proved nothing either way, and the caller goes on. */
 export type AdobeLoginResult =
-  | { ok: true; confirmed: boolean }
-  | { ok: false; code: AdobeLoginCode; error: string };
+  { ok: true; confirmed: boolean } | { ok: false; code: AdobeLoginCode; error: string };
 
 export interface AdobeLoginOptions {
   targetUrl?: string;
@@ -30,7 +29,12 @@ export interface AdobeLoginOptions {
 
 export type AdobePortalTestResult =
   | { ok: true }
-  | { ok: false; code: AdobeLoginCode | 'notConfirmed' | 'other'; error: string; params?: { detail: string } };
+  | {
+      ok: false;
+      code: AdobeLoginCode | 'notConfirmed' | 'other';
+      error: string;
+      params?: { detail: string };
+    };
 
 const CODES = {
   'window-needed': 'signInNeeded',

@@ -68,7 +68,10 @@ function verdictOf({ verdict, detail }: AdobeSessionCheck): SignInVerdict {
 }
 
 /** The sign-in site often renews a session by itself, and sends the page back. */
-async function waitForSilentSignIn({ page, mode, signal }: PortalSession, origin: string): Promise<SignInVerdict> {
+async function waitForSilentSignIn(
+  { page, mode, signal }: PortalSession,
+  origin: string,
+): Promise<SignInVerdict> {
   if (mode !== 'headless' || !isLoginPage(page.url())) return 'signed-out';
   for (let read = 0; read < SILENT_SIGN_IN_READS; read++) {
     if ((await sleep(ADDRESS_REREAD_MS, signal)) === 'stopped') break;

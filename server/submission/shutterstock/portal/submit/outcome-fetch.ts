@@ -1,11 +1,11 @@
 import type { Page } from 'puppeteer-core';
-import type { ReportMediaType } from '../../../../../common/reports/report';
 import { errorText } from '../../../../lib/error-text';
 import { sleep } from '../../../../lib/waits';
 import { isLoginPage } from '../../../browser/login-page';
 import { requestFromPage } from '../../../browser/portal-request';
 import { recordAgencyReply } from '../../../recorder/recorder';
-import { shutterstockOutcomeVariant } from '@@shutterstockOutcomeVariant';
+import type { MediaType } from '../media';
+import { shutterstockOutcomeVariant } from '../recording-step';
 import {
   buildOutcomeUrl,
   classifyOutcomeResponse,
@@ -26,15 +26,18 @@ export const DEFAULT_POLL_INTERVAL_MS = 10_000;
 type Unavailable = { kind: 'unavailable'; reason: string };
 
 export type PageRead = (
-  mediaType: ReportMediaType,
+  mediaType: MediaType,
   status: ListStatus,
   page: number,
 ) => Promise<OutcomePage | Unavailable>;
 
-export type SubmitOutcome = ({ kind: 'ok' } | Unavailable) & { resolved: Map<string, Resolution>; reads: number };
+export type SubmitOutcome = ({ kind: 'ok' } | Unavailable) & {
+  resolved: Map<string, Resolution>;
+  reads: number;
+};
 
 export interface OutcomeOptions {
-  mediaType: ReportMediaType;
+  mediaType: MediaType;
   targets: readonly string[];
   /** The only names worth waiting for. */
   acceptedTargets: readonly string[];
@@ -95,7 +98,8 @@ export async function resolveSubmitOutcome(options: OutcomeOptions): Promise<Sub
       seen += page.rawCount;
       // The list changes while it is walked, so its count alone could keep us here for ever.
       if (page.rawCount === 0) return;
-      if (!needsNextPage({ totalCount: page.totalCount, perPage, seen, unresolved: without(targets).length })) return;
+      if (!needsNextPage({ totalCount: page.totalCount, perPage, seen, unresolved: without(targets).length }))
+        return;
     }
   }
 

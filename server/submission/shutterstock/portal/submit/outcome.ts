@@ -1,8 +1,8 @@
 /* The portal's review list, which alone can say under which id it has taken a file. */
 import { isRecord } from '../../../../../common/json';
-import type { ReportMediaType } from '../../../../../common/reports/report';
 import type { PortalAnswer } from '../../../browser/portal-request';
 import { sameNameKey } from '../../../core/same-name/same-name-guard';
+import type { MediaType } from '../media';
 
 export const OUTCOME_ENDPOINT = '/api/next/media/review/list';
 /** The portal answers 400 to more. */
@@ -35,7 +35,7 @@ export interface OutcomePage {
 const QUOTED_CHARACTERS = 300;
 
 export function buildOutcomeUrl(
-  mediaType: ReportMediaType,
+  mediaType: MediaType,
   status: ListStatus,
   page: number,
   perPage = OUTCOME_PER_PAGE,
@@ -88,7 +88,9 @@ export function extractReasonCodes({ reasons }: Record<string, unknown>): string
   return reasons.filter(isRecord).flatMap(({ reason }) => textOf(reason) || []);
 }
 
-export function needsNextPage(walk: Record<'totalCount' | 'perPage' | 'seen' | 'unresolved', number>): boolean {
+export function needsNextPage(
+  walk: Record<'totalCount' | 'perPage' | 'seen' | 'unresolved', number>,
+): boolean {
   return walk.unresolved > 0 && walk.totalCount > walk.perPage && walk.seen < walk.totalCount;
 }
 
@@ -103,7 +105,8 @@ export function resolveTargets(
   for (const { filename, updatedTime, ...record } of records) {
     const isFresh = Number.isNaN(start) || Date.parse(updatedTime) >= start;
     const held = newest.get(sameNameKey(filename));
-    if (isFresh && (!held || isGreaterId(record.mediaId, held.mediaId))) newest.set(sameNameKey(filename), record);
+    if (isFresh && (!held || isGreaterId(record.mediaId, held.mediaId)))
+      newest.set(sameNameKey(filename), record);
   }
   return new Map(
     targets.flatMap((name) => {

@@ -1,8 +1,9 @@
 /* What was last learned of the latest upload of a name. It decides what the name's absence from the portal means. */
-import type { ReportMediaType } from '../../../../../common/reports/report';
+
 import { shutterstockNameKey } from '../../../core/collision-guard';
 import { recordInFlight } from '../../../core/same-name/portal-session-memory';
 import type { NameKeyOf } from '../../../core/same-name/same-name-guard';
+import type { MediaType } from '../../portal/media';
 
 export const SHUTTER_AGENCY = 'shutterstock';
 
@@ -17,21 +18,21 @@ interface ArrivalNote {
 const notes = new Map<string, ArrivalNote>();
 
 /** The portal keeps photos and videos apart, so one of each may share a name. */
-export function shutterKeyOf(mediaType: ReportMediaType): NameKeyOf {
+export function shutterKeyOf(mediaType: MediaType): NameKeyOf {
   return (name) => `${mediaType}:${shutterstockNameKey(name)}`;
 }
 
-export function recordUploading(mediaType: ReportMediaType, names: readonly string[]): void {
+export function recordUploading(mediaType: MediaType, names: readonly string[]): void {
   const keyOf = shutterKeyOf(mediaType);
   recordInFlight(SHUTTER_AGENCY, names, keyOf);
   for (const name of names) notes.delete(keyOf(name));
 }
 
-export function noteSeen(mediaType: ReportMediaType, names: readonly string[], at = Date.now()): void {
+export function noteSeen(mediaType: MediaType, names: readonly string[], at = Date.now()): void {
   for (const name of names) notes.set(shutterKeyOf(mediaType)(name), { kind: 'seen', at });
 }
 
-export function noteStranded(mediaType: ReportMediaType, names: readonly string[], at = Date.now()): void {
+export function noteStranded(mediaType: MediaType, names: readonly string[], at = Date.now()): void {
   for (const name of names) notes.set(shutterKeyOf(mediaType)(name), { kind: 'stranded', at });
 }
 

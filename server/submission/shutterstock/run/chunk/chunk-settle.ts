@@ -1,11 +1,11 @@
-import type { ReportMediaType } from '../../../../../common/reports/report';
 import { recordAccepted, settle } from '../../../core/same-name/portal-session-memory';
-import type { BatchSubmitResult } from '@@BatchSubmitResult';
+import type { BatchSubmitResult } from '../../portal/batch-result';
+import type { MediaType } from '../../portal/media';
 import { ABORTED } from '../submit/submit-options';
 import { noteSeen, noteStranded, SHUTTER_AGENCY, shutterKeyOf } from './arrival-notes';
 
 export interface Settlement {
-  mediaType: ReportMediaType;
+  mediaType: MediaType;
   result?: Pick<BatchSubmitResult, 'error' | 'settledNames' | 'acceptedCopies' | 'seenNames'>;
   stopped: boolean;
   stranded: boolean;

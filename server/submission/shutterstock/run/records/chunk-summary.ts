@@ -1,4 +1,4 @@
-import type { BatchSubmitResult } from '@@BatchSubmitResult';
+import type { BatchSubmitResult } from '../../portal/batch-result';
 
 const DELETE_THEM = "left on the portal — delete them on Shutterstock's Not submitted page";
 
@@ -19,7 +19,10 @@ export function buildChunkSummary({ chunkFiles, result, uncheckedNames }: Summar
   const notFound = resolutionIncomplete ? [] : less(rest, result.unconfirmedNames ?? []);
 
   const counts: [number, string][] = [
-    [deferred.length - stillThere.length, 'deferred to the next quota window (removed from the portal, will upload again)'],
+    [
+      deferred.length - stillThere.length,
+      'deferred to the next quota window (removed from the portal, will upload again)',
+    ],
     [stillThere.length, `deferred to the next quota window (${DELETE_THEM})`],
     [new Set(less(removed, deferred)).size, 'not submitted (cleared from the portal, will upload again)'],
     [leftChecked.length, DELETE_THEM],

@@ -1,19 +1,19 @@
-import type { ReportMediaType } from '../../../../../common/reports/report';
 import { reportPortalRefusal } from '../../../../services/job-coordinator';
+import type { MediaType } from '../../portal/media';
 
 /** Names no agency: scheduled submissions show it as it is. */
-export function SHUTTER_LIMIT_CANCEL_MESSAGE(mediaType: ReportMediaType): string {
+export function SHUTTER_LIMIT_CANCEL_MESSAGE(mediaType: MediaType): string {
   const kind = mediaType === 'photo' ? 'photos' : 'videos';
   return `The agency's submission limit for ${kind} was reached — this queued submit was not started. Send it again once the limit frees up.`;
 }
 
 export interface LimitReporter {
-  note(mediaType: ReportMediaType, dryRun: boolean): void;
+  note(mediaType: MediaType, dryRun: boolean): void;
 }
 
 /** Tells the coordinator once a run and media type, so that it cancels the queued submits which would fail too. */
 export function createShutterLimitReporter(): LimitReporter {
-  const reported = new Set<ReportMediaType>();
+  const reported = new Set<MediaType>();
   return {
     note(mediaType, dryRun) {
       if (dryRun || reported.has(mediaType)) return;

@@ -8,7 +8,11 @@ export interface RejectedFile {
 }
 
 /** Files that lack metadata belong to no chunk. Their rows carry no error: the run itself is not broken. */
-export function recordRejectedFiles(run: RecordingRun, rejected: readonly RejectedFile[], startedAt: string): void {
+export function recordRejectedFiles(
+  run: RecordingRun,
+  rejected: readonly RejectedFile[],
+  startedAt: string,
+): void {
   for (const type of ['photo', 'video']) {
     const files = rejected.filter(({ absPath }) => isVideoFile(absPath) === (type === 'video'));
     if (files.length === 0) continue;

@@ -35,7 +35,13 @@ export async function fillRemainingQuota(
   attempt: (names: string[]) => Promise<AttemptAnswer>,
   { predictedRemaining = Infinity, maxAttempts = DEFAULT_MAX_ATTEMPTS, signal, log }: FillOptions = {},
 ): Promise<FillResult> {
-  const fill: FillResult = { submitted: [], held: [...batch], refused: [], limitConfirmed: false, attempts: 0 };
+  const fill: FillResult = {
+    submitted: [],
+    held: [...batch],
+    refused: [],
+    limitConfirmed: false,
+    attempts: 0,
+  };
   const say = (line: string) => log?.(`fill attempt ${fill.attempts}: ${line}`);
   let upper = Math.max(0, predictedRemaining);
   let lastRefused = Infinity;

@@ -1,4 +1,7 @@
 import { memo, type ReactElement } from 'react';
+import { TRACKED_AGENCIES } from '../../../../../common/agencies/agencies';
+import { agencyBadgeStatus, type GlyphStatus } from '../../../../lib/agencies/statuses/file-status';
+import { statusFacetWord } from '../../../../lib/agencies/statuses/status-facets';
 import { formatDuration } from '../../../../lib/text/format';
 import type { Translate } from '../../../../lib/text/i18n';
 import { cn } from '../../../ui/cn';
@@ -6,6 +9,7 @@ import { type GridFile, mediaBadgeInfo } from '../grid-file';
 import { ProcessingBadge } from '../ProcessingBadge';
 import { useThumbnail } from '../thumbnails/use-thumbnail';
 import { formatModifiedTime, formatTableFileSize } from './table-columns';
+import '../../../statuses/statuses.css';
 
 export interface FileTableRowProps {
   file: GridFile;
@@ -53,9 +57,19 @@ export const FileTableRow = memo(function FileTableRow(props: FileTableRowProps)
       </td>
       <td className="cell-right">{formatTableFileSize(file.size)}</td>
       <td className="cell-right truncate">{formatModifiedTime(file.modifiedTime)}</td>
+      {TRACKED_AGENCIES.map((agency) => (
+        <AgencyStatusCell key={agency} status={agencyBadgeStatus(file, agency)} t={t} />
+      ))}
       <td className="cell-center">
         {file.processingState && <ProcessingBadge state={file.processingState} variant="table" t={t} />}
       </td>
     </tr>
   );
 });
+
+function AgencyStatusCell({ status, t }: { status?: GlyphStatus; t: Translate }): ReactElement {
+  if (!status) return <td className="cell-center">—</td>;
+  return (
+    <td className={`cell-center status-text status-${status} truncate`}>{statusFacetWord(status, t)}</td>
+  );
+}

@@ -1,7 +1,8 @@
+import type { AgencyKey } from '../../../../../common/agencies/agencies';
 import type { SortField } from '../../../../lib/view/grid-view-state';
 
 export type TableColumnId =
-  'thumb' | 'name' | 'type' | 'metadata' | 'duration' | 'size' | 'modified' | 'processing';
+  'thumb' | 'name' | 'type' | 'metadata' | 'duration' | 'size' | 'modified' | AgencyKey | 'processing';
 
 export interface TableColumn {
   id: TableColumnId;
@@ -47,8 +48,15 @@ export const TABLE_COLUMNS: readonly TableColumn[] = [
     align: 'right',
     sortField: 'date',
   },
+  agencyColumn('adobe', 'adobe_status'),
+  agencyColumn('shutter', 'ss_status'),
+  agencyColumn('getty', 'getty_status'),
   { id: 'processing', width: 24, min: 24, max: 24, align: 'center', sortField: 'process' },
 ];
+
+function agencyColumn(id: AgencyKey, sortField: SortField): TableColumn {
+  return { id, label: `common:agency.${id}`, width: 80, min: 56, max: 200, align: 'center', sortField };
+}
 
 /** Column id to px, for the columns that the user resized. */
 export type ColumnWidths = Readonly<Record<string, number>>;

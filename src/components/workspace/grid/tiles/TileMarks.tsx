@@ -2,6 +2,7 @@ import type { ReactElement } from 'react';
 import { isDurationOutOfRange } from '../../../../../common/agencies/video-duration';
 import { formatDuration } from '../../../../lib/text/format';
 import type { Translate } from '../../../../lib/text/i18n';
+import { AgencyStatusBadges } from '../../../statuses/AgencyStatusBadges';
 import { cn } from '../../../ui/cn';
 import { type FlagColors, type GridFile, mediaBadgeInfo } from '../grid-file';
 import { ProcessingBadge } from '../ProcessingBadge';
@@ -22,6 +23,9 @@ export interface TileLook {
   t: Translate;
 }
 
+/** Below this width, in letters of a name, the agencies' marks would reach the one in the other corner. */
+const SMALL_TILE_LETTERS = 18;
+
 export interface TileMarksProps {
   file: GridFile;
   look: TileLook;
@@ -35,6 +39,7 @@ export function TileMarks({ file, look }: TileMarksProps): ReactElement {
   const { label, color } = mediaBadgeInfo(file, look.typeBadgeLabel, look.typeBadgeColor, look.flagColors);
   return (
     <>
+      <AgencyStatusBadges file={file} size={look.nameLength < SMALL_TILE_LETTERS ? 'sm' : 'md'} t={look.t} />
       {file.processingState ? (
         <ProcessingBadge state={file.processingState} variant="tile" t={look.t} />
       ) : (

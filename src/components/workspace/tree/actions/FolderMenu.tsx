@@ -1,5 +1,6 @@
 import type { CSSProperties, ReactElement } from 'react';
 import { useTranslation } from 'react-i18next';
+import type { StatusMarkRequest } from '../../../../lib/agencies/statuses/status-marks';
 import type { UploadMarkRequest } from '../../../../lib/agencies/upload-targets';
 import { copyText, openInSystem } from '../../../../lib/files/files';
 import {
@@ -8,7 +9,8 @@ import {
   type FolderTypeSlug,
   getWorkspaceGroup,
 } from '../../../../lib/folders/folder-types';
-import { UntrackedUploadMenuItems } from '../../../deliveries/UploadMarks';
+import { MsStatusSubmenu } from '../../../statuses/StatusMarks';
+import { AutoSubmitMenu } from '../../../submit/SubmitMenus';
 import { MenuItem, MenuSeparator, MenuSub } from '../../../ui/menu';
 import type { FolderRow } from '../rows/tree-rows';
 
@@ -27,6 +29,7 @@ export interface FolderOperations {
   onScanAll: (path: string) => void;
   onDeleteFolder: (path: string) => void;
   onRemoveWorkspace: (path: string) => void;
+  onStatusMark: (path: string, request: StatusMarkRequest) => void;
   onUploadMark: (path: string, request: UploadMarkRequest) => void;
 }
 
@@ -70,6 +73,14 @@ export function FolderMenu({ row, colors, operations }: FolderMenuProps): ReactE
       <MenuItem onSelect={() => operations.onCollapseAll(path)}>{t('folderTree.collapseAll')}</MenuItem>
       <MenuSeparator />
       <FolderTypeMenu row={row} colors={colors} onSetFlag={operations.onSetFlag} />
+      <MsStatusSubmenu
+        label={t('contextMenu.msStatus')}
+        listsAll={isRoot}
+        onStatusMark={(request) => operations.onStatusMark(path, request)}
+        onUploadMark={(request) => operations.onUploadMark(path, request)}
+      />
+      <MenuSeparator />
+      {!isRoot && <AutoSubmitMenu folder={path} isAiGenerated={Boolean(row.flags?.aiGenerated)} />}
       <MenuItem onSelect={() => operations.onRefresh(path)}>{t('common:button.refresh')}</MenuItem>
       <MenuItem onSelect={() => operations.onScanAll(path)}>{t('folderTree.scanAll')}</MenuItem>
       <MenuSeparator />
@@ -82,7 +93,6 @@ export function FolderMenu({ row, colors, operations }: FolderMenuProps): ReactE
           {t('folderTree.deleteFolder')}
         </MenuItem>
       )}
-      <UntrackedUploadMenuItems onChoose={(request) => operations.onUploadMark(path, request)} />
     </>
   );
 }
@@ -105,30 +115,27 @@ function FolderTypeMenu({
   const typed = group !== 'default';
   if (typed && row.kind === 'root') return null;
   return (
-    <>
-      <MenuSub label={t('folderTree.setFolderType')}>
-        {CONTENT_TYPE_GROUPS.map(({ id, flagName, badgeText, colorKey }) => {
-          if (!flagName || (typed && id !== group)) return null;
-          const texts = TYPE_TEXTS[flagName];
-          return (
-            <MenuItem
-              key={id}
-              icon={
-                <span
-                  className="type-text w-4 text-center font-bold"
-                  style={{ '--type': colors[colorKey] } as CSSProperties}
-                >
-                  {badgeText}
-                </span>
-              }
-              onSelect={() => onSetFlag(row.path, typed ? 'default' : flagName, true)}
-            >
-              {t(typed ? texts.unset : texts.set)}
-            </MenuItem>
-          );
-        })}
-      </MenuSub>
-      <MenuSeparator />
-    </>
+    <MenuSub label={t('folderTree.setFolderType')}>
+      {CONTENT_TYPE_GROUPS.map(({ id, flagName, badgeText, colorKey }) => {
+        if (!flagName || (typed && id !== group)) return null;
+        const texts = TYPE_TEXTS[flagName];
+        return (
+          <MenuItem
+            key={id}
+            icon={
+              <span
+                className="type-text w-4 text-center font-bold"
+                style={{ '--type': colors[colorKey] } as CSSProperties}
+              >
+                {badgeText}
+              </span>
+            }
+            onSelect={() => onSetFlag(row.path, typed ? 'default' : flagName, true)}
+          >
+            {t(typed ? texts.unset : texts.set)}
+          </MenuItem>
+        );
+      })}
+    </MenuSub>
   );
 }

@@ -17,6 +17,7 @@ import { notify } from '../../../../lib/shell/toast';
 import { ConfirmDialog } from '../../../common/ConfirmDialog';
 import { PromptDialog } from '../../../common/PromptDialog';
 import { useUploadMarkActions } from '../../../deliveries/UploadMarks';
+import { useStatusMarkActions } from '../../../statuses/StatusMarks';
 import type { SetFolderFlag } from '../../folders/folder-flags';
 import { MoveToFolderPicker } from '../../folders/moves/MoveToFolderPicker';
 import { MOVE_DIVERGED_CODE, refuseFolderMoveIfBusy } from '../../folders/moves/move-consent';
@@ -50,6 +51,7 @@ type Operations = Pick<
   | 'onScanAll'
   | 'onSetFlag'
   | 'onRefresh'
+  | 'onStatusMark'
   | 'onUploadMark'
 >;
 
@@ -62,6 +64,7 @@ export function useFolderActions(options: FolderActionsOptions): {
   const { t } = useTranslation('workspace');
   const queryClient = useQueryClient();
   const [question, setQuestion] = useState<Question | null>(null);
+  const statusMarks = useStatusMarkActions();
   const uploadMarks = useUploadMarkActions();
   const close = () => setQuestion(null);
 
@@ -130,6 +133,7 @@ export function useFolderActions(options: FolderActionsOptions): {
       if (flag === 'default' && value) setQuestion({ kind: 'unset', path });
       else setFlag({ path, flag, value });
     },
+    onStatusMark: (folder, request) => statusMarks.ask(request, { folder }),
     onUploadMark: (folder, request) => uploadMarks.ask(request, { folder }),
     onRefresh: (path) => {
       void queryClient.invalidateQueries({
@@ -211,5 +215,5 @@ export function useFolderActions(options: FolderActionsOptions): {
     }
   };
 
-  return { operations, dialogs: question ? dialogOf(question) : uploadMarks.dialog };
+  return { operations, dialogs: question ? dialogOf(question) : (statusMarks.dialog ?? uploadMarks.dialog) };
 }

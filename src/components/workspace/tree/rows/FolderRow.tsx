@@ -7,6 +7,7 @@ import { folderProcessingMarkers, isFolderSubmitting } from '../../../../lib/fol
 import { useSubfolders } from '../../../../lib/folders/subfolders';
 import type { FolderWatch } from '../../../../processing/ai/watch-marks';
 import { SourceUnavailableIcon, SourceUnavailableLine } from '../../../common/source-unavailable';
+import { AutoSubmitBadges } from '../../../submit/AutoSubmitBadge';
 import { cn } from '../../../ui/cn';
 import { Spinner } from '../../../ui/spinner';
 import type { Landing } from '../input/drag-folder';
@@ -83,6 +84,7 @@ export const FolderTreeNode = memo(function FolderTreeNode({
       <span className="min-w-0 flex-1 truncate">{name}</span>
       {isRoot && <SourceUnavailableIcon availability={row.availability} />}
       {path === look.mutatingPath ? <UpdatingMark /> : <WorkMarks path={path} look={look} />}
+      {!isRoot && <AutoSubmitBadges folder={path} />}
       {look.watch && <FolderWatchToggle path={path} watch={look.watch} />}
     </div>
   );

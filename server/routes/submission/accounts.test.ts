@@ -1,0 +1,43 @@
+import { mkdirSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { afterAll, beforeAll, expect, it, vi } from 'vitest';
+import { openMemoryDatabase } from '../../../tests/memory-database';
+import { serveRoutes } from '../../../tests/serve-routes';
+import { closeDatabase } from '../../services/storage/database';
+import { PROFILE_DIRS, resolveProfileDir } from '../../submission/browser/profiles';
+import { accountRoutes } from './accounts';
+import { olderAgencyRoutes } from './older';
+
+vi.mock('../../submission/adobe/portal/older/submit', () => ({ adobeSubmit: async (asked: object) => asked }));
+
+const { ask } = serveRoutes(accountRoutes, olderAgencyRoutes);
+beforeAll(() => void openMemoryDatabase());
+afterAll(() => closeDatabase());
+
+const missing = (what: string) => ({ success: false, error: `Missing ${what}credentials.` });
+
+it.each<[string, object | undefined, number, object]>([
+  ['adobe/test-connection', undefined, 200, missing('SFTP ')],
+  ['adobe/test-connection', { scope: 'portal' }, 200, missing('Portal ')],
+  ['adobe/test-connection?scope=sftp', { scope: 'portal' }, 200, missing('SFTP ')],
+  ['shutterstock/test-connection', undefined, 200, { ...missing(''), outcome: 'wrong-credentials' }],
+  ['pond5/test-connection', undefined, 400, { error: 'Invalid agency: pond5' }],
+  ['pond5/login', undefined, 400, { error: 'Invalid agency: pond5. Use: adobe, shutterstock, getty' }],
+  ['getty/login', undefined, 400, { error: expect.stringContaining('handled via the pipeline') }],
+  ['adobe/submit', undefined, 200, { aiGenerated: false, dryRun: true, headless: false }],
+  ['adobe/submit', { dryRun: null }, 200, { aiGenerated: false, dryRun: true, headless: false }],
+  ['adobe/submit', { dryRun: false }, 200, { aiGenerated: false, dryRun: false, headless: false }],
+])('POST %s with %j', { timeout: 60_000 }, async (route, body, status, answer) => {
+  expect(await ask('POST', `/api/microstock/${route}`, body)).toEqual([status, answer]);
+});
+
+it('takes a cookie database that is more than empty for a sign-in', async () => {
+  const folder = join(resolveProfileDir(PROFILE_DIRS.getty), 'Default', 'Network');
+  const status = async () => (await ask('GET', '/api/microstock/getty/status'))[1];
+  expect(await status()).toEqual({ loggedIn: false });
+  mkdirSync(folder, { recursive: true });
+  for (const [bytes, loggedIn] of [[16_384, false], [30_000, true]] as const) {
+    writeFileSync(join(folder, 'Cookies'), Buffer.alloc(bytes));
+    expect(await status()).toEqual({ loggedIn });
+  }
+});

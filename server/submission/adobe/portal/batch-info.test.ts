@@ -1,0 +1,36 @@
+import { expect, test } from 'vitest';
+import { buildAdobeBatchInfo } from './batch-info';
+
+const meta = (file: string, adobeReleaseTitles: string[]) => ({
+  file,
+  absPath: `/w/${file}`,
+  title: 'T',
+  keywords: ['k'],
+  category: 'People',
+  aiGenerated: false,
+  editorial: false,
+  illustration: false,
+  modelRelease: true,
+  adobeReleaseTitles,
+});
+
+test('only a CSV refuses a release title with a comma, and only beside another title', () => {
+  const metas = [meta('one.jpg', [' Sample, Ben ', ' ']), meta('two.mp4', ['Ann', 'Sample, Ben'])];
+  const refused: string[] = [];
+  const build = (generateCsv: boolean, of = metas) =>
+    buildAdobeBatchInfo(of, {
+      contentType: 'none',
+      generateCsv,
+      onRefused: (...told) => refused.push(told.join()),
+    });
+
+  expect(build(false)).toMatchObject({ filenames: ['one.jpg', 'two.mp4'], csvContent: '', hasVideo: true });
+  expect(build(true)).toMatchObject({
+    csvContent: 'Filename,Title,Keywords,Category,Releases\none.jpg,T,k,13,"Sample, Ben"\n',
+    hasVideo: false,
+  });
+  expect(refused).toEqual([
+    expect.stringMatching(/^two.mp4,Ambiguous release selection: "Sample, Ben" contains/),
+  ]);
+  expect(build(true, metas.slice(1))).toBeNull();
+});

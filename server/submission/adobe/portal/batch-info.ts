@@ -1,0 +1,95 @@
+/* One chunk as each path needs it: a CSV and a few switches for the page, a record a file for the requests. */
+import {
+  findCommaBearingTitle,
+  joinAdobeReleaseTitles,
+} from '../../../../common/releases/adobe-release-titles';
+import { isVideoFile } from '../../../services/sources/scanner';
+import { batchHasRelease } from '../../core/pipeline-shared';
+import { generateAdobeCsvFromQueue, type QueueCsvRow } from '../../csv/csv-generator';
+import { resolveAdobeCategory } from '../../csv/formats/adobe-categories';
+import type { AdobeContentType } from './content-flags';
+
+export interface AdobeApiFile {
+  deliveredName: string;
+  title: string;
+  keywords: string[];
+  /** The stored name; may be empty. */
+  category: string;
+  modelRelease: boolean;
+  adobeReleaseTitles: string[];
+}
+
+/** A file that has what Adobe asks for. Its flags are those after the run's pick. */
+export interface AdobeFileMeta extends Omit<AdobeApiFile, 'deliveredName'> {
+  /** The base name under which it is delivered. */
+  file: string;
+  absPath: string;
+  aiGenerated: boolean;
+  editorial: boolean;
+  illustration: boolean;
+}
+
+export interface BatchInfo {
+  contentType: AdobeContentType;
+  /** Empty unless a CSV was asked for. */
+  csvContent: string;
+  filenames: string[];
+  aiGenerated: boolean;
+  editorial: boolean;
+  /** Some file is one, whatever the chunk's content type. */
+  illustration: boolean;
+  hasVideo: boolean;
+  hasRelease: boolean;
+}
+
+interface BatchOptions {
+  contentType: AdobeContentType;
+  generateCsv: boolean;
+  onRefused?(name: string, reason: string): void;
+}
+
+/** Null when every file was refused. Only a CSV refuses any: the requests name releases by their ids. */
+export function buildAdobeBatchInfo(
+  metas: readonly AdobeFileMeta[],
+  { contentType, generateCsv, onRefused }: BatchOptions,
+): BatchInfo | null {
+  const accepted = metas.filter(({ file, adobeReleaseTitles }) => {
+    const title = generateCsv ? findAmbiguousReleaseTitle(adobeReleaseTitles) : null;
+    if (title) onRefused?.(file, buildAmbiguousReleaseReason(title));
+    return !title;
+  });
+  if (accepted.length === 0) return null;
+  return {
+    contentType,
+    csvContent: generateCsv ? generateAdobeCsvFromQueue(accepted.map(csvRowOf)) : '',
+    filenames: accepted.map(({ file }) => file),
+    aiGenerated: contentType === 'ai',
+    editorial: contentType === 'editorial',
+    illustration: accepted.some(({ illustration }) => illustration),
+    hasVideo: accepted.some(({ file }) => isVideoFile(file)),
+    hasRelease: batchHasRelease(accepted),
+  };
+}
+
+export function buildAdobeApiFiles(metas: readonly AdobeFileMeta[]): AdobeApiFile[] {
+  return metas.map(({ file, title, keywords, category, modelRelease, adobeReleaseTitles }) => ({
+    deliveredName: file,
+    title,
+    keywords,
+    category,
+    modelRelease,
+    adobeReleaseTitles,
+  }));
+}
+
+export function findAmbiguousReleaseTitle(titles: readonly string[]): string | null {
+  return joinAdobeReleaseTitles(titles) === '' ? findCommaBearingTitle(titles) : null;
+}
+
+export function buildAmbiguousReleaseReason(title: string): string {
+  return `Ambiguous release selection: "${title.trim()}" contains a comma, which Adobe cannot tell apart from the separator it uses between several release titles. Rename that release at Adobe, or select it on its own.`;
+}
+
+function csvRowOf(meta: AdobeFileMeta): QueueCsvRow {
+  return { ...meta, sanitized_name: meta.file, category: String(resolveAdobeCategory(meta.category)) };
+}

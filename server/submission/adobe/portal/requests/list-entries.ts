@@ -1,0 +1,82 @@
+/* The words of the portal's lists: an entry, its states, its categories. */
+import { isRecord } from '../../../../../common/json';
+import { resolveAdobeCategory } from '../../../csv/formats/adobe-categories';
+
+export const ADOBE_STATUS_READY_TO_SUBMIT = 'state_data_complete';
+
+const ADOBE_KNOWN_UPLOAD_STATUSES = [
+  'state_uploaded',
+  ADOBE_STATUS_READY_TO_SUBMIT,
+  'state_waiting_validation',
+];
+
+/** In the order of the CSV's category numbers. Only for a list that comes without its own. */
+const ADOBE_CATEGORY_TREE_IDS = [
+  10001, 10092, 10162, 10209, 10235, 10255, 10283, 10432, 10486, 10556, 10584, 10631, 10683, 10733, 10778,
+  10797, 10834, 10868, 10927, 10958, 10988,
+];
+
+export interface AdobeIdentity {
+  id: number;
+  uuid: string;
+}
+
+export interface AdobeListEntry extends AdobeIdentity {
+  originalName: string;
+  status: string;
+  category: number | null;
+  contentType: number | null;
+  language: number | null;
+  isIcon: boolean;
+  iconType: string | null;
+  premiumLevelId: number;
+  isIncludedInSubmission: boolean | null;
+  countryId: number | null;
+}
+
+/** A row without an identity is dropped, so that it does not cost the others their save. */
+export function readAdobeListEntries(body: unknown): AdobeListEntry[] {
+  return rowsOf(body).flatMap((row) => {
+    const [id, uuid, originalName] = [numberOf(row.id), textOf(row.uuid), textOf(row.originalName)];
+    if (id === null || !uuid || !originalName) return [];
+    return {
+      id,
+      uuid,
+      originalName,
+      status: textOf(row.status) ?? '',
+      category: numberOf(row.category),
+      contentType: numberOf(row.contentType),
+      language: numberOf(row.language),
+      isIcon: row.isIcon === true,
+      iconType: textOf(row.iconType),
+      premiumLevelId: numberOf(row.premiumLevelId) ?? 0,
+      isIncludedInSubmission:
+        typeof row.isIncludedInSubmission === 'boolean' ? row.isIncludedInSubmission : null,
+      countryId: numberOf(row.countryId),
+    };
+  });
+}
+
+export function rowsOf(body: unknown): Record<string, unknown>[] {
+  return isRecord(body) && Array.isArray(body.content) ? body.content.filter(isRecord) : [];
+}
+
+/** Worth noting, never an error. */
+export function isUnknownStatus(status: string): boolean {
+  return status !== '' && !ADOBE_KNOWN_UPLOAD_STATUSES.includes(status);
+}
+
+export function resolveCategoryTreeId(name: string, catalogue?: unknown): number | null {
+  const place = resolveAdobeCategory(name) - 1;
+  const row: unknown = Array.isArray(catalogue) && catalogue[place];
+  const live = isRecord(row) ? Number(row.treeId) : 0;
+  return Number.isFinite(live) && live > 0 ? live : (ADOBE_CATEGORY_TREE_IDS[place] ?? null);
+}
+
+export function numberOf(value: unknown): number | null {
+  return typeof value === 'number' && Number.isFinite(value) ? value : null;
+}
+
+function textOf(value: unknown): string | null {
+  return typeof value === 'string' ? value : null;
+}

@@ -1,0 +1,122 @@
+/* A save replaces the portal's record, so whatever is not ours to set is sent back as the list holds it. */
+import { capAdobeTitle, MAX_KEYWORDS } from '../../../csv/csv-generator';
+import type { AdobeApiFile } from '../batch-info';
+import {
+  ADOBE_FILE_TYPE_ILLUSTRATIONS,
+  type AdobeContentType,
+  resolveAdobeContentTypeFlags,
+} from '../content-flags';
+import { mapContentReleases } from '../content-releases';
+import { dedupeByOriginalName, listedUnder } from '../names';
+import {
+  type AdobeIdentity,
+  type AdobeListEntry,
+  isUnknownStatus,
+  readAdobeListEntries,
+  resolveCategoryTreeId,
+} from './list-entries';
+
+export interface IdentifiedFile extends AdobeIdentity {
+  deliveredName: string;
+}
+
+export interface SurplusCopy extends AdobeIdentity {
+  originalName: string;
+}
+
+interface SaveInput {
+  listResponse: Record<string, unknown>;
+  files: readonly AdobeApiFile[];
+  contentType: AdobeContentType;
+  hasVideo: boolean;
+  batchIllustration: boolean;
+  userCountryId?: number;
+}
+
+export type AdobeSaveEntry = ReturnType<typeof saveEntryOf>;
+
+export interface AdobeSavePayloadResult {
+  payload: AdobeSaveEntry[];
+  matched: IdentifiedFile[];
+  unmatched: string[];
+  /** Further entries under one of our names. */
+  surplus: SurplusCopy[];
+  missingReleases: { deliveredName: string; title: string }[];
+  unknownStatuses: { deliveredName: string; status: string }[];
+}
+
+export function buildAdobeSavePayload(input: SaveInput): AdobeSavePayloadResult {
+  const { listResponse, files } = input;
+  const names = files.map(({ deliveredName }) => deliveredName);
+  const { unique, surplus } = dedupeByOriginalName(listedUnder(names, readAdobeListEntries(listResponse)));
+  const entries = new Map(unique.map((entry) => [entry.originalName, entry]));
+  const releases = mapListContentReleases(listResponse);
+  const result: AdobeSavePayloadResult = {
+    payload: [],
+    matched: [],
+    unmatched: [],
+    surplus: surplus.map(({ originalName, id, uuid }) => ({ originalName, id, uuid })),
+    missingReleases: [],
+    unknownStatuses: [],
+  };
+  for (const file of files) {
+    const { deliveredName } = file;
+    const entry = entries.get(deliveredName);
+    if (!entry) {
+      result.unmatched.push(deliveredName);
+      continue;
+    }
+    if (isUnknownStatus(entry.status)) result.unknownStatuses.push({ deliveredName, status: entry.status });
+    const { ids, missing } = resolveReleaseIds(file.modelRelease ? file.adobeReleaseTitles : [], releases);
+    result.missingReleases.push(...missing.map((title) => ({ deliveredName, title })));
+    result.payload.push(saveEntryOf(file, entry, ids, input));
+    result.matched.push({ deliveredName, id: entry.id, uuid: entry.uuid });
+  }
+  return result;
+}
+
+export function buildAdobeSubmitBody(files: readonly AdobeIdentity[]) {
+  return { contentIdentifiers: files.map(({ id, uuid }) => ({ id, uuid })), isResubmitting: false };
+}
+
+function saveEntryOf(file: AdobeApiFile, entry: AdobeListEntry, releases: number[], input: SaveInput) {
+  const flags = resolveAdobeContentTypeFlags(input.contentType, input.hasVideo);
+  const categoryName = file.category.trim();
+  // The default category never replaces one that the portal has chosen.
+  const portalsChoice = categoryName ? null : entry.category;
+  const isIllustrated = input.batchIllustration && !input.hasVideo;
+  const countryId = entry.countryId ?? input.userCountryId;
+  return {
+    category: portalsChoice ?? resolveCategoryTreeId(categoryName, input.listResponse.contentCategories),
+    contentType: flags.contentType ?? (isIllustrated ? ADOBE_FILE_TYPE_ILLUSTRATIONS : entry.contentType),
+    contentUuid: entry.uuid,
+    id: entry.id,
+    isIllustrative: flags.isIllustrative,
+    isGenTech: flags.isGenTech,
+    isGenTechPropertyRelease: flags.isGenTechPropertyRelease,
+    isIcon: entry.isIcon,
+    iconType: entry.iconType,
+    premiumLevelId: entry.premiumLevelId,
+    keywords: file.keywords.slice(0, MAX_KEYWORDS),
+    language: entry.language,
+    releases,
+    hasReleases: releases.length > 0,
+    status: entry.status,
+    title: capAdobeTitle(file.title),
+    isIncludedInSubmission: entry.isIncludedInSubmission,
+    customMetadataFields: [],
+    ...(countryId !== undefined && { countryId }),
+  };
+}
+
+function mapListContentReleases({ contentReleases }: Record<string, unknown>) {
+  return mapContentReleases({ reduxState: { contentReleases } });
+}
+
+function resolveReleaseIds(titles: readonly string[], releases: readonly { id: number; title: string }[]) {
+  const idOf = (title: string) => releases.find((release) => release.title === title)?.id;
+  return {
+    ids: titles.flatMap((title) => idOf(title) ?? []),
+    missing: titles.filter((title) => idOf(title) === undefined),
+  };
+}

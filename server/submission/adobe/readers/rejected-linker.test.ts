@@ -1,0 +1,26 @@
+import { afterEach, expect, test } from 'vitest';
+import { openMemoryDatabase } from '../../../../tests/memory-database';
+import { adobeStoreRead, setFileIds, setStatus } from '../../../services/status-controller';
+import { closeDatabase } from '../../../services/storage/database';
+import { linkRejectedMappings } from './rejected-linker';
+
+afterEach(closeDatabase);
+
+test('links a new id to the one submitted file of exactly its name', () => {
+  openMemoryDatabase();
+  const paths = ['D:\\shoot\\a.jpg', '/p/b.jpg', '/p/twin.jpg', '/q/twin.jpg', '/p/known.jpg', '/p/case.jpg'];
+  setStatus('adobe', paths, 'submitted');
+  setFileIds('adobe', [{ filePath: '/p/known.jpg', fileId: '4' }]);
+  const listed = ['1 a.jpg', '1 b.jpg', '2 twin.jpg', '3 CASE.jpg', '4 b.jpg'].map((entry) =>
+    entry.split(' '),
+  );
+
+  linkRejectedMappings(listed.map(([fileId = '', originalName = '']) => ({ fileId, originalName })));
+
+  expect(['1', '2', '3', '4'].map((id) => adobeStoreRead.findByFileId(id))).toEqual([
+    expect.stringMatching(/shoot.a\.jpg$/),
+    null,
+    null,
+    '/p/known.jpg',
+  ]);
+});

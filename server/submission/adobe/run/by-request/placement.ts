@@ -1,0 +1,75 @@
+/* After a submit: which files are in review, which were left pending, and which are in neither list. */
+import { sleep } from '../../../../lib/waits';
+import {
+  buildApiConfirmTargets,
+  confirmAdobeReviewPages,
+  reconcileUnconfirmed,
+} from '../../portal/requests/confirmation';
+import type { AdobeBatchExecutor } from '../../portal/requests/executor';
+import { readAdobeListEntries } from '../../portal/requests/list-entries';
+import { makeAdobeReviewPageReader, readAdobeUploadsForBatch } from '../../portal/requests/lists';
+import { describeAdobeReadFailure } from '../../portal/requests/request';
+import type { IdentifiedFile } from '../../portal/requests/save-payload';
+import { describeSameNameOtherIds, type ReviewTarget } from '../../portal/review-match';
+import type { AdobeFlowReport } from './report';
+
+/** The review list fills in late, and the pending list keeps showing what was accepted: one look proves nothing. */
+const LOOK_AGAIN_MS = 3000;
+const PLACING_MS = 60_000;
+
+export interface FlowContext {
+  exec: AdobeBatchExecutor;
+  signal?: AbortSignal;
+  report: AdobeFlowReport;
+  note(line: string): void;
+}
+
+export async function placeSentFiles(flow: FlowContext, sent: readonly IdentifiedFile[]): Promise<void> {
+  const { report, note, signal } = flow;
+  const { targets, collided } = buildApiConfirmTargets(sent);
+  const deadline = Date.now() + PLACING_MS;
+  let seen = await look(flow, targets);
+  for (let looks = 0; looks < PLACING_MS / LOOK_AGAIN_MS && Date.now() < deadline; looks++) {
+    if (seen.pending?.kind !== 'ok' && seen.pending?.kind !== 'failed') break;
+    await sleep(LOOK_AGAIN_MS, signal);
+    seen = await look(flow, seen.review.unconfirmed);
+  }
+
+  const { review, pending } = seen;
+  report.confirmation = review;
+  if (!review.coverageComplete) {
+    note(
+      `confirmation coverage incomplete (${review.pagesRead.length}/${review.totalPages} page(s) read); ${review.unconfirmed.length} file(s) unconfirmed, none treated as failed`,
+    );
+  }
+  describeSameNameOtherIds(review.unconfirmed, review.sameNameOtherIds).forEach(note);
+  if (collided.length > 0) {
+    const list = collided.map(({ name, id }) => `${name} (${id})`).join(', ');
+    note(`${collided.length} sent file(s) share a name, reported unknown: ${list}`);
+  }
+  if (pending && pending.kind !== 'ok')
+    note(`could not re-read the pending list to reconcile: ${describeAdobeReadFailure(pending)}`);
+
+  const entries = pending?.kind === 'ok' ? readAdobeListEntries(pending.body) : null;
+  const settled = reconcileUnconfirmed(review.unconfirmed, entries);
+  describeSameNameOtherIds(review.unconfirmed, settled.sameNameOtherIds).forEach(note);
+  report.rejectedSilently = settled.rejectedSilently;
+  report.unconfirmed = [...settled.unconfirmed, ...collided.map(({ name }) => name)];
+  const [confirmed, declined, unknown] = [
+    report.confirmed.size,
+    report.rejectedSilently.length,
+    report.unconfirmed.length,
+  ];
+  note(
+    `reconciled ${confirmed + declined + unknown}/${sent.length} sent: ${confirmed} in review, ${declined} declined and still pending, ${unknown} unknown`,
+  );
+}
+
+/** The pending list is read only for what the review list lacks. */
+async function look({ exec, report }: FlowContext, targets: readonly ReviewTarget[]) {
+  const review = await confirmAdobeReviewPages(targets, makeAdobeReviewPageReader(exec));
+  for (const [name, id] of review.confirmed) report.confirmed.set(name, id);
+  const ids = review.unconfirmed.map(({ id }) => id);
+  const pending = ids.length > 0 ? await readAdobeUploadsForBatch(exec, ids, ({ id }) => String(id)) : null;
+  return { review, pending };
+}

@@ -1,0 +1,128 @@
+/* What becomes of each file of a chunk, and the records of it: statuses, the run's summary, the history row. */
+import { join } from 'node:path';
+import { ADOBE_ABORTED_ERROR, ADOBE_PAYMENT_MESSAGE } from '../../../../common/agencies/adobe';
+import { commitBatch, failBatch } from '../../../services/status-controller';
+import { recordChunk } from '../../core/chunk-record';
+import { emitBrowser, emitFile, emitNews } from '../../core/run-voice';
+import { recordAccepted, settle } from '../../core/same-name/portal-session-memory';
+import type { BatchSubmitResult, MatchResult } from '../portal/batch-result';
+import { type AdobeRun, type Chunk, log } from './context';
+import { paymentHeldFields } from './refusals';
+
+const DRY_RUN_NAMES_SHOWN = 5;
+
+export interface ChunkLedger {
+  onSubmitted(match: MatchResult): void;
+  onFailed(names: string[], reason: string): void;
+  /** For a file that cannot be written into the CSV. */
+  onRefused(name: string, reason: string): void;
+  close(result: BatchSubmitResult): void;
+}
+
+/** `undelivered` are the names that failed on their way to the portal. */
+export function openLedger(run: AdobeRun, chunk: Chunk, undelivered: readonly string[]): ChunkLedger {
+  const { emit, summary, folder } = run;
+  const paths = new Map(chunk.metas.map(({ file, absPath }) => [file, absPath]));
+  const pathOf = (name: string) => paths.get(name) ?? join(folder, name);
+  const submitted = new Set<string>();
+  const failed = new Set<string>();
+  const refused = new Set<string>();
+
+  function close(result: BatchSubmitResult): void {
+    const { imagesSubmitted, error, limitedNames = [], unknownNames = [] } = result;
+    const isStopped = run.signal.aborted || error === ADOBE_ABORTED_ERROR;
+    if (!isStopped) settle('adobe', result.settledNames ?? []);
+
+    // A chunk that ends with an error of its own names no files.
+    const accounted = new Set([...submitted, ...refused, ...limitedNames, ...unknownNames]);
+    if (!isStopped) for (const name of paths.keys()) if (!accounted.has(name)) failed.add(name);
+    for (const name of submitted) failed.delete(name);
+    // A video's tile can miss the chooser's wait and still be there for the submit.
+    const late = run.route.by === 'chooser' ? undelivered.filter((name) => submitted.has(name)) : [];
+    const elsewhere = new Set([...late, ...refused, ...limitedNames]);
+    summary.uploaded += late.length;
+    summary.failed += new Set([...failed, ...undelivered.filter((name) => !elsewhere.has(name))]).size;
+    summary.limited += limitedNames.length;
+
+    const deferred = refused.size + limitedNames.length;
+    recordChunk(run, {
+      batch_type: chunk.contentType,
+      file_count: paths.size,
+      submitted: imagesSubmitted,
+      failed: Math.max(0, paths.size - imagesSubmitted - deferred),
+      skipped: deferred,
+      limit_hit: result.limitReached === true,
+      error,
+      failed_files: failed.size > 0 ? [...failed].map(pathOf) : undefined,
+      ...(error === ADOBE_PAYMENT_MESSAGE && paymentHeldFields(limitedNames.map(pathOf))),
+      started_at: chunk.startedAt,
+    });
+  }
+
+  return {
+    onSubmitted(match) {
+      handleBatchSubmitted(run, match, pathOf);
+      for (const name of match.filenames) submitted.add(name);
+      summary.submitted += match.imagesSubmitted;
+      emitNews(emit, { type: 'pipeline:batch-submitted', submitted: match.imagesSubmitted, folder });
+    },
+    onFailed(names, reason) {
+      for (const name of names) failed.add(name);
+      handleBatchFailed(run, names.map(pathOf), reason);
+    },
+    onRefused(name, reason) {
+      refused.add(name);
+      summary.skipped++;
+      emitFile(emit, name, 'skipped', { error: reason });
+    },
+    close,
+  };
+}
+
+function handleBatchSubmitted(
+  { emit, dryRun }: AdobeRun,
+  { filenames, fileIdMap, imagesSubmitted }: MatchResult,
+  pathOf: (name: string) => string,
+): void {
+  if (dryRun) {
+    const lines = filenames
+      .slice(0, DRY_RUN_NAMES_SHOWN)
+      .map((name) => `  ${fileIdMap.get(name) ?? '?'} → ${name}`);
+    if (filenames.length > DRY_RUN_NAMES_SHOWN) lines.push('  …');
+    emitBrowser(emit, [`DRY RUN batch (${filenames.length} files):`, ...lines].join('\n'));
+    return;
+  }
+  const accepted = [...fileIdMap].map(([name, id]) => ({ name, id }));
+  const { statusCount, fileIdCount } = commitBatch({
+    agency: 'adobe',
+    filePaths: filenames.map(pathOf),
+    status: 'submitted',
+    fileIdEntries: accepted.map(({ name, id }) => ({ filePath: pathOf(name), fileId: id })),
+  });
+  recordAccepted('adobe', accepted);
+  emitBrowser(emit, `Batch: stamped ${statusCount} files, stored ${fileIdCount} file IDs.`);
+  log(`Batch done: ${imagesSubmitted} submitted`);
+}
+
+function handleBatchFailed(
+  { emit, dryRun, submittedBefore }: AdobeRun,
+  paths: string[],
+  reason: string,
+): void {
+  // The loss of a new copy says nothing against an earlier submission, and a dry run changes no status.
+  const resets = reason.includes('Silently lost') && !dryRun;
+  const clearPaths = resets ? paths.filter((path) => !submittedBefore.has(path)) : [];
+  if (clearPaths.length > 0) {
+    const { clearedCount } = failBatch({
+      agency: 'adobe',
+      queueRowIds: [],
+      queueStatus: 'failed',
+      clearPaths,
+    });
+    emitBrowser(emit, `Batch lost (${clearPaths.length} files): ${reason} — reset to new`);
+    log(`Batch lost: ${reason}, ${clearedCount} statuses cleared`);
+  }
+  if (clearPaths.length === paths.length) return;
+  emitBrowser(emit, `Batch failed (${paths.length - clearPaths.length} files): ${reason}`);
+  log(`Batch failed: ${reason}`);
+}

@@ -1,0 +1,129 @@
+/* Each chunk in turn, on the one open page: same-name check, delivery, the wait for the portal, submit, records. */
+import {
+  ADOBE_CONTENT_TYPE_UNVERIFIED_ERROR,
+  ADOBE_PAYMENT_MESSAGE,
+  ADOBE_WEEKLY_LIMIT_ERROR,
+} from '../../../../common/agencies/adobe';
+import { sleep } from '../../../lib/waits';
+import { reportPortalRefusal } from '../../../services/job-coordinator';
+import { emitBrowser, emitStage } from '../../core/run-voice';
+import { buildAdobeApiFiles, buildAdobeBatchInfo } from '../portal/batch-info';
+import type { BatchSubmitResult } from '../portal/batch-result';
+import { type AdobeReadinessOutcome, pollAdobeIngestReadiness } from '../portal/requests/readiness';
+import { openLedger } from './chunk-ledger';
+import { type AdobeRun, type Chunk, log, logError, type PlannedChunk } from './context';
+import { deliver } from './delivery';
+import { adobeRefusalReport, recordUnreachedChunks } from './refusals';
+import {
+  type AdobeChunkRun,
+  createAdobeChunkRun,
+  type PreparedChunk,
+  prepareAdobeChunk,
+} from './same-name-check';
+import { adobeSubmitBatch } from './submit-batch';
+
+/** A chunk whose submit has begun always gets its records, also after a stop. */
+export async function runChunks(run: AdobeRun, plan: readonly PlannedChunk[]): Promise<'ended' | 'stopped'> {
+  const state = createAdobeChunkRun();
+  for (const [place, planned] of plan.entries()) {
+    if (run.signal.aborted) return 'stopped';
+    const label = `Batch ${place + 1}/${plan.length} [${planned.contentType}](${planned.metas.length})`;
+    const result = await runChunk(run, state, { ...planned, label, startedAt: new Date().toISOString() });
+    if (result === 'stopped') return 'stopped';
+    if (result === 'nothing-to-submit') continue;
+
+    const refusal = adobeRefusalReport(result.error);
+    if (refusal) reportPortalRefusal('adobe', refusal);
+    const goesOn = tellOutcome(run, label, result);
+    if (result.error === ADOBE_PAYMENT_MESSAGE)
+      run.summary.limited += recordUnreachedChunks(run, plan.slice(place + 1));
+    if (!goesOn) break;
+  }
+  return 'ended';
+}
+
+async function runChunk(
+  run: AdobeRun,
+  state: AdobeChunkRun,
+  planned: Chunk,
+): Promise<BatchSubmitResult | 'stopped' | 'nothing-to-submit'> {
+  const prepared = await prepareAdobeChunk(run, state, planned);
+  if (!prepared) return 'stopped';
+  if (prepared.metas.length === 0) return 'nothing-to-submit';
+  const chunk = { ...planned, ...prepared };
+  const { label, contentType } = chunk;
+
+  const undelivered = await deliver(run, chunk);
+  const readiness = run.signal.aborted ? undefined : await waitForPortal(run, chunk);
+  if (run.signal.aborted) return 'stopped';
+
+  const ledger = openLedger(run, chunk, undelivered);
+  const batch = buildAdobeBatchInfo(chunk.metas, {
+    contentType,
+    generateCsv: !readiness,
+    onRefused: ledger.onRefused,
+  });
+  if (!batch) {
+    emitBrowser(run.emit, `${label}: every file was refused before the CSV — nothing to submit`);
+    return 'nothing-to-submit';
+  }
+  emitStage(run.emit, 'browser-submit', `${label}: Submitting via portal…`);
+  const result = await adobeSubmitBatch(run, { chunk, batch, readiness, ledger });
+  ledger.close(result);
+  return result;
+}
+
+/** Chooses the path. Only that of the requests can see the files come in, and only it has an answer. */
+async function waitForPortal(
+  { dryRun, route, signal, emit }: AdobeRun,
+  { label, exec, metas }: Chunk & PreparedChunk,
+): Promise<AdobeReadinessOutcome | undefined> {
+  const onStep = (message: string) => emitStage(emit, 'uploading', `${label}: ${message}`);
+  const clearance = dryRun ? ({ kind: 'denied', reason: 'dry run' } as const) : await exec.ensureCleared();
+  if (clearance.kind === 'cleared') {
+    onStep('Waiting for Adobe to list the uploaded files…');
+    const readiness = await pollAdobeIngestReadiness({
+      exec,
+      files: buildAdobeApiFiles(metas),
+      signal,
+      onStep,
+    });
+    log(`${label}: ingest poll ${readiness.kind} after ${readiness.waitedMs}ms`);
+    return readiness;
+  }
+  if (clearance.kind === 'aborted') return undefined;
+  log(`${label}: page-driven path — ${clearance.reason}`);
+  // The chooser has seen the tiles already.
+  if (route.by === 'chooser') return undefined;
+  onStep(`Waiting ${route.ingestSeconds}s for Adobe to process uploaded files…`);
+  await sleep(route.ingestSeconds * 1000, signal);
+  return undefined;
+}
+
+/** Answers whether the run goes on. */
+function tellOutcome({ emit }: AdobeRun, label: string, result: BatchSubmitResult): boolean {
+  const say = (line: string) => emitBrowser(emit, `${label}: ${line}`);
+  switch (result.error) {
+    case ADOBE_WEEKLY_LIMIT_ERROR:
+      logError(`${label}: Adobe refused: submission limit — stopping all batches`);
+      say('Adobe refused: submission limit — stopping');
+      return false;
+    case ADOBE_PAYMENT_MESSAGE:
+      say('Adobe refused: no payment method set up — stopping');
+      return false;
+    case ADOBE_CONTENT_TYPE_UNVERIFIED_ERROR:
+      logError(`${label}: Content-type control could not be set — portal may have changed; stopping run`);
+      say(
+        'Adobe content-type control could not be set — portal may have changed; run stopped, nothing mis-submitted',
+      );
+      return false;
+  }
+  if (result.error && !result.success) {
+    logError(`${label}: submit error: ${result.error}`);
+    say(`Error — ${result.error}`);
+  } else {
+    log(`${label}: done, ${result.imagesSubmitted} submitted`);
+    say(`Done (${result.imagesSubmitted} submitted).`);
+  }
+  return true;
+}

@@ -1,0 +1,41 @@
+import type { PipelineSummary } from '../../../../common/jobs/pipeline';
+import { debugError, debugLog } from '../../../lib/logger/debug-log';
+import type { PortalSession } from '../../browser/session';
+import type { RecordingRun } from '../../core/chunk-record';
+import { LOG_TAGS } from '../../core/run-log';
+import type { Emit } from '../../core/run-voice';
+import type { SftpConfig } from '../../transfer/sftp-session';
+import type { AdobeFileMeta } from '../portal/batch-info';
+import type { StepReporter } from '../portal/batch-result';
+import type { AdobeContentType } from '../portal/content-flags';
+
+export type Route =
+  { by: 'chooser' } | { by: 'sftp'; config: SftpConfig; workers: number; ingestSeconds: number };
+
+/** A run whose portal is open. */
+export interface AdobeRun extends RecordingRun {
+  session: PortalSession;
+  route: Route;
+  dryRun: boolean;
+  /** The paths that were stored as submitted when the run began. */
+  submittedBefore: ReadonlySet<string>;
+  summary: PipelineSummary;
+  signal: AbortSignal;
+  emit: Emit;
+  onStep: StepReporter;
+}
+
+/** No two of its files share a name. */
+export interface PlannedChunk {
+  contentType: AdobeContentType;
+  metas: AdobeFileMeta[];
+}
+
+export interface Chunk extends PlannedChunk {
+  /** What each of its lines starts with. */
+  label: string;
+  startedAt: string;
+}
+
+export const log = (line: string) => debugLog(LOG_TAGS.adobe, line);
+export const logError = (line: string) => debugError(LOG_TAGS.adobe, line);

@@ -1,0 +1,86 @@
+import { errorText } from '../../../lib/error-text';
+import { submittedAmong } from '../../../services/schedule/already-submitted';
+import type { PipelineOptions, TrackedRun } from '../../core/agency';
+import { resolvePipelineFiles } from '../../core/pipeline-shared';
+import { leaveOutSubmitted } from '../../core/run-files';
+import {
+  type Emit,
+  emitBrowser,
+  emitCompleted,
+  emitNews,
+  emitStage,
+  emptySummary,
+} from '../../core/run-voice';
+import { runSubmitFlow } from '../../core/submit-flow';
+import { adobeCloseBrowser, adobeOpenBrowser } from '../portal/session/portal-browser';
+import { runChunks } from './chunk-loop';
+import { type AdobeRun, log, logError } from './context';
+import { chooseRoute } from './delivery';
+import { planChunks, readFileMetas } from './plan';
+
+/** Takes files to Adobe Stock. Its caller tells the page of what it throws. */
+export const runAdobePipeline: TrackedRun = (options, emit, signal) =>
+  runSubmitFlow('adobe', async () => {
+    try {
+      await submitFiles(options, emit, signal);
+    } catch (error) {
+      // A stop closes the browser, and whatever step was under way throws.
+      if (signal.aborted) return log(`Stopped: ${errorText(error)}`);
+      logError(`Pipeline error: ${errorText(error)}`);
+      throw error;
+    }
+  });
+
+async function submitFiles(options: PipelineOptions, emit: Emit, signal: AbortSignal): Promise<void> {
+  const { folder, dryRun, headless, force, runId, runLog } = options;
+  const summary = emptySummary();
+
+  emitStage(emit, 'scanning', `Scanning ${folder} for images…`);
+  const found = await resolvePipelineFiles(folder, options.files);
+  emitNews(emit, { type: 'pipeline:started', agency: 'adobe', folder, totalFiles: found.length, runId });
+  log(`scan: ${found.length} files in ${folder}`);
+  if (found.length === 0) return emitCompleted(emit, 'No images found in folder.', summary);
+
+  emitStage(emit, 'recovery', `Checking DB status of ${found.length} images…`);
+  if (signal.aborted) return;
+  const files = leaveOutSubmitted('adobe', found, force, emit);
+  summary.totalFiles = files.length;
+  summary.skipped = found.length - files.length;
+  log(`recovery: ${files.length} new, ${summary.skipped} skipped`);
+  if (files.length === 0) return emitCompleted(emit, 'No new or pending images to process.', summary);
+  emitStage(emit, 'recovery', `${files.length} new images found. Processing ${files.length}.`);
+
+  const metas = await readFileMetas(files, options, { emit, signal, summary });
+  if (signal.aborted) return;
+  if (metas.length === 0) return emitCompleted(emit, 'All images skipped (missing metadata).', summary);
+  // After the renames, which the stored rows have followed.
+  const paths = metas.map(({ absPath }) => absPath);
+  const submittedBefore = new Set(submittedAmong('adobe', paths));
+
+  const plan = planChunks(metas);
+  const sizes = plan.map((chunk) => `${chunk.contentType}(${chunk.metas.length})`);
+  emitStage(emit, 'uploading', `Grouped into ${plan.length} batch(es): ${sizes.join(', ')}`);
+  const route = chooseRoute();
+
+  emitStage(emit, 'browser-submit', dryRun ? 'DRY RUN: Opening portal…' : 'Opening portal for submission…');
+  const onStep = (step: string, message: string) => emitBrowser(emit, message, step);
+  const session = await adobeOpenBrowser({ headless, signal, onStep });
+  const run: AdobeRun = {
+    agency: 'adobe',
+    folder,
+    runId,
+    runLog,
+    session,
+    route,
+    dryRun,
+    submittedBefore,
+    summary,
+    signal,
+    emit,
+    onStep,
+  };
+  const how = route.by === 'sftp' ? `SFTP concurrency: ${route.workers}` : 'browser file-chooser upload';
+  log(`${plan.length} batches, ${how}`);
+  const end = await runChunks(run, plan).finally(() => adobeCloseBrowser(session));
+  if (end !== 'stopped') emitCompleted(emit, 'Pipeline finished.', summary);
+}

@@ -1,0 +1,164 @@
+/*
+ * Adobe binds a delivery to a pending entry by its name. So no file goes out while another's unsubmitted entry
+ * bears that name, or while an earlier delivery of it may still turn up.
+ */
+import { AGENCIES } from '../../../../common/agencies/agencies';
+import { sleep } from '../../../lib/waits';
+import { emitBrowser } from '../../core/run-voice';
+import {
+  acceptedFor,
+  acceptedIds,
+  isRemembered,
+  markArrived,
+  recordInFlight,
+  rememberedKeys,
+} from '../../core/same-name/portal-session-memory';
+import { planSameNameGuard, sameNameKey } from '../../core/same-name/same-name-guard';
+import { recordSameNameRefusals, type SameNameRefusal } from '../../core/same-name/same-name-guard-record';
+import type { AdobeFileMeta } from '../portal/batch-info';
+import { type AdobeBatchExecutor, createAdobeBatchExecutor } from '../portal/requests/executor';
+import { type PendingListRead, scanAdobePendingList } from '../portal/requests/lists';
+import type { AdobeRun, Chunk } from './context';
+
+const ACCEPTED_COPY_POLL_MS = 5000;
+const ACCEPTED_COPY_WAIT_MS = 60_000;
+
+/** What one chunk's check leaves to the next, so that they can share a read of the list. */
+export interface AdobeChunkRun {
+  uploadedKeys: Set<string>;
+  lastRead?: PendingListRead;
+}
+
+export interface PreparedChunk {
+  metas: AdobeFileMeta[];
+  exec: AdobeBatchExecutor;
+  /** The others go out unchecked, and are therefore never deleted from the portal. */
+  cleanNames: Set<string>;
+}
+
+export function createAdobeChunkRun(): AdobeChunkRun {
+  return { uploadedKeys: new Set() };
+}
+
+/** Reports and records the files that it refuses. Null after a stop. */
+export async function prepareAdobeChunk(
+  run: AdobeRun,
+  state: AdobeChunkRun,
+  chunk: Chunk,
+): Promise<PreparedChunk | null> {
+  const { signal } = run;
+  const exec = createAdobeBatchExecutor(run.session.page, { signal });
+  const names = chunk.metas.map(({ file }) => file);
+  const outdates = (name: string) =>
+    acceptedFor('adobe', name).length > 0 ||
+    (state.uploadedKeys.has(sameNameKey(name)) && (run.dryRun || isRemembered('adobe', name)));
+  const reused = state.lastRead?.complete && !names.some(outdates) ? state.lastRead : undefined;
+  const say = (line: string) => emitBrowser(run.emit, `${chunk.label}: ${line}`);
+  const checked = await guardAdobeChunk({ exec, signal, say }, names, reused);
+  if (!checked) return null;
+  state.lastRead = checked.read;
+
+  const refused = chunk.metas.flatMap(({ file, absPath }) => {
+    const kind = checked.refused.get(file);
+    return kind ? { name: file, absPath, kind } : [];
+  });
+  const { contentType: batchType, startedAt } = chunk;
+  recordSameNameRefusals({ ...run, refused, agencyName: AGENCIES.adobe.name, batchType, startedAt });
+
+  const kept = names.filter((name) => !checked.refused.has(name));
+  recordInFlight('adobe', kept);
+  for (const name of kept) state.uploadedKeys.add(sameNameKey(name));
+  return {
+    metas: chunk.metas.filter(({ file }) => !checked.refused.has(file)),
+    exec,
+    cleanNames: checked.clean,
+  };
+}
+
+interface Guard {
+  exec: AdobeBatchExecutor;
+  signal: AbortSignal;
+  say(line: string): void;
+}
+
+async function guardAdobeChunk(guard: Guard, names: string[], reused?: PendingListRead) {
+  const { signal, say } = guard;
+  const { keys: remembered, expired } = rememberedKeys('adobe');
+  for (const name of expired) say(`${name} no longer treated as arriving`);
+  const accepted = acceptedIds('adobe');
+  const refused = new Map<string, SameNameRefusal['kind']>();
+  const clean = new Set<string>();
+  const uncheckedWhy = new Map<string, string>();
+
+  function judge(files: string[], listing: PendingListRead) {
+    const plan = planSameNameGuard({ files, listing, remembered, accepted });
+    markArrived('adobe', plan.arrivedKeys);
+    for (const key of plan.arrivedKeys) remembered.delete(key);
+    for (const name of files) uncheckedWhy.delete(name);
+    for (const name of plan.proceed) clean.add(name);
+    for (const name of plan.onPortal) refused.set(name, 'same-name-on-portal');
+    for (const name of plan.mayArrive) refused.set(name, 'earlier-same-name-may-arrive');
+    for (const name of plan.unchecked) uncheckedWhy.set(name, listing.reason ?? 'incomplete read');
+    return plan;
+  }
+
+  let read = reused ?? (await readAfresh(guard));
+  if (!read) return null;
+  let { lagging } = judge(names, read);
+
+  // The portal goes on listing a file for a while after it has accepted it.
+  const start = Date.now();
+  let polls = 0;
+  for (let isStale = Boolean(reused); lagging.length > 0; isStale = false) {
+    if (!isStale) {
+      if (
+        polls * ACCEPTED_COPY_POLL_MS >= ACCEPTED_COPY_WAIT_MS ||
+        Date.now() - start >= ACCEPTED_COPY_WAIT_MS
+      )
+        break;
+      const copies = `${lagging.length} accepted ${lagging.length === 1 ? 'copy' : 'copies'}`;
+      if (polls++ === 0)
+        say(`Waiting for Adobe to take ${copies} off its upload list: ${lagging.join(', ')}`);
+      await sleep(ACCEPTED_COPY_POLL_MS, signal);
+    }
+    const wantedKeys = new Set(lagging.map(sameNameKey));
+    const fresh = await readAfresh(guard, wantedKeys);
+    if (!fresh) return null;
+    const plan = judge(lagging, fresh);
+    lagging = [...plan.lagging, ...plan.unchecked];
+    read = forReuse(fresh, wantedKeys);
+    if ((await guard.exec.ensureCleared()).kind === 'denied') break;
+  }
+  for (const name of lagging)
+    if (!uncheckedWhy.has(name)) say(`${name} uploaded while an accepted copy was still listed`);
+  if (polls > 0 && lagging.length === 0)
+    say(`Accepted copies left Adobe's upload list after ${Math.round((Date.now() - start) / 1000)}s`);
+
+  for (const reason of new Set(uncheckedWhy.values())) {
+    const list = names.filter((name) => uncheckedWhy.get(name) === reason).join(', ');
+    say(`Could not check Adobe's upload list for same-name files (${reason}) — uploading anyway: ${list}`);
+  }
+  return { read, refused, clean };
+}
+
+/** Null after a stop. */
+async function readAfresh(
+  { exec, signal, say }: Guard,
+  wantedKeys?: Set<string>,
+): Promise<PendingListRead | null> {
+  const clearance = await exec.ensureCleared();
+  if (clearance.kind === 'aborted') return null;
+  if (clearance.kind === 'denied')
+    return { entries: [], complete: false, pagesRead: 0, reason: clearance.reason };
+  const read = await scanAdobePendingList(exec, { wantedKeys, signal });
+  if (read.kind === 'aborted') return null;
+  say(`Checked Adobe's upload list for same-name files: ${read.pagesRead} page(s)`);
+  return read;
+}
+
+/** A read that found all it wanted may have stopped short, and must not stand in for the whole list. */
+function forReuse(read: PendingListRead, wantedKeys: ReadonlySet<string>): PendingListRead {
+  const listed = new Set(read.entries.map(({ originalName }) => sameNameKey(originalName)));
+  if (!read.complete || [...wantedKeys].some((key) => !listed.has(key))) return read;
+  return { ...read, complete: false, reason: 'the last re-read stopped once the accepted copies were seen' };
+}

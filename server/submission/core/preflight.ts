@@ -1,0 +1,109 @@
+import { extname } from 'node:path';
+import type { TrackedAgency } from '../../../common/agencies/agencies';
+import type { DurationPreflight } from '../../../common/agencies/preflight';
+import { resolveVideoDurationLimits } from '../../../common/agencies/video-duration';
+import { normalizePath } from '../../../common/paths';
+import { createSlotPool } from '../../../common/slot-pool';
+import { debugLog } from '../../lib/logger/debug-log';
+import { withFfmpegSlot } from '../../services/media/ffmpeg';
+import { updateVideoInfo } from '../../services/media/stored-video-info';
+import { hasAudioTrack, probeVideoInfo } from '../../services/media/video-probe';
+import { resolveShootDatesForFiles } from '../../services/metadata/dates/shoot-date-resolution';
+import { chunkedInQuery, getDb } from '../../services/storage/database';
+import { getSetting } from '../../services/storage/settings';
+import { VIDEO_EXTENSIONS } from './pipeline-shared';
+
+/** What an agency would refuse, found before anything leaves. The user is waiting meanwhile. */
+
+const PROBE_CONCURRENCY = 4;
+
+/** The time of the last change is often the day of an import: no date to assert to an agency. */
+export async function filesWithoutShootDate(paths: readonly string[]): Promise<string[]> {
+  const files = firstForms(paths);
+  const dates = await resolveShootDatesForFiles(files);
+  return files.filter((path) => (dates.get(path)?.origin ?? 'mtime') === 'mtime');
+}
+
+export function filesWithoutCategory(paths: readonly string[]): string[] {
+  const files = firstForms(paths);
+  const rows = rowsOf<{ file_path: string }>(
+    `SELECT file_path FROM image_metadata WHERE (category <> '' OR category2 <> '') AND file_path`,
+    files,
+  );
+  const withCategory = new Set(rows.map((row) => normalizePath(row.file_path)));
+  return files.filter((path) => !withCategory.has(normalizePath(path)));
+}
+
+/** A video that cannot be read holds no submission back. */
+export async function videosWithSound(paths: readonly string[]): Promise<string[]> {
+  const videos = paths.filter(isVideo);
+  const probes = createSlotPool(PROBE_CONCURRENCY);
+  const hasSound = await Promise.all(videos.map((path) => probes.run(() => hasAudioTrack(path))));
+  return videos.filter((_, at) => hasSound[at]);
+}
+
+interface DurationRow {
+  source_path: string;
+  duration_secs: number | null;
+}
+
+export async function checkVideoDurations(
+  agency: TrackedAgency,
+  paths: readonly string[],
+): Promise<DurationPreflight> {
+  const answer: DurationPreflight = { tooShort: [], tooLong: [], unknown: [] };
+  const videos = firstForms(paths.filter(isVideo));
+  if (videos.length === 0) return answer;
+  const limits = resolveVideoDurationLimits(getSetting('videoMinSeconds'), getSetting('videoMaxSeconds'));
+  const { minSec, maxSec } = limits[agency];
+
+  const stored = new Map<string, DurationRow>();
+  const query = 'SELECT source_path, duration_secs FROM thumbnails WHERE source_path';
+  for (const row of rowsOf<DurationRow>(query, videos)) {
+    const key = normalizePath(row.source_path);
+    const kept = stored.get(key);
+    if (!kept || (kept.duration_secs === null && row.duration_secs !== null)) stored.set(key, row);
+  }
+
+  await Promise.all(
+    videos.map(async (path) => {
+      const row = stored.get(normalizePath(path));
+      const duration = row?.duration_secs ?? (await probeDuration(path, row?.source_path));
+      if (duration === undefined) answer.unknown.push(path);
+      else if (duration < minSec) answer.tooShort.push(path);
+      else if (duration > maxSec) answer.tooLong.push(path);
+    }),
+  );
+  return answer;
+}
+
+/** Keeps what it learns, so that the next check need not ask again. */
+async function probeDuration(path: string, storedPath?: string): Promise<number | undefined> {
+  const info = await withFfmpegSlot(() => probeVideoInfo(path));
+  if (!Number.isFinite(info.duration)) return undefined;
+  try {
+    if (storedPath) updateVideoInfo(storedPath, info);
+  } catch (error) {
+    debugLog('ffmpeg', `Cannot keep the facts of ${path}:`, error);
+  }
+  return info.duration;
+}
+
+const isVideo = (path: string) => VIDEO_EXTENSIONS.has(extname(path).toLowerCase());
+
+/** Each file once, as it was first spelled. */
+function firstForms(paths: readonly string[]): string[] {
+  const forms = new Map<string, string>();
+  for (const path of paths) if (!forms.has(normalizePath(path))) forms.set(normalizePath(path), path);
+  return [...forms.values()];
+}
+
+/** `query` ends with the column that holds the path, which may be stored as sent or as its key. */
+function rowsOf<Row>(query: string, paths: readonly string[]): Row[] {
+  const terms = [...new Set(paths.flatMap((path) => [path, normalizePath(path)]))];
+  return chunkedInQuery(terms, (slice) =>
+    getDb()
+      .prepare<string[], Row>(`${query} IN (${slice.map(() => '?').join()})`)
+      .all(...slice),
+  );
+}

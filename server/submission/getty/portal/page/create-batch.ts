@@ -1,0 +1,125 @@
+import type { Page } from 'puppeteer-core';
+import { clockTime, localDay } from '../../../../../common/local-time';
+import { sleep } from '../../../../lib/waits';
+import { waitUntil } from '../../../browser/page-steps';
+import type { BatchContentType } from '../../../core/batch-grouping';
+import { log } from '../log';
+import { BATCH_SEL } from '../selectors';
+import { assertNotSignedOut } from '../urls';
+import { findAndClickCreateBatch, navigateToBatches } from './batches-page';
+import { countOf, type DomElement, dismissPopup, dismissPopups } from './dom';
+
+const CONTENT_TYPE_TO_SUBMISSION: Record<BatchContentType, string> = {
+  none: 'istock_creative_still',
+  editorial: 'istock_editorial_still',
+  illustration: 'istock_creative_illustration',
+  ai: 'istock_creative_still',
+  video: 'istock_creative_video',
+};
+
+const OPTION_SEL = '[role="option"]';
+const DIALOG_MS = 15_000;
+const NAME_ATTEMPTS = 3;
+
+export function toGettySubmissionType(contentType: BatchContentType): string {
+  return CONTENT_TYPE_TO_SUBMISSION[contentType];
+}
+
+/** Such as "202701030905", by the local clock. */
+export function generateBatchName(prefix = '', now = new Date()): string {
+  return prefix + (localDay(now) + clockTime(now).slice(0, 5)).replace(/\D/g, '');
+}
+
+/** Leaves the page on the new batch, and gives its id: empty when the address holds none. */
+export async function createBatch(
+  page: Page,
+  contentType: BatchContentType,
+  batchName: string,
+  onStep: (step: 'navigate' | 'submit', message: string) => void,
+  signal?: AbortSignal,
+): Promise<string> {
+  const type = toGettySubmissionType(contentType);
+  onStep('navigate', 'Navigating to batches page');
+  await navigateToBatches(page, signal);
+  onStep('navigate', 'Opening Create Batch dialog');
+  await clickCreateBatch(page, signal);
+  onStep('navigate', `Selecting submission type: ${type}`);
+  await selectSubmissionType(page, type);
+  onStep('navigate', `Setting batch name: ${batchName}`);
+  await setBatchName(page, batchName);
+  signal?.throwIfAborted();
+  onStep('submit', 'Creating batch');
+  return submitCreateBatch(page, signal);
+}
+
+async function clickCreateBatch(page: Page, signal?: AbortSignal): Promise<void> {
+  await dismissPopups(page);
+  log('Clicking Create Batch button...');
+  if (!(await findAndClickCreateBatch(page))) throw new Error('Create Batch button not found on page');
+  let mayClickAgain = true;
+  const isOpen = async () => {
+    const popup = await dismissPopup(page);
+    if (popup) {
+      // The agreement dialog swallows the click that brought it up.
+      log(`Dismissed popup: ${popup}`);
+      mayClickAgain = true;
+      await sleep(500, signal);
+      return false;
+    }
+    if ((await countOf(page, BATCH_SEL.submissionTypeSelect)) > 0) return true;
+    if (!mayClickAgain) return false;
+    log('Re-clicking Create Batch after popup dismissal...');
+    mayClickAgain = false;
+    await findAndClickCreateBatch(page);
+    return false;
+  };
+  const wait = { timeout: DIALOG_MS, interval: 500, label: 'wait-for-create-batch-dialog', signal };
+  if (!(await waitUntil(isOpen, wait))) {
+    throw new Error('Create Batch dialog did not open (submission type dropdown not found)');
+  }
+  log('Create Batch dialog opened');
+}
+
+async function selectSubmissionType(page: Page, type: string): Promise<void> {
+  log(`Selecting submission type: ${type}`);
+  const dropdown = await page.waitForSelector(BATCH_SEL.submissionTypeSelect, { timeout: 10_000 });
+  if (!dropdown) throw new Error('Submission type dropdown not found');
+  await dropdown.click();
+  await page.waitForSelector(OPTION_SEL, { visible: true, timeout: 5000 });
+  const option = await page.$(`${OPTION_SEL}[data-value="${type}"]`);
+  if (!option) throw new Error(`Submission type option "${type}" not found in dropdown`);
+  await option.click();
+  await page.waitForSelector(OPTION_SEL, { hidden: true, timeout: 3000 }).catch(() => {});
+  log(`Selected: ${type}`);
+}
+
+/** A field that is still mounting drops the first keys. A wrong name is no reason to give up. */
+async function setBatchName(page: Page, name: string): Promise<void> {
+  log(`Setting batch name: ${name}`);
+  const field = await page.waitForSelector(BATCH_SEL.batchNameInput, { visible: true, timeout: 10_000 });
+  if (!field) throw new Error('Batch name input not found');
+  for (let attempt = 1; attempt <= NAME_ATTEMPTS; attempt++) {
+    await field.click({ count: 3 });
+    await sleep(150);
+    await field.type(name, { delay: 50 });
+    const value = await field.evaluate((input) => (input as unknown as DomElement).value);
+    if (value === name) return log(`Batch name set: "${value}"`);
+    log(`Batch name incomplete (got "${value}", want "${name}") — retry ${attempt}/${NAME_ATTEMPTS}`);
+  }
+  log(`Batch name still incomplete after ${NAME_ATTEMPTS} attempts — proceeding with last value`);
+}
+
+async function submitCreateBatch(page: Page, signal?: AbortSignal): Promise<string> {
+  log('Clicking CREATE...');
+  const button = await page.waitForSelector(BATCH_SEL.createSubmitBtn, { timeout: 5000 });
+  if (!button) throw new Error('Create submit button not found');
+  await button.click();
+  log('Waiting for batch page to load...');
+  // By the address, which cannot be missed as a navigation can; the portal's network never goes quiet.
+  const idInAddress = () => /batches\/(\d+)/.exec(page.url())?.[1] ?? '';
+  await waitUntil(idInAddress, { timeout: 30_000, label: 'wait-for-batch-address', signal });
+  assertNotSignedOut(page.url());
+  await page.waitForSelector(BATCH_SEL.fileInput, { timeout: 15_000 });
+  log(`Batch created — ID: ${idInAddress()}, URL: ${page.url()}`);
+  return idInAddress();
+}

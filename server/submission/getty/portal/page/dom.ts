@@ -1,0 +1,59 @@
+import type { Page } from 'puppeteer-core';
+import { waitUntil } from '../../../browser/page-steps';
+
+/** As much of an element as the functions handed to the page use. They see nothing of their own module. */
+export interface DomElement {
+  textContent: string;
+  value: string;
+  checked: boolean;
+  disabled: boolean;
+  childElementCount: number;
+  parentElement: DomElement | null;
+  querySelector(selector: string): DomElement | null;
+  querySelectorAll(selector: string): Iterable<DomElement>;
+  closest(selector: string): DomElement | null;
+  getAttribute(name: string): string | null;
+  click(): void;
+  dispatchEvent(event: unknown): boolean;
+}
+
+declare const document: DomElement;
+
+const RELOAD_MS = 30_000;
+
+/** False when it failed or took too long; the next step reads what the page holds by then. */
+export function reload(page: Page, waitUntil: 'domcontentloaded' | 'networkidle2'): Promise<boolean> {
+  return page.reload({ waitUntil, timeout: RELOAD_MS }).then(
+    () => true,
+    () => false,
+  );
+}
+
+export function countOf(page: Page, selector: string): Promise<number> {
+  return page.evaluate((wanted) => [...document.querySelectorAll(wanted)].length, selector);
+}
+
+export function appears(
+  page: Page,
+  selector: string,
+  settings: { timeout: number; label: string; interval?: number; signal?: AbortSignal },
+): Promise<boolean> {
+  return waitUntil(async () => (await countOf(page, selector)) > 0, settings);
+}
+
+/** Clicks one of the two known pop-ups away, and says which. */
+export function dismissPopup(page: Page): Promise<'onesignal' | 'agreement' | null> {
+  return page.evaluate(() => {
+    const prompt = document.querySelector('#onesignal-slidedown-cancel-button');
+    const agree = [...document.querySelectorAll('.MuiDialog-paper button')].find(
+      (button) => button.textContent.trim() === 'Agree and Continue',
+    );
+    (prompt ?? agree)?.click();
+    if (prompt) return 'onesignal' as const;
+    return agree ? ('agreement' as const) : null;
+  });
+}
+
+export async function dismissPopups(page: Page): Promise<void> {
+  if ((await dismissPopup(page)) === 'onesignal') await dismissPopup(page);
+}

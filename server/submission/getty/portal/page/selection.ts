@@ -1,0 +1,128 @@
+/* Selects what is ready to submit, and takes single files out again. */
+import type { Page } from 'puppeteer-core';
+import { sleep } from '../../../../lib/waits';
+import { waitForCountStable, waitUntil } from '../../../browser/page-steps';
+import { sameNameKey } from '../../../core/same-name/same-name-guard';
+import { logAs } from '../log';
+import { CARD_SEL } from '../selectors';
+import { assertNotSignedOut } from '../urls';
+import { appears, countOf, type DomElement, reload } from './dom';
+import { classOf, namesOf, readTiles, type Tile, type TileInfo, toggleTiles } from './tiles';
+
+const MEDIA_NAME = /\.(jpe?g|png|tiff?|mp4|mov|avi|mkv)$/i;
+
+const log = logAs('getty-submit');
+const logStep = (line: string) => log(`[refreshAndSelectAll] ${line}`);
+
+declare const document: DomElement;
+
+/** Reloads, selects the tiles that are ready, and lists them. */
+export async function refreshAndSelectAll(page: Page, signal?: AbortSignal): Promise<TileInfo[]> {
+  logStep('Step 0: Reloading page…');
+  if (!(await reload(page, 'networkidle2'))) logStep('Page reload timed out — continuing anyway');
+  assertNotSignedOut(page.url());
+  logStep(`After reload: ${await countOf(page, CARD_SEL)} cards in DOM`);
+  await appears(page, CARD_SEL, { timeout: 15_000, label: 'wait-for-cards-after-reload', signal });
+
+  const byLabels = (await filterToReady(page, signal)) && (await selectAll(page, signal));
+  const tiles = byLabels ? await readTiles(page) : await selectByMarker(page, signal);
+
+  logStep('Step 5: Extracting filenames and IDs…');
+  const entries = tiles.flatMap(({ texts }) => {
+    const filename = texts.find((text) => MEDIA_NAME.test(text));
+    const id = texts.find((text) => text.startsWith('ID:'))?.replace(/^ID:\s*/, '');
+    return filename && id ? [{ filename, id }] : [];
+  });
+  const listed = entries.map(({ filename, id }) => `${filename}(${id})`).join(', ');
+  logStep(`Done: ${tiles.length} cards, ${entries.length} with filename+ID, files=[${listed}]`);
+  return entries;
+}
+
+/** A file in `notFound` may still be selected. */
+export async function deselectByFilename(
+  page: Page,
+  names: readonly string[],
+): Promise<{ deselected: string[]; notFound: string[] }> {
+  if (names.length === 0) return { deselected: [], notFound: [] };
+  const asked = new Set(names.map(sameNameKey));
+  const chosen = (await readTiles(page)).filter((tile) => tile.selected && asked.has(sameNameKey(tile.name)));
+  await toggleTiles(page, chosen);
+  const stillSelected = new Set((await selectedNames(page)).map(sameNameKey));
+  const deselected = namesOf(chosen).filter((name) => !stillSelected.has(sameNameKey(name)));
+  const dropped = new Set(deselected.map(sameNameKey));
+  const notFound = names.filter((name) => !dropped.has(sameNameKey(name)));
+  log(
+    `deselectByFilename: asked=${names.length}, dropped=${deselected.length}, notFound=[${notFound.join(', ')}]`,
+  );
+  return { deselected, notFound };
+}
+
+/** An empty text for each selected tile that shows no name. */
+export async function selectedNames(page: Page): Promise<string[]> {
+  return (await readTiles(page)).filter(({ selected }) => selected).map(({ name }) => name);
+}
+
+/** False when a label is missing, as in any language but English. */
+async function filterToReady(page: Page, signal?: AbortSignal): Promise<boolean> {
+  logStep('Step 1: Opening Search and filter panel…');
+  const opened = await page.evaluate(clickButtonInPage, 'Search and filter', false);
+  logStep(`Step 1 result: ${opened ? 'filter-panel-opened' : 'filter-panel-NOT-FOUND'}`);
+
+  logStep("Step 2: Waiting for 'Ready to submit' checkbox…");
+  const wait = { timeout: 5000, label: 'wait-for-ready-checkbox', signal };
+  if (opened) await waitUntil(() => page.evaluate(readyBoxInPage, false), wait);
+  const box = await page.evaluate(readyBoxInPage, true);
+  logStep(`Step 2 result: ${box ?? 'ready-checkbox-NOT-FOUND'}`);
+  if (!box) return false;
+
+  // "Select all" selects nothing while the grid is being drawn anew.
+  logStep('Step 3: Waiting for filtered grid to settle…');
+  logStep(`Step 3: grid settled at ${await waitForCountStable(page, CARD_SEL, { signal })} card(s)`);
+  await sleep(500, signal);
+  logStep(`After filter: ${await countOf(page, CARD_SEL)} cards visible`);
+  return true;
+}
+
+async function selectAll(page: Page, signal?: AbortSignal): Promise<boolean> {
+  logStep('Step 4: Clicking Select all…');
+  const clicked = await page.evaluate(clickButtonInPage, 'Select all', true);
+  logStep(`Step 4 result: ${clicked ? 'select-all-clicked' : 'select-all-NOT-FOUND'}`);
+  if (!clicked) return false;
+  const shows = async () => {
+    const tiles = await readTiles(page);
+    return tiles.length === 0 || tiles.some(({ selected }) => selected);
+  };
+  await waitUntil(shows, { timeout: 5000, label: 'wait-for-selection-applied', signal });
+  return true;
+}
+
+/** Slower, but the same in every language. */
+async function selectByMarker(page: Page, signal?: AbortSignal): Promise<Tile[]> {
+  await waitForCountStable(page, CARD_SEL, { signal });
+  const ready = (await readTiles(page)).filter((tile) => classOf(tile) === 'ready');
+  logStep(`A label is missing — selecting ${ready.length} ready tile(s) one by one`);
+  const unselected = ready.filter(({ selected }) => !selected);
+  await toggleTiles(page, unselected);
+  return ready;
+}
+
+function clickButtonInPage(label: string, exactly: boolean): boolean {
+  const button = [...document.querySelectorAll('button')].find(({ textContent }) =>
+    exactly ? textContent.trim() === label : textContent.includes(label),
+  );
+  button?.click();
+  return button !== undefined;
+}
+
+/** What was found, in the words of the log. */
+function readyBoxInPage(tick: boolean): string | null {
+  for (const box of document.querySelectorAll('input[type="checkbox"]')) {
+    const label = (box.closest('label') ?? box.parentElement)?.textContent ?? '';
+    if (!label.includes('Ready to submit')) continue;
+    const count = /Ready to submit\s*\((\d+)\)/.exec(label)?.[1] ?? '?';
+    if (box.checked) return `ready-checkbox-already-checked(${count})`;
+    if (tick) box.click();
+    return `ready-checkbox-checked(${count})`;
+  }
+  return null;
+}

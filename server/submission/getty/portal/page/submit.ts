@@ -1,0 +1,113 @@
+/* The Submit button, and the reading of what it did. */
+import type { Page } from 'puppeteer-core';
+import { errorText } from '../../../../lib/error-text';
+import { sleep } from '../../../../lib/waits';
+import { waitUntil } from '../../../browser/page-steps';
+import { logAs } from '../log';
+import { CARD_SEL, SUBMIT_OK_SEL, SUBMIT_SEL } from '../selectors';
+import { isSignInAddress } from '../urls';
+import { appears, countOf, type DomElement, dismissPopups, reload } from './dom';
+import { isInReview, readTiles, type TileInfo } from './tiles';
+
+const MAX_RETRIES = 5;
+const RETRY_DELAY_MS = 5000;
+const REGISTER_MS = 3000;
+
+const log = logAs('getty-submit');
+
+declare const document: DomElement;
+
+export async function hasSubmitButton(page: Page): Promise<boolean> {
+  return (await countOf(page, SUBMIT_SEL)) > 0;
+}
+
+/** Whether Submit was clicked; only the read-back tells what went. A stop counts until the click and no longer. */
+export async function submitBatch(page: Page, signal?: AbortSignal): Promise<boolean> {
+  if (!(await appears(page, SUBMIT_SEL, { timeout: 10_000, label: 'wait-for-submit', signal }))) {
+    log('[submitBatch] Submit button NOT FOUND (10s) — files uploaded but NOT submitted');
+    return false;
+  }
+  log('[submitBatch] Submit button FOUND');
+  // The portal disables it for a moment after each change of the selection.
+  const isEnabled = async () => !(await readButton(page, SUBMIT_SEL)).disabled;
+  const wait = { timeout: 10_000, interval: 500, label: 'wait-for-submit-enabled', signal };
+  const enabled = await waitUntil(isEnabled, wait);
+  const { disabled, text } = await readButton(page, SUBMIT_SEL);
+  log(`Submit button state: enabled-wait=${enabled}, disabled=${disabled}, text="${text}"`);
+  if (!enabled || disabled) {
+    log(`[submitBatch] Submit button STILL DISABLED after 10s wait (text=${text}) — NOT submitting`);
+    return false;
+  }
+  await dismissPopups(page);
+  if (signal?.aborted) return false;
+  await page.click(SUBMIT_SEL);
+  log(`[submitBatch] Submit button CLICKED (text=${text})`);
+  // The confirmation may have left whatever fails here, so the read-back must follow.
+  await confirm(page).catch((error: unknown) => log(`[submitBatch] Confirming failed: ${errorText(error)}`));
+  return true;
+}
+
+/**
+ * The portal marks the tiles over several seconds, so a count that stands still proves nothing. Ends early on the
+ * sign-in page. Fails only when no attempt could read the page.
+ */
+export async function scrapeAwaitingReviewIds(
+  page: Page,
+  expected = 0,
+  signal?: AbortSignal,
+): Promise<TileInfo[]> {
+  let kept: TileInfo[] | undefined;
+  await sleep(REGISTER_MS, signal);
+  for (let attempt = 1; attempt <= MAX_RETRIES; attempt++) {
+    signal?.throwIfAborted();
+    if (!(await reload(page, 'networkidle2'))) log('Post-submit page reload timed out — continuing anyway');
+    if (isSignInAddress(page.url())) break;
+    try {
+      const found = await readReviewTiles(page, signal);
+      log(`Scrape attempt ${attempt}/${MAX_RETRIES}: ${found.length} review tile(s), expected ${expected}`);
+      if (!kept || found.length > kept.length) kept = found;
+    } catch (error) {
+      log(`Scrape attempt ${attempt}/${MAX_RETRIES} failed: ${errorText(error)}`);
+      const isHopeless = attempt === MAX_RETRIES || page.isClosed();
+      if (isHopeless && !kept) throw error;
+      if (isHopeless) break;
+    }
+    if (attempt === MAX_RETRIES || (expected > 0 && (kept?.length ?? 0) >= expected)) break;
+    log(`Waiting ${RETRY_DELAY_MS / 1000}s before retry…`);
+    await sleep(RETRY_DELAY_MS, signal);
+  }
+  log(`Found ${kept?.length ?? 0} "Awaiting review" file(s) with IDs`);
+  return kept ?? [];
+}
+
+async function confirm(page: Page): Promise<void> {
+  if (!(await appears(page, SUBMIT_OK_SEL, { timeout: 15_000, label: 'wait-for-confirm-dialog' }))) {
+    return log(
+      "[submitBatch] Confirm dialog ('YES, SUBMIT') NOT FOUND within 15s — 'YES, SUBMIT' NOT clicked, submission likely NOT confirmed",
+    );
+  }
+  log(`[submitBatch] Confirm dialog FOUND, button text: "${(await readButton(page, SUBMIT_OK_SEL)).text}"`);
+  await page.click(SUBMIT_OK_SEL);
+  log("[submitBatch] 'YES, SUBMIT' CLICKED");
+  const isGone = async () => (await countOf(page, SUBMIT_OK_SEL)) === 0;
+  const closed = await waitUntil(isGone, { timeout: 15_000, label: 'wait-for-confirm-dialog-close' });
+  log(`[submitBatch] Confirm dialog closed: ${closed}`);
+  await sleep(REGISTER_MS);
+  log('[submitBatch] Post-submit wait complete');
+}
+
+async function readReviewTiles(page: Page, signal?: AbortSignal): Promise<TileInfo[]> {
+  const wait = { timeout: 15_000, label: 'wait-for-cards-after-submit-reload', signal };
+  if (!page.isClosed()) await appears(page, CARD_SEL, wait);
+  return (await readTiles(page))
+    .filter(isInReview)
+    .flatMap(({ name, id }) => (id ? [{ filename: name, id: /\d+/.exec(id.shown)?.[0] ?? id.shown }] : []));
+}
+
+/** One that is not there counts as disabled. */
+function readButton(page: Page, selector: string): Promise<{ disabled: boolean; text: string }> {
+  return page.evaluate((wanted) => {
+    const button = document.querySelector(wanted);
+    return { disabled: !button || button.disabled, text: button?.textContent.trim() ?? '' };
+  }, selector);
+}

@@ -1,0 +1,104 @@
+/* The cards of a batch page, read in one way for every step. */
+import type { Page } from 'puppeteer-core';
+import { CARD_FILE_NAME_SEL, CARD_ID_PREFIX, CARD_MARKERS, CARD_SEL } from '../selectors';
+import type { DomElement } from './dom';
+
+type Marker = keyof typeof CARD_MARKERS;
+
+/** "other": caught between two renders. */
+export type CardClass = Marker | 'other';
+export type CardCounts = Record<CardClass | 'total', number>;
+
+export interface Tile {
+  /** Its place on the page. */
+  index: number;
+  /** Empty while the portal shows none. */
+  name: string;
+  /** From the markup, and as it is shown. Null without that element. */
+  id: { marked: string; shown: string } | null;
+  /** Of its innermost elements. */
+  texts: string[];
+  /** By rank. */
+  markers: Marker[];
+  selected: boolean;
+}
+
+/** A file as the portal shows it. */
+export interface TileInfo {
+  filename: string;
+  id: string;
+}
+
+declare const document: DomElement;
+declare const MouseEvent: new (type: string, init: object) => unknown;
+
+const HOOKS = { card: CARD_SEL, name: CARD_FILE_NAME_SEL, idPrefix: CARD_ID_PREFIX, markers: CARD_MARKERS };
+
+export function readTiles(page: Page): Promise<Tile[]> {
+  return page.evaluate(tilesInPage, HOOKS);
+}
+
+/** One at a time: the portal draws the grid anew after each. Whether it took must be read afterwards. */
+export function toggleTiles(page: Page, tiles: readonly Tile[]): Promise<void> {
+  const places = tiles.map(({ index }) => index);
+  return page.evaluate(toggleInPage, CARD_SEL, places);
+}
+
+export function classOf(tile: Pick<Tile, 'markers'>): CardClass {
+  return tile.markers[0] ?? 'other';
+}
+
+export function isInReview(tile: Tile): boolean {
+  return tile.markers.includes('review');
+}
+
+export function namesOf(tiles: readonly Tile[]): string[] {
+  return tiles.map(({ name }) => name).filter(Boolean);
+}
+
+export async function classifyCards(page: Page): Promise<CardCounts> {
+  const tiles = await readTiles(page);
+  const counts = { total: tiles.length, ghost: 0, invalid: 0, ready: 0, review: 0, incomplete: 0, other: 0 };
+  for (const tile of tiles) counts[classOf(tile)]++;
+  return counts;
+}
+
+export async function scrapeIncompleteFilenames(page: Page): Promise<string[]> {
+  const tiles = await readTiles(page).catch(() => []);
+  return namesOf(tiles.filter((tile) => classOf(tile) === 'incomplete'));
+}
+
+/** Names by contribution id. Empty when the page cannot be read. */
+export async function scrapeContributionNames(page: Page): Promise<Map<string, string>> {
+  const tiles = await readTiles(page).catch(() => []);
+  return new Map(tiles.flatMap(({ id, name }) => (id?.marked && name ? [[id.marked, name] as const] : [])));
+}
+
+function tilesInPage(hooks: typeof HOOKS): Tile[] {
+  return [...document.querySelectorAll(hooks.card)].map((card, index) => {
+    const id = card.querySelector(`[data-cy^="${hooks.idPrefix}"]`);
+    return {
+      index,
+      name: card.querySelector(hooks.name)?.textContent.trim() ?? '',
+      id: id && {
+        marked: (id.getAttribute('data-cy') ?? '').slice(hooks.idPrefix.length),
+        shown: id.textContent.trim(),
+      },
+      texts: [...card.querySelectorAll('*')]
+        .filter((element) => element.childElementCount === 0)
+        .map((element) => element.textContent.trim()),
+      markers: (Object.keys(hooks.markers) as Marker[]).filter((key) =>
+        card.querySelector(hooks.markers[key]),
+      ),
+      selected: card.getAttribute('data-cy-selected') === 'true',
+    };
+  });
+}
+
+async function toggleInPage(card: string, places: number[]): Promise<void> {
+  for (const place of places) {
+    const click = new MouseEvent('click', { bubbles: true, ctrlKey: true, metaKey: true });
+    [...document.querySelectorAll(card)][place]?.dispatchEvent(click);
+    await new Promise((resolve) => setTimeout(resolve, 100));
+  }
+}

@@ -1,0 +1,107 @@
+/* Files through the batch page's own upload control. */
+import { stat } from 'node:fs/promises';
+import { resolve } from 'node:path';
+import type { ElementHandle, Page } from 'puppeteer-core';
+import { sleep } from '../../../../lib/waits';
+import { waitUntil } from '../../../browser/page-steps';
+import { log } from '../log';
+import { BATCH_SEL, CARD_FILE_NAME_SEL, CARD_MARKERS, CARD_SEL, SKELETON_SEL } from '../selectors';
+import { assertNotSignedOut } from '../urls';
+import { appears, countOf, type DomElement, reload } from './dom';
+
+const UPLOAD_TIMEOUT_MS = 300_000;
+const VIDEO_EXTRA_PER_FILE_MS = 30_000;
+/** 2.5 Mbit/s. */
+const SLOWEST_BYTES_PER_SECOND = 312_500;
+const INITIAL_WAIT_MS = 10_000;
+const SKELETON_STABLE_MS = 10_000;
+const SKELETON_POLL_MS = 15_000;
+const POST_UPLOAD_DELAY_MS = 10_000;
+
+declare const document: DomElement;
+
+/** The reload that follows ends the page's own uploads, so this must be enough for a slow line. */
+export function uploadLimitMs(sizes: readonly number[], isVideo: boolean): number {
+  const bytes = sizes.reduce((sum, size) => sum + size, 0);
+  const forVideos = isVideo ? sizes.length * VIDEO_EXTRA_PER_FILE_MS : 0;
+  return UPLOAD_TIMEOUT_MS + forVideos + Math.ceil(bytes / SLOWEST_BYTES_PER_SECOND) * 1000;
+}
+
+/** Hands the files over, waits until the portal has taken them in, and reloads. */
+export async function uploadFiles(
+  page: Page,
+  filePaths: readonly string[],
+  onStep: (message: string) => void,
+  isVideo: boolean,
+  signal: AbortSignal,
+): Promise<void> {
+  if (filePaths.length === 0) return log('No files to upload — skipping');
+  onStep(`Uploading ${filePaths.length} file(s)`);
+  const input: ElementHandle | null = await page.waitForSelector(BATCH_SEL.fileInput, { timeout: 15_000 });
+  if (!input) throw new Error('File upload input not found on batch page');
+  const limitMs = uploadLimitMs(await Promise.all(filePaths.map(sizeOf)), isVideo);
+  await input.uploadFile(...filePaths.map((path) => resolve(path)));
+  log(`Upload limit: ${limitMs / 1000}s${isVideo ? ` (${filePaths.length} video file(s))` : ''}`);
+  const deadline = Date.now() + limitMs;
+
+  // A small file may have its card before a placeholder was seen.
+  const firstSign = { timeout: INITIAL_WAIT_MS, interval: 1000, label: 'wait-for-upload-start', signal };
+  await appears(page, `${SKELETON_SEL}, ${CARD_SEL}`, firstSign);
+  await waitForPlaceholdersToGo(page, deadline, onStep, signal);
+
+  if (!(await reload(page, 'domcontentloaded'))) log('Page reload timed out — continuing anyway');
+  assertNotSignedOut(page.url());
+  const cards = { timeout: POST_UPLOAD_DELAY_MS, interval: 1000, label: 'wait-for-uploaded-cards', signal };
+  await waitUntil(async () => (await countOf(page, CARD_SEL)) >= filePaths.length, cards);
+  signal.throwIfAborted();
+  log('File upload complete');
+}
+
+/** The names on the cards whose file the portal refused. None when the page cannot be read. */
+export async function detectFailedUploads(page: Page): Promise<string[]> {
+  const names = await page
+    .evaluate(refusedInPage, CARD_MARKERS.invalid, CARD_SEL, CARD_FILE_NAME_SEL)
+    .catch(() => []);
+  if (names.length > 0) log(`Detected ${names.length} failed upload(s): ${names.join(', ')}`);
+  return names;
+}
+
+async function waitForPlaceholdersToGo(
+  page: Page,
+  deadline: number,
+  onStep: (message: string) => void,
+  signal: AbortSignal,
+): Promise<void> {
+  let noneSince: number | undefined;
+  while (Date.now() < deadline) {
+    const count = await countOf(page, SKELETON_SEL).catch((error: unknown) => {
+      // A closed window will never count anything again.
+      if (page.isClosed() || !page.browser().connected) throw error;
+      return 1;
+    });
+    noneSince = count === 0 ? (noneSince ?? Date.now()) : undefined;
+    if (noneSince === undefined) onStep(`Still processing — skeletons: ${count}`);
+    else if (Date.now() - noneSince < SKELETON_STABLE_MS)
+      log(`Skeletons at 0 for ${Date.now() - noneSince}ms`);
+    else {
+      log('Upload complete — skeletons stable at 0 for 10s');
+      return onStep('Upload processing complete');
+    }
+    await sleep(SKELETON_POLL_MS, signal);
+    signal.throwIfAborted();
+  }
+}
+
+function sizeOf(path: string): Promise<number> {
+  return stat(path).then(
+    ({ size }) => size,
+    () => 0,
+  );
+}
+
+function refusedInPage(marker: string, card: string, name: string): string[] {
+  return [...document.querySelectorAll(marker)]
+    .map((mark) => mark.closest(card) ?? (mark.closest('[class]') ?? mark).parentElement)
+    .map((holder) => holder?.querySelector(name)?.textContent.trim() ?? '')
+    .filter(Boolean);
+}

@@ -1,0 +1,41 @@
+import { AGENCIES } from '../../../../common/agencies/agencies';
+
+export const ESP_HOST = AGENCIES.getty.website;
+export const BATCHES_PATH = '/contribute/batches';
+export const BATCHES_API = '/api/submission/v1/submission_batches';
+
+export const PORTAL_URLS = { portal: ESP_HOST, batches: ESP_HOST + BATCHES_PATH } as const;
+
+export const NO_UPLOAD_HOST_ERROR =
+  "The address of Getty's upload bucket is not known: set the environment variable CVO_GETTY_UPLOAD_HOST.";
+
+export function signInUrl(returnUrl = BATCHES_PATH): string {
+  return `${ESP_HOST}/sign-in?returnUrl=${returnUrl}`;
+}
+
+export function batchUrl(batchId: string): string {
+  return `${PORTAL_URLS.batches}/${batchId}`;
+}
+
+export function isSignInAddress(url: string): boolean {
+  return url.includes('/sign-in');
+}
+
+/** A time-out leaves a blank page, and a broken line Chrome's own error page: neither is the portal. */
+export function isSignedInAddress(url: string): boolean {
+  return url.startsWith('http') && !isSignInAddress(url);
+}
+
+export function assertNotSignedOut(url: string): void {
+  if (!isSignInAddress(url)) return;
+  throw new Error(
+    `Getty signed us out — the portal sent us to its sign-in page (${url}). Run this folder's submission again; Getty may open a window asking you to sign in.`,
+  );
+}
+
+/** There is no default: nobody guesses a host that files are sent to. */
+export function bucketOrigin(): string {
+  const host = process.env.CVO_GETTY_UPLOAD_HOST?.trim();
+  if (!host) throw new Error(NO_UPLOAD_HOST_ERROR);
+  return `https://${host.replace(/^https?:\/\/|\/+$/g, '')}`;
+}

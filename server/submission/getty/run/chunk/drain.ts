@@ -1,0 +1,96 @@
+/* Submitting too early leaves files behind; waiting for the last slow one can take an hour. */
+import type { Page } from 'puppeteer-core';
+import { SETTINGS_DEFAULTS } from '../../../../../common/settings-defaults';
+import { sleep } from '../../../../lib/waits';
+import { getSetting } from '../../../../services/storage/settings';
+import { type Emit, emitBrowser } from '../../../core/run-voice';
+import { logAs } from '../../portal/log';
+import { reload } from '../../portal/page/dom';
+import { type CardCounts, classifyCards } from '../../portal/page/tiles';
+import { assertNotSignedOut } from '../../portal/urls';
+
+export interface DrainResult extends CardCounts {
+  exitReason: 'drained' | 'stragglers-cap' | 'absolute-cap';
+  elapsedMs: number;
+}
+
+export interface DrainOutcome {
+  reportIncomplete: boolean;
+  /** Null when there is something to submit. */
+  skipReason: string | null;
+}
+
+const POLL_INTERVAL_MS = 10_000;
+const POST_RELOAD_SETTLE_MS = 5000;
+const MINUTE_MS = 60_000;
+
+const log = logAs('getty-drain');
+
+export async function waitProcessingDrain(
+  page: Page,
+  signal: AbortSignal,
+  emit: Emit,
+  label: string,
+): Promise<DrainResult> {
+  const start = Date.now();
+  const maxWaitMin = minutesOf('gettyMaxWaitMin');
+  const earlyExitMin = Math.min(minutesOf('gettyEarlyExitMin'), maxWaitMin);
+  const say = (message: string) => emitBrowser(emit, message, 'wait-processing');
+  const endIfStopped = () => {
+    if (signal.aborted) throw new Error('waitProcessingDrain aborted', { cause: signal.reason ?? 'aborted' });
+  };
+
+  for (;;) {
+    endIfStopped();
+    // The portal's live updates do not reliably reach an automated page.
+    log('poll reload (force fresh DOM before classify)');
+    if (!(await reload(page, 'domcontentloaded'))) log('poll reload timed out — continuing anyway');
+    await sleep(POST_RELOAD_SETTLE_MS, signal);
+    endIfStopped();
+    assertNotSignedOut(page.url());
+
+    const counts = await classifyCards(page);
+    const { total, ready, incomplete } = counts;
+    const elapsedMs = Date.now() - start;
+    const inFlight = counts.ghost + counts.other;
+    const settled = ready + counts.invalid + counts.review;
+    const lacking = incomplete > 0 ? `; ${incomplete} need metadata` : '';
+    say(`Waiting for Getty to finish processing${label}: ${settled} / ${total} ready${lacking}`);
+    const end = (exitReason: DrainResult['exitReason'], message?: string) => {
+      const caps = `caps ${earlyExitMin}/${maxWaitMin} min`;
+      log(
+        `${message ?? exitReason} after ${Math.round(elapsedMs / 1000)}s, ${caps}: ${JSON.stringify(counts)}`,
+      );
+      if (message) say(message);
+      return { ...counts, exitReason, elapsedMs };
+    };
+
+    // Without any card the grid has not been drawn yet.
+    if (total > 0 && inFlight === 0) return end('drained');
+    if (ready > 0 && elapsedMs >= earlyExitMin * MINUTE_MS) {
+      const message = `Proceeding with ${ready} ready files; ${inFlight} still in progress (Getty was slow)`;
+      return end('stragglers-cap', message);
+    }
+    if (elapsedMs >= maxWaitMin * MINUTE_MS) {
+      const message = `Getty processing did not finish within ${maxWaitMin} minutes — proceeding with what's ready`;
+      return end('absolute-cap', message);
+    }
+    await sleep(POLL_INTERVAL_MS, signal);
+  }
+}
+
+export function classifyDrainOutcome({ ready, incomplete, invalid }: CardCounts): DrainOutcome {
+  const reportIncomplete = incomplete > 0;
+  if (ready > 0) return { reportIncomplete, skipReason: null };
+  if (incomplete === 0) {
+    return { reportIncomplete, skipReason: 'failed Getty validation or did not finish processing' };
+  }
+  return {
+    reportIncomplete,
+    skipReason: invalid > 0 ? 'need metadata or failed Getty validation' : 'need metadata',
+  };
+}
+
+function minutesOf(key: 'gettyEarlyExitMin' | 'gettyMaxWaitMin'): number {
+  return Number.parseInt(getSetting(key) ?? '', 10) || Number(SETTINGS_DEFAULTS[key]);
+}

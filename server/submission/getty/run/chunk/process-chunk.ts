@@ -1,0 +1,89 @@
+import { getSetting } from '../../../../services/storage/settings';
+import type { BatchContentType } from '../../../core/batch-grouping';
+import { emitBrowser, emitError, emitStage } from '../../../core/run-voice';
+import { createBatch, generateBatchName, toGettySubmissionType } from '../../portal/page/create-batch';
+import { scrapeIncompleteFilenames } from '../../portal/page/tiles';
+import { applyChunkMetadata } from '../metadata/apply';
+import { type Chunk, failFile, type GettyChunkEntry, type GettyRun, logRun } from '../run-state';
+import { runPostSubmitCleanup } from './cleanup';
+import { classifyDrainOutcome, type DrainResult, waitProcessingDrain } from './drain';
+import { skipSubmit, submitReady } from './submit';
+import { uploadChunk } from './upload';
+
+const CONTENT_TYPE_LABEL: Record<BatchContentType, string> = {
+  none: 'creative',
+  editorial: 'editorial',
+  illustration: 'illustration',
+  ai: 'AI-generated',
+  video: 'video',
+};
+
+/** From an empty batch to stored statuses. What it throws ends the run. */
+export async function processChunk(
+  run: GettyRun,
+  contentType: BatchContentType,
+  entries: readonly GettyChunkEntry[],
+  label: string,
+): Promise<void> {
+  const { emit, signal, summary, session } = run;
+  const startedAt = new Date().toISOString();
+  const count = entries.length;
+
+  emitBrowser(
+    emit,
+    `Creating batch: ${CONTENT_TYPE_LABEL[contentType]} (${count} files)${label}`,
+    'navigate',
+  );
+  const name = generateBatchName(contentType === 'video' ? 'Video_' : '');
+  logRun(`Batch "${name}" is of type ${toGettySubmissionType(contentType)}`);
+  const onStep = (step: string, message: string) => emitBrowser(emit, message, step);
+  const batchId = await createBatch(session.page, contentType, name, onStep, signal);
+  const chunk: Chunk = {
+    get page() {
+      return session.page;
+    },
+    emit,
+    signal,
+    summary,
+    folder: run.options.folder,
+    contentType,
+    entries,
+    label,
+    startedAt,
+    batchId,
+    failed: new Set(),
+  };
+  if (!batchId) {
+    emitError(emit, 'error', `Batch creation failed for ${contentType}${label}`);
+    for (const entry of entries) failFile(chunk, entry, 'Batch creation failed');
+    return;
+  }
+
+  emitBrowser(emit, `Uploading ${count} file(s) to batch ${batchId}${label}…`, 'navigate');
+  emitStage(emit, 'uploading', `Uploading ${count} file(s) to Getty ESP${label}…`);
+  await uploadChunk(chunk, getSetting('gettyApiUpload') === 'true');
+  const heldBack = await applyChunkMetadata(chunk);
+
+  const drain = await drainOf(chunk);
+  const { reportIncomplete, skipReason } = classifyDrainOutcome(drain);
+  if (reportIncomplete) {
+    const names = await scrapeIncompleteFilenames(chunk.page);
+    const listed = names.length > 0 ? `: ${names.join(', ')}` : '';
+    emitBrowser(emit, `${drain.incomplete} file(s) need metadata — not submitted${listed}${label}`, 'submit');
+  }
+  const confirmed = skipReason
+    ? await skipSubmit(run, chunk, drain, skipReason)
+    : await submitReady(run, chunk, heldBack);
+  await runPostSubmitCleanup(chunk, confirmed, run.options.dryRun);
+}
+
+async function drainOf(chunk: Chunk): Promise<DrainResult> {
+  try {
+    const drain = await waitProcessingDrain(chunk.page, chunk.signal, chunk.emit, chunk.label);
+    logRun(`Processing wait ended with ${drain.exitReason}${chunk.label}: ${JSON.stringify(drain)}`);
+    return drain;
+  } catch (error) {
+    if (chunk.signal.aborted) logRun(`waitProcessingDrain aborted${chunk.label} — clean stop`);
+    throw error;
+  }
+}

@@ -1,0 +1,108 @@
+/* The end of a chunk. Both ways give the files that the portal shows as awaiting review, stored by then. */
+import { safeGoto } from '../../../browser/navigation';
+import { emitBrowser, emitNews } from '../../../core/run-voice';
+import { recordAgencyPage } from '../../../recorder/recorder';
+import { deselectByFilename, refreshAndSelectAll, selectedNames } from '../../portal/page/selection';
+import { hasSubmitButton, scrapeAwaitingReviewIds, submitBatch } from '../../portal/page/submit';
+import type { CardCounts, TileInfo } from '../../portal/page/tiles';
+import { BATCH_SEL } from '../../portal/selectors';
+import { batchUrl, isSignInAddress } from '../../portal/urls';
+import type { HeldBack } from '../metadata/releases';
+import { type Chunk, entryNamed, failFile, type GettyChunkEntry, type GettyRun, logRun } from '../run-state';
+import { recordOutcome } from './records';
+
+export async function submitReady(
+  run: GettyRun,
+  chunk: Chunk,
+  heldBack: HeldBack,
+): Promise<GettyChunkEntry[]> {
+  const { page, label, signal } = chunk;
+  const { dryRun } = run.options;
+  const say = (message: string) => emitBrowser(chunk.emit, message, 'submit');
+  emitBrowser(chunk.emit, `Refreshing page${label}…`, 'navigate');
+  const ready = await refreshAndSelectAll(page, signal);
+  await recordAgencyPage(page, { agency: 'getty', step: 'submit-page' });
+  // After the selection, since the portal calls a file ready whatever became of its release.
+  const unsure = await holdBack(chunk, heldBack, ready);
+  signal.throwIfAborted();
+
+  if (unsure > 0) {
+    say(`Could not hold back ${unsure} file(s) without a confirmed release — skipping submit${label}`);
+  } else if (ready.length === 0) say(`No cards ready after refresh${label} — skipping submit`);
+  else if (dryRun) {
+    const button = (await hasSubmitButton(page)) ? 'Submit found but not clicked.' : 'Submit not found.';
+    say(`DRY RUN: ${ready.length} file(s) ready${label}. ${button}`);
+  } else {
+    return run.despiteStop(async () => {
+      say(`Clicking Submit${label}…`);
+      const clicked = await submitBatch(page, signal);
+      logRun(`Submit clicked${label}: ${clicked}`);
+      if (!clicked) signal.throwIfAborted();
+      return verify(run, chunk, clicked ? undefined : signal);
+    });
+  }
+  return dryRun ? [] : verify(run, chunk, signal);
+}
+
+export async function skipSubmit(
+  run: GettyRun,
+  chunk: Chunk,
+  cards: CardCounts,
+  reason: string,
+): Promise<GettyChunkEntry[]> {
+  const message = `No files ready to submit — ${cards.total} file(s) ${reason} — skipping submit${chunk.label}`;
+  emitBrowser(chunk.emit, message, 'wait-processing');
+  const { dryRun } = run.options;
+  // The user may have submitted some in the window.
+  if (cards.review > 0 && !dryRun) return verify(run, chunk, chunk.signal);
+  for (const entry of chunk.entries) failFile(chunk, entry, `Not submitted — ${reason}`);
+  return dryRun ? [] : recordOutcome(run.options, chunk, [], `${reason} — not submitted`);
+}
+
+/** Gives the number of files that may still be selected. */
+async function holdBack(chunk: Chunk, heldBack: HeldBack, ready: readonly TileInfo[]): Promise<number> {
+  const held = chunk.entries.filter(({ absPath }) => heldBack.has(absPath));
+  if (held.length === 0) return 0;
+  // A file that is not ready was not selected, and must not keep the others from going.
+  const readyEntries = ready.map(({ filename }) => entryNamed(chunk, filename));
+  const names = held.filter((entry) => readyEntries.includes(entry)).map(({ file }) => file);
+  const { notFound } = await deselectByFilename(chunk.page, names);
+  for (const { file, absPath } of held) {
+    emitBrowser(chunk.emit, `Held back ${file} — ${heldBack.get(absPath)}`, 'submit');
+  }
+  // Unless it hides behind a selected tile with no name that we know.
+  const hasStranger = (await selectedNames(chunk.page)).some((name) => !entryNamed(chunk, name));
+  return notFound.length + (hasStranger ? held.length - names.length : 0);
+}
+
+async function verify(run: GettyRun, chunk: Chunk, signal?: AbortSignal): Promise<GettyChunkEntry[]> {
+  const { emit, label, folder, batchId } = chunk;
+  const readBack = () => scrapeAwaitingReviewIds(chunk.page, chunk.entries.length, signal);
+  const isSignedOut = () => isSignInAddress(chunk.page.url());
+  emitBrowser(emit, `Verifying submitted files${label}…`, 'submit');
+  let inReview = await readBack();
+  // Files that went but were never seen to go would be submitted again.
+  if (isSignedOut() && !chunk.signal.aborted && (await signInAgain(run, chunk))) {
+    const again = await readBack();
+    if (again.length > inReview.length) inReview = again;
+  }
+  await recordAgencyPage(chunk.page, { agency: 'getty', step: 'submit-result' });
+  const confirmed = recordOutcome(run.options, chunk, inReview);
+  emitNews(emit, { type: 'pipeline:batch-submitted', submitted: inReview.length, folder });
+  if (isSignedOut() && confirmed.length < chunk.entries.length) {
+    const warning = `Getty signed us out before the submit could be verified. Look at batch ${batchId} on Getty ESP before you submit these files again${label}.`;
+    emitBrowser(emit, warning, 'submit');
+    throw new Error(warning);
+  }
+  return confirmed;
+}
+
+async function signInAgain(run: GettyRun, chunk: Chunk): Promise<boolean> {
+  try {
+    if (!(await run.logIn()).ok) return false;
+    await safeGoto(chunk.page, batchUrl(chunk.batchId), { waitForSelector: BATCH_SEL.fileInput });
+    return true;
+  } catch {
+    return false;
+  }
+}

@@ -1,0 +1,73 @@
+import { errorText } from '../../../../lib/error-text';
+import { emitBrowser, emitFile, emitNews } from '../../../core/run-voice';
+import { recordAgencyPage } from '../../../recorder/recorder';
+import { reload } from '../../portal/page/dom';
+import { detectFailedUploads, uploadFiles } from '../../portal/page/upload';
+import { type Chunk, entryNamed, failFile, type GettyChunkEntry, logRun, pathsOf } from '../run-state';
+import { uploadFilesViaApi } from './api-upload';
+import { clearOwnStatus } from './records';
+
+/** Whatever the API does not deliver goes through the page. */
+export async function uploadChunk(chunk: Chunk, useApi: boolean): Promise<void> {
+  const { page, summary } = chunk;
+  const left = useApi ? await runApiUpload(chunk) : chunk.entries;
+  chunk.signal.throwIfAborted();
+  if (left.length > 0) await runBrowserUpload(chunk, left);
+  else {
+    logRun('All files uploaded via API — reloading batch page…');
+    const settled = await reload(page, 'domcontentloaded');
+    if (!settled) logRun('Post-API-upload reload did not fully settle — continuing');
+  }
+  emitNews(chunk.emit, {
+    type: 'pipeline:upload-progress',
+    completed: summary.uploaded,
+    total: summary.totalFiles - summary.skipped,
+    succeeded: summary.uploaded,
+    failed: summary.failed,
+  });
+}
+
+/** Gives the files that it did not deliver. */
+async function runApiUpload(chunk: Chunk): Promise<readonly GettyChunkEntry[]> {
+  const { page, batchId, entries, emit, signal } = chunk;
+  logRun(`Attempting API upload for ${entries.length} file(s)…`);
+  try {
+    const filePaths = pathsOf(entries);
+    const { succeeded, failed } = await uploadFilesViaApi({ page, batchId, filePaths, emit, signal });
+    chunk.summary.uploaded += succeeded.length;
+    if (failed.length > 0) {
+      logRun(
+        `API upload: ${succeeded.length} succeeded, ${failed.length} failed — falling back to browser for failed files`,
+      );
+    }
+    return entries.filter(({ absPath }) => !succeeded.includes(absPath));
+  } catch (error) {
+    signal.throwIfAborted();
+    emitBrowser(
+      emit,
+      `API upload failed entirely: ${errorText(error)} — falling back to browser`,
+      'navigate',
+    );
+    return entries;
+  }
+}
+
+async function runBrowserUpload(chunk: Chunk, entries: readonly GettyChunkEntry[]): Promise<void> {
+  const { page, emit, signal } = chunk;
+  const onStep = (message: string) => emitBrowser(emit, message, 'navigate');
+  logRun(`Browser upload: uploading ${entries.length} file(s)…`);
+  onStep(`Uploading ${entries.length} file(s) via browser${chunk.label}…`);
+  await uploadFiles(page, pathsOf(entries), onStep, chunk.contentType === 'video', signal);
+  const refused = (await detectFailedUploads(page)).map((name) => entryNamed(chunk, name));
+  await recordAgencyPage(page, { agency: 'getty', step: 'upload-page' });
+  for (const entry of entries) {
+    if (refused.includes(entry)) {
+      clearOwnStatus(chunk.batchId, [entry.absPath]);
+      failFile(chunk, entry, 'Upload failed — cleared for retry');
+      logRun(`Upload failed: ${entry.file} — DB status cleared`);
+    } else {
+      chunk.summary.uploaded++;
+      emitFile(emit, entry.file, 'uploaded');
+    }
+  }
+}

@@ -1,0 +1,86 @@
+/* Which files go to Getty, and as what. */
+import { dirname } from 'node:path';
+import type { ContentTypePick } from '../../../../common/agencies/content-type';
+import type { PipelineSummary } from '../../../../common/jobs/pipeline';
+import { isAbsoluteEntry } from '../../../../common/jobs/submit-file-key';
+import type { ContentFlags } from '../../../../common/library/records';
+import { normalizePath } from '../../../../common/paths';
+import { errorText } from '../../../lib/error-text';
+import type { BatchContentType } from '../../core/batch-grouping';
+import { listMediaFiles, type PipelineFile, resolvePipelineFiles } from '../../core/pipeline-shared';
+import { readRunFile, withDeliveryName } from '../../core/run-files';
+import { type Emit, emitFile, emitStage } from '../../core/run-voice';
+import { type GettyChunkEntry, logRun } from './run-state';
+
+export type GettyGroups = Record<BatchContentType, GettyChunkEntry[]>;
+
+/** Full paths first, then names in the folder, each file once. Only a request for nothing means the whole folder. */
+export async function selectFiles(
+  folder: string,
+  requested: readonly string[] = [],
+): Promise<PipelineFile[]> {
+  if (requested.length === 0) return resolvePipelineFiles(folder, []);
+  const names = requested.filter((entry) => !isAbsoluteEntry(entry) && !/[\\/]/.test(entry));
+  const listed = names.length > 0 ? await listMediaFiles(folder) : [];
+  const entries = [...requested.filter(isAbsoluteEntry), ...asListed(names, listed).sort()];
+  const files = entries.length > 0 ? await resolvePipelineFiles(folder, entries) : [];
+  return [...new Map(files.map((file) => [file.absPath, file])).values()];
+}
+
+/** Unlike at the other agencies, an illustration stays one when it is AI-generated. */
+export function resolveContentType(
+  flags: Pick<ContentFlags, 'editorial' | 'illustration' | 'aiGenerated'>,
+): Exclude<BatchContentType, 'video'> {
+  if (flags.editorial) return 'editorial';
+  if (flags.illustration) return 'illustration';
+  return flags.aiGenerated ? 'ai' : 'none';
+}
+
+/** May give files safe names on disk. After a stop it gives what it has. */
+export async function readAndGroupMetadata(
+  files: readonly PipelineFile[],
+  summary: PipelineSummary,
+  emit: Emit,
+  signal: AbortSignal,
+  pick?: ContentTypePick,
+): Promise<GettyGroups> {
+  emitStage(emit, 'scanning', `Reading metadata for ${files.length} files…`);
+  const groups: GettyGroups = { none: [], editorial: [], illustration: [], ai: [], video: [] };
+  for (const [place, found] of files.entries()) {
+    if (signal.aborted) break;
+    const named = await withDeliveryName(found);
+    const { basename: file, absPath } = named;
+    logRun(`Reading metadata [${place + 1}/${files.length}]: ${file}`);
+    try {
+      const { isVideo, flags, metadata } = await readRunFile('getty', named, pick);
+      const { title, keywords, country } = metadata;
+      const meta = { filename: file, title, keywords, country: country || undefined };
+      groups[isVideo ? 'video' : resolveContentType(flags)].push({ file, absPath, meta });
+    } catch (error) {
+      logRun(`Error reading metadata for ${file}: ${errorText(error)}`);
+      summary.failed++;
+      emitFile(emit, file, 'error', { error: errorText(error) });
+    }
+  }
+  for (const [type, { length }] of Object.entries(groups))
+    if (length > 0) logRun(`${type}: ${length} file(s)`);
+  return groups;
+}
+
+/** A file without a country takes the first one of its own folder, else that of the settings. */
+export function buildFolderCountryFallback(
+  entries: readonly GettyChunkEntry[],
+  settingsCountry: string,
+): (path: string) => string {
+  const folderOf = (path: string) => dirname(path).toLowerCase();
+  return (path) =>
+    entries.find(({ absPath, meta }) => meta.country && folderOf(absPath) === folderOf(path))?.meta.country ??
+    settingsCountry;
+}
+
+/** A name that is not listed stays: another agency's run may just have given the file its safe name. */
+function asListed(names: readonly string[], listed: readonly string[]): string[] {
+  const exact = new Set(listed);
+  const byKey = new Map(listed.map((name) => [normalizePath(name), name]));
+  return names.map((name) => (exact.has(name) ? name : (byKey.get(normalizePath(name)) ?? name)));
+}

@@ -1,0 +1,124 @@
+import type { PipelineSummary } from '../../../../common/jobs/pipeline';
+import { errorText } from '../../../lib/error-text';
+import { debugError } from '../../../lib/logger/debug-log';
+import { installPopupDismisser } from '../../browser/page-steps';
+import { withSession } from '../../browser/session';
+import type { PipelineOptions } from '../../core/agency';
+import { CONTENT_TYPE_ORDER } from '../../core/batch-grouping';
+import { cutIntoChunks } from '../../core/collision-guard';
+import { leaveOutSubmitted } from '../../core/run-files';
+import { LOG_TAGS } from '../../core/run-log';
+import {
+  type Emit,
+  emitBrowser,
+  emitCompleted,
+  emitError,
+  emitNews,
+  emitStage,
+  emptySummary,
+} from '../../core/run-voice';
+import { sameNameKey } from '../../core/same-name/same-name-guard';
+import { runSubmitFlow } from '../../core/submit-flow';
+import { loginToGettyEsp, storedCredentials } from '../sign-in';
+import { processChunk } from './chunk/process-chunk';
+import { type GettyGroups, readAndGroupMetadata, selectFiles } from './file-selection';
+import { recoverPendingRestore, restoreLanguage, takeoverLanguage } from './language';
+import { type GettyRun, logRun } from './run-state';
+import { closeOnStop } from './stop-guard';
+
+export const GETTY_MAX_BATCH_SIZE = 50;
+
+export function runGettyPipeline(options: PipelineOptions, emit: Emit, signal: AbortSignal): Promise<void> {
+  return runSubmitFlow('getty', async () => {
+    const summary = emptySummary();
+    try {
+      const closingLine = await submitFiles(options, summary, emit, signal);
+      logRun(`Summary: ${JSON.stringify(summary)}`);
+      emitCompleted(emit, closingLine, summary);
+    } catch (error) {
+      debugError(LOG_TAGS.getty, `Pipeline error: ${errorText(error)}`);
+      emitError(emit, 'error', errorText(error));
+      throw error;
+    }
+  });
+}
+
+/** Gives the run's last line. */
+async function submitFiles(
+  options: PipelineOptions,
+  summary: PipelineSummary,
+  emit: Emit,
+  signal: AbortSignal,
+): Promise<string> {
+  const { folder, runId } = options;
+  emitStage(emit, 'scanning', `Scanning ${folder} for images…`);
+  const files = await selectFiles(folder, options.files);
+  emitNews(emit, { type: 'pipeline:started', agency: 'getty', folder, totalFiles: files.length, runId });
+  if (files.length === 0) return 'No images found in folder.';
+
+  summary.totalFiles = files.length;
+  emitStage(emit, 'recovery', `Checking DB status of ${files.length} images…`);
+  const newFiles = leaveOutSubmitted('getty', files, options.force, emit);
+  summary.skipped = files.length - newFiles.length;
+  if (newFiles.length === 0) return `All ${files.length} files already submitted.`;
+
+  const groups = await readAndGroupMetadata(newFiles, summary, emit, signal, options.contentTypeOverride);
+  if (signal.aborted) return 'Stopped before anything was sent to Getty.';
+  await deliver(groups, options, summary, emit, signal);
+
+  const { uploaded, submitted, failed, skipped } = summary;
+  return options.dryRun
+    ? `DRY RUN complete: ${uploaded} uploaded, ${failed} failed. Submit skipped.`
+    : `Getty pipeline complete: ${submitted} submitted, ${failed} failed, ${skipped} skipped.`;
+}
+
+/** Whatever fails after a stop is that stop, and no error. */
+async function deliver(
+  groups: GettyGroups,
+  options: PipelineOptions,
+  summary: PipelineSummary,
+  emit: Emit,
+  signal: AbortSignal,
+): Promise<void> {
+  const credentials = storedCredentials();
+  if (!credentials) throw new Error('Missing Getty ESP credentials. Set them in Settings.');
+  const onStatus = (text: string) => emitBrowser(emit, text, 'navigate');
+  emitStage(emit, 'browser-submit', 'Launching browser for Getty ESP…');
+  onStatus('Launching browser…');
+  onStatus('Logging in to ESP…');
+
+  const mode = options.headless ? 'headless' : 'visible';
+  await withSession(
+    { agency: 'getty', flow: 'submit', mode, signal, staysOpenOnStop: true },
+    async (session) => {
+      const { despiteStop } = closeOnStop(session, signal);
+      const logIn = () => loginToGettyEsp(session, { ...credentials, onStatus });
+      const login = await logIn();
+      if (!login.ok) throw new Error(login.error);
+
+      await recoverPendingRestore(session.page, session.profile);
+      const takeover = await takeoverLanguage(session.page);
+      try {
+        const stopDismissing = await installPopupDismisser(session.page);
+        await sendChunks({ options, summary, emit, signal, session, despiteStop, logIn }, groups);
+        await session.saveCookies();
+        await stopDismissing();
+      } finally {
+        // A page that is still loading would make the account English once more.
+        if (signal.aborted) await session.close();
+        await restoreLanguage(session.page, takeover, session.profile);
+      }
+    },
+  );
+}
+
+async function sendChunks(run: GettyRun, groups: GettyGroups): Promise<void> {
+  for (const contentType of CONTENT_TYPE_ORDER) {
+    const chunks = cutIntoChunks(groups[contentType], ({ file }) => sameNameKey(file), GETTY_MAX_BATCH_SIZE);
+    for (const [place, entries] of chunks.entries()) {
+      run.signal.throwIfAborted();
+      const label = chunks.length > 1 ? ` (batch ${place + 1}/${chunks.length})` : '';
+      await processChunk(run, contentType, entries, label);
+    }
+  }
+}

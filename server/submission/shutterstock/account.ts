@@ -1,0 +1,33 @@
+import type { LoginTestAnswer } from '../../../common/agencies/accounts';
+import { type AgencyAccount, inProfileFlow, TRANSFER_LOGIN_FAILED } from '../core/account';
+import { testFtpsConnection } from '../transfer/ftp-session';
+import { SHUTTERSTOCK_FTPS_CONFIG } from '../transfer/ftps-uploader';
+import { isShutterstockSessionWarm } from './portal/session/cookies';
+import { shutterstockListImages, shutterstockLogin } from './portal/session/stand-alone';
+import { shutterstockSubmit } from './run/legacy-submit';
+import { storedLogin } from './sign-in';
+
+const login = () => shutterstockLogin(storedLogin());
+
+export const account: AgencyAccount = {
+  testConnection,
+  older: { login, listImages: shutterstockListImages, submit: shutterstockSubmit },
+};
+
+const SESSION_READY: LoginTestAnswer = { outcome: 'session-ready', success: true };
+
+/** The file server tells a wrong password at once, and without a window. */
+async function testConnection(): Promise<LoginTestAnswer> {
+  const { user, password } = storedLogin();
+  if (!user || !password)
+    return { outcome: 'wrong-credentials', success: false, error: 'Missing credentials.' };
+  if (!(await testFtpsConnection({ ...SHUTTERSTOCK_FTPS_CONFIG, username: user, password }))) {
+    return { outcome: 'wrong-credentials', success: false, error: TRANSFER_LOGIN_FAILED };
+  }
+  if (isShutterstockSessionWarm()) return SESSION_READY;
+  const { ok, error } = await inProfileFlow(
+    { agency: 'shutterstock', flow: 'test-portal-connection' },
+    login,
+  );
+  return ok ? SESSION_READY : { outcome: 'portal-failed', success: false, error: error || 'Login failed.' };
+}

@@ -1,0 +1,125 @@
+import { expect, test } from 'vitest';
+import type { SavedCookie } from '../../browser/cookies';
+import { acceptedCopiesOf, indexIngested } from './leftovers/accepted';
+import { classifyDuplicates, type DuplicateOptions } from './leftovers/rules';
+import { indexBucket, parseBucketPage, portalStateFor } from './leftovers/unsent-reasons';
+import { classifyTargets } from './metadata/verdict';
+import { planWriteCalls, type RepairUpdate } from './metadata/write';
+import { parseLimitMediaType, parseSubmittedCount } from './page/notifications';
+import { pickCookiesToRestore } from './session/cookies';
+
+/** The upload begins at 100,000 on the portal's clock. */
+const OPTIONS = {
+  uncheckedNames: [],
+  acceptedIds: new Set(['taken']),
+  chunkUploadStartedAt: 280_000,
+  serverOffsetMs: -180_000,
+  dryRun: false,
+};
+const UNCHECKED = { uncheckedNames: ['a.jpg'] };
+const card = (uploadedAt: unknown, id = `${uploadedAt}`, originalFilename = 'A.JPG') => ({
+  id,
+  originalFilename,
+  uploadedAt,
+});
+const DOUBLE = [card(103_000), card(104_000)];
+
+test.each<[string, ReturnType<typeof card>[], Partial<DuplicateOptions>, string]>([
+  ['only an accepted copy', [card(0, 'taken')], {}, 'notSeen'],
+  ['one card of a checked name', [card(0)], {}, 'inPlay seen'],
+  ['an unchecked name, older', [card(96_999)], UNCHECKED, 'keptOut notSeen'],
+  ['an unchecked name, near the start', [card(97_000)], UNCHECKED, 'inPlay seen unproven'],
+  ['an unchecked name, no time', [card('soon')], UNCHECKED, 'inPlay seen unproven'],
+  ['an unchecked name, newer', [card(103_000)], UNCHECKED, 'inPlay seen'],
+  ['our double', DOUBLE, {}, 'keepOne seen'],
+  ['a double within the margin', [card(102_999), card(104_000)], {}, 'keptOut seen'],
+  ['a double of another extension', [card(103_000), card(104_000, '2', 'a.png')], {}, 'keptOut seen'],
+  ['a double beside an accepted copy', [...DOUBLE, card(105_000, 'taken')], {}, 'keptOut seen'],
+  ['a double of an unchecked name', DOUBLE, UNCHECKED, 'keptOut seen'],
+  ['a double with Auto Submit off', DOUBLE, { dryRun: true }, 'keptOut seen'],
+  ["a double without the portal's clock", DOUBLE, { serverOffsetMs: null }, 'keptOut seen'],
+])('whose card it is: %s', (_, records, options, expected) => {
+  const verdict = classifyDuplicates(['a.jpg'], records, { ...OPTIONS, ...options });
+  const lists = Object.entries(verdict).filter(([, names]) => [...names].length > 0);
+  expect(lists.map(([list]) => list).join(' ')).toBe(expected);
+});
+
+test.each([
+  [['7'], -180_000, ['7', 'media']],
+  [[], -180_000, ['100000', 'media']],
+  [[], null, ['media']],
+])('the ids of an accepted file (%#)', (captured, serverOffsetMs, ids) => {
+  const copies = acceptedCopiesOf({
+    ...OPTIONS,
+    serverOffsetMs,
+    captured: new Map([['a.jpg', captured]]),
+    mediaIds: new Map([['a.jpg', 'media']]),
+    ownRecordIds: new Map(),
+    baseline: indexIngested([card(99_999), card(100_000)]),
+  });
+  expect(copies).toEqual([{ name: 'a.jpg', ids }]);
+});
+
+test.each([
+  [{ categories: [12] }, false, 'the portal reported its categories in an unrecognised shape'],
+  [{ categories: [{ name: 'Nature' }], description: ' ' }, true, 'missing on the portal: description'],
+  [{ releases: [7] }, true, 'missing on the portal: model release 9'],
+  [{ releases: 'unreadable' }, false, ''],
+  [{ categories: null }, false, 'no category on the portal and none in the uploaded CSV'],
+])('the verdict on a record with %j', (fields, repairable, reason) => {
+  const whole = { description: 'Lake', keywords: ['lake'], categories: ['Nature'], releases: [9, 7] };
+  const row = {
+    ...whole,
+    categories: [],
+    releaseIds: ['7', '9'],
+    editorial: false,
+    mature: false,
+    illustration: false,
+  };
+  const [verdict] = classifyTargets({
+    targets: ['a.jpg'],
+    records: [{ ...card(0, 'own'), ...whole, ...fields }, card(0, 'namesake')],
+    csvRows: new Map([['a', row]]),
+    ownRecordIds: new Map([['a.jpg', 'own']]),
+  });
+  expect(verdict).toMatchObject({ repairable, reason });
+});
+
+test('a write that attaches a release goes alone, the others by fifty', () => {
+  const updates = Array.from({ length: 53 }, (_, n) => ({
+    releases: [7],
+    attachReleaseIds: n > 50 ? ['9'] : [],
+  }));
+  expect(planWriteCalls(updates as RepairUpdate[]).map((call) => call.length)).toEqual([1, 1, 50, 1]);
+});
+
+test('the newest row of a name answers for it, and another payload is no empty bucket', () => {
+  const row = (id: string, created: string) => ({ id, filename: 'A.jpg', created });
+  const index = indexBucket([row('1', '2026-01-01'), row('2', '2026-02-01'), row('3', '2026-02-01')], {
+    2: false,
+  });
+  expect(portalStateFor('a.jpg', index)).toBe('blocked');
+  expect(portalStateFor('a.png', index)).toBe('not-on-portal');
+  expect(parseBucketPage({ pageProps: { data: [] } })).toHaveProperty('unusable');
+});
+
+test.each([
+  ['You\u2019ve reached your submission\u00a0limit for photos and clips', 'video', null],
+  ['Submission limit of 500 images reached', 'photo', null],
+  ['Submission limit reached', null, null],
+  ['20 videos have been submitted successfully', null, 20],
+])('the toast "%s"', (text, type, count) => {
+  expect([parseLimitMediaType(text), parseSubmittedCount(text)]).toEqual([type, count]);
+});
+
+test.each([
+  [100, undefined, false],
+  [-1, undefined, true],
+  [300, 200, true],
+  [200, 200, false],
+  [300, -1, false],
+  [-1, 200, false],
+])('at 100, a saved cookie until %s over a live one until %s is restored: %s', (saved, live, isRestored) => {
+  const cookie = (expires: number) => ({ name: 'sid', domain: 'x', path: '/', expires }) as SavedCookie;
+  expect(pickCookiesToRestore([cookie(saved)], live ? [cookie(live)] : [], 100).length > 0).toBe(isRestored);
+});

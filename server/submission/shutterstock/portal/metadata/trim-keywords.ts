@@ -1,0 +1,73 @@
+/* The portal adds keywords of its own to an upload, and then refuses it for having too many. */
+import type { Page } from 'puppeteer-core';
+import { isRecord } from '../../../../../common/json';
+import { fetchIngestedMedia } from '../awaiting-read';
+import type { OnStep } from '../batch-result';
+import { logSS } from '../log';
+import { idOf, mediaTypeOf, type PortalMediaRecord } from '../media';
+import { sendToPortal } from '../requests';
+import { resolveCategoryIds } from './category-ids';
+import { keywordsOf, readCategoryNames } from './verdict';
+
+/** The run's own records, or how to find them in a read. No other is ever written. */
+export interface TrimScope {
+  recordIds: ReadonlySet<string> | ((records: readonly PortalMediaRecord[]) => ReadonlySet<string>);
+}
+
+/** Rejects when a request cannot be made, or is not answered with JSON. */
+export async function trimOverLimitKeywords(
+  page: Page,
+  isVideo: boolean,
+  maxKeywords: number,
+  onStep: OnStep | undefined,
+  scope: TrimScope,
+): Promise<{ trimmed: number; failed: number }> {
+  const type = mediaTypeOf(isVideo);
+  onStep?.('trim-keywords', 'Checking for over-limit keywords…');
+  const over = await readOverLimit(page, isVideo, maxKeywords, scope);
+  let trimmed = 0;
+  for (const record of over) if (await trim(page, record, isVideo, maxKeywords)) trimmed++;
+  const failed = over.length - trimmed;
+  if (trimmed > 0) onStep?.('trim-keywords', `Trimmed ${trimmed} ${type} files to ≤${maxKeywords} keywords`);
+  logSS(`keyword trim (${type}): ${trimmed} trimmed, ${failed} failed`);
+  return { trimmed, failed };
+}
+
+/** From a fresh read: a write that answered success is no proof. */
+export async function getOverLimitFilenames(
+  page: Page,
+  isVideo: boolean,
+  maxKeywords: number,
+  scope: TrimScope,
+): Promise<string[]> {
+  const over = await readOverLimit(page, isVideo, maxKeywords, scope);
+  return over.map(({ originalFilename }) => (typeof originalFilename === 'string' ? originalFilename : ''));
+}
+
+async function readOverLimit(page: Page, isVideo: boolean, maxKeywords: number, { recordIds }: TrimScope) {
+  const records = await fetchIngestedMedia(page, mediaTypeOf(isVideo));
+  const ids = typeof recordIds === 'function' ? recordIds(records) : recordIds;
+  return records.filter((record) => ids.has(idOf(record)) && keywordsOf(record).length > maxKeywords);
+}
+
+async function trim(page: Page, record: PortalMediaRecord, isVideo: boolean, maxKeywords: number) {
+  const put = async (categories: unknown) => {
+    const media = {
+      id: record.id,
+      keywords: keywordsOf(record).slice(0, maxKeywords),
+      description: record.description,
+      categories,
+      releases: record.releases ?? [],
+      is_adult: record.isAdult,
+    };
+    const { text } = await sendToPortal(page, 'PUT', `/api/next/media/${encodeURIComponent(record.id)}`, {
+      media,
+    });
+    const body: unknown = JSON.parse(text);
+    return isRecord(body) && body.success === true;
+  };
+  if (await put(record.categories)) return true;
+  // The portal may list categories by name, and yet take only ids.
+  const { ids, unresolved } = resolveCategoryIds(readCategoryNames(record.categories) ?? [], isVideo);
+  return ids.length > 0 && unresolved.length === 0 && put(ids);
+}

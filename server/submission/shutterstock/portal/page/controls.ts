@@ -1,0 +1,78 @@
+/* The buttons that act on the ticked cards. */
+import type { ElementHandle, Page } from 'puppeteer-core';
+import { sleep } from '../../../../lib/waits';
+import { jsClick } from '../../../browser/page-steps';
+import { log } from '../log';
+import { DELETE_SEL, SEL, SUBMIT_BY_ATTRIBUTE, SUBMIT_KEYWORDS } from '../selectors';
+import type { PageDocument, PageElement } from './dom';
+
+const SUBMIT_SEARCH_PASSES = 3;
+const SUBMIT_SEARCH_PAUSE_MS = 3000;
+const BEFORE_DELETE_CLICK_MS = 2000;
+const AFTER_DELETE_MS = 3000;
+const MAX_DUMPED_BUTTONS = 20;
+
+declare const document: PageDocument;
+
+export async function findSubmitButton(page: Page): Promise<ElementHandle | null> {
+  for (let pass = 1; pass <= SUBMIT_SEARCH_PASSES; pass++) {
+    if (pass > 1) {
+      log(`Retrying submit button search (attempt ${pass})...`);
+      await sleep(SUBMIT_SEARCH_PAUSE_MS);
+    }
+    const found = await page.evaluateHandle(findSubmitInPage, SEL, SUBMIT_KEYWORDS, SUBMIT_BY_ATTRIBUTE);
+    const button = found.asElement();
+    if (button) return button as ElementHandle;
+  }
+  return null;
+}
+
+/** The portal does not always ask. */
+export async function handleConfirmDialog(page: Page): Promise<void> {
+  const confirmed = await page.evaluate(() => {
+    const buttons = [...document.querySelectorAll('button')];
+    const button = buttons.find(({ textContent }) => /Confirm|Yes|OK/.test(textContent ?? ''));
+    const text = button?.textContent?.trim();
+    button?.click();
+    return text;
+  });
+  if (confirmed) log(`Confirmed: "${confirmed}"`);
+}
+
+/** Deletes whatever is ticked. False when a control is missing; the ticks are then still there. */
+export async function pressDelete(page: Page): Promise<boolean> {
+  for (const control of [DELETE_SEL.deleteButton, DELETE_SEL.confirmDeleteButton]) {
+    await sleep(BEFORE_DELETE_CLICK_MS);
+    if (!(await jsClick(page, control))) return false;
+  }
+  await sleep(AFTER_DELETE_MS);
+  return true;
+}
+
+export async function debugDumpButtons(page: Page): Promise<void> {
+  const buttons = await page.evaluate(
+    (selector) =>
+      [...document.querySelectorAll(selector)].map((button) => {
+        const text = (button.textContent ?? '').trim().slice(0, 80);
+        const classes = (button.getAttribute('class') ?? '').slice(0, 60);
+        const testId = button.getAttribute('data-testid') ?? '';
+        return `<${button.tagName}> text='${text}' class='${classes}' testid='${testId}'`;
+      }),
+    SEL.allButtons,
+  );
+  log(`DEBUG: ${buttons.length} buttons on page:`);
+  for (const [index, line] of buttons.slice(0, MAX_DUMPED_BUTTONS).entries()) log(`  [${index}] ${line}`);
+}
+
+function findSubmitInPage(sel: typeof SEL, words: string[], byAttribute: string[]): PageElement | null {
+  const contained = [...document.querySelectorAll(sel.muiContained)];
+  const saysSubmit = ({ textContent }: PageElement) =>
+    words.some((word) => textContent?.toLowerCase().includes(word));
+  return (
+    contained.find(saysSubmit) ??
+    [...document.querySelectorAll(sel.allButtons)].find(saysSubmit) ??
+    byAttribute.map((selector) => document.querySelector(selector)).find(Boolean) ??
+    contained.find((button) => !button.disabled && button.offsetParent !== null) ??
+    null
+  );
+}

@@ -1,0 +1,104 @@
+/* A toast is the portal's only word on a refused submit, and it closes by itself. So the page notes each at once. */
+import type { Page } from 'puppeteer-core';
+import { type MediaType, mediaTypeOf } from '../media';
+import { NOTIFICATION_SELECTOR } from '../selectors';
+import type { PageDocument, PageElement } from './dom';
+
+export interface PortalNotification {
+  severity: string;
+  text: string;
+  ts: number;
+}
+
+export interface LimitObservation {
+  hit: boolean;
+  /** The one that the limit notice names, else the batch's own. */
+  mediaType: MediaType;
+  notifications: PortalNotification[];
+}
+
+const observed = new WeakSet<Page>();
+
+/** Covers the documents that the page loads from now on. A second call for the same page does nothing. */
+export async function installNotificationObserver(page: Page): Promise<void> {
+  if (observed.has(page)) return;
+  await page.evaluateOnNewDocument(installBufferInPage, NOTIFICATION_SELECTOR);
+  observed.add(page);
+}
+
+/** Before any navigation: the buffer goes with its document. */
+export function drainNotifications(page: Page): Promise<PortalNotification[]> {
+  return page.evaluate(() => {
+    const buffer = window.__cvoPortalNotifications;
+    return Array.isArray(buffer) ? buffer.splice(0) : [];
+  });
+}
+
+export async function readLimitObservation(
+  page: Page,
+  isVideo: boolean,
+  onNotification?: (notification: PortalNotification) => void,
+): Promise<LimitObservation> {
+  const notifications = await drainNotifications(page);
+  for (const notification of notifications) onNotification?.(notification);
+  const notices = notifications.filter(({ text }) => isSubmissionLimitText(text));
+  const named = notices.map(({ text }) => parseLimitMediaType(text)).findLast((type) => type !== null);
+  return { hit: notices.length > 0, mediaType: named ?? mediaTypeOf(isVideo), notifications };
+}
+
+export function normalizeNotificationText(text: string): string {
+  // `\s` takes in the no-break spaces.
+  return text
+    .replace(/[\u2018\u2019\u02bc]/g, "'")
+    .replace(/\s+/g, ' ')
+    .trim();
+}
+
+export function isSubmissionLimitText(text: string): boolean {
+  return /submission limit/i.test(normalizeNotificationText(text));
+}
+
+export function parseSubmittedCount(text: string): number | null {
+  const digits = /submitted successfully/i.test(normalizeNotificationText(text)) && /\d+/.exec(text);
+  return digits ? Number(digits[0]) : null;
+}
+
+export function parseLimitMediaType(text: string): MediaType | null {
+  if (!isSubmissionLimitText(text)) return null;
+  if (/\b(videos?|footage|clips?)\b/i.test(text)) return 'video';
+  return /\b(image|photo|picture|illustration)s?\b/i.test(text) ? 'photo' : null;
+}
+
+declare const window: {
+  __cvoNotificationObserverInstalled?: boolean;
+  __cvoPortalNotifications?: PortalNotification[];
+};
+declare const document: PageDocument;
+declare const MutationObserver: new (
+  listener: (changes: { addedNodes: Iterable<PageElement> }[]) => void,
+) => { observe(target: unknown, options: object): void };
+
+function installBufferInPage(selector: string): void {
+  if (window.__cvoNotificationObserverInstalled) return;
+  window.__cvoNotificationObserverInstalled = true;
+  const buffer: PortalNotification[] = [];
+  window.__cvoPortalNotifications = buffer;
+
+  const capture = (toast: PageElement) => {
+    const severity = toast.getAttribute('data-testid')?.replace(/^notification-?/, '') || 'unknown';
+    const text = (toast.textContent ?? '').replace(/\s+/g, ' ').trim();
+    // The portal renders one toast several times while it slides in and out.
+    if (!text || buffer.some((held) => held.severity === severity && held.text === text)) return;
+    buffer.push({ severity, text, ts: Date.now() });
+  };
+
+  for (const toast of document.querySelectorAll(selector)) capture(toast);
+  // The document, since a new one has no body yet.
+  new MutationObserver((changes) => {
+    for (const added of changes.flatMap((change) => [...change.addedNodes])) {
+      if (added.nodeType !== 1) continue;
+      if (added.matches(selector)) capture(added);
+      for (const toast of added.querySelectorAll(selector)) capture(toast);
+    }
+  }).observe(document, { childList: true, subtree: true });
+}

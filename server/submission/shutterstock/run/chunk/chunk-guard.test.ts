@@ -1,0 +1,139 @@
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import { rememberedKeys } from '../../../core/same-name/portal-session-memory';
+import { RECONNECT_FAILED_ERROR } from '../../../transfer/upload-contract';
+import type { AwaitingRead } from '../../portal/awaiting-read';
+import { recordUploading, SHUTTER_AGENCY } from './arrival-notes';
+import { type GuardOptions, guardShutterstockChunk } from './chunk-guard';
+import { type Settlement, settleShutterstockChunk } from './chunk-settle';
+import { createUploadRecorder } from './chunk-upload';
+
+const NAME = 'a.b.jpg';
+const MINUTE = 60_000;
+const MAY_ARRIVE = 'earlier-same-name-may-arrive';
+
+let clock = 0;
+beforeEach(() => {
+  clock += 60 * MINUTE;
+  vi.useFakeTimers({ now: clock });
+  rememberedKeys(SHUTTER_AGENCY);
+});
+afterEach(() => vi.useRealTimers());
+
+function listOf(...ids: string[]): AwaitingRead {
+  return {
+    complete: true,
+    records: ids.map((id) => ({ id, originalFilename: 'A.B.png' })),
+    serverOffsetMs: 0,
+    pages: 1,
+  };
+}
+
+async function guard(
+  list: () => AwaitingRead = listOf,
+  more: Partial<GuardOptions> = {},
+  onPage = (): string[] => [],
+) {
+  const lines: string[] = [];
+  const guarding = guardShutterstockChunk({
+    gate: {
+      readAwaiting: async () => list(),
+      readNotSubmittedNames: async () => ({ complete: true, names: onPage() }),
+    },
+    mediaType: 'photo',
+    names: [NAME],
+    recordFields: { logged: true },
+    signal: new AbortController().signal,
+    onLog: (line) => lines.push(line),
+    ...more,
+  });
+  await vi.runAllTimersAsync();
+  const result = await guarding;
+  if (result.kind === 'aborted') return { verdict: 'aborted' };
+  return {
+    verdict: result.refused[0]?.kind ?? (result.unchecked.length > 0 ? 'unchecked' : 'clean'),
+    line: lines.at(-1),
+  };
+}
+
+function sent(end: Partial<Settlement>): void {
+  recordUploading('photo', [NAME]);
+  settleShutterstockChunk({
+    mediaType: 'photo',
+    result: {},
+    stopped: false,
+    stranded: false,
+    reachedNames: [NAME],
+    noByteFailures: [],
+    ...end,
+  });
+}
+
+describe('a name that was sent before and is not listed', () => {
+  it.each<[string, Partial<Settlement>, number, string]>([
+    ['never seen', {}, 14, MAY_ARRIVE],
+    ['never seen', {}, 15, 'clean'],
+    ['seen', { result: { seenNames: [NAME] } }, 0, 'clean'],
+    ['settled', { result: { settledNames: [NAME] } }, 0, 'clean'],
+    ['settled by a stopped batch', { result: { settledNames: [NAME] }, stopped: true }, 0, MAY_ARRIVE],
+    ['still queued at a stop', { noByteFailures: [NAME], stopped: true }, 0, 'clean'],
+    ['stranded', { stranded: true }, 1, MAY_ARRIVE],
+    ['stranded', { stranded: true }, 2, 'clean'],
+  ])('%s %j, %i minutes later: %s', async (_, end, minutes, verdict) => {
+    sent(end);
+    vi.advanceTimersByTime(minutes * MINUTE);
+    expect((await guard()).verdict).toBe(verdict);
+  });
+
+  it('is released only by a fresh and complete read of its own media type', async () => {
+    sent({ result: { seenNames: [NAME] } });
+    expect((await guard(listOf, { mediaType: 'video' })).verdict).toBe('clean');
+    expect((await guard(listOf, { lastRead: listOf() })).verdict).toBe(MAY_ARRIVE);
+    expect((await guard(() => ({ ...listOf(), complete: false }))).verdict).toBe(MAY_ARRIVE);
+  });
+});
+
+it('lets a name go with a warning when the list cannot be read', async () => {
+  expect(await guard(() => ({ ...listOf(), complete: false, reason: 'HTTP 401 on page 1' }))).toEqual({
+    verdict: 'unchecked',
+    line: expect.stringContaining(`(HTTP 401 on page 1) — uploading anyway: ${NAME}`),
+  });
+});
+
+describe('a name whose copy was just accepted', () => {
+  beforeEach(() => sent({ result: { settledNames: [NAME], acceptedCopies: [{ name: NAME, ids: ['5'] }] } }));
+
+  it('waits until list and page have let go of it', async () => {
+    const list = () => (Date.now() < clock + 10_000 ? listOf('5') : listOf());
+    const onPage = () => (Date.now() < clock + 20_000 ? [NAME] : []);
+    expect(await guard(list, {}, onPage)).toEqual({
+      verdict: 'clean',
+      line: expect.stringMatching(/^Waited 20 s/),
+    });
+  });
+
+  it('is refused after a minute of waiting, or at once beside a stranger', async () => {
+    expect(await guard(() => listOf('5'))).toEqual({
+      verdict: MAY_ARRIVE,
+      line: expect.stringContaining('after 60 s'),
+    });
+    expect((await guard(() => listOf('5', '6'))).verdict).toBe('same-name-on-portal');
+  });
+
+  it('gets no verdict after a stop', async () => {
+    const stop = new AbortController();
+    setTimeout(() => stop.abort(), 7000);
+    expect((await guard(() => listOf('5'), { signal: stop.signal })).verdict).toBe('aborted');
+  });
+});
+
+it('trusts that a failed upload left nothing only when no attempt had a connection', () => {
+  const recorder = createUploadRecorder(() => {});
+  const errors = [
+    ['a', RECONNECT_FAILED_ERROR],
+    ['b', 'ECONNRESET'],
+    ['b', RECONNECT_FAILED_ERROR],
+  ] as const;
+  for (const [fileName, error] of errors)
+    recorder.onProgress({ fileName, error, status: 'error', attempt: 1 });
+  expect(recorder.noByteFailures(['a', 'b', 'c'])).toEqual(['a']);
+});

@@ -1,0 +1,103 @@
+import { getSetting } from '../../../../services/storage/settings';
+import { emitFile, emitStage } from '../../../core/run-voice';
+import { settle } from '../../../core/same-name/portal-session-memory';
+import type { FtpsConfig } from '../../../transfer/ftp-session';
+import { uploadWithCsvDelay } from '../../../transfer/ftps-uploader';
+import {
+  assertTransferConnected,
+  neverConnected,
+  shutterstockFtpsConnectFailure,
+} from '../../../transfer/transfer-login-errors';
+import {
+  ALL_CONNECTIONS_REJECTED_ERROR,
+  DEFAULT_CONCURRENCY,
+  type ProgressCallback,
+  RECONNECT_FAILED_ERROR,
+  type UploadProgress,
+} from '../../../transfer/upload-contract';
+import { log } from '../../portal/log';
+import { recordShutterstockFtpsRefusal } from '../../portal/recording-step';
+import { type Chunk, namesOf, type Run } from '../run-state';
+import { mediaNoun } from '../submit/submit-options';
+import { SHUTTER_AGENCY, shutterKeyOf } from './arrival-notes';
+
+/** The CSV is in none of the lists. */
+export interface ChunkUploadOutcome {
+  reachedNames: string[];
+  uploadFailedNames: string[];
+  /** Those of the failed of which not even a part can arrive. */
+  noByteFailures: string[];
+  chunkUploadStartedAt: number;
+}
+
+/** Sends the media, then their CSV. Fails when no connection opens at all: there would be nothing to wait for. */
+export async function uploadShutterstockChunk(
+  { emit, summary, signal }: Run,
+  chunk: Chunk,
+  config: FtpsConfig,
+  csvPath: string,
+): Promise<ChunkUploadOutcome> {
+  const { rows, mediaType, labelPrefix } = chunk;
+  emitStage(
+    emit,
+    'uploading',
+    `${labelPrefix}Uploading ${rows.length} ${mediaNoun(mediaType === 'video')} + CSV via FTPS…`,
+  );
+  const concurrency = Number.parseInt(getSetting('shutterstockMaxFtpUpload') ?? `${DEFAULT_CONCURRENCY}`, 10);
+  log(`${labelPrefix}FTPS upload: ${rows.length} files, concurrency=${concurrency}`);
+  const recorder = createUploadRecorder(({ fileName, status, attempt, error }) =>
+    emitFile(emit, fileName, status === 'completed' ? 'uploaded' : status, { attempt, error }),
+  );
+
+  const chunkUploadStartedAt = Date.now();
+  const paths = rows.map(({ absPath }) => absPath);
+  const upload = await uploadWithCsvDelay(config, paths, csvPath, recorder.onProgress, {
+    concurrency,
+    signal,
+  });
+  const check = {
+    attempted: rows.length,
+    aborted: signal.aborted,
+    failureText: shutterstockFtpsConnectFailure,
+  };
+  if (neverConnected(upload, check)) settle(SHUTTER_AGENCY, namesOf(chunk), shutterKeyOf(mediaType));
+  recordShutterstockFtpsRefusal(upload, check.attempted, check.aborted);
+  assertTransferConnected(upload, check);
+
+  const { succeeded, failed, connectedWorkers, rejectedWorkers } = upload;
+  const isMedium = (name: string) => !name.endsWith('.csv');
+  const reachedNames = succeeded.filter(isMedium);
+  const uploadFailedNames = failed.filter(isMedium);
+  summary.uploaded += reachedNames.length;
+  summary.failed += failed.length;
+  const workers = `${connectedWorkers}/${concurrency}`;
+  log(
+    `${labelPrefix}FTPS result: ${succeeded.length} succeeded, ${failed.length} failed, workers=${workers}`,
+  );
+  if (rejectedWorkers > 0) {
+    emitStage(
+      emit,
+      'uploading',
+      `${labelPrefix}FTPS: ${workers} connections accepted (${rejectedWorkers} rejected by server)`,
+    );
+  }
+  for (const name of reachedNames) emitFile(emit, name, 'uploaded');
+  const noByteFailures = recorder.noByteFailures(uploadFailedNames);
+  return { reachedNames, uploadFailedNames, noByteFailures, chunkUploadStartedAt };
+}
+
+/** Goes by the errors alone: a file reports "uploading" before its connection is tested. */
+export function createUploadRecorder(forward: ProgressCallback) {
+  const errors = new Map<string, string[]>();
+  const movedNothing = (error: string) =>
+    error === RECONNECT_FAILED_ERROR || error === ALL_CONNECTIONS_REJECTED_ERROR;
+  return {
+    onProgress(progress: UploadProgress) {
+      const { fileName, error } = progress;
+      if (error) errors.set(fileName, [...(errors.get(fileName) ?? []), error]);
+      forward(progress);
+    },
+    noByteFailures: (failed: readonly string[]) =>
+      failed.filter((name) => errors.get(name)?.every(movedNothing)),
+  };
+}

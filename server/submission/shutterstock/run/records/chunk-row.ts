@@ -1,0 +1,99 @@
+import type { FailureReason } from '../../../../../common/jobs/failure-reasons';
+import { heldFields, recordChunk } from '../../../core/chunk-record';
+import { describeFailureForFeed } from '../../../core/failure-reason-text';
+import { emitFile } from '../../../core/run-voice';
+import type { BatchSubmitResult, UnsentReason } from '../../portal/batch-result';
+import { type Chunk, namesOf, type Run } from '../run-state';
+
+export interface ChunkEnd {
+  result: BatchSubmitResult;
+  stranded: boolean;
+  uploadFailedNames: readonly string[];
+  batchStartedAt: string;
+}
+
+/** The history row of a chunk that reached the submit, and its failures in the feed and the summary. After the commit. */
+export function recordChunkRow(run: Run, chunk: Chunk, end: ChunkEnd): void {
+  const { result, uploadFailedNames } = end;
+  const { imagesSubmitted, limitedNames } = result;
+  const paths = new Map(chunk.rows.map(({ filename, absPath }) => [filename, absPath]));
+  const pathOf = (name: string) => paths.get(name) ?? name;
+  const unsent = unsentNamesOf(namesOf(chunk), result, run.dryRun);
+  const failedNames = failedNamesOf(unsent, end);
+  const reasons = buildFailureReasons(failedNames, pathOf, result.unsentReasons, uploadFailedNames);
+
+  for (const name of failedNames) {
+    const reason = reasons[pathOf(name)];
+    if (reason) emitFile(run.emit, name, 'error', { error: describeFailureForFeed(reason) });
+  }
+  // The upload has counted its own.
+  run.summary.failed += (result.success ? failedNames : unsent).filter(
+    (name) => !uploadFailedNames.includes(name),
+  ).length;
+  recordChunk(run, {
+    batch_type: chunk.mediaType,
+    started_at: end.batchStartedAt,
+    file_count: chunk.rows.length,
+    submitted: imagesSubmitted,
+    failed: chunk.rows.length - imagesSubmitted - limitedNames.length,
+    skipped: limitedNames.length,
+    limit_hit: result.limitReached,
+    error: composeHistoryError(result.error ?? result.refusalReason, result.outcomeRejected),
+    failed_files: failedNames.length > 0 ? failedNames.map(pathOf) : undefined,
+    failure_reasons: reasons,
+    deferred_files: limitedNames.map(pathOf),
+  });
+}
+
+/** Without an error: the limit is the explanation. */
+export function recordDeferredChunk(run: Run, { mediaType, rows }: Chunk): void {
+  const held = heldFields(rows.map(({ absPath }) => absPath));
+  const row = { batch_type: mediaType, started_at: new Date().toISOString(), limit_hit: true, ...held };
+  recordChunk(run, row, 'deferred chunk');
+}
+
+/** A row that counts ten submitted files must still show that some were rejected at once. */
+export function composeHistoryError(
+  existing: string | undefined,
+  rejected: readonly { reasons: readonly string[] }[] = [],
+): string | undefined {
+  if (rejected.length === 0) return existing;
+  const codes = [...new Set(rejected.flatMap(({ reasons }) => reasons))].filter(Boolean).join(', ');
+  const note = `${rejected.length} asset(s) rejected on submit${codes && `: ${codes}`}`;
+  return existing ? `${existing} — ${note}` : note;
+}
+
+export function buildFailureReasons(
+  failedNames: readonly string[],
+  pathOf: (name: string) => string,
+  unsentReasons: readonly UnsentReason[] | undefined,
+  uploadFailedNames: readonly string[],
+): Record<string, FailureReason> {
+  const known = new Map<string, FailureReason>();
+  for (const { name, kind, detail, rules } of unsentReasons ?? []) {
+    known.set(name, { kind, ...(detail && { detail }), ...(rules?.length && { rules }) });
+  }
+  // The submit never learns why a file did not arrive.
+  for (const name of uploadFailedNames) known.set(name, { kind: 'upload-failed' });
+  return Object.fromEntries(
+    failedNames.flatMap((name) => {
+      const reason = known.get(name);
+      return reason ? [[pathOf(name), reason]] : [];
+    }),
+  );
+}
+
+function unsentNamesOf(names: readonly string[], result: BatchSubmitResult, dryRun: boolean): string[] {
+  const { submittedNames, limitedNames, unconfirmedNames = [], settledNames = [] } = result;
+  const others = new Set(dryRun ? settledNames : [...submittedNames, ...limitedNames, ...unconfirmedNames]);
+  return names.filter((name) => !others.has(name));
+}
+
+/** These are offered for Re-Submit, so a file whose fate is open must not be among them. */
+function failedNamesOf(unsent: string[], { result, stranded }: ChunkEnd): string[] {
+  if (stranded) return unsent;
+  if (!result.success) return [];
+  return result.resolutionIncomplete
+    ? unsent.filter((name) => result.removedFromPortal?.includes(name))
+    : unsent;
+}

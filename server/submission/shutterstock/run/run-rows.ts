@@ -1,0 +1,102 @@
+/* From the files of a run to the chunks that go out. */
+import type { ContentTypePick } from '../../../../common/agencies/content-type';
+import type { ContentFlags } from '../../../../common/library/records';
+import { isVideoFile } from '../../../services/sources/scanner';
+import { cutIntoChunks, shutterstockCollisionKey } from '../../core/collision-guard';
+import type { PipelineFile } from '../../core/pipeline-shared';
+import { type RunFile, readRunFile, withDeliveryName } from '../../core/run-files';
+import { emitFile, emitStage } from '../../core/run-voice';
+import { isEditorialDescription } from '../../csv/csv-generator';
+import { resolveVideoCategory } from '../../csv/formats/shutterstock-categories';
+import { log } from '../portal/log';
+import { mediaTypeOf } from '../portal/media';
+import { type RejectedFile, recordRejectedFiles } from './records/rejected-record';
+import type { Chunk, Run, ShutterstockRunRow } from './run-state';
+
+export const SHUTTER_BATCH_SIZE = 99;
+
+const LACKS: Record<RejectedFile['kind'], string> = {
+  'no-keywords': 'No keywords',
+  'no-description': 'No description',
+  'no-categories': 'No categories',
+};
+
+/** The rows of the files that have what the agency asks for; the others are recorded. Nothing after a stop. */
+export async function readRows(
+  run: Run,
+  files: readonly PipelineFile[],
+): Promise<ShutterstockRunRow[] | null> {
+  const { agency, emit, summary, signal, contentTypeOverride: pick } = run;
+  emitStage(emit, 'csv-generation', `Processing ${files.length} files`);
+  const startedAt = new Date().toISOString();
+  const rows: ShutterstockRunRow[] = [];
+  const rejected: RejectedFile[] = [];
+  for (const [index, found] of files.entries()) {
+    if (signal.aborted) return null;
+    emitStage(emit, 'csv-generation', `Reading metadata (${index + 1}/${files.length}): ${found.basename}`);
+    const row = rowOf(await readRunFile(agency, await withDeliveryName(found), pick), pick);
+    const kind = lackOf(row);
+    if (!kind) {
+      rows.push(row);
+      continue;
+    }
+    emitFile(emit, row.filename, 'skipped', { error: LACKS[kind] });
+    summary.skipped += 1;
+    rejected.push({ absPath: row.absPath, kind });
+  }
+  log(`metadata: ${rows.length} valid, ${rejected.length} skipped`);
+  recordRejectedFiles(run, rejected, startedAt);
+  return rows;
+}
+
+/** Photos first. The portal has a page for each media type, so no chunk mixes them. */
+export function chunksOf(rows: readonly ShutterstockRunRow[]): Chunk[] {
+  const chunks = [false, true].flatMap((isVideo) => {
+    const group = rows.filter(({ filename }) => isVideoFile(filename) === isVideo);
+    const parts = cutIntoChunks(
+      group,
+      ({ absPath }) => shutterstockCollisionKey(absPath),
+      SHUTTER_BATCH_SIZE,
+    );
+    return parts.map((part) => ({ mediaType: mediaTypeOf(isVideo), rows: part }));
+  });
+  return chunks.map((chunk, index) => {
+    const label = `${chunk.mediaType === 'video' ? 'Videos' : 'Photos'} batch ${index + 1}/${chunks.length}: `;
+    return { ...chunk, labelPrefix: chunks.length > 1 ? label : '' };
+  });
+}
+
+/** `flags` are those after the pick, which leaves a file marked as AI-generated alone. */
+export function shutterstockEditorialFlag(
+  flags: ContentFlags,
+  description: string,
+  pick?: ContentTypePick,
+): boolean {
+  if (pick && !flags.aiGenerated) return flags.editorial;
+  return flags.editorial || isEditorialDescription(description);
+}
+
+function rowOf(
+  { absPath, basename, isVideo, metadata, flags }: RunFile,
+  pick?: ContentTypePick,
+): ShutterstockRunRow {
+  const { description, keywords, category, category2, mature, modelRelease, shutterReleases } = metadata;
+  const categories = [category, category2].map((name) => (isVideo ? resolveVideoCategory(name) : name));
+  return {
+    filename: basename,
+    absPath,
+    description,
+    keywords,
+    categories: categories.filter(Boolean),
+    editorial: shutterstockEditorialFlag(flags, description, pick),
+    mature,
+    illustration: flags.illustration,
+    shutterReleaseIds: modelRelease ? shutterReleases.map(({ id }) => id) : [],
+  };
+}
+
+function lackOf({ keywords, description, categories }: ShutterstockRunRow): RejectedFile['kind'] | undefined {
+  if (keywords.length === 0) return 'no-keywords';
+  if (!description) return 'no-description';
+  return categories.length === 0 ? 'no-categories' : undefined;
+}

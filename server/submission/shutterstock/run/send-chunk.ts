@@ -1,0 +1,146 @@
+/* One chunk, from the sign-in to its history row. */
+import { writeFile } from 'node:fs/promises';
+import { debugError } from '../../../lib/logger/debug-log';
+import { emitBrowser, emitError, emitNews, emitStage } from '../../core/run-voice';
+import { generateShutterstockCsv } from '../../csv/csv-generator';
+import type { FtpsConfig } from '../../transfer/ftp-session';
+import type { BatchSubmitResult } from '../portal/batch-result';
+import { log, TAG } from '../portal/log';
+import type { MediaType } from '../portal/media';
+import { type PreparedChunk, prepareShutterstockChunk, type ShutterChunkRun } from './chunk/chunk-prepare';
+import { settleShutterstockChunk } from './chunk/chunk-settle';
+import { type ChunkUploadOutcome, uploadShutterstockChunk } from './chunk/chunk-upload';
+import { commitChunk } from './records/chunk-commit';
+import { recordChunkRow } from './records/chunk-row';
+import { buildChunkSummary } from './records/chunk-summary';
+import type { LimitReporter } from './records/limit-report';
+import { type Chunk, namesOf, type Run } from './run-state';
+import { mediaNoun } from './submit/submit-options';
+import type { GatedBatch, SubmitGate } from './submit-gate';
+
+export const SUBMIT_FAILED = 'Browser submission failed.';
+
+const CARD_POLL = { maxWaitMs: 300_000, pollIntervalMs: 30_000 };
+
+export interface SendingRun extends Run {
+  gate: SubmitGate;
+  ftps: FtpsConfig;
+  csvPath(): Promise<string>;
+  sameNames: ShutterChunkRun;
+  /** Those whose limit the portal has confirmed in this run. */
+  exhausted: Set<MediaType>;
+  limitReporter: LimitReporter;
+}
+
+/** Throws what ends the whole run. A submit that fails is only this chunk's result. */
+export async function sendChunk(
+  run: SendingRun,
+  planned: Chunk,
+  laterFiles: number,
+): Promise<BatchSubmitResult | 'stopped' | 'all-refused'> {
+  const { gate, emit, summary, signal } = run;
+  const login = await gate.beforeUpload({
+    reachedSoFar: summary.uploaded,
+    filesFromHereOn: planned.rows.length + laterFiles,
+  });
+  if (!login.ok) {
+    if (login.stopped) return 'stopped';
+    throw new Error(login.error);
+  }
+  const chunk = await prepareShutterstockChunk(run, planned);
+  if (!chunk) return 'stopped';
+  if (chunk.rows.length === 0) return 'all-refused';
+
+  const csvPath = await run.csvPath();
+  await writeFile(csvPath, generateShutterstockCsv(chunk.rows));
+  const generated = `${chunk.labelPrefix}CSV generated: ${chunk.rows.length} rows`;
+  log(generated);
+  emitStage(emit, 'csv-generation', `${generated}.`);
+  const upload = await uploadShutterstockChunk(run, chunk, run.ftps, csvPath);
+
+  const batchStartedAt = new Date().toISOString();
+  const answer = await submit(run, chunk, upload, batchStartedAt, laterFiles);
+  const result = { ...answer.result, ...answer.stranded };
+  const end = { ...upload, result, stranded: answer.stranded !== undefined, batchStartedAt };
+  settleShutterstockChunk({ ...end, mediaType: chunk.mediaType, stopped: signal.aborted });
+  if (answer.stopped) return 'stopped';
+
+  logResult(run, chunk, result);
+  if (!end.stranded) takeResult(run, chunk, result);
+  recordChunkRow(run, chunk, end);
+  if (answer.stranded) throw new Error(answer.stranded.error);
+  return result;
+}
+
+function submit(
+  { gate, emit, signal, dryRun, headless }: SendingRun,
+  chunk: PreparedChunk,
+  { reachedNames, uploadFailedNames, chunkUploadStartedAt }: ChunkUploadOutcome,
+  batchStartedAt: string,
+  laterFiles: number,
+): Promise<GatedBatch> {
+  const { rows, labelPrefix: label, csvRowMap, acceptedIds, uncheckedNames } = chunk;
+  const isVideo = chunk.mediaType === 'video';
+  log(`${label}browser submit: ${rows.length} targets, dryRun=${dryRun}, headless=${headless}`);
+  emitStage(
+    emit,
+    'browser-submit',
+    `${label}${dryRun ? 'DRY RUN: Verifying' : 'Submitting'} ${rows.length} ${mediaNoun(isVideo)}…`,
+  );
+  return gate.submitBatch(
+    namesOf(chunk),
+    {
+      dryRun,
+      isVideo,
+      signal,
+      onStep: (step, message) => emitBrowser(emit, label + message, step),
+      pollForCards: CARD_POLL,
+      csvRowMap,
+      acceptedIds,
+      uncheckedNames,
+      reachedNames,
+      chunkUploadStartedAt,
+      batchStartedAt,
+    },
+    { uploadFailedNames, laterFiles },
+  );
+}
+
+function takeResult(run: SendingRun, chunk: PreparedChunk, result: BatchSubmitResult): void {
+  const { emit, summary, dryRun, folder } = run;
+  const { mediaType, uncheckedNames, labelPrefix: label } = chunk;
+
+  // Also after a failure or a stop: what the portal has taken stays taken.
+  if (!dryRun && (result.success || result.submittedNames.length > 0)) {
+    commitChunk(run, chunk, result);
+    if (result.deletedCount) log(`${label}deleted: ${result.deletedCount} stuck files removed from portal`);
+    if (result.success)
+      emitBrowser(emit, label + buildChunkSummary({ chunkFiles: namesOf(chunk), result, uncheckedNames }));
+    emitNews(emit, { type: 'pipeline:batch-submitted', submitted: result.imagesSubmitted, folder });
+  }
+  summary.skipped += result.limitedNames.length;
+  if (result.limitReached) {
+    run.exhausted.add(mediaType);
+    run.limitReporter.note(mediaType, dryRun);
+    log(`${label}limit confirmed — remaining ${mediaType} chunks will be skipped`);
+  }
+
+  if (!result.success) {
+    debugError(TAG, `${label}browser submit failed: ${result.error ?? 'unknown'}`);
+    emitError(emit, 'browser-submit', label + (result.error ?? SUBMIT_FAILED));
+  } else if (dryRun) {
+    const ready = result.dryRunReady ?? result.imagesSubmitted;
+    const why = result.refusalReason ? `, reason: ${result.refusalReason}` : '';
+    emitBrowser(
+      emit,
+      `${label}Auto Submit off: ${ready} of ${chunk.rows.length} ready on the portal — not submitted${why}.`,
+    );
+  }
+}
+
+function logResult({ dryRun }: Run, { labelPrefix }: Chunk, result: BatchSubmitResult): void {
+  const { success, imagesSubmitted, submittedNames, limitedNames, limitReached, fileIdMap, error } = result;
+  log(
+    `${labelPrefix}submitResult: success=${success}, dryRun=${dryRun}, imagesSubmitted=${imagesSubmitted}, submittedNames=[${submittedNames}], limitedNames=[${limitedNames}], limitReached=${limitReached}, fileIdMap=${fileIdMap?.size ?? 0} entries, error=${error ?? 'none'}`,
+  );
+}

@@ -1,0 +1,63 @@
+import type { Page } from 'puppeteer-core';
+import { sleep } from '../../../../lib/waits';
+import { isLoginPage } from '../../../browser/login-page';
+import { safeReload } from '../../../browser/navigation';
+import { shutterstockNameKey } from '../../../core/collision-guard';
+import { readIngestedIndex } from '../../portal/leftovers/accepted';
+import { log } from '../../portal/log';
+import { getVisibleTargets, openNotSubmittedPage, waitForCard } from '../../portal/page/cards';
+import type { SubmitOptions } from './submit-options';
+
+/** When nothing new has come for this long, the rest is not coming. */
+const QUIET_MS = 60_000;
+const CARD_WAIT_MS = 15_000;
+const AFTER_RELOAD_MS = 3000;
+
+/**
+ * Waits until the portal has taken in the uploads, and leaves a page that shows them. A card proves nothing by
+ * itself: it may be an old draft. False when the page stayed without any.
+ */
+export async function waitForUploads(
+  page: Page,
+  cardShowed: boolean,
+  options: SubmitOptions,
+): Promise<boolean> {
+  const { isVideo, reachedNames, acceptedIds, signal, onStep } = options;
+  const { maxWaitMs, pollIntervalMs } = options.pollForCards;
+  const start = Date.now();
+  let hasCard = cardShowed;
+  let arrived: string[] = [];
+  // The first file has the whole budget: a clip may take minutes.
+  let quietSince = Infinity;
+
+  while (!signal.aborted && !isLoginPage(page.url())) {
+    hasCard ||= await waitForCard(page, CARD_WAIT_MS);
+    const index = await readIngestedIndex(page, isVideo);
+    const listed = index
+      ? reachedNames.filter((name) =>
+          index.get(shutterstockNameKey(name))?.some(({ id }) => !acceptedIds.has(id)),
+        )
+      : await getVisibleTargets(page, reachedNames);
+    if (listed.length > arrived.length) [arrived, quietSince] = [listed, Date.now()];
+
+    const waited = Date.now() - start;
+    if (
+      arrived.length === reachedNames.length ||
+      Date.now() - quietSince >= QUIET_MS ||
+      waited >= maxWaitMs
+    ) {
+      const isStale = (await getVisibleTargets(page, arrived)).length < arrived.length;
+      return isStale ? openNotSubmittedPage(page, isVideo) : hasCard;
+    }
+    if (signal.aborted) break;
+    const seconds = Math.round(waited / 1000);
+    onStep('wait-cards', `Waiting for images to appear on portal… (${seconds}s)`);
+    log(
+      `${hasCard ? `${arrived.length}/${reachedNames.length} arrived` : 'No cards yet'}, reloading… (${seconds}s)`,
+    );
+    await sleep(pollIntervalMs);
+    await safeReload(page);
+    await sleep(AFTER_RELOAD_MS);
+  }
+  return hasCard;
+}

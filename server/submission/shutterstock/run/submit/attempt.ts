@@ -1,0 +1,205 @@
+/* One try at submitting exactly these files. Only the awaiting list says what was taken: it has no language. */
+import type { ElementHandle, Page } from 'puppeteer-core';
+import { sleep } from '../../../../lib/waits';
+import { jsClickHandle } from '../../../browser/page-steps';
+import { shutterstockNameKey } from '../../../core/collision-guard';
+import { type IngestedIndex, readIngestedIndex } from '../../portal/leftovers/accepted';
+import { log } from '../../portal/log';
+import { MAX_KEYWORDS } from '../../portal/media';
+import {
+  getOverLimitFilenames,
+  type TrimScope,
+  trimOverLimitKeywords,
+} from '../../portal/metadata/trim-keywords';
+import { clickMatchingCheckboxes, openNotSubmittedPage } from '../../portal/page/cards';
+import { findSubmitButton, handleConfirmDialog } from '../../portal/page/controls';
+import {
+  isSubmissionLimitText,
+  parseSubmittedCount,
+  readLimitObservation,
+} from '../../portal/page/notifications';
+import { recordShutterstockNotification } from '../../portal/recording-step';
+import type { AttemptAnswer } from './fill-search';
+import { mediaNoun, type SubmitOptions, type Uninterrupted } from './submit-options';
+
+const AFTER_TICKING_MS = 2000;
+const AFTER_CLICK_MS = 3000;
+/** With the pause before it, a portal has 11 s to act on a click before its silence counts as a refusal. */
+const SECOND_READ_MS = 8000;
+
+export interface Attempting extends SubmitOptions {
+  page: Page;
+  uninterrupted: Uninterrupted;
+  trimScope: TrimScope;
+  /** Names that another card has too. They are never ticked, written or removed. */
+  keptOut: Set<string>;
+}
+
+/** What the attempts of one batch have learned. It holds whatever ends them. */
+export interface Findings {
+  attemptNo: number;
+  /** For each accepted name, the records that left the list at its click. */
+  captured: Map<string, string[]>;
+  /** Submit was clicked, and no read has shown since whether they left. */
+  unconfirmed: Set<string>;
+  attemptedKeys: Set<string>;
+  excludedForKeywords: Set<string>;
+  /** The first list that was read before a click. */
+  baseline: IngestedIndex | null;
+  /** The list after the last click, which serves as the one before the next. */
+  carried: IngestedIndex | null;
+  verificationFailed: boolean;
+  limitSeen: boolean;
+  portalRefusalText?: string;
+  error?: string;
+}
+
+export function noFindings(): Findings {
+  return {
+    attemptNo: 0,
+    captured: new Map(),
+    unconfirmed: new Set(),
+    attemptedKeys: new Set(),
+    excludedForKeywords: new Set(),
+    baseline: null,
+    carried: null,
+    verificationFailed: false,
+    limitSeen: false,
+  };
+}
+
+export async function attemptSubmit(
+  batch: Attempting,
+  found: Findings,
+  asked: string[],
+): Promise<AttemptAnswer> {
+  const { page, isVideo, keptOut, onStep, signal } = batch;
+  const nothing = { accepted: [], limitHit: false };
+  found.attemptNo += 1;
+  let names = asked.filter((name) => !keptOut.has(name));
+  if (names.length > 0 && found.attemptNo > 1) names = await withinKeywordCap(batch, found, names);
+  if (names.length === 0) return nothing;
+  const keys = new Set(names.map(shutterstockNameKey));
+  for (const key of keys) found.attemptedKeys.add(key);
+
+  const before = found.carried ?? (await readIngestedIndex(page, isVideo));
+  found.carried = null;
+  found.baseline ??= before;
+
+  onStep('select-batch', `Selecting ${names.length} ${mediaNoun(isVideo)}…`);
+  const doubled: string[] = [];
+  const clicked = await clickMatchingCheckboxes(page, keys, {
+    onSkipped: (skipped) => doubled.push(...skipped),
+  });
+  for (const name of names.filter((name) => doubled.includes(shutterstockNameKey(name)))) {
+    keptOut.add(name);
+    log(`not selected — ${name} is shown on two cards`);
+  }
+  log(`Matched and clicked ${clicked}/${names.length} checkboxes`);
+  if (clicked === 0) return nothing;
+
+  await sleep(AFTER_TICKING_MS);
+  onStep('find-submit', 'Looking for submit button…');
+  const button = await findSubmitButton(page);
+  if (!button) {
+    found.error = 'Submit button not found';
+    // A click toggles, so the next attempt would untick its own files and submit the others.
+    await openNotSubmittedPage(page, isVideo);
+    return nothing;
+  }
+
+  signal.throwIfAborted();
+  onStep('submit', `Submitting ${clicked} ${mediaNoun(isVideo)}…`);
+  const ticked = names.filter((name) => !keptOut.has(name));
+  // A click cannot be taken back. Were its result not read, the files would be sent a second time.
+  const answer = await batch.uninterrupted(async () => {
+    const limitHit = await submitTicked(batch, found, ticked, button);
+    return { accepted: await readBack(batch, found, ticked, before), limitHit };
+  });
+  // Only now: a page that fails to load can ask the portal nothing.
+  if (!signal.aborted) await openNotSubmittedPage(page, isVideo);
+  return answer;
+}
+
+/** Keywords can grow on the portal, and one file over the cap has the selection refused without a word. */
+async function withinKeywordCap(batch: Attempting, found: Findings, names: string[]): Promise<string[]> {
+  const { page, isVideo, onStep, trimScope } = batch;
+  const attempt = `attempt ${found.attemptNo}`;
+  onStep('trim-keywords', 'Re-trimming keywords before the next attempt…');
+  const { trimmed } = await trimOverLimitKeywords(page, isVideo, MAX_KEYWORDS, onStep, trimScope);
+  if (trimmed > 0) log(`re-trim before ${attempt}: ${trimmed} file(s) trimmed`);
+
+  const overCap = await getOverLimitFilenames(page, isVideo, MAX_KEYWORDS, trimScope);
+  const overKeys = new Set([...overCap].map(shutterstockNameKey));
+  const over = names.filter((name) => overKeys.has(shutterstockNameKey(name)));
+  for (const name of over) found.excludedForKeywords.add(shutterstockNameKey(name));
+  if (over.length === names.length) log(`${attempt}: every candidate is still over 50 keywords — skipping`);
+  else if (over.length > 0) log(`${attempt}: excluded ${over.length} file(s) still over 50 keywords`);
+  return names.filter((name) => !over.includes(name));
+}
+
+/** Answers whether the portal showed its limit notice. */
+async function submitTicked(batch: Attempting, found: Findings, names: string[], button: ElementHandle) {
+  const { page, isVideo, onStep } = batch;
+  for (const name of names) found.unconfirmed.add(name);
+  await jsClickHandle(page, button);
+  await sleep(AFTER_CLICK_MS);
+  onStep('confirm', 'Handling confirmation dialog…');
+  await handleConfirmDialog(page);
+  await sleep(AFTER_CLICK_MS);
+
+  // Now, since any navigation takes the toasts away.
+  const seen = await readLimitObservation(page, isVideo);
+  for (const toast of seen.notifications) {
+    log(`portal notification [${toast.severity}] ${toast.text}`);
+    recordShutterstockNotification(toast);
+    if (!isSubmissionLimitText(toast.text) && parseSubmittedCount(toast.text) === null) {
+      found.portalRefusalText = toast.text;
+    }
+  }
+  if (!seen.hit) return false;
+  log(`portal reports the ${seen.mediaType} submission limit at batch size ${names.length}`);
+  onStep('submit', `Shutterstock reports the ${seen.mediaType} submission limit is reached.`);
+  found.limitSeen = true;
+  return true;
+}
+
+/** The names that left the awaiting list. */
+async function readBack(batch: Attempting, found: Findings, names: string[], before: IngestedIndex | null) {
+  const { page, isVideo, onStep } = batch;
+  const accepted = () => names.filter((name) => found.captured.has(name));
+  const look = async () => {
+    const index = await readIngestedIndex(page, isVideo);
+    for (const name of names) {
+      const records = before?.get(shutterstockNameKey(name));
+      if (!records || !index || index.has(shutterstockNameKey(name))) continue;
+      found.captured.set(
+        name,
+        records.map(({ id }) => id),
+      );
+      found.unconfirmed.delete(name);
+    }
+    return index;
+  };
+
+  onStep('wait-cards', 'Verifying submission…');
+  let after = await look();
+  if (before && accepted().length < names.length) {
+    const left = accepted().length === 0 ? 'no file' : 'not every file';
+    log(`${left} left the awaiting-submission set — waiting for the server to finish processing…`);
+    await sleep(SECOND_READ_MS);
+    after = await look();
+  }
+
+  if (before && after) {
+    for (const name of found.unconfirmed)
+      if (after.has(shutterstockNameKey(name))) found.unconfirmed.delete(name);
+    found.carried = after;
+    log(`status read: ${accepted().length}/${names.length} file(s) left the awaiting-submission set`);
+  } else {
+    found.verificationFailed = true;
+    const unknown = names.length - accepted().length;
+    log(`verification failed — status read unavailable; treating ${unknown} file(s) as unknown`);
+  }
+  return accepted();
+}

@@ -1,0 +1,36 @@
+import type { OnStep } from '../../portal/batch-result';
+import type { CsvRowMap } from '../../portal/media';
+
+export const ABORTED = 'Aborted';
+
+export interface CardPoll {
+  maxWaitMs: number;
+  pollIntervalMs: number;
+}
+
+export interface SubmitOptions {
+  /** Auto Submit is off: nothing is ticked, submitted or removed. */
+  dryRun: boolean;
+  isVideo: boolean;
+  onStep: OnStep;
+  signal: AbortSignal;
+  csvRowMap: CsvRowMap;
+  pollForCards: CardPoll;
+  /** Those whose upload succeeded: the only ones worth waiting for. */
+  reachedNames: string[];
+  /** Records that the portal has accepted since the program started. They are never written or removed. */
+  acceptedIds: Set<string>;
+  /** Those whose same-name check could not be made before the upload. */
+  uncheckedNames: string[];
+  /** Tells this upload's cards from older ones. Epoch milliseconds, by this computer's clock. */
+  chunkUploadStartedAt: number;
+  /** Tells this submit's review records from older ones. An ISO instant, by this computer's clock. */
+  batchStartedAt: string;
+}
+
+/** Runs work that a stop must not take the browser from. */
+export type Uninterrupted = <Result>(work: () => Promise<Result>) => Promise<Result>;
+
+export function mediaNoun(isVideo: boolean): string {
+  return isVideo ? 'video(s)' : 'image(s)';
+}

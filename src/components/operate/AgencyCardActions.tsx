@@ -1,0 +1,76 @@
+import { History, Send } from 'lucide-react';
+import { type ReactElement, useMemo } from 'react';
+import { useTranslation } from 'react-i18next';
+import type { TrackedAgency } from '../../../common/agencies/agencies';
+import { AGENCY_SHORT_NAMES } from '../../lib/agencies/credentials';
+import { useAgencyEnabled, useSettings } from '../../lib/settings/settings';
+import { useSubmitLocks } from '../../processing/submit/run-lock';
+import { countAsgUnion, resolveAsgTargets } from '../../processing/submit/submit-to-all';
+import { submitInViewToAll } from '../submit/entry-points';
+import { type AgencyOffer, useSubmitSource } from '../submit/submit-source';
+import { IconButton } from '../ui/button';
+import { cn } from '../ui/cn';
+import { GuardedButton, START_BUTTON } from './GuardedButton';
+import { requestAgencySubmit } from './operate-actions';
+import { openAgencyHistory } from './operate-state';
+
+/** The buttons on an agency's card in the overview. */
+export function AgencyCardActions({
+  agency,
+  offer,
+}: {
+  agency: TrackedAgency;
+  offer: AgencyOffer;
+}): ReactElement {
+  const { t } = useTranslation('operate');
+  const isLocked = useSubmitLocks()[agency];
+  const { count, selectedCount } = offer;
+  return (
+    <div className="flex flex-none items-center gap-1">
+      <GuardedButton
+        variant="primary"
+        size="sm"
+        className={START_BUTTON}
+        disabled={isLocked || count === 0}
+        onClick={() => void requestAgencySubmit(agency, AGENCY_SHORT_NAMES[agency])}
+      >
+        {t('status.submitCount', {
+          replace: { count: selectedCount > 0 ? `${count}/${selectedCount}` : count },
+        })}
+      </GuardedButton>
+      <IconButton
+        label={t('history.open')}
+        variant="secondary"
+        size="sm"
+        onClick={() => openAgencyHistory(agency)}
+      >
+        <History />
+      </IconButton>
+    </div>
+  );
+}
+
+export function AsgSubmitButton(): ReactElement {
+  const { t } = useTranslation('operate');
+  const { files, selectedCount, isAiFolder } = useSubmitSource();
+  const { settings } = useSettings();
+  const switches = useAgencyEnabled();
+  const isLocked = useSubmitLocks().asg;
+  // Selected files speak for themselves, one by one.
+  const aiBlocked = selectedCount === 0 && isAiFolder;
+  const count = useMemo(
+    () => countAsgUnion(resolveAsgTargets({ files, aiBlocked }, { settings, switches })),
+    [files, aiBlocked, settings, switches],
+  );
+  return (
+    <GuardedButton
+      variant="primary"
+      className={cn(START_BUTTON, 'flex-none')}
+      disabled={isLocked || count === 0}
+      onClick={() => void submitInViewToAll(aiBlocked)}
+    >
+      <Send aria-hidden />
+      {t('submit.asg', { count })}
+    </GuardedButton>
+  );
+}

@@ -1,0 +1,165 @@
+import { useQuery } from '@tanstack/react-query';
+import { X } from 'lucide-react';
+import { type ReactElement, useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import type { TrackedAgency } from '../../../../common/agencies/agencies';
+import type { ReportMediaType } from '../../../../common/reports/report';
+import { shutterQuotaQuery } from '../../../lib/agencies/shutter-quota';
+import { fileNameOf } from '../../../lib/files/paths';
+import { hasTextSelection } from '../../../lib/shell/text-selection';
+import { folderPartOf } from '../../../processing/tasks/task';
+import { RunLogView } from '../../common/RunLogView';
+import { Button, IconButton } from '../../ui/button';
+import { cn } from '../../ui/cn';
+import { Badge } from '../../ui/display';
+import {
+  formatHistoryDuration,
+  formatHistoryTime,
+  groupFilesByReason,
+  type HistoryViewRun,
+  historyErrorText,
+  nextCapacityText,
+} from './history-runs';
+
+export interface HistoryRunActions {
+  onNavigateToFolder?: (folder: string) => void;
+  onNavigateToFile?: (folder: string, fileName: string) => void;
+  onResubmit?: (agency: TrackedAgency, folder: string, files: string[], historyIds: string[]) => void;
+}
+
+interface RunProps extends HistoryRunActions {
+  run: HistoryViewRun;
+  agency: TrackedAgency;
+}
+
+const FAILED_FILES_COLLAPSE_AT = 3;
+
+export function HistoryRunRow({ onRemove, ...props }: RunProps & { onRemove: () => void }): ReactElement {
+  const { t } = useTranslation('submission');
+  const { run, onNavigateToFolder } = props;
+  const { folderPath, extraFolders = 0, submitted, failed, skipped } = run;
+  return (
+    <article
+      className={cn('flex flex-col gap-1 rounded-md border border-l-3 px-2.5 py-1.5 text-xs', edgeOf(run))}
+    >
+      <div className="flex items-center gap-1.5">
+        <button
+          type="button"
+          title={folderPath}
+          className="min-w-0 truncate text-start text-sm enabled:hover:underline"
+          disabled={!onNavigateToFolder}
+          onClick={() => onNavigateToFolder?.(folderPath)}
+        >
+          {folderPath}
+        </button>
+        {extraFolders > 0 && (
+          <span className="flex-none text-muted-foreground">
+            {t('history.moreFolders', { count: extraFolders })}
+          </span>
+        )}
+        <IconButton label="Remove" size="sm" className="ms-auto -me-1.5 flex-none" onClick={onRemove}>
+          <X />
+        </IconButton>
+      </div>
+      <div className="flex flex-wrap items-center gap-x-2 gap-y-1 text-muted-foreground">
+        <Badge>{formatHistoryTime(run.datetime)}</Badge>
+        <span>{`${run.batchType}(${run.batchCount})`}</span>
+        {submitted > 0 && <b className="text-success">{t('history.submitted', { count: submitted })}</b>}
+        {failed > 0 && <b className="text-destructive">{t('history.failed', { count: failed })}</b>}
+        {skipped > 0 && <b className="text-warning">{t('history.held', { count: skipped })}</b>}
+        <span className="ms-auto">{formatHistoryDuration(run.durationSec)}</span>
+      </div>
+      <RunStatusLine {...props} />
+      <FailedFilesList {...props} />
+      <RunLogView lines={run.logLines ?? []} />
+    </article>
+  );
+}
+
+function edgeOf({ limitHit, submitted, failed, error }: HistoryViewRun): string {
+  if (limitHit) return 'border-l-blue-500';
+  if (submitted === 0 && (failed > 0 || error)) return 'border-l-destructive';
+  return failed > 0 ? 'border-l-warning' : 'border-l-success';
+}
+
+function RunStatusLine({ run, agency, onResubmit }: RunProps): ReactElement {
+  const { t } = useTranslation('submission');
+  const { folderPath, failed, failedFiles = [], deferredFiles = [], limitMediaType, memberIds } = run;
+  const error = historyErrorText(run, agency, t);
+  return (
+    <div className="flex flex-wrap items-center gap-x-2 gap-y-1 empty:hidden">
+      {run.limitHit && <Badge tone="info">{t('history.limitReached')}</Badge>}
+      {limitMediaType && agency === 'shutterstock' && <NextCapacity mediaType={limitMediaType} />}
+      {error && (
+        <span className="rounded-sm bg-destructive/10 px-1.5 py-0.5 text-destructive wrap-anywhere select-text">
+          {error}
+        </span>
+      )}
+      {onResubmit && (failed > 0 || deferredFiles.length > 0) && (
+        <Button
+          size="sm"
+          className="text-xs"
+          onClick={() => onResubmit(agency, folderPath, [...failedFiles, ...deferredFiles], memberIds)}
+        >
+          {t('history.resubmit')}
+        </Button>
+      )}
+    </div>
+  );
+}
+
+function NextCapacity({ mediaType }: { mediaType: ReportMediaType }): ReactElement | null {
+  const { t } = useTranslation('submission');
+  const when = nextCapacityText(useQuery(shutterQuotaQuery(mediaType)).data);
+  return when ? <span className="text-muted-foreground">{t('history.nextCapacity', { when })}</span> : null;
+}
+
+function FailedFilesList({ run, agency, onNavigateToFile }: RunProps): ReactElement | null {
+  const { t } = useTranslation('submission');
+  const [isExpanded, setExpanded] = useState(false);
+  const count = run.failedFiles?.length ?? 0;
+  if (count === 0) return null;
+  const canFold = count > FAILED_FILES_COLLAPSE_AT;
+  const isFolded = canFold && !isExpanded;
+  // Where the run knew no path, it stored the bare name.
+  const open = (file: string) => {
+    const folder = folderPartOf(file) ? file.slice(0, folderPartOf(file).length) : run.folderPath;
+    if (!hasTextSelection()) onNavigateToFile?.(folder, fileNameOf(file));
+  };
+  return (
+    <div className="flex flex-col gap-1 select-text">
+      {groupFilesByReason(run, agency, t).map(([reason, files]) => (
+        <div key={reason} className="flex flex-col items-start empty:hidden">
+          {!isFolded &&
+            files.map((file) => (
+              <button
+                key={file}
+                type="button"
+                title={reason ? `${file}\n${reason}` : file}
+                className="max-w-full truncate text-destructive select-text enabled:hover:underline"
+                disabled={!onNavigateToFile}
+                onClick={() => open(file)}
+              >
+                ✗ {fileNameOf(file)}
+              </button>
+            ))}
+          {reason && (
+            <p className={cn('text-muted-foreground wrap-anywhere', !isFolded && 'ps-3')}>
+              {isFolded ? `${t('history.reasonFileCount', { count: files.length })} — ${reason}` : reason}
+            </p>
+          )}
+        </div>
+      ))}
+      {canFold && (
+        <button
+          type="button"
+          aria-expanded={isExpanded}
+          className="self-start text-muted-foreground hover:text-foreground"
+          onClick={() => setExpanded(!isExpanded)}
+        >
+          {isExpanded ? t('history.hideFailedFiles') : t('history.showFailedFiles', { count })}
+        </button>
+      )}
+    </div>
+  );
+}

@@ -1,0 +1,75 @@
+import { useMutation, useQuery, useQueryClient } from '@tanstack/react-query';
+import { memo, type ReactElement } from 'react';
+import { useTranslation } from 'react-i18next';
+import type { TrackedAgency } from '../../../../common/agencies/agencies';
+import {
+  clearAgencyHistory,
+  deleteHistoryRows,
+  fetchHistoryRows,
+  historyKey,
+} from '../../../lib/jobs/history';
+import { notify } from '../../../lib/shell/toast';
+import { Button } from '../../ui/button';
+import { type HistoryRunActions, HistoryRunRow } from './HistoryRunRow';
+import { dayHeading, groupRunsByDay, toHistoryViewRuns } from './history-runs';
+
+export interface SubmissionHistoryViewProps extends HistoryRunActions {
+  agency: TrackedAgency;
+}
+
+const FRESH_MS = 30_000;
+
+/** An agency's past runs: what each did, and why a file did not get there. */
+export const SubmissionHistoryView = memo(function SubmissionHistoryView({
+  agency,
+  ...actions
+}: SubmissionHistoryViewProps): ReactElement {
+  const { t } = useTranslation('submission');
+  const queryClient = useQueryClient();
+  const { data: runs = [], isLoading } = useQuery({
+    queryKey: historyKey(agency),
+    queryFn: async () => toHistoryViewRuns(await fetchHistoryRows(agency)),
+    staleTime: FRESH_MS,
+  });
+  const readAgain = () => queryClient.invalidateQueries({ queryKey: historyKey(agency) });
+  const clear = useMutation({
+    mutationFn: () => clearAgencyHistory(agency),
+    onSuccess: readAgain,
+    onError: ({ message }) => notify.error(message),
+  });
+
+  if (runs.length === 0) {
+    return (
+      <p className="py-6 text-center text-sm text-muted-foreground">
+        {isLoading ? 'Loading...' : t('history.noRecords')}
+      </p>
+    );
+  }
+  return (
+    <div className="relative flex flex-col gap-2">
+      <Button
+        variant="ghost"
+        size="sm"
+        className="absolute end-0 top-0 text-xs"
+        disabled={clear.isPending}
+        onClick={() => clear.mutate()}
+      >
+        {t('history.clearAll')}
+      </Button>
+      {groupRunsByDay(runs).map(([day, runsOfDay]) => (
+        <section key={day} className="flex flex-col gap-1.5">
+          <h3 className="text-xs leading-6 font-semibold text-muted-foreground">{dayHeading(day, t)}</h3>
+          {runsOfDay.map((run) => (
+            <HistoryRunRow
+              key={run.runId ?? run.id}
+              run={run}
+              agency={agency}
+              onRemove={() => void deleteHistoryRows(run.memberIds).then(readAgain)}
+              {...actions}
+            />
+          ))}
+        </section>
+      ))}
+    </div>
+  );
+});

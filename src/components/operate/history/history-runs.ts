@@ -1,0 +1,119 @@
+import type { TrackedAgency } from '../../../../common/agencies/agencies';
+import type { FailureReason } from '../../../../common/jobs/failure-reasons';
+import type { SubmissionHistoryRecord } from '../../../../common/jobs/history';
+import { clockTime, localDay, twoDigits } from '../../../../common/local-time';
+import type { ShutterQuotaAnswer } from '../../../../common/reports/quota';
+import { type ReportMediaType, reportMediaType } from '../../../../common/reports/report';
+import { type HistoryRun, mergeHistoryByRun, timeOf, toHistoryRun } from '../../../lib/jobs/history';
+import { formatShortDateTime } from '../../../lib/text/format';
+import type { Translate } from '../../../lib/text/i18n';
+import { agencyDisplayName } from '../../../processing/tasks/agency/run-messages';
+import { countExtraFolders } from '../../../processing/tasks/task-views';
+
+/** The history as it is shown: whole runs, by day, and their fates in words. */
+
+export interface HistoryViewRun extends HistoryRun {
+  /** Photos and videos have a limit each; this is the one that the run hit. */
+  limitMediaType?: ReportMediaType;
+}
+
+const WEEKLY_LIMIT_ERROR = 'WEEKLY_LIMIT';
+/** As they are stored. */
+const PAYMENT_REFUSAL_ERRORS = [
+  'Adobe would not take this batch because the account has no payment provider set up. Configure the payment provider in your Adobe Stock contributor account, then run again.',
+];
+
+export function toHistoryViewRuns(rows: readonly SubmissionHistoryRecord[]): HistoryViewRun[] {
+  const chunks = rows.map(toHistoryViewRun);
+  const limited = chunks.filter(({ limitHit }) => limitHit);
+  return mergeHistoryByRun(chunks).map((run) => {
+    const chunk = limited.find(({ id }) => run.memberIds.includes(id));
+    return chunk ? { ...run, limitMediaType: mediaTypeOf(chunk) } : run;
+  });
+}
+
+function toHistoryViewRun(row: SubmissionHistoryRecord): HistoryRun {
+  const run = toHistoryRun(row);
+  const extraFolders = countExtraFolders(run.folderPath, run.failedFiles ?? []);
+  return { ...run, agency: row.agency, extraFolders, logLines: row.log?.split('\n') };
+}
+
+function mediaTypeOf({ batchType, deferredFiles }: HistoryRun): ReportMediaType {
+  return batchType === 'photo' || batchType === 'video'
+    ? batchType
+    : reportMediaType(deferredFiles?.[0] ?? '');
+}
+
+/** Newest first, the days and the runs in them. */
+export function groupRunsByDay<Run extends HistoryRun>(runs: readonly Run[]): [day: string, runs: Run[]][] {
+  const newestFirst = runs.toSorted((a, b) => timeOf(b.datetime) - timeOf(a.datetime));
+  return groupBy(newestFirst, (run) => localDay(new Date(timeOf(run.datetime))));
+}
+
+export function dayHeading(day: string, t: Translate): string {
+  return day === localDay(new Date()) ? `${t('submission:history.today')} — ${day}` : day;
+}
+
+export function formatHistoryTime(text: string): string {
+  const date = new Date(timeOf(text));
+  return `${localDay(date)} ${clockTime(date).slice(0, 5)}`;
+}
+
+export function formatHistoryDuration(seconds: number): string {
+  return seconds < 60 ? `${seconds}s` : `${Math.floor(seconds / 60)}m ${twoDigits(seconds % 60)}s`;
+}
+
+export function nextCapacityText(quota?: ShutterQuotaAnswer): string | null {
+  const { nextCapacityAt: at, nextCapacitySlots: slots } = quota ?? {};
+  return at && slots && !Number.isNaN(Date.parse(at)) ? `+${slots} ${formatShortDateTime(at)}` : null;
+}
+
+/** Only for a run that submitted nothing, and not where "Limit reached" says it all. */
+export function historyErrorText(run: HistoryRun, agency: TrackedAgency, t: Translate): string | null {
+  const { error, submitted, limitHit, failureReasons = {} } = run;
+  if (!error || submitted > 0 || (limitHit && error === WEEKLY_LIMIT_ERROR)) return null;
+  const reasons = Object.values(failureReasons);
+  const allPaymentNotSetUp =
+    reasons.length > 0 && reasons.every((reason) => reason?.kind === 'payment-not-set-up');
+  if (!allPaymentNotSetUp && !PAYMENT_REFUSAL_ERRORS.includes(error)) return error;
+  return failureReasonText({ kind: 'payment-not-set-up' }, agency, t);
+}
+
+/** Null for a kind without a text: no raw name is ever shown. */
+export function failureReasonText(
+  reason: FailureReason | undefined,
+  agency: TrackedAgency,
+  t: Translate,
+): string | null {
+  if (!reason) return null;
+  if (reason.kind === 'metadata-excluded' && reason.detail) return reason.detail;
+  const ofKind = t(`submission:failureReason.${reason.kind}`, {
+    agency: agencyDisplayName(agency),
+    defaultValue: '',
+  });
+  const rule: { rule: string; detail?: string; count?: number } | undefined = reason.rules?.[0];
+  if (reason.kind !== 'blocked' || !rule) return ofKind || null;
+  return t(`submission:failureRule.${rule.rule}`, {
+    char: rule.detail ?? '',
+    count: rule.count ?? 0,
+    defaultValue: ofKind,
+  });
+}
+
+/** In the order in which the reasons first appear. */
+export function groupFilesByReason(
+  run: HistoryRun,
+  agency: TrackedAgency,
+  t: Translate,
+): [reason: string | null, files: string[]][] {
+  return groupBy(run.failedFiles ?? [], (file) => failureReasonText(run.failureReasons?.[file], agency, t));
+}
+
+function groupBy<Item, Key>(items: readonly Item[], keyOf: (item: Item) => Key): [Key, Item[]][] {
+  const groups = new Map<Key, Item[]>();
+  for (const item of items) {
+    const key = keyOf(item);
+    if (!groups.get(key)?.push(item)) groups.set(key, [item]);
+  }
+  return [...groups];
+}

@@ -1,0 +1,77 @@
+import { cleanup, fireEvent, render, screen } from '@testing-library/react';
+import { afterEach, expect, it, vi } from 'vitest';
+import { serve } from '../../../../tests/page/serve';
+import { inPage } from '../../../../tests/page/test-page';
+import { SubmissionHistoryView } from './SubmissionHistoryView';
+
+afterEach(() => {
+  cleanup();
+  vi.unstubAllGlobals();
+});
+
+it("joins a run's chunks, says why files failed, and asks for the quota of the type that hit the limit", async () => {
+  const at = new Date().toISOString();
+  const chunk = {
+    run_id: 'r',
+    folder: '/p',
+    started_at: at,
+    completed_at: at,
+    submitted: 0,
+    failed: 0,
+    file_count: 4,
+  };
+  const failed = ['/p/a.mp4', '/p/b.mp4', '/q/c.mp4', 'd.mp4'];
+  const reasons = {
+    '/p/a.mp4': { kind: 'blocked', rules: [{ rule: 'too-few-keywords', count: 3 }] },
+    '/p/b.mp4': { kind: 'no-categories' },
+    '/q/c.mp4': { kind: 'no-categories' },
+    'd.mp4': { kind: 'from-a-later-version' },
+  };
+  const asked = serve({
+    'GET /api/microstock/history': () => [
+      {
+        ...chunk,
+        id: 2,
+        batch_type: 'photo',
+        skipped: 1,
+        limit_hit: 1,
+        error: 'WEEKLY_LIMIT',
+        deferred_files: '["/p/e.jpg"]',
+      },
+      {
+        ...chunk,
+        id: 1,
+        batch_type: 'video',
+        failed: 4,
+        failed_files: JSON.stringify(failed),
+        failure_reasons: JSON.stringify(reasons),
+      },
+    ],
+    'GET /api/microstock/shutter-quota': (_, { searchParams }) => ({
+      nextCapacityAt: at,
+      nextCapacitySlots: searchParams.get('mediaType') === 'photo' ? 12 : 99,
+    }),
+  });
+  const actions = { onResubmit: vi.fn(), onNavigateToFile: vi.fn() };
+  render(<SubmissionHistoryView agency="shutterstock" {...actions} />, { wrapper: inPage().wrapper });
+  await screen.findByText(/^Next: \+12 /);
+  for (const text of [
+    'video+photo(8)',
+    '+1 folder',
+    '2 files — No category set',
+    /^1 file — Only 3 keyword/,
+  ]) {
+    screen.getByText(text);
+  }
+  expect(document.body.textContent).not.toMatch(/WEEKLY_LIMIT|later-version/);
+
+  for (const name of ['Show 4 files ▾', '✗ c.mp4', '✗ d.mp4', 'Re-Submit', 'Remove']) {
+    fireEvent.click(screen.getByRole('button', { name }));
+  }
+  expect(actions.onNavigateToFile.mock.calls).toEqual([
+    ['/q', 'c.mp4'],
+    ['/p', 'd.mp4'],
+  ]);
+  expect(actions.onResubmit).toHaveBeenCalledWith('shutterstock', '/p', [...failed, '/p/e.jpg'], ['1', '2']);
+  expect(asked.filter((name) => name.startsWith('DELETE'))).toHaveLength(2);
+});

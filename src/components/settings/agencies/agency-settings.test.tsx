@@ -1,0 +1,76 @@
+import { cleanup, fireEvent, render, screen, waitFor, within } from '@testing-library/react';
+import { afterEach, expect, it, vi } from 'vitest';
+import { type Route, refuse, serve } from '../../../../tests/page/serve';
+import { inPage } from '../../../../tests/page/test-page';
+import { SECRET_MASK, type SettingsMap } from '../../../lib/settings/settings';
+import { CredentialsSettingsSection } from './CredentialsSettingsSection';
+import { SubmissionSettingsSection } from './SubmissionSettingsSection';
+
+vi.mock('../../../lib/client/jobs-store', () => ({ useIsStepRunning: () => false }));
+
+afterEach(() => {
+  cleanup();
+  localStorage.clear();
+  vi.unstubAllGlobals();
+});
+
+it.each([
+  ['Auto Submit', 'submission_dryrun', '1', '0'],
+  ['Auto-rename files for agency compatibility', 'autoSanitizeFilenames', '0', '1'],
+  ['Show browser process', 'submission_headless', '1', '0'],
+  ['Ask which pages to fetch', 'approvalSkipPageDialog', 'true', 'false'],
+  ['API upload (experimental)', 'gettyApiUpload', 'false', 'true'],
+])('"%s" is %s: off at "%s", on at "%s"', (name, key, off, on) => {
+  for (const [stored, written] of [[off, on], [on, off]] as const) {
+    const updateSetting = vi.fn();
+    render(<SubmissionSettingsSection settings={{ [key]: stored }} updateSetting={updateSetting} showAdvanced />, inPage());
+    const control = screen.getByRole('switch', { name });
+    expect(control.getAttribute('aria-checked')).toBe(String(stored === on));
+    fireEvent.click(control);
+    expect(updateSetting).toHaveBeenCalledWith(key, written);
+    cleanup();
+  }
+});
+
+function showCredentials(settings: SettingsMap, routes: Record<string, Route>) {
+  serve({
+    'GET /api/settings': () => settings,
+    'GET /api/settings/agency-enabled': () => ({ adobe: true, shutter: true, getty: true }),
+    ...routes,
+  });
+  render(<CredentialsSettingsSection />, inPage());
+}
+const card = (name: string) => within(screen.getByRole('region', { name }));
+
+it('tests a login only when the server has it, and keeps the password out of the browser', async () => {
+  let store = () => {};
+  const stored = new Promise<void>((resolve) => {
+    store = resolve;
+  });
+  const put = vi.fn<Route>(() => stored.then(() => ({})));
+  showCredentials({ getty_esp_password: SECRET_MASK }, { 'PUT /api/settings/getty_esp_password': put });
+  const getty = card('Getty / iStock');
+  const test = getty.getByText<HTMLButtonElement>('Test login session');
+
+  fireEvent.change(await getty.findByDisplayValue(SECRET_MASK), { target: { value: '•••hunter2•••' } });
+  fireEvent.click(getty.getByText('Save Credentials'));
+  await waitFor(() => expect(put.mock.calls[0]?.[0]).toEqual({ value: 'hunter2' }));
+  expect(test.disabled).toBe(true);
+
+  store();
+  await waitFor(() => expect(test.disabled).toBe(false));
+  expect(JSON.stringify({ ...localStorage })).not.toContain('hunter2');
+});
+
+it.each<[string, string, Route, string]>([
+  ['Adobe Stock', 'Test login session', () => ({ success: false, code: 'other', params: { detail: 'No disk' } }), 'Error: No disk'],
+  ['Adobe Stock', 'Test SFTP Login', () => new Response('<html>', { status: 502 }), 'Connection failed.'],
+  ['ShutterStock', 'Test login session', () => ({ success: false, outcome: 'wrong-credentials' }), 'Wrong credentials'],
+  ['Dreamstime', 'Test connection', () => refuse(403, { code: 'unheard', message: 'Not you' }), 'Not you'],
+  ['Pond5', 'Log in to Pond5', () => ({ ok: true, via: 'saved-session' }), 'Saved session still valid ✓'],
+  ['Pond5', 'Log in to Pond5', () => Response.json({}, { status: 502 }), 'Pond5 login failed.'],
+])('%s, "%s" tells what came of it (%#)', async (name, button, route, told) => {
+  showCredentials({}, { '*': route });
+  fireEvent.click(card(name).getByText(button));
+  await card(name).findByText(told);
+});

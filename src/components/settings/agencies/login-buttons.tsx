@@ -1,0 +1,128 @@
+import { Check, Plug, X } from 'lucide-react';
+import { type ReactElement, useEffect, useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import type { AgencyId } from '../../../../common/agencies/agencies';
+import { type LoginResult, logInByBrowser, testLogin } from '../../../lib/agencies/logins';
+import { useIsStepRunning } from '../../../lib/client/jobs-store';
+import { Button } from '../../ui/button';
+
+/* Each is a button and, after a failure, a line that takes the whole width of their wrapping row. */
+
+interface Attempt {
+  isRunning: boolean;
+  result?: LoginResult;
+  start: () => Promise<void>;
+}
+
+/** An edit takes the result away: it spoke of another login. */
+function useAttempt(run: () => Promise<LoginResult>, isUnsaved = false): Attempt {
+  const [state, setState] = useState<Omit<Attempt, 'start'>>({ isRunning: false });
+  if (isUnsaved && state.result) setState({ isRunning: false });
+  return {
+    ...state,
+    async start() {
+      setState({ isRunning: true });
+      setState({ isRunning: false, result: await run() });
+    },
+  };
+}
+
+interface AttemptButtonProps {
+  attempt: Attempt;
+  disabled?: boolean;
+  hasIcon?: boolean;
+  children: string;
+}
+
+function AttemptButton({ attempt, disabled, hasIcon = true, children }: AttemptButtonProps): ReactElement {
+  const { isRunning, result, start } = attempt;
+  const message = result?.ok === false ? result.message : undefined;
+  return (
+    <>
+      <Button busy={isRunning} disabled={disabled} title={message} onClick={() => void start()}>
+        {hasIcon && !isRunning && <ResultIcon result={result} />}
+        {children}
+      </Button>
+      <FailureLine text={message} />
+    </>
+  );
+}
+
+function ResultIcon({ result }: { result?: LoginResult }): ReactElement {
+  const { t } = useTranslation('settings');
+  if (!result) return <Plug aria-hidden />;
+  if (!result.ok) return <X aria-hidden className="text-destructive" />;
+  return <Check role="img" aria-label={t('credentials.testPassed')} className="text-success" />;
+}
+
+export function FailureLine({ text }: { text?: string }): ReactElement | null {
+  if (!text) return null;
+  return (
+    <p role="alert" className="order-last basis-full text-sm text-destructive select-text">
+      {text}
+    </p>
+  );
+}
+
+export interface TestButtonProps {
+  agency: AgencyId;
+  scope?: 'portal';
+  isUnsaved: boolean;
+  disabled?: boolean;
+  children: string;
+}
+
+export function TestButton({ agency, scope, isUnsaved, disabled, children }: TestButtonProps): ReactElement {
+  const { t } = useTranslation('settings');
+  const attempt = useAttempt(() => testLogin(agency, t, scope), isUnsaved);
+  return (
+    <AttemptButton attempt={attempt} disabled={isUnsaved || disabled}>
+      {children}
+    </AttemptButton>
+  );
+}
+
+/** The server tells no progress. After this time its file server has usually answered. */
+const FTPS_STAGE_MS = 3000;
+
+export function ShutterstockTestButton({ isUnsaved }: { isUnsaved: boolean }): ReactElement {
+  const { t } = useTranslation('settings');
+  const attempt = useAttempt(() => testLogin('shutterstock', t), isUnsaved);
+  const { isRunning, result } = attempt;
+  const isProfileBusy = useIsStepRunning('shutterstock');
+  const [stage, setStage] = useState<'testingFtps' | 'testingPortal'>('testingFtps');
+  useEffect(() => {
+    if (!isRunning) return setStage('testingFtps');
+    const timer = setTimeout(() => setStage('testingPortal'), FTPS_STAGE_MS);
+    return () => clearTimeout(timer);
+  }, [isRunning]);
+
+  const textKey = () => {
+    if (isRunning) return `shutter.${isProfileBusy ? 'waitingForLock' : stage}`;
+    if (!result) return 'testLoginSession';
+    if (result.ok) return 'shutter.sessionReady';
+    return result.isWrongLogin ? 'shutter.wrongCredentials' : 'shutter.loginFailed';
+  };
+  return (
+    <AttemptButton attempt={attempt} disabled={isUnsaved}>
+      {t(`credentials.${textKey()}`)}
+    </AttemptButton>
+  );
+}
+
+export function AgencyLoginButton({ agency }: { agency: 'pond5' | 'depositphotos' }): ReactElement {
+  const { t } = useTranslation('settings');
+  const attempt = useAttempt(() => logInByBrowser(agency, t));
+  const { isRunning, result } = attempt;
+  const textKey = () => {
+    if (isRunning) return 'loginPending';
+    if (!result) return 'loginButton';
+    if (!result.ok) return 'loginFailed';
+    return result.wasSaved ? 'loginSuccessSaved' : 'loginSuccess';
+  };
+  return (
+    <AttemptButton attempt={attempt} hasIcon={false}>
+      {t(`credentials.${agency}.${textKey()}`)}
+    </AttemptButton>
+  );
+}

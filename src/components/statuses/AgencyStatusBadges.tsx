@@ -1,0 +1,58 @@
+import type { ReactElement } from 'react';
+import type { TrackedAgency } from '../../../common/agencies/agencies';
+import type { EnrichedFile } from '../../../common/library/records';
+import {
+  AGENCY_LETTERS,
+  agencyStatusEntries,
+  agencyWord,
+  type GlyphStatus,
+  isAgencyIdMissing,
+} from '../../lib/agencies/statuses/file-status';
+import { statusFacetWord } from '../../lib/agencies/statuses/status-facets';
+import { untrackedUploadsOf, untrackedUploadTooltip } from '../../lib/agencies/upload-targets';
+import type { Translate } from '../../lib/text/i18n';
+import './statuses.css';
+
+const AGENCY_ID_LABELS = { adobe: 'Adobe ID', shutterstock: 'Shutterstock ID', getty: 'Getty ID' };
+
+export interface AgencyStatusBadgesProps {
+  file: EnrichedFile;
+  size?: 'sm' | 'md';
+  /** Handed in: a subscription to the language for each tile would slow scrolling down. */
+  t: Translate;
+}
+
+/** A letter for each tracked agency that has the file, and one for all the others. */
+export function AgencyStatusBadges({ file, size = 'md', t }: AgencyStatusBadgesProps): ReactElement | null {
+  const entries = agencyStatusEntries(file);
+  const uploads = untrackedUploadsOf(file);
+  if (entries.length === 0 && uploads.length === 0) return null;
+
+  const glyph = (agency: TrackedAgency, status: GlyphStatus) => {
+    const lacksId = status === 'submitted' && isAgencyIdMissing(file, agency);
+    const label = `${agencyWord(agency, t)} ${statusFacetWord(status, t)}`;
+    return (
+      <span
+        key={agency}
+        className={`agency-mark mark-${agency} mark-${lacksId ? 'no-id' : status}`}
+        title={lacksId ? t('workspace:grid.markWithoutId', { label, id: AGENCY_ID_LABELS[agency] }) : label}
+      >
+        {AGENCY_LETTERS[agency]}
+      </span>
+    );
+  };
+  return (
+    <span className={size === 'sm' ? 'agency-marks agency-marks-sm' : 'agency-marks'}>
+      {entries.map(({ agency, status }) => glyph(agency, status))}
+      {uploads.length > 0 && (
+        <span
+          className="agency-mark mark-untracked"
+          data-count={uploads.length}
+          title={untrackedUploadTooltip(uploads)}
+        >
+          U
+        </span>
+      )}
+    </span>
+  );
+}

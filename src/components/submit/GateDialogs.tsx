@@ -1,0 +1,225 @@
+import { type ReactElement, type ReactNode, useRef, useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import { resolveVideoDurationLimits } from '../../../common/agencies/video-duration';
+import { normalizePath } from '../../../common/paths';
+import { fileNameOf } from '../../lib/files/paths';
+import { useSettings } from '../../lib/settings/settings';
+import { notify } from '../../lib/shell/toast';
+import { formatErrorSummary } from '../../lib/text/format';
+import { type Finding, flaggedPaths, type PendingGate, usePendingGate } from '../../processing/submit/gates';
+import { Button, type ButtonVariant } from '../ui/button';
+import { Dialog, DialogBody, DialogFooter } from '../ui/dialog';
+import { Notice } from '../ui/display';
+import { useFileOperations } from '../workspace/files/file-operations';
+
+const PREFLIGHT_LIST_LIMIT = 5;
+
+/** Where each gate's texts lie. */
+const TEXTS: Record<Finding['gate'], string> = {
+  duration: 'videoDurationWarning',
+  audio: 'audioWarning',
+  category: 'missingCategoryWarning',
+  'shoot-date': 'missingShootDateWarning',
+};
+
+/** The question that a submission waits for. It stays modal: that is what keeps a second press out after a minute. */
+export function GateDialogs(): ReactElement | null {
+  const question = usePendingGate();
+  if (!question) return null;
+  if (question.gate === 'duration') return <VideoDurationDialog key={question.id} question={question} />;
+  const Question = DIALOGS[question.gate];
+  return <Question key={question.id} question={question} />;
+}
+
+type ListProps = { question: PendingGate<Extract<Finding, { paths: string[] }>> };
+
+const DIALOGS = {
+  audio: AudioWarningDialog,
+  category: MissingCategoryDialog,
+  'shoot-date': MissingShootDateDialog,
+};
+
+function VideoDurationDialog({
+  question,
+}: {
+  question: PendingGate<Extract<Finding, { gate: 'duration' }>>;
+}): ReactElement {
+  const { t } = useTranslation('submission', { keyPrefix: TEXTS.duration });
+  const { settings } = useSettings();
+  const { minSec, maxSec } = resolveVideoDurationLimits(
+    settings.videoMinSeconds,
+    settings.videoMaxSeconds,
+  ).adobe;
+  const { tooShort, tooLong, unknown, files, settle } = question;
+  const seconds = (path: string) => {
+    const key = normalizePath(path);
+    return `${Math.round(files.find((file) => normalizePath(file.path) === key)?.duration ?? 0)}s`;
+  };
+  return (
+    <GateDialog
+      question={question}
+      answers={[{ key: 'submitRest', variant: 'primary', onClick: () => settle([...tooShort, ...tooLong]) }]}
+    >
+      <PreflightFileSection
+        gate="duration"
+        heading={t('sectionTooShort', { min: minSec })}
+        paths={tooShort}
+        token={seconds}
+      />
+      <PreflightFileSection
+        gate="duration"
+        heading={t('sectionTooLong', { max: maxSec })}
+        paths={tooLong}
+        token={seconds}
+      />
+      <PreflightFileSection
+        gate="duration"
+        heading={t('sectionUnknown')}
+        note={t('unknownNote')}
+        paths={unknown}
+      />
+    </GateDialog>
+  );
+}
+
+function AudioWarningDialog({ question }: ListProps): ReactElement {
+  const { t } = useTranslation('submission', { keyPrefix: TEXTS.audio });
+  const { muteVideos } = useFileOperations();
+  const [isMuting, setMuting] = useState(false);
+  const { paths, settle } = question;
+
+  const muteAndSubmit = async () => {
+    setMuting(true);
+    const results = await muteVideos(paths, true).catch(() =>
+      paths.map((path) => ({ file: fileNameOf(path), ok: false, error: 'mute_threw' })),
+    );
+    const failures = results.filter(({ ok }) => !ok).map(({ file, error }) => ({ file, error: error ?? '' }));
+    if (failures.length > 0)
+      notify.error(t('muteFailed'), { description: formatErrorSummary(null, failures) });
+    const failed = new Set(failures.map(({ file }) => file));
+    settle(paths.filter((path) => failed.has(fileNameOf(path))));
+  };
+
+  const answers: GateAnswer[] = [
+    { key: 'submitRest', onClick: () => settle(paths) },
+    { key: 'submitAll', onClick: () => settle([]) },
+    {
+      key: isMuting ? 'busy' : 'muteAndSubmit',
+      variant: 'destructive',
+      busy: isMuting,
+      onClick: muteAndSubmit,
+    },
+  ];
+  return (
+    <GateDialog question={question} answers={answers}>
+      <PreflightFileSection gate="audio" paths={paths} />
+      <Notice tone="warning">{t('muteWarning')}</Notice>
+    </GateDialog>
+  );
+}
+
+/** Leaves no file out: the run does that, and keeps the reason in its history. */
+function MissingCategoryDialog({ question }: ListProps): ReactElement {
+  return (
+    <GateDialog
+      question={question}
+      answers={[{ key: 'continue', variant: 'primary', onClick: () => question.settle([]) }]}
+    >
+      <PreflightFileSection gate="category" paths={question.paths} />
+    </GateDialog>
+  );
+}
+
+function MissingShootDateDialog({ question }: ListProps): ReactElement {
+  const { paths, settle } = question;
+  const answers: GateAnswer[] = [
+    { key: 'submitAll', onClick: () => settle([]) },
+    { key: 'skipAndSubmit', variant: 'primary', onClick: () => settle(paths) },
+  ];
+  return (
+    <GateDialog question={question} answers={answers} focused="skipAndSubmit">
+      <PreflightFileSection gate="shoot-date" paths={paths} />
+    </GateDialog>
+  );
+}
+
+interface GateAnswer {
+  /** Of its text. */
+  key: string;
+  variant?: ButtonVariant;
+  busy?: boolean;
+  onClick: () => void;
+}
+
+interface GateDialogProps {
+  question: PendingGate;
+  /** Those besides Cancel. */
+  answers: GateAnswer[];
+  focused?: string;
+  children: ReactNode;
+}
+
+function GateDialog({ question, answers, focused = 'cancel', children }: GateDialogProps): ReactElement {
+  const { t } = useTranslation('submission', { keyPrefix: TEXTS[question.gate] });
+  const focus = useRef<HTMLButtonElement>(null);
+  const isBusy = answers.some(({ busy }) => busy);
+  const cancel: GateAnswer = { key: 'cancel', onClick: () => question.settle(null) };
+  return (
+    <Dialog
+      open
+      alert
+      width={520}
+      closeButton={false}
+      dismissible={!isBusy}
+      initialFocus={focus}
+      title={t('title', { count: flaggedPaths(question).length })}
+      description={t('body')}
+      onClose={cancel.onClick}
+    >
+      <DialogBody className="flex flex-col gap-3">{children}</DialogBody>
+      <DialogFooter>
+        {[cancel, ...answers].map(({ key, ...button }) => (
+          <Button key={key} ref={key === focused ? focus : undefined} disabled={isBusy} {...button}>
+            {t(key)}
+          </Button>
+        ))}
+      </DialogFooter>
+    </Dialog>
+  );
+}
+
+interface PreflightFileSectionProps {
+  gate: Finding['gate'];
+  paths: readonly string[];
+  heading?: string;
+  note?: string;
+  /** What stands behind a file's name. */
+  token?: (path: string) => string;
+}
+
+function PreflightFileSection({
+  gate,
+  paths,
+  heading,
+  note,
+  token,
+}: PreflightFileSectionProps): ReactElement | null {
+  const { t } = useTranslation('submission', { keyPrefix: TEXTS[gate] });
+  if (paths.length === 0) return null;
+  const more = paths.length - PREFLIGHT_LIST_LIMIT;
+  return (
+    <section className="flex flex-col gap-1">
+      {heading && <h3 className="font-medium">{heading}</h3>}
+      {note && <p className="text-sm text-muted-foreground">{note}</p>}
+      <ul className="rounded-md border px-2.5 py-1.5 text-sm leading-5 select-text">
+        {paths.slice(0, PREFLIGHT_LIST_LIMIT).map((path) => (
+          <li key={path} title={path} className="flex justify-between gap-3">
+            <span className="truncate">{fileNameOf(path)}</span>
+            {token && <span className="text-muted-foreground">{token(path)}</span>}
+          </li>
+        ))}
+        {more > 0 && <li className="text-muted-foreground">{t('andNMore', { n: more })}</li>}
+      </ul>
+    </section>
+  );
+}

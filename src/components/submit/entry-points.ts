@@ -1,0 +1,71 @@
+import type { TrackedAgency } from '../../../common/agencies/agencies';
+import type { EnrichedFile, FolderContents } from '../../../common/library/records';
+import { sendableFilesFor } from '../../lib/agencies/unsubmitted';
+import { getClientLogger } from '../../lib/client/client-log';
+import { folderContentsKey } from '../../lib/client/queries';
+import { pageQueryClient } from '../../lib/client/query-client';
+import { withContentTypeOverride } from '../../processing/submit/post-job';
+import { leaveOutAiBlocked, prepareSubmit, submitToAgency } from '../../processing/submit/submit-flow';
+import { submitToAll } from '../../processing/submit/submit-to-all';
+import { folderPartOf } from '../../processing/tasks/task';
+import { blockUnavailableFiles } from '../workspace/folders/source-guard';
+import { screen } from '../workspace/state/screen-state';
+import { getSelectedFiles } from '../workspace/state/selection';
+import { enqueueTask, showOperate, sortByProcess } from '../workspace/state/work';
+
+/** The ways in which the screen starts a submission. */
+
+export type SubmitScope = 'selected' | 'all';
+
+export const scopeInView = (): SubmitScope => (getSelectedFiles().length > 0 ? 'selected' : 'all');
+
+/** In the order in which they will be sent. */
+export function filesOfScope(scope: SubmitScope): readonly EnrichedFile[] {
+  if (scope === 'selected') return getSelectedFiles();
+  const { shownFiles, sortField, leftTab, selectedFolder } = screen.get();
+  const shown = shownFiles ?? [];
+  if (sortField !== 'process' || leftTab === 'search') return shown;
+  // That order shifts with every file that is worked on; the listing's own does not.
+  const listing = pageQueryClient()?.getQueryData<FolderContents>(folderContentsKey(selectedFolder));
+  const places = new Map(listing?.files.map(({ path }, at) => [path, at]));
+  return shown.toSorted((a, b) => (places.get(a.path) ?? 0) - (places.get(b.path) ?? 0));
+}
+
+/** What lacks metadata is described first; the rest leaves at once. */
+export async function handleTavikSubmit(
+  agency: TrackedAgency,
+  scope: SubmitScope,
+  contentType?: string,
+): Promise<void> {
+  const { leftTab, selectedFolder } = screen.get();
+  const isSearch = leftTab === 'search';
+  if (!isSearch && !selectedFolder) return;
+  const files = filesOfScope(scope);
+  const sendable = sendableFilesFor(files, agency);
+  if (blockUnavailableFiles(sendable)) return;
+  const line = `handleTavikSubmit: agency=${agency} mode=${scope} count=${sendable.length} search=${isSearch}`;
+  getClientLogger('ui').debug(line, { op: 'jobs' });
+  const hasWork = await submitToAgency({
+    agency,
+    files,
+    folder: isSearch ? null : selectedFolder,
+    options: withContentTypeOverride({}, contentType),
+    onAiFirst: sortByProcess,
+  });
+  if (hasWork) showOperate();
+}
+
+export async function submitInViewToAll(aiBlocked: boolean): Promise<void> {
+  const files = filesOfScope(scopeInView());
+  if (!blockUnavailableFiles(files) && (await submitToAll({ files, aiBlocked }))) showOperate();
+}
+
+/** From the files' menu: as they are, without AI and without questions. */
+export async function submitDirectly(agency: TrackedAgency, targets: readonly EnrichedFile[]): Promise<void> {
+  const files = leaveOutAiBlocked(targets, agency).map(({ path }) => path);
+  const [first] = files;
+  const options = first && (await prepareSubmit(agency));
+  if (!first || !options) return;
+  enqueueTask(agency, folderPartOf(first), { files, ...options });
+  showOperate();
+}

@@ -1,0 +1,64 @@
+import { useQuery } from '@tanstack/react-query';
+import { useMemo } from 'react';
+import type { TrackedAgency } from '../../../common/agencies/agencies';
+import type { EnrichedFile } from '../../../common/library/records';
+import { refusesAiWork } from '../../lib/agencies/schedule-rules';
+import { sendableFilesFor } from '../../lib/agencies/unsubmitted';
+import { fetchFolderFlagsBatch, readFolderFlagsCache } from '../../lib/folders/folder-flags';
+import { useScreen } from '../workspace/state/screen-state';
+import { useSelectedFiles } from '../workspace/state/selection';
+
+/** What a press on a submit button would act on. */
+export interface SubmitSource {
+  /** The selection, or else what is in view. */
+  files: readonly EnrichedFile[];
+  selectedCount: number;
+  isSearch: boolean;
+  /** The open folder is one for AI-generated work, or that is not known yet. */
+  isAiFolder: boolean;
+}
+
+const NO_FILES: readonly EnrichedFile[] = [];
+
+export function useSubmitSource(): SubmitSource {
+  const selected = useSelectedFiles();
+  const shown = useScreen('shownFiles') ?? NO_FILES;
+  const folder = useScreen('selectedFolder');
+  const isSearch = useScreen('leftTab') === 'search';
+  const isAiFolder = useIsAiFolder(isSearch ? null : folder);
+  return {
+    files: selected.length > 0 ? selected : shown,
+    selectedCount: selected.length,
+    isSearch,
+    isAiFolder,
+  };
+}
+
+export interface AgencyOffer {
+  count: number;
+  selectedCount: number;
+  /** The agency takes no AI-generated work, and that is what is in view. */
+  isBlocked: boolean;
+}
+
+export function useAgencyOffer(agency: TrackedAgency): AgencyOffer {
+  const { files, selectedCount, isSearch, isAiFolder } = useSubmitSource();
+  return useMemo(() => {
+    const isAiWork = isSearch ? files.some((file) => file.aiGenerated) : isAiFolder;
+    const count = sendableFilesFor(files, agency).length;
+    return { count, selectedCount, isBlocked: isAiWork && refusesAiWork(agency) };
+  }, [agency, files, selectedCount, isSearch, isAiFolder]);
+}
+
+function useIsAiFolder(folder: string | null): boolean {
+  const { data, isError } = useQuery({
+    queryKey: ['folder-flags', [folder]],
+    queryFn: () => fetchFolderFlagsBatch(folder ? [folder] : []),
+    enabled: folder !== null,
+    staleTime: 60_000,
+  });
+  // The tree has usually seen the folder, so the cards need not flash "AI blocked" at every step through it.
+  const remembered = useMemo(() => (folder ? readFolderFlagsCache()[folder] : undefined), [folder]);
+  if (!folder) return false;
+  return data ? Boolean(data[folder]?.aiGenerated) : (remembered?.aiGenerated ?? !isError);
+}

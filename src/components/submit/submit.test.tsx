@@ -1,0 +1,194 @@
+import { act, cleanup, fireEvent, render, screen, waitFor } from '@testing-library/react';
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import type { TrackedAgency } from '../../../common/agencies/agencies';
+import type { EnrichedFile } from '../../../common/library/records';
+import { type Route, refuse, serve } from '../../../tests/page/serve';
+import { fileAt, inPage, listingOf } from '../../../tests/page/test-page';
+import { notify } from '../../lib/shell/toast';
+import { toggleAutoSubmit } from '../../processing/submit/auto-submit';
+import { bulkSubmit, dismissBanner } from '../../processing/submit/bulk-progress';
+import { submitToAgency } from '../../processing/submit/submit-flow';
+import { submitToAll } from '../../processing/submit/submit-to-all';
+import { allTasks, taskStore } from '../../processing/tasks/task-store';
+import { submitDirectly } from './entry-points';
+import { SubmitHost } from './SubmitHost';
+
+const LOGINS = {
+  adobeBrowserUpload: 'true',
+  shutterstock_user: 'u',
+  shutterstock_pass: '••••••',
+  getty_esp_username: 'u',
+  getty_esp_password: '••••••',
+};
+
+let routes: Record<string, Route>;
+let settings: Record<string, string>;
+let jobs: Record<string, unknown>[];
+let told: string[];
+
+beforeEach(() => {
+  [settings, jobs, told] = [{ ...LOGINS }, [], []];
+  taskStore.set({ tasks: [] });
+  for (const kind of ['info', 'error', 'success'] as const) {
+    vi.spyOn(notify, kind).mockImplementation((text) => void told.push(text));
+  }
+  // The checks that a test does not answer fail, and so let everything through.
+  routes = {
+    'GET /api/settings': () => settings,
+    'GET /api/settings/agency-enabled': () => ({ adobe: true, shutter: true, getty: true }),
+    'POST /api/jobs': (body) => ({ job: { id: `job-${jobs.push(body)}` } }),
+  };
+  serve(routes);
+});
+
+afterEach(() => {
+  dismissBanner();
+  cleanup();
+  vi.useRealTimers();
+  vi.restoreAllMocks();
+  vi.unstubAllGlobals();
+});
+
+const showHost = () => act(async () => render(<SubmitHost />, { wrapper: inPage().wrapper }));
+const press = async (name: string) => fireEvent.click(await screen.findByRole('button', { name }));
+const ready = (name: string, more?: Partial<EnrichedFile>) =>
+  fileAt(`/p/${name}`, { metadataComplete: true, ...more });
+const submit = (agency: TrackedAgency, ...files: EnrichedFile[]) =>
+  submitToAgency({ agency, files, folder: '/p' });
+
+it('sends what passes the gates: the incomplete to the AI first, and by the settings of the last moment', async () => {
+  await showHost();
+  routes['POST /api/submission/video-duration-preflight'] = () => ({
+    tooShort: ['/p/short.mp4'],
+    unknown: ['/p/odd.mp4'],
+  });
+  routes['POST /api/submission/audio-preflight'] = () => ({ noisy: ['/p/loud.mp4', '/p/locked.mp4'] });
+  routes['POST /api/files/mute-video'] = () => ({
+    results: [
+      { file: 'loud.mp4', ok: true },
+      { file: 'locked.mp4', ok: false, error: 'file_in_use' },
+    ],
+  });
+  routes['POST /api/getty/preflight'] = () => ({ missing: ['/p/undated.jpg'] });
+  const done = submit(
+    'getty',
+    ...['short.mp4', 'odd.mp4', 'loud.mp4', 'locked.mp4', 'undated.jpg'].map((name) => ready(name)),
+    ready('new.jpg', { metadataComplete: false }),
+    ready('sent.jpg', { gettyStatus: 3 }),
+    ready('ai.jpg', { aiGenerated: true }),
+  );
+  await screen.findByText('⚠ 2 videos flagged by duration check');
+  expect(await submit('getty', ready('second-press.jpg'))).toBe(false);
+  await press('Submit rest');
+  await press('Mute & submit');
+  settings.submission_dryrun = '1';
+  await press('Skip & submit rest');
+  expect(await done).toBe(true);
+  expect(jobs).toEqual([
+    {
+      intent: 'tavik-submit',
+      agency: 'getty',
+      folder: '/p',
+      files: ['/p/new.jpg'],
+      readyFiles: ['odd.mp4', 'loud.mp4'],
+      options: { dryRun: true, headless: true },
+    },
+  ]);
+  expect(told).toEqual([
+    expect.stringMatching(/^1 AI-generated file was left out/),
+    expect.stringMatching(/could not be removed/),
+  ]);
+});
+
+it('asks the questions of two submissions in turn, and loses neither', async () => {
+  await showHost();
+  routes['POST /api/submission/audio-preflight'] = ({ files }) => ({ noisy: files });
+  const both = Promise.all([submit('adobe', ready('a.mp4')), submit('shutterstock', ready('b.mp4'))]);
+  await screen.findByText('a.mp4');
+  await press('Submit all');
+  await screen.findByText('b.mp4');
+  await press('Cancel');
+  expect(await both).toEqual([true, false]);
+  expect(jobs).toMatchObject([{ agency: 'adobe', intent: 'submit-only', files: ['a.mp4'] }]);
+});
+
+it.each([
+  ['GET /api/settings', () => refuse(500, 'locked'), /settings could not be read/],
+  ['GET /api/settings/agency-enabled', () => ({ adobe: false }), /switched off in Settings/],
+])('sends nothing when %s says no', async (route, answer, text) => {
+  routes[route] = answer;
+  await submit('adobe', ready('a.jpg', { metadataComplete: false }));
+  await submitDirectly('adobe', [ready('a.jpg')]);
+  expect([jobs, allTasks()]).toEqual([[], []]);
+  expect(told).toEqual([expect.stringMatching(text), expect.stringMatching(text)]);
+});
+
+it('keeps AI-generated files out of a task from the menu', async () => {
+  await submitDirectly('shutterstock', [
+    ready('ai.jpg', { aiGenerated: true }),
+    fileAt('/q/b.jpg'),
+    ready('c.jpg'),
+  ]);
+  expect(allTasks()).toMatchObject([{ type: 'shutterstock', folder: '/q', files: ['/q/b.jpg', '/p/c.jpg'] }]);
+});
+
+it('gives each agency its own files, and goes on without one whose check is cancelled', async () => {
+  await showHost();
+  routes['POST /api/getty/preflight'] = ({ files }) => ({ missing: files });
+  const files = [ready('a.jpg', { adobeStatus: 3 }), ready('ai.jpg', { aiGenerated: true })];
+  const done = submitToAll({ files, aiBlocked: false });
+  await press('Cancel');
+  expect(await done).toBe(true);
+  expect(jobs).toMatchObject([
+    { agency: 'adobe', files: ['/p/ai.jpg'] },
+    { agency: 'shutterstock', files: ['/p/a.jpg'] },
+  ]);
+  expect(told.at(-1)).toBe(
+    'Sent to Adobe Stock, ShutterStock · Getty / iStock skipped — you cancelled its check',
+  );
+});
+
+it('shows a refusal although a newer submission has begun, and tells what was under way already', async () => {
+  await showHost();
+  let answerFirst = () => {};
+  const first = bulkSubmit.submitWithProgress(
+    'adobe',
+    50,
+    () =>
+      new Promise((resolve) => {
+        answerFirst = () => resolve({ status: 400, error: 'No such folder' });
+      }),
+  );
+  await screen.findByText('Submitting to Adobe…');
+  const coverage = { requested: 10, queued: 7, alreadyInFlight: 3, scheduledSkipped: 0 };
+  await act(() =>
+    bulkSubmit.submitWithProgress('getty', 10, async () => ({ jobId: 'j', status: 201, coverage })),
+  );
+  answerFirst();
+  expect(await first).toBeNull();
+  await waitFor(() => expect(screen.getByRole('alert').textContent).toBe('No such folder'));
+  expect(told).toEqual([
+    '3 of 10 files are already being uploaded to Getty / iStock. The other 7 were added.',
+  ]);
+});
+
+it('submits marked folders that were never opened, but only ready files and no AI folder to Getty', async () => {
+  vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval', 'Date'] });
+  const entry = { enabled: true, intervalMin: 30 };
+  settings.autoSubmitConfig = JSON.stringify({ '/p': { adobe: entry, getty: entry } });
+  routes['POST /api/folder-flags/batch'] = () => ({ '/p': { aiGenerated: true } });
+  routes['GET /api/folders'] = () =>
+    listingOf(ready('a.jpg'), fileAt('/p/unread.jpg'), ready('b.jpg', { adobeStatus: 3 }));
+  await showHost();
+  await waitFor(() => expect(localStorage.getItem('microstock:settings-cache')).toContain('intervalMin'));
+  await act(() => new Promise((resolve) => setTimeout(resolve)));
+  act(toggleAutoSubmit);
+  settings.submission_dryrun = '1';
+  await act(() => vi.advanceTimersByTimeAsync(30 * 60_000));
+  await vi.waitFor(() =>
+    expect(allTasks()).toMatchObject([
+      { type: 'adobe', files: ['a.jpg'], pipelineOptions: { dryRun: true } },
+    ]),
+  );
+  act(toggleAutoSubmit);
+});

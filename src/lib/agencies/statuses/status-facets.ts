@@ -1,0 +1,112 @@
+import { TRACKED_AGENCIES, type TrackedAgency } from '../../../../common/agencies/agencies';
+import type { Translate } from '../../text/i18n';
+import type { StatusFacetCode } from '../../view/grid-view-state';
+import { hasActiveSchedule, isNotSubmittedNorScheduled, isUnscheduledFor } from '../schedule-rules';
+import { AGENCY_LETTERS, agencyWord, rankAt, type StatusFile, SUBMITTED, verdictAt } from './file-status';
+
+/** What files can be filtered and counted by at each agency. A file may have several of these at once. */
+
+type Test = (file: StatusFile, agency: TrackedAgency) => boolean;
+
+interface FacetRules {
+  /** Follows the agency's letter in the code. */
+  ending: string;
+  glyph: string;
+  wordKey: string;
+  matches: Test;
+  /** Where its chip is offered for more files than it would show. */
+  isOffered?: Test;
+}
+
+/** In the order of the chips. */
+export const STATUS_FACETS = {
+  none: {
+    ending: 'N',
+    glyph: '—',
+    wordKey: 'none',
+    matches: isNotSubmittedNorScheduled,
+    isOffered: (file, agency) => rankAt(file, agency) === 0,
+  },
+  uploaded: {
+    ending: 'U',
+    glyph: '□',
+    wordKey: 'uploaded',
+    matches: (file, agency) => rankAt(file, agency) > 0 && rankAt(file, agency) < SUBMITTED,
+  },
+  unscheduled: {
+    ending: '-UNSCHED',
+    glyph: '◇',
+    wordKey: 'notScheduled',
+    matches: isUnscheduledFor,
+    isOffered: (file, agency) => !hasActiveSchedule(file, agency),
+  },
+  scheduled: { ending: '-SCHED', glyph: '◆', wordKey: 'scheduled', matches: hasActiveSchedule },
+  submitted: {
+    ending: 'S',
+    glyph: '●',
+    wordKey: 'submitted',
+    matches: (file, agency) => rankAt(file, agency) >= SUBMITTED && !verdictAt(file, agency),
+  },
+  approved: {
+    ending: 'P',
+    glyph: '●',
+    wordKey: 'approved',
+    matches: (file, agency) => verdictAt(file, agency) === 'approved',
+  },
+  rejected: {
+    ending: 'R',
+    glyph: '▲',
+    wordKey: 'rejected',
+    matches: (file, agency) => verdictAt(file, agency) === 'rejected',
+  },
+} satisfies Record<string, FacetRules>;
+
+export type StatusFacet = keyof typeof STATUS_FACETS;
+export const STATUS_FACET_NAMES = Object.keys(STATUS_FACETS) as StatusFacet[];
+
+export function statusFacetCode(agency: TrackedAgency, facet: StatusFacet): StatusFacetCode {
+  return (AGENCY_LETTERS[agency] + STATUS_FACETS[facet].ending) as StatusFacetCode;
+}
+
+const CODES: readonly (FacetRules & { code: string; agency: TrackedAgency; facet: StatusFacet })[] =
+  TRACKED_AGENCIES.flatMap((agency) =>
+    STATUS_FACET_NAMES.map((facet) => ({
+      ...STATUS_FACETS[facet],
+      code: statusFacetCode(agency, facet),
+      agency,
+      facet,
+    })),
+  );
+
+/** Any of the codes will do, also across agencies. */
+export function statusTest(codes: ReadonlySet<string>): (file: StatusFile) => boolean {
+  const chosen = CODES.filter(({ code }) => codes.has(code));
+  return (file) => chosen.some(({ matches, agency }) => matches(file, agency));
+}
+
+export function offeredStatusCodes(files: readonly StatusFile[]): Set<string> {
+  const offered = CODES.filter(({ matches, isOffered = matches, agency }) =>
+    files.some((file) => isOffered(file, agency)),
+  );
+  return new Set(offered.map(({ code }) => code));
+}
+
+export const statusFacetWord = (facet: StatusFacet, t: Translate): string =>
+  t(`workspace:grid.filter.${STATUS_FACETS[facet].wordKey}`);
+
+/** "Shutter Approved" */
+export function statusFacetLabel(code: string, t: Translate): string {
+  const known = CODES.find((entry) => entry.code === code);
+  return known ? `${agencyWord(known.agency, t)} ${statusFacetWord(known.facet, t)}` : code;
+}
+
+/** Each count is the number of files that its code alone would show. */
+export type AgencyStatusCounts = Record<TrackedAgency, Record<StatusFacet, number>>;
+
+export function countAgencyStatuses(files: readonly StatusFile[]): AgencyStatusCounts {
+  const counts = { adobe: {}, shutterstock: {}, getty: {} } as AgencyStatusCounts;
+  for (const { agency, facet, matches } of CODES) {
+    counts[agency][facet] = files.reduce((sum, file) => (matches(file, agency) ? sum + 1 : sum), 0);
+  }
+  return counts;
+}

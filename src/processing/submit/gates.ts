@@ -1,0 +1,119 @@
+import type { TrackedAgency } from '../../../common/agencies/agencies';
+import type { DurationPreflight } from '../../../common/agencies/preflight';
+import type { EnrichedFile } from '../../../common/library/records';
+import { createSlotPool } from '../../../common/slot-pool';
+import {
+  audioPreflight,
+  gettyPreflight,
+  shutterstockPreflight,
+  videoDurationPreflight,
+} from '../../lib/agencies/preflight';
+import { getClientLogger } from '../../lib/client/client-log';
+import { hasNormalizedPath, toNormalizedPathSet } from '../../lib/files/paths';
+import { createStore, useField } from '../../lib/view/store';
+
+/**
+ * The checks before files leave. Each answers the files that go on, or null when the user cancels. One that cannot
+ * reach the server lets everything through.
+ */
+
+export type GateFile = Pick<EnrichedFile, 'path' | 'duration'>;
+
+/** What a check has found. */
+export type Finding =
+  ({ gate: 'duration' } & DurationPreflight) | { gate: 'audio' | 'category' | 'shoot-date'; paths: string[] };
+
+export type PendingGate<Found extends Finding = Finding> = Found & {
+  id: number;
+  files: readonly GateFile[];
+  /** Takes the paths to leave out, or null to cancel. */
+  settle: (leftOut: readonly string[] | null) => void;
+};
+
+const questions = createStore<{ pending: readonly PendingGate[] }>({ pending: [] });
+let lastId = 0;
+
+/** Submissions to several agencies may ask at the same time; the user sees one question after the other. */
+export const usePendingGate = (): PendingGate | undefined => useField(questions, 'pending')[0];
+
+/** All that the agency needs, in their order. Empty when nothing is to be sent. */
+export async function runGates<File extends GateFile>(
+  agency: TrackedAgency,
+  files: readonly File[],
+): Promise<readonly File[]> {
+  const inTime = (await videoDurationGate(agency, files)) ?? [];
+  const silent = (await audioGate(inTime)) ?? [];
+  return (await agencyGate(agency, silent)) ?? [];
+}
+
+/** What only one agency asks for. */
+export async function agencyGate<File extends GateFile>(
+  agency: TrackedAgency,
+  files: readonly File[],
+): Promise<readonly File[] | null> {
+  if (agency === 'shutterstock') return confirmShutterstockCategories(files);
+  return agency === 'getty' ? shootDateGate(files) : files;
+}
+
+const durationGate = createGate('files', 'video-duration-preflight');
+const soundGate = createGate('files', 'audio-preflight');
+const categoryGate = createGate('ui', 'preflight', 'shutter-preflight check failed, proceeding');
+const dateGate = createGate('getty', 'shoot-date-preflight');
+
+export const videoDurationGate = <File extends GateFile>(agency: TrackedAgency, files: readonly File[]) =>
+  durationGate(files, async (paths) => ({
+    gate: 'duration',
+    ...(await videoDurationPreflight(agency, paths)),
+  }));
+
+export const audioGate = <File extends GateFile>(files: readonly File[]) =>
+  soundGate(files, async (paths) => ({ gate: 'audio', paths: (await audioPreflight(paths)).noisy }));
+
+const confirmShutterstockCategories = <File extends GateFile>(files: readonly File[]) =>
+  categoryGate(files, async (paths) => ({
+    gate: 'category',
+    paths: (await shutterstockPreflight(paths)).missing,
+  }));
+
+const shootDateGate = <File extends GateFile>(files: readonly File[]) =>
+  dateGate(files, async (paths) => ({ gate: 'shoot-date', paths: (await gettyPreflight(paths)).missing }));
+
+export function flaggedPaths(finding: Finding): string[] {
+  if (finding.gate !== 'duration') return finding.paths;
+  return [...finding.tooShort, ...finding.tooLong, ...finding.unknown];
+}
+
+function createGate(
+  domain: Parameters<typeof getClientLogger>[0],
+  op: string,
+  warning = 'check failed, proceeding',
+) {
+  // The check waits its turn too: the answer before it may have muted the very same clips.
+  const turns = createSlotPool(1);
+  return async <File extends GateFile>(
+    files: readonly File[],
+    check: (paths: string[]) => Promise<Finding>,
+  ): Promise<readonly File[] | null> => {
+    if (files.length === 0) return files;
+    return turns.run(async () => {
+      const finding = await check(files.map(({ path }) => path)).catch((error) => {
+        getClientLogger(domain).warn(warning, { op, error: String(error) });
+      });
+      if (!finding || flaggedPaths(finding).length === 0) return files;
+      const leftOut = await ask(finding, files);
+      const keys = toNormalizedPathSet(leftOut ?? []);
+      return leftOut && files.filter(({ path }) => !hasNormalizedPath(keys, path));
+    });
+  };
+}
+
+function ask(finding: Finding, files: readonly GateFile[]): Promise<readonly string[] | null> {
+  const id = ++lastId;
+  return new Promise((resolve) => {
+    const settle: PendingGate['settle'] = (leftOut) => {
+      questions.set({ pending: questions.get().pending.filter((question) => question.id !== id) });
+      resolve(leftOut);
+    };
+    questions.set({ pending: [...questions.get().pending, { ...finding, id, files, settle }] });
+  });
+}

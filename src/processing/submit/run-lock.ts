@@ -1,0 +1,43 @@
+import { useSyncExternalStore } from 'react';
+import type { TrackedAgency } from '../../../common/agencies/agencies';
+import { createStore } from '../../lib/view/store';
+
+/** "asg" is the submission to all agencies. */
+export type RunLockName = TrackedAgency | 'asg';
+export type SubmitLocks = Record<RunLockName, boolean>;
+
+/** An action that hangs must not keep its button for ever. */
+const RUN_LOCK_MAX_MS = 60_000;
+
+const locks = createStore<SubmitLocks>({ adobe: false, shutterstock: false, getty: false, asg: false });
+const timers: Partial<Record<RunLockName, ReturnType<typeof setTimeout>>> = {};
+
+/** Does nothing while the same action is under way. */
+export async function runLocked<Result>(
+  name: RunLockName,
+  action: () => Promise<Result>,
+): Promise<Result | undefined> {
+  if (locks.get()[name]) return undefined;
+  const release = () => {
+    clearTimeout(timers[name]);
+    locks.set({ [name]: false });
+  };
+  locks.set({ [name]: true });
+  timers[name] = setTimeout(release, RUN_LOCK_MAX_MS);
+  try {
+    return await action();
+  } finally {
+    release();
+  }
+}
+
+/** Which buttons rest: the submission to all shares its files with each of the others. */
+export function useSubmitLocks(): SubmitLocks {
+  const { adobe, shutterstock, getty, asg } = useSyncExternalStore(locks.subscribe, locks.get);
+  return {
+    adobe: adobe || asg,
+    shutterstock: shutterstock || asg,
+    getty: getty || asg,
+    asg: asg || adobe || shutterstock || getty,
+  };
+}

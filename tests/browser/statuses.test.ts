@@ -62,7 +62,8 @@ test('logins are entered and tested, and the SFTP panel keeps the profile until 
   await page.waitForSelector('[role="tab"]');
   await page.evaluate("window.dispatchEvent(new Event('cvo:open-settings'))");
   await press('Credentials');
-  const inCard = (card: string, text: string) => page.locator(`section[aria-label="${card}"] button::-p-text(${text})`);
+  const inCard = (card: string, text: string) =>
+    page.locator(`section[aria-label="${card}"] button::-p-text(${text})`);
   const enterPassword = async (password: string) => {
     await page.locator('#shutterstock_pass').click();
     await page.keyboard.type(password);
@@ -77,7 +78,9 @@ test('logins are entered and tested, and the SFTP panel keeps the profile until 
 
   await inCard('Adobe Stock', 'Test SFTP Login').click();
   await inCard('Adobe Stock', 'Test login session').click();
-  await until(async () => expect(await page.$$('[aria-label="Adobe Stock"] [aria-label="Passed"]')).toHaveLength(2));
+  await until(async () =>
+    expect(await page.$$('[aria-label="Adobe Stock"] [aria-label="Passed"]')).toHaveLength(2),
+  );
 
   await askServer('POST', '/api/microstock/adobe/open-sftp-panel', {});
   expect(isProfileLockHeld(PROFILE_DIRS.adobe)).toBe(true);

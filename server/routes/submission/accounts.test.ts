@@ -8,7 +8,9 @@ import { PROFILE_DIRS, resolveProfileDir } from '../../submission/browser/profil
 import { accountRoutes } from './accounts';
 import { olderAgencyRoutes } from './older';
 
-vi.mock('../../submission/adobe/portal/older/submit', () => ({ adobeSubmit: async (asked: object) => asked }));
+vi.mock('../../submission/adobe/portal/older/submit', () => ({
+  adobeSubmit: async (asked: object) => asked,
+}));
 
 const { ask } = serveRoutes(accountRoutes, olderAgencyRoutes);
 beforeAll(() => void openMemoryDatabase());
@@ -36,7 +38,10 @@ it('takes a cookie database that is more than empty for a sign-in', async () => 
   const status = async () => (await ask('GET', '/api/microstock/getty/status'))[1];
   expect(await status()).toEqual({ loggedIn: false });
   mkdirSync(folder, { recursive: true });
-  for (const [bytes, loggedIn] of [[16_384, false], [30_000, true]] as const) {
+  for (const [bytes, loggedIn] of [
+    [16_384, false],
+    [30_000, true],
+  ] as const) {
     writeFileSync(join(folder, 'Cookies'), Buffer.alloc(bytes));
     expect(await status()).toEqual({ loggedIn });
   }

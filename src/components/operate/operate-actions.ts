@@ -6,18 +6,22 @@ import { TRACKED_AGENCIES, type TrackedAgency } from '../../../common/agencies/a
 import { TASK_TYPES } from '../../../common/jobs/jobs';
 import { hasAgencyCredentials } from '../../lib/agencies/credentials';
 import { msReportQuery } from '../../lib/agencies/ms-report';
+import { refusesAiWork } from '../../lib/agencies/schedule-rules';
 import { sendableFilesFor } from '../../lib/agencies/unsubmitted';
+import { describeServerError } from '../../lib/client/api';
+import { hasNormalizedPath, toNormalizedPathSet } from '../../lib/files/paths';
 import { deleteHistoryRows, historyKey } from '../../lib/jobs/history';
 import { stopAllJobs } from '../../lib/jobs/jobs';
 import { notify } from '../../lib/shell/toast';
-import { prepareSubmit, readSubmitSettings } from '../../processing/submit/submit-flow';
+import { leaveOutAiBlocked, prepareSubmit, readSubmitSettings } from '../../processing/submit/submit-flow';
 import { agencyDisplayName } from '../../processing/tasks/agency/run-messages';
 import { outcomeCounts, useRunOutcomes } from '../../processing/tasks/agency/run-outcomes';
 import { stopTask } from '../../processing/tasks/stopping';
-import { isFinished, type ProcessingTask } from '../../processing/tasks/task';
+import { fullPathsOf, isFinished, type ProcessingTask } from '../../processing/tasks/task';
 import { logStep } from '../../processing/tasks/task-store';
 import { AGENCY_LABEL_KEYS, type TaskView, viewOf } from '../../processing/tasks/task-views';
 import { usePipelineStates } from '../../processing/tasks/use-tasks';
+import { fetchRecords } from '../editor/stored-metadata';
 import { filesOfScope, handleTavikSubmit, scopeInView } from '../submit/entry-points';
 import { enqueueTask } from '../workspace/state/work';
 import { openAgencyHistory, operate } from './operate-state';
@@ -116,16 +120,38 @@ export function useRequestResubmit(navigateToFolder: (folder: string) => void): 
         );
       };
       const onConfirm = async () => {
-        const options = await prepareSubmit(agency);
+        const allowed = await withoutAiWork(agency, folder, files);
+        const options = allowed.length > 0 && (await prepareSubmit(agency));
         if (!options) return;
         navigateToFolder(folder);
-        enqueueTask(agency, folder, { files, onEnded, ...options });
+        enqueueTask(agency, folder, { files: allowed, onEnded, ...options });
       };
       const title = `Re-submit ${files.length} file(s) to ${t(AGENCY_LABEL_KEYS[agency])}?`;
       operate.set({ confirm: { title, onConfirm } });
     },
     [t, queryClient, navigateToFolder],
   );
+}
+
+/** Files may have been marked as AI-generated since their first run. None when that cannot be found out. */
+async function withoutAiWork(
+  agency: TrackedAgency,
+  folder: string,
+  files: readonly string[],
+): Promise<string[]> {
+  if (!refusesAiWork(agency)) return [...files];
+  const paths = fullPathsOf({ folder, files: [...files] });
+  try {
+    const records = await fetchRecords(paths, new AbortController().signal);
+    const marked = toNormalizedPathSet(
+      records.flatMap(({ path, metadata }) => (metadata.aiGenerated ? path : [])),
+    );
+    const known = paths.map((path) => ({ path, aiGenerated: hasNormalizedPath(marked, path) }));
+    return leaveOutAiBlocked(known, agency).map(({ path }) => path);
+  } catch (error) {
+    notify.error(describeServerError(error, i18next.t));
+    return [];
+  }
 }
 
 /** Tells once of every run in which files failed. */

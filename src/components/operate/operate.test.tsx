@@ -73,3 +73,17 @@ it.each([
   await end(0, { status });
   expect(deletions()).toEqual(deleted);
 });
+
+it('leaves out of a re-submit what has since been marked as AI-generated', async () => {
+  const results = [{ path: '/p/ai.jpg', metadata: { aiGenerated: true } }];
+  serve({
+    'POST /api/metadata/read': () => ({ results }),
+    'GET /api/settings': () => ({}),
+    'GET /api/settings/agency-enabled': () => ({}),
+  });
+  inPage()
+    .render(() => useRequestResubmit(() => {}))
+    .result.current('getty', '/p', ['ai.jpg', '/q/b.jpg'], ['7']);
+  await act(async () => operate.get().confirm?.onConfirm?.());
+  expect(allTasks()).toMatchObject([{ type: 'getty', files: ['/q/b.jpg'] }]);
+});

@@ -1,4 +1,3 @@
-import type { SortField } from '../../lib/view/grid-view-state';
 import {
   memo,
   type ReactElement,
@@ -13,6 +12,7 @@ import type { WorkspaceListEntry } from '../../../common/library/records';
 import { SEARCH_FIELDS } from '../../../common/library/search';
 import { markUnavailableFiles } from '../../lib/files/sources';
 import type { ContentTypeColors } from '../../lib/folders/folder-types';
+import type { SortField } from '../../lib/view/grid-view-state';
 import { SourceUnavailableResultsBanner } from '../common/source-unavailable';
 import { SelectionLockBanner } from '../editor/SelectionLockBanner';
 import { Button } from '../ui/button';

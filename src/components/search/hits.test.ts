@@ -1,6 +1,7 @@
 import { expect, it } from 'vitest';
 import type { FolderGroup } from '../../../common/library/search';
 import type { GridFile } from '../workspace/grid/grid-file';
+import { detailsKept } from './hit-details';
 import type { HitOrder, Hits } from './hits';
 import { orderFolderGroups, pageCount, pageFiles, rangeSelectFolderGroups, visibleHits } from './hits';
 
@@ -51,6 +52,45 @@ it('knows of each file on the page what there is to know', () => {
   expect(first[1]).toMatchObject({ name: 'y.mp4', __state: 'pending', mediaType: 'video' });
   // A tile renders again for every new object.
   expect(pageFiles({ ...page, renderPage: 1 })[1]).toBe(first[1]);
+});
+
+it('knows where a hit stands at the agencies without reading it, and believes the newest list', () => {
+  const none = [null];
+  const found: Hits = {
+    paths: ['/a/w.jpg'],
+    folderGroups: [],
+    submitEligibility: {
+      adobeStatus: [3],
+      shutterstockStatus: [0],
+      gettyStatus: [2],
+      adobeApproval: ['approved'],
+      shutterstockApproval: none,
+      gettyApproval: none,
+      ssDataCatalogMediaType: none,
+      editorial: [false],
+      aiGenerated: [true],
+      illustration: [false],
+      mediaType: ['photo'],
+      scheduled: none,
+      untrackedUploads: [['pond5']],
+      ftpUploads: none,
+      agencyDates: none,
+    },
+  };
+  const facts = {
+    adobeStatus: 3,
+    adobeApproval: 'approved',
+    msStatus: 3,
+    aiGenerated: true,
+    untrackedUploads: ['pond5'],
+  };
+  const page = { hits: found, visible: [0], renderPage: 1, renderPageSize: 0, unreadable: new Set<string>() };
+  expect(pageFiles({ ...page, details: new Map() })).toMatchObject([facts]);
+
+  const readEarlier = new Map([['/a/w.jpg', { title: 'Lake', adobeStatus: 0 } as GridFile]]);
+  expect(pageFiles({ ...page, details: detailsKept(readEarlier, found) })).toMatchObject([
+    { ...facts, title: 'Lake' },
+  ]);
 });
 
 it('lists folders by content type, and within one by path or as the server counted them', () => {

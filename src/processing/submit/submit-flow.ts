@@ -1,7 +1,7 @@
 import i18next from 'i18next';
 import { agencyKey, type TrackedAgency } from '../../../common/agencies/agencies';
 import type { EnrichedFile } from '../../../common/library/records';
-import { isAiBlockedFor } from '../../lib/agencies/schedule-rules';
+import { isAiBlockedFor, type SchedulableFile } from '../../lib/agencies/schedule-rules';
 import { unsubmittedFilesFor } from '../../lib/agencies/unsubmitted';
 import type { RunOptions } from '../../lib/jobs/jobs';
 import { type FreshSettings, readSettingsAfresh } from '../../lib/settings/settings';
@@ -67,7 +67,7 @@ export async function readSubmitSettings(): Promise<FreshSettings | null> {
 }
 
 /** Tells the user how many it leaves out. */
-export function leaveOutAiBlocked<File extends EnrichedFile>(
+export function leaveOutAiBlocked<File extends SchedulableFile>(
   files: readonly File[],
   agency: TrackedAgency,
 ): File[] {

@@ -21,9 +21,15 @@ it.each([
   ['Ask which pages to fetch', 'approvalSkipPageDialog', 'true', 'false'],
   ['API upload (experimental)', 'gettyApiUpload', 'false', 'true'],
 ])('"%s" is %s: off at "%s", on at "%s"', (name, key, off, on) => {
-  for (const [stored, written] of [[off, on], [on, off]] as const) {
+  for (const [stored, written] of [
+    [off, on],
+    [on, off],
+  ] as const) {
     const updateSetting = vi.fn();
-    render(<SubmissionSettingsSection settings={{ [key]: stored }} updateSetting={updateSetting} showAdvanced />, inPage());
+    render(
+      <SubmissionSettingsSection settings={{ [key]: stored }} updateSetting={updateSetting} showAdvanced />,
+      inPage(),
+    );
     const control = screen.getByRole('switch', { name });
     expect(control.getAttribute('aria-checked')).toBe(String(stored === on));
     fireEvent.click(control);
@@ -63,9 +69,19 @@ it('tests a login only when the server has it, and keeps the password out of the
 });
 
 it.each<[string, string, Route, string]>([
-  ['Adobe Stock', 'Test login session', () => ({ success: false, code: 'other', params: { detail: 'No disk' } }), 'Error: No disk'],
+  [
+    'Adobe Stock',
+    'Test login session',
+    () => ({ success: false, code: 'other', params: { detail: 'No disk' } }),
+    'Error: No disk',
+  ],
   ['Adobe Stock', 'Test SFTP Login', () => new Response('<html>', { status: 502 }), 'Connection failed.'],
-  ['ShutterStock', 'Test login session', () => ({ success: false, outcome: 'wrong-credentials' }), 'Wrong credentials'],
+  [
+    'ShutterStock',
+    'Test login session',
+    () => ({ success: false, outcome: 'wrong-credentials' }),
+    'Wrong credentials',
+  ],
   ['Dreamstime', 'Test connection', () => refuse(403, { code: 'unheard', message: 'Not you' }), 'Not you'],
   ['Pond5', 'Log in to Pond5', () => ({ ok: true, via: 'saved-session' }), 'Saved session still valid ✓'],
   ['Pond5', 'Log in to Pond5', () => Response.json({}, { status: 502 }), 'Pond5 login failed.'],

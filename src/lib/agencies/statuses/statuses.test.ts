@@ -12,7 +12,12 @@ const FILES = {
   refused: { adobeStatus: 2, adobeApproval: 'rejected' },
   submitted: { adobeStatus: 3 },
   approved: { adobeStatus: 3, adobeApproval: 'approved' },
-  rejected: { adobeStatus: 3, adobeApproval: 'rejected', shutterstockStatus: 3, shutterstockApproval: 'approved' },
+  rejected: {
+    adobeStatus: 3,
+    adobeApproval: 'rejected',
+    shutterstockStatus: 3,
+    shutterstockApproval: 'approved',
+  },
 } satisfies Record<string, StatusFile>;
 const all: StatusFile[] = Object.values(FILES);
 
@@ -32,11 +37,20 @@ it.each([
 });
 
 it('counts a file in every column whose filter shows it', () => {
-  expect(countAgencyStatuses(all).adobe).toEqual({ none: 1, uploaded: 3, submitted: 1, approved: 2, rejected: 2, scheduled: 1, unscheduled: 2 });
+  expect(countAgencyStatuses(all).adobe).toEqual({
+    none: 1,
+    uploaded: 3,
+    submitted: 1,
+    approved: 2,
+    rejected: 2,
+    scheduled: 1,
+    unscheduled: 2,
+  });
 });
 
 it('offers "none" whatever is planned, and "not scheduled" whatever is final', () => {
-  const atAdobe = (file: StatusFile) => [...offeredStatusCodes([file])].filter((code) => code.startsWith('A'));
+  const atAdobe = (file: StatusFile) =>
+    [...offeredStatusCodes([file])].filter((code) => code.startsWith('A'));
   expect(atAdobe(FILES.planned)).toEqual(['AN', 'A-SCHED']);
   expect(atAdobe(FILES.rejected)).toEqual(['A-UNSCHED', 'AR']);
 });
@@ -50,7 +64,10 @@ it('shows a verdict once the file has left, and sorts by it once the file is sub
 });
 
 it.each([
-  [formatRejectionReason('similar_content,quality_standards-photo_video'), 'Similar Content, Quality Standards'],
+  [
+    formatRejectionReason('similar_content,quality_standards-photo_video'),
+    'Similar Content, Quality Standards',
+  ],
   [formatRejectionReason('noise-reduction_issue,v2.x'), 'Noise-Reduction Issue, V2.x'],
   [formatRejectionReason('Similar content'), 'Similar content'],
   [formatRejectionReason(null), ''],

@@ -21,6 +21,7 @@ import { pruneDeadWatchFolders } from './services/library/folders/watch-folder-p
 import { startWatching, stopWatching } from './services/library/watch/folder-watcher';
 import { shutdownExifTool } from './services/media/exiftool-client';
 import { checkFfmpegAvailable } from './services/media/ffmpeg';
+import { markOutdatedThumbnails } from './services/media/outdated-thumbnails';
 import { resumeFileUpdates, stopFileUpdates } from './services/metadata/embedded/file-updates';
 import { repairNullIslandCountries } from './services/metadata/places/null-island';
 import { startDdnsHeartbeat, stopDdnsHeartbeat } from './services/remote/ddns';
@@ -52,6 +53,12 @@ export async function startServices(): Promise<void> {
     log.info(`Applied migrations: ${applied.join(', ')} (now at v${currentVersion})`);
   }
   migrateFromLegacyThumbsDb();
+  try {
+    markOutdatedThumbnails();
+  } catch (error) {
+    // A full disk must not keep the program from starting.
+    logFailure('marking outdated thumbnails failed')(error);
+  }
   // Before anything reads a credential. The heartbeat is the one reader that would not ask again.
   await openSealedSettings(startDdnsHeartbeat);
 

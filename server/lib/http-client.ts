@@ -1,6 +1,6 @@
 import { createReadStream } from 'node:fs';
 import { stat } from 'node:fs/promises';
-import type { Readable } from 'node:stream';
+import { Readable } from 'node:stream';
 import type { Agent, buildConnector, Dispatcher, FormData } from 'undici';
 import { parseResolverRules } from './resolver-rules';
 
@@ -8,13 +8,19 @@ export interface HttpRequest {
   method?: Dispatcher.HttpMethod;
   headers?: Record<string, string>;
   /** A file is streamed from disk, anew for each redirect that asks for the body again. */
-  body?: string | Uint8Array | FormData | { file: string };
+  body?: string | Uint8Array | FormData | FileBody;
   /** The user's stop. */
   signal?: AbortSignal;
   /** Time for the whole exchange, the reading of the answer included. Without it, it may take any time. */
   timeoutMs?: number;
   /** "manual" gives a redirect itself as the answer. */
   redirect?: 'follow' | 'manual';
+}
+
+export interface FileBody {
+  file: string;
+  /** What goes before and after the file's bytes, as the other parts of a form do. */
+  frame?: { head: Buffer; tail: Buffer };
 }
 
 /** Every status comes back as an answer; only what prevents an answer is thrown. */
@@ -174,7 +180,16 @@ async function openBody(body: HttpRequest['body']) {
   const { size } = await stat(body.file).catch((error: Error) => {
     throw new HttpFailure('invalid', false, `Cannot read ${body.file}: ${error.message}`, error);
   });
-  return { stream: createReadStream(body.file), headers: { 'content-length': String(size) } };
+  const { file, frame } = body;
+  const stream = frame ? Readable.from(framed(file, frame), { objectMode: false }) : createReadStream(file);
+  const length = size + (frame ? frame.head.length + frame.tail.length : 0);
+  return { stream, headers: { 'content-length': String(length) } };
+}
+
+async function* framed(file: string, { head, tail }: NonNullable<FileBody['frame']>) {
+  yield head;
+  yield* createReadStream(file);
+  yield tail;
 }
 
 function parseUrl(text: string, base?: URL): URL {

@@ -3,43 +3,9 @@
  * passed on. Only the global `setTimeout` and `Date` are used, so that a test's fake timers move all of it.
  */
 
-export type Done<Value> = { outcome: 'done'; value: Value };
-export type Stopped = { outcome: 'stopped' };
-export type TimedOut = { outcome: 'timeout' };
-export type Waited<Value> = Done<Value> | TimedOut | Stopped;
+import { type Done, type Stopped, sleep, type TimedOut, type Waited, within } from '../../common/within';
 
-/** Node runs a timer that is set for longer than this at once. */
-const LONGEST_TIMER_MS = 2 ** 31 - 1;
-
-/** Waits `ms`, or until the signal fires. Never rejects. */
-export async function sleep(ms: number, signal?: AbortSignal): Promise<'done' | 'stopped'> {
-  await within(ms, new Promise(() => {}), signal);
-  return signal?.aborted ? 'stopped' : 'done';
-}
-
-/**
- * Waits for the work, but no longer than `ms`, which may be `Infinity`. Work that is given up on is not ended,
- * and nobody hears of its later failure.
- */
-export function within<Value>(
-  ms: number,
-  work: PromiseLike<Value>,
-  signal?: AbortSignal,
-): Promise<Waited<Value>> {
-  let timer: NodeJS.Timeout | undefined;
-  let onStop = () => {};
-  return new Promise<Waited<Value>>((resolve, reject) => {
-    work.then((value) => resolve({ outcome: 'done', value }), reject);
-    onStop = () => resolve({ outcome: 'stopped' });
-    if (signal?.aborted) return onStop();
-    signal?.addEventListener('abort', onStop);
-    if (ms === Infinity) return;
-    timer = setTimeout(() => resolve({ outcome: 'timeout' }), Math.min(Math.max(0, ms), LONGEST_TIMER_MS));
-  }).finally(() => {
-    clearTimeout(timer);
-    signal?.removeEventListener('abort', onStop);
-  });
-}
+export { type Done, type Stopped, sleep, type TimedOut, type Waited, within };
 
 /** For work that may finish after a stop: it has all the time it needs before one, and `graceMs` from then on. */
 export async function withinAfterStop<Value>(

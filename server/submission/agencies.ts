@@ -5,6 +5,7 @@ import type { Agency } from './core/agency';
 const DOORS: Partial<Record<AgencyId, () => Promise<Agency>>> = {
   dreamstime: async () => (await import('./dreamstime')).dreamstime,
   getty: async () => (await import('./getty')).getty,
+  depositphotos: async () => (await import('./depositphotos')).depositphotos,
   adobe: async () => (await import('./adobe')).adobe,
   shutterstock: async () => (await import('./shutterstock')).shutterstock,
 };

@@ -1,5 +1,6 @@
 import { useEffect } from 'react';
 import type { CloseDecision } from '../../common/desktop-bridge';
+import { within } from '../../common/within';
 import { flushPendingSettingWrites } from '../lib/client/pending-writes';
 import { desktopApi } from '../lib/shell/desktop';
 import { createStore, useField } from '../lib/view/store';
@@ -76,9 +77,6 @@ async function quitIfDrained(): Promise<void> {
 
 async function quitAfter(requests?: Promise<void>): Promise<void> {
   closing.set(OPEN);
-  await Promise.race([
-    Promise.all([requests, flushPendingSettingWrites()]),
-    new Promise((resolve) => setTimeout(resolve, LAST_WORDS_MS)),
-  ]);
+  await within(LAST_WORDS_MS, Promise.all([requests, flushPendingSettingWrites()]));
   answerCloseRequest('quit');
 }

@@ -134,6 +134,7 @@ it.each(['ftp', 'ftps', 'sftp'] as const)(
     for (const name of FILES) expect(readFileSync(remote(name)).equals(readFileSync(local(name)))).toBe(true);
 
     await page.locator(`[data-file-path="${local('a.jpg')}"]`).click({ button: 'right' });
+    await page.locator('[role=menuitem]::-p-text(MS Status)').click();
     await element('menuitem', 'Studio').click();
     await element('menuitem', 'Clear Uploaded').click();
     await page.locator(`${DIALOG} input`).fill('Clear');
@@ -172,6 +173,7 @@ it('sends photos and a clip to Dreamstime, and finds the run again after a reloa
   }
 
   await page.locator(`[data-folder-path="${library}"]`).click({ button: 'right' });
+  await element('menuitem', 'MS Status').click();
   await element('menuitem', 'Dreamstime').click();
   await element('menuitem', 'Clear Uploaded').click();
   await says(DIALOG, 'ALL files in this folder and every subfolder');

@@ -87,3 +87,10 @@ test('logins are entered and tested, and the SFTP panel keeps the profile until 
   chrome?.closeWindow();
   await until(() => expect(isProfileLockHeld(PROFILE_DIRS.adobe)).toBe(false));
 }, 240_000);
+
+test("Getty's login is tested by signing in", async () => {
+  await withStandIns('getty');
+  await page.goto(address);
+  const tested = "fetch('/api/microstock/getty/test-connection', { method: 'POST' }).then((r) => r.json())";
+  expect(await page.evaluate(tested)).toEqual({ success: true });
+}, 120_000);

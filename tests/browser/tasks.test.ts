@@ -1,15 +1,16 @@
 import { type ChildProcess, spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { rmSync } from 'node:fs';
+import { mkdirSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { buildSync } from 'esbuild';
 import type { Page } from 'puppeteer-core';
 import sharp from 'sharp';
 import { afterEach, expect, it, onTestFinished } from 'vitest';
+import { insertSubmissionHistory } from '../../server/services/schedule/submission-history';
 import { setAgencyLoader } from '../../server/submission/core/pipeline-runs';
 import { emitCompleted, emitNews, emitStage, emptySummary } from '../../server/submission/core/run-voice';
 import { startModelServer } from '../stand-ins/model-server';
-import { address, askServer, library, page, press, runPage, shows } from './page-session';
+import { address, askServer, element, library, page, press, runPage, shows } from './page-session';
 
 runPage();
 
@@ -63,6 +64,39 @@ it('two open pages never start one task twice', async () => {
   expect([started, startRequests.length]).toEqual([folders, 3]);
 });
 
+it('does not rename a folder while it is submitted, and tells how the run went', async () => {
+  let finish = () => {};
+  setAgencyLoader(async (id) => ({
+    id,
+    async run({ folder, runId }, emit) {
+      emitNews(emit, { type: 'pipeline:started', agency: id, folder, totalFiles: 4, runId });
+      await new Promise<void>((resolve) => {
+        finish = resolve;
+      });
+      const counts = { file_count: 4, submitted: 3, failed: 0, skipped: 1 };
+      const times = { started_at: new Date().toJSON(), completed_at: new Date().toJSON() };
+      insertSubmissionHistory({ agency: id, batch_type: 'none', folder, runId, ...counts, ...times });
+      emitCompleted(emit, 'Done.', { ...emptySummary(), totalFiles: 4, submitted: 3, skipped: 1 });
+    },
+  }));
+  const folder = join(library, 'Trip');
+  mkdirSync(folder);
+  await page.goto(address);
+  await askServer('POST', '/api/workspaces', { path: library });
+  await page.reload();
+  await page.locator(`[data-folder-path="${library}"]`).click();
+  await page.keyboard.press('ArrowRight');
+  await press('Processing');
+  await askServer('POST', '/api/jobs', { intent: 'submit-only', agency: 'adobe', folder, files: ['a.jpg'] });
+  const card = () => textOf(page, 'section[aria-label="AdobeStock"]');
+  await shows(async () => (await card()).includes('Processing'), true);
+  await page.locator(`[data-folder-path="${folder}"]`).click({ button: 'right' });
+  await element('menuitem', 'Rename').click();
+  await shows(async () => (await textOf(page, 'body')).includes('being processed or submitted'), true);
+  finish();
+  await shows(async () => (await card()).includes('4 sent · ✓3 · ✗0 · 1'), true);
+});
+
 let server: ChildProcess | undefined;
 
 async function kill(): Promise<void> {
@@ -91,7 +125,8 @@ async function startServer(home: string): Promise<string> {
   return `https://localhost:${port}/`;
 }
 
-it('offers to resume the job that a kill has interrupted, and finishes it', async () => {
+/** Leaves the page at the question about a job of three files, whose first was with the model at the kill. */
+async function interruptJob() {
   const model = await startModelServer({ fault: ({ method }) => (method === 'POST' ? 'hang' : undefined) });
   onTestFinished(() => model.close());
   const files = ['red', 'green', 'blue'].map((colour) => join(library, `${colour}.jpg`));
@@ -120,10 +155,22 @@ it('offers to resume the job that a kill has interrupted, and finishes it', asyn
     true,
   );
   expect(model.chats()).toHaveLength(1);
+  return model;
+}
+
+const read = (path: string) => page.evaluate((url) => fetch(url).then((answer) => answer.json()), path);
+
+it('offers to resume the job that a kill has interrupted, and finishes it', async () => {
+  await interruptJob();
   await press('Resume');
   await page.locator(`[data-folder-path="${library}"]`).click();
   await shows(() => page.$$eval('.tile-mark-good', (marks) => marks.length), 3);
-  expect(await page.evaluate(`fetch('/api/jobs/interrupted').then((answer) => answer.json())`)).toEqual({
-    jobs: [],
-  });
+  expect(await read('/api/jobs/interrupted')).toEqual({ jobs: [] });
+});
+
+it('discards that job without starting it', async () => {
+  const model = await interruptJob();
+  await press('Discard');
+  await shows(() => textOf(page, '[role="alertdialog"]'), '');
+  expect([await read('/api/jobs'), model.chats().length]).toMatchObject([{ jobs: [], steps: [] }, 1]);
 });

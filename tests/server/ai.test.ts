@@ -8,6 +8,7 @@ import type { WatchEvent } from '../../common/ai/watch';
 import { awaitConsent, getActiveBatchId, isBatchActive } from '../../server/ai/core/batch-state';
 import { createJob, getActiveJobs, getStepsForJob } from '../../server/services/job-coordinator';
 import { getExifTool } from '../../server/services/metadata/embedded/exiftool';
+import { listTasks } from '../../server/services/status-controller';
 import { getSetting } from '../../server/services/storage/settings';
 import { storeSettings } from '../memory-database';
 import { type ModelFault, type ModelServer, startModelServer } from '../stand-ins/model-server';
@@ -205,6 +206,11 @@ describe('a job', () => {
       expect.stringMatching(outcome),
       expect.stringMatching(/^adobe error dependency failed/),
     ]);
+    // The card is all that a page has of a step that failed before it looked.
+    const cards = listTasks(({ batchGroup }) => batchGroup === id);
+    expect(cards.map(({ status, error }) => `ai ${status} ${error}`)).toEqual(
+      fault === 'hang' ? [] : [expect.stringMatching(outcome)],
+    );
   });
 });
 

@@ -1,10 +1,19 @@
 import { execFileSync } from 'node:child_process';
-import { existsSync, mkdirSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import {
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs';
 import { request } from 'node:http';
 import { join, relative } from 'node:path';
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest';
 import { createServer, type RunningServer } from '../../server/app';
 import { getAppDataDir } from '../../server/lib/app-data-dir';
+import { FFMPEG_BIN, spawnPromise } from '../../server/services/media/ffmpeg';
 import { getDb } from '../../server/services/storage/database';
 import { getSetting, setSetting } from '../../server/services/storage/settings';
 
@@ -193,6 +202,31 @@ describe('a caller without the password', () => {
 });
 
 describe('odd paths', () => {
+  it('do not take the video tools or the CSV export out of the workspace', async () => {
+    const outside = `${home}-beyond`;
+    mkdirSync(join(outside, 'linked'), { recursive: true });
+    symlinkSync(join(outside, 'linked'), at('photos/link'));
+    const folder = `${at('photos/link')}/..`;
+    const path = `${folder}/clip.mp4`;
+    try {
+      const sources = ['testsrc=size=64x48:rate=2992/100:duration=0.5', 'sine=duration=0.5'];
+      await spawnPromise(FFMPEG_BIN, [...sources.flatMap((source) => ['-f', 'lavfi', '-i', source]), path]);
+      const clip = readFileSync(join(outside, 'clip.mp4'));
+      const replaceOriginal = true;
+      for (const [route, body] of [
+        ['files/mute-video', { paths: [path], replaceOriginal }],
+        ['files/fps-fix/execute', { items: [{ path, target: 30 }], replaceOriginal }],
+        ['metadata/export-agency-csvs', { folder, files: [path] }],
+      ] as const) {
+        expect(await statusOf(`POST /api/${route}`, { body }), route).toBe(200);
+      }
+      expect(readdirSync(outside).sort()).toEqual(['clip.mp4', 'linked']);
+      expect(readFileSync(join(outside, 'clip.mp4')).equals(clip)).toBe(true);
+    } finally {
+      rmSync(outside, { recursive: true });
+    }
+  });
+
   it('do not lead out of the workspace by way of "link/.."', async () => {
     const outside = `${home}-outside`;
     for (const folder of ['linked', 'empty']) mkdirSync(join(outside, folder), { recursive: true });

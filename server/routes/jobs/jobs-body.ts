@@ -39,7 +39,7 @@ export function parseJobRequest(body: Record<string, unknown>): JobRequest {
   return { input: { intent, agency, folder, files, readyFiles, options, scheduleKeys } };
 }
 
-/** All keys or none; without them the request goes on. */
+/** All keys or none. */
 export function parseScheduleKeys(value: unknown): ScheduleKey[] | undefined {
   const isKey = (key: unknown) =>
     isRecord(key) && typeof key.filePath === 'string' && typeof key.agency === 'string';

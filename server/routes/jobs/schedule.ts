@@ -2,7 +2,6 @@ import Router from '@koa/router';
 import type { Context } from 'koa';
 import { SCHEDULE_STATUSES, type ScheduleKey } from '../../../common/jobs/schedule';
 import { FAILED_NO_DETAIL_MESSAGE } from '../../../common/jobs/schedule-sentences';
-import { isRecord } from '../../../common/json';
 import { apiError } from '../../lib/http/api-error';
 import { bodyOf } from '../../lib/http/request-body';
 import { textListOf, textOf } from '../../lib/http/request-values';
@@ -19,6 +18,7 @@ import {
   reschedule,
   snoozeSchedules,
 } from '../../services/schedule/scheduled-submissions';
+import { parseScheduleKeys } from './jobs-body';
 
 /** Only stores and arbitrates. A page fires what is due, by claiming rows here and posting a job for them. */
 export const scheduleRoutes = new Router();
@@ -54,7 +54,7 @@ scheduleRoutes.post('/api/schedule/check-submitted', (ctx) => {
 // "success" says that the request was understood. That rows were refused shows in a shorter list.
 scheduleRoutes.patch('/api/schedule', (ctx) => {
   const body = bodyOf(ctx);
-  const keys = keysOf(body.keys);
+  const keys = parseScheduleKeys(body.keys);
   if (!keys) return missingKeys(ctx);
   const answer = (lists?: Record<string, ScheduleKey[]>) => {
     ctx.body = { success: true, ...lists };
@@ -81,7 +81,7 @@ scheduleRoutes.patch('/api/schedule', (ctx) => {
 });
 
 scheduleRoutes.delete('/api/schedule', (ctx) => {
-  const keys = keysOf(bodyOf(ctx).keys);
+  const keys = parseScheduleKeys(bodyOf(ctx).keys);
   if (!keys) return missingKeys(ctx);
   deleteByKeys(keys);
   ctx.body = { success: true };
@@ -94,12 +94,6 @@ function claim(keys: ScheduleKey[]): ScheduleKey[] {
   const line = `schedule claim: ${keys.length} requested, ${claimed.length} claimed`;
   debugLog('jobs', refused.length > 0 ? `${line}; refused: ${refused.join(', ')}` : line);
   return claimed;
-}
-
-function keysOf(value: unknown): ScheduleKey[] | undefined {
-  const isKey = (key: unknown) =>
-    isRecord(key) && typeof key.filePath === 'string' && typeof key.agency === 'string';
-  return Array.isArray(value) && value.length > 0 && value.every(isKey) ? value : undefined;
 }
 
 function missingKeys(ctx: Context): void {

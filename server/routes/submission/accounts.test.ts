@@ -23,6 +23,7 @@ it.each<[string, object | undefined, number, object]>([
   ['adobe/test-connection', { scope: 'portal' }, 200, missing('Portal ')],
   ['adobe/test-connection?scope=sftp', { scope: 'portal' }, 200, missing('SFTP ')],
   ['shutterstock/test-connection', undefined, 200, { ...missing(''), outcome: 'wrong-credentials' }],
+  ['getty/test-connection', undefined, 200, missing('Getty ESP ')],
   ['pond5/test-connection', undefined, 400, { error: 'Invalid agency: pond5' }],
   ['pond5/login', undefined, 400, { error: 'Invalid agency: pond5. Use: adobe, shutterstock, getty' }],
   ['getty/login', undefined, 400, { error: expect.stringContaining('handled via the pipeline') }],

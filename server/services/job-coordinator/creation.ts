@@ -1,4 +1,5 @@
 import type { TrackedAgency } from '../../../common/agencies/agencies';
+import { groupBy } from '../../../common/group-by';
 import type { Job, JobCoverage, JobIntent, JobStep, TaskType } from '../../../common/jobs/jobs';
 import type { ScheduleKey } from '../../../common/jobs/schedule';
 import { submitFileKey } from '../../../common/jobs/submit-file-key';
@@ -15,7 +16,7 @@ import {
   inTransaction,
   updateJobStatus,
 } from './store';
-import { dropActivelyScheduled, dropLiveCovered, getActiveSubmitFileOwners } from './submit-coverage';
+import { dropActivelyScheduled, type LivePartition, partitionLiveCovered } from './submit-coverage';
 
 /** Turns a request into a job and its steps. No file gets a second step for work that a live one will do. */
 
@@ -66,9 +67,10 @@ const planAi: Plan = (_job, { files }, steps) => {
 /** Schedules hold nothing back here: this is how their own fires arrive. */
 const planSubmission: Plan = (job, { files, scheduleKeys }, steps) => {
   const agency = agencyOf(job);
-  const queued = dropLiveCovered(agency, job.folder, files);
+  const partition = partitionLiveCovered(agency, job.folder, files);
+  const queued = partition.newFiles;
   if (queued.length > 0) steps.add(agency, queued);
-  if (scheduleKeys) correlate(agency, job.folder, scheduleKeys);
+  if (scheduleKeys) correlate(job, partition, scheduleKeys);
   const alreadyInFlight = files.length - queued.length;
   return { requested: files.length, queued: queued.length, alreadyInFlight, scheduledSkipped: 0 };
 };
@@ -77,7 +79,7 @@ const planAiThenSubmission: Plan = (job, { files, readyFiles = [] }, steps) => {
   const agency = agencyOf(job);
   const incomplete = dropActivelyScheduled(agency, job.folder, files);
   const ready = dropActivelyScheduled(agency, job.folder, readyFiles);
-  const newReady = dropLiveCovered(agency, job.folder, ready);
+  const newReady = partitionLiveCovered(agency, job.folder, ready).newFiles;
   if (newReady.length > 0) steps.add(agency, newReady);
   for (const slice of slicesOf(incomplete)) steps.add(agency, slice, steps.ensureAi(slice));
   return {
@@ -124,12 +126,12 @@ function stepWriter({ id: jobId, folder }: Job) {
 }
 
 /** Ties each fired row to the job that really carries its file: the new one, or a live one that had it before. */
-function correlate(agency: TrackedAgency, folder: string, scheduleKeys: readonly ScheduleKey[]): void {
-  const owners = getActiveSubmitFileOwners(agency);
-  for (const key of scheduleKeys) {
-    const owner = owners.get(submitFileKey(folder, key.filePath));
-    if (owner) stampScheduleJobId(owner, [key]);
-  }
+function correlate(job: Job, { ownKeys, owners }: LivePartition, scheduleKeys: readonly ScheduleKey[]): void {
+  const byOwner = groupBy(scheduleKeys, ({ filePath }) => {
+    const key = submitFileKey(job.folder, filePath);
+    return ownKeys.has(key) ? job.id : owners.get(key);
+  });
+  for (const [owner, keys] of byOwner) if (owner) stampScheduleJobId(owner, keys);
 }
 
 function agencyOf({ intent, agency }: Job): TrackedAgency {

@@ -7,7 +7,7 @@ import { busEmit, hasBusSubscribers } from '../../lib/http/event-bus';
 import { createAudience } from '../../lib/http/sse-channel';
 import { debugError, debugLog } from '../../lib/logger/debug-log';
 import { isSuspended, slotWaitReason } from './setup';
-import { getActiveJobs, getAllActiveSteps, getPendingSubmitAgencies, nextQueued } from './store';
+import { getPendingSubmitAgencies, listJobs, nextQueued } from './store';
 
 /** The live jobs as the pages get them. */
 
@@ -18,8 +18,7 @@ export const addJobsSubscriber = subscribers.join;
 
 export function readJobsPayload(): JobsPayload {
   return {
-    jobs: getActiveJobs(),
-    steps: getAllActiveSteps(),
+    ...listJobs(),
     pendingAgencies: getPendingSubmitAgencies(),
     slotWaits: getSubmitSlotWaits(),
   };

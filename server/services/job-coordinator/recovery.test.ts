@@ -11,7 +11,7 @@ import {
   taskStates,
   withScriptedRuns,
 } from '../../../tests/scripted-runs';
-import { listTasks } from '../status-controller/queue/processing-queue';
+import { addTask, claimTask, listTasks, updateTaskStatus } from '../status-controller/queue/processing-queue';
 import { getDb } from '../storage/database';
 import {
   createJob,
@@ -198,6 +198,37 @@ describe('the watchdog', () => {
     pass(5);
     const failed = { status: 'error', error: 'stuck: exceeded retry limit' };
     expect([getStep(runs.started[0]!.stepId), ...listTasks()]).toMatchObject([failed, failed]);
+  });
+
+  test('gives back the claim of a page that went away, which no run of a job calls done', () => {
+    claimTask(addTask({ type: 'adobe', folder: '/p' }).id);
+    submit('a.jpg');
+    endRun('adobe');
+    pass(1);
+    expect(taskStates()).toEqual(['adobe running']);
+    pass(1);
+    expect(taskStates()).toEqual(['adobe queued']);
+  });
+
+  test.each([
+    ['a step', () => submit('a.jpg')],
+    [
+      'a page',
+      () => {
+        claimTask(addTask({ type: 'adobe', folder: '/p' }).id);
+        runs.active.set('adobe', { stepId: '', type: 'adobe', files: [], askedToStop: false });
+      },
+    ],
+  ])('frees the slot when the run of %s ignores Stop on its card', (_, start) => {
+    start();
+    pass(60);
+    expect(taskStates()).toEqual(['adobe running']);
+    updateTaskStatus(listTasks()[0]!.id, 'stopping');
+    pass(2);
+    expect(runs.released).toEqual([]);
+    pass(1);
+    const unfinished = listTasks(({ status }) => !isTerminal(status));
+    expect([runs.released, getActiveJobs(), unfinished]).toEqual([['adobe'], [], []]);
   });
 
   test('frees the slot of a run that does not stop', () => {

@@ -7,10 +7,10 @@ import {
   clearFinishedJobs,
   deleteJob,
   getActiveJobs,
-  getAllJobs,
   getHoldingSteps,
   getJob,
   getStepsForJob,
+  listAllJobs,
   updateStepStatus,
 } from './store';
 
@@ -23,7 +23,7 @@ export function recoverOnStartup(): void {
   for (const { id } of getHoldingSteps()) updateStepStatus(id, 'queued');
   interrupted = getActiveJobs();
   setRecoveredJobs(interrupted);
-  for (const { id, status } of getAllJobs()) {
+  for (const { id, status } of listAllJobs()) {
     // The process may have ended between a job's end and the writing of its schedule rows.
     if (status !== 'running' && status !== 'stopping') writebackJobTerminal(id, status);
   }

@@ -1,9 +1,10 @@
+import { groupBy } from '../../../common/group-by';
 import type { JobStep, TaskType } from '../../../common/jobs/jobs';
 import type { ScheduleKey } from '../../../common/jobs/schedule';
 import { submitFileKey } from '../../../common/jobs/submit-file-key';
 import { normalizePath } from '../../../common/paths';
-import { isAlreadySubmitted } from '../schedule/already-submitted';
-import { writeRow } from '../schedule/scheduled-submissions';
+import { submittedAmong } from '../schedule/already-submitted';
+import { writeRows } from '../schedule/scheduled-submissions';
 import { isVideoFile } from '../sources/scanner';
 import { prepared } from '../storage/database';
 import { removeLegacyTaskForStep } from './legacy-bridge';
@@ -31,15 +32,20 @@ export function cancelQueuedSubmitSteps(agency: TaskType, { message, at, mediaTy
   return steps.length;
 }
 
-function resolveScheduleRows({ jobId, files }: JobStep, message: string): void {
+function resolveScheduleRows({ jobId, type, files }: JobStep, message: string): void {
   const folder = getJob(jobId)?.folder ?? '';
   const keys = new Set(files.map((file) => submitFileKey(folder, file)));
   const rows = prepared<ScheduleKey>(
     "SELECT file_path AS filePath, agency FROM scheduled_submissions WHERE job_id = ? AND status = 'firing'",
-  ).all(jobId);
-  for (const row of rows) {
-    if (!keys.has(normalizePath(row.filePath))) continue;
-    if (isAlreadySubmitted(row.agency, row.filePath)) writeRow(jobId, row, 'done', null);
-    else writeRow(jobId, row, 'error', message);
-  }
+  )
+    .all(jobId)
+    .filter(({ filePath }) => keys.has(normalizePath(filePath)));
+  const submitted = new Set(
+    submittedAmong(
+      type,
+      rows.map(({ filePath }) => filePath),
+    ),
+  );
+  const byMessage = groupBy(rows, ({ filePath }) => (submitted.has(filePath) ? null : message));
+  for (const [text, alike] of byMessage) writeRows(jobId, alike, text);
 }

@@ -47,7 +47,7 @@ export function getJobOfStep(stepId: string): Job | undefined {
   return readJobs('WHERE id = (SELECT job_id FROM job_steps WHERE id = ?)', stepId)[0];
 }
 
-export function getAllJobs(): Job[] {
+export function listAllJobs(): Job[] {
   return readJobs('');
 }
 
@@ -109,6 +109,10 @@ export function getStepsForJob(jobId: string): JobStep[] {
 /** Every step of every active job, the finished ones too. */
 export function getAllActiveSteps(): JobStep[] {
   return readSteps(`WHERE j.status IN ${RUNNING_OR_STOPPING} ORDER BY seq`);
+}
+
+export function listJobs(): { jobs: Job[]; steps: JobStep[] } {
+  return { jobs: getActiveJobs(), steps: getAllActiveSteps() };
 }
 
 /** The steps that hold their type, whatever their job's status. */

@@ -9,7 +9,7 @@ import { prepared } from '../storage/database';
  * The key of each file that a step will still submit, with the job of the newest such step. A stopping step does
  * not count, nor a waiting one that nothing will start.
  */
-export function getActiveSubmitFileOwners(agency: TrackedAgency): Map<string, string> {
+function getActiveSubmitFileOwners(agency: TrackedAgency): Map<string, string> {
   const rows = prepared<{ jobId: string; folder: string; files: string }>(
     `SELECT j.id AS jobId, folder, files FROM job_steps s JOIN jobs j ON j.id = job_id
      WHERE type = ? AND (j.status = 'running' AND s.status IN ('pending', 'queued', 'running')
@@ -23,10 +23,18 @@ export function getActiveSubmitFileOwners(agency: TrackedAgency): Map<string, st
   return owners;
 }
 
-/** The files that no live step carries. */
-export function dropLiveCovered(agency: TrackedAgency, folder: string, files: string[]): string[] {
+export interface LivePartition {
+  /** The files that no live step carries, and their keys. */
+  newFiles: string[];
+  ownKeys: Set<string>;
+  owners: Map<string, string>;
+}
+
+export function partitionLiveCovered(agency: TrackedAgency, folder: string, files: string[]): LivePartition {
   const owners = getActiveSubmitFileOwners(agency);
-  return files.filter((file) => !owners.has(submitFileKey(folder, file)));
+  const keys = files.map((file) => submitFileKey(folder, file));
+  const isNew = (_: string, at: number) => !owners.has(keys[at]!);
+  return { newFiles: files.filter(isNew), ownKeys: new Set(keys.filter(isNew)), owners };
 }
 
 /** The files that no schedule waits for. One that has failed holds nothing back. */

@@ -1,12 +1,14 @@
-import type { JobStep } from '../../../common/jobs/jobs';
+import { holdsType, type JobStep } from '../../../common/jobs/jobs';
+import type { ProcessingQueueTask } from '../../../common/jobs/queue';
 import { errorTrace } from '../../lib/error-text';
 import { getLogger } from '../../lib/logger/registry';
+import { listTasks, updateTaskStatus } from '../status-controller/queue/processing-queue';
 import { requeueLegacyTaskForStep } from './legacy-bridge';
 import { tick } from './pass';
 import { type ActiveCheck, wiring } from './setup';
-import { getHoldingSteps, updateStepStatus } from './store';
+import { getHoldingSteps, getStep, updateStepStatus } from './store';
 
-/** Bounds the two ways in which a step can hang: running with no run behind it, and stopping without end. */
+/** Bounds the two ways in which a step, or the task of a page, can hang: running with no run behind it, and stopping without end. */
 
 export const WATCHDOG_INTERVAL_MS = 60_000;
 export const WATCHDOG_STUCK_THRESHOLD_MS = 300_000;
@@ -16,6 +18,8 @@ export const WATCHDOG_TEARDOWN_GRACE_MS = 120_000;
 let timer: NodeJS.Timeout | undefined;
 /** How often each step was queued again. */
 const retries = new Map<string, number>();
+/** Since when each task has been found stopping, or claimed without a run; by id and status. */
+let suspects = new Map<string, number>();
 
 /** `isActive` tells whether a run of a type is at work. */
 export function startWatchdog(isActive: ActiveCheck): void {
@@ -31,6 +35,7 @@ export function stopWatchdog(): void {
   clearInterval(timer);
   timer = undefined;
   retries.clear();
+  suspects.clear();
   getLogger('jobs').info('watchdog: stopped');
 }
 
@@ -44,8 +49,46 @@ function inspect(isActive: ActiveCheck): void {
         if (elapsedMs >= WATCHDOG_TEARDOWN_GRACE_MS) forceStop(step, elapsedMs);
       } else if (elapsedMs >= WATCHDOG_STUCK_THRESHOLD_MS && !isActive(step.type)) retryOrFail(step);
     }
+    inspectTasks(isActive, now);
   } catch (error) {
     getLogger('jobs').error('watchdog: pass failed', { op: 'watchdog', error: errorTrace(error) });
+  }
+}
+
+/** The steps do not show all: a page runs tasks of its own, and Stop on a card marks the task alone. */
+function inspectTasks(isActive: ActiveCheck, now: number): void {
+  const earlier = suspects;
+  suspects = new Map();
+  for (const task of listTasks(({ status }) => holdsType(status))) {
+    const { id, type, status, stepId } = task;
+    const isAbandoned = !stepId && !isActive(type);
+    if (!isAbandoned && status !== 'stopping') continue;
+    const key = `${id} ${status}`;
+    const since = earlier.get(key);
+    suspects.set(key, since ?? now);
+    // At first sight its start, or its run's end, may be on its way.
+    if (since === undefined) continue;
+    if (isAbandoned) releaseClaim(task);
+    else if (now - since >= WATCHDOG_TEARDOWN_GRACE_MS) forceStopTask(task, now - since);
+  }
+}
+
+/** The page that claimed it went away before the start. Any page that is open, or opens later, takes it up. */
+function releaseClaim({ id, type, status }: ProcessingQueueTask): void {
+  getLogger('jobs').warn(`watchdog: task ${id} (${type}) is ${status} without a run`, { op: 'watchdog' });
+  updateTaskStatus(id, status === 'running' ? 'queued' : 'stopped');
+}
+
+function forceStopTask({ id, type, stepId }: ProcessingQueueTask, elapsedMs: number): void {
+  const step = stepId ? getStep(stepId) : undefined;
+  if (step?.status === 'running') forceStop(step, elapsedMs);
+  // The Stop came after the step's end. The slot is not its own any more, and the pass ends the task.
+  else if (stepId) tick();
+  // An AI batch cannot be released, and the next task would only be refused.
+  else if (type !== 'ai') {
+    updateTaskStatus(id, 'stopped');
+    wiring().executor.forceReleasePipeline(type);
+    tick();
   }
 }
 

@@ -15,6 +15,7 @@ import { afterAll, beforeAll, beforeEach, describe, expect, it } from 'vitest';
 import { openMemoryDatabase } from '../../../tests/memory-database';
 import { closeDatabase, getDb } from '../storage/database';
 import { FFMPEG_BIN, spawnPromise } from './ffmpeg';
+import { markOutdatedThumbnails } from './outdated-thumbnails';
 import { batchGetVideoInfo, updateVideoInfo } from './stored-video-info';
 import {
   batchGenerateThumbnails,
@@ -216,4 +217,18 @@ it.each([
   const kept = all.filter((key) => !expected.includes(key));
   expect(new Set(keys())).toEqual(new Set(kept));
   expect(all.filter((key) => statSync(fileOf(key), { throwIfNoEntry: false }))).toEqual(kept);
+});
+
+it('makes anew, once, the thumbnails that the first release drew wrongly', async () => {
+  const [drawing, photo] = [await drawPhoto('old.PNG'), await drawPhoto('old.jpg')];
+  const asked = [[drawing], [drawing, 512], [photo]] as [string, number?][];
+  const make = () => Promise.all(asked.map(([path, size]) => generateThumbnail(path, size)));
+  const areFresh = () => asked.map(([path, size]) => findCachedThumbnailSync(path, size) !== null);
+  await make();
+  markOutdatedThumbnails();
+  expect(areFresh()).toEqual([false, false, true]);
+  expect(findOfflineThumbnailSync(drawing)).not.toBeNull();
+  await make();
+  markOutdatedThumbnails();
+  expect(areFresh()).toEqual([true, true, true]);
 });

@@ -5,10 +5,6 @@ import { getDb } from '../storage/database';
 /** "completed" and "stamped" stand in rows of earlier versions. */
 const SUBMITTED_STATUSES = `('completed', 'submitted', 'stamped')`;
 
-export function isAlreadySubmitted(agency: string, filePath: string): boolean {
-  return submittedAmong(agency, [filePath]).length > 0;
-}
-
 /** Those of the paths that the agency has, in the caller's order and spelling. Only tracked agencies have any. */
 export function submittedAmong(agency: string, filePaths: readonly string[]): string[] {
   if (!isTrackedAgency(agency) || filePaths.length === 0) return [];

@@ -1,3 +1,4 @@
+import { groupBy } from '../../../common/group-by';
 import { type ChunkFates, type FateColumns, fatesOf } from '../../../common/jobs/history';
 import {
   FAILED_NO_DETAIL_MESSAGE,
@@ -12,7 +13,7 @@ import { errorText } from '../../lib/error-text';
 import { debugError } from '../../lib/logger/debug-log';
 import { getDb } from '../storage/database';
 import { submittedAmong } from './already-submitted';
-import { writeRow } from './scheduled-submissions';
+import { writeRows } from './scheduled-submissions';
 
 /**
  * Carries the end of a job into the schedule rows that it was stamped on: "done" when the file reached the agency,
@@ -52,10 +53,9 @@ export function resolveScheduleRowsForJob(jobId: string, end: JobEnd): number {
       const paths = rows.filter((row) => row.agency === agency).map((row) => row.file_path);
       const submitted = new Set(orNothing(() => submittedAmong(agency, paths)));
       const explain = explainer(agency, since, end);
-      for (const filePath of paths) {
-        const message = submitted.has(filePath) ? null : explain(filePath);
-        written += writeRow(jobId, { filePath, agency }, message === null ? 'done' : 'error', message);
-      }
+      const keys = paths.map((filePath) => ({ filePath, agency }));
+      const byMessage = groupBy(keys, ({ filePath }) => (submitted.has(filePath) ? null : explain(filePath)));
+      for (const [message, alike] of byMessage) written += writeRows(jobId, alike, message);
     }
     return written;
   })();

@@ -1,4 +1,5 @@
 import { TRACKED_AGENCIES } from '../../../common/agencies/agencies';
+import { groupBy } from '../../../common/group-by';
 import type {
   ScheduledSubmission,
   ScheduleKey,
@@ -74,25 +75,23 @@ export function markError(keys: Keys, lastError: string): ScheduleKey[] {
 
 /** Ties claimed rows to the job that submits their files, and tells how many. A row keeps its first job. */
 export function stampScheduleJobId(jobId: string, keys: Keys): number {
-  return applyUpdate(keys, {
+  return updateTogether(keys, {
     set: 'job_id = @jobId',
     where: `status = 'firing' AND job_id IS NULL`,
     values: { jobId },
-  }).length;
+  });
 }
 
-/** A job's outcome for one row. It never overwrites what the user or another writer has made of the row since. */
-export function writeRow(
-  jobId: string,
-  key: ScheduleKey,
-  status: 'done' | 'error',
-  message: string | null,
-): number {
-  return applyUpdate([key], {
+/**
+ * A job's outcome for its rows: "error" with the message, or "done" without one. It never overwrites what the user
+ * or another writer has made of a row since.
+ */
+export function writeRows(jobId: string, keys: Keys, message: string | null): number {
+  return updateTogether(keys, {
     set: 'status = @status, last_error = @message, job_id = NULL',
     where: `status = 'firing' AND job_id = @jobId`,
-    values: { status, message, jobId },
-  }).length;
+    values: { status: message === null ? 'done' : 'error', message, jobId },
+  });
 }
 
 export function deleteByKeys(keys: Keys): void {
@@ -152,8 +151,21 @@ function applyUpdate(keys: Keys, { set, where = 'TRUE', values }: Update): Sched
     `UPDATE scheduled_submissions SET ${set}, updated_at = datetime('now')
      WHERE file_path = @filePath AND +agency = @agency AND ${where}`,
   );
-  const write = () =>
-    keys.filter(({ filePath, agency }) => update.run({ ...values, filePath, agency }).changes === 1);
-  // A job writes its thousands of rows one by one; a transaction around each would cost more than the write.
-  return keys.length > 1 ? getDb().transaction(write)() : write();
+  return getDb().transaction(() =>
+    keys.filter(({ filePath, agency }) => update.run({ ...values, filePath, agency }).changes === 1),
+  )();
+}
+
+/** For a job's thousands of rows, of which only the number matters: one statement for each agency. */
+function updateTogether(keys: Keys, { set, where = 'TRUE', values }: Update): number {
+  const update = prepared(
+    `UPDATE scheduled_submissions SET ${set}, updated_at = datetime('now')
+     WHERE file_path IN (SELECT value FROM json_each(@paths)) AND +agency = @agency AND ${where}`,
+  );
+  let written = 0;
+  for (const [agency, ofAgency] of groupBy(keys, (key) => key.agency)) {
+    const paths = JSON.stringify(ofAgency.map((key) => key.filePath));
+    written += update.run({ ...values, paths, agency }).changes;
+  }
+  return written;
 }

@@ -13,6 +13,11 @@ export function isLoginPage(url: string): boolean {
   return LOGIN_KEYWORDS.some((keyword) => address.includes(keyword));
 }
 
+/** The query of a sign-in address may hold tokens. */
+export function addressForLog(url: string): string {
+  return isLoginPage(url) ? url.replace(/[?#].*/s, '') : url;
+}
+
 /** Whether the page left the login page in time. Notices neither a stop nor a closed window; `signIn` does. */
 export async function waitForLogin(page: Page, timeoutMs = 300_000): Promise<boolean> {
   const { outcome } = await pollUntil(() => !isLoginPage(page.url()), { everyMs: POLL_MS, timeoutMs });

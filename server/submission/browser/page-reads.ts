@@ -1,6 +1,7 @@
 /* For the readers of verdicts and earnings. The page must stand on the portal, or its cookies stay behind. */
 import type { Page } from 'puppeteer-core';
 import { debugLog } from '../../lib/logger/debug-log';
+import { addressForLog } from './login-page';
 import { assertAnswered, type PortalAnswer, requestAllFromPage } from './portal-request';
 
 /** The one way in which a reader says that the session is gone. It is known by its class, never by its text. */
@@ -22,12 +23,8 @@ export async function fetchPagesRaw(page: Page, urls: readonly string[]): Promis
   for (const { url, status, redirected, finalUrl, text } of answers) {
     debugLog(
       'approval',
-      `${url} status=${status} redirected=${redirected} final=${finalUrl} len=${text.length}`,
+      `${url} status=${status} redirected=${redirected} final=${addressForLog(finalUrl)} len=${text.length}`,
     );
   }
   return answers.map(assertAnswered);
-}
-
-export async function fetchPagesHtml(page: Page, urls: readonly string[]): Promise<string[]> {
-  return (await fetchPagesRaw(page, urls)).map(({ text }) => text);
 }

@@ -6,6 +6,7 @@ import type { ReleaseListReader } from './release-list-reader';
 import type { RunLog } from './run-log';
 import type { Emit } from './run-voice';
 import type { UntrackedDelivery } from './untracked/delivery';
+import type { VerdictReaders } from './verdict-readers';
 
 /** All that shared code may know of an agency: the one export of its folder's `index.ts`. */
 export interface Agency {
@@ -18,6 +19,8 @@ export interface Agency {
   signInRules?(targetUrl?: string): SignInRules<unknown>;
   /** Only a tracked agency has one. It brings the browser driver. */
   account?(): Promise<AgencyAccount>;
+  /** Only a tracked agency has them. */
+  verdicts?(): Promise<VerdictReaders>;
   releaseList?: ReleaseListReader;
 }
 

@@ -158,7 +158,7 @@ function finish(agency: TrackedAgency, run: Run, failure: string | undefined, st
     tellSlotIsFree();
     return;
   }
-  tell('report to the queue', () => onTaskFinished(agency, stopped ? undefined : failure));
+  tell('report to the queue', () => onTaskFinished(agency, stopped ? undefined : failure, stepId));
   if (!stepId) tellSlotIsFree();
   else {
     tell('report to the coordinator', () => {

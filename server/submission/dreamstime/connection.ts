@@ -1,7 +1,7 @@
 import { AGENCIES } from '../../../common/agencies/agencies';
 import { getLogger } from '../../lib/logger/registry';
 import { getSetting } from '../../services/storage/settings';
-import { closeQuietly, connectFtps, type FtpClientLike, type FtpConnect } from '../transfer/ftp-session';
+import { connectFtps, type FtpConnect } from '../transfer/ftp-session';
 
 export const DREAMSTIME_FTPS_CONFIG = { host: AGENCIES.dreamstime.transferHost, port: 21, secure: true };
 export const LOG_TAG = 'Dreamstime';
@@ -25,26 +25,4 @@ export function readDreamstimeCredentials(): DreamstimeCredentials | null {
 
 export function dreamstimeConnect(credentials: DreamstimeCredentials): FtpConnect {
   return () => connectFtps({ ...DREAMSTIME_FTPS_CONFIG, ...credentials }, LOG_TAG);
-}
-
-/** One connection for a loop: opened when it is needed, and anew after it was closed. */
-export interface Line {
-  client(): Promise<FtpClientLike>;
-  close(): void;
-}
-
-export function createLine(connect: FtpConnect, folder?: string): Line {
-  let open: FtpClientLike | undefined;
-  return {
-    async client() {
-      if (open) return open;
-      open = await connect();
-      if (folder) await open.cd(folder);
-      return open;
-    },
-    close() {
-      closeQuietly(open);
-      open = undefined;
-    },
-  };
 }

@@ -1,9 +1,10 @@
 import { basename } from 'node:path';
 import type { DreamstimeCsvStatus } from '../../../common/agencies/dreamstime';
 import { sleep } from '../../lib/waits';
+import { createLine } from '../transfer/ftp-line';
 import { type FtpConnect, putFtpFile } from '../transfer/ftp-session';
 import { ftpMessage } from '../transfer/transfer-errors';
-import { createLine, DREAMSTIME_POLL_MS, log } from './connection';
+import { DREAMSTIME_POLL_MS, log } from './connection';
 import { filesIn, removeIgnoringNotFound } from './folders';
 
 const DREAMSTIME_CSV_WINDOW_MS = 60_000;

@@ -1,8 +1,9 @@
 import type { DreamstimeGateStatus } from '../../../common/agencies/dreamstime';
 import { sleep } from '../../lib/waits';
+import { createLine } from '../transfer/ftp-line';
 import type { FtpConnect } from '../transfer/ftp-session';
 import { classifyFtpError, ftpMessage } from '../transfer/transfer-errors';
-import { createLine, DREAMSTIME_POLL_MS, log } from './connection';
+import { DREAMSTIME_POLL_MS, log } from './connection';
 import { dreamstimeTargetDir, filesIn, namesFor, type TargetDir } from './folders';
 
 /** About four times the slowest ingest that was measured, 147 s. */

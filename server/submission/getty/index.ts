@@ -4,5 +4,7 @@ import { storedSignInRules } from './sign-in';
 export const getty: Agency = {
   id: 'getty',
   run: async (...args) => (await import('./run/pipeline')).runGettyPipeline(...args),
+  account: async () => (await import('./account')).account,
+  verdicts: async () => (await import('./readers/verdicts')).verdicts,
   signInRules: storedSignInRules,
 };

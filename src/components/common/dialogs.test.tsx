@@ -90,3 +90,11 @@ test('Enter on Cancel cancels a prompt', async () => {
   expect(onCancel).toHaveBeenCalledOnce();
   expect(onConfirm).not.toHaveBeenCalled();
 });
+
+test('a prompt follows a default that changes while it is open', () => {
+  const prompt = (defaultValue: string) => (
+    <PromptDialog open title="Name" defaultValue={defaultValue} onConfirm={vi.fn()} onCancel={vi.fn()} />
+  );
+  render(prompt('May')).rerender(prompt('June'));
+  expect(screen.getByRole<HTMLInputElement>('textbox').value).toBe('June');
+});

@@ -2,6 +2,7 @@ import { ChevronDown, FileSpreadsheet, Settings } from 'lucide-react';
 import { type ReactElement, useId, useState } from 'react';
 import { Trans, useTranslation } from 'react-i18next';
 import { CSV_AGENCIES, type CsvAgency } from '../../../common/agencies/csv-export';
+import { sleep } from '../../../common/within';
 import { AGENCY_COLORS } from '../../lib/agencies/agency-colors';
 import {
   type AgencyCsvExport,
@@ -111,7 +112,7 @@ function useSelectionExport(folder: string) {
     const paths = getSelectedFiles().map(({ path }) => path);
     if (paths.length === 0) return exportCsv(paths);
     setBusy(true);
-    const pause = new Promise((resolve) => setTimeout(resolve, CSV_EXPORT_MIN_BUSY_MS));
+    const pause = sleep(CSV_EXPORT_MIN_BUSY_MS);
     // The title that was typed a moment ago belongs in the file.
     await Promise.allSettled([flushPendingSettingWrites().then(() => exportCsv(paths)), pause]);
     setBusy(false);

@@ -1,11 +1,6 @@
 import { type QueryClient, queryOptions } from '@tanstack/react-query';
 import { isMetadataReady, parseMinKeywords } from '../../../common/library/metadata-text';
-import type {
-  EffectiveMetadata,
-  FileRecord,
-  FolderContents,
-  PatchedFile,
-} from '../../../common/library/records';
+import type { EffectiveMetadata, FolderContents, PatchedFile } from '../../../common/library/records';
 import type { ReleaseChoices, WritableMetadata } from '../../../common/library/writable-metadata';
 import { SETTINGS_DEFAULTS } from '../../../common/settings-defaults';
 import { callServer, fetchJson, ServerError } from '../../lib/client/api';
@@ -33,12 +28,6 @@ async function fetchFileMetadata(path: string, signal?: AbortSignal): Promise<Ef
   });
   if (answer.ok && answer.body) return answer.body;
   throw parseSourceUnavailable(answer, path) ?? new ServerError(answer, 'Failed to fetch metadata');
-}
-
-/** Files that cannot be read are left out. */
-export async function fetchRecords(paths: readonly string[], signal: AbortSignal): Promise<FileRecord[]> {
-  const options = { method: 'POST', body: { paths }, signal } as const;
-  return (await fetchJson<{ results: FileRecord[] }>('/api/metadata/read', options)).results;
 }
 
 export async function saveFileMetadata(

@@ -1,3 +1,4 @@
+import { SkipForward } from 'lucide-react';
 import type { ReactElement, ReactNode } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { TaskType } from '../../../common/jobs/jobs';
@@ -82,11 +83,11 @@ export function TaskCard(props: TaskCardProps): ReactElement {
             className={cn(lineClass, 'hover:underline')}
             onClick={onOpenHistory}
           >
-            {text}
+            <WithSkipIcon text={text} />
           </button>
         ) : (
           <div className={lineClass} title={long}>
-            {text}
+            <WithSkipIcon text={text} />
           </div>
         )}
         {weekly && (
@@ -100,6 +101,19 @@ export function TaskCard(props: TaskCardProps): ReactElement {
       </div>
       <TaskCardFooter {...props} name={name} />
     </section>
+  );
+}
+
+/** Few fonts have the sign that the texts put before the count of deferred files. */
+function WithSkipIcon({ text }: { text: string }): ReactNode {
+  const at = text.lastIndexOf('⏭');
+  if (at < 0) return text;
+  return (
+    <>
+      {text.slice(0, at)}
+      <SkipForward aria-hidden size={12} className="me-0.5 inline align-[-1px]" />
+      {text.slice(at + 1)}
+    </>
   );
 }
 

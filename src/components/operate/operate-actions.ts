@@ -4,12 +4,14 @@ import { useCallback, useEffect, useRef } from 'react';
 import { useTranslation } from 'react-i18next';
 import { TRACKED_AGENCIES, type TrackedAgency } from '../../../common/agencies/agencies';
 import { TASK_TYPES } from '../../../common/jobs/jobs';
+import { within } from '../../../common/within';
 import { hasAgencyCredentials } from '../../lib/agencies/credentials';
 import { msReportQuery } from '../../lib/agencies/ms-report';
 import { refusesAiWork } from '../../lib/agencies/schedule-rules';
 import { sendableFilesFor } from '../../lib/agencies/unsubmitted';
 import { describeServerError } from '../../lib/client/api';
 import { hasNormalizedPath, toNormalizedPathSet } from '../../lib/files/paths';
+import { fetchRecords } from '../../lib/files/records';
 import { deleteHistoryRows, historyKey } from '../../lib/jobs/history';
 import { stopAllJobs } from '../../lib/jobs/jobs';
 import { notify } from '../../lib/shell/toast';
@@ -21,7 +23,6 @@ import { fullPathsOf, isFinished, type ProcessingTask } from '../../processing/t
 import { logStep } from '../../processing/tasks/task-store';
 import { AGENCY_LABEL_KEYS, type TaskView, viewOf } from '../../processing/tasks/task-views';
 import { usePipelineStates } from '../../processing/tasks/use-tasks';
-import { fetchRecords } from '../editor/stored-metadata';
 import { filesOfScope, handleTavikSubmit, scopeInView } from '../submit/entry-points';
 import { enqueueTask } from '../workspace/state/work';
 import { openAgencyHistory, operate } from './operate-state';
@@ -36,11 +37,11 @@ export async function handleStopAll(): Promise<void> {
       () => [],
       (error) => [`${name} (${(error instanceof Error && error.message) || 'failed'})`],
     );
-  const timeout = new Promise<void>((_, reject) =>
-    setTimeout(reject, STOP_TIMEOUT_MS, new Error('timed out')),
-  );
+  const inTime = async (stop: Promise<void>) => {
+    if ((await within(STOP_TIMEOUT_MS, stop)).outcome === 'timeout') throw new Error('timed out');
+  };
   const failures = await Promise.all([
-    ...TASK_TYPES.map((type) => failureOf(type, Promise.race([stopTask(type), timeout]))),
+    ...TASK_TYPES.map((type) => failureOf(type, inTime(stopTask(type)))),
     failureOf('jobs/stop-all', stopAllJobs()),
   ]);
   if (failures.flat().length > 0) notify.error(`Stop failed: ${failures.flat().join(', ')}`);

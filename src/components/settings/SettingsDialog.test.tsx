@@ -7,6 +7,7 @@ import { createQueryClient } from '../../lib/client/query-client';
 import { SETTINGS_CACHE_KEY } from '../../lib/settings/settings';
 import { isAutoUpdateCheckOn } from '../../lib/shell/update-feed';
 import { initI18n } from '../../lib/text/i18n';
+import { SettingsDialog } from './SettingsDialog';
 import { SettingsHost } from './SettingsHost';
 
 initI18n();
@@ -159,4 +160,19 @@ it('switches off the check for updates at the start', async () => {
   const user = await openSettings('General');
   await user.click(screen.getByRole('switch', { name: 'Automatically check for updates' }));
   expect(isAutoUpdateCheckOn()).toBe(false);
+});
+
+it('opens at the section that it is given, whichever was shown last', () => {
+  const client = createQueryClient();
+  const dialog = (open: boolean, initialSection?: 'credentials') => (
+    <QueryClientProvider client={client}>
+      <SettingsDialog open={open} onOpenChange={vi.fn()} initialSection={initialSection} />
+    </QueryClientProvider>
+  );
+  const shown = () => screen.getByRole('button', { current: 'page' }).textContent;
+  const { rerender } = render(dialog(true));
+  expect(shown()).toBe('General');
+  rerender(dialog(false));
+  rerender(dialog(true, 'credentials'));
+  expect(shown()).toMatch(/Credentials/);
 });

@@ -159,7 +159,7 @@ function OpenDialog({ active, onActiveChange, onClose }: OpenDialogProps): React
       </div>
       <div className="flex flex-none justify-between border-t px-4 py-2 text-xs text-muted-foreground">
         <span>Corvalo</span>
-        <span>{t('savedAutomatically')}</span>
+        {active !== 'credentials' && <span>{t('savedAutomatically')}</span>}
       </div>
     </Dialog>
   );

@@ -1,3 +1,4 @@
+import { within } from '../../../common/within';
 import { flushPendingSettingWrites } from '../../lib/client/pending-writes';
 import { countUnsavedFiles, discardPendingEdits } from '../editor/pending-edits';
 import { ask } from '../workspace/state/questions';
@@ -7,12 +8,7 @@ const PATIENCE_MS = 4000;
 
 /** Stores what has just been typed. False when edits of files are left that a closing window would drop. */
 export async function saveBeforeClose(): Promise<boolean> {
-  let timer: ReturnType<typeof setTimeout> | undefined;
-  const tooLate = new Promise((resolve) => {
-    timer = setTimeout(resolve, PATIENCE_MS);
-  });
-  await Promise.race([flushPendingSettingWrites(), tooLate]);
-  clearTimeout(timer);
+  await within(PATIENCE_MS, flushPendingSettingWrites());
   return countUnsavedFiles() === 0;
 }
 

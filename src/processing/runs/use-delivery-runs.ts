@@ -3,10 +3,11 @@ import { useEffect } from 'react';
 import { destinationsQuery, useFtpDestinations } from '../../lib/agencies/deliveries/destinations';
 import { onServerEventsResumed, subscribeServerEvents } from '../../lib/client/event-bus';
 import { destinationRunsOf } from './destinations/destination-runs';
+import { DEPOSITPHOTOS_RUN_CONFIG } from './untracked/depositphotos';
 import { DREAMSTIME_RUN_CONFIG } from './untracked/dreamstime';
 import { attachToRun, type UntrackedRunConfig } from './untracked/untracked-run';
 
-const UNTRACKED_RUNS: readonly UntrackedRunConfig[] = [DREAMSTIME_RUN_CONFIG];
+const UNTRACKED_RUNS: readonly UntrackedRunConfig[] = [DREAMSTIME_RUN_CONFIG, DEPOSITPHOTOS_RUN_CONFIG];
 
 /** Finds the uploads that are going, begun before this page was loaded or elsewhere, and follows them. Once a page. */
 export function useDeliveryRuns(): void {

@@ -126,6 +126,26 @@ it('catches up at once with what another page has run meanwhile, and joins no ba
   expect(runs).toHaveLength(1);
 });
 
+it('takes up a task whose page went away after the claim, and tells nothing of the run before it', async () => {
+  routes['GET /api/microstock/adobe/pipeline/status'] = () => ({ running: false });
+  const row = addRow({ type: 'adobe', status: 'running' });
+  await pass(6000);
+  expect([statuses(), runs.length]).toEqual([['adobe running'], 0]);
+  row.status = 'queued';
+  await pass();
+  expect([statuses(), starts()]).toEqual([['adobe running'], 1]);
+});
+
+it('sends a file that was renamed while it waited by its new name', async () => {
+  for (const file of ['first.jpg', 'old.jpg']) page.addTask('adobe', '/p', { files: [file] });
+  await pass(0);
+  Object.assign(rows[1] ?? {}, { files: ['new.jpg'] });
+  await pass();
+  runs[0]?.end();
+  await pass();
+  expect(runs.map(({ body }) => body.files)).toEqual([['first.jpg'], ['new.jpg']]);
+});
+
 it('lets a submission that it finds on the server wait for AI work that is listed after it', async () => {
   addRow({ type: 'adobe', files: ['0.jpg'] });
   const ai = addRow({ type: 'ai', files: paths(2), batchGroup: 'job-1' });

@@ -99,7 +99,10 @@ async function readQueue(): Promise<void> {
     if (isWaiting(task) && !isBeingStarted(task) && status !== 'queued') runElsewhere.add(task.id);
   }
 
-  const tasks = [...kept.map((task) => reconciled(task, rowOf.get(task.id))), ...adopted];
+  const tasks = [
+    ...kept.map((task) => reconciled(relocated(task, rowOf.get(task.id)), rowOf.get(task.id))),
+    ...adopted,
+  ];
   const mayClaimAgain = refusedClaims.size > 0;
   refusedClaims.clear();
   const before = allTasks();
@@ -131,6 +134,14 @@ function adopt(row: ProcessingQueueTask): ProcessingTask {
   };
 }
 
+/** The row follows a file that is renamed or moved while it waits. Sent by its old name, it would be left out. */
+function relocated(task: ProcessingTask, row?: ProcessingQueueTask): ProcessingTask {
+  if (!row || !isWaiting(task)) return task;
+  const { folder, files } = row;
+  const isSame = folder === task.folder && files.every((file, at) => file === task.files[at]);
+  return isSame ? task : { ...task, folder, files };
+}
+
 function reconciled(task: ProcessingTask, row?: ProcessingQueueTask): ProcessingTask {
   if (!row || (isBeingStarted(task) && !isCoordinatorManaged(task))) return task;
   // The row of a task that waits for AI says "queued", and a stop may not have reached the server yet.
@@ -138,7 +149,8 @@ function reconciled(task: ProcessingTask, row?: ProcessingQueueTask): Processing
   if (task.status === 'stopping' && row.status === 'running') return task;
   const run = task.type === 'ai' ? undefined : taskStore.get().pipelines[task.type];
   const followsServer = isCoordinatorManaged(task) || runElsewhere.has(task.id);
-  const summary = run?.isRunning ? null : run?.summary;
+  // A run that the page never joined must not be judged by the summary of the one before it.
+  const summary = run && !run.isRunning && run.runId === task.runId ? run.summary : null;
   const decision = reconcileTaskStatus(task.status, row.status, followsServer, summary, row.error);
   if (decision.action === 'none') return task;
   const { action: _, ...adopted } = decision;

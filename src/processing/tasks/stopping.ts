@@ -1,5 +1,6 @@
 import type { TrackedAgency } from '../../../common/agencies/agencies';
 import { TASK_TYPES, type TaskType } from '../../../common/jobs/jobs';
+import { sleep } from '../../../common/within';
 import { cancelWaitingSteps, patchQueueTaskStatus } from '../../lib/jobs/queue';
 import { fetchAiBatchStatus, requestAiBatchStop } from '../../lib/jobs/runs';
 import { pipelineRuns } from './agency/agency-tasks';
@@ -85,7 +86,7 @@ function neverBegan(agency: TrackedAgency): boolean {
 async function awaitAiStop(id: string): Promise<void> {
   const since = Date.now();
   while (findTask(id)?.status === 'stopping') {
-    await new Promise((resolve) => setTimeout(resolve, AI_STOP_POLL_MS));
+    await sleep(AI_STOP_POLL_MS);
     if ((await fetchAiBatchStatus())?.running === false) return endRow(id);
     const elapsed = Date.now() - since;
     if (elapsed > STUCK_STOPPING_MS) {

@@ -10,6 +10,7 @@ import {
   markFileCompleted,
   onTaskFinished,
   removeTask,
+  repointTasks,
   setCurrentFile,
   updateTaskStatus,
 } from './processing-queue';
@@ -32,6 +33,12 @@ test('an AI task loses the files that an active one holds', () => {
   expect(listTasks()).toHaveLength(3);
   updateTaskStatus(id, 'stopping');
   expect(add('ai', ['a.jpg']).files).toEqual(['a.jpg']);
+});
+
+test('a task for a whole folder follows that folder', () => {
+  const ids = ['/p/Trip', '/p/Trip 2'].map((folder) => add('adobe', [], folder).id);
+  repointTasks('/p/trip', ({ files }) => ({ folder: '/moved', files }));
+  expect(ids.map((id) => getTask(id)?.folder)).toEqual(['/moved', '/p/Trip 2']);
 });
 
 test('one task holds a type, and cannot be removed until its run has ended it', () => {

@@ -1,7 +1,7 @@
 import { holdsType, isTerminal, type TaskType } from '../../../../common/jobs/jobs';
 import type { ProcessingQueueTask, QueueTaskStatus } from '../../../../common/jobs/queue';
 import { submitFileKey } from '../../../../common/jobs/submit-file-key';
-import { isKeyAtOrUnder } from '../../../../common/paths';
+import { isKeyAtOrUnder, normalizePath } from '../../../../common/paths';
 import { debugLog } from '../../../lib/logger/debug-log';
 import { announceChange } from './queue-news';
 import { allRecords, append, drop, firstRecord, holdersOf, recordOf, replaceFiles } from './task-list';
@@ -69,10 +69,13 @@ export function updateTaskStatus(id: string, status: QueueTaskStatus, error?: st
   return true;
 }
 
-/** A run's last word to the queue; it comes before its report to the coordinator. */
-export function onTaskFinished(type: TaskType, error?: string): void {
+/**
+ * A run's last word to the queue; it comes before its report to the coordinator. The run of a step never ends the
+ * task of a page: that was claimed and not started, and would be called done with none of its files worked on.
+ */
+export function onTaskFinished(type: TaskType, error?: string, stepId?: string): void {
   const task = holderOf(type);
-  if (!task) {
+  if (!task || (stepId && !task.stepId)) {
     announceChange();
     return;
   }
@@ -124,7 +127,10 @@ type Place = Pick<ProcessingQueueTask, 'folder' | 'files'>;
 export function repointTasks(oldKey: string, follow: (place: Place) => Place): void {
   for (const record of allRecords()) {
     const { task, keys } = record;
-    if (isTerminal(task.status) || !keys.some((key) => isKeyAtOrUnder(key, oldKey))) continue;
+    if (isTerminal(task.status)) continue;
+    // A task without files stands for its whole folder.
+    const places = keys.length > 0 ? keys : [normalizePath(task.folder)];
+    if (!places.some((key) => isKeyAtOrUnder(key, oldKey))) continue;
     const { folder, files } = follow(task);
     replaceFiles(record, folder, files);
     announceChange(folder);

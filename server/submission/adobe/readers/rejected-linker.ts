@@ -19,7 +19,9 @@ export function createRejectedLinker(): (mappings: readonly RejectedMapping[]) =
       if (!originalName || links.has(fileId) || adobeStoreRead.findByFileId(fileId)) continue;
       index ??= pathsByBasename();
       const [path, ...namesakes] = index.get(exactName(originalName)) ?? [];
-      if (path && namesakes.length === 0) links.set(fileId, path);
+      // A file that has an id was sent again since, or only shares its name with the rejected one.
+      if (path && namesakes.length === 0 && !hasId(path) && ![...links.values()].includes(path))
+        links.set(fileId, path);
     }
     if (links.size === 0) return;
     setFileIds(
@@ -28,6 +30,10 @@ export function createRejectedLinker(): (mappings: readonly RejectedMapping[]) =
     );
     debugLog('AdobeStock', `rejected: linked ${links.size} files by original name`);
   };
+}
+
+function hasId(path: string): boolean {
+  return Boolean(adobeStoreRead.getStatusForFiles([path]).get(path)?.fileId);
 }
 
 function pathsByBasename(): Map<string, string[]> {

@@ -9,12 +9,8 @@ import {
   upsertRejectedIncremental,
 } from '../../../services/status-controller/approvals/approval-writes';
 import { shutterStoreRead } from '../../../services/status-controller/store-views';
-import {
-  fetchPagesHtml,
-  fetchPagesRaw,
-  LoginRequiredError,
-  type RawPageResponse,
-} from '../../browser/page-reads';
+import { isLoginPage } from '../../browser/login-page';
+import { fetchPagesRaw, LoginRequiredError, type RawPageResponse } from '../../browser/page-reads';
 import { logSS } from '../portal/log';
 import type { MediaType } from '../portal/media';
 import { ensureShutterstockSession } from '../portal/session/sign-in-rules';
@@ -52,7 +48,12 @@ export async function scrapeShutterstockApproved(page: Page, options: VerdictLis
   const tally = createTally('approved', options);
 
   /** Whether the list goes on. */
-  const take = (html: string, number: number) => {
+  const take = ({ status, redirected, finalUrl, text: html }: RawPageResponse, number: number) => {
+    // Neither holds files, and would pass for the end of the list.
+    if (status === 401 || (redirected && isLoginPage(finalUrl))) throw new LoginRequiredError('SS');
+    if (status === 403 || status === 429 || status >= 500) {
+      throw new Error(`Shutterstock portfolio ${mediaType} page ${number} failed with HTTP ${status}.`);
+    }
     const items = extractPublishedItems(html);
     logSS(`approved: page ${number} → ${items.length} items`);
     // A signed-in portfolio page always has it.
@@ -68,7 +69,7 @@ export async function scrapeShutterstockApproved(page: Page, options: VerdictLis
     const length = Math.min(PAGES_PER_BATCH, maxPages - first + 1);
     logSS(`approved: fetching pages ${first}-${first + length - 1}`);
     const urls = Array.from({ length }, (_, index) => `${path}&page=${first + index}`);
-    if (!(await fetchPagesHtml(page, urls)).every((html, index) => take(html, first + index))) break;
+    if (!(await fetchPagesRaw(page, urls)).every((answer, index) => take(answer, first + index))) break;
   }
   return tally.finish();
 }
@@ -98,11 +99,12 @@ export async function scrapeShutterstockRejected(page: Page, options: VerdictLis
 }
 
 /** A list shifts while it is read, and may serve a row twice. */
-function createTally(status: 'approved' | 'rejected', { onProgress }: VerdictListOptions) {
+export function createTally(status: 'approved' | 'rejected', { onProgress }: VerdictListOptions) {
   const stored = shutterStoreRead.getAllIds(status);
   const seen = new Set<string>();
   let total = 0;
   return {
+    seen: seen as ReadonlySet<string>,
     add<Entry extends { fileId: string }>(
       page: number,
       entries: readonly Entry[],

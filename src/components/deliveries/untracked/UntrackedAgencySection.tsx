@@ -3,6 +3,7 @@ import { useTranslation } from 'react-i18next';
 import { AGENCIES, UNTRACKED_AGENCIES, type UntrackedAgency } from '../../../../common/agencies/agencies';
 import { AGENCY_COLORS } from '../../../lib/agencies/agency-colors';
 import { useListSetting, visibilityEntries } from '../../../lib/settings/list-setting';
+import { DEPOSITPHOTOS_RUN_CONFIG } from '../../../processing/runs/untracked/depositphotos';
 import { DREAMSTIME_RUN_CONFIG } from '../../../processing/runs/untracked/dreamstime';
 import { useRunningAgencies } from '../../../processing/runs/untracked/untracked-run';
 import { CardSectionDivider } from '../cards/CardSectionDivider';
@@ -14,6 +15,7 @@ type Props = { inputs: CardInputs };
 /** An agency without a card is not offered. */
 const CARDS: Partial<Record<UntrackedAgency, ComponentType<Props>>> = {
   dreamstime: ({ inputs }) => <UploadApplyCard config={DREAMSTIME_RUN_CONFIG} inputs={inputs} />,
+  depositphotos: ({ inputs }) => <UploadApplyCard config={DEPOSITPHOTOS_RUN_CONFIG} inputs={inputs} />,
 };
 
 const OFFERED = UNTRACKED_AGENCIES.filter((agency) => CARDS[agency]);

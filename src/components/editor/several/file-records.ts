@@ -1,7 +1,7 @@
 import { useQueryClient } from '@tanstack/react-query';
 import { useEffect, useState } from 'react';
 import type { EffectiveMetadata, EnrichedFile, FileRecord } from '../../../../common/library/records';
-import { fetchRecords } from '../stored-metadata';
+import { fetchRecords } from '../../../lib/files/records';
 
 type Records = ReadonlyMap<string, EffectiveMetadata>;
 

@@ -1,4 +1,5 @@
 import type { TrackedAgency } from '../../../../common/agencies/agencies';
+import { groupBy } from '../../../../common/group-by';
 import type { FailureReason } from '../../../../common/jobs/failure-reasons';
 import type { SubmissionHistoryRecord } from '../../../../common/jobs/history';
 import { clockTime, localDay, twoDigits } from '../../../../common/local-time';
@@ -107,13 +108,4 @@ export function groupFilesByReason(
   t: Translate,
 ): [reason: string | null, files: string[]][] {
   return groupBy(run.failedFiles ?? [], (file) => failureReasonText(run.failureReasons?.[file], agency, t));
-}
-
-function groupBy<Item, Key>(items: readonly Item[], keyOf: (item: Item) => Key): [Key, Item[]][] {
-  const groups = new Map<Key, Item[]>();
-  for (const item of items) {
-    const key = keyOf(item);
-    if (!groups.get(key)?.push(item)) groups.set(key, [item]);
-  }
-  return [...groups];
 }

@@ -1,5 +1,6 @@
 import { type ReactElement, useState } from 'react';
 import { useTranslation } from 'react-i18next';
+import { within } from '../../../../common/within';
 import { ADOBE_UPLOAD_PAGE_URL } from '../../../lib/agencies/logins';
 import { describeServerError } from '../../../lib/client/api';
 import { useIsStepRunning } from '../../../lib/client/jobs-store';
@@ -28,12 +29,9 @@ export function SftpInfoButton({ hasPortalLogin }: { hasPortalLogin: boolean }):
     setPhase(openAdobeSftpPanel ? 'opening' : 'idle');
     if (!openAdobeSftpPanel) return openInBrowser();
     const signal = request.begin();
-    let timer: ReturnType<typeof setTimeout> | undefined;
-    const tooLate = new Promise((_, reject) => {
-      timer = setTimeout(() => reject(new Error(t('credentials.adobe.showSftpInfoTimedOut'))), PANEL_WAIT_MS);
-    });
     try {
-      await Promise.race([openAdobeSftpPanel(), tooLate]);
+      const { outcome } = await within(PANEL_WAIT_MS, openAdobeSftpPanel());
+      if (outcome === 'timeout') throw new Error(t('credentials.adobe.showSftpInfoTimedOut'));
     } catch (reason) {
       if (signal.aborted) return;
       const error = translateErrorCode(describeServerError(reason, t), t).replace(/[.。]$/, '');
@@ -41,7 +39,6 @@ export function SftpInfoButton({ hasPortalLogin }: { hasPortalLogin: boolean }):
       // A second sign-in could end the session of the run.
       if (!isSubmitting.current) openInBrowser();
     } finally {
-      clearTimeout(timer);
       setPhase('idle');
     }
   };

@@ -1,4 +1,5 @@
 import type { QueryClient } from '@tanstack/react-query';
+import { within } from '../../../../common/within';
 import { folderContentsQuery } from '../folders/listing/folder-contents';
 import { screen } from '../state/screen-state';
 
@@ -10,5 +11,5 @@ export async function readFirstFolder(queryClient: QueryClient): Promise<void> {
   const { selectedFolder } = screen.get();
   if (!selectedFolder) return;
   const reading = queryClient.prefetchQuery(folderContentsQuery(selectedFolder));
-  await Promise.race([reading, new Promise((resolve) => setTimeout(resolve, PATIENCE_MS))]);
+  await within(PATIENCE_MS, reading);
 }

@@ -84,11 +84,31 @@ export function statusTest(codes: ReadonlySet<string>): (file: StatusFile) => bo
   return (file) => chosen.some(({ matches, agency }) => matches(file, agency));
 }
 
+/** One file for each state at the agency, and how many are like it. The rules then look at a handful, not at all. */
+function tally(files: readonly StatusFile[], agency: TrackedAgency): { file: StatusFile; count: number }[] {
+  const alike = new Map<number, { file: StatusFile; count: number }>();
+  for (const file of files) {
+    const verdict = VERDICTS.indexOf(verdictAt(file, agency));
+    const isPlanned = file.scheduled !== undefined && hasActiveSchedule(file, agency);
+    const state = (rankAt(file, agency) * VERDICTS.length + verdict) * 2 + Number(isPlanned);
+    const known = alike.get(state);
+    if (known) known.count += 1;
+    else alike.set(state, { file, count: 1 });
+  }
+  return [...alike.values()];
+}
+
+const VERDICTS = [undefined, 'approved', 'rejected'];
+
 export function offeredStatusCodes(files: readonly StatusFile[]): Set<string> {
-  const offered = CODES.filter(({ matches, isOffered = matches, agency }) =>
-    files.some((file) => isOffered(file, agency)),
-  );
-  return new Set(offered.map(({ code }) => code));
+  const offered = TRACKED_AGENCIES.flatMap((agency) => {
+    const states = tally(files, agency);
+    return STATUS_FACET_NAMES.filter((facet) => {
+      const { matches, isOffered = matches }: FacetRules = STATUS_FACETS[facet];
+      return states.some(({ file }) => isOffered(file, agency));
+    }).map((facet) => statusFacetCode(agency, facet));
+  });
+  return new Set(offered);
 }
 
 export const statusFacetWord = (facet: StatusFacet, t: Translate): string =>
@@ -105,8 +125,12 @@ export type AgencyStatusCounts = Record<TrackedAgency, Record<StatusFacet, numbe
 
 export function countAgencyStatuses(files: readonly StatusFile[]): AgencyStatusCounts {
   const counts = { adobe: {}, shutterstock: {}, getty: {} } as AgencyStatusCounts;
-  for (const { agency, facet, matches } of CODES) {
-    counts[agency][facet] = files.reduce((sum, file) => (matches(file, agency) ? sum + 1 : sum), 0);
+  for (const agency of TRACKED_AGENCIES) {
+    const states = tally(files, agency);
+    for (const facet of STATUS_FACET_NAMES) {
+      const matching = states.filter(({ file }) => STATUS_FACETS[facet].matches(file, agency));
+      counts[agency][facet] = matching.reduce((sum, { count }) => sum + count, 0);
+    }
   }
   return counts;
 }

@@ -8,6 +8,7 @@ import type { Translate } from '../../text/i18n';
 import { useLatest } from '../../view/use-latest';
 import type { ModelCount } from '../llamacpp/catalogue';
 import type { ProviderField } from './selection-rules';
+import type { AiStep } from './setting-keys';
 
 export interface ConnectionTestOutcome {
   ok: boolean;
@@ -29,6 +30,8 @@ export interface ConnectionTest extends TestState {
   onFieldEdit: (field: ProviderField) => void;
 }
 
+const TEST_ROUTES: Record<AiStep, string> = { vision: '/api/ai/test', extract: '/api/ai/test-extract' };
+
 const UNTESTED: TestState = { isTesting: false, result: null, stages: {}, models: [] };
 
 /** An edit voids the verdict on its field, and on those that were tested with its help. */
@@ -39,7 +42,7 @@ const STAGE_RESETS: Record<ProviderField, ProviderField[]> = {
 };
 
 export function useConnectionTest(
-  route: string,
+  step: AiStep,
   onSuccess: () => void,
   activeProviderKey: string,
   offered?: ModelCount,
@@ -61,7 +64,7 @@ export function useConnectionTest(
     try {
       // The server tests what is stored, not what the fields show.
       await flushPendingSettingWrites();
-      const answer = await fetchJson<ConnectionTestResult>(withVerifyModel(route), { signal });
+      const answer = await fetchJson<ConnectionTestResult>(withVerifyModel(TEST_ROUTES[step]), { signal });
       if (signal.aborted) return;
       setState({
         isTesting: false,

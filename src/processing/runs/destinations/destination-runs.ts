@@ -2,6 +2,7 @@ import { notifyManager, type QueryClient } from '@tanstack/react-query';
 import i18next from 'i18next';
 import type { DestinationView, RunState } from '../../../../common/agencies/destinations';
 import { normalizePath } from '../../../../common/paths';
+import { within } from '../../../../common/within';
 import {
   type DestinationRuns,
   destinationsQuery,
@@ -105,8 +106,7 @@ function createDestinationRuns(queryClient: QueryClient) {
       queryKey: ALL_FOLDER_CONTENTS,
       predicate: ({ queryKey }) => !folder || normalizePath(String(queryKey[1])) === normalizePath(folder),
     });
-    const tooLong = new Promise((resolve) => setTimeout(resolve, HOLD_MAX_MS));
-    await Promise.race([Promise.allSettled([listings, runRefresh(sentFileNames(run))]), tooLong]);
+    await within(HOLD_MAX_MS, Promise.allSettled([listings, runRefresh(sentFileNames(run))]));
     notifyManager.schedule(() =>
       store.set({ held: only(store.get().held, (other, runId) => other !== id || runId !== run.runId) }),
     );

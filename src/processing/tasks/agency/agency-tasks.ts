@@ -1,6 +1,7 @@
 import type { TrackedAgency } from '../../../../common/agencies/agencies';
 import { subscribeServerEvents } from '../../../lib/client/event-bus';
 import { patchQueueTaskStatus } from '../../../lib/jobs/queue';
+import { isPipelineRunning } from '../../../lib/jobs/runs';
 import { isFinished, isServerKnown, type ProcessingTask } from '../task';
 import { applyPipelineStateToTask } from '../task-status';
 import {
@@ -71,6 +72,9 @@ export async function runAgencyTask(agency: TrackedAgency, task: ProcessingTask)
 
 /** For a task that runs elsewhere. */
 export async function followAgencyTask(agency: TrackedAgency, task: ProcessingTask): Promise<void> {
+  // A task is claimed before its run begins. Until then the events, and their outcome, would be those of the last one.
+  if (isServerKnown(task) && (await isPipelineRunning(agency)) === false) return;
+  if (findTask(task.id)?.status !== 'running') return;
   markSubmitting(task);
   // The replay tells it all again.
   if (isServerKnown(task)) updateTask(task.id, () => ({ logs: [], error: undefined, summary: undefined }));

@@ -1,6 +1,7 @@
 import type { TrackedAgency } from '../../../../common/agencies/agencies';
 import type { PipelineEvent, PipelineRequest } from '../../../../common/jobs/pipeline';
 import { isRecord } from '../../../../common/json';
+import { sleep } from '../../../../common/within';
 import { ServerError } from '../../../lib/client/api';
 import { readEventStream } from '../../../lib/client/event-stream';
 import {
@@ -67,7 +68,7 @@ export function createPipelineRun(
 
   const awaitEnd = async (own: AbortController | undefined) => {
     for (let asked = 0; asked < STOP_POLLS; asked++) {
-      await new Promise((resolve) => setTimeout(resolve, STOP_POLL_MS));
+      await sleep(STOP_POLL_MS);
       if (stream !== own || !state.isRunning) return;
       if ((await isPipelineRunning(agency)) === false && stream === own) set({ ...state, isRunning: false });
     }

@@ -2,7 +2,7 @@
 import type { Page } from 'puppeteer-core';
 import { debugLog } from '../../../../lib/logger/debug-log';
 import { sleep } from '../../../../lib/waits';
-import { isLoginPage } from '../../../browser/login-page';
+import { addressForLog, isLoginPage } from '../../../browser/login-page';
 import { LoginRequiredError } from '../../../browser/page-reads';
 import { type PortalAnswer, requestAllFromPage } from '../../../browser/portal-request';
 import { PORTAL_URLS } from '../urls';
@@ -52,7 +52,7 @@ export function buildAdobeListUrl(kind: 'approved' | 'rejected', page: number): 
 export async function ensureAdobeContributorOrigin(page: Page): Promise<void> {
   const address = page.url();
   if (URL.canParse(address) && new URL(address).origin === ADOBE_CONTRIBUTOR_ORIGIN) return;
-  debugLog('approval', `adobe list: establishing origin (was ${address})`);
+  debugLog('approval', `adobe list: establishing origin (was ${addressForLog(address)})`);
   await page.goto(PORTAL_URLS.portfolio, { waitUntil: 'domcontentloaded', timeout: 30_000 });
   if (isLoginPage(page.url())) throw new LoginRequiredError('AS');
 }
@@ -65,7 +65,9 @@ export async function fetchAdobeJsonPages(page: Page, urls: readonly string[]): 
     urls.map((url) => ({ url, headers, timeoutMs: LIST_TIMEOUT_MS })),
   );
   for (const { url, status, redirected, finalUrl, text, error } of answers) {
-    const facts = [`status=${status} redirected=${redirected} final=${finalUrl} len=${text.length}`];
+    const facts = [
+      `status=${status} redirected=${redirected} final=${addressForLog(finalUrl)} len=${text.length}`,
+    ];
     if (error) facts.push(`error=${error}`);
     if (status !== 200) facts.push(`body=${JSON.stringify(text.slice(0, LIST_LOG_BODY_CHARS))}`);
     debugLog('approval', `adobe list: ${url} ${facts.join(' ')}`);

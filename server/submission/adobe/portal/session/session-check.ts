@@ -4,7 +4,7 @@ import { errorText } from '../../../../lib/error-text';
 import { debugLog } from '../../../../lib/logger/debug-log';
 import { sleep } from '../../../../lib/waits';
 import { readLiveCookies, type SavedCookie, writeSavedCookies } from '../../../browser/cookies';
-import { isLoginPage } from '../../../browser/login-page';
+import { addressForLog, isLoginPage } from '../../../browser/login-page';
 import { type AdobeListResponse, buildAdobeListUrl, fetchAdobeJsonPages, readListBody } from './list-pages';
 
 export interface AdobeSessionCheck {
@@ -28,7 +28,9 @@ export const logSession = (line: string) => debugLog('adobe-session', line);
 /** Sends at most two requests. */
 export async function checkAdobeSession(page: Page, origin: string): Promise<AdobeSessionCheck> {
   const check = await ask(page, origin);
-  logSession(`session check: ${check.verdict} (${check.detail}) at ${page.url() || '<empty address>'}`);
+  logSession(
+    `session check: ${check.verdict} (${check.detail}) at ${addressForLog(page.url()) || '<empty address>'}`,
+  );
   return check;
 }
 
@@ -90,7 +92,7 @@ async function ask(page: Page, origin: string, first?: 'not sent' | 'rejected'):
       ? { verdict: 'signed-out', detail: 'request rejected twice (status 0)' }
       : { verdict: 'unconfirmed', detail: 'request rejected (status 0) after a failed send' };
   }
-  const detail = `HTTP ${answer.status}${answer.redirected ? ` redirected to ${answer.finalUrl}` : ''}`;
+  const detail = `HTTP ${answer.status}${answer.redirected ? ` redirected to ${addressForLog(answer.finalUrl)}` : ''}`;
   if (verdict === 'signed-out') return { verdict, detail };
   if (verdict === 'unconfirmed') return { verdict, detail: `unreadable answer: ${detail}` };
   const jar = await readLiveCookies(page).catch((error: unknown) => {

@@ -5,7 +5,7 @@ import { pollUntil, sleep } from '../../../../lib/waits';
 import { safeGoto } from '../../../browser/navigation';
 import { type PortalSession, withPortal } from '../../../browser/session';
 import type { DomElement } from '../page/dom';
-import { PORTAL_URLS } from '../urls';
+import { ADOBE_PAGE_SHELL_SELECTOR, PORTAL_URLS } from '../urls';
 import { ensureAdobeLoggedIn } from './login';
 
 declare const document: {
@@ -50,7 +50,10 @@ async function reachUploads(session: PortalSession): Promise<void> {
   }
   log('ensureAdobeLoggedIn → ok');
   // A sign-in may end on another page.
-  await safeGoto(session.page, SFTP_UPLOAD_URL);
+  await safeGoto(session.page, SFTP_UPLOAD_URL, {
+    waitForSelector: ADOBE_PAGE_SHELL_SELECTOR,
+    selectorGraceMs: 0,
+  });
   log('safeGoto upload URL ok');
   await sleep(SETTLE_MS, session.gone);
 }

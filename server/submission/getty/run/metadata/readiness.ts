@@ -43,7 +43,7 @@ function errorSignature(rows: readonly GettyContribution[]): string {
   return texts.sort().join('|');
 }
 
-export function errorLines(rows: readonly GettyContribution[]): string[] {
+function errorLines(rows: readonly GettyContribution[]): string[] {
   return rows.filter(hasErrors).flatMap(({ id, file_name, errors }) =>
     Object.entries(errors ?? {}).map(([field, messages]) => {
       const message = (Array.isArray(messages) && messages[0]) || "can't be blank";

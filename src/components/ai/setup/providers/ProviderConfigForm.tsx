@@ -24,10 +24,7 @@ import { CloudProviderFields } from './CloudProviderFields';
 import { ProviderSelect } from './ProviderSelect';
 import { TestConnectionRow } from './TestConnectionRow';
 
-const STEPS = {
-  vision: { testRoute: '/api/ai/test', hintKey: 'pipeline.visionModelHint' },
-  extract: { testRoute: '/api/ai/test-extract', hintKey: 'pipeline.textModelHint' },
-};
+const HINT_KEYS = { vision: 'pipeline.visionModelHint', extract: 'pipeline.textModelHint' };
 
 /** The provider of one step. What both steps share, the presets and the local runtimes, is set in that of Vision. */
 export function ProviderConfigForm({ step, section }: { step: AiStep; section: SectionProps }): ReactElement {
@@ -48,7 +45,7 @@ export function ProviderConfigForm({ step, section }: { step: AiStep; section: S
   const entry = bind(keys.llamacppModel);
   const offered = kind === 'llamacpp' ? countSelectableModels(llamacpp.models, isVision) : undefined;
   const test = useConnectionTest(
-    STEPS[step].testRoute,
+    step,
     ollamaModels.refetch,
     // Our own Ollama is another server than the user's: a verdict on one is none on the other.
     kind === 'ollama' && isOllamaPinned(settings) ? OLLAMA_PRESET_KEY : selection.activeProviderKey,
@@ -75,7 +72,7 @@ export function ProviderConfigForm({ step, section }: { step: AiStep; section: S
         <OllamaProviderFields
           section={section}
           keys={keys}
-          modelHint={t(STEPS[step].hintKey)}
+          modelHint={t(HINT_KEYS[step])}
           installed={ollamaModels}
           pinned={isVision ? pinned : undefined}
         />

@@ -96,3 +96,10 @@ it('new folders wait for other scans, and one that breaks off does not hold up t
   expect((await screen.findByText('Scan Complete')).closest('[title]')?.getAttribute('title')).toBe('/new');
   await waitFor(() => expect(screen.queryByRole('status')).toBeNull());
 });
+
+it('a scan of a tree that is cut off says why', async () => {
+  serve({ 'POST /api/metadata/scan-all': () => Promise.reject(new Error('The line broke')) });
+  render(<Strip />, { wrapper: inPage().wrapper });
+  act(() => bus.tell({ type: 'folder:new-detected', folders: ['/far'] }));
+  await screen.findByText('The line broke');
+});

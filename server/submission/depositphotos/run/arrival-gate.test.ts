@@ -1,0 +1,52 @@
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import type { FtpClientLike } from '../../transfer/ftp-session';
+import { DepositphotosLoggedOutError } from '../portal/page-portal';
+import { normaliseItem } from '../portal/unfinished';
+import { type ArrivalOptions, waitForArrival } from './arrival-gate';
+
+beforeEach(() => void vi.useFakeTimers());
+afterEach(() => void vi.useRealTimers());
+
+/** A letter for each poll, the last one for ever: "y" shows the name, "n" does not, "!" fails, "L" is logged out. */
+async function wait(listings: string, reads: string, more: Partial<ArrivalOptions> = {}) {
+  let polls = 0;
+  const shows = (script: string, poll: number) => {
+    const letter = script[poll] ?? script.at(-1);
+    if (letter === '!') throw new Error('down');
+    if (letter === 'L') throw new DepositphotosLoggedOutError('test');
+    return letter === 'y';
+  };
+  const client = { list: async () => (shows(listings, polls) ? [{ name: 'a', size: 1 }] : []), close() {} };
+  const waiting = waitForArrival(['a'], {
+    connect: async () => client as unknown as FtpClientLike,
+    readPortal: async () => new Map(shows(reads, polls++) ? [['a', [normaliseItem({})]]] : []),
+    relogin: async () => true,
+    signal: new AbortController().signal,
+    ...more,
+  });
+  await vi.advanceTimersByTimeAsync(30 * 60_000);
+  const result = await waiting;
+  const fate = (['arrived', 'dropped', 'notFound', 'pending'] as const).filter(
+    (list) => result[list].length > 0,
+  );
+  return `${result.status} ${fate} ${polls}`;
+}
+
+it.each<[string, string, Partial<ArrivalOptions>, string]>([
+  ['n', 'y', {}, 'done arrived 1'],
+  ['n', 'n', {}, 'done dropped 14'],
+  ['n', `${'n'.repeat(13)}y`, {}, 'done arrived 14'],
+  ['n', `${'n'.repeat(13)}!n`, {}, 'done dropped 15'],
+  ['nyn', 'n', { graceMs: 0 }, 'done notFound 4'],
+  ['n!n', 'n', { graceMs: 0 }, 'done notFound 3'],
+  ['!', 'n', {}, 'timeout pending 81'],
+  ['n', 'n', { untracked: ['a'] }, 'timeout pending 81'],
+  ['y', 'n!n', { connect: undefined, graceMs: 0 }, 'done notFound 3'],
+  ['y', '!!n!!y', {}, 'done arrived 6'],
+  ['y', '!', {}, 'error pending 3'],
+  ['y', 'LnL', {}, 'error pending 3'],
+  ['y', 'L', { relogin: async () => false }, 'error pending 1'],
+  ['y', 'n', { signal: AbortSignal.abort() }, 'aborted pending 0'],
+])('listings %s, reads %s, %j: %s', async (listings, reads, options, end) => {
+  expect(await wait(listings, reads, options)).toBe(end);
+});

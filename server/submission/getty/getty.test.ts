@@ -1,0 +1,211 @@
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { basename, join } from 'node:path';
+import { describe, expect, it, onTestFinished, vi } from 'vitest';
+import type { ReleaseDocument } from '../../../common/releases/documents';
+import { openMemoryDatabase } from '../../../tests/memory-database';
+import { commitBatch, gettyStoreRead, setStatus } from '../../services/status-controller';
+import { closeDatabase } from '../../services/storage/database';
+import { batchListPath } from './portal/api/batch-list';
+import { timeZone } from './portal/api/csv-template';
+import { makeS3Key } from './portal/api/s3-upload';
+import { uploadLimitMs } from './portal/page/upload';
+import { isSignedInAddress } from './portal/urls';
+import { gateCleanupResult, isAbandonedBatch } from './run/chunk/cleanup-rules';
+import { clearOwnStatus } from './run/chunk/records';
+import { buildFolderCountryFallback, resolveContentType, selectFiles } from './run/file-selection';
+import { applyMetadata, buildImageCoreUpdate } from './run/metadata/entries';
+import { mergeKeywords } from './run/metadata/keywords';
+import { attachGettyReleases, type ReleaseStepDeps } from './run/metadata/releases';
+
+describe('the portal', () => {
+  it.each([
+    ['https://esp.gettyimages.com/agreement', true],
+    ['https://esp.gettyimages.com/sign-in?returnUrl=/contribute/batches', false],
+    ['about:blank', false],
+    ['chrome-error://chromewebdata/', false],
+  ])('at %s is signed in: %s', (url, expected) => expect(isSignedInAddress(url)).toBe(expected));
+
+  it('gets keys, time zones and a list that reaches into next year', () => {
+    expect(makeS3Key('p', '7', 'Shoot 1 (final)😀.pdf')).toMatch(/^p\/batch_7\/\d+_Shoot_1__final__\.pdf$/);
+    expect([0, 345, -210].map(timeZone)).toEqual(['+00:00', '+05:45', '-03:30']);
+    expect(batchListPath(1, new Date(2031, 4, 6))).toContain('date_to=2032-05-06');
+  });
+
+  it('gives an upload the time that its bytes need on a slow line', () => {
+    expect(uploadLimitMs([1e9], true)).toBe((300 + 30 + 3200) * 1000);
+  });
+});
+
+describe('the files of a run', () => {
+  it.each([
+    [[], ['a.jpg', 'b.mov']],
+    [
+      ['B.MOV', 'a.jpg', '{folder}/a.jpg'],
+      ['a.jpg', 'b.mov'],
+    ],
+    [['gone.jpg'], []],
+    [['sub/a.jpg'], []],
+  ])('asked for as %j are %j', async (asked, expected) => {
+    const folder = mkdtempSync(join(tmpdir(), 'getty-files-'));
+    onTestFinished(() => rmSync(folder, { recursive: true }));
+    for (const name of ['a.jpg', 'b.mov', 'c.txt']) writeFileSync(join(folder, name), '');
+    const entries = asked.map((entry) => entry.replace('{folder}', folder));
+    expect((await selectFiles(folder, entries)).map((file) => file.basename)).toEqual(expected);
+  });
+
+  it('stay illustrations when AI-generated, and borrow a country only from their own folder', () => {
+    expect(resolveContentType({ editorial: false, illustration: true, aiGenerated: true })).toBe(
+      'illustration',
+    );
+    const meta = { filename: 'a.jpg', title: '', keywords: [], country: 'France' };
+    const countryAt = buildFolderCountryFallback([{ file: 'a.jpg', absPath: '/A/a.jpg', meta }], 'Peru');
+    expect(['/a/b.jpg', '/B/c.jpg'].map(countryAt)).toEqual(['France', 'Peru']);
+  });
+
+  it('keep the record of an earlier submission when a forced upload is refused', () => {
+    openMemoryDatabase();
+    onTestFinished(closeDatabase);
+    const paths = ['/p/earlier.jpg', '/p/by-hand.jpg', '/p/failed.jpg'];
+    commitBatch({ agency: 'getty', filePaths: ['/p/earlier.jpg'], status: 'submitted', batchId: '1' });
+    setStatus('getty', ['/p/by-hand.jpg'], 'submitted');
+    setStatus('getty', ['/p/failed.jpg'], 'failed');
+    clearOwnStatus('2', paths);
+    const left = gettyStoreRead.getStatusForFiles(paths);
+    expect(paths.map((path) => left.has(path))).toEqual([true, true, false]);
+  });
+});
+
+describe('metadata', () => {
+  it('finds keywords by the whole name, and by the stem only where that means one file', () => {
+    const local = ['IMG_1.jpg', 'IMG_1.png', 'img_2.jpeg'].map((filename) => ({
+      filename,
+      title: '',
+      keywords: [filename],
+    }));
+    const rows = ['img_1.JPG', 'IMG_1.png', 'IMG_1.tif', 'IMG_2.JPG'].map((file_name, id) => ({
+      id,
+      file_name,
+    }));
+    const terms = applyMetadata(rows, local, '').map(({ keywords }) => keywords?.[0]?.term);
+    expect(terms).toEqual(['IMG_1.jpg', 'IMG_1.png', undefined, 'img_2.jpeg']);
+  });
+
+  it.each([
+    ['illustration', { created_date: '2025-09-15' }],
+    ['editorial', { camera_shot_date: '09/15/2025' }],
+  ] as const)('dates %s in its own field', (type, date) => {
+    const record = { filename: 'a.jpg', dateRaw: '2025-09-15T00:00:00.000Z' };
+    expect(buildImageCoreUpdate([{ id: 1, file_name: 'a.jpg' }], [record], '', type)).toEqual([
+      { id: 1, ...date },
+    ]);
+  });
+
+  it('drops unknown terms first when suggestions pass the limit', () => {
+    const valid = Array.from({ length: 58 }, (_, place) => ({ term: `Term${place}` }));
+    const red = ['x', 'y'].map((term) => ({ term, valid: false }));
+    const merged = mergeKeywords([...red, ...valid], [{ term: 'term0' }, { term: 'new' }]);
+    expect(merged.slice(57).map(({ term }) => term)).toEqual(['Term57', 'new', 'x']);
+  });
+});
+
+describe('releases', () => {
+  const CHOSEN = 'ANN\\Beach.PDF';
+  const document: ReleaseDocument = {
+    relativePath: 'ann/beach.pdf',
+    fileName: 'beach.pdf',
+    folderName: 'ann',
+    extension: 'pdf',
+    pageSiblings: [],
+    models: [{ id: 1, fullLegalName: 'Ann', folderName: 'ann' }],
+    origin: 'imported-standard',
+    unresolvedReason: null,
+    enabled: true,
+  };
+  const fails = () => Promise.reject(new Error('no'));
+
+  async function attach(changed: Partial<ReleaseStepDeps> = {}) {
+    const deps: ReleaseStepDeps = {
+      readSelection: (path) => (path.endsWith('plain.jpg') ? [] : [CHOSEN]),
+      scan: () => [document],
+      getModel: () => ({
+        fullLegalName: 'Ann',
+        dateOfBirth: '',
+        gender: 'Others',
+        ethnicities: ['Chinese', ''],
+      }),
+      exists: (path) => basename(path) === 'beach.pdf',
+      readFile: async () => Buffer.from('signed'),
+      upload: async () => 'key',
+      create: vi.fn(async () => '9'),
+      associate: vi.fn(async () => {}),
+      readAssociations: async () => ['1', '2'].map((contributionId) => ({ contributionId, releaseId: '9' })),
+      ...changed,
+    };
+    const filePaths = ['/a.jpg', '/b.jpg', '/unlisted.jpg', '/plain.jpg'];
+    const contributions = ['A.JPG', 'b.jpg', 'plain.jpg'].map((file_name, place) => ({
+      id: place + 1,
+      file_name,
+    }));
+    return { deps, ...(await attachGettyReleases({ batchId: '7', filePaths, contributions, deps })) };
+  }
+
+  it('sends a shared document once, read under the spelling of the library', async () => {
+    const { deps, excluded } = await attach();
+    expect([...excluded.keys()]).toEqual(['/unlisted.jpg']);
+    expect(deps.associate).toHaveBeenCalledExactlyOnceWith('7', '9', ['1', '2']);
+    expect(deps.create).toHaveBeenCalledExactlyOnceWith('7', {
+      file_name: 'Ann',
+      file_path: 'key',
+      mime_type: 'application/pdf',
+      release_type: 'Model',
+      enhanced: false,
+      model_date_of_birth: '',
+      submission_batch_id: '7',
+      model_gender: 'Other - refer to release',
+      model_ethnicities: ['Asian, Chinese'],
+    });
+  });
+
+  it.each<[string, Partial<ReleaseStepDeps>]>([
+    [`Release document is no longer in the library: ${CHOSEN}`, { scan: () => [] }],
+    ['Release cannot be sent to Getty — ', { scan: () => [{ ...document, pageSiblings: ['2.jpg'] }] }],
+    [`Release document is missing from disk: ${CHOSEN}`, { exists: () => false }],
+    [`No model profile for release: ${CHOSEN}`, { getModel: () => null }],
+    [`Release upload failed for ${CHOSEN}: no`, { upload: fails }],
+    [`Release failed for Ann (${CHOSEN}): no`, { associate: fails }],
+    ['Could not confirm releases attached: no', { readAssociations: fails }],
+    ['Getty did not confirm the release attached', { readAssociations: async () => [] }],
+  ])('holds a file back: %s', async (reason, changed) => {
+    const { excluded } = await attach(changed);
+    expect([excluded.get('/a.jpg'), excluded.has('/plain.jpg')]).toEqual([
+      expect.stringContaining(reason),
+      false,
+    ]);
+  });
+});
+
+describe('the clean-up', () => {
+  const pending = { contributions_count: 2, pending_contributions_count: 2 };
+
+  it.each([
+    [undefined, 0, 'counts-absent'],
+    [{}, 0, 'counts-absent'],
+    [{ ...pending, contributions_count: 3 }, 0, 'not-all-pending'],
+    [{ ...pending, queued_contributions_count: '0' }, 0, 'protected-bucket'],
+    [pending, 1, 'pipeline-confirmed-submissions'],
+    [{ ...pending, reviewed_contributions_count: null }, 0, undefined],
+  ])('judges a batch of %j with %i confirmed: %s', (counts, confirmed, blockedBy) => {
+    expect(isAbandonedBatch(counts, confirmed)).toEqual({ abandoned: !blockedBy, blockedBy });
+  });
+
+  it.each([
+    [0, 0, [], 'noop'],
+    [0, 0, ['a'], 'zero'],
+    [2, 0, ['a'], 'zero'],
+    [2, 1, ['a'], 'partial'],
+    [2, 2, ['a'], 'full'],
+  ])('of %i tiles removed %i, for %j: %s', (expected, removed, failed, kind) => {
+    expect(gateCleanupResult({ expected, removed, removedFileIds: [] }, failed).kind).toBe(kind);
+  });
+});

@@ -1,0 +1,43 @@
+import type { Verdict } from '../../../../common/agencies/approvals';
+import { gettyStoreRead } from '../../../services/status-controller';
+import type { CheckRun } from '../../core/verdict-readers';
+import type { EspAccess } from '../portal/api/esp-request';
+import { gettyCookie, log, readRenewing } from './api-client';
+import { countIn, fetchGettyBatches } from './batch-listing';
+import { takeBatchPages } from './batch-page-cache';
+import { fetchBatchResults, isBatchGone, storeVerdicts } from './batch-results';
+
+const BATCH_CHUNK_SIZE = 5;
+
+/** Gives the totals that are stored, not what this run found. */
+export async function checkGettyApproval(run: CheckRun): Promise<Record<Verdict, number>> {
+  const { flow, signal, pages = [] } = run;
+  const listed = takeBatchPages();
+  await readRenewing(flow, { cookie: await gettyCookie(flow, signal), signal }, async (access) => {
+    const batches = await fetchGettyBatches(access, pages, listed);
+    const filled = batches.filter((batch) => countIn(batch, 'contributions_count') > 0);
+    await readBatches([...new Set(filled.map(({ id }) => String(id)))], access, run);
+  });
+  const approved = gettyStoreRead.getApprovalCount('approved');
+  const rejected = gettyStoreRead.getApprovalCount('rejected');
+  log(`Approval check done: ${approved} approved, ${rejected} rejected`);
+  return { approved, rejected };
+}
+
+/** Whatever was read is stored before a failure or a stop ends the walk. */
+async function readBatches(
+  batchIds: string[],
+  access: EspAccess,
+  { signal, onPage }: CheckRun,
+): Promise<void> {
+  for (let done = 0; done < batchIds.length; ) {
+    const group = batchIds.slice(done, done + BATCH_CHUNK_SIZE);
+    const reads = await Promise.allSettled(group.map((batchId) => fetchBatchResults(batchId, access)));
+    const results = reads.flatMap((read) => (read.status === 'fulfilled' ? read.value : []));
+    storeVerdicts(results);
+    if (signal.aborted) return;
+    for (const read of reads) if (read.status === 'rejected' && !isBatchGone(read.reason)) throw read.reason;
+    done += group.length;
+    onPage({ page: done, totalPages: batchIds.length, newCount: results.length });
+  }
+}

@@ -1,0 +1,53 @@
+/* Files accepted for data licensing are in no other list. The request, and what an answer means. */
+import { isRecord } from '../../../../common/json';
+import type { DataCatalogEntry } from '../../../services/status-controller';
+import { isLoginPage } from '../../browser/login-page';
+import type { LookupAnswer } from '../../checks/verdicts/in-browser';
+import type { MediaType } from '../portal/media';
+import { isOk } from '../portal/requests';
+import { PORTAL_URLS } from '../portal/urls';
+
+const DATA_CATALOG_PER_PAGE = 100;
+const QUOTED_BODY_LENGTH = 300;
+
+export type DataCatalogOutcome =
+  | { kind: 'ok'; json: unknown }
+  | { kind: 'login' }
+  | { kind: 'unavailable' }
+  | { kind: 'error'; message: string };
+
+/** With the channel in lower case the catalog comes back empty; without the last switch, only its recent part. */
+export function buildDataCatalogUrl(mediaType: MediaType, pageNumber: number): string {
+  return `${PORTAL_URLS.portal}/api/next/data-catalog?page=${pageNumber}&perPage=${DATA_CATALOG_PER_PAGE}&sortOrder=NEWEST&channel=DATA_MARKETPLACE&mediaType=${mediaType}&addRecentlyReviewedDatelimit=false`;
+}
+
+/** A refusal is what an account without data licensing gets. Only 429 plainly says that there is more to read. */
+export function classifyDataCatalogResponse(
+  answer: LookupAnswer,
+  mediaType: MediaType,
+  pageNumber: number,
+): DataCatalogOutcome {
+  const { status, redirected, finalUrl, text } = answer;
+  if (status === 401 || (redirected && isLoginPage(finalUrl))) return { kind: 'login' };
+  const what = `Shutterstock data-catalog ${mediaType} page ${pageNumber}`;
+  if (status === 429) return { kind: 'error', message: `${what} failed with HTTP ${status}.` };
+  if (!isOk(answer)) return { kind: 'unavailable' };
+  try {
+    return { kind: 'ok', json: JSON.parse(text) };
+  } catch {
+    const body = text.slice(0, QUOTED_BODY_LENGTH);
+    return { kind: 'error', message: `${what} returned HTTP ${status} with a non-JSON body: ${body}` };
+  }
+}
+
+/** Unlike in the review list, a row's `id` is the media id here. */
+export function mapDataCatalogRows(json: unknown, mediaType: MediaType): DataCatalogEntry[] {
+  const rows = isRecord(json) && Array.isArray(json.data) ? json.data.filter(isRecord) : [];
+  return rows.flatMap(({ id }) =>
+    typeof id === 'number' || (typeof id === 'string' && id) ? { fileId: String(id), mediaType } : [],
+  );
+}
+
+export function readDataCatalogTotal(json: unknown): number | null {
+  return isRecord(json) && typeof json.totalCount === 'number' ? json.totalCount : null;
+}

@@ -1,0 +1,45 @@
+import type { Page } from 'puppeteer-core';
+import {
+  connectInBrowser,
+  type ListReader,
+  listChecks,
+  type PortalEntrance,
+} from '../../checks/verdicts/in-browser';
+import type { VerdictReaders } from '../../core/verdict-readers';
+import { restoreShutterstockCookies } from '../portal/session/cookies';
+import { ensureShutterstockLoggedIn } from '../sign-in';
+import { scrapeShutterstockDataCatalog } from './data-catalog';
+import { beginShutterstockRefresh } from './status-refresh';
+import {
+  scrapeShutterstockApproved,
+  scrapeShutterstockRejected,
+  type VerdictListOptions,
+} from './verdict-lists';
+
+const entrance: PortalEntrance = {
+  agency: 'shutterstock',
+  restore: restoreShutterstockCookies,
+  signIn: (session, flow) => ensureShutterstockLoggedIn(session, { flow }),
+};
+
+export const verdicts: VerdictReaders = {
+  ...listChecks(entrance, {
+    approved: forPhotosAndVideos(scrapeShutterstockApproved, scrapeShutterstockDataCatalog),
+    rejected: forPhotosAndVideos(scrapeShutterstockRejected),
+  }),
+  refresher: { extras: { throttled: false }, connect: connectInBrowser(entrance, beginShutterstockRefresh) },
+};
+
+/** The portal keeps each of its lists once for each media type. */
+function forPhotosAndVideos(
+  ...sources: ((page: Page, options: VerdictListOptions) => Promise<number>)[]
+): ListReader {
+  return async (page, { startPage, endPage, signal, onPage }) => {
+    for (const scrape of sources) {
+      for (const mediaType of ['photo', 'video'] as const) {
+        if (signal.aborted) return;
+        await scrape(page, { startPage, maxPages: endPage, mediaType, signal, onProgress: onPage });
+      }
+    }
+  };
+}

@@ -1,0 +1,52 @@
+import { mkdirSync } from 'node:fs';
+import { join } from 'node:path';
+import sharp from 'sharp';
+import { expect, it, vi } from 'vitest';
+import { withStandIns } from '../with-stand-ins';
+import { address, askServer, element, library, page, press, runPage } from './page-session';
+
+vi.mock('../../server/lib/waits', async (original) => {
+  const waits = await original<typeof import('../../server/lib/waits')>();
+  return { ...waits, sleep: (ms: number, signal?: AbortSignal) => waits.sleep(ms / 20, signal) };
+});
+
+runPage();
+
+const CARD = 'section[aria-label="Depositphotos"]';
+const says = (area: string, text: string) =>
+  expect
+    .poll(() => page.$$eval(area, (all) => all.map(({ textContent }) => textContent).join()), {
+      timeout: 60_000,
+    })
+    .toContain(text);
+
+it('logs in, uploads and applies from the card, and finds the run again after a reload', async () => {
+  const { depositphotos: agency } = await withStandIns('depositphotos');
+  agency.state.plays.userLogsIn = true;
+  agency.ftp.faults.store['a.jpg'] = ['hold'];
+  agency.add('c.jpg');
+  const folder = join(library, 'Shoot');
+  mkdirSync(folder);
+  await page.goto(address);
+  await askServer('POST', '/api/workspaces', { path: library });
+  for (const name of ['a.jpg', 'b.jpg', 'c.jpg']) {
+    const path = join(folder, name);
+    await sharp({ create: { width: 900, height: 600, channels: 3, background: 'teal' } }).toFile(path);
+    await askServer('PUT', '/api/metadata', { path, description: `All about ${name}`, keywords: ['alps'] });
+  }
+  await page.reload();
+  await page.locator(`[data-folder-path="${library}"]`).click();
+  await page.locator(`[data-folder-path="${folder}"]`).click();
+  await element('tab', 'Operate').click();
+
+  await page.locator(`${CARD} ::-p-text(Upload and apply CSV)`).click();
+  await press('Upload');
+  await says('[data-sonner-toast]', 'the run carries on once you are logged in');
+  await expect.poll(() => agency.ftp.seen('held'), { timeout: 60_000 }).toHaveLength(1);
+  await page.reload();
+  await element('tab', 'Operate').click();
+  await says(CARD, 'Uploading 2 of 2');
+  agency.ftp.release();
+  await says(CARD, '2 of 3 on Depositphotos · metadata applied to 2');
+  expect(agency.item('a.jpg')).toMatchObject({ description: 'All about a.jpg', keywords: ['alps'] });
+});

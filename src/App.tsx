@@ -1,5 +1,5 @@
 import { type QueryClient, QueryClientProvider } from '@tanstack/react-query';
-import { type ErrorInfo, type ReactElement, useEffect } from 'react';
+import { type ErrorInfo, lazy, type ReactElement, Suspense, useEffect } from 'react';
 import { DesktopShell } from './components/desktop/DesktopShell';
 import { useApplyTheme } from './components/settings/appearance/apply-theme';
 import { AppToaster } from './components/shell/AppToaster';
@@ -13,6 +13,10 @@ import { getClientLogger, useDebugLogSettingsBridge } from './lib/client/client-
 import { getWindowErrorDetails, installGlobalErrorLogging } from './lib/client/error-logging';
 import { useSettings } from './lib/settings/settings';
 
+const MobileRoot = lazy(async () => ({
+  default: (await import('./components/phone/MobileRoot')).MobileRoot,
+}));
+
 export function App({ queryClient }: { queryClient: QueryClient }): ReactElement {
   const mobile = useIsMobileLayout();
   useEffect(installGlobalErrorLogging, []);
@@ -25,10 +29,13 @@ export function App({ queryClient }: { queryClient: QueryClient }): ReactElement
             <AboutHost />
             <DebugLogSettingsBridge />
             <ThemeSettingsBridge />
-            {/* Phones have no screens of their own yet: they get the desktop's at a width that works. */}
-            <div className={mobile ? 'h-full overflow-x-auto *:min-w-192' : 'h-full'}>
+            {mobile ? (
+              <Suspense>
+                <MobileRoot />
+              </Suspense>
+            ) : (
               <DesktopShell />
-            </div>
+            )}
             <AppToaster />
           </DeveloperModeProvider>
         </LanguageProvider>

@@ -1,3 +1,4 @@
+import { groupBy } from '../group-by';
 import type { RunCompletedEvent, RunMode, RunOutcome } from './untracked';
 
 /** What a Depositphotos run tells, and the rules by which server and page read its summary alike. */
@@ -174,7 +175,6 @@ export function hasFilesInUnfinished(run: DepositphotosSummary): boolean {
 
 /** In the order in which each reason first occurs. */
 export function namesByReason(problems: readonly DepositBatchProblem[]): [reason: string, names: string[]][] {
-  const groups = new Map<string, string[]>();
-  for (const { name, reason } of problems) groups.set(reason, [...(groups.get(reason) ?? []), name]);
-  return [...groups];
+  const groups = groupBy(problems, ({ reason }) => reason);
+  return groups.map(([reason, group]) => [reason, group.map(({ name }) => name)]);
 }

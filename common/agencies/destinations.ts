@@ -131,3 +131,6 @@ export function isValidParallelUploads(value: unknown): value is number {
     value <= PARALLEL_UPLOADS_MAX
   );
 }
+
+/** Stands in the refusal of an SSH server whose key has changed. Saving its login again accepts the new key. */
+export const HOST_KEY_CHANGED = 'the server shows another key than before';

@@ -8,6 +8,8 @@ const MEDIA_TYPES = new Map<string, MediaType>([
   ...LIBRARY_VIDEO_EXTENSIONS.map((ext) => [ext, 'video'] as const),
 ]);
 
+export const LIBRARY_EXTENSIONS: readonly string[] = [...MEDIA_TYPES.keys()];
+
 /** Takes an extension with its leading dot; null for what the library does not hold. */
 export function getMediaType(ext: string): MediaType | null {
   return MEDIA_TYPES.get(ext.toLowerCase()) ?? null;

@@ -252,11 +252,11 @@ function agent({ Agent, buildConnector }: Undici): Agent {
 }
 
 function connector(connect: buildConnector.connector): buildConnector.connector {
-  const rules = process.env.CVO_SMOKE_HOST_RESOLVER_RULES;
-  if (!rules) return connect;
-  const resolve = parseResolverRules(rules);
   return (options, callback) => {
-    const target = resolve(options);
+    // Read for each connection, as FTP and Chrome do: the agent outlives the stand-ins of one test.
+    const rules = process.env.CVO_SMOKE_HOST_RESOLVER_RULES;
+    if (!rules) return connect(options, callback);
+    const target = parseResolverRules(rules)(options);
     if (target) connect({ ...options, ...target }, callback);
     else callback(new Error(`${options.hostname} does not exist`), null);
   };

@@ -6,6 +6,7 @@ const DOORS: Partial<Record<AgencyId, () => Promise<Agency>>> = {
   dreamstime: async () => (await import('./dreamstime')).dreamstime,
   getty: async () => (await import('./getty')).getty,
   depositphotos: async () => (await import('./depositphotos')).depositphotos,
+  pond5: async () => (await import('./pond5')).pond5,
   adobe: async () => (await import('./adobe')).adobe,
   shutterstock: async () => (await import('./shutterstock')).shutterstock,
 };

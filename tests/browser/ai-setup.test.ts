@@ -30,6 +30,7 @@ test('a cloud provider is set up and tested, and a wrong key is marked at its fi
   await page.type('input[aria-label="API Key"]', 'sk-r');
   await press('Test Connection');
   await pageSays('not checked');
+  await pageSays('AI API returned 401: Incorrect API key provided.');
 
   // The first half is stored by now, and the server shows it masked.
   await page.focus('input[aria-label="API Key"]');

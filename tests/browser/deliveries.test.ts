@@ -81,6 +81,31 @@ it('exports the selection in all ten formats', async () => {
   expect(readFileSync(local('Shoot_adobe.csv'), 'utf8')).toContain('a.jpg');
 });
 
+it('exports from the toolbar, marks by hand, and applies the CSV alone', async () => {
+  const { dreamstime } = await withStandIns('dreamstime');
+  dreamstime.uploads.set('a.jpg', { bytes: Buffer.alloc(0) });
+  await openOperate();
+  await page.locator(`[data-file-path="${local('a.jpg')}"]`).click();
+  await page.locator('[role=toolbar] button[aria-label^="Export"]').click();
+  await says(TOAST, 'Shoot_pond5.csv');
+  expect(readFileSync(local('Shoot_pond5.csv'), 'utf8').trim().split('\n')).toHaveLength(2);
+
+  await page.locator(`[data-file-path="${local('a.jpg')}"]`).click({ button: 'right' });
+  await page.locator('[role=menuitem]::-p-text(MS Status)').click();
+  await element('menuitem', 'Dreamstime').click();
+  await element('menuitem', 'Mark as Uploaded').click();
+  await press('Confirm');
+  await says(card('Dreamstime'), '(0/1)');
+
+  await press('Choose Dreamstime action');
+  await page.locator('[role=menuitemradio]::-p-text(Apply CSV)').click();
+  await pressIn(card('Dreamstime'), 'Apply CSV');
+  await page.waitForSelector(`${card('Dreamstime')} [role=status]`, { timeout: 60_000 });
+  await says(card('Dreamstime'), 'CSV sent · check Uploads');
+  expect(dreamstime.uploads.get('a.jpg')?.row?.['Image Name']).toBe('Title of a.jpg');
+  expect(dreamstime.seen('stored')).toEqual([expect.stringMatching(/\.csv$/)]);
+});
+
 it.each(['ftp', 'ftps', 'sftp'] as const)(
   'sets up a server of %s, uploads, stops and sends the rest',
   async (protocol) => {
@@ -109,6 +134,15 @@ it.each(['ftp', 'ftps', 'sftp'] as const)(
     await press('Save Credentials');
     await press('Test connection');
     await page.waitForSelector('[data-test=ok]');
+    if (protocol === 'sftp') {
+      Object.assign(server.faults, { otherHostKey: true });
+      await press('Test connection');
+      await says('[role=alert]', 'save this destination again');
+      await press('Save Credentials');
+      await page.waitForSelector('[data-test=idle]');
+      await press('Test connection');
+      await page.waitForSelector('[data-test=ok]');
+    }
     await page.keyboard.press('Escape');
 
     server.faults.store['c.jpg'] = ['hold'];

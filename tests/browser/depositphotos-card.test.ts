@@ -48,5 +48,6 @@ it('logs in, uploads and applies from the card, and finds the run again after a 
   await says(CARD, 'Uploading 2 of 2');
   agency.ftp.release();
   await says(CARD, '2 of 3 on Depositphotos · metadata applied to 2');
+  expect(await page.$('[data-sonner-toast] ::-p-text(Log in to Depositphotos)')).toBeNull();
   expect(agency.item('a.jpg')).toMatchObject({ description: 'All about a.jpg', keywords: ['alps'] });
 });

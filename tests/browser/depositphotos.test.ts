@@ -24,16 +24,22 @@ vi.mock('../../server/lib/waits', async (original) => ({
   },
 }));
 
+vi.mock(
+  '../../server/submission/browser/navigation',
+  async () => (await import('./hurried-page')).hurriedNavigation,
+);
+
 runLibraryServer();
 
 const PATIENT = { timeout: 30_000 };
 const PROFILE = PROFILE_DIRS.depositphotos;
 let agency: DepositphotosStandIn;
+let chrome: Awaited<ReturnType<typeof withStandIns>>['chrome'];
 
 beforeEach(async () => {
-  const { depositphotos, signIn } = await withStandIns('depositphotos');
-  agency = depositphotos;
-  await signIn();
+  const standIns = await withStandIns('depositphotos');
+  ({ depositphotos: agency, chrome } = standIns);
+  await standIns.signIn();
   pauses.during = () => {};
   setSetting('depositphotosPortalUpload', 'false');
   setSetting('depositphotosMaxFtpUpload', '20');
@@ -45,6 +51,7 @@ afterEach(async () => {
   await stopAllRuns();
   vi.useRealTimers();
   await expect.poll(() => isProfileLockHeld(PROFILE), PATIENT).toBe(false);
+  await expect.poll(() => chrome?.running(), PATIENT).toEqual([]);
 });
 
 const ask = (route: string, body = {}) => post(`/api/depositphotos/${route}`, body);
@@ -267,16 +274,22 @@ describe('the login', () => {
     agency.state.plays.userLogsIn = true;
     expect(await login).toEqual([200, { ok: true, via: 'manual' }]);
     await expect.poll(() => ask('login'), PATIENT).toEqual([200, { ok: true, via: 'saved-session' }]);
+    expect(chrome?.modes()).toEqual(['headless', 'visible', 'headless', 'headless']);
   });
 
-  it('ends a run as stopped when Stop comes in its window', async () => {
+  it.each([
+    ['Stop', () => ask('stop'), { message: expect.stringContaining('Stopped before any file was sent.') }],
+    ['the closed window', () => chrome?.closeWindow(), { code: 'loginWindowClosed', params: {} }],
+  ])('is given up at %s', async (_, act, ending) => {
     agency.endSession();
     await start(described('a.jpg'));
     const inWindow = () =>
-      agency.requests().some(({ headers }) => !headers['user-agent']?.includes('Headless'));
+      agency
+        .requests()
+        .some(({ path, headers }) => path.includes('page1') && !headers['user-agent']?.includes('Headless'));
     await expect.poll(inWindow, PATIENT).toBe(true);
-    await ask('stop');
-    expect((await ended()).last.message).toContain('Stopped before any file was sent.');
+    await act();
+    expect((await ended()).last).toMatchObject(ending);
   });
 });
 

@@ -6,9 +6,11 @@ import type { BatchProgress } from '../../common/ai/batch';
 import type { PullFrame } from '../../common/ai/ollama';
 import type { WatchEvent } from '../../common/ai/watch';
 import { awaitConsent, getActiveBatchId, isBatchActive } from '../../server/ai/core/batch-state';
+import { fileLocksFree } from '../../server/lib/file-lock';
 import { createJob, getActiveJobs, getStepsForJob } from '../../server/services/job-coordinator';
 import { getExifTool } from '../../server/services/metadata/embedded/exiftool';
 import { listTasks } from '../../server/services/status-controller';
+import { addTask, claimTask } from '../../server/services/status-controller/queue/processing-queue';
 import { getSetting } from '../../server/services/storage/settings';
 import { storeSettings } from '../memory-database';
 import { type ModelFault, type ModelServer, startModelServer } from '../stand-ins/model-server';
@@ -50,6 +52,8 @@ beforeEach(async () => {
 afterEach(async () => {
   await post('/api/ai/batch/stop', {});
   await eventually(isBatchActive).toBe(false);
+  // The texts go into the files in the background, and the folder is removed next.
+  await fileLocksFree();
   await model.close();
 });
 
@@ -136,7 +140,11 @@ describe('a batch', () => {
   test('gives up at the fifth failure of the server in a row, which only a success resets', async () => {
     const [down, refused] = [{ status: 500 }, { status: 400 }];
     failChats(down, down, down, down, undefined, down, down, refused, down, down, down);
-    const frames = await runBatch(photos('a.jpg', 'b.jpg', 'c.jpg', 'd.jpg'));
+    const files = photos('a.jpg', 'b.jpg', 'c.jpg', 'd.jpg');
+    const card = addTask({ type: 'ai', folder: library, files }).id;
+    claimTask(card);
+    const frames = await runBatch(files);
+    expect(listTasks(({ id }) => id === card)).toMatchObject([{ status: 'error' }]);
     expect(story(frames).filter((line) => !line.startsWith('processing'))).toEqual([
       ...['completed a.jpg 1', 'error b.jpg 2', 'error c.jpg 3', 'batch_aborted  3', 'batch_done  3'],
     ]);

@@ -6,6 +6,8 @@ import type { DestinationView, FtpProtocol, RunState } from '../../common/agenci
 import { readDebugLog } from '../../server/lib/logger/debug-log';
 import { stopAllRuns } from '../../server/lib/run-slot';
 import { deleteSetting, setSetting } from '../../server/services/storage/settings';
+import { testSftpConnection } from '../../server/submission/transfer/sftp-session';
+import { ADOBE_SFTP_CONFIG } from '../../server/submission/transfer/sftp-uploader';
 import { LOGIN } from '../stand-ins/file-server';
 import { startFtpStandIn } from '../stand-ins/ftp';
 import { standInEnvironment } from '../stand-ins/resolver';
@@ -234,6 +236,19 @@ it('ends a run without a connection in an error, and accepts a new host key once
   });
   await send('PUT', url, { ...form, password: undefined });
   expect(await test()).toEqual({ ok: true });
+});
+
+it("accepts a new host key of Adobe's server once its login is saved again, and does not say the password back", async () => {
+  const server = await startSftpStandIn();
+  onTestFinished(server.close);
+  Object.assign(process.env, await standInEnvironment({ [ADOBE_SFTP_CONFIG.host]: server.port }));
+  const test = () => testSftpConnection({ ...ADOBE_SFTP_CONFIG, ...LOGIN });
+  expect(await test()).toBe(true);
+  server.faults.otherHostKey = true;
+  expect(await test()).toBe(false);
+  const answer = await send('PUT', '/api/settings/adobestock_sftp_pass', { value: LOGIN.password });
+  expect(JSON.stringify(answer)).not.toContain(LOGIN.password);
+  expect(await test()).toBe(true);
 });
 
 it('recognises a server of the other protocol, and one that is not there', async () => {

@@ -180,6 +180,15 @@ describe('a run', () => {
     expect((await run(['IMG_1.jpg'])).summary.sent).toEqual(['IMG_1.jpg']);
   });
 
+  it("does not delete another folder's photo that one listing leaves out", async () => {
+    const other = join(makeFolder('yesterday'), 'IMG_1.jpg');
+    await post('/api/untracked-uploads/files', { agency: 'dreamstime', action: 'mark', files: [other] });
+    Object.assign(agency.state, { listings: ['cut-short'], slow: ['IMG_1.jpg'] });
+    agency.place('/IMG_1.jpg', 'the other');
+    expect((await run(titled('IMG_1.jpg'))).summary.failed).toEqual(['IMG_1.jpg']);
+    expect(agency.seen('DELE')).toEqual([]);
+  });
+
   it.each([
     ['upload-apply', 'uploading'],
     ['apply-only', 'error'],

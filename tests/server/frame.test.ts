@@ -63,7 +63,7 @@ describe('the stand-alone server', () => {
 
     expect(await put('aiApiKey:a/b', { value: 5 })).toEqual([
       200,
-      { ok: true, key: 'aiApiKey:a/b', value: '5' },
+      { ok: true, key: 'aiApiKey:a/b', value: '••••••' },
     ]);
     expect(await put('ftpDestinations', {})).toEqual(refusal('settings.missingValue'));
     expect(await put('ftpDestinations', { value: '[]' })).toEqual(refusal('settings.serverOwnedKey'));

@@ -7,6 +7,9 @@ import { standInCertificate } from './certificate';
 import { startDisplay } from './display';
 import { type StandInPorts, standInEnvironment } from './resolver';
 
+/** Looked for once: later `CVO_CHROME` names the script of an earlier test, which is gone. */
+let realChrome: ReturnType<typeof findChrome> | undefined;
+
 /**
  * The real Chrome, made to trust the stand-ins and to reach nothing else, with a screen for its windows. Give
  * `environment` to a Corvalo, or assign it to `process.env`.
@@ -16,10 +19,11 @@ export async function prepareChrome(ports: StandInPorts, { hasScreen = false } =
   const folder = mkdtempSync(join(tmpdir(), 'stand-in-chrome-'));
   const script = join(folder, 'chrome');
   const starts = join(folder, 'starts');
+  realChrome ??= findChrome();
   const lines = [
     '#!/bin/sh',
     `echo "$$ $*" >> '${starts}'`,
-    `exec '${findChrome()}' --ignore-certificate-errors-spki-list=${spki} --no-proxy-server "$@"`,
+    `exec '${realChrome}' --ignore-certificate-errors-spki-list=${spki} --no-proxy-server "$@"`,
   ];
   writeFileSync(script, `${lines.join('\n')}\n`, { mode: 0o755 });
   const reset = () => writeFileSync(starts, '');

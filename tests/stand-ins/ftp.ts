@@ -1,4 +1,4 @@
-import { closeSync, existsSync, openSync, rmSync, type Stats, writeSync } from 'node:fs';
+import { closeSync, existsSync, openSync, rmSync, type Stats, statSync, writeSync } from 'node:fs';
 import type { AddressInfo, Server, Socket } from 'node:net';
 import { join, posix } from 'node:path';
 import { Writable } from 'node:stream';
@@ -21,6 +21,7 @@ export interface FtpFaults extends FileServerFaults {
 /** What the package has and does not declare. */
 interface Session extends FtpConnection {
   authenticated?: boolean;
+  fs?: FileSystem;
   commandSocket: Socket;
   connector: { socket: Socket | null };
   commands: { handle(line: string): unknown };
@@ -51,13 +52,20 @@ export async function startFtpStandIn(mode: FtpMode = 'explicit') {
   }
   const counted = new WeakSet<Session>();
 
+  /** The package takes a size of 0 for no message at all. */
+  function sizeOfEmptyFile(session: Session, verb: string, name: string): string | undefined {
+    if (verb !== 'SIZE' || !session.fs) return undefined;
+    const path = join(root, posix.resolve(session.fs.cwd, name));
+    return statSync(path, { throwIfNoEntry: false })?.size === 0 ? '213 0' : undefined;
+  }
+
   ftp.addListener('connect', ({ connection: session }: { connection: Session }) => {
     session.commandSocket.setNoDelay(true);
     const handle = session.commands.handle.bind(session.commands);
     session.commands.handle = (line) => {
       const [, verb = '', arg = ''] = /^(\S*) ?(.*)$/.exec(line) ?? [];
       journal.push({ verb, arg: verb === 'PASS' ? '' : arg });
-      const reply = replyInstead(session, verb, arg);
+      const reply = replyInstead(session, verb, arg) ?? sizeOfEmptyFile(session, verb, arg);
       if (!reply) return handle(line);
       return reply === 'drop' ? hangUp(session) : session.reply(Number(reply.slice(0, 3)), reply.slice(4));
     };

@@ -8,6 +8,8 @@ export interface OllamaScriptOptions extends Partial<Pick<ModelState, 'models' |
   reply?: string;
   /** Where it listens unless OLLAMA_HOST says otherwise. A free port unless given. */
   port?: number;
+  /** The one that `startForeign` starts lists its models, but answers every question with a crash. */
+  foreignCrashes?: boolean;
   /** Runs, but never listens. */
   silent?: boolean;
 }
@@ -26,8 +28,10 @@ export async function installOllamaScript(folder: string, options: OllamaScriptO
       contents: `
         import { appendFileSync } from 'node:fs';
         import { startModelServer } from './model-server';
-        const { silent, ...state } = ${JSON.stringify(options)};
+        const { silent, foreignCrashes, ...state } = ${JSON.stringify(options)};
         if (process.argv[2] !== 'serve') process.exit(1);
+        const crash = { status: 500, body: { error: 'llama runner process has terminated' } };
+        if (foreignCrashes && process.argv[3]) state.fault = ({ path }) => (path === '/api/chat' ? crash : undefined);
         process.title = 'ollama';
         appendFileSync(${JSON.stringify(journal)}, process.pid + '\\n');
         if (silent) setInterval(() => {}, 60000);
@@ -48,7 +52,7 @@ export async function installOllamaScript(folder: string, options: OllamaScriptO
     /** The process ids of all its starts so far. */
     starts: () => (existsSync(journal) ? readFileSync(journal, 'utf8').trim().split('\n').map(Number) : []),
     /** Starts it as the user would, so that Corvalo finds a foreign Ollama. The caller ends it. */
-    startForeign: () => spawn(program, ['serve'], { stdio: 'ignore' }),
+    startForeign: () => spawn(program, ['serve', 'foreign'], { stdio: 'ignore' }),
   };
 }
 

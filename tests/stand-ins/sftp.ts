@@ -23,6 +23,8 @@ export interface SftpFaults extends FileServerFaults {
   ignore?: string[];
   /** The write at this offset is refused, and those after it are taken. */
   refuseWriteAt?: number;
+  /** Every write is taken, and only the close is refused, as with a quota. */
+  discardAtClose?: boolean;
 }
 
 export type SftpStandIn = Awaited<ReturnType<typeof startSftpStandIn>>;
@@ -150,6 +152,11 @@ function serveFiles(sftp: SFTPWrapper, socket: Socket, state: State): void {
     });
   });
   on('CLOSE', (id, handle) => {
+    if (faults.discardAtClose && handle.file !== undefined) {
+      closeFile(handle);
+      rmSync(onDisk(handle.path));
+      return sftp.status(id, FAILURE);
+    }
     if (handle.file !== undefined) journal.push({ verb: 'stored', arg: handle.path });
     closeFile(handle);
     if (handle.fault === 'collect') rmSync(onDisk(handle.path));

@@ -35,11 +35,12 @@ export function trackArrivals(quietMs: number, onArrival: (path: string) => void
     }
   }
 
+  const isOld = (stats: Stats) => stats.birthtimeMs < startedAt || identities.has(identityOf(stats));
+
   /** Whether the file that lies there is met for the first time, and was made after the start. */
   function meet(stats: Stats): boolean {
-    const identity = `${stats.dev}:${stats.ino}:${stats.birthtimeMs}:${stats.size}`;
-    if (stats.birthtimeMs < startedAt || identities.has(identity)) return false;
-    identities.add(identity);
+    if (isOld(stats)) return false;
+    identities.add(identityOf(stats));
     return true;
   }
 
@@ -63,6 +64,8 @@ export function trackArrivals(quietMs: number, onArrival: (path: string) => void
       const key = changed.toLowerCase();
       if (processedPaths.has(key)) return void statOf(changed).then((stats) => stats && meet(stats));
       const pending = pendingFiles.get(key);
+      // Asked at once: if the user saves a photo that was just moved here, it looks new by the end of the quiet time.
+      if (!pending) void statOf(changed).then((stats) => stats && isOld(stats) && processedPaths.add(key));
       clearTimeout(pending?.timer);
       const path = pending?.path ?? changed;
       pendingFiles.set(key, { path, timer: setTimeout(examine, quietMs, key, path) });
@@ -73,6 +76,10 @@ export function trackArrivals(quietMs: number, onArrival: (path: string) => void
       pendingFiles.clear();
     },
   };
+}
+
+function identityOf({ dev, ino, birthtimeMs, size }: Stats): string {
+  return `${dev}:${ino}:${birthtimeMs}:${size}`;
 }
 
 function statOf(path: string): Promise<Stats | undefined> {

@@ -36,8 +36,8 @@ export function createReporter(stepId: string | undefined, { withStepEvents = fa
       if (job) emitFileEvent(stepId, job, frame);
     },
     end(end) {
-      // No page need be reading the stream of a step, so its card is the only place that can tell of a failure.
-      onTaskFinished('ai', stepId && end.outcome === 'failed' ? end.error : undefined, stepId);
+      // No page need be reading the stream, and then the card is the only place that can tell of a failure.
+      onTaskFinished('ai', end.outcome === 'failed' ? end.error : undefined, stepId);
       if (!stepId) return;
       if (end.outcome === 'failed') onStepError(stepId, end.error);
       else if (end.outcome === 'stopped') onStepStopped(stepId);

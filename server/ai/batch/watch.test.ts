@@ -15,6 +15,13 @@ vi.mock('../../services/job-coordinator', () => ({
   tick() {},
 }));
 
+/** Every look at a file so far, for a test that must act after one. */
+const looks = vi.hoisted((): Promise<unknown>[] => []);
+vi.mock('node:fs/promises', async (original) => {
+  const files = await original<typeof import('node:fs/promises')>();
+  return { ...files, stat: (path: string) => looks[looks.push(files.stat(path)) - 1] };
+});
+
 const eventually = <T>(look: () => T) => expect.poll(look, { timeout: 15_000 });
 const taken = () => jobs.map(({ files }) => relative(root, files[0]!));
 let root: string;
@@ -89,6 +96,24 @@ test('a copy that stalls is taken only after its end, under the name that was fi
   await vi.advanceTimersByTimeAsync(1000);
   vi.useRealTimers();
   await eventually(() => arrived.mock.calls).toEqual([[path]]);
+});
+
+test('an old photo that is moved in and saved within the quiet time is not taken', async () => {
+  const moved = write('moved.jpg');
+  await sleep(100);
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  const arrived = vi.fn();
+  const arrivals = trackArrivals(STABILITY_DELAY_MS, arrived);
+  arrivals.noteChange(moved);
+  await Promise.allSettled(looks);
+  saveAgain('moved.jpg');
+  const fresh = write('fresh.jpg');
+  for (const path of [moved, fresh]) arrivals.noteChange(path);
+  await vi.advanceTimersByTimeAsync(STABILITY_DELAY_MS);
+  await Promise.allSettled(looks);
+  vi.useRealTimers();
+  await eventually(() => arrived.mock.calls).toContainEqual([fresh]);
+  expect(arrived).toHaveBeenCalledOnce();
 });
 
 test("an older stream's end leaves the newer watch of its folder alone", async () => {

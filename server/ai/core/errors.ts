@@ -18,7 +18,3 @@ export class AiRecognitionError extends Error {
 export function abortError(): Error {
   return new DOMException('aborted', 'AbortError');
 }
-
-export function isAbortError(error: unknown): boolean {
-  return error instanceof Error && error.name === 'AbortError';
-}

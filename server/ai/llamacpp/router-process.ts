@@ -18,6 +18,7 @@ export interface RouterProcess {
 const LINES_KEPT = 40;
 const LINES_REPORTED = 3;
 const EXIT_WAIT_MS = 10_000;
+const EXIT_GRACE_MS = 8000;
 
 /** Never throws: a program that cannot be started is one that has failed. */
 export function spawnRouter({ command, args }: SpawnPlan): RouterProcess {
@@ -52,13 +53,16 @@ export function spawnRouter({ command, args }: SpawnPlan): RouterProcess {
   };
 }
 
-/** Asks a process to end, and waits until it has let go of its port and its files. Never fails. */
-export async function endProcess(pid: number): Promise<void> {
-  if (!signalProcess(pid, 'SIGTERM')) return;
-  await pollUntil(() => !signalProcess(pid, 0), { everyMs: 50, timeoutMs: EXIT_WAIT_MS });
+/** Asks a process to end, forces one that will not, and waits until it has let go of its port and its files. Never fails. */
+export async function endProcess(pid: number, graceMs = EXIT_GRACE_MS): Promise<void> {
+  const endsOn = async (signal: NodeJS.Signals, timeoutMs: number) =>
+    !signalProcess(pid, signal) ||
+    (await pollUntil(() => !signalProcess(pid, 0), { everyMs: 50, timeoutMs })).outcome === 'done';
+  // Its record is cleared next: a frozen one would keep the port and gigabytes of memory, as nobody's.
+  if (!(await endsOn('SIGTERM', graceMs))) await endsOn('SIGKILL', EXIT_WAIT_MS - graceMs);
 }
 
-function signalProcess(pid: number, signal: 'SIGTERM' | 0): boolean {
+function signalProcess(pid: number, signal: NodeJS.Signals | 0): boolean {
   try {
     return process.kill(pid, signal);
   } catch {

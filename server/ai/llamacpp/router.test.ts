@@ -12,6 +12,7 @@ import { lookUpIdentity, readProcessRecord, recordProcess } from './process-reco
 import { ensureLlamacppReady } from './readiness';
 import { ensureLlamacppRunning, getOurSpawnedLlamacppPid, stopOurSpawnedLlamacpp } from './router';
 import { warmEntry } from './router-client';
+import { endProcess } from './router-process';
 
 // The real port may belong to a Corvalo that runs on this computer.
 vi.mock('./address', async () => {
@@ -87,6 +88,14 @@ describe('the router', () => {
     const wedged = await recordedProcess();
     expect(await ensureRunning()).toEqual({ ready: true, spawnAttempted: true });
     expect(await isAlive(wedged)).toBe(false);
+  });
+
+  it('is forced to end when it does not heed the request', async () => {
+    standIn.play({ exitMs: 600_000 });
+    await ensureRunning();
+    const pid = getOurSpawnedLlamacppPid()!;
+    await endProcess(pid, 100);
+    expect(await isAlive(pid)).toBe(false);
   });
 
   it.each([

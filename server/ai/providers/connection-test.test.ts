@@ -51,6 +51,8 @@ test('one fault marks one field', async () => {
     has('not usable as an HTTP header'),
     'skipped',
   ]);
+  one.state.fault = () => ({ status: 403, body: 'sk-very-secret is barred' });
+  expect((await verdicts({ aiApiKey: 'sk-very-secret' }))[1]).toBe('AI API returned 403: *** is barred');
   one.state.fault = () => ({ status: 200, body: 'hm' });
   const noList = 'AI API returned 200 but no model list: hm';
   expect(await verdicts({ aiApiKey: 'key' })).toEqual([noList, 'skipped', 'skipped']);
@@ -80,6 +82,8 @@ test('Ollama must list the model on every endpoint, and is never made to load it
   );
   two.state.fault = () => ({ status: 503 });
   expect(await verdicts()).toEqual(['Ollama returned 503', 'skipped']);
+  storeSettings({ extractSeparateModel: 'true', extractOllamaUrl: one.url });
+  expect(await testExtractConnection()).toEqual({ ok: true, provider: 'ollama', models: ['m'] });
   expect(one.chats()).toEqual([]);
 });
 

@@ -5,6 +5,9 @@ import { AiRecognitionError, abortError } from '../core/errors';
 /** The most of an answer's body that a failure quotes. */
 export const BODY_PREFIX_LEN = 200;
 
+/** A shorter key is a filler for a server that wants none, and may well be a word of its answer. */
+const MIN_SECRET_LENGTH = 8;
+
 /** One span of time for all requests of a call, so that a hanging server costs it only once. */
 export interface Budget {
   totalMs: number;
@@ -41,7 +44,7 @@ export async function postToModel(url: string, { body, apiKey = '', budget, sign
   const text = await answer.text().catch((error: unknown) => {
     throw signal?.aborted ? abortError() : error;
   });
-  return { ok: answer.ok, status: answer.status, text };
+  return { ok: answer.ok, status: answer.status, text: answer.ok ? text : withoutKey(text, apiKey) };
 }
 
 export function isNetworkFailure(error: unknown): boolean {
@@ -54,6 +57,12 @@ export function cannotConnect(server: 'Ollama' | 'AI API', apiUrl: string, error
 
 export function bearer(apiKey: string): Record<string, string> {
   return apiKey ? { Authorization: `Bearer ${apiKey}` } : {};
+}
+
+/** Some endpoints repeat the key that they refuse, and a refusal goes on into the page and the log. */
+export function withoutKey(body: string, apiKey: string): string {
+  const key = apiKey.trim();
+  return key.length < MIN_SECRET_LENGTH ? body : body.replaceAll(key, '***');
 }
 
 export function firstNonLatin1Index(value: string): number {

@@ -11,6 +11,7 @@ import {
   postToModel,
   startBudget,
   unusableKey,
+  withoutKey,
 } from './model-request';
 import {
   applyLearnedCorrections,
@@ -78,13 +79,13 @@ export async function performOpenAiChat(
 
 export function readCompletion(
   rawBody: string,
-  { apiUrl, model }: ProviderConfig,
+  { apiUrl, apiKey, model }: ProviderConfig,
   { requireContent = true }: ChatWireOptions,
   extras: BodyExtras,
 ): string {
   const unusable = (what: string) =>
     new AiRecognitionError(
-      `AI endpoint at ${apiUrl} returned ${what}: ${rawBody.slice(0, BODY_PREFIX_LEN)}`,
+      `AI endpoint at ${apiUrl} returned ${what}: ${withoutKey(rawBody, apiKey).slice(0, BODY_PREFIX_LEN)}`,
       undefined,
       'parse-failure',
     );

@@ -7,7 +7,7 @@ import { httpRequest } from '../../lib/http-client';
 import type { ProviderConfig } from '../core/provider';
 import { LLAMACPP_ROOT_URL } from '../llamacpp/address';
 import { listOllamaModels } from '../ollama/ollama-api';
-import { BODY_PREFIX_LEN, bearer, unusableKey } from './model-request';
+import { BODY_PREFIX_LEN, bearer, unusableKey, withoutKey } from './model-request';
 import { OpenAiHttpError, performOpenAiChat } from './openai-wire';
 import { CLOUD_KEY_LABEL, OPENAI_TEMPERATURE } from './providers';
 
@@ -53,7 +53,7 @@ export async function askForModels(
   const answer = await httpRequest(`${baseUrl(url)}/models`, request).catch(() => undefined);
   if (!answer) return { error: `Cannot connect to AI API at ${url} — is it running?`, failField: 'apiUrl' };
   const { status } = answer;
-  const body = await answer.text().catch(() => '');
+  const body = withoutKey(await answer.text().catch(() => ''), apiKey);
   if (answer.ok) return { status, body };
   return {
     error: httpFailureError(status, body),

@@ -149,6 +149,11 @@ test.each([
   expect(message).not.toContain('secret');
 });
 
+test.each([200, 401])('a key that an answer %i repeats is not passed on', async (status) => {
+  server.state.fault = () => ({ status, body: { error: 'Wrong key sk-very-secret.' } });
+  expect((await failureOf(ask('openai', { apiKey: 'sk-very-secret' })))[1]).toContain('Wrong key ***.');
+});
+
 test.each(['ollama', 'openai'] as const)(
   '%s: a dead server is a connection failure, a stop an abort',
   async (name) => {

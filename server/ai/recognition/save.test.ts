@@ -102,6 +102,16 @@ describe('saving', () => {
     expect((await recognizeAndSaveOnce(file)).title).toBe('Prefix Golden harbour at sunset');
   });
 
+  it('keeps the texts of which half an answer says nothing', async () => {
+    const file = await photo('a.jpg', '-XMP:Title=Mine', '-XMP:Description=By hand', '-XMP:Subject=mine');
+    replyInTurn('Subject: A boat', 'KEYWORDS: 1:boat');
+    await recognizeAndSaveOnce(file);
+    const texts = { title: 'A boat', description: 'By hand' };
+    expect(getEditableMetadata(file)).toMatchObject({ ...texts, keywords: ['mine'] });
+    await recognizeAndSaveOnce(file);
+    expect(getEditableMetadata(file)).toMatchObject({ ...texts, keywords: ['boat'] });
+  });
+
   it('stores nothing after a stop, or when the file has gone', async () => {
     const file = await photo();
     const stop = new AbortController();

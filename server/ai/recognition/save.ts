@@ -67,8 +67,11 @@ async function store(filePath: string, result: AiRecognitionResult): Promise<voi
   saveForFiles([{ filePath, mtime, metadata }]);
 }
 
+/** An answer that was cut off, or lacks a line, must not erase what the file has there. */
 function withResult(current: ImageMetadata, result: AiRecognitionResult): ImageMetadata {
-  const { title, description, keywords } = result;
+  const title = result.title || current.title;
+  const description = result.description || current.description;
+  const keywords = result.keywords.length > 0 ? result.keywords : current.keywords;
   const chosen = hasCategory(current) ? current : result;
   const [category = '', category2 = ''] = [chosen.category, chosen.category2].filter(Boolean);
   return { ...current, title, description, keywords, category, category2 };

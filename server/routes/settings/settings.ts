@@ -64,7 +64,7 @@ settingsRoutes.put('/api/settings/:key', (ctx) => {
   }
   setSetting(key, value);
   LIVE_EFFECTS.get(key)?.(value);
-  ctx.body = { ok: true, key, value };
+  ctx.body = { ok: true, key, value: isSensitiveKey(key) && value !== '' ? MASKED_SENTINEL : value };
 });
 
 /** Settings that the running process obeys at once. */

@@ -9,4 +9,5 @@ export const adobe: Agency = {
   signInRules: adobeSignInRules,
   account: async () => (await import('./account')).account,
   releaseList: adobeReleaseList,
+  earnings: async () => (await import('./readers/earnings/source')).earnings,
 };

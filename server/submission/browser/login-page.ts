@@ -1,5 +1,5 @@
 import type { Page } from 'puppeteer-core';
-import { pollUntil, sleep } from '../../lib/waits';
+import { pollUntil } from '../../lib/waits';
 
 export const LOGIN_KEYWORDS = ['login', 'auth', 'signin', 'ims', 'accounts'];
 export const EMAIL_FIELD = 'input[type="email"], input[name="username"], input[name="email"]';
@@ -22,23 +22,6 @@ export function addressForLog(url: string): string {
 export async function waitForLogin(page: Page, timeoutMs = 300_000): Promise<boolean> {
   const { outcome } = await pollUntil(() => !isLoginPage(page.url()), { everyMs: POLL_MS, timeoutMs });
   return outcome === 'done';
-}
-
-/** Follows a chain of redirects that signs in by itself, for as long as it keeps moving. */
-export async function waitForAutoLogin(
-  page: Page,
-  { stableMs = 5000, hardCapMs = 30_000 } = {},
-): Promise<'logged_in' | 'stuck'> {
-  const start = Date.now();
-  let last = { url: page.url(), since: start };
-  while (Date.now() - start < hardCapMs) {
-    await sleep(POLL_MS);
-    const url = page.url();
-    if (!isLoginPage(url)) return 'logged_in';
-    if (url !== last.url) last = { url, since: Date.now() };
-    else if (Date.now() - last.since >= stableMs) break;
-  }
-  return 'stuck';
 }
 
 /** Types what is given into the fields that are there, and never sends the form. Whether any was filled. */

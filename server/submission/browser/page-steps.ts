@@ -21,15 +21,6 @@ export async function waitUntil(
   return outcome === 'done';
 }
 
-/** The predicate runs in the page, and sees nothing of the module it was written in. */
-export function waitForDom(
-  page: Page,
-  predicate: () => unknown,
-  settings: PollSettings = {},
-): Promise<boolean> {
-  return waitUntil(() => page.evaluate(predicate), { label: 'waitForDom', ...settings });
-}
-
 /** Waits for a list to stop growing, and gives the last count that was read. */
 export async function waitForCountStable(
   page: Page,

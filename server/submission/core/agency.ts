@@ -2,6 +2,7 @@ import type { AgencyId } from '../../../common/agencies/agencies';
 import type { PipelineRequest } from '../../../common/jobs/pipeline';
 import type { SignInRules } from '../browser/sign-in';
 import type { AgencyAccount } from './account';
+import type { EarningsSource } from './earnings-source';
 import type { ReleaseListReader } from './release-list-reader';
 import type { RunLog } from './run-log';
 import type { Emit } from './run-voice';
@@ -21,6 +22,8 @@ export interface Agency {
   account?(): Promise<AgencyAccount>;
   /** Only a tracked agency has them. */
   verdicts?(): Promise<VerdictReaders>;
+  /** Only a tracked agency has one. It brings the browser driver. */
+  earnings?(): Promise<EarningsSource>;
   releaseList?: ReleaseListReader;
 }
 

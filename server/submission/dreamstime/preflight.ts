@@ -26,14 +26,20 @@ export async function preflight(
   connect: FtpConnect,
 ): Promise<({ ok: true } & TransferPlan) | { ok: false; error: string }> {
   const plan: TransferPlan = { toSend: [], inFlight: [], nameTaken: [] };
-  let sentByOthers: Set<string> | undefined;
   let client: FtpClientLike | undefined;
   try {
+    const sentByOthers = namesSentFromOtherFolders(folder);
     client = await connect();
     for (const dir of DIR_ORDER) {
       const names = namesFor(dir, sizes.keys());
       if (names.length === 0) continue;
-      const listing = await listFolder(client, dir, new Set(names));
+      let listing = await listFolder(client, dir, new Set(names));
+      // A listing may be cut short. The upload would then be refused, and delete the other photo to try again.
+      const first = listing.valid && listing.files;
+      if (first && names.some((name) => sentByOthers.has(name) && !first.has(name))) {
+        listing = await listFolder(client, dir, new Set(names));
+        if (listing.valid) listing.files = new Map([...first, ...listing.files]);
+      }
       if (!listing.valid) {
         return { ok: false, error: listingFailureMessage(listing.error || 'unreadable listing', dir) };
       }
@@ -42,7 +48,6 @@ export async function preflight(
         if (remote === undefined) plan.toSend.push(name);
         else if (remote === local) plan.inFlight.push(name);
         else {
-          sentByOthers ??= namesSentFromOtherFolders(folder);
           const isTruncated = remote < local && !sentByOthers.has(name);
           if (isTruncated) await deleteTruncated(client, posix.join(dir, name), remote, local);
           (isTruncated ? plan.toSend : plan.nameTaken).push(name);

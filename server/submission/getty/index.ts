@@ -7,4 +7,5 @@ export const getty: Agency = {
   account: async () => (await import('./account')).account,
   verdicts: async () => (await import('./readers/verdicts')).verdicts,
   signInRules: storedSignInRules,
+  earnings: async () => (await import('./readers/earnings/source')).earnings,
 };

@@ -9,4 +9,5 @@ export const shutterstock: Agency = {
   signInRules: shutterstockSignInRules,
   account: async () => (await import('./account')).account,
   releaseList: shutterstockReleaseList,
+  earnings: async () => (await import('./readers/earnings/source')).earnings,
 };

@@ -33,8 +33,15 @@ export async function connectFtps(config: FtpsConfig, logTag = DEFAULT_FTP_LOG_T
     return client;
   } catch (error) {
     closeQuietly(client);
-    throw error;
+    throw withoutPassword(error, config.password);
   }
+}
+
+/** Some servers quote the command that they refuse, and their words go into logs and onto the screen. */
+function withoutPassword(error: unknown, password: string): unknown {
+  if (!(error instanceof Error)) return error;
+  const hide = (text: string) => text.replaceAll(`PASS ${password}`, 'PASS ***');
+  return Object.assign(error, { message: hide(error.message), stack: error.stack && hide(error.stack) });
 }
 
 /** Whether the login and a listing succeed. Never rejects. */

@@ -88,6 +88,7 @@ function uploadConnection(client: Client): UploadConnection {
     },
     remove: async (name) => ((await isThere(client.remove(name))) ? 'removed' : 'not-found'),
     exists: (name) => isThere(client.size(name)),
+    size: (name) => client.size(name),
     cut() {
       resetDataConnection(client);
       closeQuietly(client);

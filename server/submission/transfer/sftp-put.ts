@@ -81,6 +81,8 @@ export async function checkUploadAlreadyComplete(
   try {
     return (await remoteSize()) === localSize;
   } catch (statError) {
-    return isFileNotFoundError(statError) && acknowledged >= localSize;
+    // A server that said no to the end of the file has thrown it away, not collected it.
+    const wasRefused = isServerRefusal(error) && !isFileNotFoundError(error);
+    return isFileNotFoundError(statError) && acknowledged >= localSize && !wasRefused;
   }
 }

@@ -37,12 +37,13 @@ function uploadConnection(sftp: SftpConnection, remoteDir?: string): UploadConne
       () => true,
       (error) => (isFileNotFoundError(error) ? false : Promise.reject(error)),
     );
+  const size = async (name: string) => (await sftp.stat(remote(name))).size;
   return {
     put: (path, trace) => sftp.put(path, remote(basename(path)), trace),
-    arrivedAnyway: (name, failure) =>
-      checkUploadAlreadyComplete(async () => (await sftp.stat(remote(name))).size, failure),
+    arrivedAnyway: (name, failure) => checkUploadAlreadyComplete(() => size(name), failure),
     remove: async (name) => ((await isThere(sftp.remove(remote(name)))) ? 'removed' : 'not-found'),
     exists: (name) => isThere(sftp.stat(remote(name))),
+    size,
     cut: sftp.cut,
     close: sftp.end,
   };

@@ -1,5 +1,6 @@
 import { connect } from 'node:net';
 import type { Algorithms, SFTPWrapper } from 'ssh2';
+import { HOST_KEY_CHANGED } from '../../../common/agencies/destinations';
 import { DEFAULT_SILENCE_MS, type Endpoint, resolveAddress } from './endpoint';
 import { acceptHostKey } from './host-keys';
 import { codedError } from './transfer-errors';
@@ -94,7 +95,7 @@ export async function dialSsh(config: SftpConfig): Promise<SshLink> {
   function hostVerifier(key: Buffer): boolean {
     try {
       if (acceptHostKey(config, key)) return true;
-      cut(new Error(`the server shows another key than before; if that is expected, save ${savedAs} again`));
+      cut(new Error(`${HOST_KEY_CHANGED}; if that is expected, save ${savedAs} again`));
     } catch (error) {
       cut(error as Error);
     }

@@ -15,6 +15,8 @@ export interface UploadConnection extends CutDeleteAdapter {
   put(path: string, trace: PutTrace): Promise<void>;
   /** Whether a put that failed, on another connection, delivered its file all the same. Never rejects. */
   arrivedAnyway?(name: string, failure: FailedPut): Promise<boolean>;
+  /** Rejects when the file is absent. */
+  size(name: string): Promise<number>;
   /** Tears the connection down at once, which fails the put in flight. */
   cut(): void;
   /** Never rejects. */

@@ -157,6 +157,21 @@ describe.each(['plain', 'explicit', 'implicit', 'sftp'] as const)('over %s', (ki
       expect(remoteNames()).toEqual(left);
     },
   );
+
+  it.each([
+    ['still whole', 'of yesterday', { cut: [], unsent: ['a'] }, ['a']],
+    ['emptied for the new one', '', { cut: [{ name: 'a', deleted: true }], unsent: [] }, []],
+  ])('stopped before the server has answered, the older copy %s', async (_, content, outcome, left) => {
+    const { server, upload, stop, remoteNames } = await meet(kind);
+    writeFileSync(join(server.root, 'a'), content);
+    const reply = (verb: string) => (verb === 'STOR' ? '120 One moment' : undefined);
+    Object.assign(server.faults, { reply, ignore: ['OPEN'] });
+    const uploading = upload(makeFiles({ a: 100_000 }), { abortMode: 'cut-and-delete' });
+    await vi.waitFor(() => expect(server.seen(kind === 'sftp' ? 'OPEN' : 'STOR')).toHaveLength(1), PATIENT);
+    stop.abort();
+    expect(await uploading).toMatchObject({ failed: [], ...outcome });
+    expect(remoteNames()).toEqual(left);
+  });
 });
 
 describe('FTP', () => {
@@ -248,6 +263,13 @@ describe('FTP', () => {
     expect([server.seen('AUTH').length, server.seen('PASS').length]).toEqual([2, 0]);
   });
 
+  it('keeps the password out of a refusal that quotes it', async () => {
+    const { server, upload } = await meet('plain');
+    server.faults.reply = (verb, arg) => (verb === 'PASS' ? `500 'PASS ${arg}': not understood` : undefined);
+    const { connectError } = await upload(makeFiles({ a: 1 }));
+    expect(ftpMessage(connectError)).toBe("500 'PASS ***': not understood");
+  });
+
   it('sends the CSV after the media and a pause, and not at all without a connection', async () => {
     const { server, config } = await meet('explicit');
     const [csv = '', ...media] = makeFiles({ 'list.csv': 9, a: 9 });
@@ -271,6 +293,7 @@ describe('SFTP', () => {
     ['an empty file for a missing folder', 0, '/missing', {}],
     ['a protected copy of the same size', 100_000, '/', { noOverwrite: true }],
     ['a copy of the full size with a hole', 100_000, '/', { refuseWriteAt: 0 }],
+    ['a file that the server refuses at its end, and discards', 100_000, '/', { discardAtClose: true }],
   ])('does not count as delivered: %s', async (_, size, remoteDir, faults) => {
     const { server, upload } = await meet('sftp');
     writeFileSync(join(server.root, 'a'), Buffer.alloc(size));

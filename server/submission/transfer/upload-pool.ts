@@ -43,6 +43,7 @@ export async function runUploadPool(
     failed: [],
     cut: [],
     unsent: [],
+    maybeOpened: [],
   };
   // Every worker listens while it lives, and Node takes more than ten listeners for a leak.
   if (signal) setMaxListeners(0, signal);
@@ -64,7 +65,8 @@ export async function runUploadPool(
     }
   }
 
-  const cut = await deleteCutFiles(transport, inSendOrder(pool.cut, paths), logTag);
+  const cut = await deleteCutFiles(pool, paths);
+  const untouched = unsent.filter((name) => !cut.some((file) => file.name === name));
   return {
     succeeded,
     failed,
@@ -72,20 +74,27 @@ export async function runUploadPool(
     rejectedWorkers: rejected.length,
     ...(connectedWorkers === 0 && rejected[0]),
     ...((keepsUnsent || cut.length > 0) && { cut }),
-    ...(keepsUnsent && { unsent: inSendOrder(unsent, paths) }),
+    ...(keepsUnsent && { unsent: inSendOrder(untouched, paths) }),
   };
 }
 
-async function deleteCutFiles(transport: Transport, names: string[], logTag: string): Promise<CutFile[]> {
-  if (names.length === 0) return [];
+/** Stop deletes only what this upload wrote. */
+async function deleteCutFiles(pool: UploadPoolState, paths: readonly string[]): Promise<CutFile[]> {
+  const { transport, logTag, maybeOpened } = pool;
+  const names = [...pool.cut];
+  if (names.length === 0 && maybeOpened.length === 0) return [];
   let connection: UploadConnection;
   try {
     connection = await transport.open();
   } catch (error) {
     debugError(logTag, `${transport.word} delete connection failed: ${ftpMessage(error)}`);
-    return names.map((name) => ({ name, deleted: false }));
+    return inSendOrder(names, paths).map((name) => ({ name, deleted: false }));
   }
-  const cut = await cleanupCutFiles(connection, names, (line) =>
+  // None of their bytes went out. So an empty file is what the server opened for us, and any other an older copy.
+  for (const name of maybeOpened) {
+    if ((await connection.size(name).catch(() => null)) === 0) names.push(name);
+  }
+  const cut = await cleanupCutFiles(connection, inSendOrder(names, paths), (line) =>
     debugLog(logTag, `${transport.word} ${line}`),
   );
   await connection.close();

@@ -12,12 +12,14 @@ export interface UploadPoolState extends UploadOptions {
   maxRetries: number;
   logTag: string;
   abortMode: AbortMode;
-  /** Local paths; the four lists hold base names. */
+  /** Local paths; the other lists hold base names. */
   queue: string[];
   succeeded: string[];
   failed: string[];
   cut: string[];
   unsent: string[];
+  /** Stop came before their first byte, while the server may have been opening them. Also in another list. */
+  maybeOpened: string[];
 }
 
 interface Worker {
@@ -35,8 +37,8 @@ interface Delivery {
   error: string;
   /** The last put that wrote on the server: what lies there now stems from it. */
   lastWrite?: FailedPut;
-  /** Whether a partial copy of ours may lie on the server. Stop deletes nothing else. */
-  leftCopy: boolean;
+  /** Stop came during a put, not between two. */
+  wasInFlight?: boolean;
 }
 
 /** Takes files from the queue until it is empty or Stop has come. True when its first connection opened. */
@@ -56,7 +58,7 @@ export async function runWorker(pool: UploadPoolState): Promise<true | { connect
     while (!signal?.aborted && !hasGivenUp(worker)) {
       const path = pool.queue.shift();
       if (path === undefined) break;
-      await deliver(worker, { path, name: basename(path), attempt: 0, error: '', leftCopy: false });
+      await deliver(worker, { path, name: basename(path), attempt: 0, error: '' });
     }
     if (hasGivenUp(worker)) debugLog(logTag, `${transport.word} worker stopped: its reconnect failed`);
     return true;
@@ -100,8 +102,7 @@ async function attemptPut({ pool, connection }: Worker, file: Delivery): Promise
   } catch (error) {
     file.error = ftpMessage(error);
     if (trace.wroteRemote) file.lastWrite = { ...trace, error };
-    // Of a put that was cut in flight nobody knows how far the server had come.
-    if (trace.wroteRemote || pool.signal?.aborted) file.leftCopy = true;
+    file.wasInFlight = pool.signal?.aborted;
     return false;
   }
 }
@@ -134,12 +135,11 @@ function hasGivenUp({ pool, connection }: Worker): boolean {
 }
 
 function settleStopped(pool: UploadPoolState, file: Delivery): void {
-  if (pool.abortMode === 'finish-file') pool.failed.push(file.name);
-  else if (pool.abortMode === 'cut-and-delete') (file.leftCopy ? pool.cut : pool.unsent).push(file.name);
-  else {
-    if (file.leftCopy) pool.cut.push(file.name);
-    fail(pool, file);
-  }
+  if (pool.abortMode === 'finish-file') return void pool.failed.push(file.name);
+  if (file.lastWrite) pool.cut.push(file.name);
+  else if (file.wasInFlight) pool.maybeOpened.push(file.name);
+  if (pool.abortMode === 'cut-then-check') fail(pool, file);
+  else if (!file.lastWrite) pool.unsent.push(file.name);
 }
 
 function complete(pool: UploadPoolState, file: Delivery): void {

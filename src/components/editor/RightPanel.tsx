@@ -1,6 +1,7 @@
 import { type ReactElement, useEffect } from 'react';
 import type { EnrichedFile } from '../../../common/library/records';
 import { AiPanelErrorBoundary } from '../ai/AiPanelErrorBoundary';
+import { ReportTab } from '../report/ReportTab';
 import { TabPanel } from '../ui/tabs';
 import { DetailsTab } from './DetailsTab';
 import { type EditorAiProps, MetadataEditorSwitch } from './MetadataEditorSwitch';
@@ -28,6 +29,7 @@ export function RightPanel({ activeTab, selectedFiles, activeFile, ...ai }: Righ
           <DetailsTab selectedCount={selectedFiles.length} file={activeFile} />
         </AiPanelErrorBoundary>
       </TabPanel>
+      <ReportTab isActive={activeTab === 'ms-report'} />
     </>
   );
 }

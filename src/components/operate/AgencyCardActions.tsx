@@ -6,6 +6,7 @@ import { AGENCY_SHORT_NAMES } from '../../lib/agencies/credentials';
 import { useAgencyEnabled, useSettings } from '../../lib/settings/settings';
 import { useSubmitLocks } from '../../processing/submit/run-lock';
 import { countAsgUnion, resolveAsgTargets } from '../../processing/submit/submit-to-all';
+import { ScheduleIconButton } from '../schedule/ScheduleButton';
 import { submitInViewToAll } from '../submit/entry-points';
 import { type AgencyOffer, useSubmitSource } from '../submit/submit-source';
 import { IconButton } from '../ui/button';
@@ -38,6 +39,7 @@ export function AgencyCardActions({
           replace: { count: selectedCount > 0 ? `${count}/${selectedCount}` : count },
         })}
       </GuardedButton>
+      <ScheduleIconButton agency={agency} />
       <IconButton
         label={t('history.open')}
         variant="secondary"

@@ -7,10 +7,13 @@ import { removeTask, skipTask } from '../../processing/tasks/stopping';
 import { isUnderWay } from '../../processing/tasks/task';
 import { AGENCY_LABEL_KEYS, type TaskView } from '../../processing/tasks/task-views';
 import { usePipelineStates } from '../../processing/tasks/use-tasks';
+import { ScheduleButton } from '../schedule/ScheduleButton';
 import { cn } from '../ui/cn';
 import { TabPanel, Tabs } from '../ui/tabs';
 import type { Navigation } from '../workspace/state/navigation';
 import { AutoSubmitControl } from './AutoSubmitControl';
+import { ApprovalStatusPanel } from './approvals/ApprovalStatusPanel';
+import { CheckApprovalButton } from './approvals/CheckApprovalButton';
 import { StopAllButton } from './GuardedButton';
 import { SubmissionHistoryView } from './history/SubmissionHistoryView';
 import { useRequestResubmit } from './operate-actions';
@@ -31,8 +34,10 @@ export function AgencyTab({ agency, task, navigation }: AgencyTabProps): ReactEl
   return (
     <>
       {weekly && <div className="text-xs text-muted-foreground">{t('weekly.submitted', { ...weekly })}</div>}
-      <div className="flex flex-none gap-1.5">
+      <div className="flex flex-none flex-wrap gap-1.5">
         <AutoSubmitControl agency={agency} />
+        <ScheduleButton agency={agency} />
+        <CheckApprovalButton key={agency} agency={agency} className="flex-auto" />
       </div>
       {usePendingAgencies().includes(agency) && (
         <div className="text-xs text-warning motion-safe:animate-pulse">{t('ai.autoSubmitHint')}</div>
@@ -67,7 +72,7 @@ export function AgencyTab({ agency, task, navigation }: AgencyTabProps): ReactEl
   );
 }
 
-const SUB_TABS: readonly OperateSubTab[] = ['history'];
+const SUB_TABS: readonly OperateSubTab[] = ['approval', 'history'];
 
 function AgencySubTabs({ agency, navigation }: Omit<AgencyTabProps, 'task'>): ReactElement {
   const { t } = useTranslation('submission');
@@ -77,9 +82,12 @@ function AgencySubTabs({ agency, navigation }: Omit<AgencyTabProps, 'task'>): Re
       className="flex-none gap-2"
       label={t(AGENCY_LABEL_KEYS[agency])}
       tabs={SUB_TABS.map((value) => ({ value, label: t(`history.subtab.${value}`) }))}
-      value={SUB_TABS.includes(chosen) ? chosen : 'history'}
+      value={chosen}
       onValueChange={(subTab) => operate.set({ subTab })}
     >
+      <TabPanel value="approval">
+        <ApprovalStatusPanel key={agency} agency={agency} onNavigateToFile={navigation.openFolderAtFile} />
+      </TabPanel>
       <TabPanel value="history">
         <SubmissionHistoryView
           agency={agency}

@@ -13,7 +13,8 @@ export function OperateConfirmDialog({
   acknowledgeBody,
   override,
   onConfirm,
-}: PendingConfirm): ReactElement {
+  className,
+}: PendingConfirm & { className?: string }): ReactElement {
   const { t } = useTranslation('operate');
   const [pick, setPick] = useState<ContentTypePick>();
   const cancel = useRef<HTMLButtonElement>(null);
@@ -26,6 +27,7 @@ export function OperateConfirmDialog({
     <Dialog
       open
       alert
+      className={className}
       closeButton={false}
       width={override ? 600 : undefined}
       title={title}

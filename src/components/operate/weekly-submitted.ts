@@ -1,10 +1,10 @@
 import { useQuery } from '@tanstack/react-query';
 import { agencyKey, type TrackedAgency } from '../../../common/agencies/agencies';
 import type { TaskType } from '../../../common/jobs/jobs';
-import { localDay } from '../../../common/local-time';
 import type { ReportDailyRow, ReportMediaType } from '../../../common/reports/report';
 import { msReportQuery } from '../../lib/agencies/ms-report';
 import { shutterQuotaQuery } from '../../lib/agencies/shutter-quota';
+import { summarizeReportPeriods } from '../../lib/reports/counts';
 
 export interface WeeklySubmitted {
   images: number;
@@ -26,10 +26,9 @@ export function useWeeklySubmitted(type: TaskType): WeeklySubmitted | undefined 
 }
 
 function lastSevenDays(daily: readonly ReportDailyRow[], agency: TrackedAgency): WeeklySubmitted {
-  const now = new Date();
-  const first = localDay(new Date(now.getFullYear(), now.getMonth(), now.getDate() - 6));
-  const rows = daily.filter((row) => row.day >= first && row.agency === agencyKey(agency));
-  const sum = (type: ReportMediaType) =>
-    rows.reduce((total, row) => total + (row.mediaType === type ? row.submitted : 0), 0);
+  const sum = (type: ReportMediaType) => {
+    const [, week] = summarizeReportPeriods(daily, agencyKey(agency), undefined, type);
+    return week.data.submitted;
+  };
   return { images: sum('photo'), videos: sum('video') };
 }

@@ -98,6 +98,15 @@ export function SearchForm({ search, ...library }: SearchFormProps): ReactElemen
         ]}
       />
       <FilterChipGroup
+        label={t('advanced.schedule')}
+        value={filters.scheduled}
+        onChange={(scheduled) => setFilters({ scheduled })}
+        options={[
+          { value: 'scheduled', label: t('workspace:grid.filter.scheduled') },
+          { value: 'unscheduled', label: t('workspace:grid.filter.noneScheduled') },
+        ]}
+      />
+      <FilterChipGroup
         label={t('advanced.metaStatus')}
         value={filters.metaStatus}
         onChange={(metaStatus) => setFilters({ metaStatus })}

@@ -34,7 +34,7 @@ import { rememberSettingsAtStart, restartDirtyState } from './restart-required';
 import type { SectionProps } from './setting-controls';
 
 /** A section without a body is not listed. */
-const SECTION_BODIES: Partial<Record<SettingsSectionId, ComponentType<SectionProps>>> = {
+export const SECTION_BODIES: Partial<Record<SettingsSectionId, ComponentType<SectionProps>>> = {
   general: GeneralSettingsSection,
   appearance: AppearanceSettingsSection,
   ai: lazy(async () => ({ default: (await import('../ai/setup/AiSettingsSection')).AiSettingsSection })),
@@ -45,6 +45,9 @@ const SECTION_BODIES: Partial<Record<SettingsSectionId, ComponentType<SectionPro
     default: (await import('./agencies/CredentialsSettingsSection')).CredentialsSettingsSection,
   })),
   ftp: lazy(async () => ({ default: (await import('./ftp/FtpSettingsSection')).FtpSettingsSection })),
+  earningHistory: lazy(async () => ({
+    default: (await import('./agencies/EarningHistorySection')).EarningHistorySection,
+  })),
   server: ServerSection,
   developer: DeveloperSettingsSection,
 };

@@ -23,9 +23,7 @@ export function Toolbar({
   onRedirectToAdvancedSearch,
 }: ToolbarProps): ReactElement {
   const { t } = useTranslation('workspace');
-  const fullScreen = useIsFullScreen();
-  // macOS lays its window buttons over the bar, and hides them in full screen.
-  const roomForWindowButtons = isMac() && Boolean(desktopApi().windowControls) && !fullScreen;
+  const roomForWindowButtons = useRoomForWindowButtons();
   return (
     <header
       className={`app-drag flex h-10 flex-none items-center border-b bg-toolbar ${roomForWindowButtons ? 'pl-20' : 'pl-2'}`}
@@ -50,4 +48,10 @@ export function Toolbar({
       </div>
     </header>
   );
+}
+
+/** macOS lays its window buttons over the bar, and hides them in full screen. */
+export function useRoomForWindowButtons(): boolean {
+  const fullScreen = useIsFullScreen();
+  return isMac() && Boolean(desktopApi().windowControls) && !fullScreen;
 }

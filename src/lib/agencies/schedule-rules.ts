@@ -13,11 +13,11 @@ export type ScheduleRow = Omit<ScheduledSubmission, 'job_id' | 'defer_count'>;
 
 // Times
 
-function formatScheduleTime(date = new Date()): ScheduleTime {
+export function formatScheduleTime(date = new Date()): ScheduleTime {
   return `${localDay(date)} ${clockTime(date).slice(0, 5)}`;
 }
 
-const scheduleDatePart = (time: ScheduleTime): string => time.slice(0, 10);
+export const scheduleDatePart = (time: ScheduleTime): string => time.slice(0, 10);
 export const scheduleTimePart = (time: ScheduleTime): string => time.slice(11, 16);
 
 /** The time that the schedule dialog offers first. */
@@ -128,8 +128,13 @@ export function pendingScheduledPaths(
     .map((row) => row.file_path);
 }
 
-function dueScheduleRows(rows: readonly ScheduleRow[], now: ScheduleTime): ScheduleRow[] {
+export function dueScheduleRows(rows: readonly ScheduleRow[], now: ScheduleTime): ScheduleRow[] {
   return rows.filter((row) => isMissed(row, now));
+}
+
+/** A file that has never been read waits for the AI if that is to run, and is tried as it is otherwise. */
+export function isScheduleRowReady({ metadata_complete }: ScheduleRow, autoRunAi: boolean): boolean {
+  return metadata_complete ?? !autoRunAi;
 }
 
 /** Files of one agency and time fire together; its later times wait for the next pass. */
@@ -202,7 +207,7 @@ export function groupScheduleRowsByAgencyDay(rows: readonly ScheduleRow[]): Agen
 type Group = [ScheduleRow, ...ScheduleRow[]];
 
 /** In the order in which each group first appears. */
-function groupRows(rows: readonly ScheduleRow[], nameOf: (row: ScheduleRow) => string): Group[] {
+export function groupRows(rows: readonly ScheduleRow[], nameOf: (row: ScheduleRow) => string): Group[] {
   const groups = new Map<string, Group>();
   for (const row of rows) {
     const name = nameOf(row);
@@ -217,6 +222,6 @@ function isMissed(row: ScheduleRow, now: ScheduleTime): boolean {
   return row.status === 'pending' && row.scheduled_at <= now;
 }
 
-function keyOf(row: ScheduleRow): ScheduleKey {
+export function keyOf(row: ScheduleRow): ScheduleKey {
   return { filePath: row.file_path, agency: row.agency };
 }

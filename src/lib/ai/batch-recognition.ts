@@ -1,7 +1,7 @@
 import { useCallback, useState } from 'react';
 import type { BatchProgress } from '../../../common/ai/batch';
 import { useOneRequest } from '../client/one-request';
-import { readAiBatchStream } from './batch-stream';
+import { openAiBatchEvents, readAiBatchStream } from '../jobs/runs';
 
 export interface BatchRecognition {
   /** Replays the running or the last batch, then follows it. Resolves when the stream ends, however it ends. */
@@ -22,7 +22,7 @@ export function useBatchRecognition(): BatchRecognition {
       setProcessing(true);
       setProgress(null);
       try {
-        const { ok, body } = await fetch('/api/ai/batch/events', { signal });
+        const { ok, body } = await openAiBatchEvents(signal);
         if (!ok || !body) return;
         await readAiBatchStream(body.getReader(), signal, {
           onEvent: (event) => {

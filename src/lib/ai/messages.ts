@@ -1,6 +1,7 @@
+import { t } from 'i18next';
 import type { AiFailureCode } from '../../../common/ai/failures';
 import type { PreflightCode } from '../../../common/ai/readiness';
-import type { Translate } from '../text/i18n';
+import { parseJson } from '../client/text-lines';
 
 /** For `t(key, values)`. */
 export interface AiMessage {
@@ -32,7 +33,7 @@ export function preflightCodeToMessage(code: string, detail?: string): AiMessage
 }
 
 /** Why a batch was refused at its start. */
-export function preflightFailureText(t: Translate, code?: string, detail?: string, error?: string): string {
+export function preflightFailureText(code?: string, detail?: string, error?: string): string {
   if (!code && error) return error;
   const { key, values } = preflightCodeToMessage(code || 'preflight', detail);
   return t(key, values);
@@ -58,4 +59,17 @@ export function failureCodeToMessage(code = 'unknown'): AiMessage {
   return Object.hasOwn(FAILURE_TEXTS, code)
     ? { key: `ai:runSummary.code.${FAILURE_TEXTS[code as AiFailureCode]}`, values: {} }
     : { key: 'ai:runSummary.code.unknown', values: { code } };
+}
+
+/** By the name of its member. The server may have cut the body short, so it need not be whole JSON. */
+const SENTENCES = ['message', 'error', 'detail'].map(
+  (name) => new RegExp(`"${name}"\\s*:\\s*"((?:[^"\\\\]|\\\\.)+)("?)`),
+);
+
+/** A failure that quotes a provider's JSON, with only the sentence in it that is meant for people. */
+export function readableAiError(text: string): string {
+  const start = text.search(/(\[\s*)?\{\s*"/);
+  const [, sentence, closing] = SENTENCES.map((pattern) => pattern.exec(text)).find(Boolean) ?? [];
+  if (start < 0 || !sentence) return text;
+  return `${text.slice(0, start)}${parseJson(`"${sentence}"`)?.value ?? sentence}${closing ? '' : '…'}`;
 }

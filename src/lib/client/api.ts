@@ -104,3 +104,6 @@ function refusalIn(body: unknown): Refusal {
   if (typeof body.error === 'string') return { message: body.error };
   return isRecord(body.error) ? body.error : body;
 }
+
+/** The failure's own words, untranslated. */
+export const errorMessageOf = (error: unknown) => (error instanceof Error ? error.message : String(error));

@@ -6,7 +6,7 @@ import { copyToClipboard } from '../shell/clipboard';
 import { desktopApi } from '../shell/desktop';
 import { notify } from '../shell/toast';
 import type { Translate } from '../text/i18n';
-import { parentFolderOf } from './paths';
+import { fileNameOf, parentFolderOf } from './paths';
 
 /** Opens a folder in the file manager of the system. What fails is said. */
 export async function openInSystem(path: string, t: Translate): Promise<void> {
@@ -62,4 +62,12 @@ export function deleteConfirmText(t: Translate, names: readonly string[]): strin
   return names.length === 1
     ? t('common:dialog.confirmDeleteFile', { name })
     : t('common:dialog.confirmDeleteFiles', { count: names.length });
+}
+
+/** Has the browser save each file under its own name. */
+export function downloadFiles(paths: Iterable<string>): void {
+  for (const path of paths) {
+    const href = `/api/files/download?path=${encodeURIComponent(path)}`;
+    Object.assign(document.createElement('a'), { href, download: fileNameOf(path) || 'file' }).click();
+  }
 }

@@ -13,6 +13,6 @@ export async function registerServiceWorker(): Promise<void> {
   });
 }
 
-function isTouchDevice(): boolean {
+export function isTouchDevice(): boolean {
   return 'ontouchstart' in window || navigator.maxTouchPoints > 0;
 }

@@ -1,6 +1,7 @@
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { ChatTurn } from '../../../common/ai/recognition';
+import { readableAiError } from '../../lib/ai/messages';
 import { askAi } from '../../lib/ai/requests';
 import { describeServerError } from '../../lib/client/api';
 import { useOneRequest } from '../../lib/client/one-request';
@@ -49,7 +50,7 @@ export function useAiChat(): AiChat {
       const reply = await askAi({ message: text, imagePath, history }, signal);
       if (!signal.aborted) append(messageOf('assistant', reply));
     } catch (failure) {
-      if (!signal.aborted) setError(describeServerError(failure, t) || 'Chat failed');
+      if (!signal.aborted) setError(readableAiError(describeServerError(failure, t)) || 'Chat failed');
     } finally {
       if (request.isLatest(signal)) setSending(false);
     }

@@ -1,5 +1,6 @@
 import { t } from 'i18next';
 import type { WatchEvent } from '../../../common/ai/watch';
+import { readableAiError } from '../../lib/ai/messages';
 import { streamWatch } from '../../lib/ai/requests';
 import { describeServerError } from '../../lib/client/api';
 import { getClientLogger } from '../../lib/client/client-log';
@@ -114,7 +115,7 @@ export function watchLogOf(entries: readonly WatchEntry[]): string[] {
         return `✓ ${event.fileName} (${seconds.toFixed(1)}s)`;
       }
       case 'watch:error':
-        return `✗ ${event.fileName}: ${event.error}`;
+        return `✗ ${event.fileName}: ${readableAiError(event.error)}`;
       case 'watch:stopped':
         return t('ai:log.watchStopped');
       default:

@@ -5,9 +5,14 @@ import { onServerEventsResumed, subscribeServerEvents } from '../../lib/client/e
 import { destinationRunsOf } from './destinations/destination-runs';
 import { DEPOSITPHOTOS_RUN_CONFIG } from './untracked/depositphotos';
 import { DREAMSTIME_RUN_CONFIG } from './untracked/dreamstime';
+import { POND5_RUN_CONFIG } from './untracked/pond5';
 import { attachToRun, type UntrackedRunConfig } from './untracked/untracked-run';
 
-const UNTRACKED_RUNS: readonly UntrackedRunConfig[] = [DREAMSTIME_RUN_CONFIG, DEPOSITPHOTOS_RUN_CONFIG];
+export const UNTRACKED_RUNS: readonly UntrackedRunConfig[] = [
+  POND5_RUN_CONFIG,
+  DREAMSTIME_RUN_CONFIG,
+  DEPOSITPHOTOS_RUN_CONFIG,
+];
 
 /** Finds the uploads that are going, begun before this page was loaded or elsewhere, and follows them. Once a page. */
 export function useDeliveryRuns(): void {

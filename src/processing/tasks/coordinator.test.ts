@@ -227,11 +227,27 @@ it('offers every file of a request that was given up for another try', async () 
   runs[1]?.end();
   await pass();
   expect([runs.length, rows.length]).toEqual([2, 2]);
+  expect(statuses().at(-1)).toBe('ai error');
   expect(page.taskStore.get().aiRunSummary).toMatchObject({
     total: 60,
     stopReason: 'consecutive-infra-failures',
     contentErrors: [{ path: files[0] }],
     redoablePaths: [files[25], ...files.slice(29)],
+  });
+});
+
+it('calls a batch that lost all its servers failed, and offers what it left for another try', async () => {
+  const files = paths(30);
+  const error = 'All AI endpoints are unreachable';
+  page.addTask('ai', '/p', { files });
+  await pass(0);
+  runs[0]?.send(frame('completed', files[0]), frame('error', files[1]), frame('error', '', { error }));
+  runs[0]?.end();
+  await pass();
+  expect(page.allTasks()).toMatchObject([{ status: 'error', error }]);
+  expect(page.taskStore.get().aiRunSummary).toMatchObject({
+    contentErrors: [],
+    redoablePaths: files.slice(1),
   });
 });
 

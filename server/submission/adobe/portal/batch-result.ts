@@ -13,7 +13,7 @@ export interface BatchSubmitResult {
   limitReached?: boolean;
   /** What the run may drop from its same-name memory: submitted, seen in a dry run, or removed from the portal. */
   settledNames?: string[];
-  /** Only from the page path: sent for moderation, and then neither confirmed nor seen to have failed. */
+  /** Sent for moderation, and then neither confirmed nor seen to have failed. */
   unknownNames?: string[];
 }
 
@@ -46,6 +46,8 @@ export type StepReporter = (step: string, message: string) => void;
 
 export interface BatchReporters {
   onStep?: StepReporter;
+  /** Told the ids by name just before a submit that may get these files into review. */
+  onSending?(ids: ReadonlyMap<string, string>): void;
   onSubmitted?(match: MatchResult): unknown;
   onFailed?(names: string[], reason: string): unknown;
 }

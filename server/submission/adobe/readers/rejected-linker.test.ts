@@ -24,3 +24,14 @@ test('links a new id to the one submitted file of exactly its name', () => {
     '/p/known.jpg',
   ]);
 });
+
+test('an old rejection does not take over a file that was sent again', () => {
+  openMemoryDatabase();
+  const path = '/p/DSC_0001.jpg';
+  setStatus('adobe', [path], 'submitted');
+  setFileIds('adobe', [{ filePath: path, fileId: '2' }]);
+
+  linkRejectedMappings([{ fileId: '1', originalName: 'DSC_0001.jpg' }]);
+
+  expect(adobeStoreRead.getStatusForFiles([path]).get(path)?.fileId).toBe('2');
+});

@@ -7,16 +7,19 @@ import { emitBrowser, emitFile, emitNews } from '../../core/run-voice';
 import { recordAccepted, settle } from '../../core/same-name/portal-session-memory';
 import type { BatchSubmitResult, MatchResult } from '../portal/batch-result';
 import { type AdobeRun, type Chunk, log } from './context';
+import { noteSends, type OpenSend, readBack, withdrawSends } from './open-sends';
 import { paymentHeldFields } from './refusals';
 
 const DRY_RUN_NAMES_SHOWN = 5;
 
 export interface ChunkLedger {
+  onSending(ids: ReadonlyMap<string, string>): void;
   onSubmitted(match: MatchResult): void;
   onFailed(names: string[], reason: string): void;
   /** For a file that cannot be written into the CSV. */
   onRefused(name: string, reason: string): void;
-  close(result: BatchSubmitResult): void;
+  /** Answers the result, with what the portal turns out to have taken before a stop. */
+  close(result: BatchSubmitResult): Promise<BatchSubmitResult>;
 }
 
 /** `undelivered` are the names that failed on their way to the portal. */
@@ -27,8 +30,46 @@ export function openLedger(run: AdobeRun, chunk: Chunk, undelivered: readonly st
   const submitted = new Set<string>();
   const failed = new Set<string>();
   const refused = new Set<string>();
+  const openSends = new Map<string, OpenSend>();
 
-  function close(result: BatchSubmitResult): void {
+  function onSending(ids: ReadonlyMap<string, string>): void {
+    const sends = [...ids].map(([name, id]) => ({ name, id, path: pathOf(name) }));
+    run.grace.hold();
+    noteSends(sends.filter(isFirstSubmission));
+    for (const send of sends) openSends.set(send.name, send);
+  }
+
+  function isFirstSubmission({ path }: OpenSend): boolean {
+    return !run.submittedBefore.has(path);
+  }
+
+  function onSubmitted(match: MatchResult): void {
+    handleBatchSubmitted(run, match, pathOf);
+    for (const name of match.filenames) {
+      submitted.add(name);
+      openSends.delete(name);
+    }
+    summary.submitted += match.imagesSubmitted;
+    emitNews(emit, { type: 'pipeline:batch-submitted', submitted: match.imagesSubmitted, folder });
+  }
+
+  async function close(given: BatchSubmitResult): Promise<BatchSubmitResult> {
+    const result = { ...given };
+    const isRemoved = ({ name }: OpenSend) => result.settledNames?.includes(name);
+    withdrawSends([...openSends.values()].filter(isRemoved).filter(isFirstSubmission));
+    const open = [...openSends.values()].filter((send) => !isRemoved(send));
+    if (run.signal.aborted && open.length > 0) {
+      emitBrowser(emit, `${chunk.label}: Stopped — asking Adobe what it has already taken…`);
+      const taken = await readBack(run, open);
+      if (taken.imagesSubmitted > 0) onSubmitted(taken);
+      result.imagesSubmitted += taken.imagesSubmitted;
+    }
+    run.grace.release();
+    record(result);
+    return result;
+  }
+
+  function record(result: BatchSubmitResult): void {
     const { imagesSubmitted, error, limitedNames = [], unknownNames = [] } = result;
     const isStopped = run.signal.aborted || error === ADOBE_ABORTED_ERROR;
     if (!isStopped) settle('adobe', result.settledNames ?? []);
@@ -60,15 +101,12 @@ export function openLedger(run: AdobeRun, chunk: Chunk, undelivered: readonly st
   }
 
   return {
-    onSubmitted(match) {
-      handleBatchSubmitted(run, match, pathOf);
-      for (const name of match.filenames) submitted.add(name);
-      summary.submitted += match.imagesSubmitted;
-      emitNews(emit, { type: 'pipeline:batch-submitted', submitted: match.imagesSubmitted, folder });
-    },
+    onSending,
+    onSubmitted,
     onFailed(names, reason) {
       for (const name of names) failed.add(name);
-      handleBatchFailed(run, names.map(pathOf), reason);
+      const sent = [...openSends.values()].map(({ path }) => path);
+      handleBatchFailed(run, names.map(pathOf), reason, new Set([...run.submittedBefore, ...sent]));
     },
     onRefused(name, reason) {
       refused.add(name);
@@ -105,13 +143,14 @@ function handleBatchSubmitted(
 }
 
 function handleBatchFailed(
-  { emit, dryRun, submittedBefore }: AdobeRun,
+  { emit, dryRun }: AdobeRun,
   paths: string[],
   reason: string,
+  sentBefore: ReadonlySet<string>,
 ): void {
-  // The loss of a new copy says nothing against an earlier submission, and a dry run changes no status.
+  // The loss of a new copy says nothing against an earlier submit, and a dry run changes no status.
   const resets = reason.includes('Silently lost') && !dryRun;
-  const clearPaths = resets ? paths.filter((path) => !submittedBefore.has(path)) : [];
+  const clearPaths = resets ? paths.filter((path) => !sentBefore.has(path)) : [];
   if (clearPaths.length > 0) {
     const { clearedCount } = failBatch({
       agency: 'adobe',

@@ -68,9 +68,7 @@ async function runChunk(
     return 'nothing-to-submit';
   }
   emitStage(run.emit, 'browser-submit', `${label}: Submitting via portal…`);
-  const result = await adobeSubmitBatch(run, { chunk, batch, readiness, ledger });
-  ledger.close(result);
-  return result;
+  return ledger.close(await adobeSubmitBatch(run, { chunk, batch, readiness, ledger }));
 }
 
 /** Chooses the path. Only that of the requests can see the files come in, and only it has an answer. */

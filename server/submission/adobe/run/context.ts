@@ -8,6 +8,7 @@ import type { SftpConfig } from '../../transfer/sftp-session';
 import type { AdobeFileMeta } from '../portal/batch-info';
 import type { StepReporter } from '../portal/batch-result';
 import type { AdobeContentType } from '../portal/content-flags';
+import type { StopGrace } from './stop-grace';
 
 export type Route =
   { by: 'chooser' } | { by: 'sftp'; config: SftpConfig; workers: number; ingestSeconds: number };
@@ -18,9 +19,10 @@ export interface AdobeRun extends RecordingRun {
   route: Route;
   dryRun: boolean;
   /** The paths that were stored as submitted when the run began. */
-  submittedBefore: ReadonlySet<string>;
+  submittedBefore: Set<string>;
   summary: PipelineSummary;
   signal: AbortSignal;
+  grace: StopGrace;
   emit: Emit;
   onStep: StepReporter;
 }

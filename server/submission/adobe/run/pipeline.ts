@@ -16,7 +16,9 @@ import { adobeCloseBrowser, adobeOpenBrowser } from '../portal/session/portal-br
 import { runChunks } from './chunk-loop';
 import { type AdobeRun, log, logError } from './context';
 import { chooseRoute } from './delivery';
+import { settleEarlierSends } from './open-sends';
 import { planChunks, readFileMetas } from './plan';
+import { createStopGrace } from './stop-grace';
 
 /** Takes files to Adobe Stock. Its caller tells the page of what it throws. */
 export const runAdobePipeline: TrackedRun = (options, emit, signal) =>
@@ -64,7 +66,8 @@ async function submitFiles(options: PipelineOptions, emit: Emit, signal: AbortSi
 
   emitStage(emit, 'browser-submit', dryRun ? 'DRY RUN: Opening portal…' : 'Opening portal for submission…');
   const onStep = (step: string, message: string) => emitBrowser(emit, message, step);
-  const session = await adobeOpenBrowser({ headless, signal, onStep });
+  const grace = createStopGrace(signal);
+  const session = await adobeOpenBrowser({ headless, signal: grace.signal, onStep });
   const run: AdobeRun = {
     agency: 'adobe',
     folder,
@@ -76,11 +79,18 @@ async function submitFiles(options: PipelineOptions, emit: Emit, signal: AbortSi
     submittedBefore,
     summary,
     signal,
+    grace,
     emit,
     onStep,
   };
   const how = route.by === 'sftp' ? `SFTP concurrency: ${route.workers}` : 'browser file-chooser upload';
   log(`${plan.length} batches, ${how}`);
-  const end = await runChunks(run, plan).finally(() => adobeCloseBrowser(session));
-  if (end !== 'stopped') emitCompleted(emit, 'Pipeline finished.', summary);
+  try {
+    const left = await settleEarlierSends(run, plan, force);
+    if (!left || (await runChunks(run, left)) === 'stopped') return;
+  } finally {
+    grace.release();
+    await adobeCloseBrowser(session);
+  }
+  emitCompleted(emit, 'Pipeline finished.', summary);
 }

@@ -22,7 +22,7 @@ interface Submit {
 export async function adobeSubmitBatch(run: AdobeRun, submit: Submit): Promise<BatchSubmitResult> {
   const { session, dryRun, signal, emit, onStep } = run;
   const { chunk, batch, readiness } = submit;
-  const { onSubmitted, onFailed, onRefused } = submit.ledger;
+  const { onSending, onSubmitted, onFailed, onRefused } = submit.ledger;
   const onPage = (described: BatchInfo) =>
     submitOnPage({
       page: session.page,
@@ -31,6 +31,7 @@ export async function adobeSubmitBatch(run: AdobeRun, submit: Submit): Promise<B
       signal,
       emit,
       onStep,
+      onSending,
       onSubmitted,
       onFailed,
       cleanChecked: chunk.cleanNames,
@@ -46,6 +47,7 @@ export async function adobeSubmitBatch(run: AdobeRun, submit: Submit): Promise<B
     readiness,
     signal,
     onStep,
+    onSending,
     onSubmitted,
     onFailed,
     cleanCheckedNames: chunk.cleanNames,

@@ -1,4 +1,5 @@
 /* Unfinished: every file that has reached the account and is not yet submitted. */
+import { groupBy } from '../../../../common/group-by';
 import { isRecord } from '../../../../common/json';
 import { sleep } from '../../../lib/waits';
 import { type ListRead, readList } from '../../browser/list-read';
@@ -40,13 +41,9 @@ export async function readUnfinished(
   types: readonly MediaType[],
   signal?: AbortSignal,
 ): Promise<UnfinishedIndex> {
-  const index: UnfinishedIndex = new Map();
-  for (const type of types) {
-    for (const item of await readTab(portal, type, signal)) {
-      index.set(item.name, [...(index.get(item.name) ?? []), item]);
-    }
-  }
-  return index;
+  const items: PortalItem[] = [];
+  for (const type of types) items.push(...(await readTab(portal, type, signal)));
+  return new Map(groupBy(items, ({ name }) => name));
 }
 
 export function idToNameOf(index: UnfinishedIndex): Map<string, string> {

@@ -1,3 +1,4 @@
+import { setMaxListeners } from 'node:events';
 import type { Verdict } from '../../../../common/agencies/approvals';
 import { gettyStoreRead } from '../../../services/status-controller';
 import type { CheckRun } from '../../core/verdict-readers';
@@ -12,6 +13,8 @@ const BATCH_CHUNK_SIZE = 5;
 /** Gives the totals that are stored, not what this run found. */
 export async function checkGettyApproval(run: CheckRun): Promise<Record<Verdict, number>> {
   const { flow, signal, pages = [] } = run;
+  // Each request listens for the stop: two for a batch, and those of the group before may still be closing.
+  setMaxListeners(4 * BATCH_CHUNK_SIZE, signal);
   const listed = takeBatchPages();
   await readRenewing(flow, { cookie: await gettyCookie(flow, signal), signal }, async (access) => {
     const batches = await fetchGettyBatches(access, pages, listed);

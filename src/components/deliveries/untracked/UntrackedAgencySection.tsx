@@ -8,12 +8,14 @@ import { DREAMSTIME_RUN_CONFIG } from '../../../processing/runs/untracked/dreams
 import { useRunningAgencies } from '../../../processing/runs/untracked/untracked-run';
 import { CardSectionDivider } from '../cards/CardSectionDivider';
 import type { CardInputs } from '../cards/UploadCard';
+import { Pond5Card } from './Pond5Card';
 import { UploadApplyCard } from './UntrackedAgencyCard';
 
 type Props = { inputs: CardInputs };
 
 /** An agency without a card is not offered. */
 const CARDS: Partial<Record<UntrackedAgency, ComponentType<Props>>> = {
+  pond5: Pond5Card,
   dreamstime: ({ inputs }) => <UploadApplyCard config={DREAMSTIME_RUN_CONFIG} inputs={inputs} />,
   depositphotos: ({ inputs }) => <UploadApplyCard config={DEPOSITPHOTOS_RUN_CONFIG} inputs={inputs} />,
 };

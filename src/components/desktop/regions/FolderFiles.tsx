@@ -1,14 +1,9 @@
 import type { ReactElement } from 'react';
 import { useTranslation } from 'react-i18next';
-import { SourceUnavailableNotice } from '../../common/source-unavailable';
-import { Button } from '../../ui/button';
-import { EmptyState, Notice } from '../../ui/display';
+import { EmptyState } from '../../ui/display';
 import { Spinner } from '../../ui/spinner';
-import {
-  canActOnFolder,
-  FolderNotFoundNotice,
-  useSourceUnavailable,
-} from '../../workspace/folders/source-guard';
+import { FolderProblem } from '../../workspace/folders/FolderProblem';
+import { canActOnFolder, useSourceUnavailable } from '../../workspace/folders/source-guard';
 import { setFilter } from '../../workspace/state/list-controls';
 import { useScreen } from '../../workspace/state/screen-state';
 import { ActiveFilterBar } from '../../workspace/toolbar/ActiveFilterBar';
@@ -58,28 +53,5 @@ function Loading(): ReactElement {
       icon={<Spinner size={24} />}
       title={t('grid.loading')}
     />
-  );
-}
-
-/** Each notice shows for its own kind of error. */
-function FolderProblem({ error, onRetry }: { error: Error | null; onRetry: () => unknown }): ReactElement {
-  const { t } = useTranslation('common');
-  const retry = () => void onRetry();
-  const isKnown = !canActOnFolder(null, error) || error?.name === 'SourceUnavailableError';
-  return (
-    <div className="min-h-0 flex-1 overflow-auto p-3">
-      <SourceUnavailableNotice error={error} onRetry={retry} />
-      <FolderNotFoundNotice error={error} onRetry={retry} />
-      {!isKnown && (
-        <div role="alert">
-          <Notice tone="danger" className="select-text">
-            <p>{error?.message}</p>
-            <Button size="sm" className="mt-2" onClick={retry}>
-              {t('button.retry')}
-            </Button>
-          </Notice>
-        </div>
-      )}
-    </div>
   );
 }

@@ -3,6 +3,7 @@ import type { EnrichedFile } from '../../../../common/library/records';
 import { fileNameOf } from '../../../lib/files/paths';
 import { useBreadcrumbs } from '../../../lib/folders/breadcrumbs';
 import { folderContentTypeLabel } from '../../../lib/folders/content-type-colors';
+import { useAgencyRowActions } from '../../operate/approvals/agency-row-actions';
 import type { GridMeasure } from '../../workspace/grid/row-size';
 import type { FileLists } from '../../workspace/lists/file-lists';
 import { useToolbarControls } from '../../workspace/state/list-controls';
@@ -36,6 +37,7 @@ export function FolderToolbar(props: FolderToolbarProps): ReactElement {
       readyCount={lists.readyCount}
       incompleteCount={lists.incompleteCount}
       agencyCounts={lists.agencyCounts}
+      statusUpdateActions={useAgencyRowActions(props.folder.contents?.files)}
       availableFilters={lists.availableFilters}
       searchInputRef={props.searchInputRef}
       onReplace={guarded(actions.replaceInFolder)}

@@ -1,5 +1,6 @@
-import { memo, type ReactElement } from 'react';
+import { lazy, memo, type ReactElement, Suspense } from 'react';
 import type { ContentTypeGroup, WorkspaceListEntry } from '../../../../common/library/records';
+import { splitFolderAndName } from '../../../lib/agencies/schedule-rules';
 import { useFolderWatch } from '../../../processing/ai/watch-marks';
 import { useProcessingPaths } from '../../../processing/tasks/use-tasks';
 import { ReleasesTabList } from '../../releases/ReleasesTab';
@@ -41,6 +42,8 @@ export const LeftPanel = memo(function LeftPanel(props: LeftPanelProps): ReactEl
       return <HistoryTab {...props} />;
     case 'search':
       return <SearchTab {...props} />;
+    case 'schedule':
+      return <ScheduledTab {...props} />;
     case 'releases':
       return <ReleasesTabList />;
   }
@@ -109,6 +112,22 @@ function HistoryTab({ recentFolders, clearRecent, folderTypes, navigation }: Lef
       onOpen={navigation.openRecent}
       onClear={clearRecent}
     />
+  );
+}
+
+const ScheduleTab = lazy(async () => ({
+  default: (await import('../../schedule/tab/ScheduleTab')).ScheduleTab,
+}));
+
+function ScheduledTab({ navigation }: LeftPanelProps): ReactElement {
+  const revealScheduledFile = (path: string) => {
+    const { folder, filename } = splitFolderAndName(path);
+    navigation.openFolderAtFile(folder, filename);
+  };
+  return (
+    <Suspense>
+      <ScheduleTab onRevealFile={revealScheduledFile} />
+    </Suspense>
   );
 }
 

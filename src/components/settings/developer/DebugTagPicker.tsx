@@ -10,12 +10,7 @@ import { Button } from '../../ui/button';
 import { Tooltip } from '../../ui/tooltip';
 import { useDdns } from '../remote/ddns';
 
-/** Nothing writes to these yet. */
-const SILENT_DOMAINS: readonly LogDomain[] = ['ms-report'];
-
-const FILTER_DOMAINS = LOG_DOMAINS.filter(
-  (domain) => !isAgencyDomain(domain) && !SILENT_DOMAINS.includes(domain),
-);
+const FILTER_DOMAINS = LOG_DOMAINS.filter((domain) => !isAgencyDomain(domain));
 
 export interface DebugTagPickerProps {
   /** Names with commas between them; none lets everything pass. */

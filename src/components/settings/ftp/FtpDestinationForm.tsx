@@ -1,7 +1,7 @@
 import { CircleCheck, CircleX, Plug } from 'lucide-react';
 import { type ReactElement, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
-import type { DestinationView } from '../../../../common/agencies/destinations';
+import { type DestinationView, HOST_KEY_CHANGED } from '../../../../common/agencies/destinations';
 import {
   areFormValuesChanged,
   emptyFtpFormValues,
@@ -62,6 +62,7 @@ export function FtpDestinationForm({
     const stored = formValuesFromDestination(outcome.body.destination);
     setSaved(stored);
     setValues(stored);
+    test.reset();
     onSaved(outcome.body.destination);
   };
 
@@ -80,7 +81,7 @@ export function FtpDestinationForm({
         duplicateName={findDuplicateDestination(values.name, list, id)?.name}
       />
       <div className="flex flex-wrap gap-2">
-        {changed && (
+        {(changed || test.message?.includes(HOST_KEY_CHANGED)) && (
           <Button
             variant="primary"
             busy={saving}

@@ -1,3 +1,4 @@
+import { TRACKED_AGENCIES, type TrackedAgency } from '../../../../common/agencies/agencies';
 import {
   parseStatusMarkActionId,
   type StatusMarkActionId,
@@ -12,7 +13,10 @@ import { describeServerError, fetchJson } from '../../../lib/client/api';
 import { copyText, showInFolder } from '../../../lib/files/files';
 import { notify } from '../../../lib/shell/toast';
 import type { Translate } from '../../../lib/text/i18n';
+import { requestStatusRefresh } from '../../../processing/approvals/status-refresh';
+import { statusRefreshFilesLabel } from '../../../processing/approvals/status-refresh-texts';
 import { askForHints } from '../../ai/entry-points';
+import { openScheduleDialog } from '../../schedule/schedule-request';
 import { submitDirectly } from '../../submit/entry-points';
 import type { ContextActionId } from '../grid/context-actions';
 import type { GridFile } from '../grid/grid-file';
@@ -80,6 +84,8 @@ function actionsFor(
   services: ContextActionServices,
 ): Record<Exclude<ContextActionId, 'properties' | MarkActionId>, () => void> {
   const paths = targets.map(({ path }) => path);
+  const refreshStatus = (agency: TrackedAgency) => () =>
+    void requestStatusRefresh(agency, { files: paths }, statusRefreshFilesLabel(targets, services.t, agency));
   return {
     'open-app': () => openWithApp(file.path, services.t),
     'open-explorer': () => showInFolder(file.path, services.t),
@@ -96,9 +102,12 @@ function actionsFor(
     rename: () => services.renameFiles(targets),
     delete: () => services.deleteFiles(targets),
     'generate-ai': () => void askForHints(targets),
+    schedule: () => openScheduleDialog(targets, TRACKED_AGENCIES),
     'submit-adobe': () => void submitDirectly('adobe', targets),
     'submit-shutterstock': () => void submitDirectly('shutterstock', targets),
     'submit-getty': () => void submitDirectly('getty', targets),
+    'ms-adobe-refresh': refreshStatus('adobe'),
+    'ms-shutter-refresh': refreshStatus('shutterstock'),
     'mute-video': () => services.muteVideos(targets),
     'fix-fps': () => services.fixFrameRates(targets),
     refresh: services.refreshFolder,

@@ -3,6 +3,7 @@ import { flushSync } from 'react-dom';
 import { useTranslation } from 'react-i18next';
 import { statusMarkActionId } from '../../../lib/agencies/statuses/status-marks';
 import { uploadMarkActionId } from '../../../lib/agencies/upload-targets';
+import { StatusRefreshMenuItem } from '../../operate/approvals/StatusRefresh';
 import { MsStatusSubmenu } from '../../statuses/StatusMarks';
 import { SubmitToMenu } from '../../submit/SubmitMenus';
 import { ContextMenu, MenuItem, MenuSeparator, MenuSub } from '../../ui/menu';
@@ -76,6 +77,7 @@ function FileMenuItems({
       <MenuItem onSelect={choose('deselect-all')}>{t('grid.deselect')}</MenuItem>
       <MenuSeparator />
       <MenuItem onSelect={choose('generate-ai')}>{counted(t('contextMenu.generateAiHints'))}</MenuItem>
+      <MenuItem onSelect={choose('schedule')}>{counted(t('contextMenu.schedule'))}</MenuItem>
       <SubmitToMenu
         isAiGenerated={Boolean(file.aiGenerated)}
         counted={counted}
@@ -83,6 +85,14 @@ function FileMenuItems({
       />
       <MsStatusSubmenu
         label={counted(t('contextMenu.msStatus'))}
+        refreshItem={(agency) =>
+          agency !== 'getty' && (
+            <StatusRefreshMenuItem
+              agency={agency}
+              onSelect={choose(agency === 'adobe' ? 'ms-adobe-refresh' : 'ms-shutter-refresh')}
+            />
+          )
+        }
         onStatusMark={(request) => onAction(statusMarkActionId(request), file)}
         onUploadMark={(request) => onAction(uploadMarkActionId(request), file)}
       />

@@ -9,6 +9,8 @@ import {
   useRef,
 } from 'react';
 import { useTranslation } from 'react-i18next';
+import { agencyKey } from '../../../../common/agencies/agencies';
+import { useAgencyEnabled } from '../../../lib/settings/settings';
 import type { Translate } from '../../../lib/text/i18n';
 import type { ContextActionId } from './context-actions';
 import { FileContextMenu } from './FileContextMenu';
@@ -231,6 +233,7 @@ function useTileLook(props: FileGridProps, pictureSide: number, t: Translate): T
   const { typeBadgeLabel, typeBadgeColor, flagColors, videoMinSec, videoMaxSec } = props;
   const pictureSize = thumbnailSizeFor(pictureSide * devicePixelRatio);
   const nameLength = Math.floor(pictureSide / LETTER_WIDTH);
+  const { isEnabled } = useAgencyEnabled();
   return useMemo(
     () => ({
       typeBadgeLabel,
@@ -240,8 +243,19 @@ function useTileLook(props: FileGridProps, pictureSide: number, t: Translate): T
       videoMaxSec,
       pictureSize,
       nameLength,
+      isAgencyEnabled: (agency) => isEnabled(agencyKey(agency)),
       t,
     }),
-    [typeBadgeLabel, typeBadgeColor, flagColors, videoMinSec, videoMaxSec, pictureSize, nameLength, t],
+    [
+      typeBadgeLabel,
+      typeBadgeColor,
+      flagColors,
+      videoMinSec,
+      videoMaxSec,
+      pictureSize,
+      nameLength,
+      isEnabled,
+      t,
+    ],
   );
 }

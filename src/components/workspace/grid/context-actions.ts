@@ -18,6 +18,9 @@ export type ContextActionId =
   | 'select-all'
   | 'deselect-all'
   | 'generate-ai'
+  | 'schedule'
+  | 'ms-adobe-refresh'
+  | 'ms-shutter-refresh'
   | `submit-${TrackedAgency}`
   | 'mute-video'
   | 'fix-fps'

@@ -57,7 +57,7 @@ export interface Library extends Pick<Workspaces, 'workspaces' | 'removeWorkspac
  * What there must be one of, whichever layout is shown: its root calls this once. The object is new at every
  * render, so hand on its fields.
  */
-export function useLibrary(): Library {
+export function useLibrary({ skipNativePicker = false } = {}): Library {
   useEffect(() => keepViewSaved(), []);
   useCloseRequests();
   useConnectionNotice();
@@ -75,7 +75,7 @@ export function useLibrary(): Library {
   const reveal = useRevealInTree(workspaces, folderTypes.flags);
   const navigation = useNavigation({ history, addRecent: recent.addRecent, reveal });
   const folderMove = useScreenFolderMove(recent, history, reveal);
-  const { addFolder, dialogs: addFolderDialogs } = useAddFolder();
+  const { addFolder, dialogs: addFolderDialogs } = useAddFolder(skipNativePicker);
 
   const search = useAdvancedSearch({ workspaces, folderFlags: folderTypes.flags.data });
   const { searchFor, addFolderToSearch, forgetMovedFiles } = useSearchActions(search);
@@ -128,9 +128,10 @@ interface AddFolder {
 }
 
 /** A new workspace shows in the tree. */
-function useAddFolder(): AddFolder {
+function useAddFolder(skipNativePicker: boolean): AddFolder {
   const { settings } = useSettings();
   const { addFolder, browserDialog, scanDialog } = useAddWorkspaceFolder({
+    skipNativePicker,
     onSuccess: (_path, group = 'default') => {
       showWorkspaceGroup(group, settings.soloMode !== 'false');
     },

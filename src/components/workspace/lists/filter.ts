@@ -1,5 +1,7 @@
 import { useMemo } from 'react';
+import { TRACKED_AGENCIES } from '../../../../common/agencies/agencies';
 import type { MediaFile, MediaType } from '../../../../common/library/records';
+import { hasActiveSchedule } from '../../../lib/agencies/schedule-rules';
 import {
   offeredStatusCodes,
   statusFacetLabel,
@@ -27,6 +29,7 @@ const FILTER_DIMENSIONS = [
   'microstockStatus',
   'videoFps',
   'videoBitrate',
+  'scheduledStatus',
 ] as const;
 export type FilterDimension = (typeof FILTER_DIMENSIONS)[number];
 
@@ -39,6 +42,8 @@ type PlainDimension = Exclude<FilterDimension, 'microstockStatus'>;
 const VALUE_OF: Record<PlainDimension, (file: ListedFile) => string | null> = {
   mediaTypes: (file) => file.mediaType,
   metadataStatus: (file) => (file.metadataComplete === true ? 'ready' : 'incomplete'),
+  scheduledStatus: (file) =>
+    TRACKED_AGENCIES.some((agency) => hasActiveSchedule(file, agency)) ? 'scheduled' : 'unscheduled',
   videoFps: ({ mediaType, videoFps }) => (mediaType === 'video' ? frameRateText(videoFps) : null),
   videoBitrate: ({ mediaType, videoBitrate }) => {
     if (mediaType !== 'video') return null;
@@ -80,6 +85,7 @@ export function filterFacets(files: readonly ListedFile[]): FilterFacets {
     microstockStatus: offeredStatusCodes(files),
     videoFps: valuesIn('videoFps'),
     videoBitrate: valuesIn('videoBitrate'),
+    scheduledStatus: valuesIn('scheduledStatus'),
   };
 }
 
@@ -139,7 +145,7 @@ export function filterChipLabel({ dimension, value }: FilterChoice, t: Translate
   if (dimension === 'microstockStatus') return statusFacetLabel(value, t);
   if (dimension === 'videoFps') return `${value} fps`;
   if (dimension === 'videoBitrate') return `${value} Mbps`;
-  return t(`workspace:grid.filter.${value}`);
+  return t(`workspace:grid.filter.${value === 'unscheduled' ? 'notScheduled' : value}`);
 }
 
 /** Each dimension has its own few values; what handles them all alike sees texts. */

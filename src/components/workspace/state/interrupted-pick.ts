@@ -8,14 +8,15 @@ const RECOVERY_WINDOW_MS = 60_000;
  * Some systems throw the page away while a picker is open. The folder that was to get the files is open
  * again after that; each entry serves once.
  */
-export function takeInterruptedPick(now: number): string | null {
+export function takeInterruptedPick(now: number): { folder: string; files: string[] } | null {
   const entry = readStoredRecord(PICKER_RECOVERY_KEY);
   try {
     localStorage.removeItem(PICKER_RECOVERY_KEY);
   } catch {
     // Without storage there was no entry.
   }
-  const { folder, ts } = entry ?? {};
+  const { folder, ts, files } = entry ?? {};
   const isFresh = typeof ts === 'number' && now - ts < RECOVERY_WINDOW_MS;
-  return isFresh && typeof folder === 'string' && folder !== '' ? folder : null;
+  if (!isFresh || typeof folder !== 'string' || folder === '') return null;
+  return { folder, files: Array.isArray(files) ? files.map(String) : [] };
 }

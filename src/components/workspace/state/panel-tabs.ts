@@ -4,6 +4,7 @@ export const LEFT_TABS = [
   { id: 'workspaces', label: 'tabs.workspace' },
   { id: 'memo', label: 'tabs.history' },
   { id: 'search', label: 'tabs.advancedSearch' },
+  { id: 'schedule', label: 'tabs.schedule' },
   { id: 'releases', label: 'tabs.releaseManager' },
 ] as const;
 
@@ -12,7 +13,7 @@ export type LeftTabId = (typeof LEFT_TABS)[number]['id'];
 /** Beside the list of models stands the selected model, in place of the files. */
 export const tabShowsGrid = (tab: LeftTabId) => tab !== 'releases';
 
-export type RightPanelTabId = 'operate' | 'metadata' | 'ai';
+export type RightPanelTabId = 'operate' | 'metadata' | 'ai' | 'ms-report';
 
 interface RightPanelTab {
   id: RightPanelTabId;
@@ -25,6 +26,7 @@ export const RIGHT_PANEL_TABS: readonly [RightPanelTab, ...RightPanelTab[]] = [
   { id: 'operate', label: 'panel.operate', accent: 'var(--chart-5)' },
   { id: 'metadata', label: 'panel.metadata', accent: 'var(--chart-1)' },
   { id: 'ai', label: 'panel.chatbot', accent: 'var(--chart-4)' },
+  { id: 'ms-report', label: 'panel.msReport', accent: 'var(--chart-2)' },
 ];
 
 /** The stored tab, or the first one when the stored one does not exist (any more). */

@@ -25,6 +25,8 @@ export interface ScreenState extends ViewState {
   refreshing: boolean;
   /** The page was loaded anew while the system's file picker was open. */
   pickInterrupted: boolean;
+  /** What was selected then. Choosing by touch is slow, so that layout selects it again. */
+  selectedAtPick: readonly string[];
   question: Question | null;
 }
 
@@ -36,10 +38,10 @@ export type AwaitedFile =
 
 export function startState(now = Date.now()): ScreenState {
   const { view, activeFilePath } = readView();
-  const interruptedFolder = takeInterruptedPick(now);
+  const interrupted = takeInterruptedPick(now);
   return {
     ...view,
-    selectedFolder: interruptedFolder ?? view.selectedFolder,
+    selectedFolder: interrupted?.folder ?? view.selectedFolder,
     selection: new Set(),
     activeFile: null,
     awaitedFile: activeFilePath ? { path: activeFilePath } : null,
@@ -49,7 +51,8 @@ export function startState(now = Date.now()): ScreenState {
     groupFolders: null,
     copiedFiles: [],
     refreshing: false,
-    pickInterrupted: interruptedFolder !== null,
+    pickInterrupted: interrupted !== null,
+    selectedAtPick: interrupted?.files ?? [],
     question: null,
   };
 }

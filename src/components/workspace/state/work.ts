@@ -17,6 +17,10 @@ export function enqueueTask(type: TaskType, folder: string, options: AddTaskOpti
   addTask(type, folder, options);
 }
 
+/** For a layout that has no tab for the work. */
+export const SHOW_WORK_EVENT = 'cvo:show-work';
+
 export function showOperate(): void {
   screen.set({ rightTab: 'operate' });
+  window.dispatchEvent(new Event(SHOW_WORK_EVENT));
 }

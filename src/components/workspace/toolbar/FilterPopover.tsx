@@ -17,6 +17,7 @@ import {
   activeFilterChips,
   type FilterDimension,
   type FilterFacets,
+  filterChipLabel,
   type GridFilter,
   inDisplayOrder,
   isChosen,
@@ -30,12 +31,18 @@ export interface FilterPopoverProps {
   onFilterChange: (filter: GridFilter) => void;
   /** What the files have to choose from; without it everything can be chosen. */
   availableFilters?: FilterFacets;
+  /** In place of the usual button. */
+  trigger?: ReactElement;
+  /** Stands above the filters. */
+  header?: ReactElement;
 }
 
 export function FilterPopover({
   filter,
   onFilterChange,
   availableFilters,
+  trigger,
+  header,
 }: FilterPopoverProps): ReactElement {
   const { t } = useTranslation(['workspace', 'common']);
   const count = activeFilterChips(filter).length;
@@ -44,6 +51,11 @@ export function FilterPopover({
     { dimension: 'videoFps', heading: t('grid.filter.fps'), values: presentValues('videoFps') },
     { dimension: 'videoBitrate', heading: t('grid.filter.bitrate'), values: presentValues('videoBitrate') },
     { dimension: 'metadataStatus', heading: t('grid.filter.metadata'), values: ['ready', 'incomplete'] },
+    {
+      dimension: 'scheduledStatus',
+      heading: t('grid.filter.schedule'),
+      values: ['scheduled', 'unscheduled'],
+    },
   ];
 
   function presentValues(dimension: FilterDimension): string[] {
@@ -64,19 +76,22 @@ export function FilterPopover({
     <Popover
       label={t('grid.filters')}
       align="end"
-      className="w-80"
+      className="max-h-(--radix-popper-available-height) w-80 overflow-y-auto"
       trigger={
-        <IconButton label={t('grid.filters')} className="relative">
-          <Funnel />
-          {count > 0 && (
-            <span className="absolute end-0 top-0 min-w-3.5 rounded-full bg-primary px-1 text-2xs text-primary-foreground">
-              {count}
-            </span>
-          )}
-        </IconButton>
+        trigger ?? (
+          <IconButton label={t('grid.filters')} className="relative">
+            <Funnel />
+            {count > 0 && (
+              <span className="absolute end-0 top-0 min-w-3.5 rounded-full bg-primary px-1 text-2xs text-primary-foreground">
+                {count}
+              </span>
+            )}
+          </IconButton>
+        )
       }
     >
       <div className="flex flex-col gap-3">
+        {header}
         {sections
           .filter(({ values }) => values.length > 0)
           .map(({ dimension, heading, values }) => (
@@ -86,7 +101,7 @@ export function FilterPopover({
                 {values.map((value) => (
                   <FilterChip
                     key={value}
-                    label={FIXED_LABELS.has(dimension) ? t(`grid.filter.${value}`) : value}
+                    label={FIXED_LABELS.has(dimension) ? filterChipLabel({ dimension, value }, t) : value}
                     {...chipOf(dimension, value)}
                   />
                 ))}
@@ -126,7 +141,11 @@ export function FilterPopover({
 }
 
 /** Their values are words; those of the others are measures that read the same in every language. */
-const FIXED_LABELS: ReadonlySet<FilterDimension> = new Set(['mediaTypes', 'metadataStatus']);
+const FIXED_LABELS: ReadonlySet<FilterDimension> = new Set([
+  'mediaTypes',
+  'metadataStatus',
+  'scheduledStatus',
+]);
 
 export interface FilterChipProps {
   label: string;
@@ -139,7 +158,14 @@ export interface FilterChipProps {
   onClick: () => void;
 }
 
-function FilterChip({ label, title, status, active, disabled, onClick }: FilterChipProps): ReactElement {
+export function FilterChip({
+  label,
+  title,
+  status,
+  active,
+  disabled,
+  onClick,
+}: FilterChipProps): ReactElement {
   return (
     <button
       type="button"
@@ -149,7 +175,7 @@ function FilterChip({ label, title, status, active, disabled, onClick }: FilterC
       disabled={disabled}
       onClick={onClick}
       className={cn(
-        'h-6 rounded-full border text-sm whitespace-nowrap tabular-nums disabled:opacity-40',
+        'filter-chip h-6 rounded-full border text-sm whitespace-nowrap tabular-nums disabled:opacity-40',
         status ? `status-text status-${status}` : 'px-2.5',
         !active && 'bg-secondary enabled:hover:bg-accent',
         active &&

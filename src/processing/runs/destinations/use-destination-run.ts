@@ -42,3 +42,10 @@ export function useHiddenFtpDestinations(destinations: readonly DestinationView[
     goingRunId(state, id) !== undefined || destinations.some((one) => one.id === id && one.running);
   return { visibility: visibilityEntries(ids, hidden, isRunning), toggle };
 }
+
+export function useIsAnyFtpRunning(destinations: readonly DestinationView[]): boolean {
+  const { store } = destinationRunsOf(useQueryClient());
+  return useSyncExternalStore(store.subscribe, () =>
+    destinations.some(({ id }) => goingRunId(store.get(), id) !== undefined),
+  );
+}

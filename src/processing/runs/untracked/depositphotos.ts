@@ -20,12 +20,20 @@ export const DEPOSITPHOTOS_RUN_CONFIG: UploadApplyRunConfig = {
   formatProgress: formatDepositphotosProgress,
   formatSummary: formatDepositphotosSummary,
   formatError: formatDepositphotosError,
-  // The window may open behind this one.
-  onMessage(t, { code }, previous) {
-    if (code === 'loginNeeded' && previous?.code !== code)
-      notify.warning(t('operate:depositphotos.loginToast'));
-  },
+  onMessage: toastLoginNeeded,
 };
+
+/** Long enough for a replay of the run to show that the login is over. */
+const LOGIN_TOAST_DELAY_MS = 300;
+let loginToast: ReturnType<typeof setTimeout> | undefined;
+
+/** The login window may open behind this one. */
+function toastLoginNeeded(t: Translate, { code }: MessageEvent, previous?: MessageEvent): void {
+  if (code === previous?.code) return;
+  clearTimeout(loginToast);
+  if (code !== 'loginNeeded') return;
+  loginToast = setTimeout(() => notify.warning(t('operate:depositphotos.loginToast')), LOGIN_TOAST_DELAY_MS);
+}
 
 function usesDepositphotosWebsiteUpload(settings: SettingsMap): boolean {
   return resolveDepositphotosUploadMethod(settings[DEPOSITPHOTOS_UPLOAD_METHOD_KEY]) === 'portal';

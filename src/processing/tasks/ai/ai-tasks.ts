@@ -1,4 +1,6 @@
+import { t } from 'i18next';
 import type { BatchProgress } from '../../../../common/ai/batch';
+import { preflightFailureText, readableAiError } from '../../../lib/ai/messages';
 import { fileNameOf } from '../../../lib/files/paths';
 import {
   fetchAiBatchStatus,
@@ -19,7 +21,6 @@ import {
   tellObservers,
   updateTask,
 } from '../task-store';
-import { preflightFailureText } from './messages';
 import {
   type AiRunFailures,
   noFailures,
@@ -170,20 +171,13 @@ function applyEvent(batch: Batch, event: BatchProgress): void {
       completeFile(batch, event);
       break;
     case 'error':
-      recordFailure(recordOf(task), path, code);
-      updateTask(task.id, ({ logs }) => ({
-        logs: appendTaskLog(logs, `✗ ${fileNameOf(path)}: ${event.error || 'failed'}`),
-      }));
+      if (path) failFile(task, event);
+      else failBatch(batch, event.error || 'Batch failed');
       break;
     case 'preflight_failed': {
       log(`SSE preflight_failed${how} — code=${code}`);
       batch.stoppedEarly = isFollowed;
-      const error = preflightFailureText(code, event.detail, event.error);
-      updateTask(task.id, ({ logs }) => ({
-        status: 'error',
-        error,
-        logs: appendTaskLog(logs, `✗ ${error}`),
-      }));
+      showFailure(task, preflightFailureText(code, event.detail, event.error));
       break;
     }
     case 'batch_aborted': {
@@ -193,11 +187,34 @@ function applyEvent(batch: Batch, event: BatchProgress): void {
       batch.stoppedEarly = true;
       const unfinished = fullPathsOf(task).filter((file) => !batch.completed.has(file));
       recordUnprocessed(record, unfinished);
+      showFailure(task, t('ai:runSummary.headlineStopped'));
       break;
     }
     case 'batch_done':
       if (!isFollowed) log(`SSE batch_done — ${batch.completed.size}/${batch.total} files`);
   }
+}
+
+function failFile(task: ProcessingTask, { currentFile: path, code, error }: BatchProgress): void {
+  recordFailure(recordOf(task), path, code);
+  const line = `✗ ${fileNameOf(path)}: ${readableAiError(error || 'failed')}`;
+  updateTask(task.id, ({ logs }) => ({ logs: appendTaskLog(logs, line) }));
+}
+
+/** The batch itself has failed, as when none of its servers answers. The rest of its group would fare no better. */
+function failBatch(batch: Batch, error: string): void {
+  const { task, completed } = batch;
+  const record = recordOf(task);
+  const unfinished = fullPathsOf(task).filter((file) => !completed.has(file));
+  // Files that failed on the way have no code, and would count as beyond help.
+  for (const file of unfinished) if (!record.failures.get(file)?.code) record.failures.delete(file);
+  recordUnprocessed(record, unfinished);
+  batch.stoppedEarly = true;
+  showFailure(task, error);
+}
+
+function showFailure(task: ProcessingTask, error: string): void {
+  updateTask(task.id, ({ logs }) => ({ status: 'error', error, logs: appendTaskLog(logs, `✗ ${error}`) }));
 }
 
 function completeFile(batch: Batch, { currentFile: path, result, metadataComplete }: BatchProgress): void {

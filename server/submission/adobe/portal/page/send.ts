@@ -39,7 +39,7 @@ export async function isSubmitDisabled(button: ElementHandle): Promise<boolean> 
 }
 
 /** A dialog with only one of its two boxes is not the one that we know, and is left alone. */
-export async function handleTermsDialog(page: Page): Promise<void> {
+export async function handleTermsDialog(page: Page, signal?: AbortSignal): Promise<void> {
   const boxes = [await page.$(SEL.tcReviewed), await page.$(SEL.tcUnderstand)].filter((box) => box !== null);
   if (boxes.length < 2) return;
   for (const box of boxes) {
@@ -47,9 +47,9 @@ export async function handleTermsDialog(page: Page): Promise<void> {
     await sleep(500);
   }
   log('Accepted terms and conditions');
-  await sleep(1000);
+  await pause(1000, signal);
   await clickIfExists(page, SEL.continueModeration, 'Continue');
-  await sleep(3000);
+  await pause(3000, signal);
 }
 
 export async function sendForModeration(
@@ -62,7 +62,7 @@ export async function sendForModeration(
   await jsClickHandle(page, submitButton);
   await pause(3000, signal);
   step('submit', 'Handling T&C…');
-  await handleTermsDialog(page);
+  await handleTermsDialog(page, signal);
   step('captcha', 'Checking CAPTCHA…');
   if (await waitForCaptchaSolved(page, (line) => step('captcha', line), signal, emit)) log('CAPTCHA solved');
 

@@ -10,6 +10,7 @@ import { isLoginPage } from '../../../browser/login-page';
 import { safeReload } from '../../../browser/navigation';
 import type { BatchSubmitResult, PageUpload } from '../batch-result';
 import { dedupeByOriginalName, listedUnder } from '../names';
+import { buildRecordedIdMap } from '../review-match';
 import { ADOBE_LOGIN_ERRORS } from '../session/login';
 import { ADOBE_PAGE_SHELL_SELECTOR } from '../urls';
 import { confirmSent, reconcile } from './after-send';
@@ -121,6 +122,8 @@ async function submitGroup(chunk: Chunk, candidates: PageUpload[]): Promise<bool
     await chunk.giveUp(names, ADOBE_SUBMIT_DISABLED_MESSAGE);
     throw new ChunkEnd(ADOBE_SUBMIT_DISABLED_MESSAGE);
   }
+  throwIfStopped(signal);
+  chunk.onSending?.(buildRecordedIdMap(names, ids));
   await sendForModeration(page, button, chunk);
   await confirmSent(chunk, names, ids);
   return true;

@@ -3,6 +3,7 @@ import { ADOBE_LIMIT_MESSAGE, ADOBE_PAYMENT_MESSAGE } from '../../../../../commo
 import { sleep } from '../../../../lib/waits';
 import { listNames } from '../../../core/run-voice';
 import type { AdobeApiFile, BatchInfo } from '../../portal/batch-info';
+import type { BatchReporters } from '../../portal/batch-result';
 import { resolveAdobeContentTypeFlags } from '../../portal/content-flags';
 import { buildContentSubmitUrl, buildIndexationSaveUrl } from '../../portal/requests/addresses';
 import type { WriteStation } from '../../portal/requests/answers';
@@ -43,6 +44,7 @@ interface FlowOptions {
   batch: Pick<BatchInfo, 'contentType' | 'hasVideo' | 'illustration'>;
   signal?: AbortSignal;
   onStep?(message: string): void;
+  onSending?: BatchReporters['onSending'];
 }
 
 type Flow = FlowOptions & FlowContext;
@@ -153,6 +155,8 @@ async function verify(flow: Flow, saved: IdentifiedFile[]): Promise<IdentifiedFi
 }
 
 async function submit(flow: Flow, files: IdentifiedFile[]): Promise<Ending> {
+  if (flow.signal?.aborted) return { kind: 'aborted' };
+  flow.onSending?.(new Map(files.map(({ deliveredName, id }) => [deliveredName, String(id)])));
   const outcome = await runAdobeWriteStation({
     exec: flow.exec,
     url: buildContentSubmitUrl(),

@@ -7,13 +7,15 @@ export const DEPOSITPHOTOS_PORTAL_CONCURRENCY = 20;
 export const DEPOSITPHOTOS_PORTAL_MAX_CONSECUTIVE_FAILURES = 3;
 export const PORTAL_MAX_BYTES = { photo: 2 ** 29, video: 2 ** 32 };
 
-const TIMEOUT_BASE_MS = 120_000;
-const TIMEOUT_MAX_MS = 3 * 60 * 60_000;
+const DEPOSITPHOTOS_PORTAL_TIMEOUT_BASE_MS = 120_000;
+const DEPOSITPHOTOS_PORTAL_TIMEOUT_MAX_MS = 3 * 60 * 60_000;
 /** 2.5 Mbit/s: the slowest link that is reckoned with, shared by all uploads in flight. */
-const FLOOR_BYTES_PER_SEC = 312_500;
+const DEPOSITPHOTOS_PORTAL_FLOOR_BYTES_PER_SEC = 312_500;
 /** What that link carries before the longest deadline. */
 export const DEPOSITPHOTOS_PORTAL_BUDGET_BYTES =
-  (FLOOR_BYTES_PER_SEC * (TIMEOUT_MAX_MS - TIMEOUT_BASE_MS)) / 1000;
+  (DEPOSITPHOTOS_PORTAL_FLOOR_BYTES_PER_SEC *
+    (DEPOSITPHOTOS_PORTAL_TIMEOUT_MAX_MS - DEPOSITPHOTOS_PORTAL_TIMEOUT_BASE_MS)) /
+  1000;
 
 /** After these the request has left, so that an item may exist after all. */
 export type PostedCause = 'rejected' | 'unreachable' | 'timeout';
@@ -82,8 +84,8 @@ function portalUploadShare(size: number): number {
 }
 
 export function portalUploadTimeoutMs(size: number): number {
-  const seconds = Math.ceil((portalUploadShare(size) * size) / FLOOR_BYTES_PER_SEC);
-  return Math.min(TIMEOUT_MAX_MS, TIMEOUT_BASE_MS + seconds * 1000);
+  const seconds = Math.ceil((portalUploadShare(size) * size) / DEPOSITPHOTOS_PORTAL_FLOOR_BYTES_PER_SEC);
+  return Math.min(DEPOSITPHOTOS_PORTAL_TIMEOUT_MAX_MS, DEPOSITPHOTOS_PORTAL_TIMEOUT_BASE_MS + seconds * 1000);
 }
 
 /** The status never decides: when it makes no item, the endpoint answers 200 without a body. */

@@ -2,6 +2,7 @@ import { Check, CircleDashed, X } from 'lucide-react';
 import type { ReactElement, ReactNode } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { ConnectionStage } from '../../../../../common/ai/readiness';
+import { readableAiError } from '../../../../lib/ai/messages';
 import type { ConnectionTest } from '../../../../lib/ai/providers/connection-test';
 import { Button } from '../../../ui/button';
 import { cn } from '../../../ui/cn';
@@ -30,12 +31,14 @@ export function TestConnectionRow({
           {t('provider.testConnection')}
         </Button>
         <div role="status" className="min-w-0 self-center">
-          {result && <Verdict status={result.ok ? 'pass' : 'fail'}>{result.message}</Verdict>}
+          {result && (
+            <Verdict status={result.ok ? 'pass' : 'fail'}>{readableAiError(result.message)}</Verdict>
+          )}
         </div>
       </div>
       {result?.endpoints?.map(({ url, ok, error }) => (
         <Verdict key={url} status={ok ? 'pass' : 'fail'}>
-          {!ok && error ? `${url} — ${error}` : url}
+          {!ok && error ? `${url} — ${readableAiError(error)}` : url}
         </Verdict>
       ))}
     </div>
@@ -60,7 +63,7 @@ export function StageFailureDetail({
   if (stage?.status !== 'fail') return null;
   return (
     <>
-      <Note tone="error">{stage.detail || t('provider.stageFailed')}</Note>
+      <Note tone="error">{readableAiError(stage.detail || t('provider.stageFailed'))}</Note>
       {docsUrl && (
         <a href={docsUrl} target="_blank" rel="noopener noreferrer" className="self-start text-xs">
           {t('provider.viewAvailableModels')}

@@ -91,7 +91,7 @@ function FolderHintsPanel({
   );
 }
 
-function SaveMark({ status }: { status: FolderHints['saveStatus'] }): ReactElement | null {
+export function SaveMark({ status }: { status: FolderHints['saveStatus'] }): ReactElement | null {
   const { t } = useTranslation('workspace');
   if (status === 'saving') return <Spinner />;
   if (status === 'saved') return <Check size={14} className="flex-none text-success" aria-hidden />;
@@ -105,7 +105,7 @@ function SaveMark({ status }: { status: FolderHints['saveStatus'] }): ReactEleme
 }
 
 /** Without the stored values there is nothing to edit: saving would wipe them out. */
-function NoHints({ hints }: { hints: FolderHints }): ReactElement {
+export function NoHints({ hints }: { hints: FolderHints }): ReactElement {
   const { t } = useTranslation('common');
   if (!hints.error) {
     return (
@@ -136,7 +136,7 @@ interface HintFieldsProps {
   selectedFilePath: string | null;
 }
 
-function HintFields({ hints, values, selectedFilePath }: HintFieldsProps): ReactElement {
+export function HintFields({ hints, values, selectedFilePath }: HintFieldsProps): ReactElement {
   const { t } = useTranslation('workspace');
   const category = (key: 'category' | 'category2') => (
     <Select

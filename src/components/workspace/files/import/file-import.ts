@@ -1,7 +1,7 @@
 import { useQueryClient } from '@tanstack/react-query';
 import { type ChangeEvent, type RefObject, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
-import { LIBRARY_VIDEO_EXTENSIONS } from '../../../../../common/library/media-types';
+import { LIBRARY_EXTENSIONS, LIBRARY_VIDEO_EXTENSIONS } from '../../../../../common/library/media-types';
 import type { FileImportResult } from '../../../../../common/library/records';
 import { describeServerError, fetchJson } from '../../../../lib/client/api';
 import { getClientLogger } from '../../../../lib/client/client-log';
@@ -10,6 +10,7 @@ import { fileNameOf } from '../../../../lib/files/paths';
 import { settingOrDefault, useSettings } from '../../../../lib/settings/settings';
 import { desktopApi } from '../../../../lib/shell/desktop';
 import { writeStored } from '../../../../lib/shell/page-storage';
+import { isTouchDevice } from '../../../../lib/shell/service-worker';
 import { notify } from '../../../../lib/shell/toast';
 import { PICKER_RECOVERY_KEY, takeInterruptedPick } from '../../state/interrupted-pick';
 import { screen } from '../../state/screen-state';
@@ -58,7 +59,8 @@ export function useFileImport(): FileImport {
   };
 
   const upload = async (files: readonly File[], destination: string, action?: DuplicateAction) => {
-    await uploadFiles(files, destination, action, setEntries);
+    // On a mobile line a request that breaks off should cost one file.
+    await uploadFiles(files, destination, action, setEntries, isTouchDevice() ? 1 : undefined);
     refreshListings(destination);
   };
 
@@ -110,6 +112,8 @@ export function useFileImport(): FileImport {
   };
 
   const pickFilesForImport = async (folder: string) => {
+    // Its own picker offers the camera roll.
+    if (isTouchDevice()) return openPickerInput(folder);
     // The browser sits on the server's machine: the files need no upload.
     if (isLocalBrowser()) return importLocalPaths(folder);
     const picked = await pickInWindow(folder);
@@ -138,7 +142,11 @@ export function useFileImport(): FileImport {
       },
       onCancel: () => setPending(null),
     },
-    pickerInput: { ref: pickerInput, accept: PICKER_INPUT_ACCEPT, onChange: onPickerChange },
+    pickerInput: {
+      ref: pickerInput,
+      accept: isTouchDevice() ? MEDIA_PICKER_ACCEPT : PICKER_INPUT_ACCEPT,
+      onChange: onPickerChange,
+    },
   };
 }
 
@@ -170,7 +178,10 @@ function isLocalBrowser(): boolean {
 // Some systems throw the page away while a picker is open; the next start reads where the files were to go.
 
 function rememberPick(folder: string): void {
-  writeStored(PICKER_RECOVERY_KEY, JSON.stringify({ folder, ts: Date.now() }));
+  writeStored(
+    PICKER_RECOVERY_KEY,
+    JSON.stringify({ folder, ts: Date.now(), files: [...screen.get().selection] }),
+  );
 }
 
 function forgetPick(): void {
@@ -182,6 +193,14 @@ const PICTURE_FORMATS = ['.jpg', '.jpeg', '.png', '.gif', '.webp', '.heic', '.he
 /** By itself the picker takes for videos only those that the browser can play. */
 const VIDEO_FORMATS = [...LIBRARY_VIDEO_EXTENSIONS];
 const PICKER_INPUT_ACCEPT = ['image/*', 'video/*', ...CAMERA_FORMATS, ...VIDEO_FORMATS].join(',');
+/** Only what the library lists: a phone that is not offered its own format hands over a JPEG. */
+const MEDIA_PICKER_ACCEPT = [
+  'image/jpeg',
+  'image/png',
+  'video/mp4',
+  'video/quicktime',
+  ...LIBRARY_EXTENSIONS,
+].join(',');
 
 interface FilePickerWindow {
   showOpenFilePicker?: (options: {

@@ -21,12 +21,13 @@ export async function uploadFiles(
   destination: string,
   duplicateAction: DuplicateAction | undefined,
   onProgress: (entries: UploadProgressEntry[]) => void,
+  filesARequest = MAX_FILES_A_REQUEST,
 ): Promise<void> {
   let entries = startedEntries(files.map(({ name }) => name));
   onProgress(entries);
 
-  for (let from = 0; from < files.length; from += MAX_FILES_A_REQUEST) {
-    const part = files.slice(from, from + MAX_FILES_A_REQUEST);
+  for (let from = 0; from < files.length; from += filesARequest) {
+    const part = files.slice(from, from + filesARequest);
     const update = (change: (entry: UploadProgressEntry) => UploadProgressEntry) => {
       entries = entries.map((entry, at) => (at >= from && at < from + part.length ? change(entry) : entry));
       onProgress(entries);

@@ -1,7 +1,9 @@
 import type { ReactElement } from 'react';
+import type { TrackedAgency } from '../../../../../common/agencies/agencies';
 import { isDurationOutOfRange } from '../../../../../common/agencies/video-duration';
 import { formatDuration } from '../../../../lib/text/format';
 import type { Translate } from '../../../../lib/text/i18n';
+import { ScheduleClockBadge } from '../../../schedule/ScheduleClockBadge';
 import { AgencyStatusBadges } from '../../../statuses/AgencyStatusBadges';
 import { cn } from '../../../ui/cn';
 import { type FlagColors, type GridFile, mediaBadgeInfo } from '../grid-file';
@@ -19,6 +21,7 @@ export interface TileLook {
   pictureSize?: number;
   /** How many letters of a name have room under the picture. */
   nameLength: number;
+  isAgencyEnabled?: (agency: TrackedAgency) => boolean;
   /** Shared too: a subscription to the language for each mark of each tile would slow scrolling down. */
   t: Translate;
 }
@@ -37,13 +40,21 @@ export interface TileMarksProps {
  */
 export function TileMarks({ file, look }: TileMarksProps): ReactElement {
   const { label, color } = mediaBadgeInfo(file, look.typeBadgeLabel, look.typeBadgeColor, look.flagColors);
+  const state = file.processingState ? (
+    <ProcessingBadge state={file.processingState} variant="tile" t={look.t} />
+  ) : (
+    <ReadinessMark file={file} look={look} />
+  );
   return (
     <>
       <AgencyStatusBadges file={file} size={look.nameLength < SMALL_TILE_LETTERS ? 'sm' : 'md'} t={look.t} />
-      {file.processingState ? (
-        <ProcessingBadge state={file.processingState} variant="tile" t={look.t} />
+      {file.scheduled ? (
+        <span className="flex items-start self-start justify-self-end">
+          <ScheduleClockBadge file={file} isAgencyEnabled={look.isAgencyEnabled} t={look.t} />
+          {state}
+        </span>
       ) : (
-        <ReadinessMark file={file} look={look} />
+        state
       )}
       <span className="tile-mark tile-mark-type" style={{ background: color }}>
         {label}

@@ -3,12 +3,15 @@ import { useTranslation } from 'react-i18next';
 import type { StatusMarkRequest } from '../../../../lib/agencies/statuses/status-marks';
 import type { UploadMarkRequest } from '../../../../lib/agencies/upload-targets';
 import { copyText, openInSystem } from '../../../../lib/files/files';
+import { fileNameOf } from '../../../../lib/files/paths';
 import {
   CONTENT_TYPE_GROUPS,
   type ContentTypeColors,
   type FolderTypeSlug,
   getWorkspaceGroup,
 } from '../../../../lib/folders/folder-types';
+import { requestStatusRefresh } from '../../../../processing/approvals/status-refresh';
+import { StatusRefreshMenuItem } from '../../../operate/approvals/StatusRefresh';
 import { MsStatusSubmenu } from '../../../statuses/StatusMarks';
 import { AutoSubmitMenu } from '../../../submit/SubmitMenus';
 import { MenuItem, MenuSeparator, MenuSub } from '../../../ui/menu';
@@ -76,6 +79,12 @@ export function FolderMenu({ row, colors, operations }: FolderMenuProps): ReactE
       <MsStatusSubmenu
         label={t('contextMenu.msStatus')}
         listsAll={isRoot}
+        refreshItem={(agency) => (
+          <StatusRefreshMenuItem
+            agency={agency}
+            onSelect={() => void requestStatusRefresh(agency, { folder: path }, fileNameOf(path))}
+          />
+        )}
         onStatusMark={(request) => operations.onStatusMark(path, request)}
         onUploadMark={(request) => operations.onUploadMark(path, request)}
       />

@@ -1,0 +1,115 @@
+/* The two pages on which Adobe Stock shows earnings. Each reader leads the page there itself. */
+import type { Page } from 'puppeteer-core';
+import type { EarningsHistoryInput, LiveEarningsInput } from '../../../../../common/reports/earnings';
+import { sleep } from '../../../../lib/waits';
+import { safeGoto } from '../../../browser/navigation';
+import {
+  type EarningsScrapeResult,
+  parseDollarAmount,
+  parseWholeNumber,
+  SignedOut,
+  scrape,
+} from '../../../checks/earnings/scrape-result';
+import type { DomParent } from '../../portal/page/dom';
+import { PORTAL_URLS } from '../../portal/urls';
+import {
+  assertBackfillSane,
+  buildInsightsUrl,
+  type FetchMode,
+  parseAdobeInsightsTable,
+  type ShownRow,
+} from './insights-table';
+
+declare const document: DomParent;
+declare const HTMLSelectElement: { prototype: object };
+
+export const TABLE_READY = { waitForSelector: 'table[data-t="insights-earnings-table"]', timeout: 15_000 };
+export const DASHBOARD_READY = { waitForSelector: '.stats-earnings', timeout: 15_000 };
+
+const LOGIN_REQUIRED = 'Adobe login required';
+const SETTLE_MS = 500;
+const LIFETIME_SWITCH_MS = 3000;
+const TIME_FRAME_LIST = 'select[name="timeFrameSelect"]';
+
+export function scrapeAdobeEarningsInsights(
+  page: Page,
+  mode: FetchMode,
+  since?: string,
+): Promise<EarningsScrapeResult<EarningsHistoryInput[]>> {
+  return scrape(page, LOGIN_REQUIRED, async (assertSignedIn) => {
+    await safeGoto(page, buildInsightsUrl(mode, since), TABLE_READY);
+    await sleep(SETTLE_MS);
+    assertSignedIn();
+    const rows = parseAdobeInsightsTable(await page.evaluate(readRows, TABLE_READY.waitForSelector));
+    if (mode === 'backfill') assertBackfillSane(rows, await lifetimeTotal(page));
+    return rows.map(({ period, amount }) => ({
+      agency: 'adobe',
+      period,
+      amount,
+      downloads: 0,
+      paymentDate: null,
+      status: 'paid',
+      rawData: JSON.stringify({ source: 'insights', mode, period, amount }),
+    }));
+  });
+}
+
+export function scrapeAdobeLiveEarnings(page: Page): Promise<EarningsScrapeResult<LiveEarningsInput>> {
+  return scrape(page, LOGIN_REQUIRED, async (assertSignedIn) => {
+    if (!page.url().includes('/portfolio')) {
+      await safeGoto(page, PORTAL_URLS.portfolio, DASHBOARD_READY);
+      await sleep(SETTLE_MS);
+    }
+    // The dashboard opens on this year.
+    await page.evaluate(chooseLifetime, TIME_FRAME_LIST);
+    await sleep(LIFETIME_SWITCH_MS);
+    assertSignedIn();
+    const shown = await page.evaluate(readDashboard, TIME_FRAME_LIST);
+    const totalEarnings = parseDollarAmount(shown.earnings);
+    // A dashboard that has not been drawn is not one that says $0.
+    if (totalEarnings === null) throw new Error('Adobe dashboard figures not found');
+    return {
+      agency: 'adobe',
+      totalEarnings,
+      availableEarnings: parseDollarAmount(shown.available) ?? 0,
+      totalDownloads: parseWholeNumber(shown.downloads) ?? 0,
+      periodEarnings: 0,
+      periodLabel: shown.timeFrame ?? 'Lifetime',
+    };
+  });
+}
+
+async function lifetimeTotal(page: Page): Promise<number> {
+  const live = await scrapeAdobeLiveEarnings(page);
+  if (live.success) return live.data.totalEarnings ?? 0;
+  const failure = `backfill sanity: unable to read lifetime earnings (${live.error || 'unknown'})`;
+  throw live.needsAuth ? new SignedOut(failure) : new Error(failure);
+}
+
+function readRows(table: string): ShownRow[] {
+  return Array.from(document.querySelectorAll(`${table} tbody tr`), (row) => {
+    const date = row.querySelector('td.table__column-date span[aria-label]');
+    return {
+      ariaLabel: date?.getAttribute('aria-label') ?? '',
+      dateText: date?.textContent ?? '',
+      amountText: [...row.querySelectorAll('td')][1]?.textContent ?? '',
+    };
+  });
+}
+
+/** Through the browser's own setter, or the page's script does not take it for the user's choice. */
+function chooseLifetime(selector: string): void {
+  const list = document.querySelector(selector);
+  if (!list) return;
+  Object.getOwnPropertyDescriptor(HTMLSelectElement.prototype, 'value')?.set?.call(list, 'total');
+  for (const type of ['input', 'change']) list.dispatchEvent(new Event(type, { bubbles: true }));
+}
+
+function readDashboard(list: string) {
+  return {
+    earnings: document.querySelector('.stats-earnings')?.textContent,
+    available: document.querySelector('.available-earnings')?.textContent,
+    downloads: document.querySelector('.stats-downloads')?.textContent,
+    timeFrame: document.querySelector(list)?.selectedOptions[0]?.textContent.trim(),
+  };
+}

@@ -1,0 +1,150 @@
+/*
+ * Between a submit and its confirmation a stop, a lost session or the end of the program can come. So each file is
+ * stored as "uploaded", with its id, before the submit leaves, and the portal is asked about that id before the
+ * file may go out again.
+ */
+import { errorText } from '../../../lib/error-text';
+import { sleep, within } from '../../../lib/waits';
+import {
+  adobeStoreRead,
+  clearStatus,
+  commitBatch,
+  setFileIds,
+  setStatus,
+} from '../../../services/status-controller';
+import { recordChunk } from '../../core/chunk-record';
+import { countOf, emitBrowser, emitFile, listNames } from '../../core/run-voice';
+import { recordAccepted } from '../../core/same-name/portal-session-memory';
+import type { MatchResult } from '../portal/batch-result';
+import { classifyAdobeHistory, fetchAdobeContentHistories } from '../readers/content-history';
+import { type AdobeRun, log, type PlannedChunk } from './context';
+
+const UNCONFIRMED = 'uploaded';
+const LOOKUP_CONCURRENCY = 4;
+const LOOKUP_MS = 120_000;
+/** A submit that was under way at the stop may still be carried out. */
+const READ_BACK_LOOKS = 3;
+const READ_BACK_PAUSE_MS = 2000;
+
+export const SEND_UNCONFIRMED_MESSAGE =
+  'An earlier run sent this file for review, and Adobe does not say what became of it. It was not sent again: try later, or check on Adobe and clear its status.';
+
+export interface OpenSend {
+  name: string;
+  path: string;
+  id: string;
+}
+
+type Fate = 'taken' | 'pending' | 'gone' | 'unknown';
+
+export function noteSends(sends: readonly OpenSend[]): void {
+  if (sends.length === 0) return;
+  setStatus('adobe', pathsOf(sends), UNCONFIRMED);
+  setFileIds('adobe', idEntriesOf(sends));
+}
+
+/** For copies that the portal no longer has. */
+export function withdrawSends(sends: readonly OpenSend[]): void {
+  if (sends.length > 0) clearStatus('adobe', pathsOf(sends));
+}
+
+/** After a stop: those of the sends that the portal has taken. */
+export async function readBack(run: AdobeRun, sends: readonly OpenSend[]): Promise<MatchResult> {
+  const fileIdMap = new Map<string, string>();
+  let open = sends;
+  for (let look = 0; look < READ_BACK_LOOKS && open.length > 0; look++) {
+    if (look > 0 && (await sleep(READ_BACK_PAUSE_MS, run.session.gone)) === 'stopped') break;
+    const fates = await askFates(run, open);
+    for (const { name, id } of fates.taken) fileIdMap.set(name, id);
+    open = [...fates.pending, ...fates.unknown];
+  }
+  return { filenames: [...fileIdMap.keys()], fileIdMap, imagesSubmitted: fileIdMap.size };
+}
+
+/** The plan without the files that an earlier run got into review, or may have. Null after a stop. */
+export async function settleEarlierSends(
+  run: AdobeRun,
+  plan: readonly PlannedChunk[],
+  force: boolean,
+): Promise<PlannedChunk[] | null> {
+  const metas = plan.flatMap((chunk) => chunk.metas);
+  const stored = adobeStoreRead.getStatusForFiles(metas.map(({ absPath }) => absPath));
+  const sends = metas.flatMap(({ file: name, absPath: path }) => {
+    const row = stored.get(path);
+    return row?.status === UNCONFIRMED && row.fileId ? { name, path, id: row.fileId } : [];
+  });
+  if (sends.length === 0) return [...plan];
+
+  emitBrowser(run.emit, `Asking Adobe about ${countOf(sends.length)} that an earlier run sent…`);
+  const { taken, gone, unknown } = await askFates(run, sends);
+  if (run.signal.aborted) return null;
+  recordTaken(run, taken);
+  if (!run.dryRun) withdrawSends(gone);
+  if (force) return [...plan];
+
+  for (const { name } of taken) emitFile(run.emit, name, 'skipped', { error: 'Already submitted' });
+  run.summary.totalFiles -= taken.length;
+  run.summary.skipped += taken.length;
+  const [leftOut, held] = [new Set(pathsOf([...taken, ...unknown])), new Set(pathsOf(unknown))];
+  for (const chunk of plan) holdBack(run, chunk, held);
+  return plan
+    .map((chunk) => ({ ...chunk, metas: chunk.metas.filter(({ absPath }) => !leftOut.has(absPath)) }))
+    .filter((chunk) => chunk.metas.length > 0);
+}
+
+function recordTaken(run: AdobeRun, taken: readonly OpenSend[]): void {
+  if (taken.length === 0) return;
+  const names = listNames(taken.map(({ name }) => name));
+  emitBrowser(run.emit, `Adobe took ${countOf(taken.length)} in an earlier run: ${names}`);
+  recordAccepted('adobe', taken);
+  if (run.dryRun) return;
+  const filePaths = pathsOf(taken);
+  commitBatch({ agency: 'adobe', filePaths, status: 'submitted', fileIdEntries: idEntriesOf(taken) });
+  for (const path of filePaths) run.submittedBefore.add(path);
+}
+
+function holdBack(run: AdobeRun, { contentType, metas }: PlannedChunk, paths: ReadonlySet<string>): void {
+  const held = metas.filter(({ absPath }) => paths.has(absPath));
+  if (held.length === 0) return;
+  for (const { file } of held) emitFile(run.emit, file, 'error', { error: SEND_UNCONFIRMED_MESSAGE });
+  run.summary.failed += held.length;
+  recordChunk(run, {
+    batch_type: contentType,
+    file_count: held.length,
+    submitted: 0,
+    failed: held.length,
+    skipped: 0,
+    error: SEND_UNCONFIRMED_MESSAGE,
+    failed_files: held.map(({ absPath }) => absPath),
+    started_at: new Date().toISOString(),
+  });
+}
+
+/** By each file's own history, not by the review list, which a file leaves with its verdict. Never throws. */
+async function askFates({ session }: AdobeRun, sends: readonly OpenSend[]) {
+  const ids = sends.map(({ id }) => id);
+  const asking = fetchAdobeContentHistories(session.page, ids, LOOKUP_CONCURRENCY);
+  const waited = await within(LOOKUP_MS, asking, session.gone).catch((error: unknown) => {
+    log(`Could not ask about ${countOf(ids.length)} sent: ${errorText(error)}`);
+  });
+  const answers = waited?.outcome === 'done' ? waited.value : [];
+  const fates: Record<Fate, OpenSend[]> = { taken: [], pending: [], gone: [], unknown: [] };
+  for (const [place, send] of sends.entries()) fates[fateOf(answers[place])].push(send);
+  return fates;
+}
+
+function fateOf(answer?: Parameters<typeof classifyAdobeHistory>[0]): Fate {
+  if (!answer) return 'unknown';
+  const { kind } = classifyAdobeHistory(answer);
+  if (kind === 'inReview' || kind === 'approved' || kind === 'rejected') return 'taken';
+  if (kind === 'notSubmitted') return 'pending';
+  return kind === 'deleted' || answer.status === 404 ? 'gone' : 'unknown';
+}
+
+function pathsOf(sends: readonly OpenSend[]): string[] {
+  return sends.map(({ path }) => path);
+}
+
+function idEntriesOf(sends: readonly OpenSend[]) {
+  return sends.map(({ path, id }) => ({ filePath: path, fileId: id }));
+}

@@ -1,0 +1,106 @@
+/* Getty shows no live figures, only a statement for each month, about two months after it. */
+import type { Page } from 'puppeteer-core';
+import { type EarningsHistoryInput, monthOf } from '../../../../../common/reports/earnings';
+import { debugError } from '../../../../lib/logger/debug-log';
+import { getLogger } from '../../../../lib/logger/registry';
+import { pollUntil, sleep } from '../../../../lib/waits';
+import { type EarningsScrapeResult, scrape } from '../../../checks/earnings/scrape-result';
+import type { HistoryOptions } from '../../../core/earnings-source';
+import type { DomElement } from '../../portal/page/dom';
+
+declare const document: DomElement & { title: string; body: DomElement };
+
+export const STATEMENT_LIST = '#statementPeriod';
+
+const LIST_WAIT_MS = 15_000;
+const UPDATE_MS = 1500;
+const SLOW_UPDATE = { everyMs: 200, timeoutMs: 10_000 };
+
+const log = (line: string) => getLogger('getty').info(line, { op: 'earnings' });
+const logError = (line: string) => debugError('earnings-getty', line);
+
+/** The page must show the statements. A month that is not published yet is no failure. */
+export async function scrapeGettyStatementHistory(
+  page: Page,
+  { onlyPeriods = [] }: HistoryOptions = {},
+): Promise<EarningsScrapeResult<EarningsHistoryInput[]>> {
+  log(`Reading statements at ${addressOf(page)}`);
+  const result = await scrape(page, 'Getty login required', async () => {
+    const published = await readMonthOptions(page);
+    const months = published.filter(
+      ({ value }) => onlyPeriods.length === 0 || onlyPeriods.includes(monthOf(value)),
+    );
+    log(`Reading ${months.length} of ${published.length} months`);
+
+    const rows: EarningsHistoryInput[] = [];
+    for (const { value, label } of months) {
+      const { amount, paymentDate } = extractGettyStatementFromInnerText(await showStatement(page, value));
+      log(`${label}: $${amount}, payment date ${paymentDate ?? 'none'}`);
+      rows.push({
+        agency: 'getty',
+        period: value,
+        amount,
+        downloads: 0,
+        paymentDate,
+        status: amount > 0 ? 'paid' : 'no_payout',
+        rawData: JSON.stringify({ amount, paymentDate, month: label }),
+      });
+    }
+    const paid = rows.filter(({ status }) => status === 'paid');
+    const total = paid.reduce((sum, { amount }) => sum + amount, 0);
+    log(`Done: ${rows.length} months, ${paid.length} paid, total $${total.toFixed(2)}`);
+    return rows;
+  });
+  if (!result.success) logError(`Scrape failed: ${result.error}`);
+  return result;
+}
+
+/** The date must have its full form, or the label after an empty slot would be taken for it. */
+export function extractGettyStatementFromInnerText(text: string): {
+  amount: number;
+  paymentDate: string | null;
+} {
+  const figure = text.match(/Payment amount[^$]*\$\s*([\d,.]+)/i)?.[1] ?? '';
+  const date = text.match(/Payment date[\s\S]*?([A-Z][a-z]+day,\s*[A-Z][a-z]+\s+\d{1,2},\s*\d{4})/)?.[1];
+  return { amount: Number.parseFloat(figure.replaceAll(',', '')) || 0, paymentDate: date ?? null };
+}
+
+async function readMonthOptions(page: Page): Promise<{ value: string; label: string }[]> {
+  const list = await page.waitForSelector(STATEMENT_LIST, { timeout: LIST_WAIT_MS }).catch(() => null);
+  if (!list) throw new Error(`Dropdown not found. Page: ${await describePage(page)}`);
+  const options = await list.$$eval('option', (all) =>
+    all.map(({ value, text }) => ({ value, label: text.trim() })),
+  );
+  const months = options.filter(({ label }) => /^[A-Z][a-z]+ \d{4}$/.test(label));
+  if (months.length > 0) return months;
+  logError('Dropdown exists but has no valid month options');
+  throw new Error('No month options in #statementPeriod dropdown');
+}
+
+/**
+ * Nothing says that the statement has arrived but its text. One that never changes is the month that was shown
+ * already, or has the same figures as the one before.
+ */
+async function showStatement(page: Page, period: string): Promise<string> {
+  const readText = () => page.evaluate(() => document.body.textContent);
+  const before = await readText();
+  await page.select(STATEMENT_LIST, period);
+  await sleep(UPDATE_MS);
+  await pollUntil(async () => (await readText()) !== before, SLOW_UPDATE);
+  return readText();
+}
+
+/** Logs what stands there in place of the statements. */
+async function describePage(page: Page): Promise<string> {
+  const { title, text, lists } = await page.evaluate(() => ({
+    title: document.title,
+    text: document.body.textContent.replace(/\s+/g, ' ').slice(0, 200),
+    lists: Array.from(document.querySelectorAll('select'), (list) => list.getAttribute('id')).join(', '),
+  }));
+  const named = `${title} (${addressOf(page)})`;
+  logError(`No statement list on ${named}; lists: ${lists || 'none'}; text: ${text}`);
+  return named;
+}
+
+/** Without its query, which may carry the ticket of a sign-in. */
+const addressOf = (page: Page) => page.url().split('?')[0];

@@ -1,0 +1,3 @@
+import { getLogger } from '../../../lib/logger/registry';
+
+export const log = () => getLogger('pond5');

@@ -1,0 +1,66 @@
+/* Pond5 takes a second upload of the same file without a word, so the run looks first. It has only names to go by. */
+import { basename, resolve } from 'node:path';
+import { pathKey } from '../../../lib/path-key';
+import { recordProvenUploads, uploadsSince } from '../../../services/status-controller/upload-records';
+import { getDb } from '../../../services/storage/database';
+import { emitBrowser } from '../../core/run-voice';
+import { matchClipsByFilename, nameKey, type Pond5Clip } from '../portal/listing';
+import { type Pond5Run, skipFile } from './run-state';
+
+const ALREADY_UPLOADED = 'already uploaded (skipped to avoid duplicate)';
+const NAME_TAKEN = 'another file has this name on Pond5 (rename this one, or submit the other first)';
+
+/** Of selected files whose names Pond5 cannot tell apart, the first goes on. */
+export function leaveOutNamesakes(run: Pond5Run): string[] {
+  const byKey = new Map<string, string>();
+  for (const name of new Set(run.options.files)) {
+    if (byKey.has(nameKey(name))) skipAsNameTaken(run, name);
+    else byKey.set(nameKey(name), name);
+  }
+  return [...byKey.values()];
+}
+
+/** Records the selected files that are listed, also those without metadata. Gives those of the batch to upload. */
+export function matchBatch(
+  run: Pond5Run,
+  snapshot: readonly Pond5Clip[],
+  selected: readonly string[],
+  batch: readonly string[],
+): string[] {
+  const { folder, mode } = run.options;
+  const listed = matchClipsByFilename(snapshot, new Set(), new Set(selected.map(nameKey)));
+  const isAnothers = namesUploadedFromElsewhere(folder);
+  const toUpload: string[] = [];
+  for (const name of batch) {
+    const clip = listed.get(nameKey(name));
+    if (clip && isAnothers(name)) skipAsNameTaken(run, name);
+    else if (clip) {
+      run.targetClipIds.add(clip.clipId);
+      if (mode !== 'apply-only') skipAndSay(run, name, ALREADY_UPLOADED);
+    } else if (mode === 'apply-only') {
+      run.notFound.push(name);
+      skipAndSay(run, name, 'not found on Pond5 (upload it first)', 'not found on Pond5 — upload it first');
+    } else toUpload.push(name);
+  }
+  const proven = selected.filter((name) => listed.has(nameKey(name)) && !isAnothers(name));
+  recordProvenUploads('pond5', folder, proven);
+  return toUpload;
+}
+
+/** Cameras count from C0001 again on every card. */
+function namesUploadedFromElsewhere(folder: string): (name: string) => boolean {
+  const uploaded = uploadsSince(getDb(), 'pond5', 0);
+  const paths = new Set(uploaded.map((path) => pathKey(path)));
+  const names = new Set(uploaded.map((path) => nameKey(basename(path))));
+  return (name) => names.has(nameKey(name)) && !paths.has(pathKey(resolve(folder, name)));
+}
+
+function skipAsNameTaken(run: Pond5Run, name: string): void {
+  run.nameTaken.push(name);
+  skipAndSay(run, name, NAME_TAKEN);
+}
+
+function skipAndSay(run: Pond5Run, name: string, reason: string, line = reason): void {
+  skipFile(run, name, reason);
+  emitBrowser(run.emit, `${name}: ${line}`, 'dedupe');
+}

@@ -1,0 +1,53 @@
+import { expect, it } from 'vitest';
+import type { ApplyCsvResult } from '../portal/apply-csv';
+import {
+  composePond5Summary,
+  pond5ApplyShortfall,
+  pond5IngestTimeoutMs,
+  pond5SummaryOutcome,
+  type SummaryInput,
+} from './outcome';
+
+const updated = (count: number | null): ApplyCsvResult => ({
+  success: true,
+  updated: count,
+  dryRunMatches: 2,
+});
+const DONE = 'Pond5 upload and apply complete: applied metadata to';
+
+it.each<[number, ApplyCsvResult | undefined, Partial<SummaryInput>, string, 'warning' | undefined]>([
+  [3, updated(5), {}, `${DONE} 5 clip(s).`, undefined],
+  [2, updated(null), {}, `${DONE} 2 clip(s).`, undefined],
+  [4, updated(2), {}, '2 not applied: try Apply CSV later. Pond5 updated 2 of 4 clip(s).', 'warning'],
+  [
+    3,
+    { ...updated(null), success: false },
+    {},
+    '3 not applied: try Apply CSV later. Pond5 updated 0 of 3 clip(s).',
+    'warning',
+  ],
+  [2, updated(2), { failed: ['a.jpg'] }, `${DONE} 2 clip(s). 1 upload(s) failed: a.jpg.`, 'warning'],
+  [
+    3,
+    updated(2),
+    { stillProcessing: ['a.mp4'] },
+    '1 still processing: Apply CSV later. Applied metadata to 2 clip(s) that Pond5 listed within the 20-minute wait. Pond5 did not apply metadata to 1 listed clip(s) — try Apply CSV later. 1 file(s) uploaded but still being processed by Pond5 — do not re-upload: a.mp4.',
+    'warning',
+  ],
+  [
+    2,
+    undefined,
+    { mode: 'apply-only', notFound: ['a.jpg', 'b.jpg'] },
+    'Pond5 apply complete: applied metadata to 0 clip(s). 2 file(s) not found on Pond5 (upload them first): a.jpg, b.jpg.',
+    'warning',
+  ],
+])('words %i rows with %j and %j', (rowsSent, result, given, text, outcome) => {
+  const shortfall = pond5ApplyShortfall({ rowsSent, notFoundInRows: given.notFound?.length ?? 0, result });
+  const lists = { stillProcessing: [], notFound: [], failed: [], nameTaken: [] };
+  const input: SummaryInput = { mode: 'upload-apply', shortfall, waitMin: 20, ...lists, ...given };
+  expect([composePond5Summary(input), pond5SummaryOutcome(input)]).toEqual([text, outcome]);
+});
+
+it('waits longer for a batch with a video', () => {
+  expect([['a.jpg', 'B.MOV'], ['a.jpg']].map(pond5IngestTimeoutMs)).toEqual([1_200_000, 300_000]);
+});

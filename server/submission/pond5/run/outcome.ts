@@ -1,0 +1,98 @@
+/* What the end of a run says. A text that asks for something begins with it: the card shows only its first words. */
+import { isVideoFile } from '../../../services/sources/scanner';
+import type { ApplyCsvResult } from '../portal/apply-csv';
+
+const POND5_INGEST_TIMEOUT_MS = 300_000;
+const POND5_VIDEO_INGEST_TIMEOUT_MS = 1_200_000;
+
+export interface Shortfall {
+  expected: number;
+  applied: number;
+  notApplied: number;
+}
+
+export interface SummaryInput {
+  mode: 'upload-apply' | 'apply-only';
+  shortfall: Shortfall;
+  /** Transferred, but not listed when the wait ended. */
+  stillProcessing: readonly string[];
+  waitMin: number;
+  notFound: readonly string[];
+  failed: readonly string[];
+  /** Another file has their name on Pond5. */
+  nameTaken: readonly string[];
+}
+
+export function pond5IngestTimeoutMs(names: readonly string[]): number {
+  return names.some((name) => isVideoFile(name)) ? POND5_VIDEO_INGEST_TIMEOUT_MS : POND5_INGEST_TIMEOUT_MS;
+}
+
+/** A name that two clips bear updates both, so more may be applied than was expected. */
+export function pond5ApplyShortfall({
+  rowsSent,
+  notFoundInRows,
+  result,
+}: {
+  rowsSent: number;
+  notFoundInRows: number;
+  result?: ApplyCsvResult;
+}): Shortfall {
+  const expected = Math.max(0, rowsSent - notFoundInRows);
+  const applied = result?.success ? (result.updated ?? result.dryRunMatches) : 0;
+  return { expected, applied, notApplied: result ? Math.max(0, expected - applied) : 0 };
+}
+
+export function composePond5Summary(input: SummaryInput): string {
+  const { nameTaken, failed } = input;
+  const opener = nameTaken.length > 0 ? `${nameTaken.length} skipped: name in use on Pond5. ` : '';
+  return opener + applyText(input) + failedUploadNote(failed) + nameTakenNote(nameTaken);
+}
+
+export function pond5SummaryOutcome(input: SummaryInput): 'warning' | undefined {
+  const { shortfall, stillProcessing, failed, notFound, nameTaken } = input;
+  const hasLeftovers = [stillProcessing, failed, notFound, nameTaken].some((names) => names.length > 0);
+  return shortfall.notApplied > 0 || hasLeftovers ? 'warning' : undefined;
+}
+
+export function stillProcessingNote(names: readonly string[]): string {
+  return note(names, 'file(s) uploaded but still being processed by Pond5 — do not re-upload');
+}
+
+export function failedUploadNote(names: readonly string[]): string {
+  return note(names, 'upload(s) failed');
+}
+
+export function nameTakenNote(names: readonly string[]): string {
+  return note(
+    names,
+    'file(s) skipped because another file has that name on Pond5 (rename them, or submit the other first)',
+  );
+}
+
+function applyText({ mode, shortfall, stillProcessing, waitMin, notFound }: SummaryInput): string {
+  const { expected, applied, notApplied } = shortfall;
+  const opener = (whenWhole: string) =>
+    notApplied > 0
+      ? `${notAppliedOpener(notApplied)} Pond5 updated ${applied} of ${expected} clip(s).`
+      : `${whenWhole}: applied metadata to ${applied} clip(s).`;
+  if (mode === 'apply-only') {
+    return opener('Pond5 apply complete') + note(notFound, 'file(s) not found on Pond5 (upload them first)');
+  }
+  if (stillProcessing.length === 0) return opener('Pond5 upload and apply complete');
+  return [
+    `${stillProcessing.length} still processing: Apply CSV later.`,
+    ` Applied metadata to ${applied} clip(s) that Pond5 listed within the ${waitMin}-minute wait.`,
+    notApplied > 0
+      ? ` Pond5 did not apply metadata to ${notApplied} listed clip(s) — try Apply CSV later.`
+      : '',
+    stillProcessingNote(stillProcessing),
+  ].join('');
+}
+
+function notAppliedOpener(count: number): string {
+  return `${count} not applied: try Apply CSV later.`;
+}
+
+function note(names: readonly string[], what: string): string {
+  return names.length > 0 ? ` ${names.length} ${what}: ${names.join(', ')}.` : '';
+}

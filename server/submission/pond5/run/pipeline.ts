@@ -1,0 +1,130 @@
+import { sleep } from '../../../lib/waits';
+import { type Emit, emitBrowser, emitError, emitNews, emitStage, emptySummary } from '../../core/run-voice';
+import type { Pond5CsvRow } from '../../csv/formats/pond5';
+import { submitSelectedClips } from '../portal/curator-submit';
+import { listAllNeedsEditsClips } from '../portal/listing';
+import { log } from '../portal/log';
+import { withPond5Browser } from '../portal/login';
+import { type Ending, enterPond5, finish, RUN_STOPPED, runPond5Flow } from './flow';
+import { leaveOutNamesakes, matchBatch } from './match';
+import { applyMetadata, buildRows } from './metadata';
+import {
+  composePond5Summary,
+  failedUploadNote,
+  nameTakenNote,
+  pond5ApplyShortfall,
+  pond5SummaryOutcome,
+  stillProcessingNote,
+} from './outcome';
+import type { OnPortal, Pond5Run, Pond5RunOptions } from './run-state';
+import { selectCompleteClips } from './selection';
+import { uploadFiles, waitForIngest } from './upload';
+
+/** The listing takes a moment to show the keywords that were just applied. */
+const POND5_APPLY_SETTLE_MS = 8000;
+
+/** Tells its end only when the browser has closed, so that the next action finds the profile free. */
+export function runPond5Pipeline(options: Pond5RunOptions, emit: Emit, signal: AbortSignal): Promise<void> {
+  return runPond5Flow('submit', emit, async () => {
+    const { folder, files, mode, headless } = options;
+    const summary = { ...emptySummary(), totalFiles: files.length };
+    log().info(`run start: mode=${mode} folder="${folder}" ${files.length} file(s)`);
+    if (files.length === 0) return finish(emit, { message: 'No files selected for Pond5.' }, summary);
+
+    const lists = { notFound: [], nameTaken: [], failed: [], stillProcessing: [] };
+    const run: Pond5Run = { options, emit, signal, summary, targetClipIds: new Set(), waitMin: 0, ...lists };
+    const selected = leaveOutNamesakes(run);
+    const rows = mode === 'upload-only' ? [] : buildRows(run, selected);
+
+    emitStage(emit, 'browser-submit', 'Launching browser for Pond5…');
+    const end = await withPond5Browser(
+      { mode: headless ? 'headless' : 'visible', signal },
+      async (session) => {
+        const entry = await enterPond5(session, emit);
+        signal.throwIfAborted();
+        if ('error' in entry) return entry;
+        const ending = await deliver(run, entry.onPortal, selected, rows);
+        await session.saveCookies();
+        return ending;
+      },
+    );
+
+    log().info(`run end: ${JSON.stringify(summary)}`);
+    if (end === 'stopped') return finish(emit, { message: RUN_STOPPED }, summary);
+    if ('message' in end) return finish(emit, end, summary);
+    emitError(emit, 'error', end.error);
+    emitNews(emit, { type: 'pipeline:completed', summary });
+  });
+}
+
+async function deliver(
+  run: Pond5Run,
+  onPortal: OnPortal,
+  selected: string[],
+  rows: Pond5CsvRow[],
+): Promise<Ending> {
+  const { emit, signal, summary } = run;
+  const { mode } = run.options;
+
+  emitBrowser(emit, 'Reading existing Pond5 needs-edits uploads…', 'navigate');
+  const snapshot = await onPortal((page) => listAllNeedsEditsClips(page, selected, signal));
+  signal.throwIfAborted();
+  const named = snapshot.filter(({ originalFilename }) => originalFilename).length;
+  log().info(`snapshot: ${snapshot.length} clip(s), ${named} with a file name`);
+  const batch = mode === 'upload-only' ? selected : rows.map(({ filename }) => filename);
+  const toUpload = matchBatch(run, snapshot, selected, batch);
+
+  const pending = await uploadFiles(run, onPortal, toUpload);
+  signal.throwIfAborted();
+  if (mode === 'upload-only') {
+    return { message: `Pond5 upload complete: uploaded ${summary.uploaded} file(s).${leftoverNotes(run)}` };
+  }
+  await waitForIngest(run, onPortal, pending, snapshot);
+  signal.throwIfAborted();
+
+  const leftOut = new Set([...run.stillProcessing, ...run.failed, ...run.nameTaken]);
+  const applyRows = rows.filter(({ filename }) => !leftOut.has(filename));
+  const result = await applyMetadata(run, onPortal, applyRows);
+  signal.throwIfAborted();
+  if (mode === 'submit') return submitCompleteClips(run, onPortal, result?.success ?? false);
+
+  const shortfall = pond5ApplyShortfall({
+    rowsSent: applyRows.length,
+    notFoundInRows: run.notFound.length,
+    result,
+  });
+  const input = { ...run, mode, shortfall };
+  return { message: composePond5Summary(input), outcome: pond5SummaryOutcome(input) };
+}
+
+async function submitCompleteClips(run: Pond5Run, onPortal: OnPortal, wasApplied: boolean): Promise<Ending> {
+  const { emit, signal, summary } = run;
+  if (wasApplied) {
+    emitBrowser(emit, 'Waiting for Pond5 to apply the metadata before selecting…', 'wait-processing');
+    await sleep(POND5_APPLY_SETTLE_MS, signal);
+    signal.throwIfAborted();
+  }
+  let selection = { selected: 0, skippedIncomplete: 0 };
+  if (run.targetClipIds.size > 0) {
+    emitBrowser(emit, 'Selecting clips with complete metadata…', 'select-batch');
+    selection = await onPortal((page) => selectCompleteClips(page, run));
+  }
+  const { selected, skippedIncomplete } = selection;
+  if (selected > 0) summary.submitted = await onPortal((page) => submitSelectedClips(page, emit, signal));
+  // What has left for the curator is told, stop or not.
+  if (summary.submitted === 0) signal.throwIfAborted();
+
+  const counts = `Pond5 submit complete: selected ${selected}, skipped ${skippedIncomplete} incomplete.`;
+  return { message: `${counts}${leftoverNotes(run)} ${submitText(selected, summary.submitted)}` };
+}
+
+function submitText(selected: number, submitted: number): string {
+  if (submitted > 0) return `Submitted ${submitted} clip(s) to the Pond5 curator.`;
+  return selected > 0
+    ? 'Curator submit did not complete — the clips are selected on Pond5.'
+    : 'No complete clip to submit.';
+}
+
+function leftoverNotes({ stillProcessing, failed, nameTaken }: Pond5Run): string {
+  return stillProcessingNote(stillProcessing) + failedUploadNote(failed) + nameTakenNote(nameTaken);
+}

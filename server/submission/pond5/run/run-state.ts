@@ -1,0 +1,39 @@
+import type { Page } from 'puppeteer-core';
+import type { UntrackedRunRequest } from '../../../../common/agencies/untracked';
+import type { PipelineSummary } from '../../../../common/jobs/pipeline';
+import { type Emit, emitFile } from '../../core/run-voice';
+
+const POND5_MODES = ['upload-apply', 'upload-only', 'apply-only', 'submit'] as const;
+export type Pond5Mode = (typeof POND5_MODES)[number];
+
+export function normalizePond5Mode(sent: unknown): Pond5Mode {
+  return POND5_MODES.find((mode) => mode === sent) ?? 'upload-apply';
+}
+
+export interface Pond5RunOptions extends UntrackedRunRequest<Pond5Mode> {
+  /** A visible window unless given. */
+  headless?: boolean;
+}
+
+/** Does one step in the signed-in page, and again after a security check that the user has passed. */
+export type OnPortal = <Result>(step: (page: Page) => Promise<Result>) => Promise<Result>;
+
+/** All names are local ones, in the order of the selection. */
+export interface Pond5Run {
+  options: Pond5RunOptions;
+  emit: Emit;
+  signal: AbortSignal;
+  summary: PipelineSummary;
+  /** The clips that are this run's files. */
+  targetClipIds: Set<string>;
+  notFound: string[];
+  nameTaken: string[];
+  failed: string[];
+  stillProcessing: string[];
+  waitMin: number;
+}
+
+export function skipFile({ summary, emit }: Pond5Run, name: string, reason: string): void {
+  summary.skipped++;
+  emitFile(emit, name, 'skipped', { error: reason });
+}

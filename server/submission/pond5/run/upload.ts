@@ -1,0 +1,88 @@
+import { join } from 'node:path';
+import { sleep } from '../../../lib/waits';
+import { recordProvenUploads } from '../../../services/status-controller/upload-records';
+import { emitBrowser, emitFile, emitStage } from '../../core/run-voice';
+import {
+  listAllNeedsEditsClips,
+  matchClipsByFilename,
+  nameKey,
+  type Pond5Clip,
+  Pond5ListingError,
+} from '../portal/listing';
+import { log } from '../portal/log';
+import { uploadFilesViaUppy } from '../portal/uploader';
+import { pond5IngestTimeoutMs } from './outcome';
+import type { OnPortal, Pond5Run } from './run-state';
+
+const POND5_INGEST_POLL_INTERVAL_MS = 15_000;
+
+/** Gives the files whose clips are to be waited for. */
+export async function uploadFiles(run: Pond5Run, onPortal: OnPortal, names: string[]): Promise<string[]> {
+  if (names.length === 0) return [];
+  const { emit, signal, summary } = run;
+  const { folder, mode } = run.options;
+  emitStage(emit, 'uploading', `Uploading ${names.length} file(s) to Pond5…`);
+  const paths = names.map((name) => join(folder, name));
+  const sent = await onPortal((page) => uploadFilesViaUppy(page, paths, signal));
+
+  run.failed = sent.failedNames;
+  summary.failed += sent.failedNames.length;
+  for (const name of sent.failedNames) emitFile(emit, name, 'error', { error: 'upload failed' });
+  if (mode !== 'upload-only') return sent.uploadedNames;
+  recordProvenUploads('pond5', folder, sent.completedNames);
+  countUploaded(run, sent.uploadedNames);
+  return [];
+}
+
+/** A file has arrived when the listing shows a clip of its name that was not in the snapshot. */
+export async function waitForIngest(
+  run: Pond5Run,
+  onPortal: OnPortal,
+  names: readonly string[],
+  snapshot: readonly Pond5Clip[],
+): Promise<void> {
+  if (names.length === 0) return;
+  const { emit, signal } = run;
+  const say = (message: string) => emitBrowser(emit, message, 'wait-processing');
+  const snapshotIds = new Set(snapshot.map(({ clipId }) => clipId));
+  const pending = new Map(names.map((name) => [nameKey(name), name]));
+  const limitMs = pond5IngestTimeoutMs(names);
+  const deadline = Date.now() + limitMs;
+  run.waitMin = limitMs / 60_000;
+
+  say(`Waiting for Pond5 to process ${pending.size} clip(s)…`);
+  for (let read = 1; !signal.aborted; read++) {
+    const clips = await onPortal((page) => listAllNeedsEditsClips(page, names, signal)).catch(nothingYet);
+    const arrived: string[] = [];
+    for (const [key, { clipId }] of matchClipsByFilename(clips, snapshotIds, pending)) {
+      arrived.push(pending.get(key) as string);
+      pending.delete(key);
+      run.targetClipIds.add(clipId);
+    }
+    recordProvenUploads('pond5', run.options.folder, arrived);
+    countUploaded(run, arrived);
+    log().info(
+      `ingest read ${read}: ${clips.length} listed, ${arrived.length} matched, ${pending.size} pending`,
+    );
+    if (pending.size === 0 || Date.now() >= deadline || signal.aborted) break;
+    say(`Still waiting for Pond5 to process ${pending.size} clip(s)…`);
+    await sleep(POND5_INGEST_POLL_INTERVAL_MS, signal);
+  }
+  if (pending.size === 0 || signal.aborted) return;
+
+  run.stillProcessing = [...pending.values()];
+  const left = run.stillProcessing.join(', ');
+  log().warn(`not listed within ${run.waitMin} minutes, ${pending.size} of ${names.length}: ${left}`);
+  say(`Uploaded, still being processed by Pond5 — do not re-upload: ${left}`);
+}
+
+/** One error page must not cost the uploaded files their metadata. */
+function nothingYet(error: unknown): Pond5Clip[] {
+  if (error instanceof Pond5ListingError) return [];
+  throw error;
+}
+
+function countUploaded({ summary, emit }: Pond5Run, names: readonly string[]): void {
+  summary.uploaded += names.length;
+  for (const name of names) emitFile(emit, name, 'uploaded');
+}

@@ -1,0 +1,82 @@
+/* The dashboard's figures, found by the page's structure. Only the unpaid balance is known by its wording. */
+import type { Page } from 'puppeteer-core';
+import type { LiveEarningsInput } from '../../../../../common/reports/earnings';
+import { sleep } from '../../../../lib/waits';
+import { safeGoto } from '../../../browser/navigation';
+import {
+  type EarningsScrapeResult,
+  parseDollarAmount,
+  parseWholeNumber,
+  scrape,
+} from '../../../checks/earnings/scrape-result';
+import type { PageDocument } from '../../portal/page/dom';
+import { PORTAL_URLS } from '../../portal/urls';
+import { LOGIN_REQUIRED } from './months';
+
+declare const document: PageDocument;
+
+export const LIFETIME_PANEL = '[data-testid="lifetime-earnings-tabcontent"]';
+export const LOAD_TIMEOUT_MS = 15_000;
+
+const UNPAID_LINK = 'a[href="/earnings"]';
+const SETTLE_MS = 500;
+
+interface DashboardTexts {
+  earnings?: string | null;
+  downloads?: string | null;
+  unpaid?: string | null;
+}
+
+/** The page must stand on the dashboard. */
+export function scrapeShutterLiveEarnings(page: Page): Promise<EarningsScrapeResult<LiveEarningsInput>> {
+  return scrape(page, LOGIN_REQUIRED, async () => {
+    const figures = parseShutterDashboard(await readDashboard(page));
+    if (!figures) throw new Error('Shutter dashboard markup not found');
+    const { unpaidEarnings, ...lifetime } = figures;
+    return {
+      agency: 'shutter',
+      ...lifetime,
+      availableEarnings: unpaidEarnings,
+      periodEarnings: null,
+      periodLabel: null,
+    };
+  });
+}
+
+export function scrapeShutterCurrentMonthFromDashboard(
+  page: Page,
+): Promise<EarningsScrapeResult<{ amount: number }>> {
+  return scrape(page, LOGIN_REQUIRED, async (assertSignedIn) => {
+    await safeGoto(page, PORTAL_URLS.dashboard, { waitForSelector: UNPAID_LINK, timeout: LOAD_TIMEOUT_MS });
+    await sleep(SETTLE_MS);
+    assertSignedIn();
+    const amount = parseShutterUnpaidFromDashboard((await readDashboard(page)).unpaid);
+    if (amount === null) throw new Error('Shutter Unpaid Earnings not found');
+    return { amount };
+  });
+}
+
+/** All three figures, or nothing. */
+export function parseShutterDashboard({ earnings, downloads, unpaid }: DashboardTexts) {
+  const totalEarnings = parseDollarAmount(earnings);
+  const totalDownloads = parseWholeNumber(downloads);
+  const unpaidEarnings = parseShutterUnpaidFromDashboard(unpaid);
+  if (totalEarnings === null || totalDownloads === null || unpaidEarnings === null) return null;
+  return { totalEarnings, totalDownloads, unpaidEarnings };
+}
+
+function parseShutterUnpaidFromDashboard(text: string | null | undefined): number | null {
+  return parseDollarAmount(text?.match(/unpaid\s+earnings\s*:\s*(\$[\d,.]+)/i)?.[1]);
+}
+
+function readDashboard(page: Page): Promise<DashboardTexts> {
+  return page.evaluate(
+    (panel, link) => ({
+      earnings: document.querySelector(panel)?.querySelector('h3')?.textContent,
+      downloads: document.querySelector(panel)?.querySelector('h2')?.textContent,
+      unpaid: document.querySelector(link)?.textContent,
+    }),
+    LIFETIME_PANEL,
+    UNPAID_LINK,
+  );
+}

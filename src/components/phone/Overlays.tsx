@@ -1,0 +1,120 @@
+import { lazy, type ReactElement, Suspense, useEffect, useRef } from 'react';
+import { useTranslation } from 'react-i18next';
+import { fileNameOf, parentFolderOf } from '../../lib/files/paths';
+import { agencyDisplayName } from '../../processing/tasks/agency/run-messages';
+import { useTaskViews } from '../../processing/tasks/use-tasks';
+import { OperateConfirmDialog } from '../operate/OperateConfirmDialog';
+import { useRunEnds, useRunFailedToasts } from '../operate/operate-actions';
+import { useOperate } from '../operate/operate-state';
+import type { Library } from '../workspace/library/use-library';
+import { useScreen } from '../workspace/state/screen-state';
+import { OPEN_SETTINGS_EVENT } from '../workspace/state/settings-request';
+import { SHOW_WORK_EVENT } from '../workspace/state/work';
+import { flyTilesToProcessing } from './fly-tiles';
+import { closeOverlay, showOverlay, usePhone } from './phone-state';
+import { MobileFolderDataSheet, MobilePropertiesSheet } from './sheets/editing-sheets';
+import { MobileFtpDestinationsSheet } from './sheets/MobileFtpDestinationsSheet';
+import { MobileMovePicker } from './sheets/MobileMovePicker';
+import { MobileProcessingDialog } from './sheets/MobileProcessingDialog';
+import { MobileSettingsScreen } from './sheets/MobileSettingsScreen';
+import { MobileToolsSheet } from './sheets/MobileToolsSheet';
+import { FullPage } from './sheets/Sheet';
+import { SwipeViewer } from './viewer/SwipeViewer';
+
+const MsReportScreen = lazy(async () => ({
+  default: (await import('../report/MsReportScreen')).MsReportScreen,
+}));
+const ScheduleTab = lazy(async () => ({
+  default: (await import('../schedule/tab/ScheduleTab')).ScheduleTab,
+}));
+
+/** Whatever lies over the home screen or the folder. */
+export function Overlays({ library }: { library: Library }): ReactElement {
+  const { t } = useTranslation('workspace');
+  const { folder, navigation } = library;
+  const overlay = usePhone('overlay');
+  const viewerIndex = usePhone('viewerIndex');
+  useWindowEvent(OPEN_SETTINGS_EVENT, () => showOverlay('settings'));
+
+  const revealFile = (path: string) => {
+    closeOverlay();
+    navigation.openFolderAtFile(parentFolderOf(path), fileNameOf(path));
+  };
+  return (
+    <>
+      {overlay === 'settings' && <MobileSettingsScreen />}
+      {overlay === 'processing' && (
+        <MobileProcessingDialog onNavigateToFolder={navigation.navigateToFolder} />
+      )}
+      {overlay === 'tools' && <MobileToolsSheet fileActions={library.fileActions} />}
+      {overlay === 'move' && <MobileMovePicker workspaces={library.workspaces} />}
+      {overlay === 'hints' && folder.path && <MobileFolderDataSheet key={folder.path} folder={folder.path} />}
+      {overlay === 'properties' && <MobilePropertiesSheet />}
+      {overlay === 'ftp' && <MobileFtpDestinationsSheet />}
+      {overlay === 'report' && (
+        <FullPage title={t('panel.msReport')} onBack={closeOverlay}>
+          <div className="min-h-0 flex-1 overflow-y-auto">
+            <Suspense>
+              <MsReportScreen />
+            </Suspense>
+          </div>
+        </FullPage>
+      )}
+      {overlay === 'schedule' && (
+        <FullPage title={t('tabs.schedule')} onBack={closeOverlay}>
+          <Suspense>
+            <ScheduleTab onRevealFile={revealFile} />
+          </Suspense>
+        </FullPage>
+      )}
+      {viewerIndex !== null && <SwipeViewer initialIndex={viewerIndex} />}
+      <AgencySubmitConfirmSheet />
+      <RunNews />
+    </>
+  );
+}
+
+/** Asks before a submission, and turns to the work once the server has taken it. */
+function AgencySubmitConfirmSheet(): ReactElement | null {
+  const { t } = useTranslation('workspace');
+  const confirm = useOperate('confirm');
+  const total = useScreen('selection').size;
+  const confirmed = useRef<string[]>([]);
+  useWindowEvent(SHOW_WORK_EVENT, () => {
+    flyTilesToProcessing(confirmed.current.splice(0));
+    showOverlay('processing');
+  });
+  if (!confirm) return null;
+
+  const { agency, files = [] } = confirm.override ?? {};
+  const title =
+    agency && total > 0
+      ? t('mobile.submitSelected', { n: files.length, total, agency: agencyDisplayName(agency) })
+      : confirm.title;
+  return (
+    <OperateConfirmDialog
+      {...confirm}
+      className="sheet"
+      title={title}
+      onConfirm={(pick) => {
+        confirmed.current = files.map(({ path }) => path);
+        confirm.onConfirm?.(pick);
+      }}
+    />
+  );
+}
+
+/** For itself, because it renders with every step of a run. */
+function RunNews(): null {
+  const tasks = useTaskViews();
+  useRunFailedToasts(tasks);
+  useRunEnds(tasks);
+  return null;
+}
+
+function useWindowEvent(name: string, listener: () => void): void {
+  useEffect(() => {
+    window.addEventListener(name, listener);
+    return () => window.removeEventListener(name, listener);
+  }, [name, listener]);
+}

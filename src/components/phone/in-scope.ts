@@ -1,0 +1,24 @@
+import { useMemo } from 'react';
+import type { UploadInputs } from '../../processing/runs/use-upload-targets';
+import type { GridFile } from '../workspace/grid/grid-file';
+import { useScreen } from '../workspace/state/screen-state';
+import { useSelectedFiles } from '../workspace/state/selection';
+
+const NO_FILES: readonly GridFile[] = [];
+
+export const useShownFiles = () => useScreen('shownFiles') ?? NO_FILES;
+
+/** The selected files, or else the one that was tapped. */
+export function useFilesInScope(): GridFile[] {
+  const selected = useSelectedFiles();
+  const active = useScreen('activeFile');
+  return useMemo(() => (selected.length > 0 || !active ? selected : [active]), [selected, active]);
+}
+
+export function useUploadInputs(): UploadInputs {
+  return {
+    folder: useScreen('selectedFolder'),
+    selectedFiles: useFilesInScope(),
+    folderFiles: useShownFiles(),
+  };
+}

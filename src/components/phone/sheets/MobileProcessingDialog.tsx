@@ -1,0 +1,150 @@
+import { RefreshCw, Sparkles } from 'lucide-react';
+import type { ReactElement } from 'react';
+import { useTranslation } from 'react-i18next';
+import type { TaskType } from '../../../../common/jobs/jobs';
+import { agencyDisplayName } from '../../../processing/tasks/agency/run-messages';
+import { syncTasks } from '../../../processing/tasks/queue-sync';
+import { removeTask, skipAiBatch, stopTask } from '../../../processing/tasks/stopping';
+import { isUnderWay } from '../../../processing/tasks/task';
+import { type TaskView, viewOf } from '../../../processing/tasks/task-views';
+import {
+  usePipelineStates,
+  useQueuedCount,
+  useRunningCount,
+  useTaskViews,
+} from '../../../processing/tasks/use-tasks';
+import { operate, useOperate } from '../../operate/operate-state';
+import { AgencyTaskPanel } from '../../operate/task/AgencyTaskPanel';
+import { AiTaskPanel } from '../../operate/task/AiTaskPanel';
+import { cn } from '../../ui/cn';
+import { DialogBody } from '../../ui/dialog';
+import { Spinner } from '../../ui/spinner';
+import { closeOverlay } from '../phone-state';
+import { Sheet, TouchIconButton } from './Sheet';
+
+const TAB_LABELS: Record<TaskType, string> = {
+  ai: 'AI',
+  adobe: 'Adobe',
+  shutterstock: 'Shutter',
+  getty: 'Getty/iStock',
+};
+const MARK_COLORS = { adobe: 'bg-red-600', shutterstock: 'bg-orange-500', getty: 'bg-emerald-600' };
+
+function close(): void {
+  closeOverlay();
+  operate.set({ tab: 'all' });
+}
+
+/** The work of the AI and of each tracked agency. It opens on the AI, unless it was asked for an agency's. */
+export function MobileProcessingDialog({
+  onNavigateToFolder,
+}: {
+  onNavigateToFolder: (folder: string) => void;
+}): ReactElement {
+  const { t } = useTranslation('workspace');
+  const tasks = useTaskViews();
+  const pipelines = usePipelineStates();
+  const [running, queued] = [useRunningCount(), useQueuedCount()];
+  const chosen = useOperate('tab');
+  const tab = chosen === 'all' ? 'ai' : chosen;
+  const task = viewOf(tasks, tab);
+  const isRunning = task?.status === 'running';
+  const panel = {
+    task,
+    onStop: isRunning ? () => void stopTask(tab) : undefined,
+    onRemoveQueued: removeTask,
+    onNavigateToFolder(folder: string) {
+      close();
+      onNavigateToFolder(folder);
+    },
+  };
+  return (
+    <Sheet
+      className="sheet-top"
+      title={t('toolbar.processing')}
+      onClose={close}
+      actions={
+        <>
+          <div className="flex flex-col items-end text-xs text-muted-foreground">
+            {running > 0 && (
+              <span className="flex items-center gap-1.5">
+                <span className="size-1.5 rounded-full bg-primary motion-safe:animate-pulse" />
+                {t('mobile.running', { n: running })}
+              </span>
+            )}
+            {queued > 0 && <span>{t('mobile.queued', { n: queued })}</span>}
+          </div>
+          <TouchIconButton
+            icon={RefreshCw}
+            label={t('mobile.refreshStatus')}
+            onClick={() => void syncTasks()}
+          />
+        </>
+      }
+    >
+      <div role="tablist" className="flex flex-none border-b">
+        {(Object.keys(TAB_LABELS) as TaskType[]).map((type) => (
+          <button
+            key={type}
+            type="button"
+            role="tab"
+            aria-selected={type === tab}
+            className="flex flex-auto flex-col items-center gap-0.5 border-b-2 border-transparent py-2 text-sm aria-selected:border-primary"
+            onClick={() => operate.set({ tab: type })}
+          >
+            <span className="flex items-center gap-1.5">
+              <Mark type={type} />
+              {TAB_LABELS[type]}
+            </span>
+            <ProcessingTabBadge task={viewOf(tasks, type)} />
+          </button>
+        ))}
+      </div>
+      <DialogBody className="flex min-h-40 flex-col gap-2">
+        {tab === 'ai' ? (
+          <AiTaskPanel {...panel} onSkipBatch={isRunning ? skipAiBatch : undefined} />
+        ) : (
+          <AgencyTaskPanel
+            {...panel}
+            pipeline={pipelines[tab]}
+            label={agencyDisplayName(tab)}
+            icon={<Mark large type={tab} />}
+            onDismiss={() => task && removeTask(task.id)}
+          />
+        )}
+      </DialogBody>
+    </Sheet>
+  );
+}
+
+function Mark({ type, large }: { type: TaskType; large?: boolean }): ReactElement {
+  if (type === 'ai') return <Sparkles aria-hidden size={16} className="text-violet-500" />;
+  return (
+    <span
+      aria-hidden
+      className={cn(
+        'grid place-items-center rounded-sm font-bold text-white',
+        MARK_COLORS[type],
+        large ? 'size-8' : 'size-4 text-2xs',
+      )}
+    >
+      {TAB_LABELS[type].charAt(0)}
+    </span>
+  );
+}
+
+function ProcessingTabBadge({ task }: { task?: TaskView }): ReactElement {
+  const progress = task?.progress ?? task?.uploadProgress;
+  return (
+    <span className="flex h-4 items-center gap-1 text-xs text-muted-foreground tabular-nums">
+      {task && isUnderWay(task) ? (
+        <>
+          <Spinner size={10} />
+          {progress && `${progress.completed}/${progress.total}`}
+        </>
+      ) : (
+        '—'
+      )}
+    </span>
+  );
+}

@@ -1,0 +1,170 @@
+import { Ellipsis, FileSpreadsheet, NotebookText, Pencil, Server, Sparkles } from 'lucide-react';
+import { memo, type ReactElement, useMemo, useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import { AGENCIES } from '../../../../common/agencies/agencies';
+import { useFtpDestinations } from '../../../lib/agencies/deliveries/destinations';
+import { countFilesNeedingAi, filesNotInAiWork } from '../../../lib/agencies/work-scope';
+import { readStored, usePersistedChoice, writeStored } from '../../../lib/shell/page-storage';
+import { useIsAnyFtpRunning } from '../../../processing/runs/destinations/use-destination-run';
+import { useTaskViews } from '../../../processing/tasks/use-tasks';
+import { generateFiles, generateIncomplete } from '../../ai/entry-points';
+import { UntrackedUploadConfirmDialog } from '../../deliveries/untracked/UntrackedUploadConfirmDialog';
+import { DialogBody } from '../../ui/dialog';
+import { clearSelection, useSelectedFiles } from '../../workspace/state/selection';
+import { sortByProcess } from '../../workspace/state/work';
+import { flyTilesToProcessing } from '../fly-tiles';
+import { useFilesInScope, useShownFiles } from '../in-scope';
+import { type Overlay, showOverlay } from '../phone-state';
+import { Sheet } from '../sheets/Sheet';
+import { AgencyWheel } from './AgencyWheel';
+import { type ActionStatus, taskStatusOf } from './action-status';
+import { type AgencyRun, useAgencySlots, useUntrackedRuns } from './agency-slots';
+import { MobileActionButton } from './MobileActionButton';
+import { initialWheelIndex } from './wheel-slots';
+
+const AGENCY_KEY = 'mobile_selected_agency';
+
+/** The bottom bar of a folder. */
+export const MobileToolRow = memo(function MobileToolRow(): ReactElement {
+  const { t } = useTranslation('workspace');
+  const tasks = useTaskViews();
+  const runs = useUntrackedRuns();
+  const { slots, submitSlot } = useAgencySlots(tasks, runs);
+  const [chosen, setChosen] = useState<number>();
+  const [swipeLearned, setSwipeLearned] = usePersistedChoice('mobile_agency_swipe_learned', ['0', '1'], '0');
+  const [isMoreOpen, setMoreOpen] = useState(false);
+  const { destinations } = useFtpDestinations();
+  const ftpStatus = useIsAnyFtpRunning(destinations) ? 'running' : 'idle';
+
+  return (
+    <>
+      <AgencyWheel
+        slots={slots}
+        index={chosen ?? initialWheelIndex(slots, readStored(AGENCY_KEY))}
+        swipeHintVisible={swipeLearned !== '1'}
+        onSubmit={submitSlot}
+        onSelect={(index, bySwipe) => {
+          setChosen(index);
+          writeStored(AGENCY_KEY, slots[index]?.key ?? '');
+          if (bySwipe) setSwipeLearned('1');
+        }}
+      />
+      <MobileActionButton
+        square
+        icon={NotebookText}
+        label={t('mobile.data')}
+        onClick={() => showOverlay('hints')}
+      />
+      <AiButton status={taskStatusOf(tasks, 'ai')} />
+      <MobileActionButton
+        square
+        allowClickWhileRunning
+        icon={Ellipsis}
+        label={t('mobile.more')}
+        status={ftpStatus}
+        onClick={() => setMoreOpen(true)}
+      />
+      {isMoreOpen && (
+        <MobileMoreSheet
+          runs={runs}
+          ftpCount={destinations.length}
+          ftpStatus={ftpStatus}
+          onClose={() => setMoreOpen(false)}
+        />
+      )}
+      {runs.map(
+        ({ agency, confirm, confirmUpload, closeConfirm }) =>
+          confirm && (
+            <UntrackedUploadConfirmDialog
+              key={agency}
+              agency={agency}
+              files={confirm.files}
+              onConfirm={confirmUpload}
+              onCancel={closeConfirm}
+            />
+          ),
+      )}
+    </>
+  );
+});
+
+/** Describes the selection, or else whatever is incomplete. */
+function AiButton({ status }: { status: ActionStatus }): ReactElement {
+  const selected = useSelectedFiles();
+  const shown = useShownFiles();
+  const hasSelection = selected.length > 0;
+  const count = useMemo(
+    () => (selected.length > 0 ? filesNotInAiWork(selected).length : countFilesNeedingAi(shown)),
+    [selected, shown],
+  );
+  // Only once the AI is known to be ready: after a refusal the selection is still there for another try.
+  const onBeforeEnqueue = (paths: string[]) => {
+    flyTilesToProcessing(paths);
+    clearSelection();
+    sortByProcess();
+  };
+  return (
+    <MobileActionButton
+      square
+      allowClickWhileRunning
+      icon={Sparkles}
+      label={hasSelection || count > 0 ? `AI (${count})` : 'AI'}
+      status={status}
+      onClick={() =>
+        void (hasSelection
+          ? generateFiles(selected, { onBeforeEnqueue })
+          : generateIncomplete(shown, { onBeforeEnqueue }))
+      }
+    />
+  );
+}
+
+interface MobileMoreSheetProps {
+  runs: readonly AgencyRun[];
+  ftpCount: number;
+  ftpStatus: ActionStatus;
+  onClose: () => void;
+}
+
+function MobileMoreSheet({ runs, ftpCount, ftpStatus, onClose }: MobileMoreSheetProps): ReactElement {
+  const { t } = useTranslation('workspace');
+  const hasFiles = useFilesInScope().length > 0;
+  const opener = (overlay: Overlay) => () => {
+    onClose();
+    showOverlay(overlay);
+  };
+  return (
+    <Sheet title={t('mobile.more')} onClose={onClose}>
+      <DialogBody className="grid grid-cols-2 gap-2">
+        <MobileActionButton
+          icon={Pencil}
+          label={t('mobile.edit')}
+          disabled={!hasFiles}
+          onClick={opener('properties')}
+        />
+        {runs
+          .filter(({ agency }) => agency !== 'pond5')
+          .map((run) => (
+            <MobileActionButton
+              key={run.agency}
+              icon={FileSpreadsheet}
+              label={t('operate:uploadApply.mobileApplyCsv', { agency: AGENCIES[run.agency].name })}
+              status={run.running ? 'running' : 'idle'}
+              detail={run.progress}
+              disabled={!run.canRun}
+              onClick={run.applyCsv}
+            />
+          ))}
+        {ftpCount > 0 && (
+          <MobileActionButton
+            allowClickWhileRunning
+            icon={Server}
+            label={t('operate:ftpDestinations.mobile.button', { n: ftpCount })}
+            status={ftpStatus}
+            onClick={opener('ftp')}
+          />
+        )}
+      </DialogBody>
+    </Sheet>
+  );
+}

@@ -1,0 +1,21 @@
+import type { TaskType } from '../../../../common/jobs/jobs';
+import type { RunTone } from '../../../processing/runs/run-end';
+import { type TaskView, viewOf } from '../../../processing/tasks/task-views';
+
+export type ActionStatus = 'idle' | 'running' | 'stopping' | 'done' | 'error';
+
+export function taskStatusOf(tasks: readonly TaskView[], type: TaskType): ActionStatus {
+  const status = viewOf(tasks, type)?.status;
+  if (status === 'stopped') return 'done';
+  return status === 'running' || status === 'stopping' || status === 'done' || status === 'error'
+    ? status
+    : 'idle';
+}
+
+export function untrackedRunStatus(running: boolean, tone?: RunTone): ActionStatus {
+  if (running) return 'running';
+  if (tone === 'success') return 'done';
+  return tone === 'error' ? 'error' : 'idle';
+}
+
+export const isAtWork = (status: ActionStatus) => status === 'running' || status === 'stopping';

@@ -1,0 +1,81 @@
+import { useTranslation } from 'react-i18next';
+import {
+  AGENCIES,
+  type AgencyId,
+  agencyKey,
+  isTrackedAgency,
+  TRACKED_AGENCIES,
+  type TrackedAgency,
+  UNTRACKED_AGENCIES,
+  type UntrackedAgency,
+} from '../../../../common/agencies/agencies';
+import { AGENCY_SHORT_NAMES } from '../../../lib/agencies/credentials';
+import { agencyWord } from '../../../lib/agencies/statuses/file-status';
+import { useAgencyEnabled } from '../../../lib/settings/settings';
+import { type UploadApplyRun, useUploadApplyRun } from '../../../processing/runs/untracked/upload-apply';
+import { UNTRACKED_RUNS } from '../../../processing/runs/use-delivery-runs';
+import { useSubmitLocks } from '../../../processing/submit/run-lock';
+import type { TaskView } from '../../../processing/tasks/task-views';
+import { requestAgencySubmit } from '../../operate/operate-actions';
+import { type AgencyOffer, useAgencyOffer } from '../../submit/submit-source';
+import { useUploadInputs } from '../in-scope';
+import { taskStatusOf, untrackedRunStatus } from './action-status';
+import { buildAgencyWheelSlots, type SlotInput, type WheelSlot } from './wheel-slots';
+
+export interface AgencyRun extends UploadApplyRun {
+  agency: UntrackedAgency;
+}
+
+const CONFIGS = UNTRACKED_AGENCIES.flatMap((id) => UNTRACKED_RUNS.filter(({ agency }) => agency === id));
+
+/** One for each untracked agency that the page can follow. */
+export function useUntrackedRuns(): AgencyRun[] {
+  const inputs = useUploadInputs();
+  // biome-ignore lint/correctness/useHookAtTopLevel: the table never changes, so the hooks keep their order.
+  return CONFIGS.map((config) => ({ ...useUploadApplyRun(inputs, config), agency: config.agency }));
+}
+
+export function useAgencySlots(
+  tasks: readonly TaskView[],
+  runs: readonly AgencyRun[],
+): { slots: WheelSlot[]; submitSlot: (key: AgencyId) => void } {
+  const { t } = useTranslation('workspace');
+  const switches = useAgencyEnabled();
+  const locks = useSubmitLocks();
+  const offers: Record<TrackedAgency, AgencyOffer> = {
+    adobe: useAgencyOffer('adobe'),
+    shutterstock: useAgencyOffer('shutterstock'),
+    getty: useAgencyOffer('getty'),
+  };
+
+  const tracked = (key: TrackedAgency): SlotInput => ({
+    key,
+    actionLabel: t('mobile.selector.submitTo', { agency: agencyWord(key, t) }),
+    target: offers[key].count,
+    selectedCount: offers[key].selectedCount,
+    off: !switches[agencyKey(key)],
+    aiFolder: offers[key].isBlocked,
+    busy: locks[key],
+    status: taskStatusOf(tasks, key),
+  });
+  const untracked = (run: AgencyRun): SlotInput => ({
+    key: run.agency,
+    actionLabel: t('operate:uploadApply.mobileUploadAndApply', { agency: AGENCIES[run.agency].name }),
+    target: run.canUpload || run.spansFolders ? run.targets.length : 0,
+    selectedCount: run.selectedCount,
+    spansFolders: run.spansFolders,
+    busy: run.running,
+    status: untrackedRunStatus(run.running, run.summary?.tone),
+    detail: run.progress,
+    // The others tell their end in a toast, and their summaries are too long for a slot.
+    summary: run.agency === 'pond5' ? run.summary : null,
+  });
+
+  return {
+    slots: buildAgencyWheelSlots([...TRACKED_AGENCIES.map(tracked), ...runs.map(untracked)]),
+    submitSlot(key) {
+      if (isTrackedAgency(key)) void requestAgencySubmit(key, AGENCY_SHORT_NAMES[key]);
+      else runs.find(({ agency }) => agency === key)?.uploadAndApply();
+    },
+  };
+}

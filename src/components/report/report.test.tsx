@@ -1,0 +1,139 @@
+import { act, fireEvent, render, screen, waitFor } from '@testing-library/react';
+import { afterEach, expect, test, vi } from 'vitest';
+import { monthKeyAgo } from '../../../common/reports/earnings';
+import { type Route, refuse, serve } from '../../../tests/page/serve';
+import { inPage } from '../../../tests/page/test-page';
+import { notify } from '../../lib/shell/toast';
+import { EarningHistorySection } from '../settings/agencies/EarningHistorySection';
+import { MsReportScreen } from './MsReportScreen';
+import { RefreshButton } from './RefreshButton';
+
+vi.mock('../../lib/shell/toast');
+const running = vi.hoisted((): string[] => []);
+vi.mock('../../lib/client/jobs-store', () => ({ useRunningStepTypes: () => running }));
+
+afterEach(() => {
+  running.length = 0;
+  vi.useRealTimers();
+  vi.clearAllMocks();
+  vi.unstubAllGlobals();
+});
+
+const REPORT = '/api/microstock/report';
+const MONTHS = `periods=${[3, 2, 1].map(monthKeyAgo).join()}`;
+const button = (name: string | RegExp) => screen.getByRole<HTMLButtonElement>('button', { name });
+const month = (agency: string, period: string, amount = 10) => ({ agency, period, amount });
+const liveSince = (...minutes: number[]) =>
+  Object.fromEntries(
+    ['adobe', 'shutter'].map((agency, at) => {
+      const fetchedAt = new Date(Date.now() - (minutes[at] ?? 0) * 60_000)
+        .toISOString()
+        .slice(0, 19)
+        .replace('T', ' ');
+      return [agency, { agency, totalEarnings: 1, availableEarnings: 1, fetchedAt }];
+    }),
+  );
+
+/** Gives what was asked about the report, without the reads of the stored earnings. */
+function serveReport(earnings: object, backfill: Route = () => ({ backfillResults: {} })): string[] {
+  const asked: string[] = [];
+  const noted =
+    (route: Route): Route =>
+    (body, url, init) => {
+      asked.push(`${url.pathname.split('/').at(-1)}${decodeURIComponent(url.search)}`);
+      return route(body, url, init);
+    };
+  serve({
+    [`GET ${REPORT}`]: noted(() => ({ daily: [] })),
+    [`GET ${REPORT}/earnings`]: () => earnings,
+    [`POST ${REPORT}/earnings/backfill`]: noted(backfill),
+    [`POST ${REPORT}/earnings/fetch-live`]: noted(() => ({ fetchResults: {} })),
+  });
+  return asked;
+}
+
+async function fetchEarnings(): Promise<void> {
+  render(<MsReportScreen />, inPage());
+  await screen.findByRole('heading', { name: 'Earnings' });
+  fireEvent.click(button('$ Fetch Earnings'));
+  await act(() => new Promise((resolve) => setTimeout(resolve)));
+  await waitFor(() => expect(button('$ Fetch Earnings').disabled).toBe(false));
+}
+
+test.each([
+  ['all is fresh', [month('getty', `${monthKeyAgo(1)}-01`)], [2, 2], []],
+  ['one dashboard is stale', [month('getty', `${monthKeyAgo(1)}-01`)], [2, 6], ['fetch-live']],
+  ['statements are missing', [month('adobe', '2020-01')], [2, 2], [`backfill?agency=getty&${MONTHS}`]],
+])('Fetch Earnings when %s', async (_, history, ages, requests) => {
+  const asked = serveReport({ history, live: liveSince(...ages) });
+  await fetchEarnings();
+  expect(asked).toEqual(['report?rebuild=true', ...requests]);
+  expect(notify.error).not.toHaveBeenCalled();
+});
+
+test('the first fetch reads every history, says what failed, and offers no second sign-in', async () => {
+  const shutter = { success: false, error: 'Shutterstock login not completed', loginNotCompleted: true };
+  const asked = serveReport({ history: [], live: {} }, (_, url) => ({
+    backfillResults: url.searchParams.get('agency') === 'shutter' ? { shutter } : {},
+  }));
+  await fetchEarnings();
+  const backfills = ['adobe', 'shutter', 'getty'].map((agency) => `backfill?agency=${agency}&${MONTHS}`);
+  expect(asked.slice(1)).toEqual([...backfills, 'fetch-live?skip=shutter']);
+  expect(vi.mocked(notify.error).mock.calls).toMatchObject([
+    ['Shutterstock: Failed to fetch earnings', { description: shutter.error }],
+  ]);
+
+  fireEvent.keyDown(button(/^Refresh/), { key: 'Enter' });
+  await waitFor(() => expect(asked.at(-1)).toBe('report'));
+});
+
+test('the refresh button tells a short press from a long one, by pointer and by key', () => {
+  vi.useFakeTimers();
+  const presses: string[] = [];
+  render(
+    <RefreshButton
+      autoRefresh
+      onShortPress={() => presses.push('short')}
+      onLongPress={() => presses.push('long')}
+    />,
+  );
+  const refresh = button(/^Refresh/);
+  const wait = (ms: number) => act(() => void vi.advanceTimersByTime(ms));
+  for (const ms of [1900, 2000]) {
+    fireEvent.pointerDown(refresh);
+    wait(ms);
+    fireEvent.pointerUp(refresh);
+    fireEvent.click(refresh);
+  }
+  for (const repeat of [false, true, true]) {
+    fireEvent.keyDown(refresh, { key: ' ', repeat });
+    wait(2000);
+  }
+  fireEvent.keyUp(refresh, { key: ' ' });
+  expect(presses).toEqual(['short', 'long', 'long']);
+});
+
+test('the settings sum up the history, wait for a submission, and tell how a backfill went', async () => {
+  running.push('shutterstock');
+  const earnings = { history: [month('adobe', '2024-11', 1200), month('adobe', '2024-02', 0.5)], live: {} };
+  serveReport(earnings, (_, url) => {
+    if (url.search) return refuse(409, { code: 'AGENCY_DISABLED', message: 'adobe is disabled in Settings' });
+    earnings.history.push(month('getty', '2024-01-01'));
+    return {
+      backfillResults: {
+        adobe: { success: false, error: 'Adobe login required' },
+        getty: { success: true, count: 1 },
+      },
+    };
+  });
+  render(<EarningHistorySection />, inPage());
+  await screen.findByText('2 months · $1,200.50 · 2024-02 → 2024-11');
+  expect(button('Wait').disabled).toBe(true);
+
+  fireEvent.click(button('Backfill All'));
+  await screen.findByText('adobe: failed — Adobe login required, getty: 1 rows');
+  await screen.findByText('3 rows · $1,210.50');
+  await screen.findByText('Backfill All');
+  fireEvent.click(screen.getByTitle('Re-fetch Adobe Stock history'));
+  await screen.findByText('Error: adobe is disabled in Settings');
+});

@@ -1,0 +1,157 @@
+import { type ReactElement, useMemo, useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import type { TrackedAgency } from '../../../../common/agencies/agencies';
+import type { ScheduleKey } from '../../../../common/jobs/schedule';
+import { enabledAgencyIds } from '../../../lib/agencies/agency-switches';
+import {
+  allAiBlocked,
+  formatScheduleTime,
+  nextWholeHour,
+  schedulableFiles,
+  scheduleKeysFor,
+} from '../../../lib/agencies/schedule-rules';
+import { AGENCY_TITLE_KEYS } from '../../../lib/agencies/statuses/file-status';
+import { useAgencyEnabled } from '../../../lib/settings/settings';
+import { notify } from '../../../lib/shell/toast';
+import { clearSchedules, createSchedulePlan } from '../../../processing/schedule/actions';
+import { useScheduleRows } from '../../../processing/schedule/rows';
+import { Button } from '../../ui/button';
+import { Segmented } from '../../ui/choices';
+import { Dialog } from '../../ui/dialog';
+import { ScheduleTimePicker, type TimeFields, timeOfFields } from '../ScheduleTimePicker';
+import { closeScheduleDialog, type ScheduleDialogRequest } from '../schedule-request';
+import { BatchSchedulePanel } from './BatchSchedulePanel';
+import { type PanelProps, ScheduleAgencyPicker, ScheduleForm } from './panel';
+
+/** Folder after folder is often scheduled for the same moment. */
+let lastSingleScheduleTime: TimeFields | undefined;
+
+function initialScheduleTime(): TimeFields {
+  const last = lastSingleScheduleTime;
+  return last && (timeOfFields(last) ?? '') > formatScheduleTime() ? last : nextWholeHour();
+}
+
+export function ScheduleDialog({ files, defaultAgencies }: ScheduleDialogRequest): ReactElement {
+  const { t } = useTranslation('operate');
+  const switches = useAgencyEnabled();
+  const scheduleRows = useScheduleRows() ?? [];
+  const [mode, setMode] = useState<'single' | 'batch'>('single');
+  const [now, setNow] = useState(() => formatScheduleTime());
+  const [time, setTime] = useState(initialScheduleTime);
+  const [tickedIds, setTickedIds] = useState(defaultAgencies);
+
+  const paths = useMemo(() => files.map(({ path }) => path), [files]);
+  const choices = useMemo(
+    () =>
+      enabledAgencyIds(switches).map((agency) => ({
+        agency,
+        paths: schedulableFiles(files, agency).map(({ path }) => path),
+        isAiBlocked: allAiBlocked(files, agency),
+      })),
+    [files, switches],
+  );
+  const ticked = tickedIds.flatMap((id) =>
+    choices.filter(({ agency, isAiBlocked }) => agency === id && !isAiBlocked),
+  );
+  const onToggle = (agency: TrackedAgency) =>
+    setTickedIds((ids) => (ids.includes(agency) ? ids.filter((id) => id !== agency) : [...ids, agency]));
+  const panel: PanelProps = { choices, ticked, onToggle, scheduleRows, now, setNow };
+  const existing = scheduleKeysFor(
+    scheduleRows,
+    paths,
+    ticked.map(({ agency }) => agency),
+  );
+
+  return (
+    <Dialog
+      open
+      width={480}
+      closeButton={false}
+      onClose={closeScheduleDialog}
+      title={t('schedule.title')}
+      description={t('schedule.subtitle', { count: files.length })}
+    >
+      <div className="flex flex-none flex-col gap-3 px-4 pt-3">
+        {existing.length > 0 && <ClearExistingSchedules keys={existing} />}
+        <Segmented
+          className="self-start"
+          label={t('schedule.title')}
+          value={mode}
+          onValueChange={setMode}
+          options={[
+            { value: 'single', label: t('schedule.modeSingle') },
+            { value: 'batch', label: t('schedule.modeBatch') },
+          ]}
+        />
+      </div>
+      {mode === 'single' ? (
+        <SingleSchedulePanel {...panel} time={time} setTime={setTime} />
+      ) : (
+        <BatchSchedulePanel {...panel} paths={paths} initialTime={time} />
+      )}
+    </Dialog>
+  );
+}
+
+function SingleSchedulePanel(props: PanelProps & { time: TimeFields; setTime: (time: TimeFields) => void }) {
+  const { t } = useTranslation('operate');
+  const targets = props.ticked.filter(({ paths }) => paths.length > 0);
+  const scheduledAt = timeOfFields(props.time);
+
+  const send = async () => {
+    if (!scheduledAt) return;
+    const results = await createSchedulePlan(
+      targets.map(({ agency, paths }) => ({ agency, filePaths: paths, scheduledAt })),
+    );
+    const namesOf = (ok: boolean) =>
+      results.flatMap((result) => (result.ok === ok ? t(AGENCY_TITLE_KEYS[result.agency]) : [])).join(', ');
+    const [succeeded, failed] = [namesOf(true), namesOf(false)];
+    if (!succeeded) return notify.error(t('schedule.allFailed', { failed }));
+    if (failed) notify.error(t('schedule.partialFailure', { succeeded, failed }));
+    else notify.success(t('schedule.scheduledSuccess', { agencies: succeeded }));
+    lastSingleScheduleTime = props.time;
+    closeScheduleDialog();
+  };
+
+  return (
+    <ScheduleForm {...props} targets={targets} firstTime={scheduledAt} send={send}>
+      <ScheduleTimePicker value={props.time} onChange={props.setTime} floor={props.now} />
+      <ScheduleAgencyPicker {...props} />
+    </ScheduleForm>
+  );
+}
+
+function ClearExistingSchedules({ keys }: { keys: readonly ScheduleKey[] }): ReactElement {
+  const { t } = useTranslation('operate');
+  const [step, setStep] = useState<'summary' | 'asking' | 'clearing'>('summary');
+  const say = (name: string) => t(`schedule.clearExisting.${name}`, { count: keys.length });
+
+  const clear = async () => {
+    setStep('clearing');
+    await clearSchedules(keys).then(
+      () => notify.success(say('cleared')),
+      () => notify.error(say('failed')),
+    );
+    setStep('summary');
+  };
+
+  return (
+    <div className="flex flex-wrap items-center justify-end gap-1.5 rounded-md border p-2 text-sm">
+      <span className="flex-1 basis-52">{say(step === 'summary' ? 'summary' : 'confirmMessage')}</span>
+      {step === 'summary' ? (
+        <Button size="sm" onClick={() => setStep('asking')}>
+          {say('action')}
+        </Button>
+      ) : (
+        <>
+          <Button size="sm" disabled={step === 'clearing'} onClick={() => setStep('summary')}>
+            {t('common:button.cancel')}
+          </Button>
+          <Button size="sm" variant="destructive" busy={step === 'clearing'} onClick={() => void clear()}>
+            {say('confirmButton')}
+          </Button>
+        </>
+      )}
+    </div>
+  );
+}

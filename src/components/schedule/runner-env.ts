@@ -1,0 +1,11 @@
+import { pageQueryClient } from '../../lib/client/query-client';
+import { enqueueByFolder } from '../../processing/ai/enqueue';
+import type { ScheduleRunnerEnv } from '../../processing/schedule/environment';
+import { folderContentsQuery } from '../workspace/folders/listing/folder-contents';
+import { sortByProcess } from '../workspace/state/work';
+
+export const SCHEDULE_RUNNER_ENV: ScheduleRunnerEnv = {
+  fetchListing: async (folder, staleTime) =>
+    pageQueryClient()?.fetchQuery({ ...folderContentsQuery(folder), staleTime, retry: false }),
+  dispatchAi: (files) => enqueueByFolder(files, { onBeforeEnqueue: sortByProcess }),
+};

@@ -1,0 +1,15 @@
+import { expect, it } from 'vitest';
+import { readableAiError } from './messages';
+
+it.each([
+  [
+    'AI API returned 401: {\n "error": {\n "message": "Key \\"x\\" is wrong.", "type": "auth"}}',
+    'AI API returned 401: Key "x" is wrong.',
+  ],
+  ['400 — [{"error":{"code":400,"message":"API key not va', '400 — API key not va…'],
+  [`Ollama API error 404: {"error":"model 'x' not found"}`, "Ollama API error 404: model 'x' not found"],
+  ['OpenAI API error 400: {"error":{"param":"model"}}', undefined],
+  ['Request timed out after 120s', undefined],
+])('makes %j readable', (text, readable) => {
+  expect(readableAiError(text)).toBe(readable ?? text);
+});

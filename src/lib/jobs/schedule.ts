@@ -1,0 +1,55 @@
+import type { TrackedAgency } from '../../../common/agencies/agencies';
+import type { ScheduledSubmission, ScheduleKey, ScheduleTime } from '../../../common/jobs/schedule';
+import { type CallOptions, callServer, fetchJson } from '../client/api';
+
+/** Requests about scheduled submissions. Each rejects when it is refused. */
+
+export interface ScheduleRequest {
+  filePaths: string[];
+  agency: TrackedAgency;
+  scheduledAt: ScheduleTime;
+}
+
+type Keys = readonly ScheduleKey[];
+
+async function ask<Body>(method: CallOptions['method'], body?: object): Promise<Body> {
+  const answer = await callServer<Body & { success?: boolean }>('/api/schedule', { method, body });
+  if (answer.ok && answer.body && answer.body.success !== false) return answer.body;
+  throw new Error(`${method} /api/schedule failed (${answer.status})`);
+}
+
+export async function fetchScheduleRows(): Promise<ScheduledSubmission[]> {
+  return (await ask<{ schedules?: ScheduledSubmission[] }>('GET')).schedules ?? [];
+}
+
+/** Resolves to the number of rows made: a file that the agency has already gets none. */
+export async function postSchedule(request: ScheduleRequest): Promise<number | null> {
+  return (await ask<{ created?: number }>('POST', request)).created ?? null;
+}
+
+export async function deleteSchedules(keys: Keys): Promise<void> {
+  await ask('DELETE', { keys });
+}
+
+/** Resolves to the keys that the server really wrote. */
+async function change(action: string, list: string, keys: Keys, more?: object): Promise<Keys> {
+  if (keys.length === 0) return [];
+  return (await ask<Record<string, Keys | undefined>>('PATCH', { action, keys, ...more }))[list] ?? keys;
+}
+
+export const claimScheduleRows = (keys: Keys) => change('markFiring', 'claimed', keys);
+export const markScheduleDone = (keys: Keys) => change('markDone', 'written', keys);
+export const snoozeSchedules = (keys: Keys) => change('snooze', 'written', keys);
+export const markScheduleError = (keys: Keys, lastError: string) =>
+  change('markError', 'written', keys, { lastError });
+export const moveSchedules = (keys: Keys, scheduledAt: ScheduleTime) =>
+  change('reschedule', 'moved', keys, { scheduledAt });
+
+/** Those of the files that the agency has. None when the server cannot tell. */
+export async function checkSubmittedOnServer(agency: TrackedAgency, filePaths: string[]): Promise<string[]> {
+  const request = { method: 'POST', body: { agency, filePaths } } as const;
+  const answer = await fetchJson<{ submitted?: string[] }>('/api/schedule/check-submitted', request).catch(
+    () => null,
+  );
+  return answer?.submitted ?? [];
+}

@@ -1,0 +1,139 @@
+/* What the report's two buttons ask of the server. An agency that fails says so: old figures must not pass for new. */
+import type { QueryClient } from '@tanstack/react-query';
+import { AGENCY_KEYS } from '../../../common/agencies/agencies';
+import {
+  type AgencyTaskResults,
+  type EarningsPayload,
+  monthKeyAgo,
+  monthOf,
+  previousMonthKey,
+} from '../../../common/reports/earnings';
+import type { ReportAgency } from '../../../common/reports/report';
+import { describeServerError } from '../client/api';
+import { getClientLogger } from '../client/client-log';
+import { notify } from '../shell/toast';
+import type { Translate } from '../text/i18n';
+import { latestRow } from './earnings-figures';
+import {
+  EARNING_HISTORY_AGENCIES,
+  earningsQuery,
+  NO_EARNINGS,
+  requestBackfill,
+  requestLiveFetch,
+  taskErrorText,
+} from './earnings-requests';
+import { fetchedInstant, formatDollars } from './formats';
+
+const LIVE_EARNINGS_FRESH_MS = 300_000;
+
+export interface EarningsActionContext {
+  queryClient: QueryClient;
+  t: Translate;
+}
+
+const msReportLog = (op: string, line: string) => getClientLogger('ms-report').info(line, { op });
+
+/** Never rejects. The first time it reads the whole history; later only what is missing or stale. */
+export async function handleFetchEarnings(
+  enabled: readonly ReportAgency[],
+  context: EarningsActionContext,
+): Promise<void> {
+  const stored = context.queryClient.getQueryData(earningsQuery.queryKey) ?? NO_EARNINGS;
+  const age = liveAge(stored, enabled);
+  const isFresh = age < LIVE_EARNINGS_FRESH_MS;
+  const ago = age === Infinity ? 'never' : `${Math.round(age / 1000)}s ago`;
+  msReportLog(
+    'live-fetch',
+    `last live-fetch: ${ago} — ${isFresh ? 'FRESH (skip live-fetch)' : 'stale (will refresh)'}`,
+  );
+
+  // A statement appears about two months late: last month alone would never be there.
+  const months = [3, 2, 1].map(monthKeyAgo);
+  const backfill = (agency: ReportAgency) =>
+    timed('backfill', `backfill ${agency}`, () => ask(requestBackfill(agency, months), context));
+  const agencies = agenciesToBackfill(stored, enabled);
+  const backfills = await timed('backfill', 'parallel backfill TOTAL', () =>
+    Promise.all(agencies.map(backfill)),
+  );
+
+  if (isFresh) return rereadEarnings(context);
+  // Who has just left the sign-in window is not shown another.
+  const skipShutter = backfills.some((results) => results.shutter?.loginNotCompleted);
+  await timed('live-fetch', 'live-fetch', () => ask(requestLiveFetch({ skipShutter }), context));
+}
+
+/** Never rejects. */
+export async function handleBackfillHistory(context: EarningsActionContext): Promise<void> {
+  await ask(requestBackfill(), context);
+}
+
+export function logEarnings({ history, live }: EarningsPayload): void {
+  const money = (amount: number | null) => (amount === null ? '—' : formatDollars(amount));
+  for (const agency of AGENCY_KEYS) {
+    const snapshot = live[agency];
+    const row = latestRow(history, agency);
+    const livePart = snapshot
+      ? `total=${money(snapshot.totalEarnings)} available=${money(snapshot.availableEarnings)} downloads=${snapshot.totalDownloads ?? '—'} fetched=${snapshot.fetchedAt}`
+      : '(no live snapshot)';
+    const historyPart = row
+      ? `latest=${row.period} amount=${money(row.amount)} downloads=${row.downloads}`
+      : '(no history)';
+    msReportLog('debug', `${agency} → ${livePart} | ${historyPart}`);
+  }
+}
+
+function agenciesToBackfill(
+  { history }: EarningsPayload,
+  enabled: readonly ReportAgency[],
+): readonly ReportAgency[] {
+  if (history.length === 0) return enabled;
+  const hasLastStatement = history.some(
+    (row) => row.agency === 'getty' && monthOf(row.period) === previousMonthKey(),
+  );
+  return hasLastStatement ? [] : enabled.filter((agency) => agency === 'getty');
+}
+
+/** Of the oldest dashboard figures. */
+function liveAge({ live }: EarningsPayload, enabled: readonly ReportAgency[]): number {
+  const ages = enabled
+    .filter((agency) => agency !== 'getty')
+    .map((agency) =>
+      live[agency] ? Date.now() - fetchedInstant(live[agency].fetchedAt).getTime() : Infinity,
+    );
+  return ages.length > 0 ? Math.max(...ages) : Infinity;
+}
+
+/** Tells the user what failed, and shows what is stored afterwards. The toasts stay: the wait may have been long. */
+async function ask(
+  request: Promise<AgencyTaskResults>,
+  context: EarningsActionContext,
+): Promise<AgencyTaskResults> {
+  const { t } = context;
+  const failed = t('submission:earnings.fetchFailed');
+  try {
+    const results = await request;
+    for (const { key, label } of EARNING_HISTORY_AGENCIES) {
+      const { success = true, error } = results[key] ?? {};
+      const options = { description: taskErrorText(error, t), duration: Infinity };
+      if (!success) notify.error(`${label}: ${failed}`, options);
+      else if (error) notify.warning(`${label}: Some earnings could not be read`, options);
+    }
+    return results;
+  } catch (error) {
+    notify.error(failed, { description: describeServerError(error, t), duration: Infinity });
+    return {};
+  } finally {
+    await rereadEarnings(context);
+  }
+}
+
+function rereadEarnings({ queryClient }: EarningsActionContext): Promise<void> {
+  return queryClient.invalidateQueries({ queryKey: earningsQuery.queryKey });
+}
+
+async function timed<Result>(op: string, what: string, work: () => Promise<Result>): Promise<Result> {
+  const started = performance.now();
+  const result = await work();
+  msReportLog(op, `${what}: ${Math.round(performance.now() - started)}ms`);
+  return result;
+}

@@ -1,0 +1,92 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { EarningsPayload } from '../../../common/reports/earnings';
+import type { ReportDailyRow } from '../../../common/reports/report';
+import { agencyComparisons, isoWeekKey, reportSeries, summarizeReportPeriods } from './counts';
+import { earningsCards, last12MonthsEarnings, thisYearByAgency, yearEarnings } from './earnings-figures';
+
+beforeEach(() => void vi.useFakeTimers({ now: new Date(2026, 11, 10, 0, 30) }));
+afterEach(() => void vi.useRealTimers());
+
+const DAILY = (
+  [
+    ['adobe', '2026-12-10', 'photo', 1],
+    ['adobe', '2026-12-04', 'video', 10],
+    ['getty', '2026-12-03', 'photo', 100],
+    ['adobe', '2026-11-10', 'photo', 1000],
+    ['adobe', '2025-12-31', 'photo', 10_000],
+  ] as const
+).map(
+  ([agency, day, mediaType, submitted]): ReportDailyRow => ({
+    agency,
+    day,
+    mediaType,
+    submitted,
+    approved: 3,
+    rejected: 1,
+  }),
+);
+
+const earningsOf = (rows: [string, string, number][], live: object = {}) =>
+  ({
+    history: rows.map(([agency, period, amount]) => ({ agency, period, amount })),
+    live,
+  }) as EarningsPayload;
+
+test('each period counts the days inside it, of the agencies and media that are asked for', () => {
+  const submitted = (...filters: [Parameters<typeof summarizeReportPeriods>[2]?, 'photo'?]) =>
+    summarizeReportPeriods(DAILY, 'all', ...filters).map(({ data }) => data.submitted);
+  expect(submitted()).toEqual([1, 11, 111, 1111]);
+  expect(submitted(new Set(['adobe']), 'photo')).toEqual([1, 1, 1, 1001]);
+  expect(agencyComparisons(DAILY, '30d', new Set(['shutter', 'getty']))).toMatchObject([
+    { agency: 'shutter', submitted: 0, approvalRate: 0 },
+    { agency: 'getty', submitted: 100, approvalRate: 75 },
+  ]);
+});
+
+test.each([
+  ['7d', 'Fri 10, Sat 0, Sun 0, Mon 0, Tue 0, Wed 0, Thu 1'],
+  ['30d', 'W46 0, W47 0, W48 0, W49 110, W50 1'],
+  ['1y', 'Jan 0, Feb 0, Mar 0, Apr 0, May 0, Jun 0, Jul 0, Aug 0, Sep 0, Oct 0, Nov 1000, Dec 111'],
+] as const)('the chart of %s', (period, bars) => {
+  expect(
+    reportSeries(DAILY, 'all', period)
+      .map(({ label, submitted }) => `${label} ${submitted}`)
+      .join(', '),
+  ).toBe(bars);
+});
+
+test('a week belongs to the year of its Thursday', () => {
+  expect(['2024-12-31', '2021-01-01', '2021-01-10'].map(isoWeekKey)).toEqual([
+    '2025-W01',
+    '2020-W53',
+    '2021-W01',
+  ]);
+});
+
+test('the unpaid balance stands for the running month, in every view', () => {
+  const earnings = earningsOf(
+    [
+      ['adobe', '2025-12', 7],
+      ['adobe', '2026-01', 100],
+      ['adobe', '2026-11', 50],
+      ['adobe', '2026-12', 20],
+      ['getty', '2026-10-01', 5],
+    ],
+    { adobe: { availableEarnings: 30, totalEarnings: 150 } },
+  );
+  expect(earningsCards(earnings)).toMatchObject([
+    { total: 30, cells: [{}, {}, { amount: 0, label: 'pending' }] },
+    { total: 55, cells: [{}, {}, { amount: 5, label: 'Oct' }] },
+    { total: 185 },
+    { total: 182 },
+  ]);
+  expect(thisYearByAgency(earnings, 'adobe').amount).toBe(180);
+  expect(last12MonthsEarnings(earnings, 'all').map(({ amount }) => amount)).toEqual([
+    100, 0, 0, 0, 0, 0, 0, 0, 0, 5, 50, 30,
+  ]);
+  expect(yearEarnings(earnings, 'adobe', '2025').at(-1)).toEqual({ label: 'Dec', amount: 7 });
+});
+
+test('a lifetime figure without history counts in the total', () => {
+  expect(earningsCards(earningsOf([], { shutter: { totalEarnings: 500 } })).at(-1)?.total).toBe(500);
+});

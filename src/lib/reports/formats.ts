@@ -1,0 +1,37 @@
+/* The report reads the same in every language: its figures are the agencies' own, in US dollars. */
+import type { ReportAgency } from '../../../common/reports/report';
+
+export const REPORT_AGENCIES: Record<ReportAgency, { name: string; color: string }> = {
+  adobe: { name: 'Adobe', color: '#60a5fa' },
+  shutter: { name: 'Shutter', color: '#f87171' },
+  getty: { name: 'Getty', color: '#4ade80' },
+};
+
+export const formatCount = (count: number) => count.toLocaleString('en-US');
+export const formatRate = (rate: number) => (rate === 0 ? '—' : `${rate.toFixed(1)}%`);
+
+export function formatDollars(amount: number, maximumFractionDigits = 2): string {
+  return `$${amount.toLocaleString('en-US', { minimumFractionDigits: 2, maximumFractionDigits })}`;
+}
+
+export const formatMoney = (amount: number) => (amount === 0 ? '$0' : formatDollars(amount));
+
+export function formatMoneyCompact(amount: number): string {
+  return amount >= 1000 ? `$${formatCount(Math.round(amount))}` : formatMoney(amount);
+}
+
+export function formatBarAmount(amount: number): string {
+  if (amount >= 1000) return `$${(amount / 1000).toFixed(1)}k`;
+  return amount > 0 ? `$${Math.round(amount)}` : '';
+}
+
+/** The database writes UTC without saying so. */
+export function fetchedInstant(fetchedAt: string): Date {
+  return new Date(fetchedAt.includes('T') ? fetchedAt : `${fetchedAt.replace(' ', 'T')}Z`);
+}
+
+export function formatFetchedTime(fetchedAt: string | undefined): string {
+  return fetchedAt
+    ? fetchedInstant(fetchedAt).toLocaleTimeString([], { hour: '2-digit', minute: '2-digit' })
+    : '';
+}

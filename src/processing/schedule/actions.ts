@@ -1,0 +1,92 @@
+import i18next from 'i18next';
+import type { ScheduleKey, ScheduleTime } from '../../../common/jobs/schedule';
+import { describeServerError } from '../../lib/client/api';
+import {
+  deleteSchedules,
+  moveSchedules,
+  postSchedule,
+  type ScheduleRequest,
+  snoozeSchedules,
+} from '../../lib/jobs/schedule';
+import { readSettingsAfresh } from '../../lib/settings/settings';
+import { notify } from '../../lib/shell/toast';
+import type { Translate } from '../../lib/text/i18n';
+import { idOfRow, inFlightScheduleKeys, rowsNamed } from './bookkeeping';
+import { fireScheduleRows, rearm } from './firing';
+import { settleMissed } from './missed';
+import { loadScheduleRows, refreshSchedules } from './rows';
+import { runnerEnv } from './runner';
+
+/** What the user can do with schedules. Each action also answers the missed popup, for its own rows only. */
+
+type Keys = readonly ScheduleKey[];
+
+const t: Translate = (key, values) => i18next.t(key, { ns: 'workspace', ...values });
+
+export interface ScheduleResult extends ScheduleRequest {
+  ok: boolean;
+  created: number | null;
+  requested: number;
+}
+
+/** One after the other; a failed request does not stop the rest. */
+export async function createSchedulePlan(requests: readonly ScheduleRequest[]): Promise<ScheduleResult[]> {
+  const results: ScheduleResult[] = [];
+  for (const request of requests) {
+    const outcome = await postSchedule(request).then(
+      (created) => ({ ok: true, created }),
+      () => ({ ok: false, created: null }),
+    );
+    results.push({ ...request, ...outcome, requested: request.filePaths.length });
+  }
+  await refreshSchedules();
+  return results;
+}
+
+export interface RescheduleOutcome {
+  requested: number;
+  moved: number;
+  ok: boolean;
+}
+
+export async function reschedule(keys: Keys, time: ScheduleTime): Promise<RescheduleOutcome> {
+  const movedKeys = await moveSchedules(keys, time).catch(() => null);
+  const [requested, moved] = [keys.length, movedKeys?.length ?? 0];
+  if (!movedKeys) notify.error(t('schedule.rescheduleFailed'));
+  else if (moved === 0) notify.warning(t('schedule.rescheduleNoneMoved'));
+  else if (moved < requested) notify.warning(t('schedule.rescheduleShortfall', { moved, requested }));
+  settleMissed(movedKeys ?? []);
+  await refreshSchedules();
+  return { requested, moved, ok: movedKeys !== null };
+}
+
+export async function clearSchedules(keys: Keys): Promise<void> {
+  await deleteSchedules(keys);
+  settleMissed(keys);
+  await refreshSchedules();
+}
+
+export async function snooze(keys: Keys): Promise<void> {
+  await snoozeSchedules(keys);
+  settleMissed(keys);
+  await refreshSchedules();
+}
+
+/** Whatever their time. Rows that are not ready are left to the ticks. */
+export async function submitNow(keys: Keys): Promise<void> {
+  const [{ settings }, all] = await Promise.all([readSettingsAfresh(), loadScheduleRows()]);
+  const rows = rowsNamed(all, keys).filter(
+    (row) => ['pending', 'error', 'snoozed'].includes(row.status) && !inFlightScheduleKeys.has(idOfRow(row)),
+  );
+  // The claim refuses a snoozed row.
+  const snoozed = rows.filter((row) => row.status === 'snoozed');
+  await rearm(snoozed);
+  await fireScheduleRows(runnerEnv(), rows, settings);
+  settleMissed(keys);
+  if (snoozed.length > 0) await refreshSchedules();
+}
+
+/** For a button that has no words of its own for a failure. */
+export function tellIfFails(action: Promise<void>): void {
+  action.catch((error) => notify.error(describeServerError(error, t)));
+}

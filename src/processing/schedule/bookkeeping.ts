@@ -1,0 +1,71 @@
+import type { Job } from '../../../common/jobs/jobs';
+import type { ScheduledSubmission, ScheduleKey } from '../../../common/jobs/schedule';
+import { normalizePath } from '../../../common/paths';
+import type { ScheduleRow } from '../../lib/agencies/schedule-rules';
+import { getClientLogger } from '../../lib/client/client-log';
+
+/** What this page knows about its own firing. Between pages only the server's claim decides. */
+
+export const scheduleRowKey = ({ filePath, agency }: ScheduleKey) => `${normalizePath(filePath)}::${agency}`;
+export const idOfRow = ({ file_path, agency }: ScheduleRow) =>
+  scheduleRowKey({ filePath: file_path, agency });
+
+/** The rows that some keys name, however the paths are spelt. */
+export function rowsNamed<Row extends ScheduleRow>(
+  rows: readonly Row[],
+  keys: readonly ScheduleKey[],
+): Row[] {
+  const ids = new Set(keys.map(scheduleRowKey));
+  return rows.filter((row) => ids.has(idOfRow(row)));
+}
+
+export const inFlightScheduleKeys = new Set<string>();
+/** The AI gets one try at a file; then the row fails, and Retry grants another. */
+export const aiDispatchedPaths = new Set<string>();
+export const jobScheduleKeys = new Map<string, ScheduleKey[]>();
+/** The number of the sweep that first saw a row firing without a job. */
+export const firingFirstSeen = new Map<string, number>();
+
+export interface RunningCoverage {
+  agencies: ReadonlySet<string>;
+  jobIds: ReadonlySet<string>;
+}
+
+export type ListedJob = Pick<Job, 'id' | 'agency' | 'status'>;
+
+export const isRunningAgencyJob = ({ agency, status }: ListedJob) =>
+  Boolean(agency) && (status === 'running' || status === 'stopping');
+
+export function runningCoverage(jobs: readonly ListedJob[] = []): RunningCoverage {
+  const running = jobs.filter(isRunningAgencyJob);
+  return {
+    agencies: new Set(running.map(({ agency }) => String(agency))),
+    jobIds: new Set(running.map(({ id }) => id)),
+  };
+}
+
+export function isCoveredByRunningWork(row: ScheduledSubmission, coverage: RunningCoverage): boolean {
+  return row.job_id ? coverage.jobIds.has(row.job_id) : coverage.agencies.has(row.agency);
+}
+
+export type ScheduleDropReason =
+  | 'agency-disabled'
+  | 'owned-by-popup'
+  | 'in-flight'
+  | 'claim-lost'
+  | `not-ready-${'ai-dispatched' | 'ai-in-flight' | 'ai-unresolvable' | 'no-work'}`;
+
+export const scheduleLog = getClientLogger('jobs');
+
+export function logDrop(row: ScheduleRow, reason: ScheduleDropReason, op = 'schedule.drop'): void {
+  scheduleLog.warn('scheduled fire dropped a row', {
+    op,
+    reason,
+    filePath: row.file_path,
+    agency: row.agency,
+  });
+}
+
+export function countAndFiles(rows: readonly ScheduleRow[]): { count: number; files: string[] } {
+  return { count: rows.length, files: rows.map((row) => `${row.file_path}::${row.agency}`) };
+}

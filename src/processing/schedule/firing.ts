@@ -1,0 +1,156 @@
+import { normalizePath } from '../../../common/paths';
+import {
+  type AgencyGroup,
+  groupRows,
+  groupScheduleRowsByAgency,
+  isScheduleRowReady,
+  keyOf,
+  type ScheduleRow,
+} from '../../lib/agencies/schedule-rules';
+import { errorMessageOf } from '../../lib/client/api';
+import {
+  claimScheduleRows,
+  markScheduleDone,
+  markScheduleError,
+  moveSchedules,
+} from '../../lib/jobs/schedule';
+import { type SettingsMap, settingOrDefault } from '../../lib/settings/settings';
+import { runOptionsOf, submitOnlyJob } from '../submit/post-job';
+import {
+  aiDispatchedPaths,
+  countAndFiles,
+  firingFirstSeen,
+  idOfRow,
+  inFlightScheduleKeys,
+  jobScheduleKeys,
+  logDrop,
+  rowsNamed,
+  type ScheduleDropReason,
+  scheduleLog,
+  scheduleRowKey,
+} from './bookkeeping';
+import {
+  aiInFlightTest,
+  alreadySubmitted,
+  cachedFile,
+  isAiDispatchPending,
+  runAi,
+  type ScheduleRunnerEnv,
+  warmFolders,
+} from './environment';
+import { refreshSchedules } from './rows';
+
+export const NOT_PREPARED_MESSAGE =
+  'This file could not be prepared — add a title, description and keywords, then Retry';
+const START_FAILED_MESSAGE = 'Submission failed to start';
+
+/**
+ * Submits the rows that are ready and that this page wins. The settings must have been read a moment ago.
+ * Resolves to the rows that are not ready and that nothing works on.
+ */
+export async function fireScheduleRows(
+  env: ScheduleRunnerEnv,
+  rows: readonly ScheduleRow[],
+  settings: SettingsMap,
+): Promise<ScheduleRow[]> {
+  if (rows.length === 0) return [];
+  const autoRunAi = settingOrDefault(settings, 'scheduleAutoRunAi') === 'true';
+  const unposted = new Set(rows.map(idOfRow));
+  for (const id of unposted) inFlightScheduleKeys.add(id);
+  try {
+    await warmFolders(env, rows);
+    const submitted = await alreadySubmitted(rows);
+    await markScheduleDone([...submitted].map(keyOf));
+
+    const candidates = rows.filter((row) => !submitted.has(row));
+    const notReady = candidates.filter((row) => !isScheduleRowReady(row, autoRunAi));
+    if (autoRunAi)
+      runAi(
+        env,
+        notReady.map((row) => row.file_path),
+      );
+    const abandoned = withoutWork(notReady);
+    // A failed row that is tried again waits for its metadata like any other.
+    const failedBefore = notReady.filter((row) => row.status === 'error');
+    await rearm(failedBefore).catch(() => {});
+
+    const claimed = await claim(candidates.filter((row) => isScheduleRowReady(row, autoRunAi)));
+    for (const group of groupScheduleRowsByAgency(claimed)) {
+      if (await submitGroup(group, settings))
+        for (const key of group.keys) unposted.delete(scheduleRowKey(key));
+    }
+    if (submitted.size + failedBefore.length + claimed.length > 0) await refreshSchedules();
+    return abandoned;
+  } finally {
+    for (const id of unposted) inFlightScheduleKeys.delete(id);
+  }
+}
+
+/** Makes rows pending again, each at its own time. */
+export async function rearm(rows: readonly ScheduleRow[]): Promise<void> {
+  const slots = groupRows(rows, (row) => row.scheduled_at);
+  await Promise.all(slots.map((slot) => moveSchedules(slot.map(keyOf), slot[0].scheduled_at)));
+}
+
+function withoutWork(notReady: readonly ScheduleRow[]): ScheduleRow[] {
+  const isAiInFlight = aiInFlightTest();
+  const notReadyReason = (path: string): ScheduleDropReason => {
+    if (isAiDispatchPending(path)) return 'not-ready-ai-dispatched';
+    if (isAiInFlight(path)) return 'not-ready-ai-in-flight';
+    return cachedFile(path) ? 'not-ready-no-work' : 'not-ready-ai-unresolvable';
+  };
+  return notReady.filter((row) => {
+    const reason = notReadyReason(row.file_path);
+    logDrop(row, reason);
+    return reason === 'not-ready-no-work';
+  });
+}
+
+async function claim(rows: readonly ScheduleRow[], op?: string): Promise<ScheduleRow[]> {
+  const won = new Set(rowsNamed(rows, await claimScheduleRows(rows.map(keyOf)).catch(() => [])));
+  for (const row of rows) {
+    if (!won.has(row)) logDrop(row, 'claim-lost', op);
+    else {
+      // A list that was read meanwhile has shown it as pending.
+      inFlightScheduleKeys.add(idOfRow(row));
+      firingFirstSeen.delete(idOfRow(row));
+    }
+  }
+  return [...won];
+}
+
+/** Tells whether a job carries the rows now. One agency's failure must not strand the next one's claimed rows. */
+async function submitGroup({ agency, folder, filePaths, keys }: AgencyGroup, settings: SettingsMap) {
+  const options = runOptionsOf(settings);
+  const post = submitOnlyJob({ agency, folder, files: filePaths, options, scheduleKeys: keys });
+  const result = await post().catch((error) => ({ error: errorMessageOf(error) }));
+  if ('jobId' in result) {
+    jobScheduleKeys.set(result.jobId, keys);
+    return true;
+  }
+  // Should this fail too, the sweep finds them.
+  await markScheduleError(keys, result.error || START_FAILED_MESSAGE).catch(() => {});
+  return false;
+}
+
+/** The server writes a failure only over a firing row, so they are claimed first. */
+export async function writeNotFireableFailures(rows: readonly ScheduleRow[]): Promise<void> {
+  const claimed = await claim(rows, 'schedule.fail-claim');
+  if (claimed.length === 0) return;
+  for (const row of claimed) aiDispatchedPaths.delete(normalizePath(row.file_path));
+  try {
+    await markScheduleError(claimed.map(keyOf), NOT_PREPARED_MESSAGE);
+    scheduleLog.error('scheduled row failed: nothing is working on this file', {
+      op: 'schedule.not-fireable',
+      reason: 'not-ready-no-work',
+      ...countAndFiles(claimed),
+      lastError: NOT_PREPARED_MESSAGE,
+    });
+  } catch (error) {
+    scheduleLog.warn('not-fireable failure write did not complete after its claim', {
+      op: 'schedule.fail-write-incomplete',
+      ...countAndFiles(claimed),
+      detail: errorMessageOf(error),
+    });
+  }
+}

@@ -34,6 +34,7 @@ export async function scrolling(folder: string): Promise<Finding[]> {
   const late: [number, number][] = [];
   for (let round = 0; round <= ROUNDS; round++) late.push([await lateFrames(grid), await lateFrames(empty)]);
   const counted = late.slice(1);
+  const onPhone = await latePhoneFrames(await browser.newPage(), server.address);
   return [
     {
       what: 'late frames in the grid',
@@ -41,14 +42,26 @@ export async function scrolling(folder: string): Promise<Finding[]> {
       aim: 'under 2 %',
     },
     { what: 'late frames on an empty page', value: percent(median(counted.map(([, onEmpty]) => onEmpty))) },
+    { what: 'late frames on a phone, four times slower', value: percent(onPhone), aim: 'under 2 %' },
   ];
+}
+
+async function latePhoneFrames(phone: Page, address: string): Promise<number> {
+  await phone.setViewport({ width: 390, height: 844, isMobile: true, hasTouch: true });
+  await phone.goto(address);
+  await phone.locator('main button:has(.lucide-folder)').click();
+  await phone.waitForSelector('[data-filepath]');
+  await phone.emulateCPUThrottling(4);
+  const late: number[] = [];
+  for (let round = 0; round <= ROUNDS; round++) late.push(await lateFrames(phone));
+  return median(late.slice(1));
 }
 
 /** The share of frames that took longer than one and a half while the page scrolls as fast as one can look. */
 async function lateFrames(page: Page): Promise<number> {
   await page.bringToFront();
   const times = (await page.evaluate(`(async () => {
-    let scroller = document.querySelector('[data-file-path]');
+    let scroller = document.querySelector('[data-file-path], [data-filepath]');
     while (scroller.scrollHeight <= scroller.clientHeight || getComputedStyle(scroller).overflowY === 'visible') {
       scroller = scroller.parentElement;
     }

@@ -30,3 +30,21 @@ export interface GettyReleaseEntry extends ReleaseDocument {
 export interface DocumentsAnswer {
   documents: GettyReleaseEntry[];
 }
+
+/** A model's folder has a new name. */
+export interface FolderMove {
+  from: string;
+  to: string;
+}
+
+/** Whether both names mean one folder on the disks of Windows and macOS. */
+export function isSameFolderName(a: string, b: string): boolean {
+  return a.normalize().toLowerCase() === b.normalize().toLowerCase();
+}
+
+/** A file names its Getty releases by their path in the library, which begins with the model's folder. */
+export function repointDocuments(chosen: readonly string[], { from, to }: FolderMove): string[] {
+  return chosen.map((path) =>
+    path.replace(/^[^\\/]+(?=[\\/])/, (folder) => (isSameFolderName(folder, from) ? to : folder)),
+  );
+}

@@ -10,10 +10,7 @@ import { isPipelineActive } from '../../server/submission/core/pipeline-runs';
 import { withStandIns } from '../with-stand-ins';
 import { address, askServer, library, page, press, runPage } from './page-session';
 
-vi.mock('../../server/lib/waits', async (original) => ({
-  ...(await original<object>()),
-  sleep: (await import('./hurried-page')).hurriedSleep,
-}));
+vi.mock('../../server/lib/waits', async (original) => (await import('./hurried-page')).hurriedWaits(await original()));
 vi.mock(
   '../../server/submission/browser/navigation',
   async () => (await import('./hurried-page')).hurriedNavigation,

@@ -1,5 +1,4 @@
 import { mkdirSync, readdirSync, statSync } from 'node:fs';
-import type { Page } from 'puppeteer-core';
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test, vi } from 'vitest';
 import { ADOBE_PAYMENT_MESSAGE } from '../../common/agencies/adobe';
 import type { PipelineEvent, PipelineRequest } from '../../common/jobs/pipeline';
@@ -28,28 +27,25 @@ import type { AdobeStandIn } from '../stand-ins/adobe';
 import { json, page } from '../stand-ins/portal-replies';
 import { type Beside, startStandIns } from '../stand-ins/starter';
 
-/** A pause moves the clock, and lasts only while a page that was worked on has something to fetch. */
-const open = vi.hoisted(() => ({ page: undefined as Page | undefined }));
-vi.mock('../../server/lib/waits', async (original) => ({
-  ...(await original<object>()),
-  async sleep(ms: number, signal?: AbortSignal) {
-    const isWorkedOn = adobe?.journal.some(({ kind }) => kind !== 'request');
-    if (isWorkedOn && open.page?.browser().connected)
-      await open.page.waitForNetworkIdle({ idleTime: 30, timeout: 5000 }).catch(() => {});
+/** A pause moves the clock, and lasts only while the page has something to do. */
+vi.mock('../../server/lib/waits', async (original) => {
+  const { hurriedSleep, hurriedWaits } = await import('./hurried-page');
+  return hurriedWaits(await original(), (ms, signal) => {
     vi.setSystemTime(Date.now() + ms);
-    return signal?.aborted ? 'stopped' : 'done';
-  },
-}));
-vi.mock('../../server/submission/browser/navigation', () => ({
-  safeGoto: (tab: Page, url: string) => Object.assign(open, { page: tab }).page.goto(url),
-  safeReload: (tab: Page) => tab.reload(),
-}));
+    return hurriedSleep(ms, signal);
+  });
+});
+vi.mock(
+  '../../server/submission/browser/navigation',
+  async () => (await import('./hurried-page')).hurriedNavigation,
+);
 vi.mock('../../server/services/job-coordinator/portal-refusal-latch', { spy: true });
 
 runLibraryServer();
 
 const SAVE = 'POST /en/indexation/save';
 const SUBMIT = 'POST /en/content/submit';
+const HISTORY = 'GET /en/content/*/history';
 const PATIENT = { timeout: 60_000 };
 const HOUR_MS = 3_600_000;
 
@@ -257,6 +253,11 @@ const FAULTS: Record<string, Fault> = {
     review: BOTH,
     says: 'page-driven path: Adobe save returned HTTP 200 with a body carrying no id lists',
   },
+  'a CSV job that never ends': {
+    play: () => [plays({ csvNeverDone: true })(), Object.assign(adobe.state.delays, { completion: 6 })],
+    review: BOTH,
+    says: 'Applying CSV to 2 file(s)',
+  },
   'a denied clearance': { play: plays({ denied: true }), review: BOTH, says: 'Waiting 30s for Adobe' },
   'a file that SFTP refuses': {
     play: () => Object.assign(adobe.sftp.faults.store, { 'b.jpg': ['refuse', 'refuse', 'refuse'] }),
@@ -373,6 +374,49 @@ test('records and deletes nothing when the session ends in the middle of a chunk
   expect(history()[0]?.error).toMatch(/sign/i);
 });
 
+test('takes the page for the chunk at which a human check comes up, and requests again after it', async () => {
+  await described('a.jpg');
+  await described('b.jpg', { editorial: true });
+  await described('c.jpg', { aiGenerated: true });
+  adobe.sftp.faults.store['b.jpg'] = ['hold'];
+  const running = run();
+  await expect.poll(() => adobe.sftp.seen('held').length, PATIENT).toBe(1);
+  // After the chunk's clearance, so that it is the submit that meets the check.
+  adobe.state.challenges = ['caption'];
+  adobe.sftp.release();
+  const answer = () => post('/api/captcha/solve', { type: 'caption', text: 'A circle' });
+  await expect.poll(() => answer().then(() => adobe.state.challenges), PATIENT).toEqual([]);
+  const { summary, said } = await running;
+  expect(said.match(/\w+\(1\): (Uploading CSV|CAPTCHA detected)/g)).toEqual([
+    'editorial(1): Uploading CSV',
+    'editorial(1): CAPTCHA detected',
+  ]);
+  expect([summary?.submitted, summary?.failed, sorted('deleted')]).toEqual([3, 0, []]);
+  expectAgreement();
+});
+
+test('sends no file again that Adobe took just before the session ended', async () => {
+  const names = ['approved.jpg', 'deleted.jpg', 'waiting.jpg'];
+  await photos(...names);
+  adobe.faults['GET /en/uploads/review'] = { reply: json({}, 401) };
+  expect((await run()).summary).toMatchObject({ uploaded: 3, submitted: 0 });
+  expect([storedIds(), sorted('review')]).toEqual([[], names]);
+
+  vi.setSystemTime(Date.now() + HOUR_MS);
+  delete adobe.faults['GET /en/uploads/review'];
+  adobe.faults[HISTORY] = { reply: json({}, 503), times: 3 };
+  expect((await run()).summary).toMatchObject({ uploaded: 0, failed: 3 });
+  expect(history().at(-1)).toMatchObject({ failed: 3, error: expect.stringContaining('not sent again') });
+
+  const approved = adobe.approve('approved.jpg');
+  Object.assign(adobe.approve('deleted.jpg'), { place: 'deleted' });
+  const { summary, said } = await run();
+  expect(said).toContain('Adobe took 2 files in an earlier run: approved.jpg, waiting.jpg');
+  expect(summary).toMatchObject({ uploaded: 1, submitted: 1, skipped: 2, failed: 0 });
+  expect(sorted('review')).toEqual(['deleted.jpg', 'waiting.jpg']);
+  expect(storedIds()).toEqual([approved, ...adobe.entries('review')].map(({ id }) => String(id)).sort());
+});
+
 test('fails at a refused SFTP login, and sends the same files as soon as it is right', async () => {
   await photos('a.jpg');
   setSetting('adobestock_sftp_pass', '');
@@ -405,6 +449,24 @@ describe('Stop', () => {
     const { said } = await stoppedWhen(() => adobe.sftp.seen('held').length);
     expect(said).toContain("a.jpg was cut off — its partial copy was deleted from Adobe's SFTP");
     expect([readdirSync(adobe.sftp.root), history()]).toEqual([[], []]);
+  });
+
+  test.each([
+    ['by request', false],
+    ['on the page', true],
+  ])('records a submit %s that Adobe has carried out', async (_, denied) => {
+    await photos('a.jpg');
+    Object.assign(adobe.state.plays, { denied, submitAnswer: 'never' });
+    const running = run();
+    await expect.poll(() => adobe.names('review'), PATIENT).toEqual(['a.jpg']);
+    // All that a kill at this moment would leave.
+    expect(getDb().prepare('SELECT status, file_id FROM adobe_submissions').all()).toEqual([
+      { status: 'uploaded', file_id: String(adobe.entries()[0]?.id) },
+    ]);
+    await stop();
+    await running;
+    expectAgreement();
+    expect(history()).toMatchObject([{ submitted: 1, failed: 0 }]);
   });
 
   test('gives up on a submit that is under way, and the next run does not send the file again', async () => {

@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { closeDatabase } from '../../server/services/storage/database';
 import { setSetting } from '../../server/services/storage/settings';
-import { adobeListImages } from '../../server/submission/adobe/portal/older/operations';
+import { adobeListImages, adobeLogin } from '../../server/submission/adobe/portal/older/operations';
 import { adobeSubmit } from '../../server/submission/adobe/portal/older/submit';
 import { testAdobePortalConnection } from '../../server/submission/adobe/portal/session/login';
 import {
@@ -23,10 +23,7 @@ import { type AdobeStandIn, startAdobeStandIn } from '../stand-ins/adobe';
 import { prepareChrome } from '../stand-ins/chrome';
 import { lastOpenedPage } from './hurried-page';
 
-vi.mock('../../server/lib/waits', async (original) => ({
-  ...(await original<object>()),
-  sleep: (await import('./hurried-page')).hurriedSleep,
-}));
+vi.mock('../../server/lib/waits', async (original) => (await import('./hurried-page')).hurriedWaits(await original()));
 vi.mock(
   '../../server/submission/browser/navigation',
   async () => (await import('./hurried-page')).hurriedNavigation,
@@ -122,6 +119,12 @@ test.each<[string, () => unknown, string | undefined]>([
   expect(await locked(testAdobePortalConnection)).toMatchObject(code ? { ok: false, code } : { ok: true });
   expect(chrome.modes()).toEqual(['headless']);
   if (!code) expect(savedSession()).toBe(adobe.state.session);
+});
+
+test('the older sign-in waits in its one window for the user, and saves the session', async () => {
+  adobe.state.plays.userSendsSignIn = true;
+  expect(await locked(adobeLogin)).toMatchObject({ ok: true, confirmed: true });
+  expect([chrome.modes(), savedSession()]).toEqual([['visible'], adobe.state.session]);
 });
 
 test("the older operations list the tiles, and submit the CSV's files without deleting a namesake", async () => {

@@ -121,10 +121,38 @@ it.skipIf(process.platform !== 'linux')(
     await withControl(() => page.keyboard.press('a'));
     await click('Edit metadata for these 20 files');
     await chooseRelease(scan);
+    await renameFromEditor('陳美琳');
     await click('Save');
-    await vi.waitFor(async () => {
-      for (const photo of photos) expect(await releasesOf(photo)).toEqual([`陳美鈴/${scan}`]);
-    }, 20_000);
+    await allHave(`陳美琳/${scan}`);
+
+    // This time the old path stands in the files' records, and the choice is made after the rename.
+    await click('Workspace');
+    await click('Edit metadata for these 20 files');
+    await renameFromEditor('Mei Chan');
+    await click('Show Manage release options');
+    await page.locator(`[title$="${pdf}"] [role="checkbox"]`).click();
+    await click('Save');
+    await allHave(`MeiChan/${scan}`, `MeiChan/${pdf}`);
+
+    const moved = join(home, 'corvalo/releases/MeiChan');
+    await click('Copy path');
+    await named('Copied').wait();
+    await click('Open');
+    await vi.waitFor(() => expect(readFileSync(join(home, 'opened'), 'utf8')).toBe(`${moved}\n`), 20_000);
+
+    for (const way of ['paste', 'drop'] as const) {
+      await click('Remove');
+      await named('Add profile image').wait();
+      await bringPortrait(way);
+      await click('Use this');
+      await dialogsAreGone();
+      await named('Replace profile image').wait();
+    }
+
+    await click('Delete');
+    await click('Delete record');
+    await says('No models yet.');
+    expect(readdirSync(moved).sort()).toEqual(['profile.png', scan, picture, pdf]);
   },
 );
 
@@ -134,11 +162,13 @@ async function openWindow(): Promise<void> {
   // The window can be looked into; the hidden browsers that render are left as they are.
   const script = `case "$*" in *window-profile*) set -- --remote-debugging-port=0 "$@";; esac\nexec "${findChrome()}" "$@"`;
   writeFileSync(chrome, `#!/bin/sh\n${script}\n`, { mode: 0o755 });
+  writeFileSync(join(home, 'xdg-open'), `#!/bin/sh\necho "$1" > "${home}/opened"\n`, { mode: 0o755 });
   // No agency can be reached: the pickers ask for their lists.
   const env = {
     ...process.env,
     ...(await standInEnvironment({})),
     HOME: home,
+    PATH: `${home}:${process.env.PATH}`,
     CVO_CHROME: chrome,
     DISPLAY: display.name,
   };
@@ -206,6 +236,34 @@ async function chooseRelease(fileName: string): Promise<void> {
   await named('Attach Model Release:', 'checkbox').click();
   await click('Show Manage release options');
   await page.locator(`[title$="${fileName}"] [role="checkbox"]`).click();
+}
+
+async function renameFromEditor(name: string): Promise<void> {
+  await click('Manage release');
+  await fill('Full legal name', name);
+  await page.keyboard.press('Enter');
+  await page.locator(`[aria-label="Remove ${name}"]`).wait();
+}
+
+function allHave(...documents: string[]): Promise<void> {
+  return vi.waitFor(async () => {
+    for (const photo of photos) expect(await releasesOf(photo)).toEqual(documents);
+  }, 20_000);
+}
+
+async function bringPortrait(way: 'paste' | 'drop'): Promise<void> {
+  const png = (await sharp(join(home, 'portrait.jpg')).png().toBuffer()).toString('base64');
+  const file = `new File([Uint8Array.from(atob('${png}'), (c) => c.charCodeAt(0))], 'a.png', { type: 'image/png' })`;
+  if (way === 'paste') {
+    await page.evaluate(`navigator.clipboard.write([new ClipboardItem({ 'image/png': ${file} })])`);
+    return click('Paste');
+  }
+  await page.evaluate(`{
+    const dataTransfer = new DataTransfer();
+    dataTransfer.items.add(${file});
+    const drop = new DragEvent('drop', { dataTransfer, bubbles: true, cancelable: true });
+    document.querySelector('[aria-label="Add profile image"]').dispatchEvent(drop);
+  }`);
 }
 
 function ask(method: string, path: string, body?: object): Promise<unknown> {

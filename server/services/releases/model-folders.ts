@@ -3,12 +3,12 @@
  * not yet restored, must therefore never be made anew: its rows are the only record of who signed which terms.
  */
 import { existsSync, mkdirSync, readdirSync, renameSync, rmdirSync, statSync } from 'node:fs';
+import { isSameFolderName } from '../../../common/releases/documents';
 import type { ModelRelease, ReleaseModel } from '../../../common/releases/models';
 import {
   deriveFolderName,
   getModelFolder,
   getReleasesRoot,
-  isSameFolderName,
   resolveReleasePath,
 } from './model-release-paths';
 import {

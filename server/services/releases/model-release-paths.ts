@@ -37,11 +37,6 @@ export function deriveFolderName(fullLegalName: string, isTaken: (candidate: str
   throw new Error(`Cannot derive a free folder name for "${fullLegalName}"`);
 }
 
-/** Whether both names mean one folder on the disks of Windows and macOS. */
-export function isSameFolderName(a: string, b: string): boolean {
-  return a.normalize().toLowerCase() === b.normalize().toLowerCase();
-}
-
 /** A name that cannot lead out of its folder. */
 export function isPlainFileName(name: string): boolean {
   return !['', '.', '..'].includes(name) && !/[\\/\0]/.test(name);

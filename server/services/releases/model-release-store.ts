@@ -1,3 +1,4 @@
+import { repointDocuments } from '../../../common/releases/documents';
 import {
   findMissingField,
   type ModelFields,
@@ -7,7 +8,6 @@ import {
 import { getDb, prepared } from '../storage/database';
 import { columnOf, MODEL_FIELDS, type ModelRow, parseTexts, toColumns, toModel } from './model-fields';
 import { findAbsentFolder, planFolder } from './model-folders';
-import { isSameFolderName } from './model-release-paths';
 
 const COLUMNS = ['id', 'folderName', ...MODEL_FIELDS, 'createdAt', 'updatedAt']
   .map((field) => `${columnOf(field)} AS ${field}`)
@@ -93,16 +93,13 @@ function folderNamesBesides(id: number | null = null): string[] {
   return rows.map(({ name }) => name);
 }
 
-/** A file names its Getty releases by their path in the library, which begins with the model's folder. */
 function repointChosenDocuments(from: string, to: string): void {
   const rows = prepared<{ rowId: number; docs: string }>(
     "SELECT rowid AS rowId, getty_release_docs AS docs FROM image_metadata WHERE getty_release_docs <> '[]'",
   ).all();
   for (const { rowId, docs } of rows) {
     const chosen = parseTexts(docs);
-    const moved = chosen.map((path) =>
-      path.replace(/^[^\\/]+(?=[\\/])/, (folder) => (isSameFolderName(folder, from) ? to : folder)),
-    );
+    const moved = repointDocuments(chosen, { from, to });
     if (moved.every((path, index) => path === chosen[index])) continue;
     prepared('UPDATE image_metadata SET getty_release_docs = ? WHERE rowid = ?').run(
       JSON.stringify(moved),

@@ -2,6 +2,7 @@ import type { QueryClient } from '@tanstack/react-query';
 import { useSyncExternalStore } from 'react';
 import type { EffectiveMetadata } from '../../../common/library/records';
 import { toWritableMetadata, type WritableMetadata } from '../../../common/library/writable-metadata';
+import { afterFolderMove, onFolderMove } from '../../lib/releases/folder-moves';
 import { isAiWriting } from '../../processing/ai/write-lock';
 import { addKeywords } from './fields/keywords';
 import {
@@ -59,6 +60,12 @@ const drafts = new Map<string, Draft>();
 const listeners = new Set<() => void>();
 /** Counts edits and saves, so that each knows what came before it. */
 let clock = 0;
+
+onFolderMove((move) => {
+  for (const { values, record, ...draft } of [...drafts.values()]) {
+    replace({ ...draft, values: afterFolderMove(values, move), record: afterFolderMove(record, move) });
+  }
+});
 
 export interface PendingEdits {
   values: Partial<WritableMetadata>;

@@ -1,5 +1,7 @@
-import { useRef, useState } from 'react';
+import { useEffect, useEffectEvent, useRef, useState } from 'react';
 import { toWritableMetadata, type WritableMetadata } from '../../../../common/library/writable-metadata';
+import type { FolderMove } from '../../../../common/releases/documents';
+import { afterFolderMove, onFolderMove } from '../../../lib/releases/folder-moves';
 import { addKeywords } from '../fields/keywords';
 import { EMPTY_METADATA, type MergedMetadata, MIXED } from './merge-metadata';
 
@@ -28,6 +30,10 @@ export function useEditForm(merged: MergedMetadata) {
     latest.current = { ...latest.current, ...changes };
     setForm(latest.current);
   };
+  const followMove = useEffectEvent((move: FolderMove) =>
+    change({ edits: afterFolderMove(latest.current.edits, move) }),
+  );
+  useEffect(() => onFolderMove((move) => followMove(move)), []);
 
   const shared = FIELDS.filter((field) => merged[field] !== MIXED);
   const stored: WritableMetadata = {

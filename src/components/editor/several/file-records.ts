@@ -1,7 +1,9 @@
 import { useQueryClient } from '@tanstack/react-query';
 import { useEffect, useState } from 'react';
 import type { EffectiveMetadata, EnrichedFile, FileRecord } from '../../../../common/library/records';
+import type { FolderMove } from '../../../../common/releases/documents';
 import { fetchRecords } from '../../../lib/files/records';
+import { afterFolderMove, onFolderMove } from '../../../lib/releases/folder-moves';
 
 type Records = ReadonlyMap<string, EffectiveMetadata>;
 
@@ -28,6 +30,7 @@ export function useFileRecords(files: readonly EnrichedFile[]): FileRecords {
 
   useEffect(() => reader.follow(files), [reader, files]);
   useEffect(() => reader.stop, [reader]);
+  useEffect(() => onFolderMove(reader.followMove), [reader]);
   useEffect(
     () =>
       queryClient.getQueryCache().subscribe((event) => {
@@ -92,6 +95,11 @@ function createReader(onRecords: (records: Records) => void, onFailure: (failure
       for (const file of changed) listed.set(file.path, file);
       if (changed.length > 0) void read(changed.map(({ path }) => path));
       else if (files.length === 0) onRecords(new Map());
+    },
+    followMove(move: FolderMove): void {
+      const records = [...known].map(([path, record]) => ({ path, metadata: afterFolderMove(record, move) }));
+      const moved = records.filter(({ path, metadata }) => metadata !== known.get(path));
+      take(moved, ++clock);
     },
     stop(): void {
       stopper.abort();

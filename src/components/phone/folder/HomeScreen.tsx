@@ -27,7 +27,10 @@ export function HomeScreen({ library }: { library: Library }): ReactElement {
       )}
       {groups.map(({ id, label, colorKey }) => (
         <section key={id} className="mb-2">
-          <div className="flex items-center gap-2" style={{ color: colors[colorKey] }}>
+          <div
+            className="flex items-center gap-2"
+            style={{ color: `color-mix(in oklab, ${colors[colorKey]} 70%, var(--foreground))` }}
+          >
             <span className="size-2 rounded-full bg-current" />
             <h2 className="flex-1 text-sm font-semibold tracking-wide">{label}</h2>
             <TouchIconButton

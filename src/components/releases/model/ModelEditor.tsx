@@ -3,7 +3,6 @@ import { type ReactElement, type ReactNode, useState } from 'react';
 import type { ModelDetailAnswer, ModelFields } from '../../../../common/releases/models';
 import { modelPhotoUrl } from '../../../lib/releases/library';
 import { needsGuardian } from '../../../lib/releases/model-rules';
-import { desktopApi } from '../../../lib/shell/desktop';
 import { useDeveloperMode } from '../../shell/developer-mode';
 import { Button } from '../../ui/button';
 import { cn } from '../../ui/cn';
@@ -121,7 +120,7 @@ export function ModelEditor({ model, releases, folder }: ModelDetailAnswer): Rea
                 onPick={(dataUri) => void manager.pickImage(model.id, dataUri)}
                 onRemove={() => void manager.save(model.id, { profileImage: '' })}
               />
-              <Button size="sm" onClick={() => void desktopApi().openPath?.(folder)}>
+              <Button size="sm" onClick={() => void manager.openFolder(folder)}>
                 <FolderOpen />
                 Open folder
               </Button>

@@ -8,6 +8,7 @@ import {
   patchReleaseEnabled,
   uploadPortrait,
 } from '../../../lib/releases/library';
+import { desktopApi } from '../../../lib/shell/desktop';
 import { useField } from '../../../lib/view/store';
 import { createGeneration } from './generation';
 import { createManagerCore, type ReleaseManagerState } from './manager-state';
@@ -65,6 +66,11 @@ function createReleaseManager(queryClient: QueryClient) {
       const answer = await change(() => uploadPortrait(id, dataUri));
       if (answer.ok) store.set({ photoVersion: Date.now() });
       else say(answer.error || 'That portrait was not saved. Please try again.');
+    },
+
+    async openFolder(folder: string): Promise<void> {
+      const failure = await desktopApi().openPath?.(folder);
+      if (failure) say(failure);
     },
 
     async confirmDelete(): Promise<void> {

@@ -1,5 +1,6 @@
 import type { QueryClient } from '@tanstack/react-query';
 import type { ModelFields } from '../../../../common/releases/models';
+import { announceFolderMove } from '../../../lib/releases/folder-moves';
 import { updateReleaseModel } from '../../../lib/releases/library';
 import type { ManagerCore } from './manager-state';
 
@@ -8,16 +9,22 @@ type Patch = Partial<ModelFields>;
 const SAVE_AFTER_MS = 400;
 
 /** What was typed about a model belongs to that model, whichever is selected when it is sent. */
-export function createModelEdits({ change, inTurn, say, queryClient }: ManagerCore) {
+export function createModelEdits({ store, change, inTurn, say, queryClient }: ManagerCore) {
   const unsent = new Map<number, Patch>();
   /** Goes along with the model's next save. */
   const refused = new Map<number, Patch>();
   let timer: ReturnType<typeof setTimeout> | undefined;
 
   async function write(id: number, patch: Patch): Promise<boolean> {
-    const { ok } = await updateReleaseModel(id, patch);
-    if (ok && 'fullLegalName' in patch) forgetDocumentPaths(queryClient);
-    if (ok) return true;
+    const { detail, models } = store.get();
+    const from = [detail?.model, ...(models ?? [])].find((model) => model?.id === id)?.folderName;
+    const answer = await updateReleaseModel(id, patch);
+    if (answer.ok) {
+      const to = answer.body.model.folderName;
+      if (from && from !== to) announceFolderMove({ from, to });
+      if ('fullLegalName' in patch) forgetDocumentPaths(queryClient);
+      return true;
+    }
     say(
       'signaturePath' in patch
         ? 'That signature was not saved, so this model is still unsigned. Please sign again.'

@@ -1,6 +1,6 @@
 /* From the Submit button to "Send for moderation". What came of it is for the portal's lists to say. */
 import type { ElementHandle, Page } from 'puppeteer-core';
-import { sleep } from '../../../../lib/waits';
+import { sleep, within } from '../../../../lib/waits';
 import { jsClickHandle } from '../../../browser/page-steps';
 import type { Emit } from '../../../core/run-voice';
 import type { StepReporter } from '../batch-result';
@@ -67,12 +67,11 @@ export async function sendForModeration(
   if (await waitForCaptchaSolved(page, (line) => step('captcha', line), signal, emit)) log('CAPTCHA solved');
 
   step('submit', 'Sending…');
-  const send = await waitForElement(page, SEL.sendModeration, SEND_WAIT_MS);
-  if (!send) return log('Send button not found — may have submitted directly');
+  const send = await waitForElement(page, SEL.sendModeration, SEND_WAIT_MS, signal);
   throwIfStopped(signal);
-  await Promise.all([
-    page.waitForNavigation({ waitUntil: 'networkidle2', timeout: SEND_WAIT_MS }).catch(() => {}),
-    jsClickHandle(page, send),
-  ]);
+  if (!send) return log('Send button not found — may have submitted directly');
+  const moved = page.waitForNavigation({ waitUntil: 'networkidle2', timeout: SEND_WAIT_MS }).catch(() => {});
+  await jsClickHandle(page, send);
+  await within(Infinity, moved, signal);
   await pause(2000, signal);
 }

@@ -75,10 +75,11 @@ export async function waitForElement(
   page: Page,
   selector: string,
   timeoutMs: number,
+  signal?: AbortSignal,
 ): Promise<ElementHandle | undefined> {
   // A look fails when the portal moves on to another page meanwhile.
   const look = () => page.$(selector).catch((error) => (isGone(page) ? Promise.reject(error) : null));
-  const waited = await pollUntil(look, { everyMs: 500, timeoutMs });
+  const waited = await pollUntil(look, { everyMs: 500, timeoutMs, signal });
   return waited.outcome === 'done' ? waited.value : undefined;
 }
 

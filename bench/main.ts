@@ -18,7 +18,7 @@ import { watching } from './subjects/watching';
 
 /** Each gets an empty folder, which is removed after it. */
 const SUBJECTS: Record<string, { title: string; measure(folder: string): Promise<Finding[]> }> = {
-  listing: { title: 'A folder of 10,000 photos', measure: listing },
+  listing: { title: 'A folder of 10,000 photos with status marks', measure: listing },
   thumbnails: { title: 'Thumbnails of 500 photos of 24 megapixels', measure: thumbnails },
   importing: { title: 'The first import of 2,000 photos', measure: importing },
   searching: { title: 'A word among 500,000 files', measure: searching },
@@ -28,7 +28,7 @@ const SUBJECTS: Record<string, { title: string; measure(folder: string): Promise
   sending: { title: 'Sending over a line with a round trip of 50 ms', measure: sending },
   describing: { title: '200 photos of 24 megapixels, by a model that answers at once', measure: describing },
   starting: { title: 'From "npm start" to the first listing', measure: starting },
-  scrolling: { title: 'Scrolling through 10,000 photos', measure: scrolling },
+  scrolling: { title: 'Scrolling through 10,000 photos with status marks', measure: scrolling },
 };
 
 /** Measures the main paths beside the tools that do only that one thing. It prints, and judges nothing. */

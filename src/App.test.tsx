@@ -171,6 +171,6 @@ it('finds words for whatever was thrown', () => {
 
 it('opens the first tab when the stored one does not exist', () => {
   expect(tabOrFirst(LEFT_TABS, 'memo')).toBe('memo');
-  expect(tabOrFirst(LEFT_TABS, 'schedule')).toBe('workspaces');
+  expect(tabOrFirst(LEFT_TABS, 'gone')).toBe('workspaces');
   expect(tabOrFirst(LEFT_TABS, null)).toBe('workspaces');
 });

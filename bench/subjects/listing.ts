@@ -1,6 +1,7 @@
 import { readdir, stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import { type Finding, median, milliseconds, sideBySide, timed } from '../findings';
+import { markEveryPhoto } from '../marks';
 import { drawPhotos } from '../photos';
 import { startServer } from '../running-server';
 
@@ -10,6 +11,7 @@ export async function listing(folder: string): Promise<Finding[]> {
   await server.ask('POST', '/api/workspaces', { path: photos });
   // As users meet it: the index knows the files, and the answer tells what it knows.
   await server.ask('POST', '/api/metadata/scan-all', { path: photos });
+  await markEveryPhoto(server, folder, photos);
 
   const holds: number[] = [];
   const list = async () => {

@@ -5,6 +5,7 @@ import { launchChrome } from '../../server/lib/chrome';
 import { programFile } from '../../server/lib/program-dir';
 import { atEnd } from '../endings';
 import { type Finding, median } from '../findings';
+import { markEveryPhoto } from '../marks';
 import { drawPhotos } from '../photos';
 import { startServer } from '../running-server';
 
@@ -15,6 +16,7 @@ export async function scrolling(folder: string): Promise<Finding[]> {
   const server = await startServer(programFile('dist/page'));
   await server.ask('POST', '/api/workspaces', { path: photos });
   await server.ask('POST', '/api/metadata/scan-all', { path: photos });
+  await markEveryPhoto(server, folder, photos);
   const files = readdirSync(photos).map((name) => ({ path: join(photos, name), mediaType: 'photo' }));
   await server.ask('POST', '/api/thumbnails/batch', { files });
 
@@ -24,7 +26,7 @@ export async function scrolling(folder: string): Promise<Finding[]> {
   await grid.setViewport({ width: 1400, height: 900 });
   await grid.goto(server.address);
   await grid.locator(`[data-folder-path="${photos}"]`).click();
-  await grid.waitForSelector('[data-file-path]');
+  await grid.waitForSelector('[data-file-path] .agency-mark');
   const empty = await browser.newPage();
   await empty.setViewport({ width: 1400, height: 900 });
   await empty.setContent(

@@ -1,4 +1,4 @@
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdtempSync, rmSync, truncateSync, writeFileSync } from 'node:fs';
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
@@ -97,6 +97,24 @@ describe('httpRequest', () => {
       reason: 'invalid',
       sent: false,
     });
+  });
+
+  it('frames a file without holding it in memory, and never completes one that shrank on the way', async () => {
+    const folder = mkdtempSync(join(tmpdir(), 'http-client-'));
+    const file = join(folder, 'clip.bin');
+    const body = { file, frame: { head: Buffer.from('<'), tail: Buffer.from('>') } };
+    writeFileSync(file, 'clip');
+    handle = (req, res) => req.pipe(res);
+    expect(await (await httpRequest(at(server), { method: 'POST', body })).text()).toBe('<clip>');
+
+    // A client that had read it all beforehand would not notice.
+    truncateSync(file, 500_000_000);
+    handle = (req, res) => {
+      truncateSync(file, 0);
+      req.resume().on('end', () => res.end('taken'));
+    };
+    expect(await failureOf(at(server), { method: 'POST', body })).toMatchObject({ sent: true });
+    rmSync(folder, { recursive: true });
   });
 
   it('tells a stop from a lack of time, before and during the answer', async () => {

@@ -181,15 +181,16 @@ async function openBody(body: HttpRequest['body']) {
     throw new HttpFailure('invalid', false, `Cannot read ${body.file}: ${error.message}`, error);
   });
   const { file, frame } = body;
-  const stream = frame ? Readable.from(framed(file, frame), { objectMode: false }) : createReadStream(file);
+  const stream = Readable.from(bytesOf(file, frame), { objectMode: false });
   const length = size + (frame ? frame.head.length + frame.tail.length : 0);
   return { stream, headers: { 'content-length': String(length) } };
 }
 
-async function* framed(file: string, { head, tail }: NonNullable<FileBody['frame']>) {
-  yield head;
+/** Opens the file only once it is asked for, so that a request that never leaves holds none open. */
+async function* bytesOf(file: string, frame: FileBody['frame']) {
+  if (frame) yield frame.head;
   yield* createReadStream(file);
-  yield tail;
+  if (frame) yield frame.tail;
 }
 
 function parseUrl(text: string, base?: URL): URL {

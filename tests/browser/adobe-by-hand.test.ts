@@ -8,9 +8,11 @@ import { adobeStoreRead } from '../../server/services/status-controller';
 import { setSetting } from '../../server/services/storage/settings';
 import { isPipelineActive } from '../../server/submission/core/pipeline-runs';
 import { withStandIns } from '../with-stand-ins';
-import { address, askServer, library, page, press, runPage } from './page-session';
+import { address, askServer, element, library, page, press, runPage } from './page-session';
 
-vi.mock('../../server/lib/waits', async (original) => (await import('./hurried-page')).hurriedWaits(await original()));
+vi.mock('../../server/lib/waits', async (original) =>
+  (await import('./hurried-page')).hurriedWaits(await original()),
+);
 vi.mock(
   '../../server/submission/browser/navigation',
   async () => (await import('./hurried-page')).hurriedNavigation,
@@ -18,29 +20,72 @@ vi.mock(
 
 runPage();
 
-const PATIENT = { timeout: 100_000 };
+const PATIENT = { timeout: 40_000 };
 
-it('a run delivers through the chooser, has its human check answered in the window, and records the ids', async () => {
-  const { adobe, chrome, signIn } = await withStandIns('adobe');
-  await signIn();
-  setSetting('adobeBrowserUpload', 'true');
-  adobe.state.challenges = ['image-select'];
-  const paths = ['a.jpg', 'b.jpg'].map((name) => join(library, name));
+const TAB = 'section[aria-label="AdobeStock"]';
+
+async function described(...names: string[]): Promise<string[]> {
+  const paths = names.map((name) => join(library, name));
   for (const path of paths) {
     await sharp({ create: { width: 8, height: 8, channels: 3, background: 'teal' } }).toFile(path);
     const texts = { title: 'The sea', description: 'Waves at dusk', keywords: ['sea', 'sky'] };
     saveMetadataCache(path, statSync(path).mtimeMs, { ...(await readMetadata(path)), ...texts });
   }
+  return paths;
+}
 
+const submitFolder = () =>
+  askServer('POST', '/api/processing/queue', {
+    type: 'adobe',
+    folder: library,
+    options: { dryRun: false, headless: true },
+  });
+const tabSays = (text: string) =>
+  expect.poll(() => page.$eval(TAB, ({ textContent }) => textContent), PATIENT).toContain(text);
+
+it('shows a run its human check, a Stop after the submit and the weekly limit as the portal has them', async () => {
+  const { adobe, chrome, signIn } = await withStandIns('adobe');
+  const expectAgreement = async (paths: string[]) => {
+    await expect.poll(() => isPipelineActive('adobe'), PATIENT).toBe(false);
+    expect(adobe.entries('review').map(({ id }) => adobeStoreRead.findByFileId(String(id)))).toEqual(paths);
+    const stored = [...adobeStoreRead.getStatusForFolder(library).values()];
+    expect(stored.map(({ status }) => status)).toEqual(paths.map(() => 'submitted'));
+    expect(chrome?.running()).toEqual([]);
+  };
+  await signIn();
+  page.setDefaultTimeout(PATIENT.timeout);
   await page.goto(address);
-  const task = { type: 'adobe', folder: library, options: { dryRun: false, headless: true } };
-  await askServer('POST', '/api/processing/queue', task);
-  await page.waitForSelector('[role="alertdialog"]', PATIENT);
+  await askServer('POST', '/api/workspaces', { path: library });
+  await page.reload();
+  await page.locator(`[data-folder-path="${library}"]`).click();
+  await element('tab', 'Operate').click();
+
+  setSetting('adobeBrowserUpload', 'true');
+  adobe.state.challenges = ['image-select'];
+  const paths = await described('a.jpg', 'b.jpg');
+  await submitFolder();
+  await page.waitForSelector('[role="alertdialog"]');
   for (const index of adobe.rightPictures()) await press(`Picture ${index + 1}`);
   await press('Send answer');
-  await page.waitForSelector('[role="alertdialog"]', { hidden: true, ...PATIENT });
-  await expect.poll(() => isPipelineActive('adobe'), PATIENT).toBe(false);
+  await page.waitForSelector('[role="alertdialog"]', { hidden: true });
+  await expectAgreement(paths);
 
-  expect(adobe.entries('review').map(({ id }) => adobeStoreRead.findByFileId(String(id)))).toEqual(paths);
-  expect(chrome?.running()).toEqual([]);
-});
+  setSetting('adobeBrowserUpload', 'false');
+  adobe.state.plays.submitAnswer = 'never';
+  paths.push(...(await described('c.jpg')));
+  await submitFolder();
+  await expect.poll(() => adobe.names('review'), PATIENT).toContain('c.jpg');
+  await page.locator(`${TAB} ::-p-text(Stop)`).click();
+  await expectAgreement(paths);
+  await page.screenshot({ path: '/tmp/r17-stop.png' });
+
+  adobe.state.plays.refusal = { code: 116 };
+  await described('d.jpg');
+  await submitFolder();
+  await expect.poll(() => adobe.names('deleted'), PATIENT).toEqual(['d.jpg']);
+  await expectAgreement(paths);
+  await page.screenshot({ path: '/tmp/r17-limit.png' });
+  await page.locator(`${TAB} [aria-label="Submission history"]`).click();
+  await page.waitForSelector('::-p-text(Limit reached)');
+  await page.screenshot({ path: '/tmp/r17-hist.png' });
+}, 300_000);

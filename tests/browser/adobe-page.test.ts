@@ -22,7 +22,9 @@ import { type AdobeStandIn, startAdobeStandIn } from '../stand-ins/adobe';
 import { prepareChrome } from '../stand-ins/chrome';
 import { hurriedNavigation } from './hurried-page';
 
-vi.mock('../../server/lib/waits', async (original) => (await import('./hurried-page')).hurriedWaits(await original()));
+vi.mock('../../server/lib/waits', async (original) =>
+  (await import('./hurried-page')).hurriedWaits(await original()),
+);
 vi.mock(
   '../../server/submission/browser/navigation',
   async () => (await import('./hurried-page')).hurriedNavigation,

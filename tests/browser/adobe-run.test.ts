@@ -26,6 +26,7 @@ import {
 import type { AdobeStandIn } from '../stand-ins/adobe';
 import { json, page } from '../stand-ins/portal-replies';
 import { type Beside, startStandIns } from '../stand-ins/starter';
+import { idleChromes, keepOneChrome } from './kept-chrome';
 
 /** A pause moves the clock, and lasts only while the page has something to do. */
 vi.mock('../../server/lib/waits', async (original) => {
@@ -40,6 +41,7 @@ vi.mock(
   async () => (await import('./hurried-page')).hurriedNavigation,
 );
 vi.mock('../../server/services/job-coordinator/portal-refusal-latch', { spy: true });
+vi.mock('../../server/submission/browser/chrome/process', { spy: true });
 
 runLibraryServer();
 
@@ -75,7 +77,7 @@ beforeEach(async () => {
 afterEach(async () => {
   await stopAllRuns();
   vi.mocked(reportPortalRefusal).mockClear();
-  await expect.poll(() => beside.chrome?.running(), PATIENT).toEqual([]);
+  await expect.poll(() => beside.chrome?.running().length, PATIENT).toBe(idleChromes());
 });
 
 async function described(name: string, fields: Partial<ImageMetadata> = {}): Promise<string> {
@@ -273,159 +275,163 @@ const FAULTS: Record<string, Fault> = {
   },
 };
 
-test.each(Object.entries(FAULTS))('keeps true records under %s', async (_, fault) => {
-  const { review, deleted = [], failed = [], limited = 0 } = fault;
-  await photos(...BOTH);
-  await fault.play();
-  const { summary, said } = await run();
-  expect(said).toContain(fault.says);
-  expect(summary).toMatchObject({ submitted: review.length, failed: failed.length, limited });
-  expect([sorted('review'), sorted('deleted')]).toEqual([review, deleted]);
-  expectAgreement();
-  expect(history().flatMap((row) => JSON.parse(row.failed_files ?? '[]'))).toEqual(
-    failed.map((name) => at(name)),
-  );
-  expect(history().reduce((sum, row) => sum + row.submitted, 0)).toBe(review.length);
-});
+describe('a run', () => {
+  keepOneChrome();
 
-describe('what ends a run at its second chunk', () => {
-  beforeEach(async () => {
-    await described('a.jpg');
-    await described('b.jpg', { editorial: true });
-    await described('c.jpg', { aiGenerated: true });
+  test.each(Object.entries(FAULTS))('keeps true records under %s', async (_, fault) => {
+    const { review, deleted = [], failed = [], limited = 0 } = fault;
+    await photos(...BOTH);
+    await fault.play();
+    const { summary, said } = await run();
+    expect(said).toContain(fault.says);
+    expect(summary).toMatchObject({ submitted: review.length, failed: failed.length, limited });
+    expect([sorted('review'), sorted('deleted')]).toEqual([review, deleted]);
+    expectAgreement();
+    expect(history().flatMap((row) => JSON.parse(row.failed_files ?? '[]'))).toEqual(
+      failed.map((name) => at(name)),
+    );
+    expect(history().reduce((sum, row) => sum + row.submitted, 0)).toBe(review.length);
   });
-  afterEach(() => {
-    expect([sorted('review'), sorted('deleted'), sorted('pending')]).toEqual([['a.jpg'], ['b.jpg'], []]);
+
+  describe('what ends a run at its second chunk', () => {
+    beforeEach(async () => {
+      await described('a.jpg');
+      await described('b.jpg', { editorial: true });
+      await described('c.jpg', { aiGenerated: true });
+    });
+    afterEach(() => {
+      expect([sorted('review'), sorted('deleted'), sorted('pending')]).toEqual([['a.jpg'], ['b.jpg'], []]);
+      expectAgreement();
+    });
+
+    test('the limit', async () => {
+      adobe.state.plays.refusal = { code: 116, after: 1 };
+      expect((await run()).summary).toMatchObject({ submitted: 1, limited: 1, failed: 0 });
+      expect(history()).toMatchObject([
+        { limit_hit: null },
+        { limit_hit: 1, error: 'WEEKLY_LIMIT', skipped: 1 },
+      ]);
+      expect(reportPortalRefusal).toHaveBeenCalledWith('adobe', {
+        kind: 'limit',
+        message: 'Weekly limit reached',
+      });
+    });
+
+    test('a missing payment provider', async () => {
+      adobe.state.plays.refusal = { code: 115, after: 1 };
+      expect((await run()).summary).toMatchObject({ submitted: 1, limited: 2, failed: 0 });
+      const held = (name: string) => ({
+        error: ADOBE_PAYMENT_MESSAGE,
+        limit_hit: null,
+        deferred_files: JSON.stringify([at(name)]),
+        failure_reasons: JSON.stringify({ [at(name)]: { kind: 'payment-not-set-up' } }),
+      });
+      expect(history()).toMatchObject([{ error: null }, held('b.jpg'), held('c.jpg')]);
+      expect(reportPortalRefusal).toHaveBeenCalledWith('adobe', expect.objectContaining({ kind: 'refusal' }));
+    });
+
+    test('a content type that does not take', async () => {
+      adobe.state.plays.flagsDoNotStick = 'all';
+      expect((await run()).summary).toMatchObject({ submitted: 1, failed: 1 });
+      expect(history()).toMatchObject([{ error: null }, { error: 'CONTENT_TYPE_UNVERIFIED' }]);
+      expect(reportPortalRefusal).not.toHaveBeenCalled();
+    });
+  });
+
+  test('sends a namesake from another folder once the accepted copy has left the list', async () => {
+    makeFolder('more');
+    const files = [await described('a.jpg'), await described('more/a.jpg')];
+    adobe.state.delays.copy = 3;
+    const { summary, said } = await run({ files });
+    expect(said).toContain('Waiting for Adobe to take 1 accepted copy off its upload list: a.jpg');
+    expect(summary).toMatchObject({ submitted: 2, failed: 0 });
+    expect(adobe.entries('review').map(({ title }) => title)).toEqual([
+      'Title of a.jpg',
+      'Title of more/a.jpg',
+    ]);
     expectAgreement();
   });
 
-  test('the limit', async () => {
-    adobe.state.plays.refusal = { code: 116, after: 1 };
-    expect((await run()).summary).toMatchObject({ submitted: 1, limited: 1, failed: 0 });
-    expect(history()).toMatchObject([
-      { limit_hit: null },
-      { limit_hit: 1, error: 'WEEKLY_LIMIT', skipped: 1 },
-    ]);
-    expect(reportPortalRefusal).toHaveBeenCalledWith('adobe', {
-      kind: 'limit',
-      message: 'Weekly limit reached',
-    });
-  });
+  test.each([true, false])(
+    'keeps an earlier submission whose new copy is lost (dry run: %s)',
+    async (dryRun) => {
+      await photos(...BOTH);
+      const fileIdEntries = [{ filePath: at('b.jpg'), fileId: '77' }];
+      commitBatch({ agency: 'adobe', filePaths: [at('b.jpg')], status: 'submitted', fileIdEntries });
+      Object.assign(adobe.state.plays, { neverListed: ['b.jpg'], denied: !dryRun });
+      const { summary, said } = await run({ dryRun, force: true });
+      expect(said).toMatch(/Batch failed \(1 files\): Silently lost/);
+      expect(summary).toMatchObject({ submitted: 1, failed: 1 });
+      expect(storedIds()).toContain('77');
+      expect([storedIds().length, sorted('review')]).toEqual(dryRun ? [1, []] : [2, ['a.jpg']]);
+    },
+  );
 
-  test('a missing payment provider', async () => {
-    adobe.state.plays.refusal = { code: 115, after: 1 };
-    expect((await run()).summary).toMatchObject({ submitted: 1, limited: 2, failed: 0 });
-    const held = (name: string) => ({
-      error: ADOBE_PAYMENT_MESSAGE,
-      limit_hit: null,
-      deferred_files: JSON.stringify([at(name)]),
-      failure_reasons: JSON.stringify({ [at(name)]: { kind: 'payment-not-set-up' } }),
-    });
-    expect(history()).toMatchObject([{ error: null }, held('b.jpg'), held('c.jpg')]);
-    expect(reportPortalRefusal).toHaveBeenCalledWith('adobe', expect.objectContaining({ kind: 'refusal' }));
-  });
-
-  test('a content type that does not take', async () => {
-    adobe.state.plays.flagsDoNotStick = 'all';
-    expect((await run()).summary).toMatchObject({ submitted: 1, failed: 1 });
-    expect(history()).toMatchObject([{ error: null }, { error: 'CONTENT_TYPE_UNVERIFIED' }]);
-    expect(reportPortalRefusal).not.toHaveBeenCalled();
-  });
-});
-
-test('sends a namesake from another folder once the accepted copy has left the list', async () => {
-  makeFolder('more');
-  const files = [await described('a.jpg'), await described('more/a.jpg')];
-  adobe.state.delays.copy = 3;
-  const { summary, said } = await run({ files });
-  expect(said).toContain('Waiting for Adobe to take 1 accepted copy off its upload list: a.jpg');
-  expect(summary).toMatchObject({ submitted: 2, failed: 0 });
-  expect(adobe.entries('review').map(({ title }) => title)).toEqual([
-    'Title of a.jpg',
-    'Title of more/a.jpg',
-  ]);
-  expectAgreement();
-});
-
-test.each([true, false])(
-  'keeps an earlier submission whose new copy is lost (dry run: %s)',
-  async (dryRun) => {
+  test('records and deletes nothing when the session ends in the middle of a chunk', async () => {
     await photos(...BOTH);
-    const fileIdEntries = [{ filePath: at('b.jpg'), fileId: '77' }];
-    commitBatch({ agency: 'adobe', filePaths: [at('b.jpg')], status: 'submitted', fileIdEntries });
-    Object.assign(adobe.state.plays, { neverListed: ['b.jpg'], denied: !dryRun });
-    const { summary, said } = await run({ dryRun, force: true });
-    expect(said).toMatch(/Batch failed \(1 files\): Silently lost/);
-    expect(summary).toMatchObject({ submitted: 1, failed: 1 });
-    expect(storedIds()).toContain('77');
-    expect([storedIds().length, sorted('review')]).toEqual(dryRun ? [1, []] : [2, ['a.jpg']]);
-  },
-);
+    adobe.sftp.faults.store['b.jpg'] = ['hold'];
+    const running = run();
+    await expect.poll(() => adobe.sftp.seen('held').length, PATIENT).toBe(1);
+    adobe.endSession();
+    adobe.sftp.release();
+    expect((await running).summary).toMatchObject({ uploaded: 2, submitted: 0, failed: 2 });
+    expect([storedIds(), sorted('pending')]).toEqual([[], BOTH]);
+    expect(history()[0]?.error).toMatch(/sign/i);
+  });
 
-test('records and deletes nothing when the session ends in the middle of a chunk', async () => {
-  await photos(...BOTH);
-  adobe.sftp.faults.store['b.jpg'] = ['hold'];
-  const running = run();
-  await expect.poll(() => adobe.sftp.seen('held').length, PATIENT).toBe(1);
-  adobe.endSession();
-  adobe.sftp.release();
-  expect((await running).summary).toMatchObject({ uploaded: 2, submitted: 0, failed: 2 });
-  expect([storedIds(), sorted('pending')]).toEqual([[], BOTH]);
-  expect(history()[0]?.error).toMatch(/sign/i);
-});
+  test('takes the page for the chunk at which a human check comes up, and requests again after it', async () => {
+    await described('a.jpg');
+    await described('b.jpg', { editorial: true });
+    await described('c.jpg', { aiGenerated: true });
+    adobe.sftp.faults.store['b.jpg'] = ['hold'];
+    const running = run();
+    await expect.poll(() => adobe.sftp.seen('held').length, PATIENT).toBe(1);
+    // After the chunk's clearance, so that it is the submit that meets the check.
+    adobe.state.challenges = ['caption'];
+    adobe.sftp.release();
+    const answer = () => post('/api/captcha/solve', { type: 'caption', text: 'A circle' });
+    await expect.poll(() => answer().then(() => adobe.state.challenges), PATIENT).toEqual([]);
+    const { summary, said } = await running;
+    expect(said.match(/\w+\(1\): (Uploading CSV|CAPTCHA detected)/g)).toEqual([
+      'editorial(1): Uploading CSV',
+      'editorial(1): CAPTCHA detected',
+    ]);
+    expect([summary?.submitted, summary?.failed, sorted('deleted')]).toEqual([3, 0, []]);
+    expectAgreement();
+  });
 
-test('takes the page for the chunk at which a human check comes up, and requests again after it', async () => {
-  await described('a.jpg');
-  await described('b.jpg', { editorial: true });
-  await described('c.jpg', { aiGenerated: true });
-  adobe.sftp.faults.store['b.jpg'] = ['hold'];
-  const running = run();
-  await expect.poll(() => adobe.sftp.seen('held').length, PATIENT).toBe(1);
-  // After the chunk's clearance, so that it is the submit that meets the check.
-  adobe.state.challenges = ['caption'];
-  adobe.sftp.release();
-  const answer = () => post('/api/captcha/solve', { type: 'caption', text: 'A circle' });
-  await expect.poll(() => answer().then(() => adobe.state.challenges), PATIENT).toEqual([]);
-  const { summary, said } = await running;
-  expect(said.match(/\w+\(1\): (Uploading CSV|CAPTCHA detected)/g)).toEqual([
-    'editorial(1): Uploading CSV',
-    'editorial(1): CAPTCHA detected',
-  ]);
-  expect([summary?.submitted, summary?.failed, sorted('deleted')]).toEqual([3, 0, []]);
-  expectAgreement();
-});
+  test('sends no file again that Adobe took just before the session ended', async () => {
+    const names = ['approved.jpg', 'deleted.jpg', 'waiting.jpg'];
+    await photos(...names);
+    adobe.faults['GET /en/uploads/review'] = { reply: json({}, 401) };
+    expect((await run()).summary).toMatchObject({ uploaded: 3, submitted: 0 });
+    expect([storedIds(), sorted('review')]).toEqual([[], names]);
 
-test('sends no file again that Adobe took just before the session ended', async () => {
-  const names = ['approved.jpg', 'deleted.jpg', 'waiting.jpg'];
-  await photos(...names);
-  adobe.faults['GET /en/uploads/review'] = { reply: json({}, 401) };
-  expect((await run()).summary).toMatchObject({ uploaded: 3, submitted: 0 });
-  expect([storedIds(), sorted('review')]).toEqual([[], names]);
+    vi.setSystemTime(Date.now() + HOUR_MS);
+    delete adobe.faults['GET /en/uploads/review'];
+    adobe.faults[HISTORY] = { reply: json({}, 503), times: 3 };
+    expect((await run()).summary).toMatchObject({ uploaded: 0, failed: 3 });
+    expect(history().at(-1)).toMatchObject({ failed: 3, error: expect.stringContaining('not sent again') });
 
-  vi.setSystemTime(Date.now() + HOUR_MS);
-  delete adobe.faults['GET /en/uploads/review'];
-  adobe.faults[HISTORY] = { reply: json({}, 503), times: 3 };
-  expect((await run()).summary).toMatchObject({ uploaded: 0, failed: 3 });
-  expect(history().at(-1)).toMatchObject({ failed: 3, error: expect.stringContaining('not sent again') });
+    const approved = adobe.approve('approved.jpg');
+    Object.assign(adobe.approve('deleted.jpg'), { place: 'deleted' });
+    const { summary, said } = await run();
+    expect(said).toContain('Adobe took 2 files in an earlier run: approved.jpg, waiting.jpg');
+    expect(summary).toMatchObject({ uploaded: 1, submitted: 1, skipped: 2, failed: 0 });
+    expect(sorted('review')).toEqual(['deleted.jpg', 'waiting.jpg']);
+    expect(storedIds()).toEqual([approved, ...adobe.entries('review')].map(({ id }) => String(id)).sort());
+  });
 
-  const approved = adobe.approve('approved.jpg');
-  Object.assign(adobe.approve('deleted.jpg'), { place: 'deleted' });
-  const { summary, said } = await run();
-  expect(said).toContain('Adobe took 2 files in an earlier run: approved.jpg, waiting.jpg');
-  expect(summary).toMatchObject({ uploaded: 1, submitted: 1, skipped: 2, failed: 0 });
-  expect(sorted('review')).toEqual(['deleted.jpg', 'waiting.jpg']);
-  expect(storedIds()).toEqual([approved, ...adobe.entries('review')].map(({ id }) => String(id)).sort());
-});
-
-test('fails at a refused SFTP login, and sends the same files as soon as it is right', async () => {
-  await photos('a.jpg');
-  setSetting('adobestock_sftp_pass', '');
-  expect((await run()).errors).toEqual(['Missing SFTP credentials. Set in Settings or env vars.']);
-  expect(adobe.requests()).toEqual([]);
-  setSetting('adobestock_sftp_pass', 'wrong');
-  expect((await run()).errors).toEqual(['submission.adobe.sftpLoginRefused']);
-  setSetting('adobestock_sftp_pass', adobe.sftp.login.password);
-  expect((await run()).summary).toMatchObject({ submitted: 1, failed: 0 });
+  test('fails at a refused SFTP login, and sends the same files as soon as it is right', async () => {
+    await photos('a.jpg');
+    setSetting('adobestock_sftp_pass', '');
+    expect((await run()).errors).toEqual(['Missing SFTP credentials. Set in Settings or env vars.']);
+    expect(adobe.requests()).toEqual([]);
+    setSetting('adobestock_sftp_pass', 'wrong');
+    expect((await run()).errors).toEqual(['submission.adobe.sftpLoginRefused']);
+    setSetting('adobestock_sftp_pass', adobe.sftp.login.password);
+    expect((await run()).summary).toMatchObject({ submitted: 1, failed: 0 });
+  });
 });
 
 describe('Stop', () => {

@@ -11,6 +11,7 @@ import {
   adobeOpenBrowser,
 } from '../../server/submission/adobe/portal/session/portal-browser';
 import { PORTAL_URLS } from '../../server/submission/adobe/portal/urls';
+import { loadAgency } from '../../server/submission/agencies';
 import {
   readSavedCookies,
   type SavedCookie,
@@ -18,12 +19,15 @@ import {
 } from '../../server/submission/browser/cookies';
 import { withProfileLock } from '../../server/submission/browser/profile-lock';
 import { PROFILE_DIRS, resolveProfileDir } from '../../server/submission/browser/profiles';
+import { liveRead } from '../../server/submission/checks/release-lists';
 import { openMemoryDatabase } from '../memory-database';
 import { type AdobeStandIn, startAdobeStandIn } from '../stand-ins/adobe';
-import { prepareChrome } from '../stand-ins/chrome';
+import { prepareChrome, trustStandInsHere } from '../stand-ins/chrome';
 import { lastOpenedPage } from './hurried-page';
 
-vi.mock('../../server/lib/waits', async (original) => (await import('./hurried-page')).hurriedWaits(await original()));
+vi.mock('../../server/lib/waits', async (original) =>
+  (await import('./hurried-page')).hurriedWaits(await original()),
+);
 vi.mock(
   '../../server/submission/browser/navigation',
   async () => (await import('./hurried-page')).hurriedNavigation,
@@ -94,6 +98,18 @@ test("another company's sign-in page is given nothing, and a closed window is sa
   expect(await fieldValues()).toEqual(['', '']);
   chrome.closeWindow();
   expect(await testing).toMatchObject({ ok: false, code: 'signInWindowClosed' });
+});
+
+test.each([
+  [true, { releases: expect.any(Array) }],
+  [false, { reason: 'auth' }],
+])('the release list signs in again without a window (renewed: %s)', async (renewsSilently, reply) => {
+  await trustStandInsHere();
+  await saveSession();
+  adobe.endSession();
+  Object.assign(adobe.state.plays, { renewsSilently });
+  expect(await liveRead('adobe', () => loadAgency('adobe'))).toMatchObject(reply);
+  expect(chrome.modes()).toEqual(['headless']);
 });
 
 const PROBE = 'GET /en/portfolio';

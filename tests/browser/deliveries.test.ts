@@ -189,7 +189,7 @@ it('sends photos and a clip to Dreamstime, and finds the run again after a reloa
   const { dreamstime } = await withStandIns('dreamstime');
   dreamstime.faults.store['b.jpg'] = ['hold'];
   await openOperate();
-  await press('Upload and apply CSV (4)');
+  await pressIn(card('Dreamstime'), 'Upload and apply CSV (4)');
   await element('radio', 'Editorial').click();
   await pressIn(DIALOG, 'Upload');
   await shows(async () => dreamstime.seen('held').length, 1);
@@ -217,7 +217,7 @@ it('sends photos and a clip to Dreamstime, and finds the run again after a reloa
   await says(card('Dreamstime'), 'Select 4 files');
 
   dreamstime.faults.store['b.jpg'] = ['hold'];
-  await press('Upload and apply CSV (4)');
+  await pressIn(card('Dreamstime'), 'Upload and apply CSV (4)');
   await pressIn(DIALOG, 'Upload');
   await shows(async () => dreamstime.seen('held').length, 2);
   await stop('Dreamstime');

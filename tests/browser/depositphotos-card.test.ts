@@ -2,6 +2,7 @@ import { mkdirSync } from 'node:fs';
 import { join } from 'node:path';
 import sharp from 'sharp';
 import { expect, it, vi } from 'vitest';
+import { setSetting } from '../../server/services/storage/settings';
 import { withStandIns } from '../with-stand-ins';
 import { address, askServer, element, library, page, press, runPage } from './page-session';
 
@@ -20,16 +21,13 @@ const says = (area: string, text: string) =>
     })
     .toContain(text);
 
-it('logs in, uploads and applies from the card, and finds the run again after a reload', async () => {
-  const { depositphotos: agency } = await withStandIns('depositphotos');
-  agency.state.plays.userLogsIn = true;
-  agency.ftp.faults.store['a.jpg'] = ['hold'];
-  agency.add('c.jpg');
+async function openShoot(names: string[]): Promise<string> {
   const folder = join(library, 'Shoot');
   mkdirSync(folder);
+  page.setDefaultTimeout(60_000);
   await page.goto(address);
   await askServer('POST', '/api/workspaces', { path: library });
-  for (const name of ['a.jpg', 'b.jpg', 'c.jpg']) {
+  for (const name of names) {
     const path = join(folder, name);
     await sharp({ create: { width: 900, height: 600, channels: 3, background: 'teal' } }).toFile(path);
     await askServer('PUT', '/api/metadata', { path, description: `All about ${name}`, keywords: ['alps'] });
@@ -38,6 +36,15 @@ it('logs in, uploads and applies from the card, and finds the run again after a 
   await page.locator(`[data-folder-path="${library}"]`).click();
   await page.locator(`[data-folder-path="${folder}"]`).click();
   await element('tab', 'Operate').click();
+  return folder;
+}
+
+it('logs in, uploads and applies from the card, and finds the run again after a reload', async () => {
+  const { depositphotos: agency } = await withStandIns('depositphotos');
+  agency.state.plays.userLogsIn = true;
+  agency.ftp.faults.store['a.jpg'] = ['hold'];
+  agency.add('c.jpg');
+  await openShoot(['a.jpg', 'b.jpg', 'c.jpg']);
 
   await page.locator(`${CARD} ::-p-text(Upload and apply CSV)`).click();
   await press('Upload');
@@ -50,4 +57,36 @@ it('logs in, uploads and applies from the card, and finds the run again after a 
   await says(CARD, '2 of 3 on Depositphotos · metadata applied to 2');
   expect(await page.$('[data-sonner-toast] ::-p-text(Log in to Depositphotos)')).toBeNull();
   expect(agency.item('a.jpg')).toMatchObject({ description: 'All about a.jpg', keywords: ['alps'] });
+});
+
+it('sends through the website, stops in the wait, and fills the files with Apply CSV', async () => {
+  const { depositphotos: agency, signIn, chrome } = await withStandIns('depositphotos');
+  await signIn();
+  setSetting('depositphotosPortalUpload', 'true');
+  setSetting('depositphotos_ftp_pass', '');
+  agency.state.delays.hiddenReads = Infinity;
+  const folder = await openShoot(['a.jpg', 'b.jpg']);
+  async function choose(item: string) {
+    await press('Choose Depositphotos action');
+    await page.locator(`[role="menu"] [role^="menuitem"]::-p-text(${item})`).click();
+  }
+
+  await page.locator(`${CARD} ::-p-text(Upload and apply CSV)`).click();
+  await press('Upload');
+  await says(CARD, 'Waiting for Depositphotos to process 2 files');
+  await choose('Stop');
+  await says(CARD, 'Stopped · 2 files sent');
+  await page.screenshot({ path: '/tmp/dp2-1.png' }); // SHOT
+  expect(chrome?.running()).toEqual([]);
+
+  for (const item of agency.state.items) item.hiddenReads = 0;
+  await page.locator(`[data-file-path="${join(folder, 'a.jpg')}"]`).click();
+  await element('tab', 'Operate').click();
+  await choose('Apply CSV');
+  await page.locator(`${CARD} button ::-p-text(Apply CSV)`).click();
+  await says(CARD, 'Metadata applied and checked · 1 file');
+  await page.screenshot({ path: '/tmp/dp2-2.png' }); // SHOT
+  expect(agency.state.items).toHaveLength(2);
+  expect(agency.item('a.jpg')).toMatchObject({ via: 'website', description: 'All about a.jpg' });
+  expect(agency.item('b.jpg')).toMatchObject({ via: 'website', description: '' });
 });

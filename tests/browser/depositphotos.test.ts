@@ -1,6 +1,9 @@
-import { existsSync, readFileSync, rmSync } from 'node:fs';
+import { once } from 'node:events';
+import { existsSync, readFileSync, rmSync, truncateSync } from 'node:fs';
+import { type AddressInfo, createServer } from 'node:net';
 import { join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import { AGENCIES } from '../../common/agencies/agencies';
 import type { DepositphotosCompletedEvent } from '../../common/agencies/depositphotos';
 import type { PipelineEvent } from '../../common/jobs/pipeline';
 import { readDebugLog } from '../../server/lib/logger/debug-log';
@@ -15,13 +18,24 @@ import type { DepositphotosStandIn } from '../stand-ins/depositphotos';
 import { withStandIns } from '../with-stand-ins';
 
 /** A pause takes no time: it moves the clock, and lets the test act between two steps of the run. */
-const pauses = vi.hoisted(() => ({ during: (_ms: number): unknown => undefined }));
-vi.mock('../../server/lib/waits', async (original) => ({
-  ...(await original<typeof import('../../server/lib/waits')>()),
-  async sleep(ms: number) {
+const pauses = vi.hoisted(() => ({ during: (_ms: number): unknown => undefined, isUserAway: false }));
+vi.mock('../../server/lib/waits', async (original) => {
+  const waits = await original<typeof import('../../server/lib/waits')>();
+  const pollUntil: typeof waits.pollUntil = async (look, options) =>
+    pauses.isUserAway && options.timeoutMs === 5 * 60_000
+      ? { outcome: 'timeout' }
+      : waits.pollUntil(look, { ...options, everyMs: Math.min(options.everyMs, 200) });
+  async function sleep(ms: number) {
     await pauses.during(ms);
     vi.setSystemTime(Date.now() + ms);
-  },
+  }
+  return { ...waits, pollUntil, sleep };
+});
+
+/** Only the upload of an empty file runs out of time while a test waits. */
+vi.mock('../../server/submission/depositphotos/portal/upload/rules', async (original) => ({
+  ...(await original<object>()),
+  portalUploadTimeoutMs: (size: number) => (size === 0 ? 200 : 120_000),
 }));
 
 vi.mock(
@@ -31,7 +45,7 @@ vi.mock(
 
 runLibraryServer();
 
-const PATIENT = { timeout: 30_000 };
+const PATIENT = { timeout: 90_000 };
 const PROFILE = PROFILE_DIRS.depositphotos;
 let agency: DepositphotosStandIn;
 let chrome: Awaited<ReturnType<typeof withStandIns>>['chrome'];
@@ -41,6 +55,7 @@ beforeEach(async () => {
   ({ depositphotos: agency, chrome } = standIns);
   await standIns.signIn();
   pauses.during = () => {};
+  pauses.isUserAway = false;
   setSetting('depositphotosPortalUpload', 'false');
   setSetting('depositphotosMaxFtpUpload', '20');
   vi.useFakeTimers({ toFake: ['Date'] });
@@ -171,6 +186,36 @@ describe('by FTP', () => {
     });
   });
 
+  it('sends everything over the connections that are accepted', async () => {
+    const files = described('a.jpg', 'b.jpg', 'c.jpg', 'd.jpg');
+    // The first login is that of the listing.
+    const isRefused = () => [2, 3].includes(agency.ftp.seen('USER').length);
+    agency.ftp.faults.reply = (verb) => (verb === 'USER' && isRefused() ? '421 Too many' : undefined);
+    const { last, summary } = await run(files);
+    expect(summary).toMatchObject({ applied: files, connectionsRefused: { requested: 4, accepted: 2 } });
+    expect(last.outcome).toBe('ok');
+    expect(agency.ftp.seen('STOR')).toHaveLength(4);
+  });
+
+  it.each([
+    ['an upload', {}, ['a.jpg']],
+    ['Apply CSV', APPLY, []],
+  ])('stops %s while the FTP server is silent', async (_, more, notSent) => {
+    const silent = createServer();
+    await once(silent.listen(0, '127.0.0.1'), 'listening');
+    const { port } = silent.address() as AddressInfo;
+    const rules = process.env.CVO_SMOKE_HOST_RESOLVER_RULES;
+    process.env.CVO_SMOKE_HOST_RESOLVER_RULES = `MAP ${AGENCIES.depositphotos.transferHost} 127.0.0.1:${port}, ${rules}`;
+    const connected = once(silent, 'connection');
+    await start(described('a.jpg'), more);
+    const [socket] = await connected;
+    await ask('stop');
+    const { summary } = await ended();
+    socket.destroy();
+    silent.close();
+    expect(summary).toMatchObject({ stopped: true, sent: [], notSent });
+  });
+
   it.each([
     ['ftpLoginRefused', 'uploading', {}, () => Object.assign(agency.ftp.faults, { refuseLogin: true })],
     ['ftpTooManyConnections', 'error', APPLY, () => Object.assign(agency.ftp.faults, { maxSessions: 0 })],
@@ -201,12 +246,41 @@ describe('through the website', () => {
 
   it('needs no FTP login, and says what one would be good for', async () => {
     setSetting('depositphotos_ftp_pass', ' ');
-    const files = described('a.jpg', 'cut-1.jpg');
+    const files = described('a.jpg', 'cut-1.jpg', 'hang-2.jpg');
+    truncateSync(at('hang-2.jpg'));
     const { summary, text } = await run(files);
-    expect(summary).toMatchObject({ applied: ['a.jpg'], notSent: ['cut-1.jpg'], ftpLoginNeeded: true });
+    expect(summary).toMatchObject({ applied: ['a.jpg'], notSent: files.slice(1), ftpLoginNeeded: true });
+    expect(text).toContain('did not answer) — run Upload and apply CSV again with fewer files');
     expect(text).toContain('could not be reached — no FTP login is saved');
     expect(recorded(files)).toEqual(['a.jpg']);
     expect(agency.ftp.journal).toEqual([]);
+  });
+
+  it('sends nothing by FTP after a Stop in those three minutes', async () => {
+    const files = described('a.jpg', 'mute-1.jpg', 'empty-2.jpg');
+    pauses.during = (ms) => ms === 15_000 && ask('stop');
+    const { summary, codes } = await run(files);
+    expect(codes.at(-1)).toBe('settling');
+    expect(summary).toMatchObject({
+      stopped: true,
+      gate: 'aborted',
+      sent: ['a.jpg'],
+      notSent: files.slice(1),
+    });
+    expect(recorded(files)).toEqual(['a.jpg']);
+    expect([agency.ftp.seen('STOR'), agency.state.imports]).toEqual([[], []]);
+  });
+
+  it('goes by FTP when a repeated login is let pass, and opens no second window', async () => {
+    const files = described('a.jpg');
+    pauses.isUserAway = true;
+    // The listing lies between the first read of Unfinished and that of the token.
+    agency.ftp.faults.reply = () => void agency.endSession();
+    const { last, summary } = await run(files);
+    expect(summary).toMatchObject({ sent: files, gate: 'error', applied: [] });
+    expect(last.outcome).toBe('failed');
+    expect([routeOf('a.jpg'), recorded(files)]).toEqual([['ftp'], []]);
+    expect(chrome?.modes()).toEqual(['headless', 'headless', 'visible']);
   });
 });
 
@@ -290,6 +364,13 @@ describe('the login', () => {
     await expect.poll(inWindow, PATIENT).toBe(true);
     await act();
     expect((await ended()).last).toMatchObject(ending);
+  });
+
+  it('is given up after five minutes', async () => {
+    agency.endSession();
+    pauses.isUserAway = true;
+    expect((await run(described('a.jpg'))).last).toMatchObject({ code: 'loginNotCompleted', stage: 'error' });
+    expect(agency.ftp.journal).toEqual([]);
   });
 });
 

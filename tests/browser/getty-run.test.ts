@@ -3,11 +3,13 @@ import { readFileSync, statSync, utimesSync, writeFileSync } from 'node:fs';
 import type { Page } from 'puppeteer-core';
 import { beforeEach, describe, expect, it, vi } from 'vitest';
 import { GETTY_LANGUAGE_RESTORE_KEY } from '../../common/settings-defaults';
+import { stopAllRuns } from '../../server/lib/run-slot';
 import { getSetting, setSetting } from '../../server/services/storage/settings';
+import { closeAllBrowsers } from '../../server/submission/browser/chrome/process';
 import { withPortal } from '../../server/submission/browser/session';
 import { stopPipelineDirect } from '../../server/submission/core/pipeline-runs';
 import { createRunLog } from '../../server/submission/core/run-log';
-import { NO_UPLOAD_HOST_ERROR } from '../../server/submission/getty/portal/urls';
+import { BATCHES_API, NO_UPLOAD_HOST_ERROR } from '../../server/submission/getty/portal/urls';
 import { runGettyPipeline } from '../../server/submission/getty/run/pipeline';
 import { loginToGettyEsp } from '../../server/submission/getty/sign-in';
 import { at, call, library } from '../server/running-library';
@@ -133,6 +135,23 @@ describe('a run', () => {
     expect(portal.state.batches[1]?.name).toMatch(/^Video_\d{12}$/);
   });
 
+  it('takes the page for a file whose part got no ETag, and keeps a batch whose counts it cannot read', async () => {
+    setSetting('gettyApiUpload', 'true');
+    portal.state.plays.partsWithoutEtag = 1;
+    portal.faults[`GET ${BATCHES_API}`] = { reply: { status: 500 } };
+    const files = await described(['a.jpg'], await releaseOf('Cy'));
+    const { errors, summary, lines } = await run(files);
+
+    expect([errors, summary]).toMatchObject([[], { uploaded: 1, submitted: 1, failed: 0 }]);
+    expect([stored(files), portal.names('review'), portal.names('pending')]).toEqual([
+      idsAtPortal(files),
+      files,
+      [],
+    ]);
+    expect(portal.state.releases[0]?.contributionIds).toContain(inReview('a.jpg')?.id);
+    expect(lines).toContainEqual(expect.stringMatching(/^Could not verify batch \d+ is empty/));
+  });
+
   it('submits nothing in a dry run, and takes the page while the bucket is unknown', async () => {
     setSetting('gettyApiUpload', 'true');
     vi.stubEnv('CVO_GETTY_UPLOAD_HOST', '');
@@ -201,6 +220,41 @@ describe('a lost session', () => {
 
     expect(result.ok).toBe(true);
     expect(chrome.modes().slice(0, 2)).toEqual(['headless', 'visible']);
+  });
+});
+
+describe('a submit that was not seen to its end', () => {
+  const quit = () => void Promise.all([stopAllRuns(), closeAllBrowsers()]);
+
+  it('by a quit is stored by the next run that can read its batch, and never sent again', async () => {
+    once(wasSubmitted, quit);
+    const files = await described(['a.jpg', 'b.jpg']);
+    await run(files);
+    expect(stored(files)).toEqual([undefined, undefined]);
+
+    const batchId = portal.state.batches[0]!.id;
+    portal.state.plays.batchStatus[batchId] = 500;
+    expect((await run(files)).summary).toMatchObject({ uploaded: 0, failed: 2 });
+
+    portal.state.plays.batchStatus = {};
+    const ids = idsAtPortal(files);
+    portal.approve('a.jpg');
+    expect((await run(files)).summary).toMatchObject({ uploaded: 0, failed: 0, skipped: 2 });
+    expect([stored(files), portal.state.submissions.length]).toEqual([ids, 1]);
+    expect(history()).toEqual([['none', 2, null]]);
+    expectLanguageGivenBack();
+  });
+
+  it('by a broken line says so, and the next run sends only what did not go', async () => {
+    const page = 'GET /contribute/batches/*';
+    once(wasSubmitted, () => Object.assign(portal.faults, { [page]: { reply: 'drop' } }));
+    const files = await described(['a.jpg', 'b.jpg']);
+    expect((await run(files)).errors).toEqual([expect.stringMatching(/^The connection to Getty was lost/)]);
+
+    delete portal.faults[page];
+    inReview('b.jpg')!.place = 'pending';
+    expect((await run(files)).summary).toMatchObject({ submitted: 1, failed: 0, skipped: 1 });
+    expect([stored(files), portal.names('review')]).toEqual([idsAtPortal(files), files]);
   });
 });
 

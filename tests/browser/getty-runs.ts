@@ -12,6 +12,7 @@ import { saveMetadataCache } from '../../server/services/metadata/metadata-index
 import { clearHistoryByAgency, getHistoryByAgency } from '../../server/services/schedule/submission-history';
 import { gettyStoreRead } from '../../server/services/status-controller';
 import { deleteSetting, setSetting } from '../../server/services/storage/settings';
+import { forgetUnfinished, listUnfinished } from '../../server/services/storage/unfinished-work';
 import { at, call, JSON_HEADERS, library, post, runLibraryServer, write } from '../server/running-library';
 import type { GettyStandIn } from '../stand-ins/getty';
 import { type Beside, startStandIns } from '../stand-ins/starter';
@@ -36,6 +37,7 @@ export function runAgainstGetty(): void {
     chrome.reset();
     portal.state.preferences.locale = 'de-DE';
     clearHistoryByAgency('getty');
+    for (const { id } of listUnfinished('getty-submit')) forgetUnfinished('getty-submit', id);
     deleteSetting(GETTY_LANGUAGE_RESTORE_KEY);
     setSetting('defaultCountry', 'Norway');
     setSetting('gettyApiUpload', 'false');

@@ -17,7 +17,9 @@ runPage();
 const until = (check: () => unknown) => vi.waitFor(check, { timeout: 90_000, interval: 200 });
 const local = (name: string) => join(library, 'Shoot', name);
 const selected = () =>
-  page.$$eval('[data-filepath][aria-pressed="true"]', (tiles) => tiles.map(({ ariaLabel }) => ariaLabel));
+  page.$$eval('[data-filepath][aria-pressed="true"]', (tiles) =>
+    tiles.map((tile) => tile.getAttribute('aria-label')),
+  );
 
 /** Where it lies, once it lies still. */
 async function middleOf(role: string, name: string): Promise<[x: number, y: number]> {
@@ -51,6 +53,7 @@ it('a shoot is looked through, selected, described and sent off with a finger', 
   const settings = { aiProvider: 'api', aiApiUrl: model.apiUrl, aiApiKey: 'key', readyMinKeywords: '5' };
   for (const [key, value] of Object.entries(settings))
     await askServer('PUT', `/api/settings/${key}`, { value });
+  await askServer('PUT', '/api/folder-data', { path: join(library, 'Shoot'), category: 'Nature' });
   await page.reload();
   await page.locator('main button:has(.lucide-folder)').click();
   await tap('Shoot');

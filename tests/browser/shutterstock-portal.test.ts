@@ -43,6 +43,7 @@ import { openMemoryDatabase } from '../memory-database';
 import { prepareChrome } from '../stand-ins/chrome';
 import { page as html, json } from '../stand-ins/portal-replies';
 import { type ShutterstockStandIn, startShutterstockStandIn } from '../stand-ins/shutterstock';
+import { hasten } from './shutterstock-haste';
 
 // A pause lasts until the page has done its requests. One stays open: the stand-in's line to its user.
 vi.mock('../../server/lib/waits', async (original) => ({
@@ -73,6 +74,7 @@ beforeAll(async () => {
   openMemoryDatabase();
   mkdirSync(resolveProfileDir(PROFILE_DIRS.shutterstock), { recursive: true });
   ({ page } = await launchBrowser({ mode: 'headless', profileDir: PROFILE_DIRS.shutterstock }));
+  hasten(page);
   await installNotificationObserver(page);
 });
 afterAll(async () => {
@@ -127,9 +129,9 @@ test('the page is put into English, a doubled name is not ticked, and the limit 
   expect(await clickMatchingCheckboxes(page, keys, { onSkipped })).toBe(1);
   expect(onSkipped.mock.calls).toEqual([[['twice']]]);
   await jsClickHandle(page, (await findSubmitButton(page))!);
-  await page.waitForSelector('::-p-text(Confirm)');
+  await page.waitForFunction(`document.querySelector('dialog')`);
   await handleConfirmDialog(page);
-  await page.waitForSelector('[data-testid="notification-warning"]');
+  await page.waitForFunction(`document.querySelector('[data-testid="notification-warning"]')`);
 
   expect(ss.state.submissions).toEqual([{ names: ['Café.JPG'], outcome: 'limit' }]);
   expect(await readLimitObservation(page, false)).toMatchObject({ hit: true, notifications: { length: 1 } });

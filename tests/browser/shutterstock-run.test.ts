@@ -1,7 +1,11 @@
 import type { Page } from 'puppeteer-core';
-import { beforeEach, describe, expect, it, vi } from 'vitest';
+import { beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
+import { stopAllRuns } from '../../server/lib/run-slot';
+import { pollUntil } from '../../server/lib/waits';
 import { reportPortalRefusal } from '../../server/services/job-coordinator/portal-refusal-latch';
 import { getDb } from '../../server/services/storage/database';
+import { deleteSetting, setSetting } from '../../server/services/storage/settings';
+import { closeAllBrowsers } from '../../server/submission/browser/chrome/process';
 import { stopPipelineDirect } from '../../server/submission/core/pipeline-runs';
 import { json } from '../stand-ins/portal-replies';
 import {
@@ -18,11 +22,16 @@ import {
 } from './shutterstock-runs';
 
 /** A pause moves the clock, and lasts only until the page has its answers. The test may act in it. */
-const pauses = vi.hoisted(() => ({ page: undefined as Page | undefined, during: (): unknown => undefined }));
+const pauses = vi.hoisted(() => ({
+  page: undefined as Page | undefined,
+  answered: async () => {},
+  during: (): unknown => undefined,
+}));
 vi.mock('../../server/lib/waits', async (original) => ({
   ...(await original<typeof import('../../server/lib/waits')>()),
+  pollUntil: vi.fn((await original<typeof import('../../server/lib/waits')>()).pollUntil),
   async sleep(ms: number, signal?: AbortSignal) {
-    await pauses.page?.waitForNetworkIdle({ idleTime: 40 }).catch(() => {});
+    await pauses.answered();
     pauses.during();
     vi.setSystemTime(Date.now() + ms);
     return signal?.aborted ? 'stopped' : 'done';
@@ -32,10 +41,10 @@ vi.mock('../../server/submission/browser/chrome/launcher', async (original) => {
   const real = await original<typeof import('../../server/submission/browser/chrome/launcher')>();
   const launchBrowser: typeof real.launchBrowser = async (options) => {
     const launched = await real.launchBrowser(options);
+    const { hasten, watchRequests } = await import('./shutterstock-haste');
+    hasten(launched.page, (ms) => vi.setSystemTime(Date.now() + ms));
     pauses.page = launched.page;
-    launched.browser.once('disconnected', () => {
-      if (pauses.page === launched.page) pauses.page = undefined;
-    });
+    pauses.answered = watchRequests(launched.page);
     return launched;
   };
   return { ...real, launchBrowser };
@@ -116,8 +125,10 @@ describe('with Auto Submit on', () => {
   it('fills the four places that are left, clears the rest away, and uploads no later chunk', async () => {
     portal.state.freeSlots.photo = 4;
     const files = [...(await photos(6)), ...(await described(['other/p1.jpg']))];
+    portal.ftp.faults.maxSessions = 2;
     const { lines, summary } = await run(files);
 
+    expect(lines).toContainEqual(expect.stringMatching(/FTPS: \d\/8 connections accepted \(\d rejected by/));
     expect(submissions()).toEqual(['6 limit', '3 accepted', '2 limit', '1 accepted']);
     expect(stored(files)).toEqual([...idsAtPortal(files.slice(0, 4)), undefined, undefined, undefined]);
     expect(portal.names('deleted').sort()).toEqual(['p5.jpg', 'p6.jpg']);
@@ -201,6 +212,15 @@ describe('when the portal does not answer after a click', () => {
     expect(errors).toEqual([expect.stringMatching(/^error: Could not confirm what the portal accepted/)]);
   });
 
+  it('goes on with the rest when a later read shows that the files have left', async () => {
+    portal.state.freeSlots.photo = 3;
+    once(wasAccepted, () => Object.assign(portal.faults, { [LIST]: { reply: BAD_GATEWAY, times: 2 } }));
+    const { lines } = await run(await photos(4));
+
+    expect(history()).toMatchObject([{ counts: [3, 0, 1], error: null }]);
+    expect(lines.filter((line) => line.startsWith('Selecting'))).toHaveLength(submissions().length);
+  });
+
   it('keeps what was taken when the portal goes down in the middle of the search', async () => {
     portal.state.freeSlots.photo = 2;
     once(wasAccepted, () => {
@@ -229,6 +249,45 @@ it('stores the files of a click that a stop came right after, and touches nothin
   expect(history()).toMatchObject([{ counts: [2, 2, 0], error: 'Aborted', failed_files: null }]);
 });
 
+it('does not submit a file again whose click the end of the program came after', async () => {
+  portal.state.freeSlots.photo = 1;
+  once(wasAccepted, () => [stopAllRuns(), closeAllBrowsers(), pauses.page?.browser().disconnect()]);
+  const files = await photos(2);
+  await run(files);
+  expect([portal.names('pending'), stored(files)]).toEqual([['p1.jpg'], [undefined, undefined]]);
+
+  // By now the program has forgotten which names it sent, as it does at a restart.
+  vi.setSystemTime(Date.now() + 3_600_000);
+  portal.state.freeSlots.photo = 10;
+  portal.faults['GET /api/next/media/review/list'] = { reply: BAD_GATEWAY, times: 1 };
+  await run(files);
+  expect(history().at(-1)?.reasons).toEqual(['earlier-same-name-may-arrive', 'same-name-on-portal']);
+
+  await run(files);
+  expect([portal.names('pending'), stored(files)]).toEqual([
+    ['p1.jpg'],
+    [cardOf('p1.jpg')?.mediaId, undefined],
+  ]);
+  expect(history().at(-2)).toMatchObject({ counts: [1, 0, 0], error: null });
+});
+
+it('finishes the file in hand at a stop in the upload, and lets the others go again at once', async () => {
+  setSetting('shutterstockMaxFtpUpload', '1');
+  onTestFinished(() => void deleteSetting('shutterstockMaxFtpUpload'));
+  portal.ftp.faults.reply = (verb) => void (verb === 'STOR' && stopPipelineDirect('shutterstock'));
+  const files = await photos(2);
+  expect((await run(files)).errors).toEqual(['browser-submit: Aborted']);
+  expect([portal.ftp.seen('stored'), submissions()]).toEqual([['/p1.jpg'], []]);
+
+  portal.ftp.faults.reply = undefined;
+  await run(files);
+  expect(history()).toMatchObject([
+    { counts: [0, 2, 0], error: 'Aborted' },
+    { failed_files: ['p1.jpg'], reasons: ['same-name-on-portal'] },
+    { counts: [1, 0, 0] },
+  ]);
+});
+
 it('with Auto Submit off only readies the files, and does not send them a second time', async () => {
   portal.state.plays.lost = ['p2.jpg'];
   const files = await photos(2);
@@ -253,6 +312,49 @@ describe('a run that cannot deliver', () => {
       expect.stringMatching(/^error: net::/),
     ]);
     expect(summary).toBeUndefined();
+  });
+
+  /** Until the test ends, the page has no card of its own. */
+  function hideDrafts(): void {
+    for (const draft of portal.assets()) draft.arrivesAfter = Infinity;
+  }
+
+  it('says so when no card has come in five minutes', async () => {
+    hideDrafts();
+    portal.state.plays.lost = ['p1.jpg'];
+    const { errors } = await run(await photos(1));
+
+    expect(errors.at(-1)).toMatch(/^error: No images appeared on Shutterstock portal after 300s polling/);
+    expect(history()).toMatchObject([{ counts: [0, 1, 0], failed_files: null }]);
+  });
+
+  it('does not blame the portal when every upload has failed', async () => {
+    hideDrafts();
+    portal.ftp.faults.store = { 'p1.jpg': ['refuse', 'refuse', 'refuse'] };
+    const { errors } = await run(await photos(1));
+
+    expect(errors).toEqual(['error: No file could be uploaded to Shutterstock.']);
+    expect(history()).toMatchObject([{ failed_files: ['p1.jpg'], reasons: ['upload-failed'] }]);
+  });
+
+  it('clears the cards away when all keep more than 50 keywords', async () => {
+    portal.state.plays = { extraKeywords: { 'p1.jpg': 50 }, writesDoNotStick: ['p1.jpg'] };
+    const { errors } = await run(await photos(1));
+
+    expect(errors.at(-1)).toBe('error: All files have >50 keywords after trim attempt');
+    expect([portal.names('deleted'), submissions()]).toEqual([['p1.jpg'], []]);
+  });
+
+  it('uploads nothing when the user lets the sign-in run out', async () => {
+    portal.endSession();
+    vi.mocked(pollUntil).mockImplementationOnce(async (_, { timeoutMs }) => {
+      expect(timeoutMs).toBe(300_000);
+      return { outcome: 'timeout' };
+    });
+    const { errors } = await run(await photos(1));
+
+    expect(errors).toEqual([expect.stringMatching(/^error: Shutterstock login not completed. Nothing was/)]);
+    expect(portal.ftp.journal).toEqual([]);
   });
 
   it('fails at a refused FTPS login, after which the files may be sent again at once', async () => {

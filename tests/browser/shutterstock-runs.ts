@@ -10,6 +10,7 @@ import { readMetadata } from '../../server/services/metadata/embedded/embedded-i
 import { saveMetadataCache } from '../../server/services/metadata/metadata-index';
 import { clearHistoryByAgency, getHistoryByAgency } from '../../server/services/schedule/submission-history';
 import { storeReadOf } from '../../server/services/status-controller';
+import { forgetUnfinished, listUnfinished } from '../../server/services/storage/unfinished-work';
 import type { SavedCookie } from '../../server/submission/browser/cookies';
 import { writeSavedCookies } from '../../server/submission/browser/cookies';
 import { PROFILE_DIRS, resolveProfileDir } from '../../server/submission/browser/profiles';
@@ -49,6 +50,7 @@ export function runAgainstShutterstock(): void {
     portal.add('draft.jpg');
     portal.add('draft.mp4');
     clearHistoryByAgency('shutterstock');
+    for (const { id } of listUnfinished('shutterstock-submit')) forgetUnfinished('shutterstock-submit', id);
     mkdirSync(resolveProfileDir(PROFILE_DIRS.shutterstock), { recursive: true });
     await writeSavedCookies(PROFILE_DIRS.shutterstock, [portal.sessionCookie() as SavedCookie]);
   });

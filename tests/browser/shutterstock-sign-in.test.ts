@@ -26,7 +26,17 @@ import { openMemoryDatabase } from '../memory-database';
 import { prepareChrome } from '../stand-ins/chrome';
 import { type ShutterstockStandIn, startShutterstockStandIn } from '../stand-ins/shutterstock';
 
+const waitedInVain = vi.hoisted((): number[] => []);
 vi.mock('../../server/services/status-controller/broadcast');
+vi.mock('../../server/submission/browser/chrome/launcher', async (original) => {
+  const real = await original<typeof import('../../server/submission/browser/chrome/launcher')>();
+  const launchBrowser: typeof real.launchBrowser = async (options) => {
+    const launched = await real.launchBrowser(options);
+    (await import('./shutterstock-haste')).hasten(launched.page, (ms) => waitedInVain.push(ms));
+    return launched;
+  };
+  return { ...real, launchBrowser };
+});
 vi.mock('../../server/lib/waits', async (original) => {
   const waits = await original<typeof import('../../server/lib/waits')>();
   return { ...waits, sleep: (ms: number, signal?: AbortSignal) => waits.sleep(signal ? ms : 100, signal) };
@@ -111,9 +121,11 @@ test("the stand-alone sign-in lets the older operations in, on Chrome's own cook
   ss.state.plays.userSendsSignIn = true;
   await locked(async () => {
     expect(await shutterstockLogin({ user, password })).toEqual({ ok: true });
+    // The form is filled at once, not after a wait for cards that it cannot have.
+    expect(waitedInVain.filter((ms) => ms > 1000)).toEqual([]);
     expect(savedSession()).toBe(ss.state.session);
     expect(await shutterstockListImages()).toEqual([{ index: 0, originalName: 'a.jpg', selected: false }]);
     expect(await shutterstockSubmit({ dryRun: false, headless: true })).toMatchObject({ imagesSubmitted: 1 });
   });
-  expect(ss.state.submissions.map(({ names }) => names)).toEqual([['a.jpg']]);
+  await expect.poll(() => ss.state.submissions.map(({ names }) => names)).toEqual([['a.jpg']]);
 });

@@ -82,6 +82,14 @@ test('logins are entered and tested, and the SFTP panel keeps the profile until 
     expect(await page.$$('[aria-label="Adobe Stock"] [aria-label="Passed"]')).toHaveLength(2),
   );
 
+  adobe.sftp.faults.otherHostKey = true;
+  await inCard('Adobe Stock', 'Test SFTP Login').click();
+  await page.waitForSelector('[role="alert"]::-p-text(another key than before)');
+  await inCard('Adobe Stock', 'Save Credentials').click();
+  await until(async () =>
+    expect(await page.$$('[aria-label="Adobe Stock"] [aria-label="Passed"]')).toHaveLength(2),
+  );
+
   await askServer('POST', '/api/microstock/adobe/open-sftp-panel', {});
   expect(isProfileLockHeld(PROFILE_DIRS.adobe)).toBe(true);
   chrome?.closeWindow();

@@ -5,12 +5,7 @@
 import { existsSync, mkdirSync, readdirSync, renameSync, rmdirSync, statSync } from 'node:fs';
 import { isSameFolderName } from '../../../common/releases/documents';
 import type { ModelRelease, ReleaseModel } from '../../../common/releases/models';
-import {
-  deriveFolderName,
-  getModelFolder,
-  getReleasesRoot,
-  resolveReleasePath,
-} from './model-release-paths';
+import { deriveFolderName, getModelFolder, getReleasesRoot, resolveReleasePath } from './model-release-paths';
 import {
   countReleaseDocuments,
   listReleasesForModel,

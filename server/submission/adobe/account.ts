@@ -1,4 +1,5 @@
 import type { LoginTestAnswer } from '../../../common/agencies/accounts';
+import { HOST_KEY_CHANGED } from '../../../common/agencies/destinations';
 import { getSetting } from '../../services/storage/settings';
 import { type AgencyAccount, inProfileFlow, TRANSFER_LOGIN_FAILED } from '../core/account';
 import { testSftpConnection } from '../transfer/sftp-session';
@@ -33,6 +34,9 @@ async function testSftp(): Promise<LoginTestAnswer> {
   const username = getSetting('adobestock_sftp_user');
   const password = getSetting('adobestock_sftp_pass');
   if (!username || !password) return { success: false, error: 'Missing SFTP credentials.' };
-  const success = await testSftpConnection({ ...ADOBE_SFTP_CONFIG, username, password });
-  return success ? { success } : { success, error: TRANSFER_LOGIN_FAILED };
+  let code: string | undefined;
+  const success = await testSftpConnection({ ...ADOBE_SFTP_CONFIG, username, password }, (reason) => {
+    if (reason.includes(HOST_KEY_CHANGED)) code = 'hostKeyChanged';
+  });
+  return success ? { success } : { success, error: TRANSFER_LOGIN_FAILED, code };
 }

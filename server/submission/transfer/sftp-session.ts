@@ -89,7 +89,7 @@ export async function connectSftp(
 }
 
 /** Whether the login and a listing succeed. Never rejects. */
-export async function testSftpConnection(config: SftpConfig): Promise<boolean> {
+export async function testSftpConnection(config: SftpConfig, onFailure?: (reason: string) => void): Promise<boolean> {
   let connection: SftpConnection | undefined;
   try {
     connection = await connectSftp(config);
@@ -98,6 +98,7 @@ export async function testSftpConnection(config: SftpConfig): Promise<boolean> {
     return true;
   } catch (error) {
     debugError(DEFAULT_SFTP_LOG_TAG, `SFTP test connection failed: ${ftpMessage(error)}`);
+    onFailure?.(ftpMessage(error));
     return false;
   } finally {
     await connection?.end();

@@ -6,8 +6,8 @@ import { acceptHostKey } from './host-keys';
 import { codedError } from './transfer-errors';
 
 export interface SftpConfig extends Endpoint {
-  /** What the user saves again to accept a new host key. "this destination" unless given. */
-  savedAs?: string;
+  /** How the user accepts a new host key, where saving the destination again is not the way. */
+  newKeyAdvice?: string;
 }
 
 /** Only AES ciphers, which processors run fastest. */
@@ -52,7 +52,7 @@ export interface SshLink {
 /** Answers as soon as the connecting has begun, so that it can be cut before it is ready. */
 export async function dialSsh(config: SftpConfig): Promise<SshLink> {
   const { Client } = (await import('ssh2')).default;
-  const { username, password, silenceMs = DEFAULT_SILENCE_MS, savedAs = 'this destination' } = config;
+  const { username, password, silenceMs = DEFAULT_SILENCE_MS, newKeyAdvice = 'save this destination again' } = config;
   const socket = connect({ ...resolveAddress(config), noDelay: true });
   const client = new Client();
   const waiting = new Set<(error: Error) => void>();
@@ -95,7 +95,7 @@ export async function dialSsh(config: SftpConfig): Promise<SshLink> {
   function hostVerifier(key: Buffer): boolean {
     try {
       if (acceptHostKey(config, key)) return true;
-      cut(new Error(`${HOST_KEY_CHANGED}; if that is expected, save ${savedAs} again`));
+      cut(new Error(`${HOST_KEY_CHANGED}; if that is expected, ${newKeyAdvice}`));
     } catch (error) {
       cut(error as Error);
     }

@@ -19,6 +19,7 @@ import { SubmissionHistoryView } from './history/SubmissionHistoryView';
 import { useRequestResubmit } from './operate-actions';
 import { type OperateSubTab, operate, useOperate } from './operate-state';
 import { AgencyTaskPanel } from './task/AgencyTaskPanel';
+import { WithIcons } from './WithIcons';
 import { useWeeklySubmitted } from './weekly-submitted';
 
 export interface AgencyTabProps {
@@ -37,10 +38,10 @@ export function AgencyTab({ agency, task, navigation }: AgencyTabProps): ReactEl
       <div className="flex flex-none flex-wrap gap-1.5">
         <AutoSubmitControl agency={agency} />
         <ScheduleButton agency={agency} />
-        <CheckApprovalButton key={agency} agency={agency} className="flex-auto" />
+        <CheckApprovalButton key={agency} agency={agency} className="basis-full" />
       </div>
       {usePendingAgencies().includes(agency) && (
-        <div className="text-xs text-warning motion-safe:animate-pulse">{t('ai.autoSubmitHint')}</div>
+        <div className="text-xs text-warning motion-safe:animate-pulse"><WithIcons text={t('ai.autoSubmitHint')} /></div>
       )}
       {task && isUnderWay(task) && (
         <div className="flex justify-end">

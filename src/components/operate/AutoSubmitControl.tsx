@@ -48,7 +48,7 @@ export function AutoSubmitControl({ agency }: { agency: TrackedAgency }): ReactE
   };
 
   return (
-    <div className="flex min-w-0 flex-1 gap-px">
+    <div className="flex basis-full gap-px">
       {mark && running ? (
         <GuardedButton
           variant="primary"

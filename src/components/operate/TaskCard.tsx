@@ -1,4 +1,3 @@
-import { SkipForward } from 'lucide-react';
 import type { ReactElement, ReactNode } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { TaskType } from '../../../common/jobs/jobs';
@@ -8,6 +7,7 @@ import type { TaskView } from '../../processing/tasks/task-views';
 import { cn } from '../ui/cn';
 import { Progress } from '../ui/display';
 import { minutesLeft, percentOf, TONE_CLASSES, taskStatusLine } from './status-texts';
+import { WithIcons } from './WithIcons';
 import { useWeeklySubmitted } from './weekly-submitted';
 
 const NAME_KEYS: Record<TaskType, string> = {
@@ -65,7 +65,7 @@ export function TaskCard(props: TaskCardProps): ReactElement {
       className={cn(
         'flex flex-col gap-1 rounded-md border border-l-3 px-3 py-2',
         task && isUnderWay(task) && 'border-y-primary/60 border-r-primary/60',
-        task?.status === 'done' && 'border-y-success/40 border-r-success/40',
+        task?.status === 'done' && !task.runCounts?.failed && 'border-y-success/40 border-r-success/40',
         colors.border,
         colors.tint,
       )}
@@ -83,11 +83,11 @@ export function TaskCard(props: TaskCardProps): ReactElement {
             className={cn(lineClass, 'hover:underline')}
             onClick={onOpenHistory}
           >
-            <WithSkipIcon text={text} />
+            <WithIcons text={text} />
           </button>
         ) : (
           <div className={lineClass} title={long}>
-            <WithSkipIcon text={text} />
+            <WithIcons text={text} />
           </div>
         )}
         {weekly && (
@@ -101,19 +101,6 @@ export function TaskCard(props: TaskCardProps): ReactElement {
       </div>
       <TaskCardFooter {...props} name={name} />
     </section>
-  );
-}
-
-/** Few fonts have the sign that the texts put before the count of deferred files. */
-function WithSkipIcon({ text }: { text: string }): ReactNode {
-  const at = text.lastIndexOf('⏭');
-  if (at < 0) return text;
-  return (
-    <>
-      {text.slice(0, at)}
-      <SkipForward aria-hidden size={12} className="me-0.5 inline align-[-1px]" />
-      {text.slice(at + 1)}
-    </>
   );
 }
 
@@ -147,7 +134,7 @@ function TaskCardFooter({
         <div className="text-xs text-warning">{t('status.ssLimitHeld', { count: heldByLimit })}</div>
       )}
       {pendingAutoSubmit && (
-        <div className="text-xs text-warning motion-safe:animate-pulse">{t('ai.autoSubmitShort')}</div>
+        <div className="text-xs text-warning motion-safe:animate-pulse"><WithIcons text={t('ai.autoSubmitShort')} /></div>
       )}
     </>
   );

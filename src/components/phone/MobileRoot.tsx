@@ -32,7 +32,7 @@ export function MobileRoot(): ReactElement | null {
 
 function MobileShell(): ReactElement {
   const { t } = useTranslation('workspace');
-  const library = useLibrary({ skipNativePicker: true });
+  const library = useLibrary({ isTouchLayout: true });
   const { path } = library.folder;
   useDesktopSettingsBridge();
   useEffect(() => registerPendingSettingFlush(flushPendingEdits), []);

@@ -1,4 +1,4 @@
-import { RefreshCw, X } from 'lucide-react';
+import { Folder, Folders, type LucideIcon, RefreshCw, X } from 'lucide-react';
 import type { KeyboardEvent, ReactElement } from 'react';
 import { useTranslation } from 'react-i18next';
 import { TRACKED_AGENCIES } from '../../../common/agencies/agencies';
@@ -147,20 +147,27 @@ function StaleNotice({ search }: { search: AdvancedSearch }): ReactElement | nul
   );
 }
 
+const withIcon = (Icon: LucideIcon, text: string) => (
+  <>
+    <Icon aria-hidden size={14} className="me-1.5 inline align-[-2px] text-muted-foreground" />
+    {text}
+  </>
+);
+
 /** All of the library, all workspaces of a content type, or one workspace. */
 function useFolderChoice({ workspaces, folderFlags }: Library) {
   const { t } = useTranslation('search');
   const groups = CONTENT_TYPE_GROUPS.map(({ id, label }) => ({
     group: label,
     options: [
-      { value: `type:${id}`, label: `📂 ${t('advanced.allOfType', { type: label })}` },
+      { value: `type:${id}`, label: withIcon(Folders, t('advanced.allOfType', { type: label })) },
       ...workspaces
         .filter(({ path }) => getWorkspaceGroup(folderFlags[path]) === id)
-        .map(({ path }) => ({ value: path, label: `📁 ${path}` })),
+        .map(({ path }) => ({ value: path, label: withIcon(Folder, path) })),
     ],
   }));
   return [
-    { value: '', label: `📂 ${t('advanced.allWorkspaces')}` },
+    { value: '', label: withIcon(Folders, t('advanced.allWorkspaces')) },
     ...groups.filter(({ options }) => options.length > 1),
   ];
 }

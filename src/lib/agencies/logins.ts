@@ -9,7 +9,7 @@ import { type Translate, translateErrorCode } from '../text/i18n';
 export const ADOBE_UPLOAD_PAGE_URL = `${AGENCIES.adobe.website}/en/uploads?upload=1`;
 
 export type LoginResult =
-  { ok: true; wasSaved?: boolean } | { ok: false; message: string; isWrongLogin?: boolean };
+  { ok: true; wasSaved?: boolean } | { ok: false; message: string; code?: string; isWrongLogin?: boolean };
 
 interface Refusal extends Pick<LoginTestAnswer, 'code' | 'params'> {
   /** A text from the agencies' routes, a record from the layers before them. */
@@ -24,6 +24,7 @@ export function testLogin(agency: AgencyId, t: Translate, scope?: 'portal'): Pro
       : {
           ok: false,
           message: wordRefusal(agency, answer, t('settings:credentials.connectionFailed'), t),
+          code: answer.code,
           isWrongLogin: answer.outcome === 'wrong-credentials',
         },
   );

@@ -130,7 +130,7 @@ async function run(
     let ending: Ending | undefined;
     log.info(`reading SSE stream of ${stream.route}`, { ...stream.body });
     await readCheckStream(agency, stream, signal, (event) => {
-      log.info('SSE event', event);
+      log.info('SSE event', { ...event });
       if (event.type === 'check:done' || event.type === 'check:error') ending ??= event;
     }).catch((error) => {
       if (!ending) throw error;

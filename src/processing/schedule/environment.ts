@@ -69,7 +69,8 @@ export const isAiDispatchPending = (path: string) => dispatchPending.has(normali
 /** Asks the page's tasks too, since a listing may be half a minute behind. */
 export function aiInFlightTest(): (path: string) => boolean {
   const active = activeAiTaskPaths(allTasks());
-  return (path) => active.has(aiPathKey(path)) || isFileInAiWork(cachedFile(path) ?? {});
+  return (path) =>
+    active.has(aiPathKey(path)) || isFileInAiWork(cachedFile(path) ?? { processingState: null });
 }
 
 /** Hands each file to the AI at most once. */

@@ -46,6 +46,8 @@ export interface TaskView extends OfShownTask, OfRun {
   batchProgress?: StepProgress & { batchIndex: number; batchCount: number };
   overallProgress?: StepProgress;
   runCounts?: RunCounts;
+  /** One submission makes several runs when some of its files are described first. */
+  finishedRunIds?: string[];
   error: string | null;
   queued: QueuedEntry[];
   waitReason?: 'previous-run-closing';
@@ -70,7 +72,9 @@ export function buildTaskViews(
 ): TaskView[] {
   return [...new Set(tasks.map(({ type }) => type))].map((type) => {
     const ofType = tasks.filter((task) => task.type === type);
-    const shown = ofType.find(isUnderWay) ?? ofType.find(isFinished) ?? ofType[0]!;
+    // A run that went well must not hide a later one that broke off.
+    const brokenOff = type === 'ai' ? undefined : ofType.find(({ status }) => status === 'error');
+    const shown = ofType.find(isUnderWay) ?? brokenOff ?? ofType.find(isFinished) ?? ofType[0]!;
     const { id, status, folder, runId, avgTimeMs, currentFile, summary, logs, latestResult, latestFileName } =
       shown;
     const queued = ofType.filter(isWaiting).map(queuedEntryOf);
@@ -164,17 +168,20 @@ function agencyProgress(tasks: ProcessingTask[], run: PipelineRunState): Partial
   const live = active ? run.submittedFiles + run.chunkUploaded : 0;
   const earlier = sum(finished.map(({ submittedCount, files }) => submittedCount ?? files.length));
   const counts = finished.flatMap(({ runCounts }) => runCounts ?? []);
-  const all = (field: keyof RunCounts) => sum(counts.map((one) => one[field]));
   return {
     overallProgress: total > 0 ? { completed: Math.min(total, live + earlier), total } : undefined,
-    runCounts:
-      counts.length > 0
-        ? {
-            attempted: all('attempted'),
-            succeeded: all('succeeded'),
-            failed: all('failed'),
-            deferred: all('deferred'),
-          }
-        : undefined,
+    runCounts: sumRunCounts(counts),
+    finishedRunIds: finished.flatMap(({ runId }) => runId ?? []),
+  };
+}
+
+export function sumRunCounts(counts: readonly RunCounts[]): RunCounts | undefined {
+  if (counts.length === 0) return undefined;
+  const all = (field: keyof RunCounts) => sum(counts.map((one) => one[field]));
+  return {
+    attempted: all('attempted'),
+    succeeded: all('succeeded'),
+    failed: all('failed'),
+    deferred: all('deferred'),
   };
 }

@@ -1,5 +1,6 @@
 import { AGENCIES } from '../../../../common/agencies/agencies';
 import type { DepositphotosFailure } from '../../../../common/agencies/depositphotos';
+import { within } from '../../../lib/waits';
 import { getSetting } from '../../../services/storage/settings';
 import { createLine, type Line } from '../../transfer/ftp-line';
 import { connectFtps, type FtpConnect } from '../../transfer/ftp-session';
@@ -43,26 +44,35 @@ export function depositphotosConnect(credentials: DepositphotosCredentials): Ftp
   return () => connectFtps({ ...DEPOSITPHOTOS_FTP_CONFIG, ...credentials }, DEPOSITPHOTOS_LOG_TAG);
 }
 
-/** Never fails. */
-export async function listRoot(line: Line): Promise<RootListing> {
+/** Never fails. A stop does not wait for a server that has gone silent: look at the signal before the answer. */
+export async function listRoot(line: Line, signal?: AbortSignal): Promise<RootListing> {
+  const listing = line.client().then((client) => client.list('/'));
   try {
-    const entries = await (await line.client()).list('/');
-    return { ok: true, files: new Map(entries.map(({ name, size }) => [name, size])) };
+    const waited = await within(Infinity, listing, signal);
+    if (waited.outcome === 'done') {
+      return { ok: true, files: new Map(waited.value.map(({ name, size }) => [name, size])) };
+    }
+    // The connection may still come.
+    listing.then(line.close, line.close);
+    return { ok: false, error: new Error('stopped') };
   } catch (error) {
     return { ok: false, error };
   }
 }
 
 /** Over a connection that is closed again, so that it takes none from the uploads. */
-export function listRootOnce(connect: FtpConnect): Promise<RootListing> {
+export function listRootOnce(connect: FtpConnect, signal?: AbortSignal): Promise<RootListing> {
   const line = createLine(connect);
-  return listRoot(line).finally(line.close);
+  return listRoot(line, signal).finally(line.close);
 }
 
 /** Without this, a wait with a wrong login would last its 20 minutes and call every file "still processing". */
-export async function checkFtpLogin(connect: FtpConnect): Promise<DepositphotosFailure | undefined> {
-  const listing = await listRootOnce(connect);
-  if (listing.ok) return undefined;
+export async function checkFtpLogin(
+  connect: FtpConnect,
+  signal: AbortSignal,
+): Promise<DepositphotosFailure | undefined> {
+  const listing = await listRootOnce(connect, signal);
+  if (listing.ok || signal.aborted) return undefined;
   const failure = listingFailure(listing.error);
   if (failure.code !== 'ftpListFailed') return failure;
   log().warn(`FTP listing failed before the wait — left to the wait: ${ftpMessage(listing.error)}`);

@@ -54,6 +54,8 @@ export interface TransferContext {
 
 type Failed = { ok: false; failure: DepositphotosFailure };
 
+export type DepositphotosTransferResult = ({ ok: true } & Transferred) | Failed;
+
 export function nothingTransferred(): Transferred {
   const lists = { alreadyOnDepositphotos: [], sent: [], alreadyInFtp: [], partialInFtp: [] };
   return { ...lists, interrupted: [], notSent: [], transferredAt: new Map() };
@@ -70,7 +72,7 @@ export async function runDepositphotosTransfer(
   credentials: DepositphotosCredentials,
   names: readonly string[],
   unfinished: UnfinishedIndex,
-): Promise<({ ok: true } & Transferred) | Failed> {
+): Promise<DepositphotosTransferResult> {
   const result = nothingTransferred();
   const planned = await planTransfer(context, names, unfinished, result);
   const listed = await listBeforeTransfer(context, credentials, planned, result);
@@ -104,14 +106,16 @@ export async function planTransfer(
 
 /** Sorts out what lies in the FTP root already. Nothing there is deleted or overwritten. */
 export async function listBeforeTransfer(
-  { emit }: TransferContext,
+  { emit, signal }: TransferContext,
   credentials: DepositphotosCredentials,
   planned: ReadonlyMap<string, number>,
   result: Transferred,
 ): Promise<{ ok: true; toSend: string[] } | Failed> {
   const toSend: string[] = [];
   if (planned.size === 0) return { ok: true, toSend };
-  const listing = await listRootOnce(depositphotosConnect(credentials));
+  const listing = await listRootOnce(depositphotosConnect(credentials), signal);
+  // Whoever sends them finds the stop, and says so for each.
+  if (signal.aborted) return { ok: true, toSend: [...planned.keys()] };
   if (!listing.ok) return { ok: false, failure: listingFailure(listing.error) };
   for (const [name, local] of planned) {
     const remote = listing.files.get(name);

@@ -4,7 +4,7 @@
  */
 import type { ArrivalStatus } from '../../../../common/agencies/depositphotos';
 import { errorText } from '../../../lib/error-text';
-import { sleep, within } from '../../../lib/waits';
+import { sleep } from '../../../lib/waits';
 import { isVideoFile } from '../../../services/sources/scanner';
 import { createLine, type Line } from '../../transfer/ftp-line';
 import type { FtpConnect } from '../../transfer/ftp-session';
@@ -132,11 +132,9 @@ export async function waitForArrival(
 
 /** FTP trouble never ends the wait; the agency closes idle sessions anyway. */
 async function lookAtRoot(line: Line, signal: AbortSignal): Promise<Poll['root']> {
-  const listing = listRoot(line);
-  const waited = await within(Infinity, listing, signal);
-  if (waited.outcome !== 'done') return void listing.then(line.close);
-  if (waited.value.ok) return waited.value.files;
-  log().warn(`arrival wait: FTP listing failed — ${ftpMessage(waited.value.error)}`);
+  const listing = await listRoot(line, signal);
+  if (listing.ok) return listing.files;
+  if (!signal.aborted) log().warn(`arrival wait: FTP listing failed — ${ftpMessage(listing.error)}`);
   line.close();
 }
 

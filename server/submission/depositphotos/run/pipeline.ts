@@ -61,6 +61,8 @@ export async function runDepositphotosPipeline(
 ): Promise<void> {
   const { folder, files, mode, uploadMethod } = options;
   const missing = whatIsMissing(options);
+  if (missing?.code === 'missingCredentials')
+    log().warn('run refused: Depositphotos FTP credentials are not set');
   if (missing) return fail(emit, { failure: missing });
   const credentials = readDepositphotosCredentials();
   log().info(`run start: mode=${mode} method=${uploadMethod} folder="${folder}" ${files.length} file(s)`);
@@ -125,11 +127,13 @@ async function findDelivered(
   names: string[],
   method: DepositphotosUploadMethod,
 ): Promise<Refusal | undefined> {
-  const failure = run.credentials && (await checkFtpLogin(depositphotosConnect(run.credentials)));
+  const { credentials, signal } = run;
+  const failure = credentials && (await checkFtpLogin(depositphotosConnect(credentials), signal));
+  if (signal.aborted) return;
   if (failure && method === 'ftp') return { failure };
   if (failure) log().warn(`FTP login check: ${failure.code} — Portal mode goes on, reading Unfinished only`);
   if (!(await run.holder.open())) return refusalOfLogin(run);
-  if (!run.signal.aborted) await waitIn(run, names, { graceMs: 0, untracked: failure ? names : [] });
+  if (!signal.aborted) await waitIn(run, names, { graceMs: 0, untracked: failure ? names : [] });
 }
 
 /** None for a stop. */

@@ -23,6 +23,7 @@ import { loginToGettyEsp, storedCredentials } from '../sign-in';
 import { processChunk } from './chunk/process-chunk';
 import { type GettyGroups, readAndGroupMetadata, selectFiles } from './file-selection';
 import { recoverPendingRestore, restoreLanguage, takeoverLanguage } from './language';
+import { settleOpenSubmits } from './open-submits';
 import { type GettyRun, logRun } from './run-state';
 import { closeOnStop } from './stop-guard';
 
@@ -113,8 +114,10 @@ async function deliver(
 }
 
 async function sendChunks(run: GettyRun, groups: GettyGroups): Promise<void> {
+  const settled = await settleOpenSubmits(run, Object.values(groups).flat());
   for (const contentType of CONTENT_TYPE_ORDER) {
-    const chunks = cutIntoChunks(groups[contentType], ({ file }) => sameNameKey(file), GETTY_MAX_BATCH_SIZE);
+    const toSend = groups[contentType].filter((entry) => !settled.has(entry));
+    const chunks = cutIntoChunks(toSend, ({ file }) => sameNameKey(file), GETTY_MAX_BATCH_SIZE);
     for (const [place, entries] of chunks.entries()) {
       run.signal.throwIfAborted();
       const label = chunks.length > 1 ? ` (batch ${place + 1}/${chunks.length})` : '';

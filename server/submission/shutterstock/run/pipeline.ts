@@ -1,7 +1,4 @@
 /* A run to Shutterstock: files go over FTPS, and are then readied and submitted on its portal, chunk by chunk. */
-import { mkdtemp, rm } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
-import { join } from 'node:path';
 import { errorText } from '../../../lib/error-text';
 import { debugError } from '../../../lib/logger/debug-log';
 import { isVideoFile } from '../../../services/sources/scanner';
@@ -21,9 +18,6 @@ import { chunksOf, readRows } from './run-rows';
 import type { Chunk, Run } from './run-state';
 import { type SendingRun, SUBMIT_FAILED, sendChunk } from './send-chunk';
 import { createShutterstockSubmitGate } from './submit-gate';
-
-/** The agency reads a CSV only under this name. */
-const CSV_NAME = 'shutterstock.csv';
 
 /** The caller tells the page of what it throws. */
 export const runShutterstockPipeline: TrackedRun = (options, emit, signal) =>
@@ -62,17 +56,19 @@ async function carryOut(run: Run): Promise<void> {
   emitStage(emit, 'csv-generation', `Grouped into ${describeChunks(chunks)}`);
 
   const gate = createShutterstockSubmitGate({ ...run, onStatus: (line) => emitBrowser(emit, line) });
-  let csvFolder: string | undefined;
-  const csvPath = async () => {
-    csvFolder ??= await mkdtemp(join(tmpdir(), 'cvo-shutter-'));
-    return join(csvFolder, CSV_NAME);
-  };
   try {
-    const [sameNames, limitReporter] = [createShutterChunkRun(), createShutterLimitReporter()];
-    await sendChunks({ ...run, gate, ftps, csvPath, sameNames, limitReporter, exhausted: new Set() }, chunks);
+    const sending: SendingRun = {
+      ...run,
+      gate,
+      ftps,
+      sameNames: createShutterChunkRun(),
+      limitReporter: createShutterLimitReporter(),
+      exhausted: new Set(),
+      takenEarlier: new Set(),
+    };
+    await sendChunks(sending, chunks);
   } finally {
     await gate.close();
-    if (csvFolder) await rm(csvFolder, { recursive: true, force: true }).catch(() => {});
   }
 }
 

@@ -1,5 +1,7 @@
 /* One chunk, from the sign-in to its history row. */
-import { writeFile } from 'node:fs/promises';
+import { mkdtemp, rm, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
 import { debugError } from '../../../lib/logger/debug-log';
 import { emitBrowser, emitError, emitNews, emitStage } from '../../core/run-voice';
 import { generateShutterstockCsv } from '../../csv/csv-generator';
@@ -14,18 +16,22 @@ import { commitChunk } from './records/chunk-commit';
 import { recordChunkRow } from './records/chunk-row';
 import { buildChunkSummary } from './records/chunk-summary';
 import type { LimitReporter } from './records/limit-report';
+import { closeClicks, noteClick, settleEarlierClicks } from './records/open-clicks';
 import { type Chunk, namesOf, type Run } from './run-state';
 import { mediaNoun } from './submit/submit-options';
 import type { GatedBatch, SubmitGate } from './submit-gate';
 
 export const SUBMIT_FAILED = 'Browser submission failed.';
 
+/** The agency reads a CSV only under this name. */
+const CSV_NAME = 'shutterstock.csv';
 const CARD_POLL = { maxWaitMs: 300_000, pollIntervalMs: 30_000 };
 
 export interface SendingRun extends Run {
   gate: SubmitGate;
   ftps: FtpsConfig;
-  csvPath(): Promise<string>;
+  /** Files that turned out to have been taken in an earlier run. */
+  takenEarlier: Set<string>;
   sameNames: ShutterChunkRun;
   /** Those whose limit the portal has confirmed in this run. */
   exhausted: Set<MediaType>;
@@ -38,7 +44,7 @@ export async function sendChunk(
   planned: Chunk,
   laterFiles: number,
 ): Promise<BatchSubmitResult | 'stopped' | 'all-refused'> {
-  const { gate, emit, summary, signal } = run;
+  const { gate, summary, signal, takenEarlier } = run;
   const login = await gate.beforeUpload({
     reachedSoFar: summary.uploaded,
     filesFromHereOn: planned.rows.length + laterFiles,
@@ -47,17 +53,14 @@ export async function sendChunk(
     if (login.stopped) return 'stopped';
     throw new Error(login.error);
   }
-  const chunk = await prepareShutterstockChunk(run, planned);
+  const { taken, openKeys } = await settleEarlierClicks(run, planned);
+  for (const path of taken) takenEarlier.add(path);
+  const rows = planned.rows.filter(({ absPath }) => !takenEarlier.has(absPath));
+  const chunk = await prepareShutterstockChunk(run, { ...planned, rows }, openKeys);
   if (!chunk) return 'stopped';
   if (chunk.rows.length === 0) return 'all-refused';
 
-  const csvPath = await run.csvPath();
-  await writeFile(csvPath, generateShutterstockCsv(chunk.rows));
-  const generated = `${chunk.labelPrefix}CSV generated: ${chunk.rows.length} rows`;
-  log(generated);
-  emitStage(emit, 'csv-generation', `${generated}.`);
-  const upload = await uploadShutterstockChunk(run, chunk, run.ftps, csvPath);
-
+  const upload = await uploadWithCsv(run, chunk);
   const batchStartedAt = new Date().toISOString();
   const answer = await submit(run, chunk, upload, batchStartedAt, laterFiles);
   const result = { ...answer.result, ...answer.stranded };
@@ -67,9 +70,25 @@ export async function sendChunk(
 
   logResult(run, chunk, result);
   if (!end.stranded) takeResult(run, chunk, result);
+  closeClicks(chunk, result.unconfirmedNames);
   recordChunkRow(run, chunk, end);
   if (answer.stranded) throw new Error(answer.stranded.error);
   return result;
+}
+
+/** The folder goes at once, not with the run: the program's end does not wait for the portal's pauses. */
+async function uploadWithCsv(run: SendingRun, chunk: PreparedChunk): Promise<ChunkUploadOutcome> {
+  const folder = await mkdtemp(join(tmpdir(), 'cvo-shutter-'));
+  try {
+    const csvPath = join(folder, CSV_NAME);
+    await writeFile(csvPath, generateShutterstockCsv(chunk.rows));
+    const generated = `${chunk.labelPrefix}CSV generated: ${chunk.rows.length} rows`;
+    log(generated);
+    emitStage(run.emit, 'csv-generation', `${generated}.`);
+    return await uploadShutterstockChunk(run, chunk, run.ftps, csvPath);
+  } finally {
+    await rm(folder, { recursive: true, force: true }).catch(() => {});
+  }
 }
 
 function submit(
@@ -101,6 +120,7 @@ function submit(
       reachedNames,
       chunkUploadStartedAt,
       batchStartedAt,
+      beforeClick: (names, since) => noteClick(chunk, names, since),
     },
     { uploadFailedNames, laterFiles },
   );

@@ -7,6 +7,7 @@ import { type AwaitingRead, readAwaitingList } from '../portal/awaiting-read';
 import { type BatchSubmitResult, isShutterLoginRequired, type UnsentReason } from '../portal/batch-result';
 import type { MediaType } from '../portal/media';
 import { type NotSubmittedPageRead, readNotSubmittedPage } from '../portal/page/cards';
+import { makePageRead, resolveSubmitOutcome, type SubmitOutcome } from '../portal/submit/outcome-fetch';
 import { ensureShutterstockLoggedIn, shutterstockSession } from '../sign-in';
 import { shutterstockSubmitByNames } from './submit/submit-by-names';
 import type { SubmitOptions, Uninterrupted } from './submit/submit-options';
@@ -44,9 +45,11 @@ export interface SubmitGate {
     options: SubmitOptions,
     context: { uploadFailedNames: readonly string[]; laterFiles: number },
   ): Promise<GatedBatch>;
-  /** Neither read throws, and one that cannot be made is incomplete. */
+  /** No read throws, and one that cannot be made is incomplete. */
   readAwaiting(mediaType: MediaType): Promise<AwaitingRead>;
   readNotSubmittedNames(mediaType: MediaType): Promise<NotSubmittedPageRead>;
+  /** One look at the review lists. `since` is by the portal's clock. */
+  readOutcome(mediaType: MediaType, targets: string[], since: string): Promise<SubmitOutcome>;
   close(): Promise<void>;
 }
 
@@ -134,6 +137,20 @@ export function createShutterstockSubmitGate(options: GateOptions): SubmitGate {
       read<NotSubmittedPageRead>(
         (page) => readNotSubmittedPage(page, mediaType === 'video'),
         (reason) => ({ complete: false, names: [], reason }),
+      ),
+
+    readOutcome: (mediaType, targets, batchStartedAt) =>
+      read<SubmitOutcome>(
+        (page) =>
+          resolveSubmitOutcome({
+            mediaType,
+            targets,
+            acceptedTargets: [],
+            batchStartedAt,
+            read: makePageRead(page),
+            signal,
+          }),
+        (reason) => ({ kind: 'unavailable', reason, resolved: new Map(), reads: 0 }),
       ),
 
     async close() {

@@ -1,3 +1,4 @@
+import { ADOBE_PAYMENT_MESSAGE, ADOBE_WEEKLY_LIMIT_ERROR } from '../../../../common/agencies/adobe';
 import type { TrackedAgency } from '../../../../common/agencies/agencies';
 import { groupBy } from '../../../../common/group-by';
 import type { FailureReason } from '../../../../common/jobs/failure-reasons';
@@ -18,11 +19,8 @@ export interface HistoryViewRun extends HistoryRun {
   limitMediaType?: ReportMediaType;
 }
 
-const WEEKLY_LIMIT_ERROR = 'WEEKLY_LIMIT';
 /** As they are stored. */
-const PAYMENT_REFUSAL_ERRORS = [
-  'Adobe would not take this batch because the account has no payment provider set up. Configure the payment provider in your Adobe Stock contributor account, then run again.',
-];
+const PAYMENT_REFUSAL_ERRORS = [ADOBE_PAYMENT_MESSAGE];
 
 export function toHistoryViewRuns(rows: readonly SubmissionHistoryRecord[]): HistoryViewRun[] {
   const chunks = rows.map(toHistoryViewRun);
@@ -72,7 +70,7 @@ export function nextCapacityText(quota?: ShutterQuotaAnswer): string | null {
 /** Only for a run that submitted nothing, and not where "Limit reached" says it all. */
 export function historyErrorText(run: HistoryRun, agency: TrackedAgency, t: Translate): string | null {
   const { error, submitted, limitHit, failureReasons = {} } = run;
-  if (!error || submitted > 0 || (limitHit && error === WEEKLY_LIMIT_ERROR)) return null;
+  if (!error || submitted > 0 || (limitHit && error === ADOBE_WEEKLY_LIMIT_ERROR)) return null;
   const reasons = Object.values(failureReasons);
   const allPaymentNotSetUp =
     reasons.length > 0 && reasons.every((reason) => reason?.kind === 'payment-not-set-up');

@@ -44,11 +44,11 @@ export function AgencyTaskPanel(props: AgencyTaskPanelProps): ReactElement {
       />
     );
   }
-  const { status, folder, summary, error } = task;
+  const { status, folder, summary, error, runCounts } = task;
   return (
     <>
       <div className="flex min-h-6 items-center justify-between">
-        <TaskStatusBadge status={status} />
+        <TaskStatusBadge status={status} runCounts={runCounts} />
         {status === 'running' && onStop && (
           <Button size="sm" title={t('agency.skipTask')} onClick={onStop}>
             {t('agency.skip')}
@@ -60,7 +60,7 @@ export function AgencyTaskPanel(props: AgencyTaskPanelProps): ReactElement {
           </Button>
         )}
       </div>
-      <TaskBox status={status}>
+      <TaskBox status={status} runCounts={runCounts}>
         {folder && (
           <TaskFolderLink folder={folder} extraFolders={task.extraFolders} onNavigate={onNavigateToFolder} />
         )}
@@ -93,7 +93,8 @@ export function AgencyTaskPanel(props: AgencyTaskPanelProps): ReactElement {
 
 function CompactProgress({ task, pipeline: { uploadProgress, stageMessage } }: OfRun): ReactElement | null {
   const isDone = task.status === 'done';
-  if (!isDone && !isUnderWay(task)) return null;
+  // A green bar of uploads would contradict the counts below it.
+  if (isDone ? task.runCounts?.failed : !isUnderWay(task)) return null;
   if (uploadProgress?.total)
     return <UploadBar text={stageMessage} progress={uploadProgress} isDone={isDone} />;
   // Before the first upload a run may be waiting for the user, to sign in for one.

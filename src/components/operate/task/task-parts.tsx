@@ -1,8 +1,9 @@
-import { Check, ChevronRight, Folder, Square, X } from 'lucide-react';
+import { Check, ChevronRight, Folder, Square, TriangleAlert, X } from 'lucide-react';
 import type { ReactElement, ReactNode } from 'react';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
-import type { ProcessingTaskStatus } from '../../../processing/tasks/task';
+import type { ProcessingTaskStatus, RunCounts } from '../../../processing/tasks/task';
+import { runOutcomeKind } from '../../../processing/tasks/task-status';
 import type { QueuedEntry } from '../../../processing/tasks/task-views';
 import { IconButton } from '../../ui/button';
 import { cn } from '../../ui/cn';
@@ -11,10 +12,11 @@ import { Spinner } from '../../ui/spinner';
 
 /** What the views of an AI task and of an agency's task have in common. */
 
-type OfStatus = { status: ProcessingTaskStatus };
+type OfStatus = { status: ProcessingTaskStatus; runCounts?: RunCounts };
+type Look = { text: string; tone: Tone; mark?: ReactNode; edge?: string };
 type OnFolder = (folder: string) => void;
 
-const LOOKS: Record<ProcessingTaskStatus, { text: string; tone: Tone; mark?: ReactNode; edge?: string }> = {
+const LOOKS: Record<ProcessingTaskStatus, Look> = {
   running: { text: 'running', tone: 'accent', mark: <Spinner size={10} />, edge: 'border-primary/60' },
   stopping: { text: 'stopping', tone: 'warning', mark: <Spinner size={10} />, edge: 'border-warning/60' },
   done: { text: 'done', tone: 'success', mark: <Check size={10} aria-hidden />, edge: 'border-success/50' },
@@ -28,13 +30,22 @@ const LOOKS: Record<ProcessingTaskStatus, { text: string; tone: Tone; mark?: Rea
   'waiting-ai': { text: 'waiting', tone: 'warning' },
 };
 
-export function TaskStatusBadge({ status }: OfStatus): ReactElement {
+/** A run that came to its end with failed files is no plain "Done". */
+function lookOf({ status, runCounts }: OfStatus): Look & { key?: string } {
+  const kind = status === 'done' && runCounts && runOutcomeKind(runCounts);
+  if (kind === 'failure') return { ...LOOKS.error, key: 'operate:stat.failed' };
+  if (kind !== 'partial') return LOOKS[status];
+  const mark = <TriangleAlert size={10} aria-hidden />;
+  return { ...LOOKS.stopping, mark, key: 'operate:status.outcomePartial' };
+}
+
+export function TaskStatusBadge(props: OfStatus): ReactElement {
   const { t } = useTranslation('common');
-  const { text, tone, mark } = LOOKS[status];
+  const { text, tone, mark, key } = lookOf(props);
   return (
     <Badge tone={mark ? tone : 'neutral'} className="h-5 px-2 text-xs">
       {mark}
-      {t(`status.${mark ? text : 'idle'}`)}
+      {t(key ?? `status.${mark ? text : 'idle'}`)}
     </Badge>
   );
 }
@@ -56,10 +67,10 @@ export function TaskStatusPill({ status }: OfStatus): ReactElement {
 }
 
 /** Its edge tells the status. */
-export function TaskBox({ status, children }: OfStatus & { children: ReactNode }): ReactElement {
+export function TaskBox({ children, ...task }: OfStatus & { children: ReactNode }): ReactElement {
   return (
     <div
-      className={cn('flex flex-col gap-2 rounded-md border p-2.5 text-sm empty:hidden', LOOKS[status].edge)}
+      className={cn('flex flex-col gap-2 rounded-md border p-2.5 text-sm empty:hidden', lookOf(task).edge)}
     >
       {children}
     </div>

@@ -8,6 +8,7 @@ import {
   useState,
 } from 'react';
 import { useTranslation } from 'react-i18next';
+import { agencyKey } from '../../../../common/agencies/agencies';
 import { useAgencyEnabled } from '../../../lib/settings/settings';
 import { useLatest } from '../../../lib/view/use-latest';
 import type { GridFile } from '../../workspace/grid/grid-file';
@@ -102,7 +103,7 @@ export function TileGrid({
       typeBadgeLabel,
       typeBadgeColor,
       flagColors,
-      isAgencyEnabled: (agency) => enabledSet.has(agency),
+      isAgencyEnabled: (agency) => enabledSet.has(agencyKey(agency)),
       t,
     }),
     [columns, pitch, typeBadgeLabel, typeBadgeColor, flagColors, enabledSet, t],

@@ -35,10 +35,11 @@ const isActive = ({ status }: ScheduleRow) =>
 
 /** A new plan goes on where the last one ends. */
 function firstFreeDate({ scheduleRows, ticked, now }: PanelProps): string {
-  const latest = scheduleRows
+  const times = scheduleRows
     .filter((row) => isActive(row) && ticked.some(({ agency }) => agency === row.agency))
-    .reduce((time, row) => (row.scheduled_at > time ? row.scheduled_at : time), now);
-  return localDay(noonOf(scheduleDatePart(latest), latest > now ? 1 : 0));
+    .map((row) => row.scheduled_at);
+  const latest = times.sort().at(-1) ?? now;
+  return latest > now ? localDay(noonOf(scheduleDatePart(latest), 1)) : scheduleDatePart(now);
 }
 
 export function BatchSchedulePanel(

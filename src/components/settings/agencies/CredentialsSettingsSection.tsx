@@ -116,7 +116,9 @@ function AdobeForm(): ReactElement {
   const { t } = useTranslation('settings');
   const edits = useCredentialEdits();
   const { adobePortal, adobeSftp } = CREDENTIAL_FIELDS;
-  const usesWebsite = useSettings().settings.adobeBrowserUpload === 'true';
+  const { settings, updateSetting } = useSettings();
+  const usesWebsite = settings.adobeBrowserUpload === 'true';
+  const [[sftpUser]] = adobeSftp;
   return (
     <>
       <CredentialFields fields={adobePortal} edits={edits} />
@@ -131,7 +133,7 @@ function AdobeForm(): ReactElement {
       <Buttons>
         <SaveCredentialsButton edits={edits} />
         <SftpInfoButton hasPortalLogin={adobePortal.every(([key]) => edits.textOf(key))} />
-        <TestButton agency="adobe" isUnsaved={edits.isUnsaved} disabled={usesWebsite}>
+        <TestButton agency="adobe" isUnsaved={edits.isUnsaved} disabled={usesWebsite} saveAgain={() => updateSetting(sftpUser, edits.textOf(sftpUser))}>
           {t('credentials.adobe.testSftpLogin')}
         </TestButton>
       </Buttons>

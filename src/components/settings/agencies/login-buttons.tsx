@@ -69,16 +69,27 @@ export interface TestButtonProps {
   scope?: 'portal';
   isUnsaved: boolean;
   disabled?: boolean;
+  /** Given where saving the login again accepts a new key of the agency's server. */
+  saveAgain?: () => Promise<unknown>;
   children: string;
 }
 
-export function TestButton({ agency, scope, isUnsaved, disabled, children }: TestButtonProps): ReactElement {
+export function TestButton(props: TestButtonProps): ReactElement {
+  const { agency, scope, isUnsaved, disabled, saveAgain, children } = props;
   const { t } = useTranslation('settings');
   const attempt = useAttempt(() => testLogin(agency, t, scope), isUnsaved);
+  const hasNewKey = attempt.result?.ok === false && attempt.result.code === 'hostKeyChanged';
   return (
-    <AttemptButton attempt={attempt} disabled={isUnsaved || disabled}>
-      {children}
-    </AttemptButton>
+    <>
+      <AttemptButton attempt={attempt} disabled={isUnsaved || disabled}>
+        {children}
+      </AttemptButton>
+      {hasNewKey && saveAgain && (
+        <Button variant="primary" onClick={() => void saveAgain().then(attempt.start)}>
+          {t('ftp.form.save')}
+        </Button>
+      )}
+    </>
   );
 }
 

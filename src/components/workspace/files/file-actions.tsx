@@ -42,7 +42,10 @@ export interface FileActions {
  * Everything that can be done with files on disk. `fileActions` stays the same object at every render; the
  * `dialogs` must be on the page.
  */
-export function useFileActions(options: FileActionsOptions): {
+export function useFileActions(
+  options: FileActionsOptions,
+  isTouchLayout = false,
+): {
   fileActions: FileActions;
   dialogs: ReactNode;
 } {
@@ -55,7 +58,8 @@ export function useFileActions(options: FileActionsOptions): {
   const statusMarks = useStatusMarkActions();
   const uploadMarks = useUploadMarkActions();
   const mute = useMuteAudioFlow(operations, t);
-  const { pickFilesForImport, uploadDialogProps, duplicateDialogProps, pickerInput } = useFileImport();
+  const { pickFilesForImport, uploadDialogProps, duplicateDialogProps, pickerInput } =
+    useFileImport(isTouchLayout);
 
   const deleteFiles = async (files: readonly GridFile[]) => {
     if (!(await confirmFileDelete(files.map(({ name }) => name)))) return;

@@ -57,7 +57,7 @@ export interface Library extends Pick<Workspaces, 'workspaces' | 'removeWorkspac
  * What there must be one of, whichever layout is shown: its root calls this once. The object is new at every
  * render, so hand on its fields.
  */
-export function useLibrary({ skipNativePicker = false } = {}): Library {
+export function useLibrary({ isTouchLayout = false } = {}): Library {
   useEffect(() => keepViewSaved(), []);
   useCloseRequests();
   useConnectionNotice();
@@ -75,7 +75,7 @@ export function useLibrary({ skipNativePicker = false } = {}): Library {
   const reveal = useRevealInTree(workspaces, folderTypes.flags);
   const navigation = useNavigation({ history, addRecent: recent.addRecent, reveal });
   const folderMove = useScreenFolderMove(recent, history, reveal);
-  const { addFolder, dialogs: addFolderDialogs } = useAddFolder(skipNativePicker);
+  const { addFolder, dialogs: addFolderDialogs } = useAddFolder(isTouchLayout);
 
   const search = useAdvancedSearch({ workspaces, folderFlags: folderTypes.flags.data });
   const { searchFor, addFolderToSearch, forgetMovedFiles } = useSearchActions(search);
@@ -83,13 +83,16 @@ export function useLibrary({ skipNativePicker = false } = {}): Library {
   const actions = useScreenActions(folder.rescan);
   const refresh = () => void actions.refreshFolder();
   const { moveFiles, dialog: moveFilesDialog } = useMoveFilesPicker(workspaces, forgetMovedFiles);
-  const { fileActions, dialogs: fileDialogs } = useFileActions({
-    blockAction,
-    moveFiles,
-    pasteFiles: () => void actions.pasteFiles(),
-    refreshFolder: refresh,
-    forceRescanFolder: () => void actions.forceRescanFolder(),
-  });
+  const { fileActions, dialogs: fileDialogs } = useFileActions(
+    {
+      blockAction,
+      moveFiles,
+      pasteFiles: () => void actions.pasteFiles(),
+      refreshFolder: refresh,
+      forceRescanFolder: () => void actions.forceRescanFolder(),
+    },
+    isTouchLayout,
+  );
 
   return {
     workspaces,

@@ -52,6 +52,7 @@ it('offers what the files have', () => {
     microstockStatus: new Set(['AN', 'A-UNSCHED', 'SN', 'S-UNSCHED', 'GN', 'G-UNSCHED']),
     videoFps: new Set(['25', '23.98']),
     videoBitrate: new Set(['50-80', '110+']),
+    scheduledStatus: new Set(['unscheduled']),
   });
 });
 

@@ -138,6 +138,7 @@ it('offers in the filter only what the files have, and what is chosen', async ()
     mediaTypes: new Set(['photo']),
     metadataStatus: new Set(['ready']),
     microstockStatus: new Set<string>(),
+    scheduledStatus: new Set<string>(),
     videoFps: new Set<string>(),
     videoBitrate: new Set<string>(),
   };

@@ -1,3 +1,4 @@
+import { Camera, Clapperboard } from 'lucide-react';
 import type { ReactElement, ReactNode } from 'react';
 import { useTranslation } from 'react-i18next';
 import { cn } from '../../ui/cn';
@@ -32,13 +33,13 @@ export function MediaReadyCounts(props: MediaReadyCountsProps): ReactElement {
     <div className="flex flex-none items-center gap-0.5">
       <CountChip
         {...mediaChipOf('photo', photo)}
-        mark="📷"
+        mark={<Camera size={14} className="text-muted-foreground" />}
         word={t('grid.counts.photo', { count: photo })}
         title={t('grid.counts.filterPhoto')}
       />
       <CountChip
         {...mediaChipOf('video', video)}
-        mark="🎬"
+        mark={<Clapperboard size={14} className="text-muted-foreground" />}
         word={t('grid.counts.video', { count: video })}
         title={t('grid.counts.filterVideo')}
       />

@@ -4,14 +4,14 @@ import type { TrackedAgency } from '../../../../common/agencies/agencies';
 import { fetchSubmissionHistory, type HistoryRun, historyKey } from '../../../lib/jobs/history';
 import { isFinished, type RunCounts } from '../task';
 import type { RunSummary } from '../task-status';
-import { type TaskView, viewOf } from '../task-views';
+import { sumRunCounts, type TaskView, viewOf } from '../task-views';
 
 /** How a run went is what its history says: the page may have joined late, or seen only the error at the end. */
 export interface RunOutcome {
   /** The history was read. */
   resolved: boolean;
   unreadable?: boolean;
-  record?: HistoryRun;
+  /** Of all the runs that the view stands for. */
   counts?: RunCounts;
   /** When the last read ended, well or not. */
   readAt: number;
@@ -33,7 +33,8 @@ export function useRunOutcomes(views: readonly TaskView[]): RunOutcomes {
 function useAgencyRunOutcome(agency: TrackedAgency, views: readonly TaskView[]): RunOutcome {
   const view = viewOf(views, agency);
   const terminal = view !== undefined && isFinished(view);
-  const runId = view?.runId;
+  // As a text, which stays the same from one view to the next.
+  const runIds = view?.finishedRunIds?.join(' ') ?? '';
   const queryClient = useQueryClient();
   const { data, isError, dataUpdatedAt, errorUpdatedAt } = useQuery({
     queryKey: runOutcomeQueryKey(agency),
@@ -45,15 +46,16 @@ function useAgencyRunOutcome(agency: TrackedAgency, views: readonly TaskView[]):
   useEffect(() => {
     if (terminal)
       void queryClient.invalidateQueries({ queryKey: historyKey(agency) }, { cancelRefetch: false });
-  }, [terminal, agency, queryClient]);
+  }, [terminal, runIds, agency, queryClient]);
 
   const readAt = Math.max(dataUpdatedAt, errorUpdatedAt);
   return useMemo(() => {
     if (terminal && isError) return { resolved: false, unreadable: true, readAt };
     if (!terminal || !data) return { resolved: false, readAt };
-    const record = runId ? data.find((entry) => entry.runId === runId) : undefined;
-    return { resolved: true, readAt, record, counts: record && countsOf(record) };
-  }, [terminal, isError, data, runId, readAt]);
+    const ids = runIds.split(' ');
+    const records = data.filter(({ runId }) => runId && ids.includes(runId));
+    return { resolved: true, readAt, counts: sumRunCounts(records.map(countsOf)) };
+  }, [terminal, isError, data, runIds, readAt]);
 }
 
 function countsOf({ batchCount, submitted, failed, skipped }: HistoryRun): RunCounts {

@@ -9,11 +9,12 @@ import { createPortalAdmission, type PortalAdmission } from './admission';
 import { postFile } from './request';
 import {
   DEPOSITPHOTOS_PORTAL_CONCURRENCY,
+  DEPOSITPHOTOS_PORTAL_PHOTO_MAX_BYTES,
+  DEPOSITPHOTOS_PORTAL_VIDEO_MAX_BYTES,
   type FailureCause,
   HALT_REASONS,
   type HaltCause,
   megabytes,
-  PORTAL_MAX_BYTES,
   type PortalUploadFailure,
   type PortalUploadResult,
   portalUploadType,
@@ -116,7 +117,7 @@ async function uploadOne(call: Call, index: number, file: UploadFile): Promise<P
   } catch (error) {
     return notPosted(name, 'local', `the local file could not be read (${errorText(error)})`);
   }
-  const cap = PORTAL_MAX_BYTES[type];
+  const cap = type === 'photo' ? DEPOSITPHOTOS_PORTAL_PHOTO_MAX_BYTES : DEPOSITPHOTOS_PORTAL_VIDEO_MAX_BYTES;
   if (size > cap) {
     return notPosted(
       name,

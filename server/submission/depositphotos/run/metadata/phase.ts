@@ -58,14 +58,25 @@ export async function runMetadataPhase(phase: MetadataPhase): Promise<void> {
   if (sentRows.length > 0) {
     log().info(`read-back: ${summary.applied.length} checked, ${summary.mismatched.length} differ`);
   }
-  for (const update of flags) {
-    const isConfirmed = sentFlags.length > 0 && verifyFlags(update, index);
-    summary[isConfirmed ? 'alreadyMatching' : 'flagsNotSet'].push(update.name);
-  }
+  recordFlags(summary, flags, sentFlags.length > 0 ? index : undefined);
   if (sentFlags.length > 0) {
     const notSet = summary.flagsNotSet.length;
     log().info(`read-back of Editorial: ${flags.length - notSet} confirmed, ${notSet} not set`);
   }
+}
+
+function recordFlags(
+  summary: DepositphotosSummary,
+  updates: readonly FlagsUpdate[],
+  readBack?: UnfinishedIndex,
+): void {
+  for (const update of updates)
+    summary[verifyFlags(update, readBack) ? 'alreadyMatching' : 'flagsNotSet'].push(update.name);
+}
+
+function generateDepositphotosFlagsCsv(updates: readonly FlagsUpdate[]): string {
+  const cells = updates.map(({ name, editorial }) => [name, yesOrNo(editorial)]);
+  return buildCsvBody(DEPOSITPHOTOS_FLAGS_HEADER, cells);
 }
 
 function classify({ names, index, rows, summary }: MetadataPhase) {
@@ -126,9 +137,8 @@ async function applyFlags(phase: MetadataPhase, updates: readonly FlagsUpdate[])
   const count = updates.length;
   const message = `Setting Editorial on ${countOf(count)} through Depositphotos' Batch import…`;
   emitProgress(emit, { code: 'applyingFlags', message, params: { count } });
-  const cells = updates.map(({ name, editorial }) => [name, yesOrNo(editorial)]);
   const result = await runImport(phase, 'Batch import (Editorial only)', {
-    csvText: buildCsvBody(DEPOSITPHOTOS_FLAGS_HEADER, cells),
+    csvText: generateDepositphotosFlagsCsv(updates),
     csvName: timestampedCsvName(safeCsvBase(phase.folder), 'deposit_flags'),
     rows: count,
   });

@@ -6,8 +6,9 @@ import { deselectByFilename, refreshAndSelectAll, selectedNames } from '../../po
 import { hasSubmitButton, scrapeAwaitingReviewIds, submitBatch } from '../../portal/page/submit';
 import type { CardCounts, TileInfo } from '../../portal/page/tiles';
 import { BATCH_SEL } from '../../portal/selectors';
-import { batchUrl, isSignInAddress } from '../../portal/urls';
+import { batchUrl, isSignedInAddress, isSignInAddress } from '../../portal/urls';
 import type { HeldBack } from '../metadata/releases';
+import { noteOpenSubmit } from '../open-submits';
 import { type Chunk, entryNamed, failFile, type GettyChunkEntry, type GettyRun, logRun } from '../run-state';
 import { recordOutcome } from './records';
 
@@ -34,14 +35,20 @@ export async function submitReady(
     say(`DRY RUN: ${ready.length} file(s) ready${label}. ${button}`);
   } else {
     return run.despiteStop(async () => {
+      const selected = chunk.entries.filter(
+        (entry) => isAmong(ready, chunk, entry) && !heldBack.has(entry.absPath),
+      );
+      noteOpenSubmit(chunk, selected);
       say(`Clicking Submit${label}…`);
       const clicked = await submitBatch(page, signal);
       logRun(`Submit clicked${label}: ${clicked}`);
-      if (!clicked) signal.throwIfAborted();
-      return verify(run, chunk, clicked ? undefined : signal);
+      if (clicked) return verify(run, chunk, { selected });
+      noteOpenSubmit(chunk, []);
+      signal.throwIfAborted();
+      return verify(run, chunk, { signal });
     });
   }
-  return dryRun ? [] : verify(run, chunk, signal);
+  return dryRun ? [] : verify(run, chunk, { signal });
 }
 
 export async function skipSubmit(
@@ -54,7 +61,7 @@ export async function skipSubmit(
   emitBrowser(chunk.emit, message, 'wait-processing');
   const { dryRun } = run.options;
   // The user may have submitted some in the window.
-  if (cards.review > 0 && !dryRun) return verify(run, chunk, chunk.signal);
+  if (cards.review > 0 && !dryRun) return verify(run, chunk, { signal: chunk.signal });
   for (const entry of chunk.entries) failFile(chunk, entry, `Not submitted — ${reason}`);
   return dryRun ? [] : recordOutcome(run.options, chunk, [], `${reason} — not submitted`);
 }
@@ -64,8 +71,7 @@ async function holdBack(chunk: Chunk, heldBack: HeldBack, ready: readonly TileIn
   const held = chunk.entries.filter(({ absPath }) => heldBack.has(absPath));
   if (held.length === 0) return 0;
   // A file that is not ready was not selected, and must not keep the others from going.
-  const readyEntries = ready.map(({ filename }) => entryNamed(chunk, filename));
-  const names = held.filter((entry) => readyEntries.includes(entry)).map(({ file }) => file);
+  const names = held.filter((entry) => isAmong(ready, chunk, entry)).map(({ file }) => file);
   const { notFound } = await deselectByFilename(chunk.page, names);
   for (const { file, absPath } of held) {
     emitBrowser(chunk.emit, `Held back ${file} — ${heldBack.get(absPath)}`, 'submit');
@@ -75,7 +81,16 @@ async function holdBack(chunk: Chunk, heldBack: HeldBack, ready: readonly TileIn
   return notFound.length + (hasStranger ? held.length - names.length : 0);
 }
 
-async function verify(run: GettyRun, chunk: Chunk, signal?: AbortSignal): Promise<GettyChunkEntry[]> {
+function isAmong(tiles: readonly TileInfo[], chunk: Chunk, entry: GettyChunkEntry): boolean {
+  return tiles.some(({ filename }) => entryNamed(chunk, filename) === entry);
+}
+
+/** `selected`: the files for which Submit was clicked. */
+async function verify(
+  run: GettyRun,
+  chunk: Chunk,
+  { selected = [], signal }: { selected?: readonly GettyChunkEntry[]; signal?: AbortSignal },
+): Promise<GettyChunkEntry[]> {
   const { emit, label, folder, batchId } = chunk;
   const readBack = () => scrapeAwaitingReviewIds(chunk.page, chunk.entries.length, signal);
   const isSignedOut = () => isSignInAddress(chunk.page.url());
@@ -88,9 +103,14 @@ async function verify(run: GettyRun, chunk: Chunk, signal?: AbortSignal): Promis
   }
   await recordAgencyPage(chunk.page, { agency: 'getty', step: 'submit-result' });
   const confirmed = recordOutcome(run.options, chunk, inReview);
+  noteOpenSubmit(
+    chunk,
+    selected.filter((entry) => !confirmed.includes(entry)),
+  );
   emitNews(emit, { type: 'pipeline:batch-submitted', submitted: inReview.length, folder });
-  if (isSignedOut() && confirmed.length < chunk.entries.length) {
-    const warning = `Getty signed us out before the submit could be verified. Look at batch ${batchId} on Getty ESP before you submit these files again${label}.`;
+  if (!isSignedInAddress(chunk.page.url()) && confirmed.length < chunk.entries.length) {
+    const cause = isSignedOut() ? 'Getty signed us out' : 'The connection to Getty was lost';
+    const warning = `${cause} before the submit could be verified${label}. The next run looks at batch ${batchId} first, and sends only what did not go.`;
     emitBrowser(emit, warning, 'submit');
     throw new Error(warning);
   }

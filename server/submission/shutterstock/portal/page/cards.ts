@@ -11,6 +11,9 @@ import type { PageDocument } from './dom';
 
 export const ANSWERED_WITH_LOGIN = 'the Not submitted page answered with the login page';
 
+const FIRST_GLANCE_MS = 500;
+const CARD_WAIT_MS = 15_000;
+
 export interface NotSubmittedPageRead {
   complete: boolean;
   names: string[];
@@ -27,11 +30,17 @@ export interface RenderedCard {
 declare const document: PageDocument;
 
 /** Loads the page anew, which also clears all ticks. Whether a card showed. */
-export function openNotSubmittedPage(page: Page, isVideo: boolean, cardWaitMs?: number): Promise<boolean> {
-  return navigateAndWait(page, notSubmittedUrl(isVideo), SEL.assetCard, cardWaitMs);
+export async function openNotSubmittedPage(
+  page: Page,
+  isVideo: boolean,
+  cardWaitMs?: number,
+): Promise<boolean> {
+  // In two steps, so that nobody waits for a card on the sign-in form.
+  if (await navigateAndWait(page, notSubmittedUrl(isVideo), SEL.assetCard, FIRST_GLANCE_MS)) return true;
+  return !isLoginPage(page.url()) && waitForCard(page, cardWaitMs);
 }
 
-export function waitForCard(page: Page, timeout: number): Promise<boolean> {
+export function waitForCard(page: Page, timeout = CARD_WAIT_MS): Promise<boolean> {
   return page.waitForSelector(SEL.assetCard, { timeout }).then(
     () => true,
     () => false,
@@ -133,13 +142,4 @@ export async function readNotSubmittedPage(page: Page, isVideo: boolean): Promis
 export async function getVisibleTargets(page: Page, targets: readonly string[]): Promise<string[]> {
   const places = await readCardPlaces(page);
   return targets.filter((name) => places.has(shutterstockNameKey(name)));
-}
-
-/** Null when no card showed, which does not prove that every file has left. */
-export async function checkStillOnPageOrNull(
-  page: Page,
-  targets: readonly string[],
-  isVideo: boolean,
-): Promise<string[] | null> {
-  return (await openNotSubmittedPage(page, isVideo)) ? getVisibleTargets(page, targets) : null;
 }

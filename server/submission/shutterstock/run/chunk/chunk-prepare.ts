@@ -32,6 +32,8 @@ export function createShutterChunkRun(): ShutterChunkRun {
 export async function prepareShutterstockChunk(
   run: Run & { gate: GuardOptions['gate']; sameNames: ShutterChunkRun },
   chunk: Chunk,
+  /** Name keys that an earlier run may have submitted. */
+  openKeys: ReadonlySet<string>,
 ): Promise<PreparedChunk | null> {
   const { gate, sameNames, signal, emit } = run;
   const { mediaType, labelPrefix } = chunk;
@@ -50,7 +52,8 @@ export async function prepareShutterstockChunk(
 
   const kinds = new Map(guard.refused.map(({ name, kind }) => [name, kind]));
   const refused = chunk.rows.flatMap(({ filename: name, absPath }) => {
-    const kind = kinds.get(name);
+    const isOpen = openKeys.has(shutterstockNameKey(name));
+    const kind = kinds.get(name) ?? (isOpen && ('earlier-same-name-may-arrive' as const));
     return kind ? { name, absPath, kind } : [];
   });
   recordSameNameRefusals({
@@ -61,7 +64,7 @@ export async function prepareShutterstockChunk(
     startedAt,
   });
 
-  const rows = chunk.rows.filter(({ filename }) => !kinds.has(filename));
+  const rows = chunk.rows.filter(({ filename }) => !refused.some(({ name }) => name === filename));
   const names = namesOf({ rows });
   recordUploading(mediaType, names);
   for (const name of names) sameNames.uploadedKeys.add(shutterKeyOf(mediaType)(name));
@@ -71,7 +74,7 @@ export async function prepareShutterstockChunk(
     csvRowMap: new Map(
       rows.map((row) => [shutterstockNameKey(row.filename), { ...row, releaseIds: row.shutterReleaseIds }]),
     ),
-    uncheckedNames: guard.unchecked,
+    uncheckedNames: guard.unchecked.filter((name) => names.includes(name)),
     acceptedIds: acceptedIds(SHUTTER_AGENCY),
   };
 }

@@ -8,10 +8,16 @@ import {
 import { emitBrowser } from '../../../core/run-voice';
 import type { BatchSubmitResult } from '../../portal/batch-result';
 import { log, TAG } from '../../portal/log';
-import type { Chunk, Run } from '../run-state';
+import type { Chunk, Run, ShutterstockRunRow } from '../run-state';
+
+type SentChunk = Omit<Chunk, 'rows'> & { rows: Pick<ShutterstockRunRow, 'filename' | 'absPath'>[] };
 
 /** Stores what the portal took. A file whose id it has not told is submitted all the same, or it would go twice. */
-export function commitChunk({ agency, emit, summary }: Run, chunk: Chunk, result: BatchSubmitResult): void {
+export function commitChunk(
+  { agency, emit, summary }: Run,
+  chunk: SentChunk,
+  result: BatchSubmitResult,
+): void {
   const { labelPrefix: label } = chunk;
   const taken = chunk.rows.filter(({ filename }) => result.submittedNames.includes(filename));
   if (taken.length === 0) {
@@ -50,7 +56,7 @@ export function commitChunk({ agency, emit, summary }: Run, chunk: Chunk, result
 }
 
 function recordVerdicts<Entry>(
-  { labelPrefix, mediaType }: Chunk,
+  { labelPrefix, mediaType }: SentChunk,
   verdict: string,
   entries: Entry[],
   store: (entries: Entry[], newCount: number, mediaType: Chunk['mediaType']) => unknown,

@@ -1,4 +1,5 @@
 import type { BatchSubmitResult } from '../../portal/batch-result';
+import { without } from '../../portal/leftovers/rules';
 
 const DELETE_THEM = "left on the portal — delete them on Shutterstock's Not submitted page";
 
@@ -12,11 +13,11 @@ export interface SummaryInput {
 export function buildChunkSummary({ chunkFiles, result, uncheckedNames }: SummaryInput): string {
   const { submittedNames, limitedNames: deferred, refusalReason, resolutionIncomplete } = result;
   const { removedFromPortal: removed = [], leftOnPortal = [], sameNameExcluded: sameName = [] } = result;
-  const left = less([...new Set(leftOnPortal)], deferred);
-  const stillThere = less(deferred, removed);
-  const leftChecked = less(left, uncheckedNames);
-  const rest = less(chunkFiles, [...submittedNames, ...deferred, ...removed, ...left, ...sameName]);
-  const notFound = resolutionIncomplete ? [] : less(rest, result.unconfirmedNames ?? []);
+  const left = without(new Set(leftOnPortal), deferred);
+  const stillThere = without(deferred, removed);
+  const leftChecked = without(left, uncheckedNames);
+  const rest = without(chunkFiles, submittedNames, deferred, removed, left, sameName);
+  const notFound = resolutionIncomplete ? [] : without(rest, result.unconfirmedNames ?? []);
 
   const counts: [number, string][] = [
     [
@@ -24,7 +25,7 @@ export function buildChunkSummary({ chunkFiles, result, uncheckedNames }: Summar
       'deferred to the next quota window (removed from the portal, will upload again)',
     ],
     [stillThere.length, `deferred to the next quota window (${DELETE_THEM})`],
-    [new Set(less(removed, deferred)).size, 'not submitted (cleared from the portal, will upload again)'],
+    [new Set(without(removed, deferred)).size, 'not submitted (cleared from the portal, will upload again)'],
     [leftChecked.length, DELETE_THEM],
     [
       left.length - leftChecked.length,
@@ -37,8 +38,4 @@ export function buildChunkSummary({ chunkFiles, result, uncheckedNames }: Summar
   const parts = counts.filter(([count]) => count > 0).map(([count, text]) => `${count} ${text}`);
   if (refusalReason) parts.push(`reason: ${refusalReason}`);
   return `${[`${result.imagesSubmitted} submitted`, ...parts].join(', ')}.`;
-}
-
-function less(names: readonly string[], others: readonly string[]): string[] {
-  return names.filter((name) => !others.includes(name));
 }

@@ -10,7 +10,6 @@ import type { SubmitOptions } from './submit-options';
 
 /** When nothing new has come for this long, the rest is not coming. */
 const QUIET_MS = 60_000;
-const CARD_WAIT_MS = 15_000;
 const AFTER_RELOAD_MS = 3000;
 
 /**
@@ -31,7 +30,7 @@ export async function waitForUploads(
   let quietSince = Infinity;
 
   while (!signal.aborted && !isLoginPage(page.url())) {
-    hasCard ||= await waitForCard(page, CARD_WAIT_MS);
+    hasCard ||= await waitForCard(page);
     const index = await readIngestedIndex(page, isVideo);
     const listed = index
       ? reachedNames.filter((name) =>

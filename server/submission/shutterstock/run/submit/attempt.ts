@@ -20,7 +20,7 @@ import {
 } from '../../portal/page/notifications';
 import { recordShutterstockNotification } from '../../portal/recording-step';
 import type { AttemptAnswer } from './fill-search';
-import { mediaNoun, type SubmitOptions, type Uninterrupted } from './submit-options';
+import { batchStartAtPortal, mediaNoun, type SubmitOptions, type Uninterrupted } from './submit-options';
 
 const AFTER_TICKING_MS = 2000;
 const AFTER_CLICK_MS = 3000;
@@ -31,6 +31,7 @@ export interface Attempting extends SubmitOptions {
   page: Page;
   uninterrupted: Uninterrupted;
   trimScope: TrimScope;
+  serverOffsetMs: number | null;
   /** Names that another card has too. They are never ticked, written or removed. */
   keptOut: Set<string>;
 }
@@ -85,6 +86,9 @@ export async function attemptSubmit(
   const before = found.carried ?? (await readIngestedIndex(page, isVideo));
   found.carried = null;
   found.baseline ??= before;
+  // They have no card to tick. Left pending, each would pass for a refusal until the search gives up.
+  const late = captureGone(found, [...found.unconfirmed], found.baseline, before);
+  if (late.length > 0) return { accepted: late, limitHit: false };
 
   onStep('select-batch', `Selecting ${names.length} ${mediaNoun(isVideo)}…`);
   const doubled: string[] = [];
@@ -141,6 +145,7 @@ async function withinKeywordCap(batch: Attempting, found: Findings, names: strin
 /** Answers whether the portal showed its limit notice. */
 async function submitTicked(batch: Attempting, found: Findings, names: string[], button: ElementHandle) {
   const { page, isVideo, onStep } = batch;
+  batch.beforeClick(names, batchStartAtPortal(batch));
   for (const name of names) found.unconfirmed.add(name);
   await jsClickHandle(page, button);
   await sleep(AFTER_CLICK_MS);
@@ -164,21 +169,31 @@ async function submitTicked(batch: Attempting, found: Findings, names: string[],
   return true;
 }
 
+/** Those of the names that the one list held and the other lacks. A list that was not read proves nothing. */
+function captureGone(
+  found: Findings,
+  names: string[],
+  before: IngestedIndex | null,
+  after: IngestedIndex | null,
+) {
+  const gone: string[] = [];
+  for (const name of names) {
+    const ids = before?.get(shutterstockNameKey(name))?.map(({ id }) => id);
+    if (!ids || !after || after.has(shutterstockNameKey(name))) continue;
+    found.captured.set(name, ids);
+    found.unconfirmed.delete(name);
+    gone.push(name);
+  }
+  return gone;
+}
+
 /** The names that left the awaiting list. */
 async function readBack(batch: Attempting, found: Findings, names: string[], before: IngestedIndex | null) {
   const { page, isVideo, onStep } = batch;
   const accepted = () => names.filter((name) => found.captured.has(name));
   const look = async () => {
     const index = await readIngestedIndex(page, isVideo);
-    for (const name of names) {
-      const records = before?.get(shutterstockNameKey(name));
-      if (!records || !index || index.has(shutterstockNameKey(name))) continue;
-      found.captured.set(
-        name,
-        records.map(({ id }) => id),
-      );
-      found.unconfirmed.delete(name);
-    }
+    captureGone(found, names, before, index);
     return index;
   };
 

@@ -10,16 +10,16 @@ import type { FillResult } from './fill-search';
 export function recordTaken(
   result: BatchSubmitResult,
   resolved: Map<string, Resolution>,
-  found: Findings,
+  { captured, unconfirmed }: Partial<Pick<Findings, 'captured' | 'unconfirmed'>> = {},
 ): void {
   const records = [...resolved].map(([name, record]) => ({ name, ...record }));
   result.outcomePending = records.filter(({ status }) => status === 'pending');
   result.outcomeRejected = records.filter(({ status }) => status === 'rejected');
   result.outcomeApproved = records.filter(({ status }) => status === 'approved');
   if (records.length > 0) result.fileIdMap = new Map(records.map(({ name, mediaId }) => [name, mediaId]));
-  result.submittedNames = [...new Set([...resolved.keys(), ...found.captured.keys()])];
+  result.submittedNames = [...new Set([...resolved.keys(), ...(captured?.keys() ?? [])])];
   result.imagesSubmitted = result.submittedNames.length;
-  result.unconfirmedNames = [...found.unconfirmed].filter((name) => !resolved.has(name));
+  result.unconfirmedNames = [...(unconfirmed ?? [])].filter((name) => !resolved.has(name));
 }
 
 export interface Search {

@@ -14,7 +14,7 @@ import { prepareBatch } from '../../portal/leftovers/prepare';
 import { dryRunSettlement } from '../../portal/leftovers/rules';
 import { log } from '../../portal/log';
 import { verifyAndRepairMetadata } from '../../portal/metadata/repair';
-import { getVisibleTargets, openNotSubmittedPage, waitForCard } from '../../portal/page/cards';
+import { getVisibleTargets, openNotSubmittedPage } from '../../portal/page/cards';
 import { ensurePortalEnglish } from '../../portal/page/language';
 import { installNotificationObserver } from '../../portal/page/notifications';
 import { notSubmittedUrl } from '../../portal/urls';
@@ -22,8 +22,8 @@ import { waitForUploads } from './arrival-wait';
 import { ABORTED, type SubmitOptions, type Uninterrupted } from './submit-options';
 import { type ReadyBatch, submitReady } from './submit-ready';
 
-const FIRST_GLANCE_MS = 500;
 const FIRST_CARD_WAIT_MS = 60_000;
+const NOTHING_UPLOADED = 'No file could be uploaded to Shutterstock.';
 
 type Batch = SubmitOptions & { page: Page; uninterrupted: Uninterrupted };
 
@@ -38,6 +38,7 @@ export async function shutterstockSubmitByNames(names: string[], batch: Batch): 
     batch.signal.throwIfAborted();
     if (batch.dryRun) leaveToUser(ready, result);
     else await submitReady(ready, result);
+    if (batch.reachedNames.length + result.imagesSubmitted === 0) result.error ??= NOTHING_UPLOADED;
   } catch (error) {
     result.error = batch.signal.aborted ? ABORTED : errorText(error);
   }
@@ -54,12 +55,12 @@ async function openUploads(batch: Batch): Promise<void> {
   await installNotificationObserver(page);
   onStep('navigate', `Navigating to ${notSubmittedUrl(isVideo)}…`);
   log(`Navigating to ${notSubmittedUrl(isVideo)}`);
-  // In two steps, so that nobody waits a minute for a card on the sign-in form.
-  let cardShowed = await openNotSubmittedPage(page, isVideo, FIRST_GLANCE_MS);
-  assertStillIn();
-  cardShowed ||= await waitForCard(page, FIRST_CARD_WAIT_MS);
+  const isAnyComing = batch.reachedNames.length > 0;
+  const cardShowed = await openNotSubmittedPage(page, isVideo, isAnyComing ? FIRST_CARD_WAIT_MS : undefined);
   assertStillIn();
   await ensurePortalEnglish(page, onStep);
+  // The batch goes on all the same: a broken transfer may have left a card, and each file needs its reason.
+  if (!isAnyComing) return;
 
   onStep('wait-cards', 'Waiting for asset cards…');
   const hasCards = await waitForUploads(page, cardShowed, batch);

@@ -3,6 +3,9 @@ import type { CsvRowMap } from '../../portal/media';
 
 export const ABORTED = 'Aborted';
 
+/** The portal's clock is known only to the second, and a little late. */
+const CLOCK_MARGIN_MS = 3000;
+
 export interface CardPoll {
   maxWaitMs: number;
   pollIntervalMs: number;
@@ -26,10 +29,17 @@ export interface SubmitOptions {
   chunkUploadStartedAt: number;
   /** Tells this submit's review records from older ones. An ISO instant, by this computer's clock. */
   batchStartedAt: string;
+  /** Told before each click on Submit, with the batch's start by the portal's clock. */
+  beforeClick(names: readonly string[], since: string): void;
 }
 
 /** Runs work that a stop must not take the browser from. */
 export type Uninterrupted = <Result>(work: () => Promise<Result>) => Promise<Result>;
+
+export function batchStartAtPortal(batch: { batchStartedAt: string; serverOffsetMs: number | null }): string {
+  const start = Date.parse(batch.batchStartedAt) + (batch.serverOffsetMs ?? 0) - CLOCK_MARGIN_MS;
+  return new Date(start).toISOString();
+}
 
 export function mediaNoun(isVideo: boolean): string {
   return isVideo ? 'video(s)' : 'image(s)';

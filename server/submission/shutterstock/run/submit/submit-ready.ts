@@ -8,9 +8,7 @@ import { makePageRead, resolveSubmitOutcome, type SubmitOutcome } from '../../po
 import { type Attempting, attemptSubmit, noFindings } from './attempt';
 import { recordTaken, recordUntaken, type Search } from './buckets';
 import { fillRemainingQuota } from './fill-search';
-
-/** The portal's clock is known only to the second, and a little late. */
-const CLOCK_MARGIN_MS = 3000;
+import { batchStartAtPortal } from './submit-options';
 
 export type ReadyBatch = Attempting &
   Extract<PreparedBatch, { kind: 'ready' }> & {
@@ -100,13 +98,12 @@ async function searchQuota(batch: ReadyBatch): Promise<Search> {
 }
 
 function readOutcome(batch: ReadyBatch, acceptedTargets: string[]): Promise<SubmitOutcome> {
-  const { page, isVideo, targets, serverOffsetMs, signal } = batch;
-  const startAtPortal = Date.parse(batch.batchStartedAt) + (serverOffsetMs ?? 0) - CLOCK_MARGIN_MS;
+  const { page, isVideo, targets, signal } = batch;
   return resolveSubmitOutcome({
     mediaType: mediaTypeOf(isVideo),
     targets,
     acceptedTargets,
-    batchStartedAt: new Date(startAtPortal).toISOString(),
+    batchStartedAt: batchStartAtPortal(batch),
     read: makePageRead(page),
     signal,
     log,

@@ -43,7 +43,7 @@ interface PendingImport {
   bringIn: (action: DuplicateAction) => Promise<void>;
 }
 
-export function useFileImport(): FileImport {
+export function useFileImport(isTouchLayout = false): FileImport {
   const queryClient = useQueryClient();
   const { t } = useTranslation();
   const { settings } = useSettings();
@@ -60,7 +60,7 @@ export function useFileImport(): FileImport {
 
   const upload = async (files: readonly File[], destination: string, action?: DuplicateAction) => {
     // On a mobile line a request that breaks off should cost one file.
-    await uploadFiles(files, destination, action, setEntries, isTouchDevice() ? 1 : undefined);
+    await uploadFiles(files, destination, action, setEntries, isTouchLayout ? 1 : undefined);
     refreshListings(destination);
   };
 
@@ -113,7 +113,7 @@ export function useFileImport(): FileImport {
 
   const pickFilesForImport = async (folder: string) => {
     // Its own picker offers the camera roll.
-    if (isTouchDevice()) return openPickerInput(folder);
+    if (isTouchLayout && isTouchDevice()) return openPickerInput(folder);
     // The browser sits on the server's machine: the files need no upload.
     if (isLocalBrowser()) return importLocalPaths(folder);
     const picked = await pickInWindow(folder);
@@ -144,7 +144,7 @@ export function useFileImport(): FileImport {
     },
     pickerInput: {
       ref: pickerInput,
-      accept: isTouchDevice() ? MEDIA_PICKER_ACCEPT : PICKER_INPUT_ACCEPT,
+      accept: isTouchLayout ? MEDIA_PICKER_ACCEPT : PICKER_INPUT_ACCEPT,
       onChange: onPickerChange,
     },
   };

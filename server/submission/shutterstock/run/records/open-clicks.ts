@@ -1,0 +1,112 @@
+/*
+ * Submit is noted before it is clicked. Should the program end, or the portal fall silent, before the result is
+ * stored, the file has no status and no card: without the note the next run would submit it a second time.
+ */
+import { groupBy } from '../../../../../common/group-by';
+import { submittedAmong } from '../../../../services/schedule/already-submitted';
+import {
+  forgetUnfinished,
+  listUnfinished,
+  noteUnfinished,
+} from '../../../../services/storage/unfinished-work';
+import { recordChunk } from '../../../core/chunk-record';
+import { shutterstockNameKey } from '../../../core/collision-guard';
+import { emitBrowser } from '../../../core/run-voice';
+import { emptyBatchResult } from '../../portal/batch-result';
+import type { MediaType } from '../../portal/media';
+import type { Resolution } from '../../portal/submit/outcome';
+import type { Chunk, Run } from '../run-state';
+import { recordTaken } from '../submit/buckets';
+import type { SubmitGate } from '../submit-gate';
+import { commitChunk } from './chunk-commit';
+import { composeHistoryError } from './chunk-row';
+
+const KIND = 'shutterstock-submit';
+/** Before this, a file that the review list lacks may yet turn up in it. */
+const REVIEW_LIST_LAG_MS = 15 * 60_000;
+
+interface OpenClick {
+  absPath: string;
+  filename: string;
+  mediaType: MediaType;
+  /** When its batch began, by the portal's clock. */
+  since: string;
+  /** By this computer's clock. */
+  clickedAt: number;
+}
+
+export interface EarlierClicks {
+  /** The paths of the files that the portal took. They are stored as submitted now. */
+  taken: string[];
+  /** The name keys of those of which it still cannot be told. */
+  openKeys: Set<string>;
+}
+
+export function noteClick({ rows, mediaType }: Chunk, names: readonly string[], since: string): void {
+  for (const { absPath, filename } of rows.filter((row) => names.includes(row.filename))) {
+    const click: OpenClick = { absPath, filename, mediaType, since, clickedAt: Date.now() };
+    noteUnfinished(KIND, absPath, JSON.stringify(click));
+  }
+}
+
+/** After the chunk's statuses are stored. */
+export function closeClicks({ rows }: Chunk, unanswered: readonly string[] = []): void {
+  for (const { absPath, filename } of rows)
+    if (!unanswered.includes(filename)) forgetUnfinished(KIND, absPath);
+}
+
+/** Asks about all of a media type, and before anything is sent: a later namesake would answer in their place. */
+export async function settleEarlierClicks(
+  run: Run & { gate: Pick<SubmitGate, 'readOutcome'> },
+  { mediaType }: Chunk,
+): Promise<EarlierClicks> {
+  const earlier: EarlierClicks = { taken: [], openKeys: new Set() };
+  const open = listUnfinished(KIND)
+    .map(({ value }) => JSON.parse(value) as OpenClick)
+    .filter((click) => click.mediaType === mediaType);
+
+  for (const [since, clicks] of groupBy(open, (click) => click.since)) {
+    const targets = clicks.map(({ filename }) => filename);
+    const { kind, resolved } = await run.gate.readOutcome(mediaType, targets, since);
+    const taken = clicks.filter(({ filename }) => resolved.has(filename));
+    store(run, mediaType, taken, resolved);
+    earlier.taken.push(...taken.map(({ absPath }) => absPath));
+
+    const wasReadWhole = kind === 'ok' && !run.signal.aborted;
+    for (const { absPath, filename, clickedAt } of clicks) {
+      const isKnown =
+        resolved.has(filename) || (wasReadWhole && Date.now() - clickedAt >= REVIEW_LIST_LAG_MS);
+      if (isKnown) forgetUnfinished(KIND, absPath);
+      else earlier.openKeys.add(shutterstockNameKey(filename));
+    }
+  }
+  return earlier;
+}
+
+function store(run: Run, mediaType: MediaType, taken: OpenClick[], resolved: Map<string, Resolution>): void {
+  // The user may have marked some as submitted meanwhile, and the report has counted those.
+  const marked = submittedAmong(
+    run.agency,
+    taken.map(({ absPath }) => absPath),
+  );
+  const rows = taken.filter(({ absPath }) => !marked.includes(absPath));
+  if (rows.length === 0) return;
+  const result = emptyBatchResult();
+  const names = rows.map(({ filename }) => filename);
+  recordTaken(result, new Map([...resolved].filter(([name]) => names.includes(name))));
+  commitChunk(run, { mediaType, rows, labelPrefix: '' }, result);
+  emitBrowser(
+    run.emit,
+    `Shutterstock took ${rows.length} file(s) in an earlier run that could not confirm it — stored as submitted, not sent again: ${names.join(', ')}`,
+  );
+  recordChunk(run, {
+    batch_type: mediaType,
+    started_at: new Date().toISOString(),
+    file_count: rows.length,
+    submitted: rows.length,
+    failed: 0,
+    skipped: 0,
+    error: composeHistoryError(undefined, result.outcomeRejected),
+    deferred_files: [],
+  });
+}

@@ -1,0 +1,143 @@
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import type { ScheduledSubmission, ScheduleKey } from '../../../common/jobs/schedule';
+import { type Route, refuse, serve } from '../../../tests/page/serve';
+import { fileAt, listingOf } from '../../../tests/page/test-page';
+import { folderContentsKey } from '../../lib/client/queries';
+import { createQueryClient } from '../../lib/client/query-client';
+
+vi.mock('../../lib/client/event-bus');
+
+let rows: ScheduledSubmission[];
+let settings: Record<string, string>;
+let routes: Record<string, Route>;
+let jobs: { files: string[]; options: { dryRun: boolean } }[];
+const dispatchAi = vi.fn(async () => {});
+
+function row(name: string, time: string, more: Partial<ScheduledSubmission> = {}) {
+  const stored = {
+    file_path: `/p/${name}`,
+    agency: 'adobe',
+    scheduled_at: `2030-05-01 ${time}`,
+    status: 'pending',
+  };
+  return {
+    ...stored,
+    updated_at: '2030-04-01 00:00:00',
+    metadata_complete: true,
+    ...more,
+  } as ScheduledSubmission;
+}
+
+const CHANGES: Record<string, [list: string, from: RegExp, to: ScheduledSubmission['status']]> = {
+  markFiring: ['claimed', /pending|error/, 'firing'],
+  markError: ['written', /firing/, 'error'],
+  reschedule: ['moved', /^(?!firing)/, 'pending'],
+  snooze: ['written', /./, 'snoozed'],
+};
+
+beforeEach(() => {
+  // What the runner knows lasts as long as its page.
+  vi.resetModules();
+  vi.useFakeTimers({ now: new Date('2030-05-01T12:00'), toFake: ['Date', 'setInterval', 'clearInterval'] });
+  [settings, jobs] = [{}, []];
+  routes = {
+    'GET /api/schedule': () => ({ schedules: rows }),
+    'GET /api/settings': () => settings,
+    'GET /api/settings/agency-enabled': () => ({ adobe: true, shutter: false, getty: true }),
+    'GET /api/jobs': () => ({ jobs: [] }),
+    'POST /api/jobs': (body) => ({ job: { id: `job-${jobs.push(body as never)}` } }),
+    'PATCH /api/schedule': ({ action, keys, lastError }) => {
+      const [list, from, status] = CHANGES[String(action)]!;
+      const written = (keys as ScheduleKey[]).filter((key) => {
+        const found = rows.find((each) => each.file_path === key.filePath && from.test(each.status));
+        return found && Object.assign(found, { status, last_error: lastError });
+      });
+      return { [list]: written };
+    },
+  };
+  serve(routes);
+});
+
+afterEach(() => {
+  vi.useRealTimers();
+  vi.unstubAllGlobals();
+});
+
+/** Until the stand-in server, which answers within a few turns, has nothing more to do. */
+async function settled(): Promise<void> {
+  for (let turn = 0; turn < 100; turn++) await new Promise((resolve) => setTimeout(resolve));
+}
+
+async function openPage(...stored: ScheduledSubmission[]): Promise<void> {
+  rows = stored;
+  const client = createQueryClient();
+  vi.stubGlobal('__QUERY_CLIENT__', client);
+  const listing = listingOf(...rows.map(({ file_path }) => fileAt(file_path)));
+  const fetchListing = async (folder: string) => client.setQueryData(folderContentsKey(folder), listing);
+  (await import('./runner')).startScheduleRunner({ fetchListing, dispatchAi });
+  await settled();
+}
+
+async function tick(times = 1): Promise<void> {
+  for (let done = 0; done < times; done++) {
+    vi.advanceTimersByTime(60_000);
+    await settled();
+  }
+}
+
+const sent = () => jobs.map(({ files }) => files.join().replaceAll('/p/', ''));
+const key = (name: string) => [{ filePath: `/p/${name}`, agency: 'adobe' }];
+
+it('fires one time of each agency a minute, by the settings of that minute, and nothing without them', async () => {
+  const off = row('off', '09:00', { agency: 'shutterstock' });
+  await openPage(row('a', '09:00'), row('b', '09:00'), off, row('c', '10:00'), row('later', '13:00'));
+  expect(sent()).toEqual(['a,b']);
+  routes['GET /api/settings'] = () => refuse(500, 'down');
+  await tick();
+  expect(sent()).toEqual(['a,b']);
+  routes['GET /api/settings'] = () => ({ submission_dryrun: '1' });
+  await tick(2);
+  expect(sent()).toEqual(['a,b', 'c']);
+  expect(jobs.map(({ options }) => options.dryRun)).toEqual([false, true]);
+  expect(off.status).toBe('pending');
+});
+
+it('sends of the missed rows only what the user chose, also when the first look at them failed', async () => {
+  routes['GET /api/settings'] = () => refuse(500, 'down');
+  await openPage(row('a', '09:00'), row('b', '09:00'), row('c', '09:00', { status: 'snoozed' }));
+  routes['GET /api/settings'] = () => ({ autoSubmitExpired: 'false' });
+  await tick();
+  const { snooze, submitNow } = await import('./actions');
+  await snooze(key('a'));
+  await submitNow(key('c'));
+  (await import('./missed')).dismissMissed();
+  await tick(2);
+  expect(sent()).toEqual(['c']);
+  expect(rows.map(({ status }) => status)).toEqual(['snoozed', 'pending', 'firing']);
+});
+
+it('ends a row that no job carries, but not one that another page has only just claimed', async () => {
+  const young = row('young', '12:00', { status: 'firing', updated_at: new Date().toISOString() });
+  await openPage(row('old', '09:00', { status: 'firing' }), young);
+  expect(rows[0]?.last_error).toMatch(/^Interrupted/);
+  await tick(5);
+  expect(young.status).toBe('firing');
+  await tick();
+  expect(young).toMatchObject({ status: 'error', last_error: 'Submission failed' });
+});
+
+it('gives the AI one try at a file, tells why a job was refused, and tries again when asked', async () => {
+  const post = routes['POST /api/jobs']!;
+  routes['POST /api/jobs'] = () => refuse(400, 'No login');
+  await openPage(row('bare', '09:00', { metadata_complete: null }), row('a', '09:00'));
+  await tick();
+  expect(dispatchAi).toHaveBeenCalledOnce();
+  expect(rows.map(({ last_error }) => last_error)).toEqual([
+    expect.stringMatching(/not be prepared/),
+    'No login',
+  ]);
+  routes['POST /api/jobs'] = post;
+  await (await import('./actions')).submitNow([...key('bare'), ...key('a')]);
+  expect(rows.map(({ status }) => status)).toEqual(['pending', 'firing']);
+  expect(dispatchAi).toHaveBeenCalledTimes(2);
+});

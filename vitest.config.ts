@@ -32,7 +32,16 @@ export default defineConfig({
         test: { ...node, name: 'server', include: ['tests/server/**/*.test.ts'], testTimeout: 60_000 },
       },
       {
-        test: { ...node, name: 'browser', include: ['tests/browser/**/*.test.ts'], testTimeout: 120_000 },
+        test: {
+          ...node,
+          name: 'browser',
+          include: ['tests/browser/**/*.test.ts'],
+          testTimeout: 120_000,
+          hookTimeout: 90_000,
+          // Each of these runs a Chrome or two beside its server: they come last, and fewer at a time.
+          sequence: { groupOrder: 1 },
+          maxWorkers: '70%',
+        },
       },
     ],
   },

@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import Database from 'better-sqlite3';
 import { AGENCY_KEYS } from '../common/agencies/agencies';
 import type { FolderContents } from '../common/library/records';
+import { normalizePath } from '../common/paths';
 import type { BenchServer } from './running-server';
 
 /** Gives every photo a status at each agency: a third await their verdict, a third are approved, a third rejected. */
@@ -19,7 +20,7 @@ export async function markEveryPhoto(server: BenchServer, home: string, photos: 
       for (const [at, name] of names.entries()) {
         const id = String(100_000_000 + at);
         const verdict = [null, 'approved', 'rejected'][(at + place) % 3];
-        submit.run(join(photos, name), id);
+        submit.run(normalizePath(join(photos, name)), id);
         if (verdict) judge.run(id, verdict);
       }
     }

@@ -18,6 +18,8 @@ export interface ProcessingQueueTask {
   batchGroupTotal?: number;
   /** Only when it mirrors a step of a job. */
   stepId?: string;
+  /** Leads to the history of a submission, also for a page that was too late to watch it run. */
+  runId?: string;
   currentFile?: string;
   error?: string;
 }

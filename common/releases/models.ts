@@ -114,3 +114,24 @@ export function findMissingField(fullLegalName: string, dateOfBirth: string): Mi
   if (fullLegalName.trim() === '') return 'full legal name';
   return dateOfBirth.trim() === '' ? 'date of birth' : '';
 }
+
+export const EMPTY_MODEL: Readonly<ModelFields> = {
+  fullLegalName: '',
+  dateOfBirth: '',
+  gender: '',
+  genderOther: '',
+  ethnicities: [],
+  address: '',
+  town: '',
+  stateProvince: '',
+  country: '',
+  zip: '',
+  phone: '',
+  email: '',
+  profileImage: '',
+  signaturePath: '',
+  additionalDescriptiveText: '',
+  guardianEnabled: false,
+  guardianName: '',
+  guardianRelationship: '',
+};

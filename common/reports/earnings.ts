@@ -65,6 +65,18 @@ export interface BackfillAnswer extends EarningsPayload {
   backfillResults: AgencyTaskResults;
 }
 
+/**
+ * The unpaid balance stands for the running month. But a balance below the payout limit is carried over, and then
+ * holds closed months too: no month can have earned more than they leave of the lifetime total.
+ */
+export function runningMonthOfBalance(
+  balance: number,
+  lifetime: number | null | undefined,
+  closed: number,
+): number {
+  return lifetime ? Math.min(balance, Math.max(0, Math.round((lifetime - closed) * 100) / 100)) : balance;
+}
+
 export const monthOf = (period: string) => period.slice(0, 7);
 
 /** YYYY-MM by the local clock. */

@@ -16,6 +16,9 @@ export interface ChromeOptions extends Omit<LaunchOptions, 'userDataDir' | 'brow
   profile?: string;
 }
 
+/** Chrome would load its address bar's suggestions as two hidden pages: a third of the work of each start. */
+const LEAN_START = '--disable-features=WebUIOmniboxPopup,WebUIOmniboxAimPopup,WebUIOmniboxFullPopup';
+
 /** Starts a browser on a profile of its own, never the user's. */
 export async function launchChrome({ profile, args = [], ...options }: ChromeOptions = {}): Promise<Browser> {
   const executablePath = options.executablePath ?? findChrome();
@@ -38,7 +41,7 @@ export async function launchChrome({ profile, args = [], ...options }: ChromeOpt
       ...options,
       executablePath,
       userDataDir,
-      args: isRoot ? ['--no-sandbox', ...args] : args,
+      args: [...(isRoot ? ['--no-sandbox'] : []), LEAN_START, ...args],
     });
     browser.process()?.once('exit', removeTemporaryProfile);
     return browser;

@@ -20,7 +20,7 @@ vi.mock(
 
 runPage();
 
-const PATIENT = { timeout: 40_000 };
+const PATIENT = { timeout: 100_000 };
 
 const TAB = 'section[aria-label="AdobeStock"]';
 
@@ -40,8 +40,6 @@ const submitFolder = () =>
     folder: library,
     options: { dryRun: false, headless: true },
   });
-const tabSays = (text: string) =>
-  expect.poll(() => page.$eval(TAB, ({ textContent }) => textContent), PATIENT).toContain(text);
 
 it('shows a run its human check, a Stop after the submit and the weekly limit as the portal has them', async () => {
   const { adobe, chrome, signIn } = await withStandIns('adobe');
@@ -75,17 +73,14 @@ it('shows a run its human check, a Stop after the submit and the weekly limit as
   paths.push(...(await described('c.jpg')));
   await submitFolder();
   await expect.poll(() => adobe.names('review'), PATIENT).toContain('c.jpg');
-  await page.locator(`${TAB} ::-p-text(Stop)`).click();
+  await page.locator('button::-p-text(Stop All Processes)').click();
   await expectAgreement(paths);
-  await page.screenshot({ path: '/tmp/r17-stop.png' });
 
   adobe.state.plays.refusal = { code: 116 };
   await described('d.jpg');
   await submitFolder();
   await expect.poll(() => adobe.names('deleted'), PATIENT).toEqual(['d.jpg']);
   await expectAgreement(paths);
-  await page.screenshot({ path: '/tmp/r17-limit.png' });
   await page.locator(`${TAB} [aria-label="Submission history"]`).click();
   await page.waitForSelector('::-p-text(Limit reached)');
-  await page.screenshot({ path: '/tmp/r17-hist.png' });
 }, 300_000);

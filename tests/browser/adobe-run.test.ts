@@ -41,6 +41,7 @@ vi.mock(
   async () => (await import('./hurried-page')).hurriedNavigation,
 );
 vi.mock('../../server/services/job-coordinator/portal-refusal-latch', { spy: true });
+vi.mock('../../server/submission/browser/chrome/launcher', { spy: true });
 vi.mock('../../server/submission/browser/chrome/process', { spy: true });
 
 runLibraryServer();

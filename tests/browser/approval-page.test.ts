@@ -1,9 +1,10 @@
 import { join } from 'node:path';
 import sharp from 'sharp';
-import { expect, it, vi } from 'vitest';
+import { beforeEach, expect, it, vi } from 'vitest';
 import type { TrackedAgency } from '../../common/agencies/agencies';
 import { setFileIds } from '../../server/services/status-controller';
 import { batchSetStatus } from '../../server/services/status-controller/statuses/status-store';
+import { forgetVerdicts } from '../server/approval-client';
 import { withStandIns } from '../with-stand-ins';
 import { address, askServer, element, library, page, press, runPage } from './page-session';
 
@@ -14,6 +15,7 @@ vi.mock('../../server/lib/waits', async (original) => {
 });
 
 runPage();
+beforeEach(forgetVerdicts);
 
 const says = (area: string, text: string) =>
   expect.poll(() => page.$eval(area, ({ textContent }) => textContent), { timeout: 90_000 }).toContain(text);
@@ -61,4 +63,33 @@ it('checks the approvals of two agencies, lists them, and updates the status of 
   await says('.dialog', '1 pages with new reviews auto-selected');
   await press('Fetch Selected');
   await says(counts, '1+1Approved ▾0+0Rejected ▾');
+}, 300_000);
+
+it('checks from the report, through a sign-in, and the report counts what was found', async () => {
+  const { shutterstock, getty, signIn } = await withStandIns('shutterstock', 'getty');
+  await signIn();
+  for (const name of ['kept.jpg', 'soft.jpg'])
+    await submitted('shutterstock', name, shutterstock.add(name, { place: 'pending' }).mediaId);
+  shutterstock.approve('kept.jpg');
+  shutterstock.reject('soft.jpg', ['focus']);
+  shutterstock.addMany(5, { place: 'catalog' });
+  shutterstock.endSession();
+  shutterstock.state.plays.userSendsSignIn = true;
+  const batch = getty.addBatch(['hill.jpg']);
+  await submitted('getty', 'hill.jpg', batch.files[0]?.masterId, batch.id);
+  getty.approve('hill.jpg');
+  page.setDefaultTimeout(60_000);
+  await page.goto(address);
+  await element('tab', 'MS-Report').click();
+
+  for (const [agency, counts] of [
+    ['Shutter', '2Submitted1Approved1Rejected'],
+    ['Getty', '1Submitted1Approved0Rejected'],
+  ] as const) {
+    await page.locator(`[aria-label="Agency filter"] ::-p-text(${agency})`).click();
+    await says('body', `${agency} — Submit Volume`);
+    await press('✓ Check Approval');
+    await press('Fetch Selected');
+    await says('body', counts);
+  }
 }, 300_000);

@@ -5,6 +5,12 @@ import { stopAllRuns } from '../../server/lib/run-slot';
 import { isProfileLockHeld } from '../../server/submission/browser/profile-lock';
 import { PROFILE_DIRS } from '../../server/submission/browser/profiles';
 import {
+  pathsOfTarget,
+  selectItemsToRefresh,
+} from '../../server/submission/checks/verdicts/refresh-selection';
+import { refreshStatus } from '../../server/submission/checks/verdicts/status-refresh';
+import { verdicts as shutterstockVerdicts } from '../../server/submission/shutterstock/readers/verdicts';
+import {
   begin,
   check,
   eventsOf,
@@ -192,6 +198,26 @@ describe('Shutterstock', () => {
       .toBeGreaterThan(1);
     await post('/api/microstock/shutterstock/check-approval/stop', {});
     expect(await ending(eventsOf(stream))).toMatchObject(done(0, 0));
+  });
+
+  test('Update status that is left while it reads the reasons stores no rejection without one', async () => {
+    sendAll();
+    const list = 'GET /api/next/media/review/list';
+    const leaving = new AbortController();
+    const running = refreshStatus({
+      agency: 'shutterstock',
+      refresher: shutterstockVerdicts.refresher,
+      items: selectItemsToRefresh('shutterstock', {}, await pathsOfTarget({ folder: library })),
+      signal: leaving.signal,
+    });
+    shutterstock.faults[list] = {
+      get reply() {
+        leaving.abort();
+        return json({ data: [] });
+      },
+    };
+    expect(await running).toMatchObject({ approved: 3, deleted: 1, rejected: 0, couldNotCheck: 1 });
+    expect((await verdicts('shutterstock'))['bad.jpg']).toBe('pending');
   });
 
   test('Update status finds the reasons, and stops when it is throttled', async () => {

@@ -11,6 +11,9 @@ vi.mock('../../server/lib/waits', async (original) => {
   return { ...waits, sleep: (ms: number, signal?: AbortSignal) => waits.sleep(ms / 20, signal) };
 });
 
+// Each test starts Chrome several times.
+vi.setConfig({ testTimeout: 300_000 });
+
 runPage();
 
 const CARD = 'section[aria-label="Depositphotos"]';
@@ -76,7 +79,6 @@ it('sends through the website, stops in the wait, and fills the files with Apply
   await says(CARD, 'Waiting for Depositphotos to process 2 files');
   await choose('Stop');
   await says(CARD, 'Stopped · 2 files sent');
-  await page.screenshot({ path: '/tmp/dp2-1.png' }); // SHOT
   expect(chrome?.running()).toEqual([]);
 
   for (const item of agency.state.items) item.hiddenReads = 0;
@@ -85,7 +87,6 @@ it('sends through the website, stops in the wait, and fills the files with Apply
   await choose('Apply CSV');
   await page.locator(`${CARD} button ::-p-text(Apply CSV)`).click();
   await says(CARD, 'Metadata applied and checked · 1 file');
-  await page.screenshot({ path: '/tmp/dp2-2.png' }); // SHOT
   expect(agency.state.items).toHaveLength(2);
   expect(agency.item('a.jpg')).toMatchObject({ via: 'website', description: 'All about a.jpg' });
   expect(agency.item('b.jpg')).toMatchObject({ via: 'website', description: '' });

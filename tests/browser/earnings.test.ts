@@ -10,7 +10,7 @@ import {
 import { closeDatabase } from '../../server/services/storage/database';
 import { openMemoryDatabase, storeSettings } from '../memory-database';
 import { serveRoutes } from '../serve-routes';
-import { json } from '../stand-ins/portal-replies';
+import { json, page } from '../stand-ins/portal-replies';
 import { withStandIns } from '../with-stand-ins';
 
 vi.mock(
@@ -117,6 +117,49 @@ test('Shutterstock: a read that is cut short stores no month, and the next one c
   shutterstock.state.plays.userSendsSignIn = true;
   expect(await backfill('shutter')).toEqual({ shutter: { success: true, count: 4 } });
   expect(stored('shutter')).toEqual([...recent, ['2012-05', 12.35]]);
+  expect(chrome?.running()).toEqual([]);
+});
+
+test('both live fetches at once, where Shutterstock carries its balance over', async () => {
+  const { adobe, shutterstock, signIn, chrome } = await withStandIns('adobe', 'shutterstock');
+  await signIn();
+  adobe.state.delays.lifetimeMs = 0;
+  adobe.bookSale(monthKeyAgo(0), 7.25);
+  storeEarlyFigure('shutter', monthKeyAgo(1), 12);
+  shutterstock.bookSale(monthKeyAgo(1), 20.1);
+  shutterstock.faults['GET /en/dashboard'] = {
+    reply: page(`<a href="/earnings">Unpaid earnings: $23.60</a>
+      <div data-testid="lifetime-earnings-tabcontent"><h3>$23.60</h3><h2>2</h2></div>`),
+  };
+  const results = { adobe: { success: true }, shutter: { success: true } };
+  expect(await Promise.all([fetchLive(), fetchLive()])).toEqual([results, results]);
+  expect(stored('adobe')).toEqual([[monthKeyAgo(0), 7.25]]);
+  expect(stored('shutter')).toEqual([
+    [monthKeyAgo(0), 3.5],
+    [monthKeyAgo(1), 20.1],
+  ]);
+  expect(chrome?.running()).toEqual([]);
+});
+
+test('Getty: a statement that never arrives, or a window that is closed, stores nothing', async () => {
+  const { getty, signIn, chrome } = await withStandIns('getty');
+  await signIn();
+  getty.bookSale('2025-04', 9);
+  getty.bookSale('2025-03', 20);
+  getty.state.delays.statementMs = 600_000;
+  expect(await backfill('getty&periods=2025-03')).toEqual({
+    getty: { success: false, error: 'The statement of March 2025 did not arrive' },
+  });
+
+  Object.assign(getty.state.plays, { noSummaryLink: true, noStatementList: true });
+  const before = getty.requests('GET /Reports/Statement').length;
+  const answer = backfill('getty');
+  await expect
+    .poll(() => getty.requests('GET /Reports/Statement').length, { timeout: 60_000 })
+    .toBeGreaterThan(before);
+  chrome?.closeWindow();
+  expect(await answer).toMatchObject({ getty: { success: false } });
+  expect(stored('getty')).toEqual([]);
   expect(chrome?.running()).toEqual([]);
 });
 

@@ -1,6 +1,5 @@
 import { createHash } from 'node:crypto';
 import { readFileSync, statSync, utimesSync, writeFileSync } from 'node:fs';
-import type { Page } from 'puppeteer-core';
 import { beforeEach, describe, expect, it, vi } from 'vitest';
 import { GETTY_LANGUAGE_RESTORE_KEY } from '../../common/settings-defaults';
 import { stopAllRuns } from '../../server/lib/run-slot';
@@ -27,28 +26,21 @@ import {
 } from './getty-runs';
 
 /** A pause moves the clock, and lasts only until the page has its answers. The test may act in it. */
-const pauses = vi.hoisted(() => ({ page: undefined as Page | undefined, during: (): unknown => undefined }));
+const pauses = vi.hoisted(() => ({ during: (): unknown => undefined }));
+// Polls keep their pace: the grid settles by a timer of the page.
 vi.mock('../../server/lib/waits', async (original) => ({
   ...(await original<typeof import('../../server/lib/waits')>()),
   async sleep(ms: number, signal?: AbortSignal) {
-    await pauses.page?.waitForNetworkIdle({ idleTime: 40, timeout: 3000 }).catch(() => {});
+    await (await import('./hurried-page')).hurriedSleep(ms, signal);
     pauses.during();
     vi.setSystemTime(Date.now() + ms);
     return signal?.aborted ? 'stopped' : 'done';
   },
 }));
-vi.mock('../../server/submission/browser/chrome/launcher', async (original) => {
-  const real = await original<typeof import('../../server/submission/browser/chrome/launcher')>();
-  const launchBrowser: typeof real.launchBrowser = async (options) => {
-    const launched = await real.launchBrowser(options);
-    pauses.page = launched.page;
-    launched.browser.once('disconnected', () => {
-      if (pauses.page === launched.page) pauses.page = undefined;
-    });
-    return launched;
-  };
-  return { ...real, launchBrowser };
-});
+vi.mock(
+  '../../server/submission/browser/navigation',
+  async () => (await import('./hurried-page')).hurriedNavigation,
+);
 
 runAgainstGetty();
 beforeEach(() => {

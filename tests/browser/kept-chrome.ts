@@ -1,9 +1,12 @@
-/* Starting Chrome costs more than most runs do. For test files that mock its process module with `{ spy: true }`. */
-import type { Browser } from 'puppeteer-core';
+/*
+ * Starting Chrome costs more than most runs do. For test files that mock the modules `launcher` and `process` with
+ * `{ spy: true }`.
+ */
 import { afterAll, beforeAll, vi } from 'vitest';
-import * as chrome from '../../server/submission/browser/chrome/process';
+import { type BrowserSession, launchBrowser } from '../../server/submission/browser/chrome/launcher';
+import { closeBrowser } from '../../server/submission/browser/chrome/process';
 
-let kept: Browser | undefined;
+let kept: BrowserSession | undefined;
 let clearing: Promise<void> | undefined;
 
 /** How many Chromes run although their session has closed them. */
@@ -11,27 +14,29 @@ export const idleChromes = () => (kept && clearing ? 1 : 0);
 
 /** In this block every session gets the same hidden Chrome, without its cookies. */
 export function keepOneChrome(): void {
-  let real: typeof chrome;
+  const [launch, close] = [vi.mocked(launchBrowser), vi.mocked(closeBrowser)];
+  const reuse = async () => {
+    await clearing;
+    clearing = undefined;
+    return kept as BrowserSession;
+  };
 
-  const clear = async (browser: Browser) => browser.deleteCookie(...(await browser.cookies()));
-
-  beforeAll(async () => {
-    real = await vi.importActual('../../server/submission/browser/chrome/process');
-    vi.mocked(chrome.startChrome).mockImplementation(async (options) => {
-      await clearing;
-      clearing = undefined;
-      kept ??= await real.startChrome(options);
+  beforeAll(() => {
+    launch.mockImplementation(async (options) => {
+      launch.mockReset();
+      kept = await launchBrowser(options);
+      launch.mockImplementation(reuse);
       return kept;
     });
-    vi.mocked(chrome.closeBrowser).mockImplementation((browser) => {
-      clearing ??= clear(browser);
+    close.mockImplementation((browser) => {
+      clearing ??= browser.cookies().then((cookies) => browser.deleteCookie(...cookies));
       return clearing;
     });
   });
   afterAll(async () => {
-    vi.mocked(chrome.startChrome).mockReset();
-    vi.mocked(chrome.closeBrowser).mockReset();
-    if (kept) await real.closeBrowser(kept);
+    launch.mockReset();
+    close.mockReset();
+    if (kept) await closeBrowser(kept.browser);
     kept = clearing = undefined;
   });
 }

@@ -1,8 +1,12 @@
-import { existsSync, mkdirSync, readFileSync } from 'node:fs';
-import { join } from 'node:path';
+import { once } from 'node:events';
+import { existsSync, mkdirSync, readdirSync, readFileSync } from 'node:fs';
+import { type AddressInfo, connect, createServer } from 'node:net';
+import { basename, join } from 'node:path';
+import { pipeline } from 'node:stream';
 import sharp from 'sharp';
-import { expect, it, vi } from 'vitest';
+import { expect, it, onTestFinished, vi } from 'vitest';
 import { getExifTool } from '../../server/services/media/exiftool-client';
+import { setSetting } from '../../server/services/storage/settings';
 import { withStandIns } from '../with-stand-ins';
 import { address, askServer, element, library, page, runPage, shows } from './page-session';
 
@@ -39,6 +43,40 @@ async function swipeUp([x, y]: [number, number], travel: number): Promise<void> 
   await page.touchscreen.touchEnd();
 }
 
+async function hold(name: string): Promise<void> {
+  await page.touchscreen.touchStart(...(await middleOf('button', name)));
+  await until(async () => expect(await selected()).toContain(name));
+  await page.touchscreen.touchEnd();
+}
+
+/** Signs in through a relay that calls from another address of this computer, which counts as another device. */
+async function openOnPhone(): Promise<void> {
+  const port = Number(new URL(address).port);
+  const relay = createServer((phone) => {
+    pipeline(phone, connect({ port, host: '127.0.0.1', localAddress: '127.0.0.2' }), phone, () => {});
+  }).listen(0, '127.0.0.2');
+  onTestFinished(() => void relay.close());
+  await once(relay, 'listening');
+  setSetting('remoteAuthEnabled', '1');
+  setSetting('remotePassword', 'sofa');
+  page.setDefaultTimeout(60_000);
+  await page.setViewport({ width: 390, height: 844, isMobile: true, hasTouch: true });
+  await page.goto(`https://127.0.0.2:${(relay.address() as AddressInfo).port}/`);
+  await page.type('input[type=password]', 'sofa');
+  await Promise.all([page.waitForNavigation(), tap('Continue')]);
+}
+
+async function openShoot(names: string[]): Promise<void> {
+  mkdirSync(local('Best'), { recursive: true });
+  const picture = sharp({ create: { width: 2600, height: 1800, channels: 3, background: 'teal' } });
+  for (const name of names) await picture.toFile(local(name));
+  await openOnPhone();
+  await askServer('POST', '/api/workspaces', { path: library });
+  await page.reload();
+  await tap(basename(library));
+  await tap('Shoot');
+}
+
 it('a shoot is looked through, selected, described and sent off with a finger', async () => {
   const { shutterstock, model, signIn } = await withStandIns('shutterstock', 'model');
   await signIn();
@@ -47,15 +85,14 @@ it('a shoot is looked through, selected, described and sent off with a finger', 
   const picture = sharp({ create: { width: 2600, height: 1800, channels: 3, background: 'teal', noise } });
   for (const path of [...['a.jpg', 'b.jpg', 'c.jpg'].map(local), join(library, 'd.jpg')])
     await picture.toFile(path);
-  await page.setViewport({ width: 390, height: 844, isMobile: true, hasTouch: true });
-  await page.goto(address);
+  await openOnPhone();
   await askServer('POST', '/api/workspaces', { path: library });
   const settings = { aiProvider: 'api', aiApiUrl: model.apiUrl, aiApiKey: 'key', readyMinKeywords: '5' };
   for (const [key, value] of Object.entries(settings))
     await askServer('PUT', `/api/settings/${key}`, { value });
   await askServer('PUT', '/api/folder-data', { path: join(library, 'Shoot'), category: 'Nature' });
   await page.reload();
-  await page.locator('main button:has(.lucide-folder)').click();
+  await tap(basename(library));
   await tap('Shoot');
 
   const [chooser] = await Promise.all([page.waitForFileChooser(), tap('import')]);
@@ -98,13 +135,69 @@ it('a shoot is looked through, selected, described and sent off with a finger', 
   expect(model.chats()).toHaveLength(2);
 
   await page.waitForSelector('[data-filepath] .lucide-sparkles', { hidden: true });
-  await page.touchscreen.touchStart(...(await middleOf('button', 'a.jpg')));
-  await shows(selected, ['a.jpg']);
-  await page.touchscreen.touchEnd();
+  await hold('a.jpg');
   await swipeUp(await middleOf('listbox', 'Agency to submit to'), 60);
   await tap('Submit to Shutter (1/1)', 'option');
   await element('alertdialog', 'Submit 1 of 1 selected file(s) to Shutterstock?').wait();
   await tap('Submit');
   await element('dialog', 'Processing').wait();
   await until(() => expect(shutterstock.names('pending')).toEqual(['a.jpg']));
+}, 240_000);
+
+it('a selection outlives the file picker, and is downloaded, marked, moved and deleted', async () => {
+  await openShoot(['a.jpg', 'b.jpg', 'c.jpg']);
+  await hold('a.jpg');
+  await Promise.all([page.waitForFileChooser(), tap('import')]);
+  await page.reload();
+  await until(async () => expect(await selected()).toEqual(['a.jpg']));
+  // The banner takes room, and goes by itself.
+  await page.waitForSelector('::-p-text(App reloaded during file pick)', { hidden: true });
+  await tap('b.jpg');
+
+  const downloadPath = join(library, 'Downloads');
+  const browser = await page.browser().target().createCDPSession();
+  const browserContextId = page.browserContext().id;
+  await browser.send('Browser.setDownloadBehavior', { behavior: 'allow', downloadPath, browserContextId });
+  await tap('Tools');
+  await tap('Download');
+  await until(() => expect(readdirSync(downloadPath).sort()).toEqual(['a.jpg', 'b.jpg']));
+
+  await tap('Tools');
+  await tap('MS Status ›');
+  await page.locator('fieldset[aria-label="Adobe"] button').click();
+  await tap('c.jpg');
+  await element('option', 'Submit to Adobe (1/3)').wait();
+  await tap('b.jpg');
+  await tap('c.jpg');
+
+  for (const name of ['Tools', 'Move', basename(library), 'Shoot', 'Best', 'Move here']) await tap(name);
+  await page.waitForSelector('[aria-label="a.jpg"]', { hidden: true });
+  expect(existsSync(local('Best/a.jpg'))).toBe(true);
+
+  await hold('b.jpg');
+  await tap('Tools');
+  await tap('Delete');
+  await page.locator('[role=alertdialog] button::-p-text(Delete)').click();
+  await page.waitForSelector('[aria-label="b.jpg"]', { hidden: true });
+  expect(readdirSync(local('.')).filter((name) => name.endsWith('.jpg'))).toEqual(['c.jpg']);
+}, 240_000);
+
+it('files go to Pond5 from the wheel, and to a destination from its sheet', async () => {
+  const { pond5, ftp, signIn } = await withStandIns('pond5', 'ftp');
+  await signIn();
+  await openShoot(['a.jpg']);
+  const keywords = ['alps', 'snow', 'peak', 'sky', 'ridge', 'winter'];
+  await askServer('PUT', '/api/metadata', {
+    path: local('a.jpg'),
+    title: 'Alps',
+    description: 'The Alps',
+    keywords,
+  });
+  await swipeUp(await middleOf('listbox', 'Agency to submit to'), 210);
+  await tap('Pond5: Upload and apply (1)', 'option');
+  await tap('Upload');
+  await until(() => expect(pond5.names()).toEqual(['a.jpg']));
+
+  for (const name of ['More', 'FTP destinations (1)', 'Upload (1)', 'Upload']) await tap(name);
+  await until(() => expect(ftp.seen('stored')).toHaveLength(1));
 }, 240_000);

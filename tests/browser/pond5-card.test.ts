@@ -2,14 +2,18 @@ import { mkdirSync } from 'node:fs';
 import { join } from 'node:path';
 import sharp from 'sharp';
 import { expect, it, onTestFinished, vi } from 'vitest';
+import { setSetting } from '../../server/services/storage/settings';
 import { closeAllBrowsers } from '../../server/submission/browser/chrome/process';
 import { withStandIns } from '../with-stand-ins';
 import { address, askServer, element, library, page, press, runPage } from './page-session';
 
 vi.mock('../../server/lib/waits', async (original) => {
   const waits = await original<typeof import('../../server/lib/waits')>();
-  return { ...waits, sleep: (ms: number, signal?: AbortSignal) => waits.sleep(ms / 20, signal) };
+  return (await import('./hurried-page')).hurriedWaits(waits, (ms, signal) => waits.sleep(ms / 50, signal));
 });
+
+// Chrome starts several times.
+vi.setConfig({ testTimeout: 300_000 });
 
 runPage();
 
@@ -22,10 +26,17 @@ const says = (area: string, text: string) =>
     })
     .toContain(text);
 
-it('uploads and applies from the card, selects what is ready, and is refused while that window is open', async () => {
-  const { pond5, signIn } = await withStandIns('pond5');
+async function choose(item: string) {
+  await press('Choose Pond5 action');
+  await page.locator(`[role="menu"] [role^="menuitem"]::-p-text(${item})`).click();
+}
+
+it('signs in, uploads, stops, applies through a security check and selects what is ready, all from the card', async () => {
+  const { pond5, chrome } = await withStandIns('pond5');
   onTestFinished(closeAllBrowsers);
-  await signIn();
+  page.setDefaultTimeout(60_000);
+  setSetting('submission_headless', '0');
+  pond5.state.delays.hiddenReads = Infinity;
   pond5.addDescribed('ready.mp4');
   const folder = join(library, 'Shoot');
   const path = join(folder, 'My pier.jpg');
@@ -41,12 +52,25 @@ it('uploads and applies from the card, selects what is ready, and is refused whi
 
   await click('Upload and apply CSV');
   await press('Upload');
+  await says(CARD, 'Please log in to Pond5');
+  pond5.user.click('#login');
+  await says(CARD, 'Still waiting for Pond5 to process 1 clip(s)');
+  await choose('Stop');
+  await says(CARD, 'Pond5 run stopped.');
+  expect(chrome?.running()).toEqual([]);
+
+  for (const clip of pond5.state.clips) clip.hiddenReads = 0;
+  pond5.state.plays.challenge = { at: 'apply-result' };
+  await page.locator(`[data-file-path="${path}"]`).click();
+  await element('tab', 'Operate').click();
+  await choose('Apply CSV');
+  await click('Apply CSV');
+  await says(CARD, 'Pond5 security check');
+  pond5.user.click('#solve');
   await says(CARD, 'applied metadata to 1 clip(s).');
   expect(pond5.clip('My pier.jpg')).toMatchObject({ title: 'A pier' });
 
-  await press('Choose Pond5 action');
-  await page.locator('[role="menu"] ::-p-text(Select ready files)').wait();
-  await page.locator('[role="menu"] ::-p-text(Select ready files)').click();
+  await choose('Select ready files');
   await click('Select ready files');
   await says(CARD, 'Selected 1 ready clip(s), skipped 1 incomplete.');
   await click('Select ready files');

@@ -1,6 +1,9 @@
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import type { TrackedAgency } from '../../common/agencies/agencies';
+import type { MicrostockReport } from '../../common/reports/report';
 import { setupSse } from '../../server/lib/http/sse-channel';
+import { gettyStoreRead, upsertDataCatalog } from '../../server/services/status-controller';
+import { getDb } from '../../server/services/storage/database';
 import { deleteSetting, setSetting } from '../../server/services/storage/settings';
 import { launchBrowser } from '../../server/submission/browser/chrome/launcher';
 import { withProfileLock } from '../../server/submission/browser/profile-lock';
@@ -50,6 +53,36 @@ test.each(['adobe', 'shutterstock'] as const)(
     expect((await post(api(`${agency}/check-approval/stop`), {}))[0]).toBe(404);
   },
 );
+
+test.each(['check-approval', 'fetch-approval'])(
+  '%s right after a stop is a run of its own',
+  async (route) => {
+    const release = holdProfile('adobe');
+    await begin('adobe', route, { status: 'approved' });
+    await post(api('adobe/check-approval/stop'), {});
+    const next = await begin('adobe', route, { status: 'approved' });
+    release();
+    expect((await eventsOf(next)).at(-1)).toMatchObject({ error: 'No Chrome here' });
+  },
+);
+
+test('a verdict without a time of review stays on its day when it is read again', async () => {
+  submitted('shutterstock', 'data.jpg', 1);
+  submitted('getty', 'redo.jpg', 2);
+  const readBoth = () => {
+    upsertDataCatalog([{ fileId: '1', mediaType: 'photo' }]);
+    gettyStoreRead.batchUpsertRejectedWithDetails([{ fileId: '2', reason: null, date: null }]);
+  };
+  readBoth();
+  for (const key of ['shutter', 'getty'])
+    getDb().exec(`UPDATE ${key}_approval SET checked_at = '2024-03-05 12:00:00'`);
+  readBoth();
+  const { daily } = (await (await get(api('report'), { rebuild: 'true' })).json()) as MicrostockReport;
+  expect(daily.filter((row) => row.approved + row.rejected > 0).map(({ day }) => day.slice(0, 7))).toEqual([
+    '2024-03',
+    '2024-03',
+  ]);
+});
 
 test('a full check outlives its client, is joined by the next, and tells its failure once', async () => {
   const release = holdProfile('adobe');

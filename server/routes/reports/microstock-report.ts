@@ -6,15 +6,16 @@ import { apiError } from '../../lib/http/api-error';
 import { jsonInTurns } from '../../lib/in-turns';
 import { debugError, debugLog } from '../../lib/logger/debug-log';
 import { createKeyedQueue } from '../../lib/one-flight';
-import { buildMicrostockReport, rebuildReportDaily } from '../../services/reports/daily-report';
+import {
+  buildMicrostockReport,
+  isReportStale,
+  rebuildReportDaily,
+} from '../../services/reports/daily-report';
 
 export const microstockReportRoutes = new Router();
 
 /** One after the other: of two first requests, only one need rebuild. */
 const requests = createKeyedQueue();
-
-/** The table may have been counted by other rules, or in another time zone, before this start. */
-let hasRebuilt = false;
 
 microstockReportRoutes.get('/api/microstock/report', async (ctx) => {
   try {
@@ -28,11 +29,10 @@ microstockReportRoutes.get('/api/microstock/report', async (ctx) => {
 });
 
 async function readReport(isForced: boolean): Promise<MicrostockReport> {
-  const rebuilds = isForced || !hasRebuilt;
+  const rebuilds = isForced || isReportStale();
   const started = Date.now();
   if (rebuilds) {
     await rebuildReportDaily();
-    hasRebuilt = true;
     debugLog('ms-report', `Full rebuild completed in ${Date.now() - started}ms`);
     // Writing the table and reading it are the two longest steps.
     await nextTurn();

@@ -1,28 +1,7 @@
 /* A model's fields, as a request brings them and as their columns hold them. */
-import type { ModelFields, ReleaseModel } from '../../../common/releases/models';
+import { EMPTY_MODEL, type ModelFields, type ReleaseModel } from '../../../common/releases/models';
 
-const BLANK_MODEL: ModelFields = {
-  fullLegalName: '',
-  dateOfBirth: '',
-  gender: '',
-  genderOther: '',
-  ethnicities: [],
-  address: '',
-  town: '',
-  stateProvince: '',
-  country: '',
-  zip: '',
-  phone: '',
-  email: '',
-  profileImage: '',
-  signaturePath: '',
-  additionalDescriptiveText: '',
-  guardianEnabled: false,
-  guardianName: '',
-  guardianRelationship: '',
-};
-
-export const MODEL_FIELDS = Object.keys(BLANK_MODEL) as (keyof ModelFields)[];
+export const MODEL_FIELDS = Object.keys(EMPTY_MODEL) as (keyof ModelFields)[];
 
 export type ModelRow = Omit<ReleaseModel, 'ethnicities' | 'guardianEnabled'> & {
   ethnicities: string;
@@ -44,7 +23,7 @@ export function modelFieldsOf(values: Record<string, unknown>): ModelFields {
   const given = Object.entries(values).filter(
     ([field, value]) => field === 'guardianEnabled' || typeof value !== 'number',
   );
-  return { ...BLANK_MODEL, ...modelPatchOf(Object.fromEntries(given)) };
+  return { ...EMPTY_MODEL, ...modelPatchOf(Object.fromEntries(given)) };
 }
 
 export function toColumns(fields: ModelFields) {

@@ -45,16 +45,31 @@ export function incrementRejected(
 /** For each rebuild under way, what has been added since it began. */
 const lateAdditions = new Set<ReportDailyRow[]>();
 
+/** At first, since the table may have been counted by other rules, or in another time zone, before this start. */
+let isStale = true;
+
+export const isReportStale = () => isStale;
+
+/** For writers that do not count what they store, or not as a rebuild would. */
+export function markReportStale(): void {
+  isStale = true;
+}
+
 /** Derives every cell anew. The server goes on meanwhile; the table changes at once, or not at all. */
 export async function rebuildReportDaily(): Promise<void> {
   const late: ReportDailyRow[] = [];
   lateAdditions.add(late);
+  // Now, for what is marked meanwhile may be missing from this count.
+  isStale = false;
   try {
     const cells = await countAllCells(getDb().name);
     getDb().transaction(() => {
       prepared('DELETE FROM ms_report_daily').run();
       for (const cell of [...cells, ...late]) addToCell(cell);
     })();
+  } catch (error) {
+    markReportStale();
+    throw error;
   } finally {
     lateAdditions.delete(late);
   }

@@ -176,7 +176,11 @@ async function noticingClose<Answer>(session: PortalSession, step: () => Promise
   try {
     return await step();
   } catch (error) {
-    const isClosed = session.mode === 'visible' && (await sleep(CLOSE_NOTICE_MS, session.gone)) === 'stopped';
-    throw isClosed ? new WindowClosed() : error;
+    throw (await wasWindowClosed(session)) ? new WindowClosed() : error;
   }
+}
+
+/** Asked after a step has failed: whether that was for want of its window. */
+export async function wasWindowClosed({ mode, gone }: PortalSession): Promise<boolean> {
+  return mode === 'visible' && (await sleep(CLOSE_NOTICE_MS, gone)) === 'stopped';
 }

@@ -7,7 +7,7 @@ import type { EventStream } from '../../lib/http/sse-channel';
 import { debugError, debugLog } from '../../lib/logger/debug-log';
 import { createRunSlots, type Run } from '../../lib/run-slot';
 import { onStepCompleted, onStepError, onStepStopped } from '../../services/job-coordinator';
-import { onTaskFinished } from '../../services/status-controller/queue/processing-queue';
+import { onTaskFinished, setRunId } from '../../services/status-controller/queue/processing-queue';
 import { isAgencyEnabled } from '../../services/storage/settings';
 import { FLOW_IN_FLIGHT_ERROR } from '../browser/profile-lock';
 import type { Agency } from './agency';
@@ -128,6 +128,7 @@ async function carryOut(
       runLog,
       runId: randomUUID(),
     };
+    setRunId(agency, options.runId);
     await record.run(options, emit, run.signal);
     return undefined;
   } catch (error) {

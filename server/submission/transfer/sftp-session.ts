@@ -89,7 +89,10 @@ export async function connectSftp(
 }
 
 /** Whether the login and a listing succeed. Never rejects. */
-export async function testSftpConnection(config: SftpConfig, onFailure?: (reason: string) => void): Promise<boolean> {
+export async function testSftpConnection(
+  config: SftpConfig,
+  onFailure?: (reason: string) => void,
+): Promise<boolean> {
   let connection: SftpConnection | undefined;
   try {
     connection = await connectSftp(config);

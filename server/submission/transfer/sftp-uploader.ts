@@ -7,7 +7,11 @@ import type { Transport, UploadConnection } from './transport';
 import type { ProgressCallback, UploadOptions, UploadResult } from './upload-contract';
 import { runUploadPool } from './upload-pool';
 
-export const ADOBE_SFTP_CONFIG = { host: AGENCIES.adobe.transferHost, port: 22, newKeyAdvice: 'press Test SFTP Login in Settings → Credentials and save the login again' };
+export const ADOBE_SFTP_CONFIG = {
+  host: AGENCIES.adobe.transferHost,
+  port: 22,
+  newKeyAdvice: 'press Test SFTP Login in Settings → Credentials and save the login again',
+};
 
 /** Sends the files by their base names over SFTP. Stop cuts the file in flight. */
 export function uploadViaSftp(

@@ -52,7 +52,12 @@ export interface SshLink {
 /** Answers as soon as the connecting has begun, so that it can be cut before it is ready. */
 export async function dialSsh(config: SftpConfig): Promise<SshLink> {
   const { Client } = (await import('ssh2')).default;
-  const { username, password, silenceMs = DEFAULT_SILENCE_MS, newKeyAdvice = 'save this destination again' } = config;
+  const {
+    username,
+    password,
+    silenceMs = DEFAULT_SILENCE_MS,
+    newKeyAdvice = 'save this destination again',
+  } = config;
   const socket = connect({ ...resolveAddress(config), noDelay: true });
   const client = new Client();
   const waiting = new Set<(error: Error) => void>();

@@ -41,7 +41,9 @@ export function AgencyTab({ agency, task, navigation }: AgencyTabProps): ReactEl
         <CheckApprovalButton key={agency} agency={agency} className="basis-full" />
       </div>
       {usePendingAgencies().includes(agency) && (
-        <div className="text-xs text-warning motion-safe:animate-pulse"><WithIcons text={t('ai.autoSubmitHint')} /></div>
+        <div className="text-xs text-warning motion-safe:animate-pulse">
+          <WithIcons text={t('ai.autoSubmitHint')} />
+        </div>
       )}
       {task && isUnderWay(task) && (
         <div className="flex justify-end">

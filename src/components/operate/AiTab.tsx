@@ -21,7 +21,7 @@ export function AiTab({ task, onNavigateToFolder }: AiTabProps): ReactElement {
       <WatchLog />
       {task && (
         <div className="flex min-h-6 items-center justify-between">
-          <TaskStatusPill status={task.status} />
+          <TaskStatusPill status={task.status} runCounts={task.runCounts} />
           {isWorking && <StopAllButton type="ai" />}
         </div>
       )}

@@ -48,7 +48,7 @@ export function AutoSubmitControl({ agency }: { agency: TrackedAgency }): ReactE
   };
 
   return (
-    <div className="flex basis-full gap-px">
+    <div className="flex flex-auto gap-px">
       {mark && running ? (
         <GuardedButton
           variant="primary"

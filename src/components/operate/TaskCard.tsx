@@ -134,7 +134,9 @@ function TaskCardFooter({
         <div className="text-xs text-warning">{t('status.ssLimitHeld', { count: heldByLimit })}</div>
       )}
       {pendingAutoSubmit && (
-        <div className="text-xs text-warning motion-safe:animate-pulse"><WithIcons text={t('ai.autoSubmitShort')} /></div>
+        <div className="text-xs text-warning motion-safe:animate-pulse">
+          <WithIcons text={t('ai.autoSubmitShort')} />
+        </div>
       )}
     </>
   );

@@ -47,14 +47,19 @@ export async function handleStopAll(): Promise<void> {
   if (failures.flat().length > 0) notify.error(`Stop failed: ${failures.flat().join(', ')}`);
 }
 
-/** Asks whether to submit the selection, or else what is in view. `name` is the agency's as the button spells it. */
-export async function requestAgencySubmit(agency: TrackedAgency, name: string): Promise<void> {
+/** Whether the question may be asked; if not, the user is told why. `name` is the agency's as the button spells it. */
+export async function canAskToSubmit(agency: TrackedAgency, name: string): Promise<boolean> {
   // The question tells whether Auto Submit is off, and must not be wrong about it.
   const fresh = await readSubmitSettings();
-  if (!fresh) return;
-  if (!hasAgencyCredentials(agency, fresh.settings)) {
-    return notify.error(i18next.t('operate:submit.missingCredentials', { agency: name }));
-  }
+  if (!fresh) return false;
+  if (hasAgencyCredentials(agency, fresh.settings)) return true;
+  notify.error(i18next.t('operate:submit.missingCredentials', { agency: name }));
+  return false;
+}
+
+/** Asks whether to submit the selection, or else what is in view. */
+export async function requestAgencySubmit(agency: TrackedAgency, name: string): Promise<void> {
+  if (!(await canAskToSubmit(agency, name))) return;
   const scope = scopeInView();
   const files = sendableFilesFor(filesOfScope(scope), agency);
   if (files.length === 0) return;

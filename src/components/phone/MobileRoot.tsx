@@ -12,6 +12,7 @@ import { useLibrary } from '../workspace/library/use-library';
 import { useDesktopSettingsBridge } from '../workspace/state/settings-request';
 import { FolderScreen } from './folder/FolderScreen';
 import { HomeScreen } from './folder/HomeScreen';
+import { listedFilesOf } from './in-scope';
 import { MobileHeader } from './MobileHeader';
 import { Overlays } from './Overlays';
 import { enterPhoneLayout, showOverlay } from './phone-state';
@@ -67,7 +68,7 @@ function MobileShell(): ReactElement {
               />
             </>
           ) : (
-            <MobileToolRow />
+            <MobileToolRow listed={listedFilesOf(library.folder)} />
           )}
         </div>
       </footer>

@@ -1,16 +1,15 @@
-import { lazy, type ReactElement, Suspense, useEffect, useRef } from 'react';
+import { lazy, type ReactElement, Suspense, useEffect } from 'react';
 import { useTranslation } from 'react-i18next';
 import { fileNameOf, parentFolderOf } from '../../lib/files/paths';
-import { agencyDisplayName } from '../../processing/tasks/agency/run-messages';
 import { useTaskViews } from '../../processing/tasks/use-tasks';
 import { OperateConfirmDialog } from '../operate/OperateConfirmDialog';
 import { useRunEnds, useRunFailedToasts } from '../operate/operate-actions';
 import { useOperate } from '../operate/operate-state';
 import type { Library } from '../workspace/library/use-library';
-import { useScreen } from '../workspace/state/screen-state';
+import { guarded } from '../workspace/state/questions';
 import { OPEN_SETTINGS_EVENT } from '../workspace/state/settings-request';
 import { SHOW_WORK_EVENT } from '../workspace/state/work';
-import { flyTilesToProcessing } from './fly-tiles';
+import { listedFilesOf } from './in-scope';
 import { closeOverlay, showOverlay, usePhone } from './phone-state';
 import { MobileFolderDataSheet, MobilePropertiesSheet } from './sheets/editing-sheets';
 import { MobileFtpDestinationsSheet } from './sheets/MobileFtpDestinationsSheet';
@@ -34,7 +33,16 @@ export function Overlays({ library }: { library: Library }): ReactElement {
   const { folder, navigation } = library;
   const overlay = usePhone('overlay');
   const viewerIndex = usePhone('viewerIndex');
-  useWindowEvent(OPEN_SETTINGS_EVENT, () => showOverlay('settings'));
+  const confirm = useOperate('confirm');
+  // These come unasked, and would take the place of an editor with edits that are not saved.
+  useWindowEvent(
+    OPEN_SETTINGS_EVENT,
+    guarded(() => showOverlay('settings')),
+  );
+  useWindowEvent(
+    SHOW_WORK_EVENT,
+    guarded(() => showOverlay('processing')),
+  );
 
   const revealFile = (path: string) => {
     closeOverlay();
@@ -50,7 +58,7 @@ export function Overlays({ library }: { library: Library }): ReactElement {
       {overlay === 'move' && <MobileMovePicker workspaces={library.workspaces} />}
       {overlay === 'hints' && folder.path && <MobileFolderDataSheet key={folder.path} folder={folder.path} />}
       {overlay === 'properties' && <MobilePropertiesSheet />}
-      {overlay === 'ftp' && <MobileFtpDestinationsSheet />}
+      {overlay === 'ftp' && <MobileFtpDestinationsSheet listed={listedFilesOf(folder)} />}
       {overlay === 'report' && (
         <FullPage title={t('panel.msReport')} onBack={closeOverlay}>
           <div className="min-h-0 flex-1 overflow-y-auto">
@@ -68,39 +76,9 @@ export function Overlays({ library }: { library: Library }): ReactElement {
         </FullPage>
       )}
       {viewerIndex !== null && <SwipeViewer initialIndex={viewerIndex} />}
-      <AgencySubmitConfirmSheet />
+      {confirm && <OperateConfirmDialog {...confirm} className="sheet" />}
       <RunNews />
     </>
-  );
-}
-
-/** Asks before a submission, and turns to the work once the server has taken it. */
-function AgencySubmitConfirmSheet(): ReactElement | null {
-  const { t } = useTranslation('workspace');
-  const confirm = useOperate('confirm');
-  const total = useScreen('selection').size;
-  const confirmed = useRef<string[]>([]);
-  useWindowEvent(SHOW_WORK_EVENT, () => {
-    flyTilesToProcessing(confirmed.current.splice(0));
-    showOverlay('processing');
-  });
-  if (!confirm) return null;
-
-  const { agency, files = [] } = confirm.override ?? {};
-  const title =
-    agency && total > 0
-      ? t('mobile.submitSelected', { n: files.length, total, agency: agencyDisplayName(agency) })
-      : confirm.title;
-  return (
-    <OperateConfirmDialog
-      {...confirm}
-      className="sheet"
-      title={title}
-      onConfirm={(pick) => {
-        confirmed.current = files.map(({ path }) => path);
-        confirm.onConfirm?.(pick);
-      }}
-    />
   );
 }
 

@@ -1,12 +1,16 @@
 import { useMemo } from 'react';
 import type { UploadInputs } from '../../processing/runs/use-upload-targets';
 import type { GridFile } from '../workspace/grid/grid-file';
+import type { OpenFolder } from '../workspace/library/open-folder';
 import { useScreen } from '../workspace/state/screen-state';
 import { useSelectedFiles } from '../workspace/state/selection';
 
 const NO_FILES: readonly GridFile[] = [];
 
 export const useShownFiles = () => useScreen('shownFiles') ?? NO_FILES;
+
+/** What the buttons act on while nothing is chosen: here the filter only narrows the view. */
+export const listedFilesOf = (folder: OpenFolder) => folder.contents?.files ?? NO_FILES;
 
 /** The selected files, or else the one that was tapped. */
 export function useFilesInScope(): GridFile[] {
@@ -15,10 +19,10 @@ export function useFilesInScope(): GridFile[] {
   return useMemo(() => (selected.length > 0 || !active ? selected : [active]), [selected, active]);
 }
 
-export function useUploadInputs(): UploadInputs {
+export function useUploadInputs(listed: readonly GridFile[]): UploadInputs {
   return {
     folder: useScreen('selectedFolder'),
     selectedFiles: useFilesInScope(),
-    folderFiles: useShownFiles(),
+    folderFiles: listed,
   };
 }

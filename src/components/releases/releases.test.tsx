@@ -1,9 +1,9 @@
 import { act, fireEvent, render, screen, waitFor } from '@testing-library/react';
 import { afterEach, describe, expect, it, vi } from 'vitest';
 import type { GenerationRequest } from '../../../common/releases/generation';
+import { EMPTY_MODEL } from '../../../common/releases/models';
 import { type Route, refuse, serve } from '../../../tests/page/serve';
 import { inPage } from '../../../tests/page/test-page';
-import { EMPTY_MODEL } from '../../lib/releases/model-rules';
 import { ReleaseManagerDetail } from './ReleaseManagerDetail';
 import { useReleaseManager } from './state/manager';
 

@@ -32,7 +32,7 @@ export function ScheduleButton({ agency }: { agency: TrackedAgency }): ReactElem
   const isLocked = useSubmitLocks()[agency];
   const { isBlocked } = useAgencyOffer(agency);
   return (
-    <Button className="flex-auto text-xs" disabled={isLocked || isBlocked} onClick={() => scheduleInView(agency)}>
+    <Button className="text-xs" disabled={isLocked || isBlocked} onClick={() => scheduleInView(agency)}>
       <CalendarClock aria-hidden />
       {t('schedule.button')}
     </Button>

@@ -6,7 +6,7 @@ import { SourceUnavailableError } from '../../lib/files/sources';
 import { announceSaved } from '../editor/stored-metadata';
 import { type AdvancedSearch, createAdvancedSearch } from './advanced-search';
 
-let tellStatus: (event: { type: string; folder?: string }) => void;
+let tellStatus: (event: { type: string; folder?: string; paths?: string[] }) => void;
 vi.mock('../../lib/client/event-bus', () => ({
   subscribeServerEvents: (_: string, listener: typeof tellStatus) => {
     tellStatus = listener;
@@ -168,6 +168,13 @@ it('shows what was saved, though an older record arrives after it', async () => 
   await reread.answer(recordsOf(reread, 'saved'));
   await first.answer(recordsOf(first, 'old'));
   expect([titleOf('/p/a.jpg'), titleOf('/p/b.jpg')]).toEqual(['saved', 'old']);
+});
+
+it('reads a hit again that has been submitted, without a new search', async () => {
+  await find('/p/a.jpg', '/p/b.jpg');
+  tellStatus({ type: 'status:changed', paths: ['/p/b.jpg', '/q/other.jpg'] });
+  expect(asked('enrich').map(({ body }) => body.paths)).toEqual([['/p/b.jpg']]);
+  expect(asked('list')).toHaveLength(1);
 });
 
 it('reads a file again that was saved while the list was on its way', async () => {

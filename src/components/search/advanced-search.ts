@@ -1,4 +1,5 @@
 import { useEffect, useState } from 'react';
+import type { StatusEvent } from '../../../common/events';
 import { getClientLogger } from '../../lib/client/client-log';
 import { subscribeServerEvents } from '../../lib/client/event-bus';
 import { fileNameOf } from '../../lib/files/paths';
@@ -193,6 +194,8 @@ export function createAdvancedSearch(library: () => Library): AdvancedSearch {
         const folder = event.type === 'folder:changed' ? event.folder : undefined;
         const isShown = store.get().hits.folderGroups.some((group) => group.folder === folder);
         if (isShown) void folderCheck.hideMissingFiles(String(folder));
+        // A hit that kept its old status would be offered for submission a second time.
+        void hitDetails.reread(filesWithNewStatus(event).map(fileNameOf));
         noteChange();
       });
       const unfollowSaves = onMetadataSaved((paths) => void hitDetails.reread(paths.map(fileNameOf)));
@@ -207,6 +210,11 @@ export function createAdvancedSearch(library: () => Library): AdvancedSearch {
       };
     },
   };
+}
+
+function filesWithNewStatus(event: StatusEvent): string[] {
+  if ('paths' in event) return event.paths;
+  return 'entries' in event ? event.entries.map(({ filePath }) => filePath) : [];
 }
 
 /** New hits could take files away from under an edit. */

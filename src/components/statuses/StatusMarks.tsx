@@ -74,29 +74,13 @@ export function useStatusMarkActions(): {
   dialog: ReactNode;
 } {
   const { t } = useTranslation('workspace');
-  const queryClient = useQueryClient();
+  const carryOut = useStatusWriter();
   const [question, setQuestion] = useState<Question | null>(null);
   const ask = (request: StatusMarkRequest, scope: MarkScope) => setQuestion({ ...request, scope });
   if (!question) return { ask, dialog: null };
 
-  const { agency, status, scope } = question;
+  const { status, scope } = question;
   const isClearing = status === 'clear';
-
-  const confirm = async () => {
-    setQuestion(null);
-    const name = t(AGENCY_TITLE_KEYS[agency]);
-    try {
-      const { succeeded } = await write(question);
-      const line = `${name} ${isClearing ? 'Clear Status' : 'Set Submitted'}: ${succeeded} files`;
-      getClientLogger('files').info(line, { op: 'ms-status' });
-    } catch (error) {
-      const key = isClearing ? 'contextMenu.clearStatusFailed' : 'contextMenu.setSubmittedFailed';
-      notify.error(t(key, { agency: name, reason: describeServerError(error, t) }));
-    }
-    if ('files' in scope) void runRefresh(scope.files.map(fileNameOf));
-    // Also after a failure: a folder may be half done.
-    await queryClient.invalidateQueries({ queryKey: ALL_FOLDER_CONTENTS });
-  };
 
   const suffix =
     'files' in scope
@@ -119,11 +103,36 @@ export function useStatusMarkActions(): {
       open
       {...wording}
       additionalWarning={'folder' in scope ? t('contextMenu.clearMsStatusWarning') : undefined}
-      onConfirm={() => void confirm()}
+      onConfirm={() => {
+        setQuestion(null);
+        void carryOut(question);
+      }}
       onCancel={() => setQuestion(null)}
     />
   );
   return { ask, dialog };
+}
+
+/** Writes the statuses without a question, and tells of a failure. */
+export function useStatusWriter(): (question: Question) => Promise<void> {
+  const { t } = useTranslation('workspace');
+  const queryClient = useQueryClient();
+  return async (question) => {
+    const { agency, status, scope } = question;
+    const isClearing = status === 'clear';
+    const name = t(AGENCY_TITLE_KEYS[agency]);
+    try {
+      const { succeeded } = await write(question);
+      const line = `${name} ${isClearing ? 'Clear Status' : 'Set Submitted'}: ${succeeded} files`;
+      getClientLogger('files').info(line, { op: 'ms-status' });
+    } catch (error) {
+      const key = isClearing ? 'contextMenu.clearStatusFailed' : 'contextMenu.setSubmittedFailed';
+      notify.error(t(key, { agency: name, reason: describeServerError(error, t) }));
+    }
+    if ('files' in scope) void runRefresh(scope.files.map(fileNameOf));
+    // Also after a failure: a folder may be half done.
+    await queryClient.invalidateQueries({ queryKey: ALL_FOLDER_CONTENTS });
+  };
 }
 
 function write({ agency, status, scope }: Question) {

@@ -5,7 +5,12 @@ import { getClientLogger } from '../../lib/client/client-log';
 import { folderContentsKey } from '../../lib/client/queries';
 import { pageQueryClient } from '../../lib/client/query-client';
 import { withContentTypeOverride } from '../../processing/submit/post-job';
-import { leaveOutAiBlocked, prepareSubmit, submitToAgency } from '../../processing/submit/submit-flow';
+import {
+  leaveOutAiBlocked,
+  prepareSubmit,
+  type SubmitRequest,
+  submitToAgency,
+} from '../../processing/submit/submit-flow';
 import { submitToAll } from '../../processing/submit/submit-to-all';
 import { folderPartOf } from '../../processing/tasks/task';
 import { blockUnavailableFiles } from '../workspace/folders/source-guard';
@@ -26,9 +31,13 @@ export function filesOfScope(scope: SubmitScope): readonly EnrichedFile[] {
   const shown = shownFiles ?? [];
   if (sortField !== 'process' || leftTab === 'search') return shown;
   // That order shifts with every file that is worked on; the listing's own does not.
-  const listing = pageQueryClient()?.getQueryData<FolderContents>(folderContentsKey(selectedFolder));
-  const places = new Map(listing?.files.map(({ path }, at) => [path, at]));
+  const places = new Map(listedIn(selectedFolder).map(({ path }, at) => [path, at]));
   return shown.toSorted((a, b) => (places.get(a.path) ?? 0) - (places.get(b.path) ?? 0));
+}
+
+/** All of the folder's files, whatever the filter hides. */
+export function listedIn(folder: string | null): readonly EnrichedFile[] {
+  return pageQueryClient()?.getQueryData<FolderContents>(folderContentsKey(folder))?.files ?? [];
 }
 
 /** What lacks metadata is described first; the rest leaves at once. */
@@ -42,17 +51,19 @@ export async function handleTavikSubmit(
   if (!isSearch && !selectedFolder) return;
   const files = filesOfScope(scope);
   const sendable = sendableFilesFor(files, agency);
-  if (blockUnavailableFiles(sendable)) return;
   const line = `handleTavikSubmit: agency=${agency} mode=${scope} count=${sendable.length} search=${isSearch}`;
   getClientLogger('ui').debug(line, { op: 'jobs' });
-  const hasWork = await submitToAgency({
+  await submitAndShow({
     agency,
     files,
     folder: isSearch ? null : selectedFolder,
     options: withContentTypeOverride({}, contentType),
-    onAiFirst: sortByProcess,
   });
-  if (hasWork) showOperate();
+}
+
+export async function submitAndShow(request: SubmitRequest): Promise<void> {
+  if (blockUnavailableFiles(sendableFilesFor(request.files, request.agency))) return;
+  if (await submitToAgency({ onAiFirst: sortByProcess, ...request })) showOperate();
 }
 
 export async function submitInViewToAll(aiBlocked: boolean): Promise<void> {

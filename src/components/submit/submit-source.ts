@@ -20,14 +20,15 @@ export interface SubmitSource {
 
 const NO_FILES: readonly EnrichedFile[] = [];
 
-export function useSubmitSource(): SubmitSource {
+/** `unselected` takes the place of what is in view. */
+export function useSubmitSource(unselected?: readonly EnrichedFile[]): SubmitSource {
   const selected = useSelectedFiles();
   const shown = useScreen('shownFiles') ?? NO_FILES;
   const folder = useScreen('selectedFolder');
   const isSearch = useScreen('leftTab') === 'search';
   const isAiFolder = useIsAiFolder(isSearch ? null : folder);
   return {
-    files: selected.length > 0 ? selected : shown,
+    files: selected.length > 0 ? selected : (unselected ?? shown),
     selectedCount: selected.length,
     isSearch,
     isAiFolder,
@@ -41,8 +42,8 @@ export interface AgencyOffer {
   isBlocked: boolean;
 }
 
-export function useAgencyOffer(agency: TrackedAgency): AgencyOffer {
-  const { files, selectedCount, isSearch, isAiFolder } = useSubmitSource();
+export function useAgencyOffer(agency: TrackedAgency, unselected?: readonly EnrichedFile[]): AgencyOffer {
+  const { files, selectedCount, isSearch, isAiFolder } = useSubmitSource(unselected);
   return useMemo(() => {
     const isAiWork = isSearch ? files.some((file) => file.aiGenerated) : isAiFolder;
     const count = sendableFilesFor(files, agency).length;

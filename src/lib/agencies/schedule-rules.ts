@@ -1,4 +1,5 @@
 import type { TrackedAgency } from '../../../common/agencies/agencies';
+import { groupBy } from '../../../common/group-by';
 import type {
   ScheduledSubmission,
   ScheduleKey,
@@ -208,14 +209,7 @@ type Group = [ScheduleRow, ...ScheduleRow[]];
 
 /** In the order in which each group first appears. */
 export function groupRows(rows: readonly ScheduleRow[], nameOf: (row: ScheduleRow) => string): Group[] {
-  const groups = new Map<string, Group>();
-  for (const row of rows) {
-    const name = nameOf(row);
-    const group = groups.get(name);
-    if (group) group.push(row);
-    else groups.set(name, [row]);
-  }
-  return [...groups.values()];
+  return groupBy(rows, nameOf).map(([, group]) => group as Group);
 }
 
 function isMissed(row: ScheduleRow, now: ScheduleTime): boolean {

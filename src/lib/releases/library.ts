@@ -13,8 +13,8 @@ import type {
   ModelListAnswer,
   ReleaseImportRequest,
 } from '../../../common/releases/models';
+import { EMPTY_MODEL } from '../../../common/releases/models';
 import { type CallOptions, callServer, fetchJson } from '../client/api';
-import { EMPTY_MODEL } from './model-rules';
 
 export const RELEASE_API_BASE = '/api/model-releases';
 

@@ -1,31 +1,10 @@
-import type { ModelFields, ReleaseModelSummary } from '../../../common/releases/models';
+import type { ReleaseModelSummary } from '../../../common/releases/models';
 import { isReleaseDate, parseReleaseDate } from '../../../common/releases/release-date';
 
 export const ADULT_AGE_YEARS = 18;
 
 export const MONTH_NAMES =
   'January February March April May June July August September October November December'.split(' ');
-
-export const EMPTY_MODEL: Readonly<ModelFields> = {
-  fullLegalName: '',
-  dateOfBirth: '',
-  gender: '',
-  genderOther: '',
-  ethnicities: [],
-  address: '',
-  town: '',
-  stateProvince: '',
-  country: '',
-  zip: '',
-  phone: '',
-  email: '',
-  profileImage: '',
-  signaturePath: '',
-  additionalDescriptiveText: '',
-  guardianEnabled: false,
-  guardianName: '',
-  guardianRelationship: '',
-};
 
 export function ageAtDate(dateOfBirth: string, date: string): number | null {
   const [born, then] = [parseReleaseDate(dateOfBirth), parseReleaseDate(date)];

@@ -1,9 +1,10 @@
 import { afterEach, describe, expect, it, vi } from 'vitest';
 import type { ReleaseModel } from '../../../common/releases/models';
+import { EMPTY_MODEL } from '../../../common/releases/models';
 import { composeBlankSpecimen, composeReleaseDocument } from './document/compose';
 import { splitReleaseDate } from './document/release-template';
 import { suggestEthnicities } from './ethnicities';
-import { EMPTY_MODEL, nameInitials, needsGuardian } from './model-rules';
+import { nameInitials, needsGuardian } from './model-rules';
 import { portraitCropRect } from './portrait';
 import { strokesToPath } from './signature';
 

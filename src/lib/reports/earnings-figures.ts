@@ -11,6 +11,7 @@ import {
   monthKeyAgo,
   monthOf,
   previousMonthKey,
+  runningMonthOfBalance,
 } from '../../../common/reports/earnings';
 import type { ReportAgency } from '../../../common/reports/report';
 import {
@@ -132,7 +133,7 @@ export function sumAmounts(entries: readonly { amount: number }[]): number {
 }
 
 function monthlyEarnings(
-  { history, live }: EarningsPayload,
+  earnings: EarningsPayload,
   filter: ReportAgencyFilter,
   months: string[],
 ): MonthAmount[] {
@@ -140,12 +141,21 @@ function monthlyEarnings(
   const thisMonth = currentMonthKey();
   const amountOf = (agency: ReportAgency, month: string) =>
     agency !== 'getty' && month === thisMonth
-      ? (live[agency]?.availableEarnings ?? 0)
-      : earnedIn(history, agency, month);
+      ? runningMonth(earnings, agency)
+      : earnedIn(earnings.history, agency, month);
   return months.map((month) => ({
     label: monthLabelOfPeriod(month),
     amount: agencies.reduce((sum, agency) => sum + amountOf(agency, month), 0),
   }));
+}
+
+function runningMonth({ history, live }: EarningsPayload, agency: ReportAgency): number {
+  const { availableEarnings, totalEarnings } = live[agency] ?? {};
+  const balance = availableEarnings ?? 0;
+  const stored = earnedIn(history, agency, currentMonthKey());
+  const closed = earnedIn(history, agency, '') - stored;
+  // An agency's months may add up to a little more than its total; that takes nothing from the month's own figure.
+  return Math.max(runningMonthOfBalance(balance, totalEarnings, closed), Math.min(balance, stored));
 }
 
 function gettyStatement(history: readonly EarningsHistoryRow[], month: string): AgencyAmount {

@@ -72,13 +72,13 @@ test('the unpaid balance stands for the running month, in every view', () => {
       ['adobe', '2026-12', 20],
       ['getty', '2026-10-01', 5],
     ],
-    { adobe: { availableEarnings: 30, totalEarnings: 150 } },
+    { adobe: { availableEarnings: 30, totalEarnings: 187 } },
   );
   expect(earningsCards(earnings)).toMatchObject([
     { total: 30, cells: [{}, {}, { amount: 0, label: 'pending' }] },
     { total: 55, cells: [{}, {}, { amount: 5, label: 'Oct' }] },
     { total: 185 },
-    { total: 182 },
+    { total: 192 },
   ]);
   expect(thisYearByAgency(earnings, 'adobe').amount).toBe(180);
   expect(last12MonthsEarnings(earnings, 'all').map(({ amount }) => amount)).toEqual([
@@ -90,3 +90,24 @@ test('the unpaid balance stands for the running month, in every view', () => {
 test('a lifetime figure without history counts in the total', () => {
   expect(earningsCards(earningsOf([], { shutter: { totalEarnings: 500 } })).at(-1)?.total).toBe(500);
 });
+
+test.each([
+  ['beside a running month', 15, 116, 315, 315],
+  ['in a month without a sale', 0, 101, 300, 300],
+  ['where the total lags behind the months', 15, 116, 299, 315],
+])(
+  'a balance that was carried over counts once, %s',
+  (_, december, availableEarnings, totalEarnings, year) => {
+    const earnings = earningsOf(
+      [
+        ['adobe', '2026-01', 199],
+        ['adobe', '2026-11', 101],
+        ['adobe', '2026-12', december],
+      ],
+      { adobe: { availableEarnings, totalEarnings } },
+    );
+    const [unpaid, , thisYear, allTime] = earningsCards(earnings).map(({ total }) => total);
+    expect([unpaid, thisYear, allTime]).toEqual([availableEarnings, year, year]);
+    expect(last12MonthsEarnings(earnings, 'adobe').at(-1)?.amount).toBe(december);
+  },
+);

@@ -3,6 +3,7 @@ import { useEffect, useMemo } from 'react';
 import type { TrackedAgency } from '../../../common/agencies/agencies';
 import type { ApprovalCheckEvent, Verdict } from '../../../common/agencies/approvals';
 import { AGENCY_SHORT_NAMES } from '../../lib/agencies/credentials';
+import { msReportQuery } from '../../lib/agencies/ms-report';
 import {
   type CheckStream,
   fetchApprovalCounts,
@@ -166,7 +167,13 @@ function finish(agency: TrackedAgency, outcome: Outcome, delta?: ApprovalDelta):
   if (delta) recordApprovalDelta(agency, delta);
   // A check that failed must never look like one that found nothing new.
   if (typeof outcome === 'object') notify.error(summary, { description: AGENCY_SHORT_NAMES[agency] });
-  void pageQueryClient()?.invalidateQueries({ queryKey: ALL_FOLDER_CONTENTS });
+  void rereadVerdicts();
+}
+
+/** Of every folder: an agency's verdicts reach them all. */
+export async function rereadVerdicts(): Promise<void> {
+  const keys = [ALL_FOLDER_CONTENTS, msReportQuery.queryKey];
+  await Promise.all(keys.map((queryKey) => pageQueryClient()?.invalidateQueries({ queryKey })));
 }
 
 function approvalCheckSummary(outcome: Outcome, delta?: ApprovalDelta): string {

@@ -3,12 +3,10 @@ import type { TrackedAgency } from '../../../common/agencies/agencies';
 import { PROFILE_BUSY_CODES, type StatusRefreshTarget } from '../../../common/agencies/status-refresh';
 import { fetchStatusRefreshCount, requestFolderStatusRefresh } from '../../lib/agencies/statuses/approvals';
 import { errorMessageOf, ServerError } from '../../lib/client/api';
-import { ALL_FOLDER_CONTENTS } from '../../lib/client/queries';
-import { pageQueryClient } from '../../lib/client/query-client';
 import { notify } from '../../lib/shell/toast';
 import type { Translate } from '../../lib/text/i18n';
 import { createStore, useField } from '../../lib/view/store';
-import { recordApprovalDelta } from './approval-check';
+import { recordApprovalDelta, rereadVerdicts } from './approval-check';
 import { folderStatusRefreshMessage, wordsOf } from './status-refresh-texts';
 
 /** "Update status": count, ask the user, run, and tell the result. The agencies may run side by side. */
@@ -77,6 +75,5 @@ export async function confirmStatusRefresh(): Promise<void> {
   } finally {
     refresh.set({ running: refresh.get().running.filter((other) => other !== agency) });
   }
-  // All of them: a folder's run reaches its subfolders too.
-  await pageQueryClient()?.invalidateQueries({ queryKey: ALL_FOLDER_CONTENTS });
+  await rereadVerdicts();
 }

@@ -22,6 +22,8 @@ export function rowsNamed<Row extends ScheduleRow>(
 export const inFlightScheduleKeys = new Set<string>();
 /** The AI gets one try at a file; then the row fails, and Retry grants another. */
 export const aiDispatchedPaths = new Set<string>();
+/** Not ready at the last try. One of a deleted file never will be. */
+export const waitingScheduleKeys = new Set<string>();
 export const jobScheduleKeys = new Map<string, ScheduleKey[]>();
 /** The number of the sweep that first saw a row firing without a job. */
 export const firingFirstSeen = new Map<string, number>();

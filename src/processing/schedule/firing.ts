@@ -14,7 +14,7 @@ import {
   markScheduleError,
   moveSchedules,
 } from '../../lib/jobs/schedule';
-import { type SettingsMap, settingOrDefault } from '../../lib/settings/settings';
+import { readSettingsAfresh, type SettingsMap, settingOrDefault } from '../../lib/settings/settings';
 import { runOptionsOf, submitOnlyJob } from '../submit/post-job';
 import {
   aiDispatchedPaths,
@@ -28,6 +28,7 @@ import {
   type ScheduleDropReason,
   scheduleLog,
   scheduleRowKey,
+  waitingScheduleKeys,
 } from './bookkeeping';
 import {
   aiInFlightTest,
@@ -38,11 +39,12 @@ import {
   type ScheduleRunnerEnv,
   warmFolders,
 } from './environment';
-import { refreshSchedules } from './rows';
+import { loadScheduleRows, refreshSchedules } from './rows';
 
 export const NOT_PREPARED_MESSAGE =
   'This file could not be prepared — add a title, description and keywords, then Retry';
 const START_FAILED_MESSAGE = 'Submission failed to start';
+const STILL_FRESH_MS = 2000;
 
 /**
  * Submits the rows that are ready and that this page wins. The settings must have been read a moment ago.
@@ -50,15 +52,21 @@ const START_FAILED_MESSAGE = 'Submission failed to start';
  */
 export async function fireScheduleRows(
   env: ScheduleRunnerEnv,
-  rows: readonly ScheduleRow[],
-  settings: SettingsMap,
+  chosen: readonly ScheduleRow[],
+  settingsAtFirst: SettingsMap,
 ): Promise<ScheduleRow[]> {
-  if (rows.length === 0) return [];
-  const autoRunAi = settingOrDefault(settings, 'scheduleAutoRunAi') === 'true';
-  const unposted = new Set(rows.map(idOfRow));
+  if (chosen.length === 0) return [];
+  const unposted = new Set(chosen.map(idOfRow));
   for (const id of unposted) inFlightScheduleKeys.add(id);
   try {
-    await warmFolders(env, rows);
+    const began = Date.now();
+    await warmFolders(env, chosen);
+    const { rows, settings } =
+      Date.now() - began > STILL_FRESH_MS
+        ? await readAgain(chosen)
+        : { rows: chosen, settings: settingsAtFirst };
+    const autoRunAi = settingOrDefault(settings, 'scheduleAutoRunAi') === 'true';
+    for (const row of rows) waitingScheduleKeys.delete(idOfRow(row));
     const submitted = await alreadySubmitted(rows);
     await markScheduleDone([...submitted].map(keyOf));
 
@@ -86,6 +94,17 @@ export async function fireScheduleRows(
   }
 }
 
+/** A drive may take long to wake up, and the claim would also take a row that has been moved or has failed since. */
+async function readAgain(chosen: readonly ScheduleRow[]) {
+  const [{ settings }, all] = await Promise.all([readSettingsAfresh(), loadScheduleRows()]);
+  const before = new Map(chosen.map((row) => [idOfRow(row), row]));
+  const rows = all.filter((row) => {
+    const was = before.get(idOfRow(row));
+    return was?.scheduled_at === row.scheduled_at && ['pending', was.status].includes(row.status);
+  });
+  return { rows, settings };
+}
+
 /** Makes rows pending again, each at its own time. */
 export async function rearm(rows: readonly ScheduleRow[]): Promise<void> {
   const slots = groupRows(rows, (row) => row.scheduled_at);
@@ -102,6 +121,7 @@ function withoutWork(notReady: readonly ScheduleRow[]): ScheduleRow[] {
   return notReady.filter((row) => {
     const reason = notReadyReason(row.file_path);
     logDrop(row, reason);
+    if (reason !== 'not-ready-no-work') waitingScheduleKeys.add(idOfRow(row));
     return reason === 'not-ready-no-work';
   });
 }

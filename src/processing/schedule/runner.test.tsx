@@ -11,6 +11,7 @@ let rows: ScheduledSubmission[];
 let settings: Record<string, string>;
 let routes: Record<string, Route>;
 let jobs: { files: string[]; options: { dryRun: boolean } }[];
+let listFolder: () => void;
 const dispatchAi = vi.fn(async () => {});
 
 function row(name: string, time: string, more: Partial<ScheduledSubmission> = {}) {
@@ -39,7 +40,7 @@ beforeEach(() => {
   // What the runner knows lasts as long as its page.
   vi.resetModules();
   vi.useFakeTimers({ now: new Date('2030-05-01T12:00'), toFake: ['Date', 'setInterval', 'clearInterval'] });
-  [settings, jobs] = [{}, []];
+  [settings, jobs, listFolder] = [{}, [], () => {}];
   routes = {
     'GET /api/schedule': () => ({ schedules: rows }),
     'GET /api/settings': () => settings,
@@ -72,8 +73,11 @@ async function openPage(...stored: ScheduledSubmission[]): Promise<void> {
   rows = stored;
   const client = createQueryClient();
   vi.stubGlobal('__QUERY_CLIENT__', client);
-  const listing = listingOf(...rows.map(({ file_path }) => fileAt(file_path)));
-  const fetchListing = async (folder: string) => client.setQueryData(folderContentsKey(folder), listing);
+  const files = rows.map(({ file_path }) => fileAt(file_path)).filter(({ name }) => name !== 'deleted');
+  const fetchListing = async (folder: string) => {
+    listFolder();
+    client.setQueryData(folderContentsKey(folder), listingOf(...files));
+  };
   (await import('./runner')).startScheduleRunner({ fetchListing, dispatchAi });
   await settled();
 }
@@ -140,4 +144,39 @@ it('gives the AI one try at a file, tells why a job was refused, and tries again
   await (await import('./actions')).submitNow([...key('bare'), ...key('a')]);
   expect(rows.map(({ status }) => status)).toEqual(['pending', 'firing']);
   expect(dispatchAi).toHaveBeenCalledTimes(2);
+});
+
+it('goes on to the later times while the row of a deleted file waits', async () => {
+  await openPage(row('deleted', '09:00', { metadata_complete: null }), row('a', '10:00'), row('b', '11:00'));
+  await tick(2);
+  expect(sent()).toEqual(['a', 'b']);
+  expect(rows[0]?.status).toBe('pending');
+});
+
+it('asks about what was missed while the computer was off, also on a page that stayed open', async () => {
+  settings = { autoSubmitExpired: 'false' };
+  await openPage(row('blip', '12:01'), row('missed', '12:04'), row('later', '12:07'));
+  const list = routes['GET /api/schedule']!;
+  for (const minutesAway of [1, 3]) {
+    routes['GET /api/schedule'] = () => refuse(502, 'away');
+    await tick(minutesAway);
+    routes['GET /api/schedule'] = list;
+    await tick();
+  }
+  await tick();
+  expect(sent()).toEqual(['blip', 'later']);
+});
+
+it('heeds what has changed while a drive woke up', async () => {
+  listFolder = () => {
+    vi.setSystemTime(Date.now() + 20_000);
+    settings = { submission_dryrun: '1' };
+    rows = [row('moved', '18:00'), row('failed', '09:00', { status: 'error' }), row('described', '09:00')];
+  };
+  await openPage(
+    row('moved', '09:00'),
+    row('failed', '09:00'),
+    row('described', '09:00', { metadata_complete: false }),
+  );
+  expect(jobs).toMatchObject([{ files: ['/p/described'], options: { dryRun: true } }]);
 });

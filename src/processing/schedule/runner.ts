@@ -1,5 +1,5 @@
 import { agencyKey } from '../../../common/agencies/agencies';
-import type { ScheduledSubmission, ScheduleTime } from '../../../common/jobs/schedule';
+import type { ScheduledSubmission } from '../../../common/jobs/schedule';
 import {
   dueScheduleRows,
   earliestPerAgency,
@@ -10,7 +10,14 @@ import { errorMessageOf } from '../../lib/client/api';
 import { subscribeServerEvents } from '../../lib/client/event-bus';
 import { type AgencySwitches, readSettingsAfresh, settingOrDefault } from '../../lib/settings/settings';
 import { isClosePending } from '../closing';
-import { idOfRow, inFlightScheduleKeys, logDrop, type ScheduleDropReason, scheduleLog } from './bookkeeping';
+import {
+  idOfRow,
+  inFlightScheduleKeys,
+  logDrop,
+  type ScheduleDropReason,
+  scheduleLog,
+  waitingScheduleKeys,
+} from './bookkeeping';
 import type { ScheduleRunnerEnv } from './environment';
 import { fireScheduleRows, writeNotFireableFailures } from './firing';
 import { isHeldForUser, offerMissed } from './missed';
@@ -20,11 +27,14 @@ import { knownScheduleRows, loadScheduleRows, refreshSchedules } from './rows';
 /** The server never fires a row by itself: every open page looks once a minute at what is due. */
 
 export const SCHEDULE_TICK_MS = 60_000;
+/** After so many looks without an answer, the program counts as having been closed. */
+const CLOSED_AFTER_LOOKS = 2;
 
 type ScheduleTickSkipReason = `tick-${'overlapped' | 'frozen' | 'rows-unavailable' | 'failed'}`;
 
 // These outlive a mounting: neither strict mode nor a change of layout is a new start.
-let startedAt: ScheduleTime | undefined;
+let isStarted = false;
+let failedLooks = 0;
 let isReconciled = false;
 let isBusy = false;
 let currentEnv: ScheduleRunnerEnv | undefined;
@@ -37,8 +47,8 @@ export function runnerEnv(): ScheduleRunnerEnv {
 /** Returns the way to stop it. */
 export function startScheduleRunner(env: ScheduleRunnerEnv): () => void {
   currentEnv = env;
-  if (!startedAt) {
-    startedAt = formatScheduleTime();
+  if (!isStarted) {
+    isStarted = true;
     void alone(reconcileAtStart);
   }
   const timer = setInterval(() => void alone(tick), SCHEDULE_TICK_MS);
@@ -61,10 +71,11 @@ async function alone(pass: () => Promise<void>): Promise<void> {
 
 async function reconcileAtStart(): Promise<void> {
   const rows = await loadScheduleRows();
+  const now = formatScheduleTime();
+  failedLooks = 0;
   await recoverInterruptedRows(rows).catch(() => {});
   const missed = rows.filter(
-    ({ status, scheduled_at }) =>
-      ['pending', 'snoozed'].includes(status) && scheduled_at <= (startedAt ?? ''),
+    ({ status, scheduled_at }) => ['pending', 'snoozed'].includes(status) && scheduled_at <= now,
   );
   const fresh = missed.length > 0 && (await readSettingsAfresh());
   isReconciled = true;
@@ -81,7 +92,10 @@ async function tick(): Promise<void> {
   let rows: ScheduledSubmission[];
   try {
     rows = await loadScheduleRows();
+    failedLooks = 0;
   } catch (error) {
+    // A tablet's page outlives the computer's night, and would send what the desktop is just asking about.
+    if (++failedLooks >= CLOSED_AFTER_LOOKS) isReconciled = false;
     logSkip('tick-rows-unavailable', error);
     return sweepStuckFiringRows(knownScheduleRows());
   }
@@ -108,7 +122,12 @@ function selectDueScheduleRows(due: readonly ScheduleRow[], switches: AgencySwit
     excludedByAgency[row.agency] = (excludedByAgency[row.agency] ?? 0) + 1;
     return false;
   });
-  const selected = earliestPerAgency(eligible);
+  // A row that waits is looked at again each time, but does not hold up the weeks behind it.
+  const isWaiting = (row: ScheduleRow) => waitingScheduleKeys.has(idOfRow(row));
+  const selected = [
+    ...eligible.filter(isWaiting),
+    ...earliestPerAgency(eligible.filter((row) => !isWaiting(row))),
+  ];
   scheduleLog.debug('scheduled fire selection', {
     op: 'schedule.selection',
     dueCount: due.length,

@@ -29,6 +29,10 @@ export interface SubmitRequest {
   options?: RunOptions;
   /** Called when some of the folder's files go to the AI first. */
   onAiFirst?: () => void;
+  /** Incomplete files leave as they are. */
+  withoutAi?: boolean;
+  /** Hears which files have passed the gates, just before they are sent. */
+  onLeaving?: (paths: string[]) => void;
 }
 
 /** From the press of a button to the job. Tells whether there is new work to look at. */
@@ -38,9 +42,9 @@ export async function submitToAgency(request: SubmitRequest): Promise<boolean> {
     const candidates = leaveOutAiBlocked(unsubmittedFilesFor(request.files, agency), agency);
     const files = await runGates(agency, candidates);
     const options = files.length > 0 && (await prepareSubmit(agency));
-    return (
-      options && shouldOpenProcessingPanel(await post(request, files, { ...options, ...request.options }))
-    );
+    if (!options) return false;
+    request.onLeaving?.(files.map(({ path }) => path));
+    return shouldOpenProcessingPanel(await post(request, files, { ...options, ...request.options }));
   });
   return Boolean(hasWork);
 }
@@ -78,13 +82,14 @@ export function leaveOutAiBlocked<File extends SchedulableFile>(
 }
 
 function post(
-  { agency, folder, onAiFirst }: SubmitRequest,
+  { agency, folder, onAiFirst, withoutAi }: SubmitRequest,
   files: readonly EnrichedFile[],
   options: RunOptions,
 ) {
   if (folder === null) return submitAcrossFolders(bulkSubmit, agency, files, options);
-  const incomplete = files.filter((file) => file.metadataComplete === false).map(({ path }) => path);
-  const ready = files.filter((file) => file.metadataComplete !== false).map(({ name }) => name);
+  const needsAi = (file: EnrichedFile) => !withoutAi && file.metadataComplete === false;
+  const incomplete = files.filter(needsAi).map(({ path }) => path);
+  const ready = files.filter((file) => !needsAi(file)).map(({ name }) => name);
   if (incomplete.length === 0)
     return runSubmitOnlyWithProgress(bulkSubmit, { agency, folder, files: ready, options });
   onAiFirst?.();

@@ -118,7 +118,7 @@ async function readQueue(): Promise<void> {
 }
 
 function adopt(row: ProcessingQueueTask): ProcessingTask {
-  const { id, type, folder, files, options, status, batchGroup, batchGroupTotal, error } = row;
+  const { id, type, folder, files, options, status, batchGroup, batchGroupTotal, runId, error } = row;
   if (isUnderWay(row)) runElsewhere.add(id);
   return {
     id,
@@ -129,6 +129,7 @@ function adopt(row: ProcessingQueueTask): ProcessingTask {
     status,
     batchGroup,
     batchGroupTotal,
+    runId,
     error,
     logs: [],
   };
@@ -154,7 +155,8 @@ function reconciled(task: ProcessingTask, row?: ProcessingQueueTask): Processing
   const decision = reconcileTaskStatus(task.status, row.status, followsServer, summary, row.error);
   if (decision.action === 'none') return task;
   const { action: _, ...adopted } = decision;
-  return { ...task, ...adopted, error: task.error ?? adopted.error, stoppingStartedAt: null };
+  const runId = row.runId ?? task.runId;
+  return { ...task, ...adopted, runId, error: task.error ?? adopted.error, stoppingStartedAt: null };
 }
 
 /** Who joins between a claim and the start of its run finds nothing; the next pass then tries again. */

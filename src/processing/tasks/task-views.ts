@@ -73,7 +73,9 @@ export function buildTaskViews(
   return [...new Set(tasks.map(({ type }) => type))].map((type) => {
     const ofType = tasks.filter((task) => task.type === type);
     // A run that went well must not hide a later one that broke off.
-    const brokenOff = type === 'ai' ? undefined : ofType.find(({ status }) => status === 'error');
+    const brokenOff = ofType.find(
+      (task) => type !== 'ai' && task.status === 'error' && !task.runCounts?.failed,
+    );
     const shown = ofType.find(isUnderWay) ?? brokenOff ?? ofType.find(isFinished) ?? ofType[0]!;
     const { id, status, folder, runId, avgTimeMs, currentFile, summary, logs, latestResult, latestFileName } =
       shown;
@@ -97,7 +99,7 @@ export function buildTaskViews(
       error: shown.error ?? null,
       queued,
     };
-    if (type === 'ai') return { ...view, ...aiProgress(shown, ofType) };
+    if (type === 'ai') return { ...view, ...aiProgress(shown, ofType), runCounts: aiFailures(ofType) };
     const { stage, stageMessage, uploadProgress, browserStep, agency, events, error } = pipelines[type];
     return {
       ...view,
@@ -157,6 +159,12 @@ function aiProgress(shown: ProcessingTask, tasks: ProcessingTask[]): Partial<Tas
       batchCount: group.length,
     },
   };
+}
+
+/** Counts only where files failed: the rest is told by the progress. */
+function aiFailures(tasks: ProcessingTask[]): RunCounts | undefined {
+  const counts = sumRunCounts(tasks.flatMap(({ runCounts }) => runCounts ?? []));
+  return counts?.failed ? counts : undefined;
 }
 
 function agencyProgress(tasks: ProcessingTask[], run: PipelineRunState): Partial<TaskView> {

@@ -15,12 +15,16 @@ export interface GettyRejection extends GettyApproval {
   date: string | null;
 }
 
+/** Without a time of review a verdict counts on the day it was first read, however often it is read again. */
+const checkedAt = (status: string) =>
+  `checked_at = iif(status = ${status} AND coalesce(@date, reviewed_date) IS NULL, checked_at, excluded.checked_at)`;
+
 /** Drops the reason of an earlier rejection; what else is not given stays, so the report keeps the day of review. */
 export function batchUpsertApproval(entries: readonly GettyApproval[], status: string): number {
   return writeRowsInChunks(
     `INSERT INTO getty_approval (file_id, status, checked_at, reviewed_date, file_name, batch_id)
      VALUES (@fileId, @status, datetime('now'), @date, @fileName, @batchId)
-     ON CONFLICT (file_id) DO UPDATE SET status = @status, checked_at = excluded.checked_at, rejection_reason = NULL,
+     ON CONFLICT (file_id) DO UPDATE SET status = @status, ${checkedAt('@status')}, rejection_reason = NULL,
        reviewed_date = coalesce(@date, reviewed_date), file_name = coalesce(@fileName, file_name),
        batch_id = coalesce(@batchId, batch_id)`,
     entries,
@@ -33,7 +37,7 @@ export function batchUpsertRejectedWithDetails(entries: readonly GettyRejection[
   return writeRowsInChunks(
     `INSERT INTO getty_approval (file_id, status, checked_at, rejection_reason, reviewed_date, file_name, batch_id)
      VALUES (@fileId, 'rejected', datetime('now'), @reason, @date, @fileName, @batchId)
-     ON CONFLICT (file_id) DO UPDATE SET status = 'rejected', checked_at = excluded.checked_at,
+     ON CONFLICT (file_id) DO UPDATE SET status = 'rejected', ${checkedAt("'rejected'")},
        rejection_reason = @reason, reviewed_date = @date, file_name = @fileName, batch_id = coalesce(@batchId, batch_id)`,
     entries,
     (entry) => ({ ...valuesOf(entry), reason: entry.reason }),

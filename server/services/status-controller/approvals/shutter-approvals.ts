@@ -65,13 +65,13 @@ export function batchUpsertRejectedIncremental(entries: readonly ShutterRejectio
   );
 }
 
-/** Whatever the data catalog lists is approved. It tells no time of review. */
+/** Whatever the data catalog lists is approved. It tells no time of review, so a file keeps the day it was first seen. */
 export function batchUpsertDataCatalog(entries: readonly DataCatalogEntry[]): number {
   return writeRowsInChunks(
     `INSERT INTO shutter_approval (file_id, status, checked_at, data_catalog_media_type)
      VALUES (@fileId, 'approved', datetime('now'), @mediaType)
-     ON CONFLICT (file_id) DO UPDATE SET status = 'approved', checked_at = excluded.checked_at,
-       data_catalog_media_type = @mediaType`,
+     ON CONFLICT (file_id) DO UPDATE SET status = 'approved', data_catalog_media_type = @mediaType,
+       checked_at = iif(status = 'approved', checked_at, excluded.checked_at)`,
     entries,
     ({ fileId, mediaType }) => ({ fileId, mediaType }),
   );

@@ -84,6 +84,11 @@ export function onTaskFinished(type: TaskType, error?: string, stepId?: string):
   updateTaskStatus(task.id, error ? 'error' : withoutError, error);
 }
 
+export function setRunId(type: TaskType, runId: string): void {
+  const task = holderOf(type);
+  if (task) task.runId = runId;
+}
+
 export function setCurrentFile(type: TaskType, file: string): void {
   const task = runningRecord(type)?.task;
   if (!task) return;

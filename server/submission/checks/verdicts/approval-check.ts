@@ -10,6 +10,8 @@ import {
 import type { BrowserLockFlow } from '../../../../common/agencies/browser';
 import { errorText } from '../../../lib/error-text';
 import { debugError, debugLog } from '../../../lib/logger/debug-log';
+import { markReportStale } from '../../../services/reports/daily-report';
+import { announceApprovals } from '../../../services/status-controller';
 import { dedupedFlow, flowKey, withProfileLock } from '../../browser/profile-lock';
 import { PROFILE_DIRS } from '../../browser/profiles';
 import { inProfileFlow } from '../../core/account';
@@ -68,10 +70,16 @@ function checkRunOf(
   };
 }
 
+/** However the run ended: some lists are stored in silence, and others count every new id for today. */
+function publishVerdicts(agency: TrackedAgency): void {
+  markReportStale();
+  announceApprovals(agency);
+}
+
 async function tellEnding({ agency, readers, signal, publish }: ApprovalRun, read: () => Promise<Totals>) {
   const stamp = APPROVAL_STAMPS[agency];
   try {
-    const { approved = 0, rejected = 0 } = await read();
+    const { approved = 0, rejected = 0 } = await read().finally(() => publishVerdicts(agency));
     debugLog('approval', `${agency}: done, ${approved} approved, ${rejected} rejected`);
     publish({ type: 'check:done', agency: stamp, totalApproved: approved, totalRejected: rejected });
   } catch (failure) {

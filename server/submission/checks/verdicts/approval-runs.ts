@@ -9,7 +9,7 @@ import type {
 import { errorText } from '../../../lib/error-text';
 import type { EventStream } from '../../../lib/http/sse-channel';
 import { debugError } from '../../../lib/logger/debug-log';
-import { createRunSlots } from '../../../lib/run-slot';
+import { createRunSlots, type RunEnd } from '../../../lib/run-slot';
 import { getSetting, setSetting } from '../../../services/storage/settings';
 import type { ApprovalRun } from './approval-check';
 import { checkApproval, fetchApproval } from './approval-check';
@@ -17,16 +17,29 @@ import { checkApproval, fetchApproval } from './approval-check';
 type Source = Pick<ApprovalRun, 'agency' | 'readers'>;
 
 /** A full check's key is its agency; a single list's has the verdict behind it. */
-const slots = createRunSlots<{ listeners: number }>();
+const slots = createRunSlots<{ listeners: number; ended?: Promise<RunEnd> }>();
+
+/** A stopped run may take long to close its browser. Who joined it would be told that there is nothing new. */
+function defersBehindStopped(key: string, stream: EventStream, start: () => void): boolean {
+  const run = slots.current(key);
+  if (!run?.signal.aborted) return false;
+  void run.state.ended?.then((end) => (end === 'own' && !stream.closed ? start() : stream.end()));
+  return true;
+}
 
 /** Goes on when its listeners leave: the page finds it again after a reload. */
 export function startApprovalCheck(source: Source, request: ApprovalCheckRequest, stream: EventStream): void {
+  if (defersBehindStopped(source.agency, stream, () => startApprovalCheck(source, request, stream))) return;
   const run = slots.take(source.agency, { listeners: 0 });
   slots.follow(source.agency, stream);
   if (!run) return;
-  void checkApproval({ ...source, signal: run.signal, publish: run.publish }, request).then(() => {
-    if (run.end() === 'own') noteCheckTime(source.agency);
-  });
+  run.state.ended = checkApproval({ ...source, signal: run.signal, publish: run.publish }, request).then(
+    () => {
+      const end = run.end();
+      if (end === 'own') noteCheckTime(source.agency);
+      return end;
+    },
+  );
 }
 
 /** Lives only while somebody listens. */
@@ -36,6 +49,7 @@ export function startApprovalFetch(
   stream: EventStream,
 ): void {
   const key = `${source.agency}-${verdict}`;
+  if (defersBehindStopped(key, stream, () => startApprovalFetch(source, { verdict, range }, stream))) return;
   const started = slots.take(key, { listeners: 0 });
   const run = slots.current(key);
   if (!run) return;
@@ -45,7 +59,11 @@ export function startApprovalFetch(
     if (--run.state.listeners === 0 && slots.current(key) === run) slots.stop(key);
   });
   if (!started) return;
-  void fetchApproval({ ...source, signal: run.signal, publish: run.publish }, verdict, range).then(run.end);
+  run.state.ended = fetchApproval(
+    { ...source, signal: run.signal, publish: run.publish },
+    verdict,
+    range,
+  ).then(run.end);
 }
 
 /** The events of the running full check, or of the last. */

@@ -36,3 +36,16 @@ it.each<[Partial<DepositphotosSummary>, string, string]>([
   const summary = { ...emptyDepositphotosSummary('upload-apply', 2), sent: BOTH, ...change };
   expect(buildDepositphotosResult(summary)).toEqual({ outcome, message: expect.stringContaining(text) });
 });
+
+it.each([
+  [{ stopped: true }, false],
+  [{ stopped: true, gate: 'aborted' }, false],
+  [{ gate: 'error' }, false],
+  [{ stopped: true, gate: 'done' }, true],
+] as const)(
+  'says after Apply CSV that the files are in Unfinished only if it saw them: %o',
+  (end, isSaid) => {
+    const { message } = buildDepositphotosResult({ ...emptyDepositphotosSummary('apply-only', 2), ...end });
+    expect(message.includes('submit them there')).toBe(isSaid);
+  },
+);

@@ -36,6 +36,7 @@ const FORM = {
   submit: 'input[name="submit"]',
 } as const;
 
+const NO_FORM = 'Pond5 did not show its Apply CSV form. Try Apply CSV later.';
 const RESULT_PHRASE = /took\s+[\d.]+\s+seconds|Updated\s+\d+\s+clip|No rows to update/i;
 
 export interface ApplyCsvResult {
@@ -100,6 +101,7 @@ export function parseApplyResult(text: string): Omit<ApplyCsvResult, 'dryRunMatc
 async function submitApplyForm(page: Page, command: string, csvPath: string): Promise<string> {
   await openPond5Page(page, POND5_APPLY_CSV_URL, FORM.command);
   await assertPond5Session(page);
+  if (!(await page.$(FORM.command))) throw new Error(NO_FORM);
   await setControls(page, command);
   const attached = await attach(page, csvPath);
   log().info(`pond5 apply_csv submitting command="${command}", file="${attached}"`);

@@ -3,7 +3,7 @@ import { jsClick } from '../../browser/page-steps';
 import { type Emit, emitBrowser } from '../../core/run-voice';
 import { log } from './log';
 import { POND5_SEL } from './selectors';
-import { assertPond5Session, obstacleIn, readPond5LoginDomState } from './session-check';
+import { assertPond5Session } from './session-check';
 
 const POND5_ACTION_SELECT = 'select[name="idactionsel"]';
 const POND5_ACTION_SUBMIT_VALUE = 'sendtocurator';
@@ -31,24 +31,28 @@ export async function submitSelectedClips(page: Page, emit: Emit, signal?: Abort
   say('Submitting selected clips to the Pond5 curator…');
   if (!(await execute(page, signal))) return 0;
 
-  if (!obstacleIn(await readPond5LoginDomState(page))) return ticked;
-  say('Pond5 answered the submit with a sign-in or a security check — check the clips on Pond5');
-  return 0;
+  try {
+    await assertPond5Session(page);
+    return ticked;
+  } catch {
+    say('Pond5 answered the submit with a sign-in or a security check — check the clips on Pond5');
+    return 0;
+  }
 }
 
 async function execute(page: Page, signal?: AbortSignal): Promise<boolean> {
   const accept = (dialog: Dialog) => void dialog.accept().catch(() => {});
   page.on('dialog', accept);
   try {
-    const [hasNavigated, isClicked] = await Promise.all([
+    const [answer, isClicked] = await Promise.all([
       page.waitForNavigation({ waitUntil: 'domcontentloaded', timeout: SUBMIT_TIMEOUT_MS }).then(
-        () => true,
-        () => false,
+        (response) => ((response?.status() ?? 200) < 400 ? 'page' : 'error-page'),
+        () => undefined,
       ),
       // A pointer would hit whatever covers the button, and call that a click.
       jsClick(page, POND5_EXECUTE_BUTTON).catch(() => false),
     ]);
-    return hasNavigated || (isClicked && !signal?.aborted);
+    return answer ? answer === 'page' : isClicked && !signal?.aborted;
   } finally {
     page.off('dialog', accept);
   }

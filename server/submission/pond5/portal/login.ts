@@ -10,6 +10,7 @@ import {
   signIn,
   type UserWaitRules,
   waitForUser,
+  wasWindowClosed,
 } from '../../browser/sign-in';
 import { log } from './log';
 import { ensurePond5ProfileFree } from './review-window';
@@ -112,7 +113,9 @@ export async function withPond5ChallengeRecovery<Result>(
     try {
       return await step(session.page);
     } catch (error) {
-      if (!(error instanceof Pond5ChallengeError)) throw error;
+      if (!(error instanceof Pond5ChallengeError)) {
+        throw (await wasWindowClosed(session)) ? new Error(POND5_WINDOW_CLOSED) : error;
+      }
     }
     if (solved >= MAX_SOLVES) {
       throw new Error('Pond5 security check kept re-appearing — complete it on Pond5 and run again.');

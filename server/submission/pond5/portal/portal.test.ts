@@ -100,7 +100,7 @@ it.each([
     $$eval: async () => ticks,
     select: async () => [],
     evaluate: () => Promise.reject(new Error('Target closed')),
-    waitForNavigation: () => (navigates ? Promise.resolve() : Promise.reject(new Error('Timeout'))),
+    waitForNavigation: () => (navigates ? Promise.resolve(null) : Promise.reject(new Error('Timeout'))),
   });
   expect(await submitSelectedClips(page as unknown as Page, () => {})).toBe(submitted);
 });

@@ -29,11 +29,15 @@ export interface UppyFile {
   bytesSent: number;
 }
 
+/** Told all files that have gone up so far, with every progress: the watch may end in an error. */
+type OnComplete = (names: string[]) => void;
+
 /** Looks for a challenge only before any file is handed over, so that doing it again sends nothing twice. */
 export async function uploadFilesViaUppy(
   page: Page,
   filePaths: readonly string[],
   signal?: AbortSignal,
+  onComplete?: OnComplete,
 ): Promise<UppyUploadResult> {
   if (filePaths.length === 0) return { uploadedNames: [], failedNames: [], completedNames: [] };
   await openPond5Page(page, buildMyUploadsUrl(1));
@@ -41,7 +45,7 @@ export async function uploadFilesViaUppy(
   const input = await openDashboard(page);
   await input.uploadFile(...filePaths.map((path) => resolve(path)));
   const names = filePaths.map((path) => basename(path));
-  const result = await watchTransfer(names, () => readUploader(page), signal);
+  const result = await watchTransfer(names, () => readUploader(page), signal, onComplete);
   if (result.failedNames.length > 0) log().warn(`Uppy transfer failures: ${result.failedNames.join(', ')}`);
   return result;
 }
@@ -51,8 +55,13 @@ export async function watchTransfer(
   names: readonly string[],
   read: () => Promise<UppyFile[] | undefined>,
   signal?: AbortSignal,
+  onComplete?: OnComplete,
 ): Promise<UppyUploadResult> {
   let files: UppyFile[] = [];
+  const named = (...wanted: (UppyFile['state'] | undefined)[]) => {
+    const states = new Map(files.map(({ name, state }) => [nameKey(name), state]));
+    return names.filter((name) => wanted.includes(states.get(nameKey(name))));
+  };
   let lastProgressAt = Date.now();
   do {
     const seen = await within(Infinity, read(), signal);
@@ -60,14 +69,12 @@ export async function watchTransfer(
     if (seen.value && JSON.stringify(seen.value) !== JSON.stringify(files)) {
       files = seen.value;
       lastProgressAt = Date.now();
+      onComplete?.(named('complete'));
     }
     if (files.length >= names.length && files.every(({ state }) => state !== 'unfinished')) break;
     if (Date.now() - lastProgressAt >= UPPY_COMPLETE_TIMEOUT_MS) break;
   } while ((await sleep(UPPY_POLL_INTERVAL_MS, signal)) === 'done');
 
-  const states = new Map(files.map(({ name, state }) => [nameKey(name), state]));
-  const named = (...wanted: (UppyFile['state'] | undefined)[]) =>
-    names.filter((name) => wanted.includes(states.get(nameKey(name))));
   const completedNames = named('complete');
   return signal?.aborted
     ? { uploadedNames: completedNames, failedNames: named('failed'), completedNames }

@@ -5,6 +5,7 @@ import { recordProvenUploads, uploadsSince } from '../../../services/status-cont
 import { getDb } from '../../../services/storage/database';
 import { emitBrowser } from '../../core/run-voice';
 import { matchClipsByFilename, nameKey, type Pond5Clip } from '../portal/listing';
+import { noteListed, transitOf } from './in-transit';
 import { type Pond5Run, skipFile } from './run-state';
 
 const ALREADY_UPLOADED = 'already uploaded (skipped to avoid duplicate)';
@@ -20,19 +21,26 @@ export function leaveOutNamesakes(run: Pond5Run): string[] {
   return [...byKey.values()];
 }
 
-/** Records the selected files that are listed, also those without metadata. Gives those of the batch to upload. */
+export interface Unlisted {
+  toUpload: string[];
+  /** An earlier run has sent them, and Pond5 is still at work on them. */
+  underWay: string[];
+}
+
+/** Records the selected files that are listed, also those without metadata. Gives the rest of the batch. */
 export function matchBatch(
   run: Pond5Run,
   snapshot: readonly Pond5Clip[],
   selected: readonly string[],
   batch: readonly string[],
-): string[] {
+): Unlisted {
   const { folder, mode } = run.options;
   const listed = matchClipsByFilename(snapshot, new Set(), new Set(selected.map(nameKey)));
   const isAnothers = namesUploadedFromElsewhere(folder);
-  const toUpload: string[] = [];
+  const unlisted: Unlisted = { toUpload: [], underWay: [] };
   for (const name of batch) {
     const clip = listed.get(nameKey(name));
+    const transit = transitOf(folder, name);
     if (clip && isAnothers(name)) skipAsNameTaken(run, name);
     else if (clip) {
       run.targetClipIds.add(clip.clipId);
@@ -40,11 +48,17 @@ export function matchBatch(
     } else if (mode === 'apply-only') {
       run.notFound.push(name);
       skipAndSay(run, name, 'not found on Pond5 (upload it first)', 'not found on Pond5 — upload it first');
-    } else toUpload.push(name);
+    } else if (!transit || transit.isOverdue) unlisted.toUpload.push(name);
+    else if (!transit.isOwn) skipAsNameTaken(run, name);
+    else {
+      unlisted.underWay.push(name);
+      skipAndSay(run, name, ALREADY_UPLOADED);
+    }
   }
   const proven = selected.filter((name) => listed.has(nameKey(name)) && !isAnothers(name));
   recordProvenUploads('pond5', folder, proven);
-  return toUpload;
+  noteListed(proven);
+  return unlisted;
 }
 
 /** Cameras count from C0001 again on every card. */
@@ -52,7 +66,11 @@ function namesUploadedFromElsewhere(folder: string): (name: string) => boolean {
   const uploaded = uploadsSince(getDb(), 'pond5', 0);
   const paths = new Set(uploaded.map((path) => pathKey(path)));
   const names = new Set(uploaded.map((path) => nameKey(basename(path))));
-  return (name) => names.has(nameKey(name)) && !paths.has(pathKey(resolve(folder, name)));
+  return (name) => {
+    const transit = transitOf(folder, name);
+    if (transit) return !transit.isOwn;
+    return names.has(nameKey(name)) && !paths.has(pathKey(resolve(folder, name)));
+  };
 }
 
 function skipAsNameTaken(run: Pond5Run, name: string): void {

@@ -72,14 +72,14 @@ async function deliver(
   const named = snapshot.filter(({ originalFilename }) => originalFilename).length;
   log().info(`snapshot: ${snapshot.length} clip(s), ${named} with a file name`);
   const batch = mode === 'upload-only' ? selected : rows.map(({ filename }) => filename);
-  const toUpload = matchBatch(run, snapshot, selected, batch);
+  const { toUpload, underWay } = matchBatch(run, snapshot, selected, batch);
 
-  const pending = await uploadFiles(run, onPortal, toUpload);
+  const sent = await uploadFiles(run, onPortal, toUpload);
   signal.throwIfAborted();
   if (mode === 'upload-only') {
     return { message: `Pond5 upload complete: uploaded ${summary.uploaded} file(s).${leftoverNotes(run)}` };
   }
-  await waitForIngest(run, onPortal, pending, snapshot);
+  await waitForIngest(run, onPortal, { sent, underWay }, snapshot);
   signal.throwIfAborted();
 
   const leftOut = new Set([...run.stillProcessing, ...run.failed, ...run.nameTaken]);

@@ -11,6 +11,7 @@ import {
 } from '../portal/listing';
 import { log } from '../portal/log';
 import { uploadFilesViaUppy } from '../portal/uploader';
+import { noteListed, noteSent } from './in-transit';
 import { pond5IngestTimeoutMs } from './outcome';
 import type { OnPortal, Pond5Run } from './run-state';
 
@@ -23,7 +24,8 @@ export async function uploadFiles(run: Pond5Run, onPortal: OnPortal, names: stri
   const { folder, mode } = run.options;
   emitStage(emit, 'uploading', `Uploading ${names.length} file(s) to Pond5…`);
   const paths = names.map((name) => join(folder, name));
-  const sent = await onPortal((page) => uploadFilesViaUppy(page, paths, signal));
+  const onComplete = (completed: string[]) => noteSent(folder, completed);
+  const sent = await onPortal((page) => uploadFilesViaUppy(page, paths, signal, onComplete));
 
   run.failed = sent.failedNames;
   summary.failed += sent.failedNames.length;
@@ -38,9 +40,10 @@ export async function uploadFiles(run: Pond5Run, onPortal: OnPortal, names: stri
 export async function waitForIngest(
   run: Pond5Run,
   onPortal: OnPortal,
-  names: readonly string[],
+  { sent, underWay }: { sent: readonly string[]; underWay: readonly string[] },
   snapshot: readonly Pond5Clip[],
 ): Promise<void> {
+  const names = [...underWay, ...sent];
   if (names.length === 0) return;
   const { emit, signal } = run;
   const say = (message: string) => emitBrowser(emit, message, 'wait-processing');
@@ -60,7 +63,11 @@ export async function waitForIngest(
       run.targetClipIds.add(clipId);
     }
     recordProvenUploads('pond5', run.options.folder, arrived);
-    countUploaded(run, arrived);
+    noteListed(arrived);
+    countUploaded(
+      run,
+      arrived.filter((name) => !underWay.includes(name)),
+    );
     log().info(
       `ingest read ${read}: ${clips.length} listed, ${arrived.length} matched, ${pending.size} pending`,
     );

@@ -6,6 +6,7 @@ import type { ApprovalListItem, Verdict } from '../../../../common/agencies/appr
 import { splitFolderAndName } from '../../../lib/agencies/schedule-rules';
 import { fetchApprovalList } from '../../../lib/agencies/statuses/approvals';
 import { formatRejectionReason } from '../../../lib/agencies/statuses/rejections';
+import { timeOf } from '../../../lib/jobs/history';
 import { Button } from '../../ui/button';
 import { cn } from '../../ui/cn';
 import { Spinner } from '../../ui/spinner';
@@ -31,7 +32,7 @@ function entryOf(item: ApprovalListItem): Entry {
     id: item.fileId,
     path: item.filePath,
     // A bare day would be read as UTC, and shown as the day before in the Americas.
-    date: Date.parse(/^\d{4}-\d\d-\d\d$/.test(date) ? `${date}T12:00` : date) || 0,
+    date: timeOf(/^\d{4}-\d\d-\d\d$/.test(date) ? `${date}T12:00` : date) || 0,
     filename: item.fileName || item.fileId,
     reason: formatRejectionReason(item.reason),
   };

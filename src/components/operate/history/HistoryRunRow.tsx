@@ -11,8 +11,8 @@ import { folderPartOf } from '../../../processing/tasks/task';
 import { RunLogView } from '../../common/RunLogView';
 import { Button, IconButton } from '../../ui/button';
 import { cn } from '../../ui/cn';
-import { WithIcons } from '../WithIcons';
 import { Badge } from '../../ui/display';
+import { WithIcons } from '../WithIcons';
 import {
   formatHistoryDuration,
   formatHistoryTime,
@@ -67,7 +67,11 @@ export function HistoryRunRow({ onRemove, ...props }: RunProps & { onRemove: () 
         <span>{`${run.batchType}(${run.batchCount})`}</span>
         {submitted > 0 && <b className="text-success">{t('history.submitted', { count: submitted })}</b>}
         {failed > 0 && <b className="text-destructive">{t('history.failed', { count: failed })}</b>}
-        {skipped > 0 && <b className="text-warning"><WithIcons text={t('history.held', { count: skipped })} /></b>}
+        {skipped > 0 && (
+          <b className="text-warning">
+            <WithIcons text={t('history.held', { count: skipped })} />
+          </b>
+        )}
         <span className="ms-auto">{formatHistoryDuration(run.durationSec)}</span>
       </div>
       <RunStatusLine {...props} />

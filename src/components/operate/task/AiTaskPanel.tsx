@@ -35,12 +35,12 @@ export function AiTaskPanel({
         description={t('ai.startFromPanel')}
       />
     );
-  const { status, folder, summary, error } = task;
+  const { status, folder, summary, error, runCounts } = task;
   return (
     <>
       {onStop && (
         <div className="flex items-center justify-between">
-          <TaskStatusBadge status={status} />
+          <TaskStatusBadge status={status} runCounts={runCounts} />
           {status === 'running' && (
             <GuardedButton size="sm" onClick={onStop}>
               {t(task.batchProgress ? 'agency.stopAll' : 'agency.stop')}
@@ -48,7 +48,7 @@ export function AiTaskPanel({
           )}
         </div>
       )}
-      <TaskBox status={status}>
+      <TaskBox status={status} runCounts={runCounts}>
         <div className="flex items-center justify-end gap-2">
           {folder && (
             <TaskFolderLink
@@ -64,7 +64,9 @@ export function AiTaskPanel({
           )}
         </div>
         {isUnderWay(task) && <BatchProgress task={task} />}
-        {status === 'done' && summary && <div className="text-success">{summary}</div>}
+        {status === 'done' && summary && (
+          <div className={runCounts ? 'text-warning' : 'text-success'}>{summary}</div>
+        )}
         {status === 'stopped' && (
           <div className="text-muted-foreground">{summary ?? t('agency.stoppedByUser')}</div>
         )}

@@ -50,9 +50,9 @@ export function TaskStatusBadge(props: OfStatus): ReactElement {
   );
 }
 
-export function TaskStatusPill({ status }: OfStatus): ReactElement {
+export function TaskStatusPill({ status, runCounts }: OfStatus): ReactElement {
   const { t } = useTranslation('common');
-  const { text, tone } = LOOKS[status];
+  const { text, tone, key } = lookOf({ status, runCounts });
   return (
     <Badge tone={tone} className="h-5 rounded-full px-2 text-xs">
       <span
@@ -61,7 +61,7 @@ export function TaskStatusPill({ status }: OfStatus): ReactElement {
           status === 'running' && 'motion-safe:animate-pulse',
         )}
       />
-      {t(`status.${text}`)}
+      {t(key ?? `status.${text}`)}
     </Badge>
   );
 }

@@ -95,7 +95,7 @@ export function Subfolders({ path, parent, canAct, library }: SubfoldersProps): 
           variant="destructive"
           title={t('mobile.deleteFolder')}
           description={t('mobile.deleteFolderConfirm', { name: deletion.name })}
-          additionalWarning={deletion.error ?? deletion.warning ?? undefined}
+          additionalWarning={[deletion.warning, deletion.error].filter(Boolean).join(' ') || undefined}
           confirmLabel={t('common:button.delete')}
           onConfirm={() => void remove(deletion)}
           onCancel={() => setDeletion(null)}

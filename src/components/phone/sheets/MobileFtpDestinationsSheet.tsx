@@ -9,31 +9,38 @@ import { FtpDestinationTitle, FtpUploadStatusRow } from '../../deliveries/destin
 import { FtpUploadBox } from '../../deliveries/destinations/FtpUploadBox';
 import { Button } from '../../ui/button';
 import { DialogBody } from '../../ui/dialog';
+import type { GridFile } from '../../workspace/grid/grid-file';
 import { select } from '../../workspace/state/selection';
-import { useUploadInputs } from '../in-scope';
+import { useShownFiles, useUploadInputs } from '../in-scope';
 import { closeOverlay } from '../phone-state';
 import { Sheet } from './Sheet';
 
-export function MobileFtpDestinationsSheet(): ReactElement {
+export function MobileFtpDestinationsSheet({ listed }: { listed: readonly GridFile[] }): ReactElement {
   const { t } = useTranslation('operate');
   const { destinations } = useFtpDestinations();
   return (
     <Sheet title={t('ftpDestinations.area.caption')} onClose={closeOverlay}>
       <DialogBody className="flex flex-col gap-2">
         {destinations.map((destination) => (
-          <MobileFtpDestinationCard key={destination.id} destination={destination} />
+          <MobileFtpDestinationCard key={destination.id} destination={destination} listed={listed} />
         ))}
       </DialogBody>
     </Sheet>
   );
 }
 
-function MobileFtpDestinationCard({ destination }: { destination: DestinationView }): ReactElement {
+function MobileFtpDestinationCard({
+  destination,
+  listed,
+}: {
+  destination: DestinationView;
+  listed: readonly GridFile[];
+}): ReactElement {
   const { t } = useTranslation('operate', { keyPrefix: 'ftpDestinations.card' });
-  const inputs = useUploadInputs();
-  const upload = useFtpDestinationUpload(destination, inputs);
+  const shown = useShownFiles();
+  const upload = useFtpDestinationUpload(destination, useUploadInputs(listed));
   const selectUnsent = () => {
-    const unsent = filesNotUploadedTo(inputs.folderFiles, ftpTargetKey(destination.id));
+    const unsent = filesNotUploadedTo(shown, ftpTargetKey(destination.id));
     select(new Set(unsent.map(({ path }) => path)));
   };
   return (

@@ -14,11 +14,12 @@ import { useTranslation } from 'react-i18next';
 import { AGENCIES, UNTRACKED_AGENCIES } from '../../../../common/agencies/agencies';
 import { enabledAgencyIds } from '../../../lib/agencies/agency-switches';
 import { useFtpDestinations } from '../../../lib/agencies/deliveries/destinations';
-import { statusMarkActionId } from '../../../lib/agencies/statuses/status-marks';
-import { ftpTargetKey, type UploadTargetKey, uploadMarkActionId } from '../../../lib/agencies/upload-targets';
+import { useUntrackedUploadMarks } from '../../../lib/agencies/deliveries/upload-marks';
+import { ftpTargetKey, type UploadTargetKey } from '../../../lib/agencies/upload-targets';
 import { downloadFiles } from '../../../lib/files/files';
 import { useAgencyEnabled } from '../../../lib/settings/settings';
 import { openScheduleDialog } from '../../schedule/schedule-request';
+import { useStatusWriter } from '../../statuses/StatusMarks';
 import { Button } from '../../ui/button';
 import { DialogBody } from '../../ui/dialog';
 import type { FileActions } from '../../workspace/files/file-actions';
@@ -37,8 +38,6 @@ const closing = (action: () => void) => () => {
   action();
 };
 
-type Runner = (action: ContextActionId) => () => void;
-
 /** What can be done with the selection. */
 export function MobileToolsSheet({ fileActions }: { fileActions: FileActions }): ReactElement {
   const { t } = useTranslation('workspace');
@@ -47,13 +46,14 @@ export function MobileToolsSheet({ fileActions }: { fileActions: FileActions }):
   const shown = useShownFiles();
   const agencies = enabledAgencyIds(useAgencyEnabled());
   const [first, second] = selected;
-  const run: Runner = (action) => closing(() => first && fileActions.handleContextAction(action, first));
+  const run = (action: ContextActionId) =>
+    closing(() => first && fileActions.handleContextAction(action, first));
   const frame = { onClose: closeOverlay, onBack: () => setPage('main') };
 
   if (page === 'ms-status') {
     return (
       <Sheet title={t('mobile.changeMsStatus')} {...frame}>
-        <MobileStatusMarkPanel run={run} />
+        <MobileStatusMarkPanel files={selected.map(({ path }) => path)} />
       </Sheet>
     );
   }
@@ -128,36 +128,32 @@ export function MobileToolsSheet({ fileActions }: { fileActions: FileActions }):
   );
 }
 
-function MobileStatusMarkPanel({ run }: { run: Runner }): ReactElement {
+function MobileStatusMarkPanel({ files }: { files: string[] }): ReactElement {
   const { t } = useTranslation('workspace');
   const agencies = enabledAgencyIds(useAgencyEnabled());
   const { destinations } = useFtpDestinations();
-  const row = (name: string, markLabel: string, mark: ContextActionId, clear: ContextActionId) => (
-    <fieldset key={mark} aria-label={name} className="flex min-w-0 items-center gap-2">
+  const writeStatus = useStatusWriter();
+  const { setMarks } = useUntrackedUploadMarks();
+  const row = (key: string, name: string, markLabel: string, write: (isMarked: boolean) => unknown) => (
+    <fieldset key={key} aria-label={name} className="flex min-w-0 items-center gap-2">
       <span className="min-w-0 flex-1 truncate font-medium" title={name}>
         {name}
       </span>
-      <Button className="w-27" onClick={run(mark)}>
+      <Button className="w-27" onClick={closing(() => write(true))}>
         {markLabel}
       </Button>
-      <Button onClick={run(clear)}>{t('common:button.clear')}</Button>
+      <Button onClick={closing(() => write(false))}>{t('common:button.clear')}</Button>
     </fieldset>
   );
   const uploadRow = (agency: UploadTargetKey, name: string) =>
-    row(
-      name,
-      t('grid.filter.uploaded'),
-      uploadMarkActionId({ agency, action: 'mark' }),
-      uploadMarkActionId({ agency, action: 'clear' }),
+    row(agency, name, t('grid.filter.uploaded'), (isMarked) =>
+      setMarks({ agency, action: isMarked ? 'mark' : 'clear' }, { files }, name),
     );
   return (
     <DialogBody className="flex flex-col gap-2">
       {agencies.map((agency) =>
-        row(
-          AGENCY_LABELS[agency],
-          t('grid.filter.submitted'),
-          statusMarkActionId({ agency, status: 'submitted' }),
-          statusMarkActionId({ agency, status: 'clear' }),
+        row(agency, AGENCY_LABELS[agency], t('grid.filter.submitted'), (isMarked) =>
+          writeStatus({ agency, status: isMarked ? 'submitted' : 'clear', scope: { files } }),
         ),
       )}
       {UNTRACKED_AGENCIES.map((agency) => uploadRow(agency, AGENCIES[agency].name))}

@@ -10,10 +10,11 @@ import { useTaskViews } from '../../../processing/tasks/use-tasks';
 import { generateFiles, generateIncomplete } from '../../ai/entry-points';
 import { UntrackedUploadConfirmDialog } from '../../deliveries/untracked/UntrackedUploadConfirmDialog';
 import { DialogBody } from '../../ui/dialog';
+import type { GridFile } from '../../workspace/grid/grid-file';
 import { clearSelection, useSelectedFiles } from '../../workspace/state/selection';
 import { sortByProcess } from '../../workspace/state/work';
 import { flyTilesToProcessing } from '../fly-tiles';
-import { useFilesInScope, useShownFiles } from '../in-scope';
+import { useFilesInScope } from '../in-scope';
 import { type Overlay, showOverlay } from '../phone-state';
 import { Sheet } from '../sheets/Sheet';
 import { AgencyWheel } from './AgencyWheel';
@@ -25,11 +26,15 @@ import { initialWheelIndex } from './wheel-slots';
 const AGENCY_KEY = 'mobile_selected_agency';
 
 /** The bottom bar of a folder. */
-export const MobileToolRow = memo(function MobileToolRow(): ReactElement {
+export const MobileToolRow = memo(function MobileToolRow({
+  listed,
+}: {
+  listed: readonly GridFile[];
+}): ReactElement {
   const { t } = useTranslation('workspace');
   const tasks = useTaskViews();
-  const runs = useUntrackedRuns();
-  const { slots, submitSlot } = useAgencySlots(tasks, runs);
+  const runs = useUntrackedRuns(listed);
+  const { slots, submitSlot } = useAgencySlots(tasks, runs, listed);
   const [chosen, setChosen] = useState<number>();
   const [swipeLearned, setSwipeLearned] = usePersistedChoice('mobile_agency_swipe_learned', ['0', '1'], '0');
   const [isMoreOpen, setMoreOpen] = useState(false);
@@ -55,7 +60,7 @@ export const MobileToolRow = memo(function MobileToolRow(): ReactElement {
         label={t('mobile.data')}
         onClick={() => showOverlay('hints')}
       />
-      <AiButton status={taskStatusOf(tasks, 'ai')} />
+      <AiButton listed={listed} status={taskStatusOf(tasks, 'ai')} />
       <MobileActionButton
         square
         allowClickWhileRunning
@@ -89,19 +94,24 @@ export const MobileToolRow = memo(function MobileToolRow(): ReactElement {
 });
 
 /** Describes the selection, or else whatever is incomplete. */
-function AiButton({ status }: { status: ActionStatus }): ReactElement {
+function AiButton({ listed, status }: { listed: readonly GridFile[]; status: ActionStatus }): ReactElement {
   const selected = useSelectedFiles();
-  const shown = useShownFiles();
+  const inScope = useFilesInScope();
   const hasSelection = selected.length > 0;
   const count = useMemo(
-    () => (selected.length > 0 ? filesNotInAiWork(selected).length : countFilesNeedingAi(shown)),
-    [selected, shown],
+    () => (selected.length > 0 ? filesNotInAiWork(selected).length : countFilesNeedingAi(listed)),
+    [selected, listed],
   );
-  // Only once the AI is known to be ready: after a refusal the selection is still there for another try.
-  const onBeforeEnqueue = (paths: string[]) => {
-    flyTilesToProcessing(paths);
+  const run = () => {
+    flyTilesToProcessing(inScope.map(({ path }) => path));
     clearSelection();
-    sortByProcess();
+    if (hasSelection) return generateFiles(selected, { onBeforeEnqueue: sortByProcess });
+    return generateIncomplete(listed, {
+      onBeforeEnqueue(paths) {
+        sortByProcess();
+        flyTilesToProcessing(paths);
+      },
+    });
   };
   return (
     <MobileActionButton
@@ -110,11 +120,7 @@ function AiButton({ status }: { status: ActionStatus }): ReactElement {
       icon={Sparkles}
       label={hasSelection || count > 0 ? `AI (${count})` : 'AI'}
       status={status}
-      onClick={() =>
-        void (hasSelection
-          ? generateFiles(selected, { onBeforeEnqueue })
-          : generateIncomplete(shown, { onBeforeEnqueue }))
-      }
+      onClick={() => void run()}
     />
   );
 }

@@ -9,17 +9,17 @@ import {
   UNTRACKED_AGENCIES,
   type UntrackedAgency,
 } from '../../../../common/agencies/agencies';
-import { AGENCY_SHORT_NAMES } from '../../../lib/agencies/credentials';
 import { agencyWord } from '../../../lib/agencies/statuses/file-status';
 import { useAgencyEnabled } from '../../../lib/settings/settings';
 import { type UploadApplyRun, useUploadApplyRun } from '../../../processing/runs/untracked/upload-apply';
 import { UNTRACKED_RUNS } from '../../../processing/runs/use-delivery-runs';
 import { useSubmitLocks } from '../../../processing/submit/run-lock';
 import type { TaskView } from '../../../processing/tasks/task-views';
-import { requestAgencySubmit } from '../../operate/operate-actions';
 import { type AgencyOffer, useAgencyOffer } from '../../submit/submit-source';
+import type { GridFile } from '../../workspace/grid/grid-file';
 import { useUploadInputs } from '../in-scope';
 import { taskStatusOf, untrackedRunStatus } from './action-status';
+import { handleAgencyTap } from './agency-tap';
 import { buildAgencyWheelSlots, type SlotInput, type WheelSlot } from './wheel-slots';
 
 export interface AgencyRun extends UploadApplyRun {
@@ -29,8 +29,8 @@ export interface AgencyRun extends UploadApplyRun {
 const CONFIGS = UNTRACKED_AGENCIES.flatMap((id) => UNTRACKED_RUNS.filter(({ agency }) => agency === id));
 
 /** One for each untracked agency that the page can follow. */
-export function useUntrackedRuns(): AgencyRun[] {
-  const inputs = useUploadInputs();
+export function useUntrackedRuns(listed: readonly GridFile[]): AgencyRun[] {
+  const inputs = useUploadInputs(listed);
   // biome-ignore lint/correctness/useHookAtTopLevel: the table never changes, so the hooks keep their order.
   return CONFIGS.map((config) => ({ ...useUploadApplyRun(inputs, config), agency: config.agency }));
 }
@@ -38,14 +38,15 @@ export function useUntrackedRuns(): AgencyRun[] {
 export function useAgencySlots(
   tasks: readonly TaskView[],
   runs: readonly AgencyRun[],
+  listed: readonly GridFile[],
 ): { slots: WheelSlot[]; submitSlot: (key: AgencyId) => void } {
   const { t } = useTranslation('workspace');
   const switches = useAgencyEnabled();
   const locks = useSubmitLocks();
   const offers: Record<TrackedAgency, AgencyOffer> = {
-    adobe: useAgencyOffer('adobe'),
-    shutterstock: useAgencyOffer('shutterstock'),
-    getty: useAgencyOffer('getty'),
+    adobe: useAgencyOffer('adobe', listed),
+    shutterstock: useAgencyOffer('shutterstock', listed),
+    getty: useAgencyOffer('getty', listed),
   };
 
   const tracked = (key: TrackedAgency): SlotInput => ({
@@ -65,7 +66,7 @@ export function useAgencySlots(
     selectedCount: run.selectedCount,
     spansFolders: run.spansFolders,
     busy: run.running,
-    status: untrackedRunStatus(run.running, run.summary?.tone),
+    status: untrackedRunStatus(run.running, run.agency === 'depositphotos' ? run.summary?.tone : undefined),
     detail: run.progress,
     // The others tell their end in a toast, and their summaries are too long for a slot.
     summary: run.agency === 'pond5' ? run.summary : null,
@@ -74,7 +75,7 @@ export function useAgencySlots(
   return {
     slots: buildAgencyWheelSlots([...TRACKED_AGENCIES.map(tracked), ...runs.map(untracked)]),
     submitSlot(key) {
-      if (isTrackedAgency(key)) void requestAgencySubmit(key, AGENCY_SHORT_NAMES[key]);
+      if (isTrackedAgency(key)) void handleAgencyTap(key);
       else runs.find(({ agency }) => agency === key)?.uploadAndApply();
     },
   };

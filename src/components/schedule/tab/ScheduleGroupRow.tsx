@@ -61,7 +61,7 @@ export function ScheduleGroupRow({ group, isDone, look }: ScheduleGroupRowProps)
           {date}
           <span className="text-muted-foreground">({rows.length})</span>
         </button>
-        <div className="flex flex-wrap items-center justify-end gap-1">
+        <div className="flex flex-wrap items-center justify-end gap-0.5 [&>button]:px-1.5 [&>button]:text-xs">
           {state ? (
             <Badge tone={STATE_TONES[state]}>{t(`schedule.${state}`)}</Badge>
           ) : (

@@ -133,7 +133,12 @@ function AdobeForm(): ReactElement {
       <Buttons>
         <SaveCredentialsButton edits={edits} />
         <SftpInfoButton hasPortalLogin={adobePortal.every(([key]) => edits.textOf(key))} />
-        <TestButton agency="adobe" isUnsaved={edits.isUnsaved} disabled={usesWebsite} saveAgain={() => updateSetting(sftpUser, edits.textOf(sftpUser))}>
+        <TestButton
+          agency="adobe"
+          isUnsaved={edits.isUnsaved}
+          disabled={usesWebsite}
+          saveAgain={() => updateSetting(sftpUser, edits.textOf(sftpUser))}
+        >
           {t('credentials.adobe.testSftpLogin')}
         </TestButton>
       </Buttons>

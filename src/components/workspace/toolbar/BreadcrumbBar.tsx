@@ -17,6 +17,7 @@ export interface BreadcrumbBarProps extends Omit<MediaReadyCountsProps, 'hasWord
 }
 
 const ROOM_FOR_WORDS = 640;
+const ROOM_FOR_GROUPING = 160;
 
 /** Where the files lie, and how many of what they are. */
 export function BreadcrumbBar(props: BreadcrumbBarProps): ReactElement {
@@ -33,7 +34,10 @@ export function BreadcrumbBar(props: BreadcrumbBarProps): ReactElement {
           {folderName}
         </span>
       </nav>
-      <MediaReadyCounts {...props} hasWords={width >= ROOM_FOR_WORDS} />
+      <MediaReadyCounts
+        {...props}
+        hasWords={width >= ROOM_FOR_WORDS + (props.onGroupByFolderChange ? ROOM_FOR_GROUPING : 0)}
+      />
       <Paging {...props} />
     </div>
   );

@@ -1,8 +1,12 @@
 import { localDay } from '../../../../common/local-time';
-import { GENDER_OTHERS, type ModelFields, type ReleaseModel } from '../../../../common/releases/models';
+import {
+  EMPTY_MODEL,
+  GENDER_OTHERS,
+  type ModelFields,
+  type ReleaseModel,
+} from '../../../../common/releases/models';
 import { readFileAsDataUri } from '../data-uri';
 import { modelPhotoUrl } from '../library';
-import { EMPTY_MODEL } from '../model-rules';
 import { type ReleaseCreatorFields, type ReleaseShootFields, renderReleaseHtml } from './release-template';
 
 /** The day of signing is the one on the photographer's calendar, which east of Greenwich begins earlier. */

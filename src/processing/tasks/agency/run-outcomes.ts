@@ -43,6 +43,7 @@ function useAgencyRunOutcome(agency: TrackedAgency, views: readonly TaskView[]):
     staleTime: FRESH_MS,
   });
   // The list of the history too. Of several readers, the first one's request serves all.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a run may end before it was ever seen under way
   useEffect(() => {
     if (terminal)
       void queryClient.invalidateQueries({ queryKey: historyKey(agency) }, { cancelRefetch: false });

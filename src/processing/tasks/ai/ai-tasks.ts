@@ -50,6 +50,7 @@ interface Batch {
   total: number;
   /** Several servers finish their files in any order. */
   completed: Set<string>;
+  failed: Set<string>;
   fileStarts: Map<string, number>;
   durations: number[];
   /** The rest of its group is not to be tried. */
@@ -124,6 +125,7 @@ function newBatch(task: ProcessingTask, isFollowed: boolean): Batch {
     startedAt: Date.now(),
     total: task.aiTotal ?? task.files.length,
     completed: new Set(),
+    failed: new Set(),
     fileStarts: new Map(),
     durations: [],
     stoppedEarly: false,
@@ -137,6 +139,7 @@ async function readBatch(batch: Batch, body: ReadableStream<Uint8Array>, signal:
   const elapsed = Date.now() - batch.startedAt;
   const average = completed > 1 ? `, avg ${formatElapsed(elapsed / completed)}/img` : '';
   const line = `Batch complete (${completed} files) — ${formatElapsed(elapsed)}${average}`;
+  const failed = [...batch.failed].filter((path) => !batch.completed.has(path)).length;
   // The queue may have told of the end a moment before the stream.
   updateTask(
     batch.task.id,
@@ -144,6 +147,7 @@ async function readBatch(batch: Batch, body: ReadableStream<Uint8Array>, signal:
       (status === 'running' || status === 'done') && {
         status: 'done',
         summary: `${completed} / ${batch.total} files processed`,
+        runCounts: { attempted: batch.total, succeeded: completed, failed, deferred: 0 },
         logs: batch.isFollowed ? logs : appendTaskLog(logs, line),
       },
   );
@@ -171,8 +175,10 @@ function applyEvent(batch: Batch, event: BatchProgress): void {
       completeFile(batch, event);
       break;
     case 'error':
-      if (path) failFile(task, event);
-      else failBatch(batch, event.error || 'Batch failed');
+      if (path) {
+        batch.failed.add(path);
+        failFile(task, event);
+      } else failBatch(batch, event.error || 'Batch failed');
       break;
     case 'preflight_failed': {
       log(`SSE preflight_failed${how} — code=${code}`);

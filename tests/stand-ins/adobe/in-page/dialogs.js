@@ -68,7 +68,7 @@ control('edit-menu-upload-csv').onclick = () => {
   control('csv-modal-close').onclick = closeDialog;
   dialog.onchange = async ({ target }) => {
     const spinner = dialog.appendChild(make('<p data-t="csv-upload-spinner">Processing…</p>'));
-    spinner.replaceWith(await applyCsv(target.files[0]));
+    spinner.replaceWith(await applyCsv(target.files[0]).catch(() => 'Something went wrong.'));
   };
 };
 

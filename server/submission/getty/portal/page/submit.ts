@@ -5,7 +5,7 @@ import { sleep } from '../../../../lib/waits';
 import { waitUntil } from '../../../browser/page-steps';
 import { logAs } from '../log';
 import { CARD_SEL, SUBMIT_OK_SEL, SUBMIT_SEL } from '../selectors';
-import { isSignInAddress } from '../urls';
+import { isSignedInAddress, isSignInAddress } from '../urls';
 import { appears, countOf, type DomElement, dismissPopups, reload } from './dom';
 import { isInReview, readTiles, type TileInfo } from './tiles';
 
@@ -98,7 +98,7 @@ async function confirm(page: Page): Promise<void> {
 
 async function readReviewTiles(page: Page, signal?: AbortSignal): Promise<TileInfo[]> {
   const wait = { timeout: 15_000, label: 'wait-for-cards-after-submit-reload', signal };
-  if (!page.isClosed()) await appears(page, CARD_SEL, wait);
+  if (!page.isClosed() && isSignedInAddress(page.url())) await appears(page, CARD_SEL, wait);
   return (await readTiles(page))
     .filter(isInReview)
     .flatMap(({ name, id }) => (id ? [{ filename: name, id: /\d+/.exec(id.shown)?.[0] ?? id.shown }] : []));

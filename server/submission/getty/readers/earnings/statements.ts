@@ -25,7 +25,7 @@ export async function scrapeGettyStatementHistory(
   { onlyPeriods = [] }: HistoryOptions = {},
 ): Promise<EarningsScrapeResult<EarningsHistoryInput[]>> {
   log(`Reading statements at ${addressOf(page)}`);
-  const result = await scrape(page, 'Getty login required', async () => {
+  const result = await scrape(page, 'Getty login required', async (assertSignedIn) => {
     const published = await readMonthOptions(page);
     const months = published.filter(
       ({ value }) => onlyPeriods.length === 0 || onlyPeriods.includes(monthOf(value)),
@@ -33,8 +33,15 @@ export async function scrapeGettyStatementHistory(
     log(`Reading ${months.length} of ${published.length} months`);
 
     const rows: EarningsHistoryInput[] = [];
+    let shown = await periodShown(page, published);
     for (const { value, label } of months) {
-      const { amount, paymentDate } = extractGettyStatementFromInnerText(await showStatement(page, value));
+      const { text, hasChanged } = await showStatement(page, value);
+      assertSignedIn();
+      const { amount, paymentDate } = extractGettyStatementFromInnerText(text);
+      // Two months may both have paid nothing, but not the same sum on the same day.
+      if (!hasChanged && value !== shown && amount > 0)
+        throw new Error(`The statement of ${label} did not arrive`);
+      shown = value;
       log(`${label}: $${amount}, payment date ${paymentDate ?? 'none'}`);
       rows.push({
         agency: 'getty',
@@ -77,17 +84,22 @@ async function readMonthOptions(page: Page): Promise<{ value: string; label: str
   throw new Error('No month options in #statementPeriod dropdown');
 }
 
-/**
- * Nothing says that the statement has arrived but its text. One that never changes is the month that was shown
- * already, or has the same figures as the one before.
- */
-async function showStatement(page: Page, period: string): Promise<string> {
+/** Before any choice the page shows the newest statement. */
+async function periodShown(page: Page, published: { value: string }[]): Promise<string | undefined> {
+  const chosen = await page.$eval(`select${STATEMENT_LIST}`, ({ value }) => value);
+  const periods = published.map(({ value }) => value).sort();
+  return periods.includes(chosen) ? chosen : periods.at(-1);
+}
+
+/** Nothing says that the statement has arrived but its text. */
+async function showStatement(page: Page, period: string): Promise<{ text: string; hasChanged: boolean }> {
   const readText = () => page.evaluate(() => document.body.textContent);
   const before = await readText();
   await page.select(STATEMENT_LIST, period);
   await sleep(UPDATE_MS);
   await pollUntil(async () => (await readText()) !== before, SLOW_UPDATE);
-  return readText();
+  const text = await readText();
+  return { text, hasChanged: text !== before };
 }
 
 /** Logs what stands there in place of the statements. */

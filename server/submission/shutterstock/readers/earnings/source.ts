@@ -4,6 +4,7 @@ import {
   currentMonthKey,
   type EarningsHistoryRow,
   previousMonthKey,
+  runningMonthOfBalance,
 } from '../../../../../common/reports/earnings';
 import type { NavigationOptions } from '../../../browser/navigation';
 import { historyReading } from '../../../checks/earnings/scrape-result';
@@ -29,7 +30,7 @@ export const earnings: EarningsSource = {
       { waitForSelector: LIFETIME_PANEL },
       async (page) => {
         const lifetime = await scrapeShutterLiveEarnings(page);
-        const { rows, error } = await readRecentMonths(page, stored);
+        const { rows, error } = await readRecentMonths(page, stored, lifetime.data?.totalEarnings);
         const errors = [lifetime.error, error].filter(Boolean).join('; ');
         return { success: lifetime.success, error: errors || undefined, snapshot: lifetime.data, rows };
       },
@@ -45,6 +46,7 @@ export const earnings: EarningsSource = {
 async function readRecentMonths(
   page: Page,
   stored: readonly EarningsHistoryRow[],
+  lifetime: number | null | undefined,
 ): Promise<Pick<EarningsReading, 'rows' | 'error'>> {
   const period = currentMonthKey();
   const first = stored[0]?.period ?? period;
@@ -58,9 +60,12 @@ async function readRecentMonths(
 
   const unpaid = await scrapeShutterCurrentMonthFromDashboard(page);
   if (!unpaid.success) return { rows: closed.data, error: `shutter dashboard override: ${unpaid.error}` };
+  const amounts = new Map([...stored, ...closed.data].map((row) => [row.period, row.amount]));
+  amounts.delete(period);
+  const earnedBefore = [...amounts.values()].reduce((sum, amount) => sum + amount, 0);
   const running = shutterRow({
     period,
-    amount: unpaid.data.amount,
+    amount: runningMonthOfBalance(unpaid.data.amount, lifetime, earnedBefore),
     downloads: stored.find((row) => row.period === period)?.downloads ?? 0,
     rawData: JSON.stringify({ source: 'dashboard-unpaid' }),
   });

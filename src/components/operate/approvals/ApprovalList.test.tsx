@@ -1,0 +1,36 @@
+import { fireEvent, render, screen } from '@testing-library/react';
+import { afterEach, expect, test, vi } from 'vitest';
+import { serve } from '../../../../tests/page/serve';
+import { inPage } from '../../../../tests/page/test-page';
+
+// Before the list makes its date format.
+vi.hoisted(() => vi.stubEnv('TZ', 'America/Los_Angeles'));
+
+import { ApprovalList } from './ApprovalList';
+
+afterEach(() => {
+  vi.unstubAllGlobals();
+  vi.unstubAllEnvs();
+});
+
+test('the list reads ahead, turns its pages, and shows the local day of a stored time', async () => {
+  const items = Array.from({ length: 250 }, (_, at) => ({
+    fileId: `${at}`,
+    filePath: `/photos/${at}.jpg`,
+    fileName: `${at}.jpg`,
+    dateChecked: '2025-01-06 03:00:00',
+  }));
+  serve({
+    'GET /api/microstock/adobe/approval-list': (_, { searchParams }) => ({
+      items: items.slice(Number(searchParams.get('offset'))).slice(0, Number(searchParams.get('limit'))),
+    }),
+  });
+  render(<ApprovalList agency="adobe" status="rejected" />, inPage());
+  await screen.findByText('250 total');
+  for (const page of [1, 2]) {
+    screen.getByText(new RegExp(`${page} / 3`));
+    fireEvent.click(screen.getByText('Next ›'));
+  }
+  screen.getByText('249.jpg');
+  expect(screen.getAllByText('Jan 5, 2025')).toHaveLength(50);
+});

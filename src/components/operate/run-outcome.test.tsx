@@ -1,0 +1,74 @@
+import { cleanup, render, screen, waitFor } from '@testing-library/react';
+import { afterEach, expect, it, vi } from 'vitest';
+import { serve } from '../../../tests/page/serve';
+import { inPage } from '../../../tests/page/test-page';
+import { notify } from '../../lib/shell/toast';
+import type { ProcessingTask } from '../../processing/tasks/task';
+import { taskStore } from '../../processing/tasks/task-store';
+import { useTaskViews } from '../../processing/tasks/use-tasks';
+import { useRunFailedToasts } from './operate-actions';
+import { TaskCard } from './TaskCard';
+import { TaskStatusBadge } from './task/task-parts';
+
+vi.mock('../../lib/client/jobs-store', () => ({ useSlotWaitAgencies: () => NO_WAITS }));
+const NO_WAITS = new Set();
+
+afterEach(() => {
+  cleanup();
+  vi.restoreAllMocks();
+  vi.unstubAllGlobals();
+});
+
+const row = (run_id: string, submitted: number, failed: number) => ({
+  ...{ id: run_id, run_id, agency: 'getty', folder: '/p', batch_type: 'none' },
+  ...{ file_count: submitted + failed, submitted, failed, completed_at: '2026-03-01T10:00:00Z' },
+});
+
+function Card() {
+  const views = useTaskViews();
+  useRunFailedToasts(views);
+  const [view] = views;
+  if (!view) return null;
+  return (
+    <>
+      <TaskStatusBadge {...view} />
+      <TaskCard type={view.type} task={view} />
+    </>
+  );
+}
+
+function show(...tasks: Partial<ProcessingTask>[]) {
+  serve({
+    'GET /api/microstock/history': () => [row('old', 9, 9), row('ready', 3, 0), row('described', 0, 2)],
+  });
+  const whole = tasks.map((task, at) => ({
+    id: `${at}`,
+    type: 'getty',
+    status: 'done',
+    folder: '/p',
+    files: [],
+    logs: [],
+    ...task,
+  }));
+  taskStore.set({ tasks: whole as ProcessingTask[] });
+  render(<Card />, { wrapper: inPage().wrapper });
+}
+
+it('counts the run of the files that were described first together with the run of the ready ones', async () => {
+  const told = vi.spyOn(notify, 'error').mockImplementation(() => {});
+  show({ runId: 'ready' }, { runId: 'described' });
+  await screen.findByText('5 sent · ✓3 · ✗2');
+  screen.getByText('Partly failed');
+  await waitFor(() => expect(told.mock.lastCall?.[0]).toBe('Getty / iStock: 2 of 5 files failed to submit'));
+});
+
+it('does not let a good run hide a later one that broke off', async () => {
+  show({ runId: 'ready' }, { status: 'error', error: 'Login failed.' });
+  await screen.findByText('✕ Login failed. · 3 sent · ✓3 · ✗0');
+});
+
+it('does not call a description "Done" when the model refused every file', () => {
+  show({ type: 'ai', runCounts: { attempted: 2, succeeded: 0, failed: 2, deferred: 0 } });
+  screen.getByText('Failed');
+  screen.getByText('2 sent · ✓0 · ✗2');
+});

@@ -1,0 +1,105 @@
+import { act, cleanup, fireEvent, render, screen, waitFor } from '@testing-library/react';
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { serve } from '../../../tests/page/serve';
+import { fileAt, inPage, listingOf } from '../../../tests/page/test-page';
+import type { ProcessingTask } from '../../processing/tasks/task';
+import { allTasks, taskStore } from '../../processing/tasks/task-store';
+import { operate } from '../operate/operate-state';
+import { startState, screen as store } from '../workspace/state/screen-state';
+import { MobileRoot } from './MobileRoot';
+
+const SLOW = { timeout: 20_000 };
+vi.setConfig({ testTimeout: 60_000 });
+
+let jobs: Record<string, unknown>[];
+
+beforeEach(() => {
+  jobs = [];
+  localStorage.clear();
+  localStorage.setItem('mobile_last_folder', '/p');
+  store.set(startState());
+  taskStore.set({ tasks: [] });
+  serve({
+    'GET /api/settings': () => ({ adobeBrowserUpload: 'true', submission_headless: '0' }),
+    'GET /api/settings/agency-enabled': () => ({ adobe: true, shutter: true, getty: true }),
+    'GET /api/workspaces': () => [],
+    'GET /api/folders': () =>
+      listingOf(
+        fileAt('/p/ready.jpg', { metadataComplete: true }),
+        fileAt('/p/new.jpg', { metadataComplete: false }),
+        fileAt('/p/sent.jpg', { metadataComplete: true, adobeStatus: 3 }),
+      ),
+    'POST /api/jobs': (body) => ({ job: { id: `job-${jobs.push(body)}` } }),
+  });
+});
+
+afterEach(() => {
+  cleanup();
+  vi.unstubAllGlobals();
+  Reflect.deleteProperty(window, 'desktopAPI');
+});
+
+const find = (role: string, name: string) => screen.findByRole(role, { name }, SLOW);
+const tap = async (name: string, role = 'button') => fireEvent.click(await find(role, name));
+
+async function showFolder(): Promise<void> {
+  const { client, wrapper } = inPage();
+  vi.stubGlobal('__QUERY_CLIENT__', client);
+  render(<MobileRoot />, { wrapper });
+  await find('option', 'Submit to Adobe (2)');
+}
+
+async function submit(slot: string, question: string) {
+  await tap(slot, 'option');
+  await find('alertdialog', question);
+  await tap('Submit');
+  await find('dialog', 'Processing');
+  return jobs;
+}
+
+it('counts and submits the whole folder whatever the filter hides, with the browser hidden', async () => {
+  await showFolder();
+  act(() => store.set({ filter: { ...store.get().filter, metadataStatus: new Set(['ready']) } }));
+  await find('button', 'AI (1)');
+  await find('option', 'Pond5: Upload and apply (3)');
+  expect(await submit('Submit to Adobe (2)', 'Submit 2 file(s) to Adobe Stock?')).toMatchObject([
+    { intent: 'tavik-submit', files: ['/p/new.jpg'], readyFiles: ['ready.jpg'], options: { headless: true } },
+  ]);
+});
+
+it('sends a selection as it is, without the AI', async () => {
+  await showFolder();
+  act(() => store.set({ selection: new Set(['/p/new.jpg', '/p/sent.jpg']) }));
+  expect(
+    await submit('Submit to Adobe (1/2)', 'Submit 1 of 2 selected file(s) to Adobe Stock?'),
+  ).toMatchObject([{ intent: 'submit-only', files: ['new.jpg'], options: { headless: true } }]);
+});
+
+const adobeTask = (id: string, status: ProcessingTask['status']): ProcessingTask => ({
+  id,
+  status,
+  type: 'adobe',
+  folder: '/p',
+  files: [`${id}.jpg`],
+  logs: [],
+  pipelineOptions: {},
+});
+
+it('in a narrow window, asks before closing while work runs; Stop also drops what waits', async () => {
+  const shell = { sendCloseDecision: vi.fn(), close: () => {} };
+  const onCloseRequested = (callback: () => void) => {
+    shell.close = callback;
+    return () => {};
+  };
+  Object.assign(window, { desktopAPI: { ...shell, onCloseRequested } });
+  await showFolder();
+  act(() => taskStore.set({ tasks: [adobeTask('first', 'running'), adobeTask('second', 'queued')] }));
+  await act(async () => shell.close());
+  await tap('Cancel');
+  expect(shell.sendCloseDecision.mock.calls).toEqual([['defer'], ['cancel']]);
+
+  act(() => operate.set({ tab: 'adobe' }));
+  await tap('Processing');
+  await tap('Stop');
+  await waitFor(() => expect(allTasks().map(({ id }) => id)).not.toContain('second'), SLOW);
+});

@@ -1,0 +1,42 @@
+import i18next from 'i18next';
+import type { TrackedAgency } from '../../../../common/agencies/agencies';
+import { AGENCY_SHORT_NAMES } from '../../../lib/agencies/credentials';
+import { sendableFilesFor } from '../../../lib/agencies/unsubmitted';
+import { withContentTypeOverride } from '../../../processing/submit/post-job';
+import { agencyDisplayName } from '../../../processing/tasks/agency/run-messages';
+import { canAskToSubmit } from '../../operate/operate-actions';
+import { operate } from '../../operate/operate-state';
+import { listedIn, submitAndShow } from '../../submit/entry-points';
+import { screen } from '../../workspace/state/screen-state';
+import { getSelectedFiles } from '../../workspace/state/selection';
+import { flyTilesToProcessing } from '../fly-tiles';
+
+/** Asks, and submits the selection as it is, or else the whole folder with its incomplete files described first. */
+export async function handleAgencyTap(agency: TrackedAgency): Promise<void> {
+  const folder = screen.get().selectedFolder;
+  const selected = getSelectedFiles();
+  const total = selected.length;
+  if (!folder || !(await canAskToSubmit(agency, AGENCY_SHORT_NAMES[agency]))) return;
+  const files = sendableFilesFor(total > 0 ? selected : listedIn(folder), agency);
+  // On a slow line the user may be elsewhere by now, and would take the question for that folder's.
+  if (files.length === 0 || screen.get().selectedFolder !== folder) return;
+
+  const name = agencyDisplayName(agency);
+  const title =
+    total > 0
+      ? i18next.t('workspace:mobile.submitSelected', { n: files.length, total, agency: name })
+      : i18next.t('operate:submit.submitConfirm', { count: files.length, agency: name });
+  const asked = new Set(files.map(({ path }) => path));
+  const onConfirm = (contentType?: string) =>
+    void submitAndShow({
+      agency,
+      folder,
+      // None that arrived while the question stood, and each as it is now.
+      files: listedIn(folder).filter(({ path }) => asked.has(path)),
+      // Nobody sits at the computer on which a window would open.
+      options: withContentTypeOverride({ headless: true }, contentType),
+      withoutAi: total > 0,
+      onLeaving: flyTilesToProcessing,
+    });
+  operate.set({ confirm: { title, override: { agency, files }, onConfirm } });
+}

@@ -21,8 +21,8 @@ runPage();
 const until = (check: () => unknown) => vi.waitFor(check, { timeout: 90_000, interval: 200 });
 const local = (name: string) => join(library, 'Shoot', name);
 const selected = () =>
-  page.$$eval('[data-filepath][aria-pressed="true"]', (tiles) =>
-    tiles.map((tile) => tile.getAttribute('aria-label')),
+  page.evaluate(
+    `[...document.querySelectorAll('[data-filepath][aria-pressed="true"]')].map((tile) => tile.ariaLabel)`,
   );
 
 /** Where it lies, once it lies still. */
@@ -35,7 +35,21 @@ async function middleOf(role: string, name: string): Promise<[x: number, y: numb
   return [x + width / 2, y + height / 2];
 }
 
-const tap = async (name: string, role = 'button') => page.touchscreen.tap(...(await middleOf(role, name)));
+/** Not while a notice or a closing sheet lies over it. */
+async function tap(name: string, role = 'button'): Promise<void> {
+  const point = await vi.waitUntil(
+    async () => {
+      const [x, y] = await middleOf(role, name);
+      const touched = await page.evaluateHandle(`document.elementFromPoint(${x}, ${y})`);
+      const holds = (target: unknown, other: unknown) =>
+        (target as { contains(other: unknown): boolean }).contains(other);
+      const isFree = await (await element(role, name).waitHandle()).evaluate(holds, touched);
+      return isFree && ([x, y] as const);
+    },
+    { timeout: 30_000, interval: 100 },
+  );
+  await page.touchscreen.tap(...point);
+}
 
 async function swipeUp([x, y]: [number, number], travel: number): Promise<void> {
   await page.touchscreen.touchStart(x, y);

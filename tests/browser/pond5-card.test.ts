@@ -48,6 +48,8 @@ it('signs in, uploads, stops, applies through a security check and selects what 
   await page.reload();
   await page.locator(`[data-folder-path="${library}"]`).click();
   await page.locator(`[data-folder-path="${folder}"]`).click();
+  // With nothing selected the card offers the unsent files in place of its summary.
+  await page.locator(`[data-file-path="${path}"]`).click();
   await element('tab', 'Operate').click();
 
   await click('Upload and apply CSV');
@@ -61,8 +63,6 @@ it('signs in, uploads, stops, applies through a security check and selects what 
 
   for (const clip of pond5.state.clips) clip.hiddenReads = 0;
   pond5.state.plays.challenge = { at: 'apply-result' };
-  await page.locator(`[data-file-path="${path}"]`).click();
-  await element('tab', 'Operate').click();
   await choose('Apply CSV');
   await click('Apply CSV');
   await says(CARD, 'Pond5 security check');

@@ -18,9 +18,12 @@ import { lastOpenedPage } from './hurried-page';
 import { idleChromes, keepOneChrome } from './kept-chrome';
 
 /** A pause takes no time, and lets the test act between two steps of the run. */
-const hooks = vi.hoisted(() => ({ inPause: (_ms: number): unknown => undefined, isUserAway: false }));
+const hooks = vi.hoisted(() => ({
+  inPause: (_ms: number): unknown => undefined,
+  user: 'idle' as 'idle' | 'away' | 'acts',
+}));
 vi.mock('../../server/lib/waits', async (original) => {
-  const { hurriedSleep, hurriedWaits } = await import('./hurried-page');
+  const { hurriedSleep, hurriedWaits, lastOpenedPage } = await import('./hurried-page');
   const waits = hurriedWaits(await original(), async (ms, signal) => {
     await hooks.inPause(ms);
     if (ms === INGEST_PAUSE_MS) passMinutes(3);
@@ -29,10 +32,20 @@ vi.mock('../../server/lib/waits', async (original) => {
   const pollUntil: typeof waits.pollUntil = async (look, options) => {
     // The stand-in's pages are whole once they have loaded: a marker that is not there never comes.
     const isMarker = options.everyMs === 300;
-    const isInVain = isMarker ? !(await look()) : hooks.isUserAway && options.timeoutMs === 300_000;
+    const user = options.timeoutMs === 300_000 ? hooks.user : 'idle';
+    const isInVain = isMarker ? !(await look()) : user === 'away';
     if (isInVain) return { outcome: 'timeout' };
-    return waits.pollUntil(() => {
+    return waits.pollUntil(async () => {
       vi.setSystemTime(Date.now() + options.everyMs);
+      // Only while the run waits for them: a check that is passed before anybody saw it would not count.
+      if (user === 'acts') {
+        await lastOpenedPage()
+          ?.evaluate(
+            `{ const button = document.querySelector('#login, #solve'); button?.click(); button?.remove(); }`,
+          )
+          .catch(() => {});
+        await hurriedSleep(0);
+      }
       return look();
     }, options);
   };
@@ -42,6 +55,7 @@ vi.mock(
   '../../server/submission/browser/navigation',
   async () => (await import('./hurried-page')).hurriedNavigation,
 );
+vi.mock('../../server/submission/browser/chrome/launcher', { spy: true });
 vi.mock('../../server/submission/browser/chrome/process', { spy: true });
 
 runLibraryServer();
@@ -67,7 +81,7 @@ beforeEach(async () => {
   pond5.reset();
   await beside.signIn();
   getDb().exec('DELETE FROM untracked_uploads');
-  Object.assign(hooks, { inPause: () => {}, isUserAway: false });
+  Object.assign(hooks, { inPause: () => {}, user: 'idle' });
 });
 afterEach(async () => {
   await stopAllRuns();
@@ -210,7 +224,7 @@ describe('in one hidden Chrome', () => {
 
   it('gives up on a sign-in that the user never makes', async () => {
     pond5.endSession();
-    hooks.isUserAway = true;
+    hooks.user = 'away';
     expect(await ask('login')).toEqual([502, { error: 'Pond5 manual login was not completed.' }]);
   });
 
@@ -239,7 +253,8 @@ describe('in one hidden Chrome', () => {
 
 it('lets the user sign in and pass two security checks in a step, but gives up at the third', async () => {
   pond5.endSession();
-  Object.assign(pond5.state.plays, { userActsAfterMs: 0, bouncesHome: true });
+  hooks.user = 'acts';
+  pond5.state.plays.bouncesHome = true;
   expect(await ask('login')).toEqual([200, { ok: true, via: 'manual' }]);
   pond5.state.plays.challenge = { at: 'apply-result', times: 3 };
   const { said } = await run(described(['a.jpg']));

@@ -31,6 +31,7 @@ vi.mock('../../services/job-coordinator', () => ({
 }));
 vi.mock('../../services/status-controller/queue/processing-queue', () => ({
   onTaskFinished: (_type: string, text?: string) => tell('queue', text),
+  setRunId: () => {},
 }));
 
 interface Scripted {

@@ -4,7 +4,8 @@ import type { FolderFlags, ImageMetadata } from '../../../common/library/records
 import { normalizePath } from '../../../common/paths';
 import { joinAdobeReleaseTitles } from '../../../common/releases/adobe-release-titles';
 import { debugLog, isDebugVerbose } from '../../lib/logger/debug-log';
-import { chunkedInQuery, getDb, prepared } from '../storage/database';
+import { getDb, prepared } from '../storage/database';
+import { readRowsOfFiles } from '../storage/rows-of-files';
 import { folderBounds, storedForm, UNDER_FOLDER } from '../storage/stored-paths';
 import { getFolderFlags, type OwnFlags, toOwnFlags } from './folder-flags';
 import { type MetadataRow, parseKeywords, toImageMetadata } from './metadata-row';
@@ -143,7 +144,7 @@ export function batchCheckMetadataStatus(filePaths: readonly string[]): Map<stri
 
 /** The files' own flags, not their folders', by path key. */
 export function batchGetMetadataFlags(filePaths: readonly string[]): Map<string, OwnFlags> {
-  return readRows(filePaths, ['editorial', 'ai_generated', 'illustration'], toOwnFlags);
+  return readRows(filePaths, FLAG_COLUMNS, toOwnFlags);
 }
 
 export interface MetadataSearchFields {
@@ -159,18 +160,32 @@ export interface MetadataSearchFields {
 export function batchGetMetadataSearchFields(
   filePaths: readonly string[],
 ): Map<string, MetadataSearchFields> {
-  const columns = ['title', 'description', 'keywords', 'date_created', 'shot_speed'] as const;
-  return readRows(filePaths, columns, (row) => {
-    const keywords = parseKeywords(row.keywords);
-    return {
-      title: row.title ?? '',
-      description: row.description ?? '',
-      keywords,
-      keywordCount: keywords.length,
-      dateCreated: row.date_created,
-      shotSpeed: row.shot_speed,
-    };
-  });
+  return readRows(filePaths, SEARCH_COLUMNS, toSearchFields);
+}
+
+/** Search fields and own flags in one read, for listings of many thousand files. */
+export function batchGetListedMetadata(
+  filePaths: readonly string[],
+): Map<string, { text: MetadataSearchFields; ownFlags: OwnFlags }> {
+  return readRows(filePaths, [...SEARCH_COLUMNS, ...FLAG_COLUMNS], (row) => ({
+    text: toSearchFields(row),
+    ownFlags: toOwnFlags(row),
+  }));
+}
+
+const FLAG_COLUMNS = ['editorial', 'ai_generated', 'illustration'] as const;
+const SEARCH_COLUMNS = ['title', 'description', 'keywords', 'date_created', 'shot_speed'] as const;
+
+function toSearchFields(row: Pick<MetadataRow, (typeof SEARCH_COLUMNS)[number]>): MetadataSearchFields {
+  const keywords = parseKeywords(row.keywords);
+  return {
+    title: row.title ?? '',
+    description: row.description ?? '',
+    keywords,
+    keywordCount: keywords.length,
+    dateCreated: row.date_created,
+    shotSpeed: row.shot_speed,
+  };
 }
 
 export function updateMetadataMtime(filePath: string, mtime: number): boolean {
@@ -301,19 +316,19 @@ function readRows<Column extends keyof MetadataRow, Value>(
   toValue: (row: Pick<MetadataRow, Column>) => Value,
 ): Map<string, Value> {
   const stored = filePaths.map(storedForm);
-  const rows = chunkedInQuery(stored, (slice) =>
-    getDb()
-      .prepare<string[], Pick<MetadataRow, Column | 'file_path'>>(
-        `SELECT file_path, ${columns.join(', ')} FROM image_metadata
-         WHERE file_path IN (${slice.map(() => '?').join()})`,
-      )
-      .all(...slice),
+  const rowsAt = readRowsOfFiles<Pick<MetadataRow, Column>>(
+    getDb(),
+    stored,
+    columns.join(', '),
+    'image_metadata ON file_path = asked.value',
   );
-  const answers = new Map(rows.map((row) => [normalizePath(row.file_path), toValue(row)]));
-  filePaths.forEach((path, index) => {
-    if (path === stored[index]) return;
-    const answer = answers.get(normalizePath(stored[index]!));
-    if (answer !== undefined) answers.set(normalizePath(path), answer);
+  const answers = new Map<string, Value>();
+  filePaths.forEach((path, place) => {
+    const row = rowsAt(place)[0];
+    if (!row) return;
+    const answer = toValue(row);
+    answers.set(normalizePath(path), answer);
+    if (path !== stored[place]) answers.set(normalizePath(stored[place]!), answer);
   });
   return answers;
 }

@@ -1,5 +1,5 @@
 import { agencyKey, isTrackedAgency } from '../../../common/agencies/agencies';
-import { readRowsOfFiles } from '../status-controller/rows-of-files';
+import { readRowsOfFiles } from '../storage/rows-of-files';
 import { getDb } from '../storage/database';
 
 /** "completed" and "stamped" stand in rows of earlier versions. */

@@ -1,5 +1,5 @@
 import type { TrackedAgency, UntrackedAgency } from '../../../common/agencies/agencies';
-import { UNTRACKED_AGENCIES } from '../../../common/agencies/agencies';
+import { TRACKED_AGENCIES, UNTRACKED_AGENCIES } from '../../../common/agencies/agencies';
 
 export interface SubmitTime {
   file_id: string | null;
@@ -16,7 +16,8 @@ export function agencyDatesOf(
   if (!adobe?.file_id && !shutterstock?.file_id && !getty?.file_id && !uploadedAt) return undefined;
 
   const dates: Record<string, number> = {};
-  for (const [agency, submission] of Object.entries({ adobe, shutterstock, getty })) {
+  for (const agency of TRACKED_AGENCIES) {
+    const submission = submissions[agency];
     // Without the agency's id the time only tells when the user marked the file by hand.
     const time = submission?.file_id ? sqliteUtcToEpochMs(submission.submitted_at) : undefined;
     if (time !== undefined) dates[agency] = time;
@@ -31,8 +32,10 @@ export function agencyDatesOf(
 /** Reads "YYYY-MM-DD HH:MM:SS" as UTC. Nothing for other texts, and for times that no calendar has. */
 export function sqliteUtcToEpochMs(value: string | null): number | undefined {
   if (value === null || !/^\d{4}-\d\d-\d\d \d\d:\d\d:\d\d$/.test(value)) return undefined;
-  const isoText = `${value.replace(' ', 'T')}.000Z`;
-  const time = Date.parse(isoText);
+  const digits = (at: number, length = 2) => Number(value.slice(at, at + length));
+  const [month, day, hour, minute, second] = [digits(5), digits(8), digits(11), digits(14), digits(17)];
+  if (month < 1 || month > 12 || hour > 23 || minute > 59 || second > 59) return undefined;
+  const time = Date.UTC(digits(0, 4), month - 1, day, hour, minute, second);
   // A day that the month does not have is taken for one of the next month.
-  return !Number.isNaN(time) && new Date(time).toISOString() === isoText ? time : undefined;
+  return new Date(time).getUTCDate() === day ? time : undefined;
 }

@@ -4,10 +4,10 @@ import { AGENCY_KEYS, type AgencyKey, agencyKey } from '../../../common/agencies
 import type { StatusEvent } from '../../../common/events';
 import type { AgencySchedule, ImageStatus } from '../../../common/library/records';
 import { getDb, prepared } from '../storage/database';
+import { readRowsOfFiles } from '../storage/rows-of-files';
 import { DIRECTLY_IN_FOLDER, folderBounds, UNDER_FOLDER } from '../storage/stored-paths';
 import { agencyDatesOf } from './agency-dates';
 import { getProcessingInfoForFiles } from './queue/processing-state';
-import { readRowsOfFiles } from './rows-of-files';
 import { statusRank } from './statuses/status-rank';
 import { batchGetUploadRecords } from './upload-records';
 
@@ -35,38 +35,33 @@ export function enrichFileStatuses(paths: readonly string[]): Map<string, ImageS
       untracked.get(path),
       destinations.get(path),
     ];
+    // Members without a value are left out, which keeps long listings short.
     const status = { ...NOTHING_KNOWN };
     statuses.set(path, status);
     if (adobe) {
       status.adobeFileId = adobe.file_id || null;
       status.adobeStatus = statusRank(adobe.status);
       status.adobeApproval = adobe.verdict;
-      addPresent(status, {
-        adobeRejectionReason: adobe.rejection_reason,
-        adobeRejectionDate: adobe.date_checked,
-      });
+      if (adobe.rejection_reason) status.adobeRejectionReason = adobe.rejection_reason;
+      if (adobe.date_checked) status.adobeRejectionDate = adobe.date_checked;
     }
     if (shutterstock) {
       const mediaType = shutterstock.data_catalog_media_type;
       status.shutterstockFileId = shutterstock.file_id || null;
       status.shutterstockStatus = statusRank(shutterstock.status);
       status.shutterstockApproval = shutterstock.verdict;
-      addPresent(status, {
-        ssRejectionReason: shutterstock.rejection_reason,
-        ssRejectionDateSubmitted: shutterstock.date_submitted,
-        ssRejectionDateReviewed: shutterstock.date_reviewed,
-        ssDataCatalogMediaType: mediaType === 'photo' || mediaType === 'video' ? mediaType : null,
-      });
+      if (shutterstock.rejection_reason) status.ssRejectionReason = shutterstock.rejection_reason;
+      if (shutterstock.date_submitted) status.ssRejectionDateSubmitted = shutterstock.date_submitted;
+      if (shutterstock.date_reviewed) status.ssRejectionDateReviewed = shutterstock.date_reviewed;
+      if (mediaType === 'photo' || mediaType === 'video') status.ssDataCatalogMediaType = mediaType;
     }
     if (getty) {
       status.gettyFileId = getty.file_id || null;
       status.gettyBatchId = getty.batch_id || null;
       status.gettyStatus = statusRank(getty.status);
       status.gettyApproval = getty.verdict;
-      addPresent(status, {
-        gettyRejectionReason: getty.rejection_reason,
-        gettyRejectionDate: getty.reviewed_date,
-      });
+      if (getty.rejection_reason) status.gettyRejectionReason = getty.rejection_reason;
+      if (getty.reviewed_date) status.gettyRejectionDate = getty.reviewed_date;
     }
     status.msStatus = Math.max(status.adobeStatus, status.shutterstockStatus, status.gettyStatus);
     const work = processing.get(path);
@@ -178,11 +173,4 @@ function readSchedules(
       rows.map(({ agency, scheduled_at, status }) => [agency, { scheduledAt: scheduled_at, status }]),
     );
   };
-}
-
-type Optional = { [Name in keyof ImageStatus]?: ImageStatus[Name] | null };
-
-/** Members without a value are left out, which keeps long listings short. */
-function addPresent(status: ImageStatus, members: Optional): void {
-  for (const [name, value] of Object.entries(members)) if (value) Object.assign(status, { [name]: value });
 }

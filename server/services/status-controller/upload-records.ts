@@ -6,8 +6,8 @@ import { errorText } from '../../lib/error-text';
 import { getLogger } from '../../lib/logger/registry';
 import type { LogDomain } from '../../lib/logger/types';
 import { getDb } from '../storage/database';
+import { readRowsOfFiles } from '../storage/rows-of-files';
 import { broadcastFolderChanged } from './broadcast';
-import { readRowsOfFiles } from './rows-of-files';
 
 /**
  * Some agencies, and the user's own FTP destinations, never tell what became of a file. All that is kept of them

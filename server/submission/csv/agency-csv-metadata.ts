@@ -4,7 +4,7 @@ import { applyContentTypePick, type ContentTypePick } from '../../../common/agen
 import type { FolderFlags } from '../../../common/library/records';
 import { getFolderFlags, resolveImageFlagsFromData, toOwnFlags } from '../../services/metadata/folder-flags';
 import type { MetadataRow } from '../../services/metadata/metadata-row';
-import { readRowsOfFiles } from '../../services/status-controller/rows-of-files';
+import { readRowsOfFiles } from '../../services/storage/rows-of-files';
 import { storedForm } from '../../services/storage/stored-paths';
 
 /** The one read of stored metadata, so that every road to an agency sends the same values for a file. */

@@ -1,7 +1,7 @@
 import { basename } from 'node:path';
 import type { Database } from 'better-sqlite3';
 import { parseList } from '../../services/metadata/metadata-row';
-import { readRowsOfFiles } from '../../services/status-controller/rows-of-files';
+import { readRowsOfFiles } from '../../services/storage/rows-of-files';
 import { storedForm } from '../../services/storage/stored-paths';
 import { type MetadataCsvRow, readCsvMetadata } from './agency-csv-metadata';
 import { BYTE_ORDER_MARK, buildCsvLine, yesOrNo } from './csv-primitives';

@@ -85,7 +85,7 @@ const adobeTask = (id: string, status: ProcessingTask['status']): ProcessingTask
   pipelineOptions: {},
 });
 
-it('in a narrow window, asks before closing while work runs; Stop also drops what waits', async () => {
+it('in a narrow window, asks before closing while work runs; Skip leaves what waits', async () => {
   const shell = { sendCloseDecision: vi.fn(), close: () => {} };
   const onCloseRequested = (callback: () => void) => {
     shell.close = callback;
@@ -100,6 +100,7 @@ it('in a narrow window, asks before closing while work runs; Stop also drops wha
 
   act(() => operate.set({ tab: 'adobe' }));
   await tap('Processing');
-  await tap('Stop');
-  await waitFor(() => expect(allTasks().map(({ id }) => id)).not.toContain('second'), SLOW);
+  await tap('Skip');
+  await waitFor(() => expect(allTasks().find(({ id }) => id === 'first')?.status).not.toBe('running'), SLOW);
+  expect(allTasks().map(({ id }) => id)).toContain('second');
 });

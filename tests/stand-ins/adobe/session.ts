@@ -91,7 +91,7 @@ export const signInRoutes: Routes = {
   // The renewal is a script's work, so that a plain request ends on the sign-in site.
   'GET /email': (_, state) =>
     state.plays.renewsSilently
-      ? page(`<script>setTimeout(() => location.replace('/renew' + location.search), 300)</script>`)
+      ? page(`<script>fetch(location.href).then(() => location.replace('/renew' + location.search))</script>`)
       : form('email', state),
   'GET /renew': (visit, state) => (state.plays.renewsSilently ? letIn(visit, state) : { status: 403 }),
   'POST /email': ({ fields, query }, state) =>

@@ -24,25 +24,21 @@ export function isSignedIn({ cookies }: PortalVisit, { session }: Pond5State): b
 }
 
 /** A page that waits for the user to press its one button. */
-function waitingPage(html: string, { plays }: Pond5State, status = 200): PortalReply {
-  const user = `<script>if (!navigator.userAgent.includes('Headless'))
-    setTimeout(() => document.querySelector('button').click(), ${plays.userActsAfterMs})</script>`;
-  return page(`<title>Pond5</title>${html}${plays.userActsAfterMs === undefined ? '' : user}`, status);
+function waitingPage(html: string, status = 200): PortalReply {
+  return page(`<title>Pond5</title>${html}`, status);
 }
 
-function signInForm(state: Pond5State): PortalReply {
+function signInForm(): PortalReply {
   return waitingPage(
     `<p>You must be logged in to see this page.</p><form method="post" action="/session">
     <input name="username"> <input type="password" name="password"> <button id="login">Log in</button></form>`,
-    state,
   );
 }
 
-function securityCheck(state: Pond5State): PortalReply {
+function securityCheck(): PortalReply {
   return waitingPage(
     `<iframe title="DataDome CAPTCHA" srcdoc="Are you a person?"></iframe>
     <form method="post" action="/challenge"><button id="solve">I am</button></form>`,
-    state,
     403,
   );
 }
@@ -62,10 +58,10 @@ export function obstacleAt(step: Step, visit: PortalVisit, state: Pond5State): P
   const { plays } = state;
   const isCleared = () => !state.clearance || visit.cookies[CLEARANCE_COOKIE] === state.clearance;
   if (isCleared()) raiseChallenge(state, step);
-  if (!isCleared()) return securityCheck(state);
+  if (!isCleared()) return securityCheck();
   if (plays.sessionEndsAfter !== undefined && plays.sessionEndsAfter-- === 0) endSession(state);
   if (isSignedIn(visit, state)) return undefined;
-  return plays.bouncesHome ? redirect('/') : signInForm(state);
+  return plays.bouncesHome ? redirect('/') : signInForm();
 }
 
 /** Only the request that follows an English address is spared the account's own language. */
@@ -89,7 +85,7 @@ export const sessionRoutes: Routes = {
   'GET /': (visit, state) =>
     isSignedIn(visit, state)
       ? page(`<title>Pond5</title><a href="${MY_UPLOADS}">My Uploads</a>`)
-      : waitingPage('<form method="post" action="/session"><button id="login">Log in</button></form>', state),
+      : waitingPage('<form method="post" action="/session"><button id="login">Log in</button></form>'),
   // Both lead to the home page, which is no proof of a session.
   'POST /session': (_, { session }) => redirect('/', `${SESSION_COOKIE}=${session}; ${SCOPE}; HttpOnly`),
   'POST /challenge': (_, { clearance }) => redirect('/', `${CLEARANCE_COOKIE}=${clearance}; ${SCOPE}`),

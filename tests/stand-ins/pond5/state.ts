@@ -31,8 +31,6 @@ export interface Plays {
   bouncesHome?: boolean;
   /** After `after` such pages a security check stands before every page until it is passed; once, or `times` times. */
   challenge?: { at: Step; after?: number; times?: number };
-  /** In a visible window the user signs in, or passes the check, after so long. */
-  userActsAfterMs?: number;
   /** The account prefers another language, so an address without "/en" loses its query. */
   prefersGerman?: boolean;
   uploadButton?: 'class-only' | 'missing';

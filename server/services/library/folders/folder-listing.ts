@@ -11,7 +11,7 @@ import { inTurns } from '../../../lib/in-turns';
 import { debugLog, isDebugVerbose } from '../../../lib/logger/debug-log';
 import { batchGetVideoInfo } from '../../media/stored-video-info';
 import { getFolderFlags, resolveImageFlagsFromData } from '../../metadata/folder-flags';
-import { batchGetMetadataFlags, batchGetMetadataSearchFields } from '../../metadata/metadata-index';
+import { batchGetListedMetadata } from '../../metadata/metadata-index';
 import { resolveReadyMinKeywords } from '../../metadata/readiness';
 import { scanFolder } from '../../sources/scanner';
 import { enrichFileStatuses } from '../../status-controller/file-status';
@@ -43,17 +43,16 @@ function joinFacts(
   minKeywords: number,
 ): EnrichedFile[] {
   const paths = files.map((file) => file.path);
-  const ownFlags = batchGetMetadataFlags(paths);
-  const texts = batchGetMetadataSearchFields(paths);
+  const metadata = batchGetListedMetadata(paths);
   const statuses = enrichFileStatuses(paths);
   const videos = batchGetVideoInfo(files.filter(isVideo).map((file) => file.path));
 
   return files.map((file) => {
-    const key = normalizePath(file.path);
-    const text = texts.get(key);
+    const known = metadata.get(normalizePath(file.path));
+    const text = known?.text;
     const status = statuses.get(file.path)!;
     const video = videos.get(file.path);
-    const flags = resolveImageFlagsFromData(ownFlags.get(key), folderFlags);
+    const flags = resolveImageFlagsFromData(known?.ownFlags, folderFlags);
     // In the order of the answer, which leaves out what has no value. Every member by its name: spreading the
     // parts together takes five times as long, for objects of this size.
     return {

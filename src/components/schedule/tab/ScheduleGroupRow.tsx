@@ -126,19 +126,21 @@ function FileRow({ row, look, t }: { row: ScheduleRow; look: RowLook; t: Transla
       // A click without a pointer comes from the keyboard, and marks no text.
       onClick={({ detail }) => (detail === 0 || !hasTextSelection()) && look.onRevealFile?.(row.file_path)}
     >
-      <span className="flex h-6 items-center gap-1">
-        <span className="me-auto truncate" title={row.file_path}>
+      <span className="flex flex-wrap items-center justify-end gap-x-1">
+        <span className="flex-1 basis-20 truncate leading-6" title={row.file_path}>
           {fileNameOf(row.file_path)}
         </span>
-        {look.section === 'today' && (
-          <span className="text-xs text-muted-foreground tabular-nums">
-            {t('schedule.atHour', { time: scheduleTimePart(row.scheduled_at) })}
-          </span>
-        )}
-        {isWaiting && !isScheduleRowReady(row, look.autoRunAi) && (
-          <Badge tone="warning">{t('schedule.notReady')}</Badge>
-        )}
-        <Badge tone={STATE_TONES[state]}>{t(`schedule.${state}`)}</Badge>
+        <span className="flex h-6 items-center gap-1">
+          {look.section === 'today' && (
+            <span className="text-xs text-muted-foreground tabular-nums">
+              {t('schedule.atHour', { time: scheduleTimePart(row.scheduled_at) })}
+            </span>
+          )}
+          {isWaiting && !isScheduleRowReady(row, look.autoRunAi) && (
+            <Badge tone="warning">{t('schedule.notReady')}</Badge>
+          )}
+          <Badge tone={STATE_TONES[state]}>{t(`schedule.${state}`)}</Badge>
+        </span>
       </span>
       {row.status === 'error' && row.last_error && (
         <span className="block pb-1 text-xs text-destructive">{translateErrorCode(row.last_error, t)}</span>

@@ -1,0 +1,65 @@
+import { join } from 'node:path';
+import { expect, it, vi } from 'vitest';
+import { listSchedules } from '../../server/services/schedule/scheduled-submissions';
+import { withStandIns } from '../with-stand-ins';
+import { element, library, page, press, runPage, shows } from './page-session';
+import { confirm, NAMES, openDialog, posted, pressSchedule, rows } from './schedule-page';
+
+/** The pauses between two looks at a portal would make minutes of this. */
+vi.mock('../../server/lib/waits', async (original) => {
+  const waits = await original<typeof import('../../server/lib/waits')>();
+  return { ...waits, sleep: (ms: number, signal?: AbortSignal) => waits.sleep(ms / 10, signal) };
+});
+
+runPage();
+
+it('overwrites and clears a single time, submits at once, and retries a failure with the AI', async () => {
+  const { adobe, signIn } = await withStandIns('adobe', 'model');
+  await signIn();
+  const allAt = (time: string) => shows(rows, Array(3).fill(`2037-03-07 ${time} pending`));
+  const closed = () => page.waitForSelector('.dialog', { hidden: true });
+  await openDialog('Asia/Hong_Kong', ['a.jpg', 'b.jpg']);
+  await confirm();
+  await allAt('09:00');
+  await closed();
+  await pressSchedule();
+  await element('textbox', 'Minute').fill('30');
+  await confirm();
+  await element('button', 'Overwrite').wait();
+  await press('Overwrite');
+  await allAt('09:30');
+  await closed();
+  await pressSchedule();
+  await press('Clear existing schedules');
+  await press('Clear schedules');
+  await shows(rows, []);
+  await confirm();
+  await allAt('09:30');
+  await closed();
+
+  const until = (expected: string[]) =>
+    expect
+      .poll(
+        async () => {
+          await page.evaluate('tick()');
+          return listSchedules()
+            .map(({ status }) => status)
+            .sort();
+        },
+        { timeout: 120_000, interval: 1000 },
+      )
+      .toEqual(expected);
+  await page.locator('button[aria-pressed]::-p-text(Schedule)').click();
+  await element('switch', 'Auto Run AI').click();
+  await press('Expand');
+  await press('Submit now');
+  await until(['done', 'done', 'pending']);
+  await page.evaluate(`setClock('2037-03-07T09:31')`);
+  await until(['done', 'done', 'error']);
+  await element('button', 'Retry').wait();
+  await element('switch', 'Auto Run AI').click();
+  await press('Retry');
+  await until(['done', 'done', 'done']);
+  expect(posted.toSorted()).toEqual(NAMES.map((name) => join(library, name)));
+  expect(adobe.names('review').toSorted()).toEqual(NAMES);
+}, 300_000);

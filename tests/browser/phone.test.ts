@@ -35,14 +35,16 @@ async function middleOf(role: string, name: string): Promise<[x: number, y: numb
   return [x + width / 2, y + height / 2];
 }
 
-/** Not while a notice or a closing sheet lies over it. */
+/** Not while it is disabled, or a notice or a closing sheet lies over it. */
 async function tap(name: string, role = 'button'): Promise<void> {
   const point = await vi.waitUntil(
     async () => {
       const [x, y] = await middleOf(role, name);
       const touched = await page.evaluateHandle(`document.elementFromPoint(${x}, ${y})`);
-      const holds = (target: unknown, other: unknown) =>
-        (target as { contains(other: unknown): boolean }).contains(other);
+      const holds = (target: unknown, other: unknown) => {
+        const button = target as { disabled?: boolean; contains(other: unknown): boolean };
+        return !button.disabled && button.contains(other);
+      };
       const isFree = await (await element(role, name).waitHandle()).evaluate(holds, touched);
       return isFree && ([x, y] as const);
     },

@@ -1,6 +1,6 @@
 import { agencyKey, isTrackedAgency } from '../../../common/agencies/agencies';
-import { readRowsOfFiles } from '../storage/rows-of-files';
 import { getDb } from '../storage/database';
+import { readRowsOfFiles } from '../storage/rows-of-files';
 
 /** "completed" and "stamped" stand in rows of earlier versions. */
 const SUBMITTED_STATUSES = `('completed', 'submitted', 'stamped')`;

@@ -7,7 +7,7 @@ import { isRunActive, wireJobCoordinator } from './coordinator-wiring';
 import { errorTrace } from './lib/error-text';
 import { setDebugLogs, setDebugTags, setDebugVerbose } from './lib/logger/debug-log';
 import { getLogger } from './lib/logger/registry';
-import { stopAllRuns } from './lib/run-slot';
+import { stopAllRuns } from './lib/turns/run-slot';
 import { within } from './lib/waits';
 import {
   recoverOnStartup,

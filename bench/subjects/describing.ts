@@ -6,7 +6,7 @@ import type { BatchProgress } from '../../common/ai/batch';
 import type { AiRecognitionResult } from '../../common/ai/recognition';
 import { pollUntil } from '../../server/lib/waits';
 import { loadSharp } from '../../server/services/media/picture';
-import { startModelServer } from '../../tests/stand-ins/model-server';
+import { startModelServer } from '../../tests/stand-ins/models/model-server';
 import { atEnd } from '../endings';
 import { type Finding, milliseconds, sideBySide, timed } from '../findings';
 import { drawLargePhotos } from '../photos';

@@ -3,7 +3,7 @@ import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test, vi 
 import { ADOBE_PAYMENT_MESSAGE } from '../../common/agencies/adobe';
 import type { PipelineEvent, PipelineRequest } from '../../common/jobs/pipeline';
 import type { ImageMetadata } from '../../common/library/records';
-import { stopAllRuns } from '../../server/lib/run-slot';
+import { stopAllRuns } from '../../server/lib/turns/run-slot';
 import { reportPortalRefusal } from '../../server/services/job-coordinator/portal-refusal-latch';
 import { readMetadata } from '../../server/services/metadata/embedded/embedded-import';
 import { saveMetadataCache } from '../../server/services/metadata/metadata-index';

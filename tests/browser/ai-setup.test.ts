@@ -1,5 +1,5 @@
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { type ModelServer, startModelServer } from '../stand-ins/model-server';
+import { type ModelServer, startModelServer } from '../stand-ins/models/model-server';
 import { address, askServer, element, page, press, runPage, shows } from './page-session';
 
 runPage();

@@ -8,7 +8,7 @@ import { isBatchActive } from '../../server/ai/core/batch-state';
 import { getOurSpawnedPid, pingOllama, stopOurSpawnedOllama } from '../../server/ai/ollama/ollama-server';
 import { getExifTool } from '../../server/services/media/exiftool-client';
 import { getSetting } from '../../server/services/storage/settings';
-import { installOllamaScript } from '../stand-ins/ollama-script';
+import { installOllamaScript } from '../stand-ins/models/ollama-script';
 import { address, askServer, library, page, press, runPage } from './page-session';
 
 runPage();

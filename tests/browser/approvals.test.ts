@@ -1,7 +1,7 @@
 /* Checks and status refreshes at the three stand-ins, through the running server and the real Chrome. */
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test, vi } from 'vitest';
 import type { ApprovalCheckEvent, GettyBatchPageCount } from '../../common/agencies/approvals';
-import { stopAllRuns } from '../../server/lib/run-slot';
+import { stopAllRuns } from '../../server/lib/turns/run-slot';
 import { isProfileLockHeld } from '../../server/submission/browser/profile-lock';
 import { PROFILE_DIRS } from '../../server/submission/browser/profiles';
 import {

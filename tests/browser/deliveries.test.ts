@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import sharp from 'sharp';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { FFMPEG_BIN, spawnPromise } from '../../server/services/media/ffmpeg';
-import { LOGIN } from '../stand-ins/file-server';
+import { LOGIN } from '../stand-ins/transfer/file-server';
 import { withStandIns } from '../with-stand-ins';
 import { address, askServer, element, library, page, press, runPage, shows } from './page-session';
 

@@ -7,7 +7,7 @@ import { AGENCIES } from '../../common/agencies/agencies';
 import type { DepositphotosCompletedEvent } from '../../common/agencies/depositphotos';
 import type { PipelineEvent } from '../../common/jobs/pipeline';
 import { readDebugLog } from '../../server/lib/logger/debug-log';
-import { stopAllRuns } from '../../server/lib/run-slot';
+import { stopAllRuns } from '../../server/lib/turns/run-slot';
 import { batchGetUploadRecords } from '../../server/services/status-controller/upload-records';
 import { getDb } from '../../server/services/storage/database';
 import { setSetting } from '../../server/services/storage/settings';

@@ -2,7 +2,7 @@ import { createHash } from 'node:crypto';
 import { readFileSync, statSync, utimesSync, writeFileSync } from 'node:fs';
 import { beforeEach, describe, expect, it, vi } from 'vitest';
 import { GETTY_LANGUAGE_RESTORE_KEY } from '../../common/settings-defaults';
-import { stopAllRuns } from '../../server/lib/run-slot';
+import { stopAllRuns } from '../../server/lib/turns/run-slot';
 import { getSetting, setSetting } from '../../server/services/storage/settings';
 import { closeAllBrowsers } from '../../server/submission/browser/chrome/process';
 import { withPortal } from '../../server/submission/browser/session';

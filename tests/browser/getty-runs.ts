@@ -6,7 +6,7 @@ import type { PipelineEvent, PipelineRequest } from '../../common/jobs/pipeline'
 import type { ImageMetadata } from '../../common/library/records';
 import type { DocumentsAnswer } from '../../common/releases/documents';
 import { GETTY_LANGUAGE_RESTORE_KEY } from '../../common/settings-defaults';
-import { stopAllRuns } from '../../server/lib/run-slot';
+import { stopAllRuns } from '../../server/lib/turns/run-slot';
 import { readMetadata } from '../../server/services/metadata/embedded/embedded-import';
 import { saveMetadataCache } from '../../server/services/metadata/metadata-index';
 import { clearHistoryByAgency, getHistoryByAgency } from '../../server/services/schedule/submission-history';

@@ -9,7 +9,7 @@ import { type SavedCookie, setLiveCookies } from '../../server/submission/browse
 import { LoginRequiredError } from '../../server/submission/browser/page-reads';
 import { jsClickHandle } from '../../server/submission/browser/page-steps';
 import { PROFILE_DIRS, resolveProfileDir } from '../../server/submission/browser/profiles';
-import { shutterstockNameKey } from '../../server/submission/core/collision-guard';
+import { shutterstockNameKey } from '../../server/submission/core/files/collision-guard';
 import { readAwaitingList } from '../../server/submission/shutterstock/portal/awaiting-read';
 import { emptyBatchResult } from '../../server/submission/shutterstock/portal/batch-result';
 import { readIngestedIndex } from '../../server/submission/shutterstock/portal/leftovers/accepted';

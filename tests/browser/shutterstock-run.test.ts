@@ -1,6 +1,6 @@
 import type { Page } from 'puppeteer-core';
 import { beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
-import { stopAllRuns } from '../../server/lib/run-slot';
+import { stopAllRuns } from '../../server/lib/turns/run-slot';
 import { pollUntil } from '../../server/lib/waits';
 import { reportPortalRefusal } from '../../server/services/job-coordinator/portal-refusal-latch';
 import { getDb } from '../../server/services/storage/database';

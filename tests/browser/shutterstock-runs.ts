@@ -5,7 +5,7 @@ import { basename, dirname, join } from 'node:path';
 import { afterAll, afterEach, beforeAll, beforeEach, expect, vi } from 'vitest';
 import type { PipelineEvent, PipelineRequest } from '../../common/jobs/pipeline';
 import type { ImageMetadata } from '../../common/library/records';
-import { stopAllRuns } from '../../server/lib/run-slot';
+import { stopAllRuns } from '../../server/lib/turns/run-slot';
 import { readMetadata } from '../../server/services/metadata/embedded/embedded-import';
 import { saveMetadataCache } from '../../server/services/metadata/metadata-index';
 import { clearHistoryByAgency, getHistoryByAgency } from '../../server/services/schedule/submission-history';

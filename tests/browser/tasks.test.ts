@@ -9,7 +9,7 @@ import { afterEach, expect, it, onTestFinished } from 'vitest';
 import { insertSubmissionHistory } from '../../server/services/schedule/submission-history';
 import { setAgencyLoader } from '../../server/submission/core/pipeline-runs';
 import { emitCompleted, emitNews, emitStage, emptySummary } from '../../server/submission/core/run-voice';
-import { startModelServer } from '../stand-ins/model-server';
+import { startModelServer } from '../stand-ins/models/model-server';
 import { address, askServer, element, library, page, press, runPage, shows } from './page-session';
 
 runPage();

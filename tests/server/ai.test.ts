@@ -6,14 +6,14 @@ import type { BatchProgress } from '../../common/ai/batch';
 import type { PullFrame } from '../../common/ai/ollama';
 import type { WatchEvent } from '../../common/ai/watch';
 import { awaitConsent, getActiveBatchId, isBatchActive } from '../../server/ai/core/batch-state';
-import { fileLocksFree } from '../../server/lib/file-lock';
+import { fileLocksFree } from '../../server/lib/turns/file-lock';
 import { createJob, getActiveJobs, getStepsForJob } from '../../server/services/job-coordinator';
 import { getExifTool } from '../../server/services/metadata/embedded/exiftool';
 import { listTasks } from '../../server/services/status-controller';
 import { addTask, claimTask } from '../../server/services/status-controller/queue/processing-queue';
 import { getSetting } from '../../server/services/storage/settings';
 import { storeSettings } from '../memory-database';
-import { type ModelFault, type ModelServer, startModelServer } from '../stand-ins/model-server';
+import { type ModelFault, type ModelServer, startModelServer } from '../stand-ins/models/model-server';
 import {
   at,
   call,

@@ -4,14 +4,14 @@ import sharp from 'sharp';
 import { describe, expect, it, onTestFinished, vi } from 'vitest';
 import type { DestinationView, FtpProtocol, RunState } from '../../common/agencies/destinations';
 import { readDebugLog } from '../../server/lib/logger/debug-log';
-import { stopAllRuns } from '../../server/lib/run-slot';
+import { stopAllRuns } from '../../server/lib/turns/run-slot';
 import { deleteSetting, setSetting } from '../../server/services/storage/settings';
 import { testSftpConnection } from '../../server/submission/transfer/sftp-session';
 import { ADOBE_SFTP_CONFIG } from '../../server/submission/transfer/sftp-uploader';
-import { LOGIN } from '../stand-ins/file-server';
-import { startFtpStandIn } from '../stand-ins/ftp';
 import { standInEnvironment } from '../stand-ins/resolver';
-import { type SftpStandIn, startSftpStandIn } from '../stand-ins/sftp';
+import { LOGIN } from '../stand-ins/transfer/file-server';
+import { startFtpStandIn } from '../stand-ins/transfer/ftp';
+import { type SftpStandIn, startSftpStandIn } from '../stand-ins/transfer/sftp';
 import {
   at,
   call,

@@ -4,7 +4,7 @@ import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import type { DreamstimeCompletedEvent } from '../../common/agencies/dreamstime';
 import type { PipelineEvent } from '../../common/jobs/pipeline';
 import { readDebugLog } from '../../server/lib/logger/debug-log';
-import { stopAllRuns } from '../../server/lib/run-slot';
+import { stopAllRuns } from '../../server/lib/turns/run-slot';
 import { batchGetUploadRecords } from '../../server/services/status-controller/upload-records';
 import { getDb } from '../../server/services/storage/database';
 import { setSetting } from '../../server/services/storage/settings';

@@ -5,7 +5,7 @@ import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { describe, expect, it } from 'vitest';
 import type { OrphanScanResult } from '../../common/library/records';
-import { withFileLock } from '../../server/lib/file-lock';
+import { withFileLock } from '../../server/lib/turns/file-lock';
 import { subscribe } from '../../server/services/status-controller/broadcast';
 import { getDb } from '../../server/services/storage/database';
 import {

@@ -1,7 +1,7 @@
 import { mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join, posix } from 'node:path';
 import { parse } from 'csv-parse/sync';
-import { type ListedEntry, startFtpStandIn } from './ftp';
+import { type ListedEntry, startFtpStandIn } from './transfer/ftp';
 
 const FOLDERS: Record<string, { marker: string; takes: RegExp }> = {
   '/': { marker: '! UPLOAD YOUR IMAGE FILES HERE !', takes: /\.jpe?g$/i },

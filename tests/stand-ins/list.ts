@@ -3,13 +3,13 @@ import type { DestinationInput, FtpProtocol } from '../../common/agencies/destin
 import { startAdobeStandIn } from './adobe';
 import { startDepositphotosStandIn } from './depositphotos';
 import { startDreamstimeStandIn } from './dreamstime';
-import { startFtpStandIn } from './ftp';
 import { startGettyStandIn } from './getty';
-import { startModelServer } from './model-server';
+import { startModelServer } from './models/model-server';
 import { startPond5StandIn } from './pond5';
 import type { StandInPorts } from './resolver';
-import { startSftpStandIn } from './sftp';
 import { startShutterstockStandIn } from './shutterstock';
+import { startFtpStandIn } from './transfer/ftp';
+import { startSftpStandIn } from './transfer/sftp';
 
 /** All stand-ins that a Corvalo can be started beside. A new one adds an entry. */
 export const STAND_INS = {

@@ -6,7 +6,7 @@ import type { BatchProgress, BatchStatus } from '../../../common/ai/batch';
 import { errorText, errorTrace } from '../../lib/error-text';
 import type { EventStream } from '../../lib/http/sse-channel';
 import { debugError, debugLog } from '../../lib/logger/debug-log';
-import { createRunSlots, type Run } from '../../lib/run-slot';
+import { createRunSlots, type Run } from '../../lib/turns/run-slot';
 import { within } from '../../lib/waits';
 import { onStepError } from '../../services/job-coordinator';
 import { clearPendingConsent, isBatchActive, setActiveBatchId } from '../core/batch-state';

@@ -1,7 +1,7 @@
 import { rmSync, statSync, truncateSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { beforeEach, describe, expect, it } from 'vitest';
-import { installLlamacppStandIn } from '../../../tests/stand-ins/llamacpp';
+import { installLlamacppStandIn } from '../../../tests/stand-ins/models/llamacpp';
 import { getAppDataDir } from '../../lib/app-data-dir';
 import { CATALOGUE, entryById, entryStatus, filePath } from './catalogue';
 import { buildPresetIni, presetHash } from './preset';

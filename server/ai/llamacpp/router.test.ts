@@ -4,7 +4,7 @@ import { rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
 import { openMemoryDatabase } from '../../../tests/memory-database';
-import { installLlamacppStandIn } from '../../../tests/stand-ins/llamacpp';
+import { installLlamacppStandIn } from '../../../tests/stand-ins/models/llamacpp';
 import { getAppDataDir } from '../../lib/app-data-dir';
 import { closeDatabase } from '../../services/storage/database';
 import { setSetting } from '../../services/storage/settings';

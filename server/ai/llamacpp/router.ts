@@ -2,7 +2,7 @@
 
 import type { ServerStartResult } from '../../../common/ai/readiness';
 import { getLogger } from '../../lib/logger/registry';
-import { createFlights } from '../../lib/one-flight';
+import { createFlights } from '../../lib/turns/one-flight';
 import { pollUntil } from '../../lib/waits';
 import { entryStatus, installedEntries } from './catalogue';
 import { presetHash, writePreset } from './preset';

@@ -10,7 +10,7 @@ import {
 import { errorText } from '../../lib/error-text';
 import { httpRequest } from '../../lib/http-client';
 import { debugError, debugLog } from '../../lib/logger/debug-log';
-import { createKeyedQueue } from '../../lib/one-flight';
+import { createKeyedQueue } from '../../lib/turns/one-flight';
 import {
   BYTES_PER_GB,
   freeSpaceBytes,

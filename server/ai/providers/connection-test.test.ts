@@ -1,7 +1,7 @@
 import sharp from 'sharp';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { openMemoryDatabase, storeSettings } from '../../../tests/memory-database';
-import { type ModelServer, startModelServer } from '../../../tests/stand-ins/model-server';
+import { type ModelServer, startModelServer } from '../../../tests/stand-ins/models/model-server';
 import { closeDatabase } from '../../services/storage/database';
 import { testExtractConnection, testVisionConnection } from './configured-test';
 import { probeLlamacppRoot } from './probes';

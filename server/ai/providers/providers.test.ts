@@ -1,5 +1,9 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { type ModelRequest, type ModelServer, startModelServer } from '../../../tests/stand-ins/model-server';
+import {
+  type ModelRequest,
+  type ModelServer,
+  startModelServer,
+} from '../../../tests/stand-ins/models/model-server';
 import type { AiMessage, ChatOptions, ProviderConfig } from '../core/provider';
 import { failureCodeOf } from './classify';
 import { applyLearnedCorrections, rememberCorrections } from './openai-corrections';

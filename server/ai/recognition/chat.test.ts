@@ -2,7 +2,7 @@ import { join } from 'node:path';
 import sharp from 'sharp';
 import { expect, onTestFinished, test } from 'vitest';
 import { openMemoryDatabase, storeSettings } from '../../../tests/memory-database';
-import { startModelServer } from '../../../tests/stand-ins/model-server';
+import { startModelServer } from '../../../tests/stand-ins/models/model-server';
 import { closeDatabase } from '../../services/storage/database';
 import { chatWithAi } from './chat';
 

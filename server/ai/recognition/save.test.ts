@@ -4,8 +4,12 @@ import { join } from 'node:path';
 import sharp from 'sharp';
 import { afterAll, afterEach, beforeEach, describe, expect, it } from 'vitest';
 import { openMemoryDatabase, storeSettings } from '../../../tests/memory-database';
-import { type ModelServer, STOCK_REPLY, startModelServer } from '../../../tests/stand-ins/model-server';
-import { fileLocksFree } from '../../lib/file-lock';
+import {
+  type ModelServer,
+  STOCK_REPLY,
+  startModelServer,
+} from '../../../tests/stand-ins/models/model-server';
+import { fileLocksFree } from '../../lib/turns/file-lock';
 import { getExifTool, shutdownExifTool } from '../../services/media/exiftool-client';
 import { FFMPEG_BIN, spawnPromise } from '../../services/media/ffmpeg';
 import { stopFileUpdates } from '../../services/metadata/embedded/file-updates';

@@ -4,7 +4,7 @@ import { basename } from 'node:path';
 import type { AiRecognitionResult } from '../../../common/ai/recognition';
 import type { ImageMetadata } from '../../../common/library/records';
 import { debugLog } from '../../lib/logger/debug-log';
-import { createFlights } from '../../lib/one-flight';
+import { createFlights } from '../../lib/turns/one-flight';
 import { readMetadataGroup, readMetadataToEdit } from '../../services/metadata/embedded/embedded-import';
 import { saveForFiles } from '../../services/metadata/embedded/file-updates';
 import { resolveImageFlags } from '../../services/metadata/folder-flags';

@@ -4,7 +4,7 @@ import { rmSync } from 'node:fs';
 import type { AddressInfo } from 'node:net';
 import Koa from 'koa';
 import { afterAll, afterEach, expect, it, onTestFinished, vi } from 'vitest';
-import { installLlamacppStandIn } from '../../../tests/stand-ins/llamacpp';
+import { installLlamacppStandIn } from '../../../tests/stand-ins/models/llamacpp';
 import { setActiveBatchId } from '../../ai/core/batch-state';
 import { inTurn } from '../../ai/llamacpp/install/fetching';
 import { downloadLlamacppEntry } from '../../ai/llamacpp/install/model-download';

@@ -7,7 +7,7 @@ import { afterAnswer } from '../../lib/http/after-answer';
 import { bodyOf } from '../../lib/http/request-body';
 import { setupSse } from '../../lib/http/sse-channel';
 import { getLogger } from '../../lib/logger/registry';
-import { createRunSlots } from '../../lib/run-slot';
+import { createRunSlots } from '../../lib/turns/run-slot';
 import { loadAgency } from '../../submission/agencies';
 import { emitError } from '../../submission/core/run-voice';
 import type { Answer, Start, UntrackedDelivery } from '../../submission/core/untracked/delivery';

@@ -4,7 +4,7 @@ import { isRecord } from '../../../common/json';
 import { apiError } from '../../lib/http/api-error';
 import { bodyOf } from '../../lib/http/request-body';
 import { isPossiblePath } from '../../lib/http/request-values';
-import { inParallel } from '../../lib/in-parallel';
+import { inParallel } from '../../lib/turns/in-parallel';
 import { knownUnavailableSource } from '../../services/sources/source-read-gate';
 import { createDataFolderTest, isInDataFolder } from '../../services/storage/data-folder';
 import { isStranger } from './strangers';

@@ -6,7 +6,7 @@ import { apiError } from '../../lib/http/api-error';
 import { textOf } from '../../lib/http/request-values';
 import { setupSse } from '../../lib/http/sse-channel';
 import { sendTagged } from '../../lib/http/tagged-answer';
-import { jsonInTurns } from '../../lib/in-turns';
+import { jsonInTurns } from '../../lib/turns/in-turns';
 import { browseFolders, listFolderTree } from '../../services/library/folders/folder-browser';
 import { addFolderSubscriber } from '../../services/library/folders/folder-events';
 import { listFolder } from '../../services/library/folders/folder-listing';

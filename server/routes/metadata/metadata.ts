@@ -4,12 +4,12 @@ import { isRecord } from '../../../common/json';
 import type { MetadataEdit, ShutterRelease, SourceCheck } from '../../../common/library/records';
 import { VALID_SHOT_SPEEDS } from '../../../common/library/shot-speeds';
 import { errorText } from '../../lib/error-text';
-import { withFileLock } from '../../lib/file-lock';
 import { apiError } from '../../lib/http/api-error';
 import { streamNdjson } from '../../lib/http/ndjson-stream';
 import { bodyOf } from '../../lib/http/request-body';
 import { textListOf, textOf } from '../../lib/http/request-values';
-import { jsonInTurns } from '../../lib/in-turns';
+import { withFileLock } from '../../lib/turns/file-lock';
+import { jsonInTurns } from '../../lib/turns/in-turns';
 import { readMetadataToEdit } from '../../services/metadata/embedded/embedded-import';
 import {
   patchMetadata,

@@ -3,9 +3,9 @@ import Router from '@koa/router';
 import type { MicrostockReport } from '../../../common/reports/report';
 import { errorText } from '../../lib/error-text';
 import { apiError } from '../../lib/http/api-error';
-import { jsonInTurns } from '../../lib/in-turns';
 import { debugError, debugLog } from '../../lib/logger/debug-log';
-import { createKeyedQueue } from '../../lib/one-flight';
+import { jsonInTurns } from '../../lib/turns/in-turns';
+import { createKeyedQueue } from '../../lib/turns/one-flight';
 import {
   buildMicrostockReport,
   isReportStale,

@@ -10,7 +10,7 @@ import {
 import { clientSignal } from '../../lib/http/client-signal';
 import { bodyOf } from '../../lib/http/request-body';
 import { textListOf, textOf } from '../../lib/http/request-values';
-import { jsonInTurns } from '../../lib/in-turns';
+import { jsonInTurns } from '../../lib/turns/in-turns';
 import { RESULT_ENRICHMENT_CAP, searchEnrich, searchList } from '../../services/search/advanced-search';
 
 export const advancedSearchRoutes = new Router({ prefix: '/api/search' });

@@ -8,7 +8,7 @@ import { textListOf, textOf } from '../../lib/http/request-values';
 import { getLogger } from '../../lib/logger/registry';
 import { folderExists } from '../../services/sources/scanner';
 import { clearStatus, clearStatusAsync, setStatus, setStatusAsync } from '../../services/status-controller';
-import { collectImagesRecursive } from '../../submission/core/collect-images';
+import { collectImagesRecursive } from '../../submission/core/files/collect-images';
 import { ALL_MEDIA_EXTENSIONS } from '../../submission/core/pipeline-shared';
 import { readFolderStatus } from './folder-status';
 import { forTrackedAgency, plainError } from './plain-answers';

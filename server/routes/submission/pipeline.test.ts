@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { openMemoryDatabase } from '../../../tests/memory-database';
 import { serveRoutes } from '../../../tests/serve-routes';
-import { stopAllRuns } from '../../lib/run-slot';
+import { stopAllRuns } from '../../lib/turns/run-slot';
 import { closeDatabase } from '../../services/storage/database';
 import { setSetting } from '../../services/storage/settings';
 import type { PipelineOptions, TrackedRun } from '../../submission/core/agency';

@@ -14,7 +14,7 @@ import {
   filesWithoutCategory,
   filesWithoutShootDate,
   videosWithSound,
-} from '../../submission/core/preflight';
+} from '../../submission/core/files/preflight';
 import { plainError, withPlainErrors } from './plain-answers';
 
 /** Questions before a submission. None of them starts or blocks one. */

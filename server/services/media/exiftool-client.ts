@@ -1,9 +1,9 @@
 import type { SpawnOptions } from 'node:child_process';
 import { createRequire } from 'node:module';
 import type { ExifTool } from 'exiftool-vendored';
-import { fileLocksFree } from '../../lib/file-lock';
 import { spawnConsole } from '../../lib/process-gateway';
 import { programFile } from '../../lib/program-dir';
+import { fileLocksFree } from '../../lib/turns/file-lock';
 
 /** The one client of ExifTool, which keeps its processes open between tasks. */
 

@@ -4,9 +4,9 @@ import { availableParallelism } from 'node:os';
 import type { MediaType, ThumbnailBatchResult } from '../../../common/library/records';
 import { createSlotPool } from '../../../common/slot-pool';
 import { errorText } from '../../lib/error-text';
-import { inParallel } from '../../lib/in-parallel';
 import { debugLog } from '../../lib/logger/debug-log';
-import { createFlights } from '../../lib/one-flight';
+import { inParallel } from '../../lib/turns/in-parallel';
+import { createFlights } from '../../lib/turns/one-flight';
 import { extractFrame } from './keyframes';
 import { loadSharp, renderPicture } from './picture';
 import {

@@ -3,8 +3,8 @@ import { readFile, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { FolderData } from '../../../common/library/records';
 import { draftIn } from '../../lib/drafts';
-import { withFileLock } from '../../lib/file-lock';
 import { renameWithRelease } from '../../lib/rename-with-release';
+import { withFileLock } from '../../lib/turns/file-lock';
 import { prepared } from '../storage/database';
 import { DIRECTLY_IN_FOLDER, folderBounds, UNDER_FOLDER } from '../storage/stored-paths';
 

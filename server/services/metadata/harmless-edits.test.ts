@@ -17,7 +17,7 @@ import { afterAll, beforeAll, describe, expect, it } from 'vitest';
 import type { ImageMetadata, MetadataEdit } from '../../../common/library/records';
 import { toWritableMetadata } from '../../../common/library/writable-metadata';
 import { openMemoryDatabase } from '../../../tests/memory-database';
-import { fileLocksFree } from '../../lib/file-lock';
+import { fileLocksFree } from '../../lib/turns/file-lock';
 import { shutdownExifTool } from '../media/exiftool-client';
 import { closeDatabase } from '../storage/database';
 import { parseMetadataFromFile, readMetadata } from './embedded/embedded-import';

@@ -9,8 +9,8 @@ import type {
 import type { ShotSpeed } from '../../../common/library/shot-speeds';
 import { toWritableMetadata } from '../../../common/library/writable-metadata';
 import { normalizePath } from '../../../common/paths';
-import { inTurns } from '../../lib/in-turns';
 import { debugLog } from '../../lib/logger/debug-log';
+import { inTurns } from '../../lib/turns/in-turns';
 import { isHeld } from '../sources/index-gate';
 import { noteSourceReadFailure } from '../sources/source-read-gate';
 import { getDb, prepared } from '../storage/database';

@@ -1,8 +1,8 @@
 import { isMetadataReady } from '../../../common/library/metadata-text';
 import type { MetadataReadiness, TreeScanRecord } from '../../../common/library/records';
 import { normalizePath } from '../../../common/paths';
-import { inTurns } from '../../lib/in-turns';
 import { debugLog } from '../../lib/logger/debug-log';
+import { inTurns } from '../../lib/turns/in-turns';
 import { scanFolderRecursive } from '../sources/scanner';
 import { readMetadataGroup } from './embedded/embedded-import';
 import { batchCheckMetadataStatus, findEmptyFiles } from './metadata-index';

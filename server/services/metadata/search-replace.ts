@@ -1,8 +1,8 @@
 import { readdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { type MetadataFields, sanitizeMetadataText } from '../../../common/library/metadata-text';
-import { inTurns } from '../../lib/in-turns';
 import { debugError } from '../../lib/logger/debug-log';
+import { inTurns } from '../../lib/turns/in-turns';
 import { prepared } from '../storage/database';
 import { storedForm } from '../storage/stored-paths';
 import { isTaggedPicture } from './embedded/embedded-tags';

@@ -2,7 +2,7 @@ import { dirname } from 'node:path';
 import type { FileRecord, FolderFlags, ImageMetadata } from '../../../common/library/records';
 import { normalizePath } from '../../../common/paths';
 import { createSlotPool } from '../../../common/slot-pool';
-import { inTurns } from '../../lib/in-turns';
+import { inTurns } from '../../lib/turns/in-turns';
 import { sourceReadGate } from '../sources/source-read-gate';
 import { storedForm } from '../storage/stored-paths';
 import { readMetadataToEdit } from './embedded/embedded-import';

@@ -7,7 +7,7 @@ import {
   type SearchEnrichResponse,
   type SearchField,
 } from '../../../common/library/search';
-import { inTurns } from '../../lib/in-turns';
+import { inTurns } from '../../lib/turns/in-turns';
 import { type OwnFlags, toOwnFlags } from '../metadata/folder-flags';
 import { type MetadataRow, parseKeywords } from '../metadata/metadata-row';
 import { resolveReadyMinKeywords } from '../metadata/readiness';

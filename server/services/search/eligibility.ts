@@ -1,7 +1,7 @@
 import { dirname } from 'node:path';
 import type { ContentFlags, ImageStatus } from '../../../common/library/records';
 import type { SubmitEligibility } from '../../../common/library/search';
-import { inTurns } from '../../lib/in-turns';
+import { inTurns } from '../../lib/turns/in-turns';
 import { type OwnFlags, resolveImageFlagsFromData } from '../metadata/folder-flags';
 import { enrichFileStatuses } from '../status-controller/file-status';
 import { type FolderFlagsMemo, rememberFolderFlags, searchMediaType } from './enrichment';

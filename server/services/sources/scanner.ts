@@ -5,7 +5,7 @@ import { getMediaType } from '../../../common/library/media-types';
 import type { FolderEntry, MediaFile, MediaType } from '../../../common/library/records';
 import { normalizePath } from '../../../common/paths';
 import { isDraft } from '../../lib/drafts';
-import { inTurns } from '../../lib/in-turns';
+import { inTurns } from '../../lib/turns/in-turns';
 import { isInDataFolder } from '../storage/data-folder';
 
 /**

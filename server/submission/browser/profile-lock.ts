@@ -9,7 +9,7 @@ import type {
   BrowserLockState,
 } from '../../../common/agencies/browser';
 import { errorText } from '../../lib/error-text';
-import { createFlights, createKeyedQueue } from '../../lib/one-flight';
+import { createFlights, createKeyedQueue } from '../../lib/turns/one-flight';
 import { broadcast } from '../../services/status-controller/broadcast';
 import { logBrowser } from './log';
 import { resolveProfileDir } from './profiles';

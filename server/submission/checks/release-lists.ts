@@ -5,7 +5,7 @@
 import type { ReleaseList, ReleaseListAgency, ReleaseListReply } from '../../../common/releases/portal-lists';
 import { errorText } from '../../lib/error-text';
 import { debugError } from '../../lib/logger/debug-log';
-import { createFlights } from '../../lib/one-flight';
+import { createFlights } from '../../lib/turns/one-flight';
 import { readStoredReleaseList, writeStoredReleaseList } from '../../services/releases/release-list-store';
 import type { Agency } from '../core/agency';
 import { LOG_TAGS } from '../core/run-log';

@@ -5,7 +5,7 @@ import type { PipelineRequest } from '../../../common/jobs/pipeline';
 import { errorText } from '../../lib/error-text';
 import type { EventStream } from '../../lib/http/sse-channel';
 import { debugError, debugLog } from '../../lib/logger/debug-log';
-import { createRunSlots, type Run } from '../../lib/run-slot';
+import { createRunSlots, type Run } from '../../lib/turns/run-slot';
 import { onStepCompleted, onStepError, onStepStopped } from '../../services/job-coordinator';
 import { onTaskFinished, setRunId } from '../../services/status-controller/queue/processing-queue';
 import { isAgencyEnabled } from '../../services/storage/settings';

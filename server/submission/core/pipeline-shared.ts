@@ -2,8 +2,8 @@ import { readdir, stat } from 'node:fs/promises';
 import { basename, extname, join } from 'node:path';
 import { SUPPORTED_EXTENSIONS } from '../../../common/agencies/still-extensions';
 import { isAbsoluteEntry } from '../../../common/jobs/submit-file-key';
-import { inTurns } from '../../lib/in-turns';
-import { currentPathOf } from './filename-sanitizer';
+import { inTurns } from '../../lib/turns/in-turns';
+import { currentPathOf } from './files/filename-sanitizer';
 
 export { SUPPORTED_EXTENSIONS };
 export const VIDEO_EXTENSIONS: ReadonlySet<string> = new Set(['.mp4', '.mov', '.avi', '.mkv']);

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import type { RunState } from '../../../common/agencies/destinations';
 import { errorText } from '../../lib/error-text';
-import { createRunSlots, type Run } from '../../lib/run-slot';
+import { createRunSlots, type Run } from '../../lib/turns/run-slot';
 import { broadcast } from '../../services/status-controller/broadcast';
 import { destinationLog } from './log';
 import type { DestinationRunOptions } from './run-context';

@@ -3,7 +3,7 @@ import { readdirSync, rmSync } from 'node:fs';
 import { basename, join } from 'node:path';
 import { AGENCIES } from '../../../common/agencies/agencies';
 import { startPortal } from '../portal';
-import { type SftpStandIn, startSftpStandIn } from '../sftp';
+import { type SftpStandIn, startSftpStandIn } from '../transfer/sftp';
 import { addEntry, receive } from './entries';
 import { humanCheckRoutes, rightPictures } from './human-check';
 import { uploadPageRoutes } from './pages';

@@ -1,8 +1,8 @@
 /* The frame of every portal page, and the pages about uploads. Asked by a script, they answer with their list. */
 import { AGENCIES } from '../../../common/agencies/agencies';
-import { LOGIN } from '../file-server';
 import type { PortalVisit } from '../portal';
 import { json, type PortalReply, page, script } from '../portal-replies';
+import { LOGIN } from '../transfer/file-server';
 import { CATEGORIES, listed, PAGE_SIZE, readList, rowOf } from './entries';
 import { type Route, type Routes, signedIn, wantsJson } from './session';
 import type { AdobeState, Place } from './state';

@@ -2,8 +2,8 @@
 import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { AGENCIES } from '../../../common/agencies/agencies';
-import { startFtpStandIn } from '../ftp';
 import { startPortal } from '../portal';
+import { startFtpStandIn } from '../transfer/ftp';
 import { batchImportRoutes } from './batch-import';
 import { COOKIE_DOMAIN, endSession, loginRoutes, SESSION_COOKIE, WEBSITE } from './session';
 import { addItem, type Item, newDepositphotosState } from './state';

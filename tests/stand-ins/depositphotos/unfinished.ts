@@ -1,8 +1,8 @@
 /* The Unfinished list, and the two ways into it. */
 import { rmSync } from 'node:fs';
 import { join } from 'node:path';
-import type { FtpStandIn } from '../ftp';
 import { json, page } from '../portal-replies';
+import type { FtpStandIn } from '../transfer/ftp';
 import { fromScript, notFound, type Route, type Routes, signedIn, uploadedFile, WEBSITE } from './session';
 import { addItem, type DepositphotosState, type Item, isCutNow, mediaTypeOf } from './state';
 

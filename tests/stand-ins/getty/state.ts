@@ -6,7 +6,7 @@
  * - norelease-*: an association is answered 204 and not made
  */
 import { randomUUID } from 'node:crypto';
-import { LOGIN } from '../file-server';
+import { LOGIN } from '../transfer/file-server';
 
 export const SUBMISSION_TYPES = {
   istock_creative_still: { specificType: 'IstockCreativeStill', dateField: 'camera_shot_date' },

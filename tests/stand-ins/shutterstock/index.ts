@@ -2,8 +2,8 @@
 import { existsSync, readdirSync, readFileSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { AGENCIES } from '../../../common/agencies/agencies';
-import { type FtpStandIn, startFtpStandIn } from '../ftp';
 import { startPortal } from '../portal';
+import { type FtpStandIn, startFtpStandIn } from '../transfer/ftp';
 import { accountRoutes } from './account';
 import { addAsset, receive, review } from './assets';
 import { notSubmittedRoutes } from './not-submitted';

@@ -1,9 +1,9 @@
 /* Who is let in: the sign-in site and the session cookie. */
 import { randomUUID } from 'node:crypto';
 import { AGENCIES } from '../../../common/agencies/agencies';
-import type { LOGIN } from '../file-server';
 import type { PortalPlan, PortalVisit } from '../portal';
 import { json, type PortalReply, page, redirect } from '../portal-replies';
+import type { LOGIN } from '../transfer/file-server';
 import type { ShutterstockState } from './state';
 
 export type Routes = PortalPlan<ShutterstockState>['routes'];

@@ -1,8 +1,8 @@
 import { appendFileSync, writeFileSync } from 'node:fs';
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { openMemoryDatabase, storeSettings } from '../../../../tests/memory-database';
-import { installLlamacppStandIn, ROUTER_PROGRAM } from '../../../../tests/stand-ins/llamacpp';
-import { startModelServer } from '../../../../tests/stand-ins/model-server';
+import { installLlamacppStandIn, ROUTER_PROGRAM } from '../../../../tests/stand-ins/models/llamacpp';
+import { startModelServer } from '../../../../tests/stand-ins/models/model-server';
 import { closeDatabase } from '../../../services/storage/database';
 import { LLAMACPP_PORT } from '../../llamacpp/address';
 import { stopOurSpawnedLlamacpp } from '../../llamacpp/router';
@@ -11,7 +11,7 @@ import { preflightAi } from './preflight';
 
 // The real port may belong to a Corvalo that runs on this computer.
 vi.mock('../../llamacpp/address', async () => {
-  const port = await (await import('../../../../tests/stand-ins/ollama-script')).freePort();
+  const port = await (await import('../../../../tests/stand-ins/models/ollama-script')).freePort();
   const root = `http://127.0.0.1:${port}`;
   return { LLAMACPP_PORT: port, LLAMACPP_ROOT_URL: root, resolveLlamacppChatUrl: () => `${root}/v1` };
 });

@@ -1,8 +1,8 @@
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { openMemoryDatabase, storeSettings } from '../../../../tests/memory-database';
-import { type ModelServer, startModelServer } from '../../../../tests/stand-ins/model-server';
-import { freePort, installOllamaScript } from '../../../../tests/stand-ins/ollama-script';
+import { type ModelServer, startModelServer } from '../../../../tests/stand-ins/models/model-server';
+import { freePort, installOllamaScript } from '../../../../tests/stand-ins/models/ollama-script';
 import { closeDatabase } from '../../../services/storage/database';
 import { getOurSpawnedPid, pingOllama, stopOurSpawnedOllama } from '../../ollama/ollama-server';
 import { preflightAi } from './preflight';

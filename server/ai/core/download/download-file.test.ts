@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, expect, it } from 'vitest';
-import { startDownloadHost } from '../../../../tests/stand-ins/llamacpp-downloads';
+import { startDownloadHost } from '../../../../tests/stand-ins/models/llamacpp-downloads';
 import { getAppDataDir } from '../../../lib/app-data-dir';
 import { announcedSize, downloadTo } from './download-file';
 

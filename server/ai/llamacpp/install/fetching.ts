@@ -2,7 +2,7 @@
 import type { ProvisionProgress } from '../../../../common/ai/llamacpp';
 import { errorText } from '../../../lib/error-text';
 import { httpRequest } from '../../../lib/http-client';
-import { createKeyedQueue } from '../../../lib/one-flight';
+import { createKeyedQueue } from '../../../lib/turns/one-flight';
 import { BYTES_PER_GB, freeSpaceBytes } from '../../core/download/disk';
 import { isHttps } from '../../core/download/download-file';
 import { LlamacppProvisionError } from './provision-error';

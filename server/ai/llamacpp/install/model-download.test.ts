@@ -3,7 +3,7 @@ import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node
 import { dirname } from 'node:path';
 import { afterAll, beforeEach, expect, it, vi } from 'vitest';
 import type { ProvisionProgress } from '../../../../common/ai/llamacpp';
-import { type HostedFile, startDownloadHost } from '../../../../tests/stand-ins/llamacpp-downloads';
+import { type HostedFile, startDownloadHost } from '../../../../tests/stand-ins/models/llamacpp-downloads';
 import { freeSpaceBytes } from '../../core/download/disk';
 import { CATALOGUE, entryStatus, filePath, modelsDir } from '../catalogue';
 import { downloadLlamacppEntry, removeLlamacppModels } from './model-download';

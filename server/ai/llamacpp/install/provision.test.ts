@@ -7,7 +7,7 @@ import {
   archiveOf,
   type HostedFile,
   startDownloadHost,
-} from '../../../../tests/stand-ins/llamacpp-downloads';
+} from '../../../../tests/stand-ins/models/llamacpp-downloads';
 import { getAppDataDir } from '../../../lib/app-data-dir';
 import { stopOurSpawnedLlamacpp } from '../router';
 import { assetsOnDisk, pinnedLlamacppDir, readRuntimeState, verifyRuntimeManifest } from '../runtime';

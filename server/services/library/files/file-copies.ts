@@ -2,7 +2,7 @@ import { basename, join, resolve } from 'node:path';
 import { splitExtension } from '../../../../common/library/file-names';
 import type { FileCopyResult } from '../../../../common/library/records';
 import { errorText } from '../../../lib/error-text';
-import { withFileLock } from '../../../lib/file-lock';
+import { withFileLock } from '../../../lib/turns/file-lock';
 import { isInsideWorkspace } from '../../sources/workspace-path';
 import { copyFile, isTaken, pathExists } from './file-transfer';
 

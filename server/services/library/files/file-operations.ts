@@ -8,8 +8,8 @@ import type {
   FileRenameResult,
 } from '../../../../common/library/records';
 import { errorText } from '../../../lib/error-text';
-import { withFileLock } from '../../../lib/file-lock';
 import { pathKey } from '../../../lib/path-key';
+import { withFileLock } from '../../../lib/turns/file-lock';
 import { repointFileUpdates } from '../../metadata/embedded/file-updates';
 import { getCachedMetadataAny } from '../../metadata/metadata-index';
 import { isHeld } from '../../sources/index-gate';

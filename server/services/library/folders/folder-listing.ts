@@ -7,8 +7,8 @@ import type {
   MediaFile,
 } from '../../../../common/library/records';
 import { normalizePath } from '../../../../common/paths';
-import { inTurns } from '../../../lib/in-turns';
 import { debugLog, isDebugVerbose } from '../../../lib/logger/debug-log';
+import { inTurns } from '../../../lib/turns/in-turns';
 import { batchGetVideoInfo } from '../../media/stored-video-info';
 import { getFolderFlags, resolveImageFlagsFromData } from '../../metadata/folder-flags';
 import { batchGetListedMetadata } from '../../metadata/metadata-index';

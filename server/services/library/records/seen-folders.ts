@@ -1,6 +1,6 @@
 import { readdir, stat } from 'node:fs/promises';
 import { basename, dirname } from 'node:path';
-import { inParallel } from '../../../lib/in-parallel';
+import { inParallel } from '../../../lib/turns/in-parallel';
 
 const LOOKS_AT_ONCE = 8;
 

@@ -10,8 +10,8 @@ import {
 } from '../../../../common/library/shoot-date';
 import { normalizePath } from '../../../../common/paths';
 import { errorText } from '../../../lib/error-text';
-import { inParallel } from '../../../lib/in-parallel';
 import { debugError } from '../../../lib/logger/debug-log';
+import { inParallel } from '../../../lib/turns/in-parallel';
 import { isVideoFile } from '../../sources/scanner';
 import { readEmbeddedTags } from '../embedded/embedded-tags';
 import { createFolderOverrideReader, type FolderOverrideReader } from './shoot-date';

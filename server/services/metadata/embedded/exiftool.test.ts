@@ -17,7 +17,7 @@ import { afterAll, beforeAll, describe, expect, it, vi } from 'vitest';
 import type { ImageMetadata } from '../../../../common/library/records';
 import { toWritableMetadata, type WritableMetadata } from '../../../../common/library/writable-metadata';
 import { openMemoryDatabase } from '../../../../tests/memory-database';
-import { withFileLock } from '../../../lib/file-lock';
+import { withFileLock } from '../../../lib/turns/file-lock';
 import { buildExifToolSpawnOptions, getExifTool, shutdownExifTool } from '../../media/exiftool-client';
 import { closeDatabase } from '../../storage/database';
 import { getEditableMetadata, saveMetadataCache } from '../metadata-index';

@@ -3,7 +3,7 @@ import { access, copyFile, realpath, rm, stat, utimes } from 'node:fs/promises';
 import { dirname, extname } from 'node:path';
 import { createSlotPool } from '../../../../common/slot-pool';
 import { draftIn } from '../../../lib/drafts';
-import { withFileLock } from '../../../lib/file-lock';
+import { withFileLock } from '../../../lib/turns/file-lock';
 import { sleep } from '../../../lib/waits';
 import { binaryOf, getExifTool } from '../../media/exiftool-client';
 import { replaceOriginalFile } from '../../media/replace-original';

@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import sharp from 'sharp';
 import { afterAll, beforeAll, expect, it, vi } from 'vitest';
 import { openMemoryDatabase } from '../../../../tests/memory-database';
-import { fileLocksFree } from '../../../lib/file-lock';
+import { fileLocksFree } from '../../../lib/turns/file-lock';
 import { closeDatabase } from '../../storage/database';
 import { patchMetadata } from '../metadata-edits';
 import { getCachedMetadataAny } from '../metadata-index';

@@ -1,7 +1,7 @@
 import { sanitizeMetadataFields } from '../../../../common/library/metadata-text';
 import { toWritableMetadata, type WritableMetadata } from '../../../../common/library/writable-metadata';
 import { errorText } from '../../../lib/error-text';
-import { withFileLock } from '../../../lib/file-lock';
+import { withFileLock } from '../../../lib/turns/file-lock';
 import { isVideoFile } from '../../sources/scanner';
 import { getCachedMetadataAny } from '../metadata-index';
 import { metadataFromTags, readTags } from './embedded-import';

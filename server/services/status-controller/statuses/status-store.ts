@@ -1,6 +1,6 @@
 import { type AgencyKey, agencyKey, type TrackedAgency } from '../../../../common/agencies/agencies';
 import type { FileIdEntry } from '../../../../common/agencies/statuses';
-import { inTurns } from '../../../lib/in-turns';
+import { inTurns } from '../../../lib/turns/in-turns';
 import { prepared } from '../../storage/database';
 import { DIRECTLY_IN_FOLDER, folderBounds, UNDER_FOLDER } from '../../storage/stored-paths';
 import { CHUNK_SIZE, IN_LIST, withoutEmpty, writeRows } from '../rows';

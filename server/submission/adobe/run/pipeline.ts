@@ -1,8 +1,8 @@
 import { errorText } from '../../../lib/error-text';
 import { submittedAmong } from '../../../services/schedule/already-submitted';
 import type { PipelineOptions, TrackedRun } from '../../core/agency';
+import { leaveOutSubmitted } from '../../core/files/run-files';
 import { resolvePipelineFiles } from '../../core/pipeline-shared';
-import { leaveOutSubmitted } from '../../core/run-files';
 import {
   type Emit,
   emitBrowser,

@@ -2,10 +2,10 @@
 import type { PipelineSummary } from '../../../../common/jobs/pipeline';
 import { isVideoFile } from '../../../services/sources/scanner';
 import type { PipelineOptions } from '../../core/agency';
-import { CONTENT_TYPE_ORDER, resolveContentType } from '../../core/batch-grouping';
-import { cutIntoChunks } from '../../core/collision-guard';
+import { CONTENT_TYPE_ORDER, resolveContentType } from '../../core/files/batch-grouping';
+import { cutIntoChunks } from '../../core/files/collision-guard';
+import { readRunFile, withDeliveryName } from '../../core/files/run-files';
 import type { PipelineFile } from '../../core/pipeline-shared';
-import { readRunFile, withDeliveryName } from '../../core/run-files';
 import { type Emit, emitFile, emitStage } from '../../core/run-voice';
 import { sameNameKey } from '../../core/same-name/same-name-guard';
 import type { AdobeFileMeta } from '../portal/batch-info';

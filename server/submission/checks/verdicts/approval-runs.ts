@@ -9,7 +9,7 @@ import type {
 import { errorText } from '../../../lib/error-text';
 import type { EventStream } from '../../../lib/http/sse-channel';
 import { debugError } from '../../../lib/logger/debug-log';
-import { createRunSlots, type RunEnd } from '../../../lib/run-slot';
+import { createRunSlots, type RunEnd } from '../../../lib/turns/run-slot';
 import { getSetting, setSetting } from '../../../services/storage/settings';
 import type { ApprovalRun } from './approval-check';
 import { checkApproval, fetchApproval } from './approval-check';

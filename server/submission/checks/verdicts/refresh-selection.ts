@@ -3,7 +3,7 @@ import type { TrackedAgency } from '../../../../common/agencies/agencies';
 import type { StatusRefreshTarget } from '../../../../common/agencies/status-refresh';
 import { isVideoFile } from '../../../services/sources/scanner';
 import { type Statuses, storeReadOf } from '../../../services/status-controller';
-import { collectImagesRecursive } from '../../core/collect-images';
+import { collectImagesRecursive } from '../../core/files/collect-images';
 import { ALL_MEDIA_EXTENSIONS } from '../../core/pipeline-shared';
 import type { StatusRefresher, StatusRefreshItem } from '../../core/verdict-readers';
 

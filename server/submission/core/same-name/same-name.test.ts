@@ -3,7 +3,7 @@ import type { PipelineEvent } from '../../../../common/jobs/pipeline';
 import { openMemoryDatabase } from '../../../../tests/memory-database';
 import { getHistoryByAgency } from '../../../services/schedule/submission-history';
 import { closeDatabase } from '../../../services/storage/database';
-import { shutterstockNameKey } from '../collision-guard';
+import { shutterstockNameKey } from '../files/collision-guard';
 import { emptySummary } from '../run-voice';
 import * as memory from './portal-session-memory';
 import { planSameNameGuard } from './same-name-guard';

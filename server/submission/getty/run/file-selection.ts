@@ -6,9 +6,9 @@ import { isAbsoluteEntry } from '../../../../common/jobs/submit-file-key';
 import type { ContentFlags } from '../../../../common/library/records';
 import { normalizePath } from '../../../../common/paths';
 import { errorText } from '../../../lib/error-text';
-import type { BatchContentType } from '../../core/batch-grouping';
+import type { BatchContentType } from '../../core/files/batch-grouping';
+import { readRunFile, withDeliveryName } from '../../core/files/run-files';
 import { listMediaFiles, type PipelineFile, resolvePipelineFiles } from '../../core/pipeline-shared';
-import { readRunFile, withDeliveryName } from '../../core/run-files';
 import { type Emit, emitFile, emitStage } from '../../core/run-voice';
 import { type GettyChunkEntry, logRun } from './run-state';
 

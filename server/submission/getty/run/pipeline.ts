@@ -4,9 +4,9 @@ import { debugError } from '../../../lib/logger/debug-log';
 import { installPopupDismisser } from '../../browser/page-steps';
 import { withSession } from '../../browser/session';
 import type { PipelineOptions } from '../../core/agency';
-import { CONTENT_TYPE_ORDER } from '../../core/batch-grouping';
-import { cutIntoChunks } from '../../core/collision-guard';
-import { leaveOutSubmitted } from '../../core/run-files';
+import { CONTENT_TYPE_ORDER } from '../../core/files/batch-grouping';
+import { cutIntoChunks } from '../../core/files/collision-guard';
+import { leaveOutSubmitted } from '../../core/files/run-files';
 import { LOG_TAGS } from '../../core/run-log';
 import {
   type Emit,

@@ -2,7 +2,7 @@ import type { Page } from 'puppeteer-core';
 import type { PipelineSummary } from '../../../../common/jobs/pipeline';
 import type { PortalSession } from '../../browser/session';
 import type { PipelineOptions } from '../../core/agency';
-import type { BatchContentType } from '../../core/batch-grouping';
+import type { BatchContentType } from '../../core/files/batch-grouping';
 import { LOG_TAGS } from '../../core/run-log';
 import { type Emit, emitFile } from '../../core/run-voice';
 import { sameNameKey } from '../../core/same-name/same-name-guard';

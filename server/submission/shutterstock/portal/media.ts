@@ -1,4 +1,4 @@
-import { shutterstockNameKey } from '../../core/collision-guard';
+import { shutterstockNameKey } from '../../core/files/collision-guard';
 
 export type MediaType = 'photo' | 'video';
 

@@ -2,9 +2,9 @@
 import type { ContentTypePick } from '../../../../common/agencies/content-type';
 import type { ContentFlags } from '../../../../common/library/records';
 import { isVideoFile } from '../../../services/sources/scanner';
-import { cutIntoChunks, shutterstockCollisionKey } from '../../core/collision-guard';
+import { cutIntoChunks, shutterstockCollisionKey } from '../../core/files/collision-guard';
+import { type RunFile, readRunFile, withDeliveryName } from '../../core/files/run-files';
 import type { PipelineFile } from '../../core/pipeline-shared';
-import { type RunFile, readRunFile, withDeliveryName } from '../../core/run-files';
 import { emitFile, emitStage } from '../../core/run-voice';
 import { isEditorialDescription } from '../../csv/csv-generator';
 import { resolveVideoCategory } from '../../csv/formats/shutterstock-categories';

@@ -2,7 +2,7 @@ import type { Page } from 'puppeteer-core';
 import { clockTime, localDay } from '../../../../../common/local-time';
 import { sleep } from '../../../../lib/waits';
 import { waitUntil } from '../../../browser/page-steps';
-import type { BatchContentType } from '../../../core/batch-grouping';
+import type { BatchContentType } from '../../../core/files/batch-grouping';
 import { log } from '../log';
 import { BATCH_SEL } from '../selectors';
 import { assertNotSignedOut } from '../urls';

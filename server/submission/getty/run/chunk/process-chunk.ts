@@ -1,5 +1,5 @@
 import { getSetting } from '../../../../services/storage/settings';
-import type { BatchContentType } from '../../../core/batch-grouping';
+import type { BatchContentType } from '../../../core/files/batch-grouping';
 import { emitBrowser, emitError, emitStage } from '../../../core/run-voice';
 import { createBatch, generateBatchName, toGettySubmissionType } from '../../portal/page/create-batch';
 import { scrapeIncompleteFilenames } from '../../portal/page/tiles';

@@ -1,5 +1,5 @@
 /* What a bulk update says about each file. A field without a value is undefined, and so is never sent. */
-import type { BatchContentType } from '../../../core/batch-grouping';
+import type { BatchContentType } from '../../../core/files/batch-grouping';
 import { sameNameKey } from '../../../core/same-name/same-name-guard';
 import type { ImageCoreMeta, VideoCoreMeta } from '../../../csv/getty/getty-core-metas';
 import { formatDateApi, formatDateCapture } from '../../../csv/getty/getty-date';

@@ -1,7 +1,7 @@
 /* Which records belong to the files that the portal took. It goes on listing them for a while. */
 import type { Page } from 'puppeteer-core';
 import { errorText } from '../../../../lib/error-text';
-import { shutterstockNameKey } from '../../../core/collision-guard';
+import { shutterstockNameKey } from '../../../core/files/collision-guard';
 import { fetchIngestedMediaResult } from '../awaiting-read';
 import type { AcceptedCopy } from '../batch-result';
 import { log } from '../log';

@@ -1,7 +1,7 @@
 /* After the submit: say why files did not go, take their cards away, and note what the batch has proved. */
 import type { Page } from 'puppeteer-core';
 import { errorText } from '../../../../lib/error-text';
-import { shutterstockNameKey } from '../../../core/collision-guard';
+import { shutterstockNameKey } from '../../../core/files/collision-guard';
 import type { BatchSubmitResult, Exclusion, OnStep, RemovalReport } from '../batch-result';
 import { log } from '../log';
 import { type CsvRowMap, mediaTypeOf } from '../media';

@@ -1,7 +1,7 @@
 /* Between the arrival of a chunk's cards and its first submit: one card for each file, and no more than 50 keywords. */
 import type { Page } from 'puppeteer-core';
 import { sleep } from '../../../../lib/waits';
-import { shutterstockNameKey } from '../../../core/collision-guard';
+import { shutterstockNameKey } from '../../../core/files/collision-guard';
 import { readAwaitingList } from '../awaiting-read';
 import type { OnStep, RemovalReport } from '../batch-result';
 import { log } from '../log';

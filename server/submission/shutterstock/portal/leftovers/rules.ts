@@ -1,5 +1,5 @@
 /* A clean-up removes only cards that this chunk's own upload made and that the portal did not take. */
-import { shutterstockNameKey } from '../../../core/collision-guard';
+import { shutterstockNameKey } from '../../../core/files/collision-guard';
 import { sameNameKey } from '../../../core/same-name/same-name-guard';
 import { groupByNameKey, idOf, type NamedRecord, type PortalMediaRecord, uploadTimeOf } from '../media';
 

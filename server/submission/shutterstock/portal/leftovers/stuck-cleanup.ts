@@ -3,7 +3,7 @@ import type { Page } from 'puppeteer-core';
 import { errorText } from '../../../../lib/error-text';
 import { sleep } from '../../../../lib/waits';
 import { isLoginPage } from '../../../browser/login-page';
-import { shutterstockNameKey } from '../../../core/collision-guard';
+import { shutterstockNameKey } from '../../../core/files/collision-guard';
 import { readAwaitingList } from '../awaiting-read';
 import type { OnStep, RemovalReport } from '../batch-result';
 import { log } from '../log';

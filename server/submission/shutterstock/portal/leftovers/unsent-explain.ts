@@ -1,7 +1,7 @@
 /* Why files did not go: first from what the run knows, and only for the rest from the portal. */
 import type { Page } from 'puppeteer-core';
 import type { FailureReason } from '../../../../../common/jobs/failure-reasons';
-import { shutterstockNameKey } from '../../../core/collision-guard';
+import { shutterstockNameKey } from '../../../core/files/collision-guard';
 import type { Exclusion, UnsentReason } from '../batch-result';
 import type { CsvRowMap, MediaType } from '../media';
 import { lookupUnsent, makeBucketPageRead, readBuildContext } from './unsent-fetch';

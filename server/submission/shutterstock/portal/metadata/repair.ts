@@ -1,7 +1,7 @@
 /* A submit is taken all or nothing, so one file without a category would keep the others out. */
 import type { Page } from 'puppeteer-core';
 import { errorText } from '../../../../lib/error-text';
-import { shutterstockNameKey } from '../../../core/collision-guard';
+import { shutterstockNameKey } from '../../../core/files/collision-guard';
 import { fetchIngestedMedia } from '../awaiting-read';
 import type { Exclusion } from '../batch-result';
 import { type CsvRow, type CsvRowMap, mediaTypeOf, type PortalMediaRecord } from '../media';

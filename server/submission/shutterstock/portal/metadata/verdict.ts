@@ -1,6 +1,6 @@
 /* Whether the portal holds, for each file, what a submit needs. It does not always apply what the CSV carried. */
 import { isRecord } from '../../../../../common/json';
-import { shutterstockNameKey } from '../../../core/collision-guard';
+import { shutterstockNameKey } from '../../../core/files/collision-guard';
 import {
   type CsvRow,
   type CsvRowMap,

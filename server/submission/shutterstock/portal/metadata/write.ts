@@ -1,7 +1,7 @@
 /* The portal's bulk update replaces each field that it is given, so every field is sent whole. */
 import type { Page } from 'puppeteer-core';
 import { parseRecord } from '../../../../../common/json';
-import { chunkArray } from '../../../core/batch-grouping';
+import { chunkArray } from '../../../core/files/batch-grouping';
 import { type CsvRow, idOf, MAX_KEYWORDS, type PortalMediaRecord } from '../media';
 import { isOk, sendToPortal } from '../requests';
 import { readReleaseIds, releasesToAttach, unionReleaseIds } from './release-ids';

@@ -3,7 +3,7 @@ import type { Page } from 'puppeteer-core';
 import { errorText } from '../../../../lib/error-text';
 import { isLoginPage } from '../../../browser/login-page';
 import { navigateAndWait } from '../../../browser/navigation';
-import { shutterstockNameKey } from '../../../core/collision-guard';
+import { shutterstockNameKey } from '../../../core/files/collision-guard';
 import { log } from '../log';
 import { SEL } from '../selectors';
 import { notSubmittedUrl } from '../urls';

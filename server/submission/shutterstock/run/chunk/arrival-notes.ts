@@ -1,6 +1,6 @@
 /* What was last learned of the latest upload of a name. It decides what the name's absence from the portal means. */
 
-import { shutterstockNameKey } from '../../../core/collision-guard';
+import { shutterstockNameKey } from '../../../core/files/collision-guard';
 import { recordInFlight } from '../../../core/same-name/portal-session-memory';
 import type { NameKeyOf } from '../../../core/same-name/same-name-guard';
 import type { MediaType } from '../../portal/media';

@@ -1,5 +1,5 @@
 import { AGENCIES } from '../../../../../common/agencies/agencies';
-import { shutterstockNameKey } from '../../../core/collision-guard';
+import { shutterstockNameKey } from '../../../core/files/collision-guard';
 import { emitBrowser } from '../../../core/run-voice';
 import { acceptedFor, acceptedIds, isRemembered } from '../../../core/same-name/portal-session-memory';
 import { recordSameNameRefusals } from '../../../core/same-name/same-name-guard-record';

@@ -10,7 +10,7 @@ import {
   noteUnfinished,
 } from '../../../../services/storage/unfinished-work';
 import { recordChunk } from '../../../core/chunk-record';
-import { shutterstockNameKey } from '../../../core/collision-guard';
+import { shutterstockNameKey } from '../../../core/files/collision-guard';
 import { emitBrowser } from '../../../core/run-voice';
 import { emptyBatchResult } from '../../portal/batch-result';
 import type { MediaType } from '../../portal/media';

@@ -2,7 +2,7 @@ import type { Page } from 'puppeteer-core';
 import { sleep } from '../../../../lib/waits';
 import { isLoginPage } from '../../../browser/login-page';
 import { safeReload } from '../../../browser/navigation';
-import { shutterstockNameKey } from '../../../core/collision-guard';
+import { shutterstockNameKey } from '../../../core/files/collision-guard';
 import { readIngestedIndex } from '../../portal/leftovers/accepted';
 import { log } from '../../portal/log';
 import { getVisibleTargets, openNotSubmittedPage, waitForCard } from '../../portal/page/cards';

@@ -2,7 +2,7 @@
 import type { ElementHandle, Page } from 'puppeteer-core';
 import { sleep } from '../../../../lib/waits';
 import { jsClickHandle } from '../../../browser/page-steps';
-import { shutterstockNameKey } from '../../../core/collision-guard';
+import { shutterstockNameKey } from '../../../core/files/collision-guard';
 import { type IngestedIndex, readIngestedIndex } from '../../portal/leftovers/accepted';
 import { log } from '../../portal/log';
 import { MAX_KEYWORDS } from '../../portal/media';

@@ -1,5 +1,5 @@
 /* What the attempts and the review list together mean for each file of a batch. */
-import { shutterstockNameKey } from '../../../core/collision-guard';
+import { shutterstockNameKey } from '../../../core/files/collision-guard';
 import type { BatchSubmitResult, OnStep } from '../../portal/batch-result';
 import { log } from '../../portal/log';
 import type { Resolution } from '../../portal/submit/outcome';

@@ -2,8 +2,8 @@
 import type { Page } from 'puppeteer-core';
 import { errorText } from '../../../../lib/error-text';
 import { isLoginPage } from '../../../browser/login-page';
-import { shutterstockNameKey } from '../../../core/collision-guard';
 import { forManualSubmit, summariseExclusions } from '../../../core/failure-reason-text';
+import { shutterstockNameKey } from '../../../core/files/collision-guard';
 import {
   type BatchSubmitResult,
   emptyBatchResult,

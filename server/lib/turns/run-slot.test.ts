@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import type { EventStream } from './http/sse-channel';
+import type { EventStream } from '../http/sse-channel';
 import { createRunSlots } from './run-slot';
 
 it('lets a released run neither free, end nor speak for its successor', () => {

@@ -1,4 +1,4 @@
-import { createSseChannel, type EventStream } from './http/sse-channel';
+import { createSseChannel, type EventStream } from '../http/sse-channel';
 
 /**
  * Long work of which only one may run for a key. A stop only asks: the slot stays taken until the run's own end

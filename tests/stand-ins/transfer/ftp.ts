@@ -3,7 +3,7 @@ import type { AddressInfo, Server, Socket } from 'node:net';
 import { join, posix } from 'node:path';
 import { Writable } from 'node:stream';
 import { FileSystem, type FtpConnection, FtpSrv } from 'ftp-srv';
-import { standInCertificate } from './certificate';
+import { standInCertificate } from '../certificate';
 import { createFileServerState, type FileServerFaults } from './file-server';
 
 export type FtpMode = 'plain' | 'explicit' | 'implicit';

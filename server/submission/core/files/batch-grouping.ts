@@ -1,6 +1,6 @@
 import { randomInt } from 'node:crypto';
-import type { ContentFlags } from '../../../common/library/records';
-import { clockTime, localDay } from '../../../common/local-time';
+import type { ContentFlags } from '../../../../common/library/records';
+import { clockTime, localDay } from '../../../../common/local-time';
 
 /** All batches of one type are made before those of the next. */
 export const CONTENT_TYPE_ORDER = ['none', 'editorial', 'illustration', 'ai', 'video'] as const;

@@ -2,17 +2,17 @@ import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSyn
 import { tmpdir } from 'node:os';
 import { basename, dirname, join } from 'node:path';
 import { afterEach, beforeEach, expect, it } from 'vitest';
-import type { PipelineEvent } from '../../../common/jobs/pipeline';
-import { openMemoryDatabase } from '../../../tests/memory-database';
-import { emptyMetadata } from '../../services/metadata/embedded/embedded-import';
-import { saveMetadataCache } from '../../services/metadata/metadata-index';
-import { addTask, getTask } from '../../services/status-controller/queue/processing-queue';
-import { closeDatabase, getDb } from '../../services/storage/database';
-import { setSetting } from '../../services/storage/settings';
+import type { PipelineEvent } from '../../../../common/jobs/pipeline';
+import { openMemoryDatabase } from '../../../../tests/memory-database';
+import { emptyMetadata } from '../../../services/metadata/embedded/embedded-import';
+import { saveMetadataCache } from '../../../services/metadata/metadata-index';
+import { addTask, getTask } from '../../../services/status-controller/queue/processing-queue';
+import { closeDatabase, getDb } from '../../../services/storage/database';
+import { setSetting } from '../../../services/storage/settings';
+import { listMediaFiles, pipelineFileAt, resolvePipelineFiles } from '../pipeline-shared';
 import { collectImagesRecursive } from './collect-images';
 import { adobeCollisionKey, cutIntoChunks, shutterstockCollisionKey } from './collision-guard';
 import { sanitizeAndRenameFile } from './filename-sanitizer';
-import { listMediaFiles, pipelineFileAt, resolvePipelineFiles } from './pipeline-shared';
 import { leaveOutSubmitted, readRunFile, withDeliveryName } from './run-files';
 
 let folder: string;

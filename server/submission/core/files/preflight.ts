@@ -1,17 +1,17 @@
 import { extname } from 'node:path';
-import type { TrackedAgency } from '../../../common/agencies/agencies';
-import type { DurationPreflight } from '../../../common/agencies/preflight';
-import { resolveVideoDurationLimits } from '../../../common/agencies/video-duration';
-import { normalizePath } from '../../../common/paths';
-import { createSlotPool } from '../../../common/slot-pool';
-import { debugLog } from '../../lib/logger/debug-log';
-import { withFfmpegSlot } from '../../services/media/ffmpeg';
-import { updateVideoInfo } from '../../services/media/stored-video-info';
-import { hasAudioTrack, probeVideoInfo } from '../../services/media/video-probe';
-import { resolveShootDatesForFiles } from '../../services/metadata/dates/shoot-date-resolution';
-import { chunkedInQuery, getDb } from '../../services/storage/database';
-import { getSetting } from '../../services/storage/settings';
-import { VIDEO_EXTENSIONS } from './pipeline-shared';
+import type { TrackedAgency } from '../../../../common/agencies/agencies';
+import type { DurationPreflight } from '../../../../common/agencies/preflight';
+import { resolveVideoDurationLimits } from '../../../../common/agencies/video-duration';
+import { normalizePath } from '../../../../common/paths';
+import { createSlotPool } from '../../../../common/slot-pool';
+import { debugLog } from '../../../lib/logger/debug-log';
+import { withFfmpegSlot } from '../../../services/media/ffmpeg';
+import { updateVideoInfo } from '../../../services/media/stored-video-info';
+import { hasAudioTrack, probeVideoInfo } from '../../../services/media/video-probe';
+import { resolveShootDatesForFiles } from '../../../services/metadata/dates/shoot-date-resolution';
+import { chunkedInQuery, getDb } from '../../../services/storage/database';
+import { getSetting } from '../../../services/storage/settings';
+import { VIDEO_EXTENSIONS } from '../pipeline-shared';
 
 /** What an agency would refuse, found before anything leaves. The user is waiting meanwhile. */
 

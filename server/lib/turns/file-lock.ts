@@ -1,5 +1,5 @@
+import { pathKey } from '../path-key';
 import { createKeyedQueue } from './one-flight';
-import { pathKey } from './path-key';
 
 const files = createKeyedQueue();
 

@@ -1,18 +1,18 @@
-import type { AgencyId, TrackedAgency } from '../../../common/agencies/agencies';
+import type { AgencyId, TrackedAgency } from '../../../../common/agencies/agencies';
 import {
   applyContentTypePick,
   type ContentTypePick,
   pickForFile,
-} from '../../../common/agencies/content-type';
-import type { ContentFlags, ImageMetadata } from '../../../common/library/records';
-import { readMetadata } from '../../services/metadata/embedded/embedded-import';
-import { resolveImageFlags } from '../../services/metadata/folder-flags';
-import { isVideoFile } from '../../services/sources/scanner';
-import { statusRank, storeReadOf } from '../../services/status-controller';
-import { getSetting } from '../../services/storage/settings';
+} from '../../../../common/agencies/content-type';
+import type { ContentFlags, ImageMetadata } from '../../../../common/library/records';
+import { readMetadata } from '../../../services/metadata/embedded/embedded-import';
+import { resolveImageFlags } from '../../../services/metadata/folder-flags';
+import { isVideoFile } from '../../../services/sources/scanner';
+import { statusRank, storeReadOf } from '../../../services/status-controller';
+import { getSetting } from '../../../services/storage/settings';
+import { type PipelineFile, pipelineFileAt } from '../pipeline-shared';
+import { type Emit, emitFile } from '../run-voice';
 import { currentPathOf, sanitizeAndRenameFile } from './filename-sanitizer';
-import { type PipelineFile, pipelineFileAt } from './pipeline-shared';
-import { type Emit, emitFile } from './run-voice';
 
 /** The steps between `resolvePipelineFiles` and `cutIntoChunks`. What a file must have is each agency's own rule. */
 

@@ -1,5 +1,5 @@
+import { sameNameKey } from '../same-name/same-name-guard';
 import { chunkArray } from './batch-grouping';
-import { sameNameKey } from './same-name/same-name-guard';
 
 /**
  * The portals take files into one flat folder and match metadata by file name, so two files of one key in one

@@ -7,7 +7,7 @@ import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import tls from 'node:tls';
-import { standInCertificate } from './certificate';
+import { standInCertificate } from '../certificate';
 
 export interface HostedFile {
   content: Buffer;

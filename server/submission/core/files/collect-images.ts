@@ -1,6 +1,6 @@
 import { readdir } from 'node:fs/promises';
 import { join } from 'node:path';
-import { hasExtension, SUPPORTED_EXTENSIONS } from './pipeline-shared';
+import { hasExtension, SUPPORTED_EXTENSIONS } from '../pipeline-shared';
 
 /**
  * The files of these extensions at any depth, a folder's own before those below it. It skips no name of its own

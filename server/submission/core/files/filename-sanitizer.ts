@@ -1,11 +1,11 @@
 import { basename, dirname, join, resolve } from 'node:path';
-import { sanitizeFilename, splitExtension } from '../../../common/library/file-names';
-import { createKeyedQueue } from '../../lib/one-flight';
-import { pathKey } from '../../lib/path-key';
-import { relocate } from '../../services/library/files/file-operations';
-import { carryOutRename, type RenamePlan } from '../../services/library/files/file-rename';
-import { isSameEntry, pathExists } from '../../services/library/files/file-transfer';
-import { broadcastFolderChanged } from '../../services/status-controller/broadcast';
+import { sanitizeFilename, splitExtension } from '../../../../common/library/file-names';
+import { pathKey } from '../../../lib/path-key';
+import { createKeyedQueue } from '../../../lib/turns/one-flight';
+import { relocate } from '../../../services/library/files/file-operations';
+import { carryOutRename, type RenamePlan } from '../../../services/library/files/file-rename';
+import { isSameEntry, pathExists } from '../../../services/library/files/file-transfer';
+import { broadcastFolderChanged } from '../../../services/status-controller/broadcast';
 
 /** The runs of three agencies may hold the same file. The first renames it; the others must find it again. */
 const renamedTo = new Map<string, string>();

@@ -1,9 +1,9 @@
 import { createHash } from 'node:crypto';
 import { existsSync, mkdirSync, readFileSync, renameSync, truncateSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
-import { DEFAULT_ENTRY_ID, entryById, entryFiles, filePath } from '../../server/ai/llamacpp/catalogue';
-import { PINNED_LLAMACPP_TAG, type RuntimeManifest } from '../../server/ai/llamacpp/runtime';
-import { getAppDataDir } from '../../server/lib/app-data-dir';
+import { DEFAULT_ENTRY_ID, entryById, entryFiles, filePath } from '../../../server/ai/llamacpp/catalogue';
+import { PINNED_LLAMACPP_TAG, type RuntimeManifest } from '../../../server/ai/llamacpp/runtime';
+import { getAppDataDir } from '../../../server/lib/app-data-dir';
 import type { RouterScript } from './llamacpp-router.mjs';
 
 /** The text of a `llama-server`. It names Node itself: through `env` the process would change its name. */

@@ -2,6 +2,7 @@ import type { TrackedAgency } from './agencies/agencies';
 import type { BrowserLockEvent } from './agencies/browser';
 import type { Job, JobStep, SubmitSlotWait } from './jobs/jobs';
 import type { ImageStatus } from './library/records';
+import type { FolderMove } from './releases/documents';
 
 /** The three kinds of live news that share the page's one event stream. */
 export type BusChannel = 'jobs' | 'folders' | 'status';
@@ -41,4 +42,5 @@ export type StatusEvent =
   | { type: 'folder:changed'; folder: string }
   | { type: 'status:snapshot'; statuses: Record<string, ImageStatus> }
   | { type: 'metadata:write-failed'; files: UnwrittenFile[] }
+  | ({ type: 'releases:folder-moved' } & FolderMove)
   | { type: 'ftp-destinations:changed' };

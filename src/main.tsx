@@ -14,5 +14,7 @@ const queryClient = createQueryClient();
 // Code outside the components reads cached answers from here.
 Object.assign(globalThis, { __QUERY_CLIENT__: queryClient });
 
-await Promise.all([languageReady, readFirstFolder(queryClient)]);
-createRoot(document.getElementById('root')!).render(<App queryClient={queryClient} />);
+// Not awaited: the bundler would have to split all that later screens share with this file into fifty pieces.
+Promise.all([languageReady, readFirstFolder(queryClient)]).then(() =>
+  createRoot(document.getElementById('root')!).render(<App queryClient={queryClient} />),
+);

@@ -410,7 +410,7 @@ describe('a run', () => {
 
     vi.setSystemTime(Date.now() + HOUR_MS);
     delete adobe.faults['GET /en/uploads/review'];
-    adobe.faults[HISTORY] = { reply: json({}, 503), times: 3 };
+    adobe.faults[HISTORY] = { reply: json({}, 404), times: 3 };
     expect((await run()).summary).toMatchObject({ uploaded: 0, failed: 3 });
     expect(history().at(-1)).toMatchObject({ failed: 3, error: expect.stringContaining('not sent again') });
 

@@ -179,6 +179,8 @@ describe('by FTP', () => {
     expect(events).toContainEqual(expect.objectContaining({ code: 'stopping', params: { count: 1 } }));
     expect(recorded(files)).toEqual([]);
 
+    // It has left the FTP root, and Unfinished does not show it yet.
+    agency.state.delays = { ...agency.state.delays, listings: 0, hiddenReads: 2 };
     expect((await run(files)).summary).toMatchObject({
       alreadyInFtp: ['a.jpg'],
       sent: ['b.jpg'],

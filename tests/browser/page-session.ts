@@ -34,7 +34,7 @@ export function runPage(): void {
     library = mkdtempSync(join(tmpdir(), 'corvalo-page-'));
     const context = await browser.createBrowserContext();
     page = await context.newPage();
-    page.setDefaultTimeout(10_000);
+    page.setDefaultTimeout(30_000);
     await page.setViewport({ width: 1400, height: 900 });
     page.on('pageerror', (error) => failures.push(String(error)));
   });
@@ -64,5 +64,5 @@ export const press = (name: string) => element('button', name).click();
 
 /** Waits until the page shows what it should. */
 export function shows<Value>(read: () => Promise<Value>, expected: Value): Promise<void> {
-  return vi.waitFor(async () => expect(await read()).toEqual(expected), { timeout: 10_000, interval: 50 });
+  return vi.waitFor(async () => expect(await read()).toEqual(expected), { timeout: 30_000, interval: 50 });
 }

@@ -9,7 +9,7 @@ import {
 } from '../../server/services/status-controller/upload-records';
 import { getDb } from '../../server/services/storage/database';
 import { closeAllBrowsers } from '../../server/submission/browser/chrome/process';
-import { noteListed } from '../../server/submission/pond5/run/in-transit';
+import { leavingNotes } from '../../server/submission/pond5/run/in-transit';
 import { at, call, library, post, runLibraryServer, write } from '../server/running-library';
 import type { Pond5StandIn } from '../stand-ins/pond5';
 import { page, redirect } from '../stand-ins/portal-replies';
@@ -77,7 +77,7 @@ afterAll(async () => {
   await beside.close();
 });
 beforeEach(async () => {
-  noteListed(pond5.state.clips.map(({ name }) => name));
+  getDb().exec("DELETE FROM settings WHERE key LIKE 'unfinished.in-transit:%'");
   pond5.reset();
   await beside.signIn();
   getDb().exec('DELETE FROM untracked_uploads');
@@ -239,6 +239,16 @@ describe('in one hidden Chrome', () => {
       summary: { uploaded: 0, skipped: 1 },
     });
     expect([pond5.names(), recorded(files)]).toEqual([files, files]);
+  });
+
+  it('does not send again a file that may be on its way, nor one that was renamed there', async () => {
+    const files = described(['a.jpg', 'b.jpg']);
+    leavingNotes(library)({ complete: ['b.jpg'], doubtful: ['a.jpg'] });
+    pond5.add('b.jpg');
+    await post('/api/files/rename', { filePath: at('b.jpg'), newName: 'c.jpg' });
+    const { text } = await run(['a.jpg', 'c.jpg'], { mode: 'upload-only' });
+    expect(text).toMatch(/a.jpg: may have reached Pond5.*c.jpg: already uploaded as b.jpg/s);
+    expect([pond5.names(), recorded([...files, 'c.jpg'])]).toEqual([['b.jpg'], ['c.jpg']]);
   });
 
   it('applies later to a clip that came late, and lets a lost one be sent again', async () => {

@@ -4,6 +4,7 @@ import { errorText } from '../../lib/error-text';
 import { getLogger } from '../../lib/logger/registry';
 import { spawnConsole } from '../../lib/process-gateway';
 import { pollUntil } from '../../lib/waits';
+import { endWithThisProgram } from '../core/tether';
 import { redactArgv, type SpawnPlan } from './spawn-plan';
 
 export interface RouterProcess {
@@ -34,6 +35,7 @@ export function spawnRouter({ command, args }: SpawnPlan): RouterProcess {
   log.info(`llamacpp: spawning ${[command, ...redactArgv(args)].join(' ')}`);
   try {
     child = spawnConsole(command, args, { stdio: ['ignore', 'ignore', 'pipe'] }).on('error', onError);
+    endWithThisProgram(child);
     // Not at "exit", when its last words may still be on their way.
     child.once('close', (code) => {
       if (code) failed = true;

@@ -1,4 +1,5 @@
 /* Starts Ollama when it is needed, and stops the one that it started and no other. */
+
 import { once } from 'node:events';
 import { baseUrl } from '../../../common/ai/endpoints';
 import type { ServerStartResult } from '../../../common/ai/readiness';
@@ -6,6 +7,7 @@ import { debugError, debugLog } from '../../lib/logger/debug-log';
 import { spawnConsole } from '../../lib/process-gateway';
 import { createFlights } from '../../lib/turns/one-flight';
 import { sleep } from '../../lib/waits';
+import { endWithThisProgram } from '../core/tether';
 import { pingOllama } from './ollama-api';
 import { isOnAnotherComputer, resolveOllamaSpawn } from './runtime';
 
@@ -72,6 +74,7 @@ async function spawnServer(): Promise<void> {
   const child = spawnConsole(command, args, { stdio: 'ignore', env: { ...process.env, ...env } });
   // A missing program is only told by an event.
   await once(child, 'spawn');
+  endWithThisProgram(child);
   child.unref();
   child.on('error', (error) => debugError('ai', `[ensureOllamaRunning] spawn error: ${error.message}`));
 

@@ -5,6 +5,7 @@ import type { DocumentsAnswer } from '../../../common/releases/documents';
 import type { ModelAnswer, ModelDetailAnswer, ModelListAnswer } from '../../../common/releases/models';
 import { openMemoryDatabase, storeSettings } from '../../../tests/memory-database';
 import { serveRoutes } from '../../../tests/serve-routes';
+import { busEmit } from '../../lib/http/event-bus';
 import {
   MULTI_PAGE_REASON,
   UNRECORDED_REASON,
@@ -15,6 +16,8 @@ import { getModel, renameModel, updateModel } from '../../services/releases/mode
 import { closeDatabase, getDb } from '../../services/storage/database';
 import { releasesRouters } from '.';
 
+vi.mock('../../lib/http/event-bus');
+
 const served = serveRoutes(...releasesRouters);
 const ask = (method: string, path: string, body?: object) =>
   served.ask(method, `/api/model-releases${path}`, body);
@@ -22,6 +25,7 @@ const answer = async <Answer>(...request: Parameters<typeof ask>) => (await ask(
 const root = getReleasesRoot();
 
 beforeEach(() => {
+  vi.mocked(busEmit).mockClear();
   openMemoryDatabase();
   rmSync(root, { recursive: true, force: true });
 });
@@ -135,6 +139,8 @@ describe('renaming', () => {
       expect([readdirSync(root), readdirSync(join(root, name))]).toEqual([[name], [DOCUMENT]]);
       expect(chosen()).toEqual([`${name}/${DOCUMENT}`, `${name}\\b.pdf`, 'Alex02/c.pdf', 'Alex']);
       expect((await list()).releaseTotal).toBe(1);
+      const payload = { type: 'releases:folder-moved', from: 'Alex', to: name };
+      expect(busEmit).toHaveBeenCalledExactlyOnceWith('status', { type: payload.type, payload });
     },
   );
 
@@ -143,6 +149,7 @@ describe('renaming', () => {
     await importFor(1);
     choose('Alex/a.pdf');
     expect(() => renameModel(1, 'x'.repeat(300))).toThrow();
+    expect(busEmit).not.toHaveBeenCalled();
     expect([getModel(1)?.fullLegalName, getModel(1)?.folderName, chosen()]).toEqual([
       'Alex',
       'Alex',

@@ -1,4 +1,5 @@
 import { isTerminal, type StepProgress } from '../../../common/jobs/jobs';
+import { noteDescribed } from './described-files';
 import { deleteStoppedJob, endStep } from './endings';
 import { removeLegacyTaskForStep } from './legacy-bridge';
 import { promotePendingSteps, tick } from './pass';
@@ -46,10 +47,12 @@ export function onStepStopped(stepId: string): void {
   tick();
 }
 
+/** `currentFile` is one that the step has finished. */
 export function onStepProgress(stepId: string, progress: StepProgress, currentFile?: string): void {
   if (isSuspended()) return;
   const status = getStepStatus(stepId);
   if (!status || isTerminal(status)) return;
+  if (currentFile) noteDescribed(stepId, currentFile);
   updateStepProgress(stepId, progress, currentFile);
   wiring().broadcast();
 }

@@ -1,5 +1,6 @@
 import type { JobStep } from '../../../common/jobs/jobs';
 import { writebackJobTerminal, writebackStepError } from '../schedule/schedule-writeback';
+import { forgetDescribed } from './described-files';
 import { removeLegacyTaskForStep } from './legacy-bridge';
 import { emitStepEnd, type StepEnd } from './step-events';
 import { deleteJob, getStepsForJob, inTransaction, updateJobStatus, updateStepStatus } from './store';
@@ -9,6 +10,7 @@ import { deleteJob, getStepsForJob, inTransaction, updateJobStatus, updateStepSt
 export function endStep(step: JobStep, end: StepEnd): void {
   inTransaction(() => {
     updateStepStatus(step.id, end.status, end.status === 'error' ? end.error : undefined);
+    forgetDescribed(step.id);
     if (end.status === 'error') writebackStepError(step.jobId, end.error);
   });
   // The card of a run that came to its end stays on the page; that of a stopped one goes.

@@ -5,6 +5,7 @@ import { normalizePath } from '../../../common/paths';
 import { errorText, errorTrace } from '../../lib/error-text';
 import { debugError, debugLog } from '../../lib/logger/debug-log';
 import { batchCheckMetadataStatus } from '../metadata/metadata-index';
+import { withoutDescribed } from './described-files';
 import { endStep, finishJob } from './endings';
 import {
   bridgePromotedStep,
@@ -113,8 +114,9 @@ function claimAndExecute(step: JobStep, job: Job): void {
   else executor.startSubmissionPipeline(id, type, job.folder, files, job.options);
 }
 
-function pathsForAi({ files }: JobStep, { id, intent, folder }: Job): string[] {
-  const paths = files.map((file) => (isAbsoluteEntry(file) ? file : join(folder, file)));
+function pathsForAi({ id: stepId, files }: JobStep, { id, intent, folder }: Job): string[] {
+  const all = files.map((file) => (isAbsoluteEntry(file) ? file : join(folder, file)));
+  const paths = withoutDescribed(stepId, all);
   if (intent !== 'tavik-submit' || !recoveredJobs.has(id)) return paths;
   // These files were incomplete when the job began. One that is ready by now is done, and perhaps corrected by hand.
   const isReady = batchCheckMetadataStatus(paths);

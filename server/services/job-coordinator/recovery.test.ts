@@ -11,8 +11,10 @@ import {
   taskStates,
   withScriptedRuns,
 } from '../../../tests/scripted-runs';
+import { updateFilePathInDb } from '../library/records/rekey-file';
 import { addTask, claimTask, listTasks, updateTaskStatus } from '../status-controller/queue/processing-queue';
 import { getDb } from '../storage/database';
+import { listUnfinished } from '../storage/unfinished-work';
 import {
   createJob,
   discardInterruptedJobs,
@@ -21,6 +23,7 @@ import {
   getJob,
   getStep,
   getStepsForJob,
+  onStepProgress,
   recoverOnStartup,
   resumeInterruptedJobs,
   startWatchdog,
@@ -50,6 +53,18 @@ function restart(): void {
 function endAllRuns(): void {
   while (runs.active.size > 0) for (const type of [...runs.active.keys()]) endRun(type);
 }
+
+test('a resumed AI step leaves out the files that it had finished, also one renamed since', () => {
+  const job = createJob({ intent: 'ai-only', folder: '/p', files: ['a.jpg', 'b.jpg', 'c.jpg'] });
+  const stepId = getStepsForJob(job.id)[0]!.id;
+  for (const file of ['/p/a.jpg', '/p/c.jpg']) onStepProgress(stepId, { completed: 1, total: 3 }, file);
+  restart();
+  updateFilePathInDb('/p/c.jpg', '/p/d.jpg');
+  resumeInterruptedJobs();
+  expect(listTasks().map(({ files }) => files)).toEqual([['/p/b.jpg']]);
+  endAllRuns();
+  expect(listUnfinished('described')).toEqual([]);
+});
 
 describe('killed at any moment', () => {
   const TABLES = ['jobs', 'job_steps', 'scheduled_submissions'] as const;

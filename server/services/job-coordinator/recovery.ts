@@ -1,6 +1,7 @@
 import { holdsType, type Job } from '../../../common/jobs/jobs';
 import { writebackJobTerminal } from '../schedule/schedule-writeback';
 import { stopJob } from './coordinator';
+import { forgetDescribedOfGoneSteps } from './described-files';
 import { setRecoveredJobs, tick } from './pass';
 import { wiring } from './setup';
 import {
@@ -28,6 +29,7 @@ export function recoverOnStartup(): void {
     if (status !== 'running' && status !== 'stopping') writebackJobTerminal(id, status);
   }
   clearFinishedJobs();
+  forgetDescribedOfGoneSteps();
 }
 
 export function getInterruptedJobs(): Job[] {

@@ -14,6 +14,7 @@ import sharp from 'sharp';
 import { afterAll, beforeAll, beforeEach, describe, expect, it } from 'vitest';
 import { openMemoryDatabase } from '../../../tests/memory-database';
 import { closeDatabase, getDb } from '../storage/database';
+import { deleteSetting, setSetting } from '../storage/settings';
 import { FFMPEG_BIN, spawnPromise } from './ffmpeg';
 import { markOutdatedThumbnails } from './outdated-thumbnails';
 import { batchGetVideoInfo, updateVideoInfo } from './stored-video-info';
@@ -74,6 +75,21 @@ describe('pictures', () => {
     const small = await drawPhoto('small.jpg', 100, 50);
     expect(await sizeOf(await generateThumbnail(small, 256))).toEqual([100, 50]);
     expect(keys()).toEqual([small, turned, `${turned}::400`]);
+  });
+
+  it('have in the grid the quality of the settings, or the usual one when that is no number', async () => {
+    const bytes: number[] = [];
+    const noise = { type: 'gaussian', mean: 128, sigma: 40 } as const;
+    const photo = join(folder, 'noisy.png');
+    await sharp({ create: { width: 256, height: 256, channels: 3, background: 'red', noise } }).toFile(photo);
+    for (const quality of ['50', 'best', '100']) {
+      setSetting('thumbnailQuality', quality);
+      getDb().exec('DELETE FROM thumbnails');
+      bytes.push(statSync(await generateThumbnail(photo)).size);
+    }
+    deleteSetting('thumbnailQuality');
+    expect(bytes[0]).toBeLessThan(bytes[1]!);
+    expect(bytes[1]).toBeLessThan(bytes[2]!);
   });
 
   it('are made once for all who ask at the same time, and anew when the source has changed', async () => {

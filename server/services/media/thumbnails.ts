@@ -2,11 +2,13 @@ import { constants } from 'node:fs';
 import { access, stat, writeFile } from 'node:fs/promises';
 import { availableParallelism } from 'node:os';
 import type { MediaType, ThumbnailBatchResult } from '../../../common/library/records';
+import { SETTINGS_DEFAULTS } from '../../../common/settings-defaults';
 import { createSlotPool } from '../../../common/slot-pool';
 import { errorText } from '../../lib/error-text';
 import { debugLog } from '../../lib/logger/debug-log';
 import { inParallel } from '../../lib/turns/in-parallel';
 import { createFlights } from '../../lib/turns/one-flight';
+import { getSetting } from '../storage/settings';
 import { extractFrame } from './keyframes';
 import { loadSharp, renderPicture } from './picture';
 import {
@@ -133,8 +135,15 @@ function throwIfAborted(signal: AbortSignal | undefined): void {
 }
 
 async function shrinkImage(imagePath: string, thumbPath: string, size: number): Promise<void> {
-  const jpeg = { quality: size > THUMB_SIZE ? 85 : 75, mozjpeg: true };
+  const jpeg = { quality: size > THUMB_SIZE ? 85 : gridQuality(), mozjpeg: true };
   await writeFile(thumbPath, await renderPicture(imagePath, size, jpeg));
+}
+
+/** Holds for the thumbnails that are made from now on: making a whole library's anew would take hours. */
+function gridQuality(): number {
+  const quality = Number(getSetting('thumbnailQuality'));
+  const isUsable = Number.isInteger(quality) && quality >= 1 && quality <= 100;
+  return isUsable ? quality : Number(SETTINGS_DEFAULTS.thumbnailQuality);
 }
 
 async function writeOrPlaceholder(

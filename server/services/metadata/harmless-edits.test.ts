@@ -13,13 +13,14 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { exiftoolPath } from 'exiftool-vendored';
 import sharp from 'sharp';
-import { afterAll, beforeAll, describe, expect, it } from 'vitest';
+import { afterAll, beforeAll, describe, expect, it, onTestFinished } from 'vitest';
 import type { ImageMetadata, MetadataEdit } from '../../../common/library/records';
 import { toWritableMetadata } from '../../../common/library/writable-metadata';
 import { openMemoryDatabase } from '../../../tests/memory-database';
 import { fileLocksFree } from '../../lib/turns/file-lock';
 import { shutdownExifTool } from '../media/exiftool-client';
 import { closeDatabase } from '../storage/database';
+import { deleteSetting, setSetting } from '../storage/settings';
 import { parseMetadataFromFile, readMetadata } from './embedded/embedded-import';
 import { stopFileUpdates } from './embedded/file-updates';
 import { writeStoredMetadata } from './embedded/write-back';
@@ -91,6 +92,35 @@ const RICH = [
   ...['-EXIF:DateTimeOriginal=2025:11:23 14:03:00', '-GPSLatitude=12.05', '-GPSLatitudeRef=S'],
   ...['-GPSLongitude=77.04', '-GPSLongitudeRef=W'],
 ];
+
+it("gives a file the default credits with its first title, and keeps a file's own", {
+  timeout: 60_000,
+}, async () => {
+  setSetting('defaultCopyright', '© Mia Roth');
+  setSetting('defaultCreator', 'Mia Roth');
+  onTestFinished(() => void ['defaultCopyright', 'defaultCreator'].map(deleteSetting));
+  const creditsIn = async (path: string) => {
+    await fileLocksFree();
+    const { copyright, creator } = await parseMetadataFromFile(path);
+    return [copyright, creator];
+  };
+
+  const bare = await picture('jpg');
+  const shown = toWritableMetadata(await readMetadata(bare));
+  await saveMetadataEdit(bare, { ...shown, editorial: true });
+  expect(await creditsIn(bare)).toEqual([null, null]);
+  // The editor goes on from the record that it read first.
+  for (const title of ['Harbour', 'Harbour at dusk']) {
+    await saveMetadataEdit(bare, { ...shown, title });
+    expect(await creditsIn(bare)).toEqual(['© Mia Roth', 'Mia Roth']);
+  }
+
+  const signed = await picture('jpg', '-EXIF:Artist=Ann Lee');
+  const described = await picture('jpg', '-XMP-dc:Title=Old');
+  await patchMetadata([signed, described], { title: 'New' });
+  expect(await creditsIn(signed)).toEqual(['© Mia Roth', 'Ann Lee']);
+  expect(await creditsIn(described)).toEqual([null, null]);
+});
 
 describe.each(['jpg', 'png', 'tif', 'webp'])("ExifTool's full listing of a .%s", (ext) => {
   const EDITS: [MetadataEdit, string[]][] = [

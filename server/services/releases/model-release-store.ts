@@ -1,3 +1,4 @@
+import type { StatusEvent } from '../../../common/events';
 import { repointDocuments } from '../../../common/releases/documents';
 import {
   findMissingField,
@@ -5,6 +6,7 @@ import {
   type ReleaseModel,
   type ReleaseModelSummary,
 } from '../../../common/releases/models';
+import { busEmit } from '../../lib/http/event-bus';
 import { getDb, prepared } from '../storage/database';
 import { columnOf, MODEL_FIELDS, type ModelRow, parseTexts, toColumns, toModel } from './model-fields';
 import { findAbsentFolder, planFolder } from './model-folders';
@@ -55,6 +57,11 @@ export function renameModel(id: number, fullLegalName: string): ReleaseModel | n
     // Last, as the one step that cannot be rolled back.
     carryOut();
   })();
+  if (folderName !== stored.folderName) {
+    // Any page may hold the old paths, and would write them back with its next save.
+    const payload: StatusEvent = { type: 'releases:folder-moved', from: stored.folderName, to: folderName };
+    busEmit('status', { type: payload.type, payload });
+  }
   return getModel(id);
 }
 

@@ -6,6 +6,7 @@ import { errorText } from '../../lib/error-text';
 import { getLogger } from '../../lib/logger/registry';
 import type { LogDomain } from '../../lib/logger/types';
 import { getDb } from '../storage/database';
+import { placeNow } from '../storage/moved-files';
 import { readRowsOfFiles } from '../storage/rows-of-files';
 import { broadcastFolderChanged } from './broadcast';
 
@@ -143,7 +144,7 @@ function recordRun(
 ): void {
   if (names.length === 0) return;
   try {
-    const paths = names.map((name) => resolve(folder, name));
+    const paths = names.map((name) => placeNow(resolve(folder, name)));
     broadcastFoldersOf(insertUntrackedUploads(getDb(), recordKey, paths, 'run'));
   } catch (error) {
     getLogger(domain).error(`could not record ${names.length} ${what}: ${errorText(error)}`);

@@ -4,7 +4,14 @@ import { getDb, prepared } from './database';
  * Notes of work that changes both files and database. The program can be killed in between, or the power fail; the
  * next start then finds the note and completes the work. Whoever leaves a note takes it away when all is done.
  */
-export type UnfinishedKind = 'move' | 'write-back' | 'getty-submit' | 'shutterstock-submit';
+export type UnfinishedKind =
+  | 'move'
+  | 'write-back'
+  | 'described'
+  | 'in-transit'
+  | 'adobe-submit'
+  | 'getty-submit'
+  | 'shutterstock-submit';
 
 export interface UnfinishedWork {
   id: string;
@@ -27,10 +34,12 @@ export function readUnfinished(kind: UnfinishedKind, id: string): string | undef
 
 export function listUnfinished(kind: UnfinishedKind): UnfinishedWork[] {
   const prefix = prefixOf(kind);
+  // ";" is the character after ":".
+  const end = prefix.replace(/:$/, ';');
   return prepared<{ key: string; value: string }>(
-    'SELECT key, value FROM settings WHERE substr(key, 1, ?) = ? ORDER BY rowid',
+    'SELECT key, value FROM settings WHERE key >= ? AND key < ? ORDER BY rowid',
   )
-    .all(prefix.length, prefix)
+    .all(prefix, end)
     .map(({ key, value }) => ({ id: key.slice(prefix.length), value }));
 }
 

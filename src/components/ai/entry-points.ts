@@ -3,6 +3,7 @@ import type { EnrichedFile } from '../../../common/library/records';
 import { aiEnqueueScopeForTab, filesNeedingAi, filesNotInAiWork } from '../../lib/agencies/work-scope';
 import { fetchAiHintsDefaults } from '../../lib/ai/requests';
 import { flushPendingSettingWrites } from '../../lib/client/pending-writes';
+import { parentFolderOf } from '../../lib/files/paths';
 import { createStore } from '../../lib/view/store';
 import {
   type AiDispatch,
@@ -59,8 +60,11 @@ export interface HintsRequest {
 export const hints = createStore<{ request: HintsRequest | null }>({ request: null });
 
 export async function askForHints(files: Files): Promise<void> {
-  const { selectedFolder: folder } = screen.get();
-  if (!folder || files.length === 0) return;
+  const { leftTab, selectedFolder } = screen.get();
+  const [first] = files;
+  // The open folder's keywords say nothing about what a search has found.
+  const folder = first && (leftTab === 'search' ? parentFolderOf(first.path) : selectedFolder);
+  if (!folder) return;
   await flushPendingSettingWrites();
   const defaultKeywords = await fetchAiHintsDefaults(folder);
   hints.set({ request: { files: files.map(({ path }) => path), folder, defaultKeywords } });

@@ -1,5 +1,6 @@
 import { memo, type ReactElement } from 'react';
 import { filesNotUploadedTo, type UploadTargetKey } from '../../lib/agencies/upload-targets';
+import { actionFolderForTab } from '../../lib/agencies/work-scope';
 import type { GridFile } from '../workspace/grid/grid-file';
 import { guarded } from '../workspace/state/questions';
 import { screen, useScreen } from '../workspace/state/screen-state';
@@ -13,8 +14,7 @@ const NO_FILES: readonly GridFile[] = [];
 
 /** Every way out for files that brings no verdict back: untracked agencies, the user's own servers, CSV files. */
 export const Deliveries = memo(function Deliveries(): ReactElement {
-  const openFolder = useScreen('selectedFolder');
-  const folder = useScreen('leftTab') === 'search' ? null : openFolder;
+  const folder = actionFolderForTab(useScreen('leftTab'), useScreen('selectedFolder'));
   const shownFiles = useScreen('shownFiles');
   const inputs: CardInputs = {
     folder,

@@ -1,10 +1,9 @@
-import { Activity, type ReactElement, useRef } from 'react';
+import { Activity, lazy, type ReactElement, useRef } from 'react';
 import { useRunningCount } from '../../processing/tasks/use-tasks';
-import { OperatePanel } from '../operate/OperatePanel';
+import { AfterFirstPicture, atFirstUse } from '../common/at-first-use';
 import { focusRunningTab } from '../operate/operate-state';
 import { WorkHost } from '../operate/WorkHost';
 import { ReleasesTabDetail } from '../releases/ReleasesTab';
-import { SearchResults } from '../search/SearchResults';
 import { SettingsHost } from '../settings/SettingsHost';
 import { Toolbar } from '../shell/TitleBar';
 import { TabPanel } from '../ui/tabs';
@@ -17,10 +16,16 @@ import { screen, setterOf, useScreen } from '../workspace/state/screen-state';
 import { useDesktopSettingsBridge } from '../workspace/state/settings-request';
 import { DesktopLayout } from './DesktopLayout';
 import { AddFolderMenu } from './regions/AddFolderMenu';
-import { DetailsRegion } from './regions/DetailsRegion';
 import { FolderView } from './regions/FolderView';
 import { LeftPanel } from './regions/LeftPanel';
 import { PreviewRegion } from './regions/PreviewRegion';
+
+const SearchResults = atFirstUse(async () => (await import('../search/SearchResults')).SearchResults);
+// Without a boundary of their own: behind one, React would keep the panel empty for a third of a second.
+const OperatePanel = lazy(async () => ({ default: (await import('../operate/OperatePanel')).OperatePanel }));
+const DetailsRegion = lazy(async () => ({
+  default: (await import('./regions/DetailsRegion')).DetailsRegion,
+}));
 
 const setRightTab = setterOf('rightTab');
 const setPanelLayout = setterOf('panelLayout');
@@ -97,7 +102,7 @@ export function DesktopShell(): ReactElement {
               />
             )}
             {/* Whoever comes back from a search finds the folder scrolled to where it was. */}
-            <Activity mode={isSearching || !tabShowsGrid(leftTab) ? 'hidden' : 'visible'}>
+            <Activity mode={isSearching ? 'hidden' : 'visible'}>
               <FolderView
                 folder={library.folder}
                 workspaces={workspaces}
@@ -117,12 +122,12 @@ export function DesktopShell(): ReactElement {
         rightTab={useScreen('rightTab')}
         onRightTabChange={setRightTab}
         right={
-          <>
+          <AfterFirstPicture>
             <TabPanel value="operate" keepMounted>
               <OperatePanel navigation={navigation} />
             </TabPanel>
             <DetailsRegion />
-          </>
+          </AfterFirstPicture>
         }
         initialWidths={atStart.panelLayout ?? undefined}
         onWidthsChange={setPanelLayout}
@@ -130,7 +135,9 @@ export function DesktopShell(): ReactElement {
         onPreviewHeightChange={setPreviewHeight}
       />
       {library.dialogs}
-      <WorkHost />
+      <AfterFirstPicture>
+        <WorkHost />
+      </AfterFirstPicture>
       <SettingsHost />
     </>
   );

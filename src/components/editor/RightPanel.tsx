@@ -3,7 +3,7 @@ import type { EnrichedFile } from '../../../common/library/records';
 import { AiPanelErrorBoundary } from '../ai/AiPanelErrorBoundary';
 import { ReportTab } from '../report/ReportTab';
 import { TabPanel } from '../ui/tabs';
-import { DetailsTab } from './DetailsTab';
+import { AiDetailsTab } from './AiDetailsTab';
 import { type EditorAiProps, MetadataEditorSwitch } from './MetadataEditorSwitch';
 import { saveAllEdits } from './pending-edits';
 
@@ -26,7 +26,7 @@ export function RightPanel({ activeTab, selectedFiles, activeFile, ...ai }: Righ
       </TabPanel>
       <TabPanel value="ai" keepMounted>
         <AiPanelErrorBoundary>
-          <DetailsTab selectedCount={selectedFiles.length} file={activeFile} />
+          <AiDetailsTab selectedCount={selectedFiles.length} file={activeFile} />
         </AiPanelErrorBoundary>
       </TabPanel>
       <ReportTab isActive={activeTab === 'ms-report'} />

@@ -5,6 +5,7 @@ import { fileAt, inPage, listingOf } from '../../../tests/page/test-page';
 import type { ProcessingTask } from '../../processing/tasks/task';
 import { allTasks, taskStore } from '../../processing/tasks/task-store';
 import { operate } from '../operate/operate-state';
+import { openFolder } from '../workspace/state/navigation';
 import { startState, screen as store } from '../workspace/state/screen-state';
 import { MobileRoot } from './MobileRoot';
 
@@ -85,7 +86,7 @@ const adobeTask = (id: string, status: ProcessingTask['status']): ProcessingTask
   pipelineOptions: {},
 });
 
-it('in a narrow window, asks before closing while work runs; Skip leaves what waits', async () => {
+it('in a narrow window, asks before closing while work runs; Stop All drops what waits', async () => {
   const shell = { sendCloseDecision: vi.fn(), close: () => {} };
   const onCloseRequested = (callback: () => void) => {
     shell.close = callback;
@@ -100,7 +101,18 @@ it('in a narrow window, asks before closing while work runs; Skip leaves what wa
 
   act(() => operate.set({ tab: 'adobe' }));
   await tap('Processing');
-  await tap('Skip');
+  await tap('Stop All');
   await waitFor(() => expect(allTasks().find(({ id }) => id === 'first')?.status).not.toBe('running'), SLOW);
-  expect(allTasks().map(({ id }) => id)).toContain('second');
+  expect(allTasks().map(({ id }) => id)).not.toContain('second');
+});
+
+it('starts with the saved status filter, which only the desktop drops at a change of folder', async () => {
+  const scheduledStatus = new Set(['unscheduled'] as const);
+  store.set({ filter: { ...store.get().filter, scheduledStatus } });
+  await showFolder();
+  act(() => openFolder('/q'));
+  expect(store.get().filter.scheduledStatus).toEqual(scheduledStatus);
+  cleanup();
+  openFolder('/p');
+  expect(store.get().filter.scheduledStatus.size).toBe(0);
 });

@@ -34,6 +34,7 @@ export function goHome(): void {
 /** Turns the screen to where this layout was last, and remembers that until the returned function is called. */
 export function enterPhoneLayout(): () => void {
   const last = readStored(LAST_FOLDER_KEY);
+  screen.set({ keepsFilter: true });
   if (!screen.get().pickInterrupted) forceExitEdit(() => (last ? openFolder(last) : goHome()));
   // There is no search here, and none that was left open may decide what a button acts on.
   screen.set({ leftTab: 'workspaces', searchText: '', groupFolders: null, awaitedFile: null });
@@ -49,6 +50,7 @@ export function enterPhoneLayout(): () => void {
   const unsubscribe = screen.subscribe(remember);
   return () => {
     unsubscribe();
+    screen.set({ keepsFilter: false });
     phone.set({ overlay: null, viewerIndex: null });
     document.documentElement.classList.remove('touch');
   };

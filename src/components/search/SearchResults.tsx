@@ -186,7 +186,9 @@ function useHitOrder(search: AdvancedSearch, { sortField, sortDirection }: ListV
 
 /** No key press or menu may reach files that are not in view. */
 function useFollowResults(results: readonly GridFile[], shownFiles: readonly GridFile[]): void {
-  useLayoutEffect(() => showFiles(shownFiles), [shownFiles]);
+  const openFolder = useScreen('selectedFolder');
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a folder that opens behind the results takes their place
+  useLayoutEffect(() => showFiles(shownFiles), [shownFiles, openFolder]);
   useLayoutEffect(() => {
     const { activeFile } = screen.get();
     if (activeFile) screen.set({ activeFile: results.find(({ path }) => path === activeFile.path) ?? null });

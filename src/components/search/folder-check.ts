@@ -1,7 +1,9 @@
-import { callServer } from '../../lib/client/api';
+import { t } from 'i18next';
+import { callServer, describeServerError } from '../../lib/client/api';
 import { getClientLogger } from '../../lib/client/client-log';
 import { parentFolderOf } from '../../lib/files/paths';
 import { parseSourceUnavailable } from '../../lib/files/sources';
+import { notify } from '../../lib/shell/toast';
 import type { Store } from '../../lib/view/store';
 import type { SearchState } from './search-state';
 
@@ -34,6 +36,10 @@ export function createFolderCheck(search: Store<SearchState>, refresh: () => unk
   const logFailure = (folder: string, error: unknown) => {
     const context = { op: 'folder-existence', folder, error: String(error) };
     log.warn('folder-existence check failed', context);
+  };
+  const tellNotPurged = (reason: unknown, context: object) => {
+    log.error('orphan-purge failed', { op: 'orphan-purge', ...context });
+    notify.error(describeServerError(reason, t));
   };
 
   return {
@@ -71,9 +77,9 @@ export function createFolderCheck(search: Store<SearchState>, refresh: () => unk
         const unavailableFolder = parseSourceUnavailable(answer, folder);
         if (unavailableFolder) search.set({ unavailableFolder });
         else if (answer.ok) refresh();
-        else log.error('orphan-purge failed', { op: 'orphan-purge', folder, status: answer.status });
+        else tellNotPurged(answer.body, { folder, status: answer.status });
       } catch (error) {
-        log.error('orphan-purge failed', { op: 'orphan-purge', folder, error: String(error) });
+        tellNotPurged(error, { folder, error: String(error) });
       }
     },
   };

@@ -37,8 +37,9 @@ export function useModalDialogOpen(): boolean {
     const look = () => setOpen(isModalOpen());
     look();
     const observer = new MutationObserver(look);
-    observer.observe(document.body, {
-      childList: true,
+    // Dialogs are put right into the body. Hearing of every new tile too would slow scrolling down.
+    observer.observe(document.body, { childList: true });
+    observer.observe(document.documentElement, {
       subtree: true,
       attributeFilter: ['role', 'aria-modal', 'data-state'],
     });

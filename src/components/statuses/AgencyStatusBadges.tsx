@@ -30,12 +30,11 @@ export function AgencyStatusBadges({ file, size = 'md', t }: AgencyStatusBadgesP
 
   const glyph = (agency: TrackedAgency, status: GlyphStatus) => {
     const lacksId = status === 'submitted' && isAgencyIdMissing(file, agency);
-    const label = `${agencyWord(agency, t)} ${statusFacetWord(status, t)}`;
     return (
       <span
         key={agency}
         className={`agency-mark mark-${agency} mark-${lacksId ? 'no-id' : status}`}
-        title={lacksId ? t('workspace:grid.markWithoutId', { label, id: AGENCY_ID_LABELS[agency] }) : label}
+        title={markTitle(agency, status, lacksId, t)}
       >
         {AGENCY_LETTERS[agency]}
       </span>
@@ -55,4 +54,18 @@ export function AgencyStatusBadges({ file, size = 'md', t }: AgencyStatusBadgesP
       )}
     </span>
   );
+}
+
+/** A language has its own `t`. Translating the same few titles for each new tile would slow scrolling down. */
+const titles = new WeakMap<Translate, Record<string, string>>();
+
+function markTitle(agency: TrackedAgency, status: GlyphStatus, lacksId: boolean, t: Translate): string {
+  const known = titles.get(t) ?? {};
+  titles.set(t, known);
+  const key = `${agency} ${status} ${lacksId}`;
+  if (known[key] === undefined) {
+    const label = `${agencyWord(agency, t)} ${statusFacetWord(status, t)}`;
+    known[key] = lacksId ? t('workspace:grid.markWithoutId', { label, id: AGENCY_ID_LABELS[agency] }) : label;
+  }
+  return known[key];
 }

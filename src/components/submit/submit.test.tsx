@@ -36,6 +36,7 @@ beforeEach(() => {
   routes = {
     'GET /api/settings': () => settings,
     'GET /api/settings/agency-enabled': () => ({ adobe: true, shutter: true, getty: true }),
+    'GET /api/workspaces': () => [{ path: '/p' }],
     'POST /api/jobs': (body) => ({ job: { id: `job-${jobs.push(body)}` } }),
   };
   serve(routes);
@@ -172,10 +173,13 @@ it('shows a refusal although a newer submission has begun, and tells what was un
   ]);
 });
 
-it('submits marked folders that were never opened, but only ready files and no AI folder to Getty', async () => {
+it('submits marked folders that were never opened, but only ready files, no AI folder to Getty and none outside the library', async () => {
   vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval', 'Date'] });
   const entry = { enabled: true, intervalMin: 30 };
-  settings.autoSubmitConfig = JSON.stringify({ '/p': { adobe: entry, getty: entry } });
+  settings.autoSubmitConfig = JSON.stringify({
+    '/removed': { adobe: entry },
+    '/p': { adobe: entry, getty: entry },
+  });
   routes['POST /api/folder-flags/batch'] = () => ({ '/p': { aiGenerated: true } });
   routes['GET /api/folders'] = () =>
     listingOf(ready('a.jpg'), fileAt('/p/unread.jpg'), ready('b.jpg', { adobeStatus: 3 }));
@@ -187,7 +191,7 @@ it('submits marked folders that were never opened, but only ready files and no A
   await act(() => vi.advanceTimersByTimeAsync(30 * 60_000));
   await vi.waitFor(() =>
     expect(allTasks()).toMatchObject([
-      { type: 'adobe', files: ['a.jpg'], pipelineOptions: { dryRun: true } },
+      { type: 'adobe', folder: '/p', files: ['a.jpg'], pipelineOptions: { dryRun: true } },
     ]),
   );
   act(toggleAutoSubmit);

@@ -20,7 +20,6 @@ import {
   scheduleKeysFor,
   scheduleTimePart,
   splitFolderAndName,
-  splitMissedSchedules,
 } from './schedule-rules';
 
 function row(
@@ -124,10 +123,6 @@ describe('rows', () => {
       overdue: [rows.overdue],
       upcoming: [rows.upcoming],
       error: [rows.error],
-    });
-    expect(splitMissedSchedules([rows.today, rows.error], now)).toEqual({
-      missed: [rows.today],
-      watched: [rows.error],
     });
   });
 

@@ -130,7 +130,7 @@ export function pendingScheduledPaths(
 }
 
 export function dueScheduleRows(rows: readonly ScheduleRow[], now: ScheduleTime): ScheduleRow[] {
-  return rows.filter((row) => isMissed(row, now));
+  return rows.filter((row) => row.status === 'pending' && row.scheduled_at <= now);
 }
 
 /** A file that has never been read waits for the AI if that is to run, and is tried as it is otherwise. */
@@ -146,12 +146,6 @@ export function earliestPerAgency(rows: readonly ScheduleRow[]): ScheduleRow[] {
     if (known === undefined || scheduled_at < known) earliest.set(agency, scheduled_at);
   }
   return rows.filter((row) => row.scheduled_at === earliest.get(row.agency));
-}
-
-/** At the start: what fell due while the program was closed, and what is still to be watched. */
-export function splitMissedSchedules(rows: readonly ScheduleRow[], now: ScheduleTime) {
-  const missed = dueScheduleRows(rows, now);
-  return { missed, watched: rows.filter((row) => !isMissed(row, now)) };
 }
 
 export type ScheduleBucket = 'overdue' | 'today' | 'upcoming' | 'error';
@@ -210,10 +204,6 @@ type Group = [ScheduleRow, ...ScheduleRow[]];
 /** In the order in which each group first appears. */
 export function groupRows(rows: readonly ScheduleRow[], nameOf: (row: ScheduleRow) => string): Group[] {
   return groupBy(rows, nameOf).map(([, group]) => group as Group);
-}
-
-function isMissed(row: ScheduleRow, now: ScheduleTime): boolean {
-  return row.status === 'pending' && row.scheduled_at <= now;
 }
 
 export function keyOf(row: ScheduleRow): ScheduleKey {

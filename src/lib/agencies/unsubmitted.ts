@@ -1,11 +1,9 @@
-import { useMemo } from 'react';
 import type { TrackedAgency } from '../../../common/agencies/agencies';
 import type { EnrichedFile } from '../../../common/library/records';
 import { hasActiveSchedule, isAiBlockedFor, type SchedulableFile } from './schedule-rules';
 import { isFileSubmittingTo } from './work-scope';
 
 type CountedFile = SchedulableFile & Pick<EnrichedFile, 'processingState' | 'processingAgency'>;
-export type UnsubmittedCounts = Record<TrackedAgency, number>;
 
 const SUBMITTED = 3;
 
@@ -28,18 +26,4 @@ export function sendableFilesFor<File extends CountedFile>(
   agency: TrackedAgency,
 ): File[] {
   return files.filter((file) => isUnsubmittedFor(file, agency) && !isAiBlockedFor(file, agency));
-}
-
-export function countUnsubmittedPerAgency(files: readonly CountedFile[]): UnsubmittedCounts {
-  const count = (agency: TrackedAgency) => unsubmittedFilesFor(files, agency).length;
-  return { adobe: count('adobe'), shutterstock: count('shutterstock'), getty: count('getty') };
-}
-
-export function useUnsubmittedCounts(files?: readonly CountedFile[] | null): UnsubmittedCounts {
-  return useMemo(() => countUnsubmittedPerAgency(files ?? []), [files]);
-}
-
-/** The selection's figure while something is selected, else the folder's. */
-export function pickByCount<Value>(selectedCount: number, ofSelection: Value, ofFolder: Value): Value {
-  return selectedCount > 0 ? ofSelection : ofFolder;
 }

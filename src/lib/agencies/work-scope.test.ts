@@ -5,7 +5,6 @@ import {
   aiEnqueueScopeForTab,
   anyFileInAiWork,
   countFilesNeedingAi,
-  filesForAiScope,
   filesNeedingAi,
   filesNotInAiWork,
   groupPathsByFolder,
@@ -38,15 +37,6 @@ test('finds a file in a task however its path is spelled, until the task is over
     anyFileInAiWork([file(false)], activeAiTaskPaths(tasks));
   expect(isInWork(task('stopping'))).toBe(true);
   expect(isInWork(task('done'), task('error'), task('running', 'adobe'))).toBe(false);
-});
-
-test.each([
-  ['selected', 'search', 'selected'],
-  ['all', 'search', 'found'],
-  ['all', 'workspaces', 'shown'],
-])('"%s" on the tab "%s" means the files that are %s', (scope, tab, expected) => {
-  const lists = { selectedFiles: ['selected'], visibleSearchFiles: ['found'], filteredFiles: ['shown'] };
-  expect(filesForAiScope(scope, tab, lists)).toEqual([expected]);
 });
 
 test('groups search results by their folder, and a folder’s files as one', () => {

@@ -37,11 +37,13 @@ interface Task {
   files?: readonly string[];
 }
 
-const ACTIVE_TASK_STATUSES: readonly string[] = ['queued', 'waiting-ai', 'running', 'stopping'];
+const AI_TASK_ACTIVE_STATUSES: readonly string[] = ['queued', 'waiting-ai', 'running', 'stopping'];
 
 /** The files of all AI tasks that are not over, as a set of `aiPathKey`s. */
 export function activeAiTaskPaths(tasks: readonly Task[] = []): Set<string> {
-  const active = tasks.filter(({ type, status }) => type === 'ai' && ACTIVE_TASK_STATUSES.includes(status));
+  const active = tasks.filter(
+    ({ type, status }) => type === 'ai' && AI_TASK_ACTIVE_STATUSES.includes(status),
+  );
   return new Set(active.flatMap(({ files = [] }) => files.map(aiPathKey)));
 }
 
@@ -49,21 +51,8 @@ export function anyFileInAiWork(files: readonly WorkedOnFile[], activePaths?: Re
   return files.some((file) => isFileInAiWork(file) || activePaths?.has(aiPathKey(file.path)));
 }
 
-// The search tab shows files of many folders, so there the open folder says nothing about them.
-
-export interface FileLists<File> {
-  selectedFiles: File[];
-  visibleSearchFiles: File[];
-  filteredFiles: File[];
-}
-
-export function filesForAiScope<File>(scope: string, leftTab: string, lists: FileLists<File>): File[] {
-  if (scope === 'selected') return lists.selectedFiles;
-  return leftTab === 'search' ? lists.visibleSearchFiles : lists.filteredFiles;
-}
-
-/** The folder that uploads from the workspace work on. */
-function actionFolderForTab(leftTab: string, openFolder: string | null): string | null {
+/** The folder that uploads work on. The search tab shows files of many folders, and so has none. */
+export function actionFolderForTab(leftTab: string, openFolder: string | null): string | null {
   return leftTab === 'search' ? null : openFolder;
 }
 

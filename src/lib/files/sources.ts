@@ -9,7 +9,7 @@ import { rootFinder } from './paths';
 
 export type UnavailableSourceState = Exclude<SourceState, 'ok'>;
 
-const UNAVAILABLE_STATES: readonly UnavailableSourceState[] = [
+const UNAVAILABLE_SOURCE_STATES: readonly UnavailableSourceState[] = [
   'missing',
   'unreachable',
   'denied',
@@ -46,7 +46,7 @@ export function parseSourceUnavailable(
   if (status !== 503) return null;
   const { error } = (body ?? {}) as { error?: { code?: unknown; root?: unknown; state?: unknown } | null };
   if (error?.code !== UNAVAILABLE_CODE || typeof error.root !== 'string') return null;
-  const state = UNAVAILABLE_STATES.find((known) => known === error.state);
+  const state = UNAVAILABLE_SOURCE_STATES.find((known) => known === error.state);
   return new SourceUnavailableError(error.root, state ?? 'unreachable', path);
 }
 

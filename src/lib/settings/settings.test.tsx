@@ -147,6 +147,15 @@ it('learns at the start that an agency is switched off, and switches it on', asy
   expect(page.current.isEnabled('shutter')).toBe(true);
 });
 
+it('does not show an agency as switched off when the server never heard of it', async () => {
+  const page = renderInPage(useAgencyEnabled);
+  await settle(async () => {});
+  vi.stubGlobal('fetch', () => Promise.reject(new Error('No line')));
+  act(() => void page.current.setEnabled('getty', false));
+  await screen.findByText('No line');
+  await waitFor(() => expect(page.current.getty).toBe(true));
+});
+
 it.each([
   ['••••••new', false, 'new'],
   ['•••••new', false, 'new'],

@@ -162,16 +162,22 @@ const agencyEnabledQuery = queryOptions({
 
 export function useAgencyEnabled(): AgencyEnabled {
   const queryClient = useQueryClient();
+  const { t } = useTranslation();
   const { data: switches, isLoading } = useQuery(agencyEnabledQuery);
 
   const setEnabled = useCallback(
     async (key: AgencyKey, on: boolean) => {
       const { queryKey } = agencyEnabledQuery;
       queryClient.setQueryData(queryKey, (map) => ({ ...(map ?? DEFAULT_AGENCY_ENABLED), [key]: on }));
-      await putAgencyEnabled(key, on);
+      const { ok, body } = await putAgencyEnabled(key, on).catch((error) => ({ ok: false, body: error }));
+      if (!ok) {
+        // Without the server no list comes to put it right, and an agency shown as off would still get its files.
+        queryClient.setQueryData(queryKey, (map) => map && { ...map, [key]: !on });
+        notify.error(describeServerError(body, t));
+      }
       await queryClient.invalidateQueries({ queryKey });
     },
-    [queryClient],
+    [queryClient, t],
   );
 
   return useMemo(() => {
@@ -212,7 +218,6 @@ async function fetchAgencyEnabled(signal?: AbortSignal): Promise<AgencySwitches>
   return body;
 }
 
-/** The answer is not looked at: the list that is read again right after says what holds. */
-async function putAgencyEnabled(key: AgencyKey, on: boolean): Promise<void> {
-  await writeInOrder(`${key}_enabled`, String(on));
+function putAgencyEnabled(key: AgencyKey, on: boolean): Promise<Answer> {
+  return writeInOrder(`${key}_enabled`, String(on));
 }

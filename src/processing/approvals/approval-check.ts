@@ -16,6 +16,7 @@ import { getClientLogger } from '../../lib/client/client-log';
 import { ALL_FOLDER_CONTENTS } from '../../lib/client/queries';
 import { pageQueryClient } from '../../lib/client/query-client';
 import { notify } from '../../lib/shell/toast';
+import { translateErrorCode } from '../../lib/text/i18n';
 import { createStore, useField } from '../../lib/view/store';
 import {
   ADOBE_OLDER_PAGE_THRESHOLD,
@@ -177,7 +178,7 @@ export async function rereadVerdicts(): Promise<void> {
 }
 
 function approvalCheckSummary(outcome: Outcome, delta?: ApprovalDelta): string {
-  if (typeof outcome === 'object') return `Error: ${outcome.error}`;
+  if (typeof outcome === 'object') return `Error: ${translateErrorCode(outcome.error, i18next.t)}`;
   if (outcome === 'stopped') return STOPPED_SUMMARY;
   return delta ? `+${delta.approved} approved, +${delta.rejected} rejected` : CHECK_DONE_SUMMARY;
 }

@@ -49,6 +49,12 @@ it.each([
     undefined,
     ['Error: Login expired'],
   ],
+  [
+    [{ type: 'check:error', error: 'submission.browser.chromeNotFound' }, DONE],
+    expect.stringContaining('Error: Google Chrome was not found.'),
+    undefined,
+    [expect.stringContaining('Error: Google Chrome was not found.')],
+  ],
   [[DONE, { type: 'check:start' }], 'Stopped', undefined, []],
 ])('shows gains only when every range was read: %j', async (endings, summary, delta, told) => {
   expect(await check('shutterstock', ...endings)).toEqual({ summary, delta, told, asked: 2 });
@@ -69,6 +75,7 @@ it.each([
   [{ loginRequired: true, checked: 0 }, 'error', 'Nothing was checked.'],
   [{ throttled: true }, 'error', '8 of 9 files were checked'],
   [{ error: 'Boom' }, 'error', 'The results so far are saved. Error: Boom'],
+  [{ error: 'submission.browser.chromeNotFound', checked: 0 }, 'error', 'Google Chrome was not found.'],
 ])('words a status refresh with %j', (more, severity, text) => {
   const counts = {
     total: 9,

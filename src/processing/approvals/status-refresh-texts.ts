@@ -6,7 +6,7 @@ import {
   type StatusRefreshCounts,
   type StatusRefreshResult,
 } from '../../../common/agencies/status-refresh';
-import type { Translate } from '../../lib/text/i18n';
+import { type Translate, translateErrorCode } from '../../lib/text/i18n';
 
 /** What the page says before and after an agency is asked about single files. */
 
@@ -70,7 +70,8 @@ export function folderStatusRefreshMessage(
   t: Translate,
 ): StatusRefreshMessage {
   const words = wordsOf(agency, t);
-  const { checked, total, error } = result;
+  const { checked, total } = result;
+  const error = translateErrorCode(result.error, t);
   const parts = STATUS_REFRESH_AGENCIES[agency].parts
     .filter((part) => result[part])
     .map((part) => words(`part.${part}`, { count: result[part] }))

@@ -4,7 +4,7 @@ import { PROFILE_BUSY_CODES, type StatusRefreshTarget } from '../../../common/ag
 import { fetchStatusRefreshCount, requestFolderStatusRefresh } from '../../lib/agencies/statuses/approvals';
 import { errorMessageOf, ServerError } from '../../lib/client/api';
 import { notify } from '../../lib/shell/toast';
-import type { Translate } from '../../lib/text/i18n';
+import { type Translate, translateErrorCode } from '../../lib/text/i18n';
 import { createStore, useField } from '../../lib/view/store';
 import { recordApprovalDelta, rereadVerdicts } from './approval-check';
 import { folderStatusRefreshMessage, wordsOf } from './status-refresh-texts';
@@ -71,7 +71,7 @@ export async function confirmStatusRefresh(): Promise<void> {
     if (error instanceof ServerError && error.code === PROFILE_BUSY_CODES[agency]) {
       return notify.error(words('busy'), resultToast);
     }
-    notify.error(words('failed', { error: errorMessageOf(error) }), resultToast);
+    notify.error(words('failed', { error: translateErrorCode(errorMessageOf(error), t) }), resultToast);
   } finally {
     refresh.set({ running: refresh.get().running.filter((other) => other !== agency) });
   }

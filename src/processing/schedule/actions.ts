@@ -1,4 +1,5 @@
 import i18next from 'i18next';
+import { AGENCIES, agencyKey, TRACKED_AGENCIES } from '../../../common/agencies/agencies';
 import type { ScheduleKey, ScheduleTime } from '../../../common/jobs/schedule';
 import { describeServerError } from '../../lib/client/api';
 import {
@@ -72,17 +73,24 @@ export async function snooze(keys: Keys): Promise<void> {
   await refreshSchedules();
 }
 
-/** Whatever their time. Rows that are not ready are left to the ticks. */
+/** Whatever their time. Rows that are not ready are left to the ticks, those of a switched-off agency as they are. */
 export async function submitNow(keys: Keys): Promise<void> {
-  const [{ settings }, all] = await Promise.all([readSettingsAfresh(), loadScheduleRows()]);
-  const rows = rowsNamed(all, keys).filter(
+  const [{ settings, switches }, all] = await Promise.all([readSettingsAfresh(), loadScheduleRows()]);
+  const waiting = rowsNamed(all, keys).filter(
     (row) => ['pending', 'error', 'snoozed'].includes(row.status) && !inFlightScheduleKeys.has(idOfRow(row)),
   );
+  const off = TRACKED_AGENCIES.filter((agency) => !switches[agencyKey(agency)]);
+  const isOn = ({ agency }: { agency: string }) => !off.some((id) => id === agency);
+  for (const agency of off.filter((id) => waiting.some((row) => row.agency === id))) {
+    notify.warning(t('settings:errors.agencyDisabled', { agency: AGENCIES[agency].name }));
+  }
+  const rows = waiting.filter(isOn);
   // The claim refuses a snoozed row.
   const snoozed = rows.filter((row) => row.status === 'snoozed');
   await rearm(snoozed);
-  await fireScheduleRows(runnerEnv(), rows, settings);
-  settleMissed(keys);
+  const { length: count } = await fireScheduleRows(runnerEnv(), rows, settings);
+  if (count > 0) notify.warning(t('schedule.submitNowNotReady', { count }));
+  settleMissed(keys.filter(isOn));
   if (snoozed.length > 0) await refreshSchedules();
 }
 

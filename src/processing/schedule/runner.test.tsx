@@ -120,6 +120,25 @@ it('sends of the missed rows only what the user chose, also when the first look 
   expect(rows.map(({ status }) => status)).toEqual(['snoozed', 'pending', 'firing']);
 });
 
+it('leaves alone on "Submit now" what cannot go, and says why', async () => {
+  settings = { autoSubmitExpired: 'false', scheduleAutoRunAi: 'false' };
+  const off = row('off', '09:00', { agency: 'shutterstock' });
+  await openPage(off, row('bare', '13:00', { metadata_complete: false }), row('a', '13:00'));
+  (await import('../../lib/text/i18n')).initI18n();
+  const warning = vi.spyOn((await import('../../lib/shell/toast')).notify, 'warning');
+  const { submitNow } = await import('./actions');
+  await submitNow([{ filePath: off.file_path, agency: off.agency }, ...key('bare'), ...key('a')]);
+  expect(rows.map(({ status }) => status)).toEqual(['pending', 'pending', 'firing']);
+  expect(warning.mock.calls.flat()).toEqual([
+    'Shutterstock is disabled in Settings → Credentials.',
+    expect.stringMatching(/^1 file\(s\) were not submitted/),
+  ]);
+  // It is still the user's to decide on, also when the agency comes back.
+  routes['GET /api/settings/agency-enabled'] = () => ({ adobe: true, shutter: true, getty: true });
+  await tick();
+  expect(sent()).toEqual(['a']);
+});
+
 it('ends a row that no job carries, but not one that another page has only just claimed', async () => {
   const young = row('young', '12:00', { status: 'firing', updated_at: new Date().toISOString() });
   await openPage(row('old', '09:00', { status: 'firing' }), young);

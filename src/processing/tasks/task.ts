@@ -80,6 +80,15 @@ export function pathKeysOf({ folder, files }: Place): ReadonlySet<string> {
   return keys;
 }
 
+const knownFolders = new WeakMap<string[], readonly string[]>();
+
+/** A task names one folder, but files that a search has found may lie in many. */
+export function foldersOf({ folder, files }: Place): string[] {
+  const ofFiles = knownFolders.get(files) ?? [...new Set(files.filter(isAbsoluteEntry).map(folderPartOf))];
+  knownFolders.set(files, ofFiles);
+  return [folder, ...ofFiles].filter(Boolean);
+}
+
 /** Whether a submission would send what an AI task has yet to describe. */
 export function tasksOverlap(submission: Place, ai: Place): boolean {
   const aiFolder = normalizePath(ai.folder);

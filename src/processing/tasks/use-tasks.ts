@@ -4,7 +4,7 @@ import { aiPathKey } from '../../lib/files/paths';
 import { useField } from '../../lib/view/store';
 import { useWatchedFilesInWork } from '../ai/watch';
 import { applyRunOutcomes, useRunOutcomes } from './agency/run-outcomes';
-import { isFinished, isUnderWay, isWaiting, type ProcessingTask, pathKeysOf } from './task';
+import { foldersOf, isFinished, isUnderWay, isWaiting, type ProcessingTask, pathKeysOf } from './task';
 import { allTasks, taskStore } from './task-store';
 import { type ActiveCounts, activeTaskCounts, buildTaskViews, type TaskView } from './task-views';
 
@@ -40,10 +40,10 @@ export function useActiveCounts(): ActiveCounts {
 /** The folders with work that is not over, in the form that `folderProcessingMarkers` reads. */
 export function useProcessingPaths(): ReadonlySet<string> {
   const markers = useOfTasks((tasks) => {
-    const active = tasks.filter((task) => task.folder && !isFinished(task));
-    const markerOf = ({ type, folder }: ProcessingTask) =>
-      `${aiPathKey(folder)}/.${type === 'ai' ? 'ai' : 'submission'}`;
-    return JSON.stringify([...new Set(active.map(markerOf))]);
+    const active = tasks.filter((task) => !isFinished(task));
+    const markersOf = (task: ProcessingTask) =>
+      foldersOf(task).map((folder) => `${aiPathKey(folder)}/.${task.type === 'ai' ? 'ai' : 'submission'}`);
+    return JSON.stringify([...new Set(active.flatMap(markersOf))]);
   });
   const watched = useWatchedFilesInWork();
   return useMemo(() => new Set<string>([...JSON.parse(markers), ...watched]), [markers, watched]);

@@ -2,6 +2,7 @@ import { closeSync, existsSync, openSync, rmSync, type Stats, statSync, writeSyn
 import type { AddressInfo, Server, Socket } from 'node:net';
 import { join, posix } from 'node:path';
 import { Writable } from 'node:stream';
+import { TLSSocket } from 'node:tls';
 import { FileSystem, type FtpConnection, FtpSrv } from 'ftp-srv';
 import { standInCertificate } from '../certificate';
 import { createFileServerState, type FileServerFaults } from './file-server';
@@ -40,6 +41,7 @@ export async function startFtpStandIn(mode: FtpMode = 'explicit') {
   const state = createFileServerState<FtpFaults>({ store: {} });
   const { faults, journal, login, root } = state;
   const ftp = await createFtpServer(mode);
+  const tls = await standInCertificate();
   const sessions = () => Object.values(ftp.connections);
 
   function replyInstead(session: Session, verb: string, arg: string): string | undefined {
@@ -66,6 +68,7 @@ export async function startFtpStandIn(mode: FtpMode = 'explicit') {
       const [, verb = '', arg = ''] = /^(\S*) ?(.*)$/.exec(line) ?? [];
       journal.push({ verb, arg: verb === 'PASS' ? '' : arg });
       const reply = replyInstead(session, verb, arg) ?? sizeOfEmptyFile(session, verb, arg);
+      if (!reply && verb === 'AUTH' && mode === 'explicit' && !session.secure) return startTls(session, tls);
       if (!reply) return handle(line);
       return reply === 'drop' ? hangUp(session) : session.reply(Number(reply.slice(0, 3)), reply.slice(4));
     };
@@ -108,6 +111,17 @@ async function createFtpServer(mode: FtpMode): Promise<FtpSrv & Internals> {
   // Its own search for a free port collides with stand-ins of other tests.
   ftp.getNextPasvPort = async () => 0;
   return ftp;
+}
+
+/** The package answers first and listens for TLS a moment later: a client in another process can be quicker. */
+function startTls(session: Session, { key, cert }: { key: string; cert: string }): void {
+  const plain = session.commandSocket;
+  plain.write('234 Honored\r\n');
+  const secure = new TLSSocket(plain, { isServer: true, key, cert });
+  for (const event of ['data', 'timeout', 'end', 'close', 'drain', 'error']) {
+    secure.on(event, (...given) => plain.emit(event, ...given));
+  }
+  Object.assign(session, { commandSocket: secure, secure: true });
 }
 
 function hangUp(session: Session): void {

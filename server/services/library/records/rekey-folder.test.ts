@@ -2,6 +2,7 @@ import type { Database } from 'better-sqlite3';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { openMemoryDatabase } from '../../../../tests/memory-database';
 import { closeDatabase } from '../../storage/database';
+import { getSetting, setSetting } from '../../storage/settings';
 import { countFolderPathRows, updateFolderPathInDb } from './rekey-folder';
 
 let db: Database;
@@ -166,4 +167,17 @@ test('jobs that still wait find their files at the new place', () => {
     ['above', '/p', '["/q/Trip/a.jpg","d.jpg"]'],
     ['over', '/q/Trip/deep', '["/p/Trip/deep/a.jpg"]'],
   ]);
+});
+
+test('the marks for automatic submission follow their folders', () => {
+  const on = { adobe: { enabled: true, intervalMin: 30 } };
+  const off = { adobe: { enabled: false, intervalMin: 30 } };
+  const marks = { '/p/Trip': on, '/p/Trip/Raw': off, '/p/Trip2': on, '/p/Rome': off };
+  setSetting('autoSubmitConfig', JSON.stringify(marks));
+  updateFolderPathInDb('/p/Trip', '/p/Rome');
+  expect(JSON.parse(getSetting('autoSubmitConfig') ?? '')).toEqual({
+    '/p/Rome': on,
+    '/p/Rome/Raw': off,
+    '/p/Trip2': on,
+  });
 });

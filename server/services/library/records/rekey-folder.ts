@@ -1,4 +1,5 @@
 import { getDb, prepared } from '../../storage/database';
+import { repointAutoSubmitMarks } from './auto-submit-marks';
 import { PATH_TABLES, type PathTable } from './path-tables';
 import { repointJobs, repointQueue } from './rekey-jobs';
 import { repointWatchMarks } from './watch-marks';
@@ -61,6 +62,7 @@ export function updateFolderPathInDb(
       for (const table of PATH_TABLES) perTable[table.name] = rewriteTable(table, oldPath, newPath);
       repointJobs(oldPath, newPath);
       repointWatchMarks(oldPath, newPath);
+      repointAutoSubmitMarks(oldPath, newPath);
       if (expect) assertNothingLeftBehind(perTable, expect);
     })();
     repointQueue(oldPath, newPath);

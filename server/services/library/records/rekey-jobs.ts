@@ -3,6 +3,7 @@ import { isKeyAtOrUnder } from '../../../../common/paths';
 import { sourceKey } from '../../sources/workspaces';
 import { repointTasks } from '../../status-controller/queue/processing-queue';
 import { prepared } from '../../storage/database';
+import { rememberMove, repointFileNotes } from '../../storage/moved-files';
 
 interface StepRow {
   id: string;
@@ -11,11 +12,12 @@ interface StepRow {
 }
 
 /**
- * Jobs that still wait must find their files after a file or folder has moved. To be called in the transaction
+ * Jobs that still wait, and what runs have noted, must find their files after a file or folder has moved. To be called in the transaction
  * that moves the other rows.
  */
 export function repointJobs(oldPath: string, newPath: string): void {
   const rebase = rebaser(oldPath, newPath);
+  repointFileNotes(rebase);
   const name = nameOf(oldPath);
   const nameInJson = JSON.stringify(name).slice(1, -1);
 
@@ -38,9 +40,10 @@ export function repointJobs(oldPath: string, newPath: string): void {
   }
 }
 
-/** The same for the queue in memory. To be called after that transaction, which could not take it back. */
+/** The same for the queue and the runs in memory. To be called after that transaction, which could not take it back. */
 export function repointQueue(oldPath: string, newPath: string): void {
   const rebase = rebaser(oldPath, newPath);
+  rememberMove(oldPath, newPath);
   repointTasks(sourceKey(oldPath), ({ folder, files }) => follow(rebase, nameOf(oldPath), folder, files));
 }
 

@@ -15,6 +15,7 @@ import {
   type MetadataEntry,
   saveMetadataCacheBatch,
 } from '../metadata-index';
+import { creditsToFill, readDefaultCredits } from './default-credits';
 import { emptyMetadata, readMetadata } from './embedded-import';
 import { writeMetadata } from './exiftool';
 import { changedFields, pickTexts } from './text-tags';
@@ -32,10 +33,15 @@ import { forgetNote, listNotes, readNote, saveNote, type WriteNote } from './wri
  * differ from its row, and no others: there the file may hold better ones. Fails only when the index cannot be saved.
  */
 export function saveForFiles(entries: readonly MetadataEntry[]): void {
+  const credits = readDefaultCredits();
   // The files get the texts as they were typed; the index cleans its own.
-  const typed = entries.map(({ metadata }) => toWritableMetadata(metadata));
+  const typed: WritableMetadata[] = [];
   const save = getDb().transaction(() => {
     const rows = entries.map(({ filePath }) => getEditableMetadata(filePath) ?? emptyMetadata());
+    for (const [at, { metadata }] of entries.entries()) {
+      Object.assign(metadata, creditsToFill(rows[at]!, metadata, credits));
+      typed.push(toWritableMetadata(metadata));
+    }
     saveMetadataCacheBatch(entries);
     return entries.map(({ filePath: path, metadata }, at): WriteNote | undefined => {
       const changed = changedFields(toWritableMetadata(rows[at]!), toWritableMetadata(metadata));

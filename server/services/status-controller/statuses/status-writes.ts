@@ -3,6 +3,7 @@ import type { FileIdEntry } from '../../../../common/agencies/statuses';
 import type { StatusEvent } from '../../../../common/events';
 import { debugLog } from '../../../lib/logger/debug-log';
 import { getDb } from '../../storage/database';
+import { placeNow } from '../../storage/moved-files';
 import { broadcast, broadcastFolderChanged, extractFolder } from '../broadcast';
 import { markFileCompleted } from '../queue/processing-queue';
 import { bumpReportForSubmitted } from '../report-counts';
@@ -74,9 +75,14 @@ export interface CommitBatchResult {
   deletedCount: number;
 }
 
-/** Records a batch that the portal has confirmed, wholly or not at all. */
+/** Records a batch that the portal has confirmed, wholly or not at all, wherever its files are by now. */
 export function commitBatch(options: CommitBatchOptions): CommitBatchResult {
-  const { agency, filePaths, status, fileIdEntries = [], queueRowIds = [], batchId } = options;
+  const { agency, status, queueRowIds = [], batchId } = options;
+  const filePaths = options.filePaths.map(placeNow);
+  const fileIdEntries = (options.fileIdEntries ?? []).map((entry) => ({
+    ...entry,
+    filePath: placeNow(entry.filePath),
+  }));
   const result = getDb().transaction(() => ({
     // First, since ids are stored only on rows that exist.
     statusCount: batchSetStatus(agency, filePaths, status, batchId),

@@ -13,7 +13,7 @@ import { paymentHeldFields } from './refusals';
 const DRY_RUN_NAMES_SHOWN = 5;
 
 export interface ChunkLedger {
-  onSending(ids: ReadonlyMap<string, string>): void;
+  onSending(ids: ReadonlyMap<string, string | undefined>): void;
   onSubmitted(match: MatchResult): void;
   onFailed(names: string[], reason: string): void;
   /** For a file that cannot be written into the CSV. */
@@ -32,7 +32,7 @@ export function openLedger(run: AdobeRun, chunk: Chunk, undelivered: readonly st
   const refused = new Set<string>();
   const openSends = new Map<string, OpenSend>();
 
-  function onSending(ids: ReadonlyMap<string, string>): void {
+  function onSending(ids: ReadonlyMap<string, string | undefined>): void {
     const sends = [...ids].map(([name, id]) => ({ name, id, path: pathOf(name) }));
     run.grace.hold();
     noteSends(sends.filter(isFirstSubmission));

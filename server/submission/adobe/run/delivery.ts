@@ -1,7 +1,7 @@
 /* How the bytes get to Adobe: by SFTP, or through the portal's own file chooser. */
 import { getSetting } from '../../../services/storage/settings';
 import { emitFile, emitNews, emitStage } from '../../core/run-voice';
-import { settle } from '../../core/same-name/portal-session-memory';
+import { recordLeaving, settle } from '../../core/same-name/portal-session-memory';
 import { ADOBE_SFTP_CONFIG, uploadViaSftp } from '../../transfer/sftp-uploader';
 import { adobeSftpConnectFailure, neverConnected } from '../../transfer/transfer-login-errors';
 import { DEFAULT_CONCURRENCY, type UploadProgress } from '../../transfer/upload-contract';
@@ -45,6 +45,9 @@ async function byChooser({ session, signal, emit, onStep }: AdobeRun, { metas }:
     paths: metas.map(({ absPath }) => absPath),
     signal,
     onStep,
+    onChoosing: (paths) => {
+      for (const path of paths) recordLeaving('adobe', path);
+    },
     onProgress: (progress) => emitNews(emit, { type: 'pipeline:upload-progress', ...progress }),
   });
   for (const name of succeeded) emitFile(emit, name, 'uploaded');
@@ -57,6 +60,8 @@ async function byChooser({ session, signal, emit, onStep }: AdobeRun, { metas }:
 async function bySftp({ signal, emit }: AdobeRun, { metas }: Chunk, route: Extract<Route, { by: 'sftp' }>) {
   const counts = { total: metas.length, succeeded: 0, failed: 0 };
   const onProgress = ({ fileName, status, attempt, error }: UploadProgress) => {
+    const path = metas.find(({ file }) => file === fileName)?.absPath;
+    if (path && status !== 'error') recordLeaving('adobe', path);
     if (status === 'completed') counts.succeeded++;
     if (status === 'error') counts.failed++;
     emitFile(emit, fileName, status === 'completed' ? 'uploaded' : status, { attempt, error });

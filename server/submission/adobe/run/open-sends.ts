@@ -1,9 +1,11 @@
 /*
  * Between a submit and its confirmation a stop, a lost session or the end of the program can come. So each file is
  * stored as "uploaded", with its id, before the submit leaves, and the portal is asked about that id before the
- * file may go out again.
+ * file may go out again. One whose id the page did not tell cannot be asked about, and waits for the user.
  */
+
 import { errorText } from '../../../lib/error-text';
+import { pathKey } from '../../../lib/path-key';
 import { sleep, within } from '../../../lib/waits';
 import {
   adobeStoreRead,
@@ -12,6 +14,9 @@ import {
   setFileIds,
   setStatus,
 } from '../../../services/status-controller';
+import { getDb } from '../../../services/storage/database';
+import { noteOfFiles, placeNow } from '../../../services/storage/moved-files';
+import { forgetUnfinished, listUnfinished } from '../../../services/storage/unfinished-work';
 import { recordChunk } from '../../core/chunk-record';
 import { countOf, emitBrowser, emitFile, listNames } from '../../core/run-voice';
 import { recordAccepted } from '../../core/same-name/portal-session-memory';
@@ -20,6 +25,8 @@ import { classifyAdobeHistory, fetchAdobeContentHistories } from '../readers/con
 import { type AdobeRun, log, type PlannedChunk } from './context';
 
 const UNCONFIRMED = 'uploaded';
+/** Tells a send without an id from the rows of older versions, in which "uploaded" meant only that. */
+const WITHOUT_ID = 'adobe-submit';
 const LOOKUP_CONCURRENCY = 4;
 const LOOKUP_MS = 120_000;
 /** A submit that was under way at the stop may still be carried out. */
@@ -32,26 +39,32 @@ export const SEND_UNCONFIRMED_MESSAGE =
 export interface OpenSend {
   name: string;
   path: string;
-  id: string;
+  id?: string;
 }
+
+type KnownSend = Required<OpenSend>;
 
 type Fate = 'taken' | 'pending' | 'gone' | 'unknown';
 
 export function noteSends(sends: readonly OpenSend[]): void {
   if (sends.length === 0) return;
-  setStatus('adobe', pathsOf(sends), UNCONFIRMED);
-  setFileIds('adobe', idEntriesOf(sends));
+  const placed = sends.map((send) => ({ ...send, path: placeNow(send.path) }));
+  getDb().transaction(() => {
+    setStatus('adobe', pathsOf(placed), UNCONFIRMED);
+    setFileIds('adobe', idEntriesOf(placed));
+    for (const { path, id } of placed) if (!id) noteOfFiles(WITHOUT_ID, path, { absPath: path });
+  })();
 }
 
 /** For copies that the portal no longer has. */
 export function withdrawSends(sends: readonly OpenSend[]): void {
-  if (sends.length > 0) clearStatus('adobe', pathsOf(sends));
+  if (sends.length > 0) clearStatus('adobe', pathsOf(sends).map(placeNow));
 }
 
 /** After a stop: those of the sends that the portal has taken. */
 export async function readBack(run: AdobeRun, sends: readonly OpenSend[]): Promise<MatchResult> {
   const fileIdMap = new Map<string, string>();
-  let open = sends;
+  let open: readonly OpenSend[] = sends.filter(hasId);
   for (let look = 0; look < READ_BACK_LOOKS && open.length > 0; look++) {
     if (look > 0 && (await sleep(READ_BACK_PAUSE_MS, run.session.gone)) === 'stopped') break;
     const fates = await askFates(run, open);
@@ -69,9 +82,11 @@ export async function settleEarlierSends(
 ): Promise<PlannedChunk[] | null> {
   const metas = plan.flatMap((chunk) => chunk.metas);
   const stored = adobeStoreRead.getStatusForFiles(metas.map(({ absPath }) => absPath));
+  const withoutId = openWithoutId();
   const sends = metas.flatMap(({ file: name, absPath: path }) => {
     const row = stored.get(path);
-    return row?.status === UNCONFIRMED && row.fileId ? { name, path, id: row.fileId } : [];
+    const isOpen = row?.status === UNCONFIRMED && (row.fileId || withoutId.has(pathKey(path)));
+    return isOpen ? { name, path, id: row.fileId } : [];
   });
   if (sends.length === 0) return [...plan];
 
@@ -92,7 +107,19 @@ export async function settleEarlierSends(
     .filter((chunk) => chunk.metas.length > 0);
 }
 
-function recordTaken(run: AdobeRun, taken: readonly OpenSend[]): void {
+/** The path keys of those that nobody has confirmed or cleared since. */
+function openWithoutId(): Set<string> {
+  const keys = new Set<string>();
+  for (const { id, value } of listUnfinished(WITHOUT_ID)) {
+    const { absPath } = JSON.parse(value) as { absPath: string };
+    if (adobeStoreRead.getStatusForFiles([absPath]).get(absPath)?.status === UNCONFIRMED)
+      keys.add(pathKey(absPath));
+    else forgetUnfinished(WITHOUT_ID, id);
+  }
+  return keys;
+}
+
+function recordTaken(run: AdobeRun, taken: readonly KnownSend[]): void {
   if (taken.length === 0) return;
   const names = listNames(taken.map(({ name }) => name));
   emitBrowser(run.emit, `Adobe took ${countOf(taken.length)} in an earlier run: ${names}`);
@@ -121,16 +148,17 @@ function holdBack(run: AdobeRun, { contentType, metas }: PlannedChunk, paths: Re
 }
 
 /** By each file's own history, not by the review list, which a file leaves with its verdict. Never throws. */
-async function askFates({ session }: AdobeRun, sends: readonly OpenSend[]) {
+async function askFates({ session }: AdobeRun, all: readonly OpenSend[]) {
+  const sends = all.filter(hasId);
   const ids = sends.map(({ id }) => id);
   const asking = fetchAdobeContentHistories(session.page, ids, LOOKUP_CONCURRENCY);
   const waited = await within(LOOKUP_MS, asking, session.gone).catch((error: unknown) => {
     log(`Could not ask about ${countOf(ids.length)} sent: ${errorText(error)}`);
   });
   const answers = waited?.outcome === 'done' ? waited.value : [];
-  const fates: Record<Fate, OpenSend[]> = { taken: [], pending: [], gone: [], unknown: [] };
+  const fates: Record<Fate, KnownSend[]> = { taken: [], pending: [], gone: [], unknown: [] };
   for (const [place, send] of sends.entries()) fates[fateOf(answers[place])].push(send);
-  return fates;
+  return { ...fates, unknown: [...fates.unknown, ...all.filter((send) => !hasId(send))] };
 }
 
 function fateOf(answer?: Parameters<typeof classifyAdobeHistory>[0]): Fate {
@@ -138,7 +166,12 @@ function fateOf(answer?: Parameters<typeof classifyAdobeHistory>[0]): Fate {
   const { kind } = classifyAdobeHistory(answer);
   if (kind === 'inReview' || kind === 'approved' || kind === 'rejected') return 'taken';
   if (kind === 'notSubmitted') return 'pending';
-  return kind === 'deleted' || answer.status === 404 ? 'gone' : 'unknown';
+  // A 404 is no proof: another account's session gets one for a file in review, as would a changed address.
+  return kind === 'deleted' ? 'gone' : 'unknown';
+}
+
+function hasId(send: OpenSend): send is KnownSend {
+  return Boolean(send.id);
 }
 
 function pathsOf(sends: readonly OpenSend[]): string[] {
@@ -146,5 +179,5 @@ function pathsOf(sends: readonly OpenSend[]): string[] {
 }
 
 function idEntriesOf(sends: readonly OpenSend[]) {
-  return sends.map(({ path, id }) => ({ filePath: path, fileId: id }));
+  return sends.map(({ path, id }) => ({ filePath: path, fileId: id ?? '' }));
 }

@@ -1,6 +1,8 @@
+import { basename } from 'node:path';
+import { forgetTransit, noteTransit, transitsTo } from './in-transit';
 import { type NameKeyOf, sameNameKey } from './same-name-guard';
 
-/** What the runs to each agency have sent and had accepted since the program started. A restart forgets it. */
+/** What the runs to each agency have sent and had accepted. Only names whose transfer began outlast the program. */
 
 /** How long a name that was handed to an upload may still turn up on the portal. */
 export const LATE_ARRIVAL_WINDOW_MS = 900_000;
@@ -16,15 +18,20 @@ export function recordInFlight(agency: string, names: Names, keyOf: NameKeyOf = 
   for (const name of names) memoryOf(agency).inFlight.set(keyOf(name), { name, at });
 }
 
+/** For a name in flight, before its first byte and after its last: an agency takes it in also while we are down. */
+export function recordLeaving(agency: string, absPath: string, keyOf: NameKeyOf = sameNameKey): void {
+  const name = basename(absPath);
+  noteTransit(agency, keyOf(name), { name, absPath, dueAt: Date.now() + LATE_ARRIVAL_WINDOW_MS });
+}
+
 /** Forgets the names whose fate a batch has settled. */
 export function settle(agency: string, names: Names, keyOf: NameKeyOf = sameNameKey): void {
-  for (const name of names) memoryOf(agency).inFlight.delete(keyOf(name));
+  for (const name of names) forget(agency, keyOf(name));
 }
 
 /** Forgets what the portal now lists. Keys are tried as they are, since keying a key may change it. */
 export function markArrived(agency: string, namesOrKeys: Names, keyOf: NameKeyOf = sameNameKey): void {
-  const { inFlight } = memoryOf(agency);
-  for (const value of namesOrKeys) if (!inFlight.delete(value)) inFlight.delete(keyOf(value));
+  for (const value of namesOrKeys) if (!forget(agency, value)) forget(agency, keyOf(value));
 }
 
 /** Drops the names whose window is over, and tells of each this once. */
@@ -34,7 +41,7 @@ export function rememberedKeys(agency: string): { keys: Set<string>; expired: st
   const expired: string[] = [];
   for (const [key, { name, at }] of inFlight) {
     if (now - at < LATE_ARRIVAL_WINDOW_MS) continue;
-    inFlight.delete(key);
+    forget(agency, key);
     expired.push(name);
   }
   return { keys: new Set(inFlight.keys()), expired };
@@ -79,7 +86,27 @@ interface Memory {
 const memories = new Map<string, Memory>();
 
 function memoryOf(agency: string): Memory {
-  const memory = memories.get(agency) ?? { inFlight: new Map(), accepted: new Map(), ids: new Set() };
+  const memory = memories.get(agency) ?? {
+    inFlight: leftInFlight(agency),
+    accepted: new Map(),
+    ids: new Set(),
+  };
   memories.set(agency, memory);
   return memory;
+}
+
+/** By the last run of the program. */
+function leftInFlight(agency: string): Memory['inFlight'] {
+  return new Map(
+    [...transitsTo(agency)].map(([key, { name, dueAt }]) => [
+      key,
+      { name, at: dueAt - LATE_ARRIVAL_WINDOW_MS },
+    ]),
+  );
+}
+
+function forget(agency: string, key: string): boolean {
+  const wasKnown = memoryOf(agency).inFlight.delete(key);
+  if (wasKnown) forgetTransit(agency, key);
+  return wasKnown;
 }

@@ -1,15 +1,20 @@
-import { afterEach, expect, it, vi } from 'vitest';
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import type { PipelineEvent } from '../../../../common/jobs/pipeline';
 import { openMemoryDatabase } from '../../../../tests/memory-database';
 import { getHistoryByAgency } from '../../../services/schedule/submission-history';
-import { closeDatabase } from '../../../services/storage/database';
+import { closeDatabase, getDb } from '../../../services/storage/database';
+import { listUnfinished } from '../../../services/storage/unfinished-work';
 import { shutterstockNameKey } from '../files/collision-guard';
 import { emptySummary } from '../run-voice';
 import * as memory from './portal-session-memory';
 import { planSameNameGuard } from './same-name-guard';
 import { recordSameNameRefusals } from './same-name-guard-record';
 
-afterEach(() => void vi.useRealTimers());
+beforeEach(() => void openMemoryDatabase());
+afterEach(() => {
+  vi.useRealTimers();
+  closeDatabase();
+});
 
 it.each([true, false])('plans a chunk after a read (complete: %s)', (complete) => {
   const listed = { 'CAF\u00c9.jpg': 1, 'two.jpg': 2, 'TWO.jpg': 3, 'lag.jpg': 4, 'free.png': 5 };
@@ -28,6 +33,21 @@ it.each([true, false])('plans a chunk after a read (complete: %s)', (complete) =
     unchecked: complete ? [] : ['free.jpg'],
     arrivedKeys: ['lag.jpg'],
   });
+});
+
+it('knows after a restart the names whose transfer had begun, for the rest of their time', () => {
+  vi.useFakeTimers();
+  memory.recordInFlight('before', ['Begun.jpg', 'settled.jpg', 'seen.jpg', 'waiting.jpg']);
+  for (const name of ['Begun.jpg', 'settled.jpg', 'seen.jpg']) memory.recordLeaving('before', `/p/${name}`);
+  memory.settle('before', ['settled.jpg']);
+  memory.markArrived('before', ['SEEN.jpg']);
+  // A memory is read from the notes at its first use, so another agency's name stands for a new process.
+  getDb().exec("UPDATE settings SET key = replace(key, ':before:', ':after:')");
+  vi.advanceTimersByTime(memory.LATE_ARRIVAL_WINDOW_MS - 1);
+  expect(memory.rememberedKeys('after').keys).toEqual(new Set(['begun.jpg']));
+  vi.advanceTimersByTime(1);
+  expect(memory.rememberedKeys('after')).toEqual({ keys: new Set(), expired: ['Begun.jpg'] });
+  expect(listUnfinished('in-transit')).toEqual([]);
 });
 
 it('remembers an upload for fifteen minutes and an acceptance for two', () => {

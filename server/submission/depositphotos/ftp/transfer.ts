@@ -1,7 +1,9 @@
 import { resolve } from 'node:path';
 import type { DepositphotosFailure, DepositphotosSummary } from '../../../../common/agencies/depositphotos';
+import { recordProvenUploads } from '../../../services/status-controller/upload-records';
 import { getSetting } from '../../../services/storage/settings';
 import { type Emit, emitFile } from '../../core/run-voice';
+import { sentAsText } from '../../core/same-name/in-transit';
 import { readSizes } from '../../core/untracked/files';
 import { uploadViaFtps } from '../../transfer/ftps-uploader';
 import { ftpMessage } from '../../transfer/transfer-errors';
@@ -12,6 +14,7 @@ import {
 } from '../../transfer/upload-contract';
 import { emitPreparing, emitProgress, STOPPED_REASON, stoppingLine, uploadingLine } from '../events';
 import { listingFailure } from '../failures';
+import { forgetLeaving, isOnItsWay, noteLeaving, transitsFrom } from '../in-transit';
 import { log } from '../log';
 import type { UnfinishedIndex } from '../portal/unfinished';
 import {
@@ -92,10 +95,19 @@ export async function planTransfer(
     list.push(name);
     emitFile(emit, name, status, { error });
   };
+  const transitOf = transitsFrom(folder);
+  const newNames: string[] = [];
   for (const name of names) {
-    if (unfinished.has(name)) leave(result.alreadyOnDepositphotos, name, 'skipped', ALREADY_ON_REASON);
+    const transit = transitOf(name);
+    const hasArrived = transit && unfinished.has(transit.name);
+    if (transit && transit.name !== name && (hasArrived || isOnItsWay(transit))) {
+      leave(result.notSent, name, 'skipped', sentAsText(transit));
+      if (!hasArrived) continue;
+      recordProvenUploads('depositphotos', folder, [name]);
+      forgetLeaving([transit.name]);
+    } else if (unfinished.has(name)) leave(result.alreadyOnDepositphotos, name, 'skipped', ALREADY_ON_REASON);
+    else newNames.push(name);
   }
-  const newNames = names.filter((name) => !unfinished.has(name));
   const sizes = await readSizes(folder, newNames, (name, error) =>
     leave(result.notSent, name, 'error', `not sent: the local file could not be read (${ftpMessage(error)})`),
   );
@@ -104,9 +116,9 @@ export async function planTransfer(
   return new Map();
 }
 
-/** Sorts out what lies in the FTP root already. Nothing there is deleted or overwritten. */
+/** Sorts out what lies in the FTP root already, or has just left it. Nothing there is deleted or overwritten. */
 export async function listBeforeTransfer(
-  { emit, signal }: TransferContext,
+  { folder, emit, signal }: TransferContext,
   credentials: DepositphotosCredentials,
   planned: ReadonlyMap<string, number>,
   result: Transferred,
@@ -117,10 +129,11 @@ export async function listBeforeTransfer(
   // Whoever sends them finds the stop, and says so for each.
   if (signal.aborted) return { ok: true, toSend: [...planned.keys()] };
   if (!listing.ok) return { ok: false, failure: listingFailure(listing.error) };
+  const transitOf = transitsFrom(folder);
   for (const [name, local] of planned) {
     const remote = listing.files.get(name);
-    if (remote === undefined) toSend.push(name);
-    else if (remote === local) {
+    if (remote === undefined && !isOnItsWay(transitOf(name))) toSend.push(name);
+    else if (remote === undefined || remote === local) {
       result.alreadyInFtp.push(name);
       emitFile(emit, name, 'skipped', { error: IN_FTP_REASON });
     } else {
@@ -158,6 +171,7 @@ async function transfer(
       log().warn(`${name} was cut off mid-upload: ${reason}`);
       emitFile(emit, name, 'error', { error: `upload interrupted: ${reason} — ${INTERRUPTED_ADVICE}` });
     } else {
+      forgetLeaving([name]);
       result.notSent.push(name);
       if (signal.aborted) emitFile(emit, name, 'skipped', { error: STOPPED_REASON });
       else emitFile(emit, name, 'error', { error: `not sent: ${reason}` });
@@ -166,6 +180,7 @@ async function transfer(
 
   function onProgress({ fileName: name, status, error }: UploadProgress): void {
     if (!undecided.has(name) || status === 'retrying') return;
+    if (status !== 'error') noteLeaving(folder, name);
     if (status === 'uploading') return void inFlight.add(name);
     if (status === 'error') fail(name, error || 'unknown error');
     else {

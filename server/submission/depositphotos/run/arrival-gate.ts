@@ -2,6 +2,7 @@
  * Only an item in Unfinished proves that a file has arrived. The FTP root tells no more than whether the agency is
  * still taking it in: a file that it discards leaves the root like any other.
  */
+
 import type { ArrivalStatus } from '../../../../common/agencies/depositphotos';
 import { errorText } from '../../../lib/error-text';
 import { sleep } from '../../../lib/waits';
@@ -10,14 +11,13 @@ import { createLine, type Line } from '../../transfer/ftp-line';
 import type { FtpConnect } from '../../transfer/ftp-session';
 import { ftpMessage } from '../../transfer/transfer-errors';
 import { listRoot } from '../ftp/connection';
+import { DEPOSITPHOTOS_ARRIVAL_TIMEOUT_MS } from '../in-transit';
 import { log } from '../log';
 import { DepositphotosLoggedOutError } from '../portal/page-portal';
 import type { UnfinishedIndex } from '../portal/unfinished';
 
 export const DEPOSITPHOTOS_GATE_POLL_MS = 15_000;
 const DEPOSITPHOTOS_DROP_GRACE_MS = 3 * 60_000;
-/** About three times what the slowest file takes under load. */
-const DEPOSITPHOTOS_ARRIVAL_TIMEOUT_MS = 20 * 60_000;
 const DEPOSITPHOTOS_MAX_FAILED_READS = 3;
 const DEPOSITPHOTOS_TOO_FAST_MS = 10_000;
 

@@ -1,10 +1,12 @@
 /* What the steps of one run share, and how each of them waits for files and counts them as arrived. */
+
 import type { ArrivalStatus, DepositphotosSummary } from '../../../../common/agencies/depositphotos';
 import { recordProvenUploads } from '../../../services/status-controller/upload-records';
 import { countOf, type Emit } from '../../core/run-voice';
 import { minutesAndSeconds } from '../../core/untracked/voice';
 import { emitProgress } from '../events';
 import { type DepositphotosCredentials, depositphotosConnect } from '../ftp/connection';
+import { forgetLeaving } from '../in-transit';
 import { log } from '../log';
 import { mediaTypesOf } from '../media-type';
 import type { SessionHolder } from '../portal/session-holder';
@@ -37,6 +39,7 @@ export type WaitOptions = Pick<ArrivalOptions, 'untracked' | 'transferredAt' | '
 export function noteArrived(run: Run, names: readonly string[]): void {
   for (const name of names) run.arrived.add(name);
   recordProvenUploads('depositphotos', run.folder, names);
+  forgetLeaving(names);
 }
 
 export function noteRead(run: Run, index?: UnfinishedIndex): void {
@@ -59,6 +62,7 @@ export async function awaitArrival(
     onArrived: (arrived) => noteArrived(run, arrived),
     ...options,
   });
+  forgetLeaving(result.dropped);
   // An item that has gone since, as by being submitted, must not be given a row: it would spoil the whole CSV.
   if (result.latest) for (const name of names) run.index?.delete(name);
   noteRead(run, result.latest);

@@ -1,9 +1,11 @@
 /* Upload through the website. What it does not take may go by FTP, once, and never if Unfinished shows it. */
+
 import { sleep } from '../../../lib/waits';
 import { countOf, emitFile } from '../../core/run-voice';
 import { minutesAndSeconds } from '../../core/untracked/voice';
 import { emitPreparing, emitProgress } from '../events';
 import { addToSummary, listBeforeTransfer, nothingTransferred, planTransfer } from '../ftp/transfer';
+import { isOnItsWay, transitsFrom } from '../in-transit';
 import { log } from '../log';
 import { readUnfinishedWithRelogin } from '../portal/session-holder';
 import type { UnfinishedIndex } from '../portal/unfinished';
@@ -70,7 +72,10 @@ async function plan(run: Run, names: readonly string[], unfinished: UnfinishedIn
       `FTP duplicate-guard listing failed (${code}: ${error}) — going on through the Depositphotos website`,
     );
   }
-  return [...planned.keys()];
+  const transitOf = transitsFrom(run.folder);
+  const onTheirWay = [...planned.keys()].filter((name) => isOnItsWay(transitOf(name)));
+  run.summary.alreadyInFtp = run.summary.alreadyInFtp.concat(onTheirWay);
+  return [...planned.keys()].filter((name) => !onTheirWay.includes(name));
 }
 
 function stop(run: Run, failed: readonly PortalUploadFailure[]): void {

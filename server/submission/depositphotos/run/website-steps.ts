@@ -7,6 +7,7 @@ import {
   runDepositphotosTransfer,
   type Transferred,
 } from '../ftp/transfer';
+import { forgetLeaving, noteLeaving } from '../in-transit';
 import { log } from '../log';
 import type { UnfinishedIndex } from '../portal/unfinished';
 import { type PortalUploadFailure, portalFailureText } from '../portal/upload/rules';
@@ -35,6 +36,7 @@ export async function uploadThroughWebsite(
     userAgent: await holder.userAgent(),
     signal,
     onProgress: (line) => isShown(line) && emitProgress(emit, line),
+    onPosting: (name) => noteLeaving(folder, name),
     onResult: ({ ok, name }) => ok && emitFile(emit, name, 'uploaded'),
   });
   return {
@@ -90,6 +92,8 @@ async function sendByFtp(
   index: UnfinishedIndex,
 ): Promise<Transferred> {
   const { credentials, summary, emit } = run;
+  // The website has had its time to show them.
+  forgetLeaving(namesOf(rest));
   if (!credentials || rest.length === 0) {
     leaveNotSent(run, rest, 'noLogin');
     return nothingTransferred();

@@ -54,6 +54,35 @@ describe('the transfer', () => {
   ];
   const BOTH = ['a.mp4', 'b.mp4'];
 
+  it('tells what may get through unseen: the next in line, and what failed at its very end', async () => {
+    const names = Array.from({ length: 14 }, (_, place) => `${place}.jpg`);
+    const file = (place: number, state: UppyFile['state'], bytesSent: number): UppyFile => ({
+      name: `${place}.jpg`,
+      state,
+      bytesSent,
+      size: 10,
+    });
+    const seen = [
+      file(0, 'complete', 10),
+      file(1, 'failed', 9),
+      file(2, 'failed', 3),
+      file(3, 'unfinished', 1),
+    ];
+    const told: unknown[] = [];
+    const watching = watchTransfer(
+      names,
+      async () => seen,
+      undefined,
+      (files) => told.push(files),
+    );
+    await vi.runAllTimersAsync();
+    await watching;
+    expect(told).toEqual([
+      { complete: ['0.jpg'], doubtful: ['1.jpg', ...names.slice(3, 13)] },
+      { complete: ['0.jpg'], doubtful: ['1.jpg'], isOver: true },
+    ]);
+  });
+
   it('lasts as long as bytes move', async () => {
     const result = await watch((minutes) => files(minutes < 33 ? 'unfinished' : 'complete', minutes));
     expect(result).toEqual({ uploadedNames: BOTH, completedNames: BOTH, failedNames: [], minutes: 33 });

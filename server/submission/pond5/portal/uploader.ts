@@ -13,6 +13,10 @@ import { buildMyUploadsUrl } from './urls';
 export const UPPY_COMPLETE_TIMEOUT_MS = 900_000;
 const UPPY_POLL_INTERVAL_MS = 2000;
 const FILE_INPUT_TIMEOUT_MS = 15_000;
+/** The uploader goes by their order. So many may get through between two looks. */
+const NEXT_IN_LINE = 10;
+/** Its progress comes in steps, so the last one that was seen lies below the whole. */
+const NEARLY_ALL = 0.8;
 
 /** Local names, in the order given. A file that a stop has cut off is in none of the lists. */
 export interface UppyUploadResult {
@@ -27,25 +31,32 @@ export interface UppyFile {
   name: string;
   state: 'complete' | 'failed' | 'unfinished';
   bytesSent: number;
+  size?: number;
 }
 
-/** Told all files that have gone up so far, with every progress: the watch may end in an error. */
-type OnComplete = (names: string[]) => void;
+/** Told before the first byte and with every progress: the watch may end in an error, or with the program. */
+export type OnLeaving = (files: {
+  complete: string[];
+  /** They may get through before the next look, or have got through without an answer. */
+  doubtful: string[];
+  isOver?: boolean;
+}) => void;
 
 /** Looks for a challenge only before any file is handed over, so that doing it again sends nothing twice. */
 export async function uploadFilesViaUppy(
   page: Page,
   filePaths: readonly string[],
   signal?: AbortSignal,
-  onComplete?: OnComplete,
+  onLeaving?: OnLeaving,
 ): Promise<UppyUploadResult> {
   if (filePaths.length === 0) return { uploadedNames: [], failedNames: [], completedNames: [] };
   await openPond5Page(page, buildMyUploadsUrl(1));
   await assertPond5Session(page);
   const input = await openDashboard(page);
-  await input.uploadFile(...filePaths.map((path) => resolve(path)));
   const names = filePaths.map((path) => basename(path));
-  const result = await watchTransfer(names, () => readUploader(page), signal, onComplete);
+  onLeaving?.({ complete: [], doubtful: names.slice(0, NEXT_IN_LINE) });
+  await input.uploadFile(...filePaths.map((path) => resolve(path)));
+  const result = await watchTransfer(names, () => readUploader(page), signal, onLeaving);
   if (result.failedNames.length > 0) log().warn(`Uppy transfer failures: ${result.failedNames.join(', ')}`);
   return result;
 }
@@ -55,12 +66,17 @@ export async function watchTransfer(
   names: readonly string[],
   read: () => Promise<UppyFile[] | undefined>,
   signal?: AbortSignal,
-  onComplete?: OnComplete,
+  onLeaving?: OnLeaving,
 ): Promise<UppyUploadResult> {
   let files: UppyFile[] = [];
   const named = (...wanted: (UppyFile['state'] | undefined)[]) => {
     const states = new Map(files.map(({ name, state }) => [nameKey(name), state]));
     return names.filter((name) => wanted.includes(states.get(nameKey(name))));
+  };
+  const nearlyThrough = (among: string[]) => {
+    const far = files.filter(({ bytesSent, size }) => size && bytesSent >= size * NEARLY_ALL);
+    const keys = new Set(far.map(({ name }) => nameKey(name)));
+    return among.filter((name) => keys.has(nameKey(name)));
   };
   let lastProgressAt = Date.now();
   do {
@@ -69,13 +85,16 @@ export async function watchTransfer(
     if (seen.value && JSON.stringify(seen.value) !== JSON.stringify(files)) {
       files = seen.value;
       lastProgressAt = Date.now();
-      onComplete?.(named('complete'));
+      const next = named('unfinished', undefined).slice(0, NEXT_IN_LINE);
+      onLeaving?.({ complete: named('complete'), doubtful: [...nearlyThrough(named('failed')), ...next] });
     }
     if (files.length >= names.length && files.every(({ state }) => state !== 'unfinished')) break;
     if (Date.now() - lastProgressAt >= UPPY_COMPLETE_TIMEOUT_MS) break;
   } while ((await sleep(UPPY_POLL_INTERVAL_MS, signal)) === 'done');
 
   const completedNames = named('complete');
+  const doubtful = nearlyThrough(named('failed', 'unfinished'));
+  onLeaving?.({ complete: completedNames, doubtful, isOver: true });
   return signal?.aborted
     ? { uploadedNames: completedNames, failedNames: named('failed'), completedNames }
     : {
@@ -102,6 +121,7 @@ declare const window: {
   uppyInstance?: {
     getFiles?(): {
       name?: string;
+      size?: number;
       meta?: { name?: string };
       error?: unknown;
       progress?: { uploadComplete?: boolean; bytesUploaded?: number | false };
@@ -114,9 +134,10 @@ async function readUploader(page: Page): Promise<UppyFile[] | undefined> {
   return page
     .evaluate(() =>
       window.uppyInstance?.getFiles?.().map(
-        ({ name, meta, error, progress }): UppyFile => ({
+        ({ name, size, meta, error, progress }): UppyFile => ({
           name: String(name ?? meta?.name ?? ''),
           state: error ? 'failed' : progress?.uploadComplete ? 'complete' : 'unfinished',
+          size: Number(size) || 0,
           bytesSent: Number(progress?.bytesUploaded) || 0,
         }),
       ),

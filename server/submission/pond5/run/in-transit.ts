@@ -1,32 +1,32 @@
 /*
- * Files that went up whole, but that no run has seen listed: it was stopped, lost its session, or gave up waiting.
+ * Files that went up, but that no run has seen listed: it was stopped or killed, lost its session, or gave up waiting.
  * They have no upload record, and the listing does not show them for a while, so the next run would send them again.
  */
 import { resolve } from 'node:path';
-import { pathKey } from '../../../lib/path-key';
+import { forgetTransit, noteTransit } from '../../core/same-name/in-transit';
 import { nameKey } from '../portal/listing';
+import type { OnLeaving } from '../portal/uploader';
 import { pond5IngestTimeoutMs } from './outcome';
 
-/** The last file that was sent under each name. */
-const sent = new Map<string, { path: string; dueAt: number }>();
-
-export interface Transit {
-  /** Whether it was this very file, and not another of its name. */
-  isOwn: boolean;
-  /** Once it is overdue Pond5 may have lost it, and it may be sent again. */
-  isOverdue: boolean;
-}
-
-export function noteSent(folder: string, names: readonly string[]): void {
-  const dueAt = Date.now() + pond5IngestTimeoutMs(names);
-  for (const name of names) sent.set(nameKey(name), { path: pathKey(resolve(folder, name)), dueAt });
+/** Keeps the notes of one upload up to date. */
+export function leavingNotes(folder: string): OnLeaving {
+  const whole = new Set<string>();
+  let doubted: readonly string[] = [];
+  return ({ complete, doubtful, isOver }) => {
+    const dueAt = Date.now() + pond5IngestTimeoutMs([...complete, ...doubtful]);
+    const note = (name: string, isDoubtful: boolean) =>
+      noteTransit('pond5', nameKey(name), { name, absPath: resolve(folder, name), dueAt, isDoubtful });
+    // All of them once more at the end: Pond5 may take the files of a long upload in only then.
+    for (const name of complete) {
+      if (isOver || !whole.has(name)) note(name, false);
+      whole.add(name);
+    }
+    for (const name of doubtful) note(name, true);
+    noteListed(doubted.filter((name) => !whole.has(name) && !doubtful.includes(name)));
+    doubted = doubtful;
+  };
 }
 
 export function noteListed(names: readonly string[]): void {
-  for (const name of names) sent.delete(nameKey(name));
-}
-
-export function transitOf(folder: string, name: string): Transit | undefined {
-  const last = sent.get(nameKey(name));
-  return last && { isOwn: last.path === pathKey(resolve(folder, name)), isOverdue: Date.now() >= last.dueAt };
+  for (const name of names) forgetTransit('pond5', nameKey(name));
 }

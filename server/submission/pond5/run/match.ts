@@ -1,15 +1,26 @@
 /* Pond5 takes a second upload of the same file without a word, so the run looks first. It has only names to go by. */
+
 import { basename, resolve } from 'node:path';
 import { pathKey } from '../../../lib/path-key';
 import { recordProvenUploads, uploadsSince } from '../../../services/status-controller/upload-records';
 import { getDb } from '../../../services/storage/database';
-import { emitBrowser } from '../../core/run-voice';
+import { placeNow } from '../../../services/storage/moved-files';
+import { emitBrowser, emitFile } from '../../core/run-voice';
+import {
+  isOverdue,
+  sentAsText,
+  type Transit,
+  transitFinder,
+  transitsTo,
+} from '../../core/same-name/in-transit';
 import { matchClipsByFilename, nameKey, type Pond5Clip } from '../portal/listing';
-import { noteListed, transitOf } from './in-transit';
+import { noteListed } from './in-transit';
 import { type Pond5Run, skipFile } from './run-state';
 
 const ALREADY_UPLOADED = 'already uploaded (skipped to avoid duplicate)';
 const NAME_TAKEN = 'another file has this name on Pond5 (rename this one, or submit the other first)';
+const MAY_HAVE_ARRIVED =
+  'may have reached Pond5 just as an earlier upload broke off — send it again later if Pond5 does not list it';
 
 /** Of selected files whose names Pond5 cannot tell apart, the first goes on. */
 export function leaveOutNamesakes(run: Pond5Run): string[] {
@@ -36,11 +47,14 @@ export function matchBatch(
 ): Unlisted {
   const { folder, mode } = run.options;
   const listed = matchClipsByFilename(snapshot, new Set(), new Set(selected.map(nameKey)));
-  const isAnothers = namesUploadedFromElsewhere(folder);
+  const transits = transitsTo('pond5');
+  const ownTransitOf = transitFinder(transits);
+  const isAnothers = namesUploadedFromElsewhere(folder, transits);
   const unlisted: Unlisted = { toUpload: [], underWay: [] };
   for (const name of batch) {
     const clip = listed.get(nameKey(name));
-    const transit = transitOf(folder, name);
+    const transit = transits.get(nameKey(name));
+    const own = ownTransitOf(placeNow(resolve(folder, name)));
     if (clip && isAnothers(name)) skipAsNameTaken(run, name);
     else if (clip) {
       run.targetClipIds.add(clip.clipId);
@@ -48,8 +62,11 @@ export function matchBatch(
     } else if (mode === 'apply-only') {
       run.notFound.push(name);
       skipAndSay(run, name, 'not found on Pond5 (upload it first)', 'not found on Pond5 — upload it first');
-    } else if (!transit || transit.isOverdue) unlisted.toUpload.push(name);
-    else if (!transit.isOwn) skipAsNameTaken(run, name);
+    } else if (own && own !== transit && isUnderFormerName(run, name, own, snapshot))
+      holdBack(run, name, sentAsText(own));
+    else if (!transit || isOverdue(transit)) unlisted.toUpload.push(name);
+    else if (transit !== own) skipAsNameTaken(run, name);
+    else if (transit.isDoubtful) holdBack(run, name, MAY_HAVE_ARRIVED);
     else {
       unlisted.underWay.push(name);
       skipAndSay(run, name, ALREADY_UPLOADED);
@@ -61,14 +78,38 @@ export function matchBatch(
   return unlisted;
 }
 
+/** Whether a file that was renamed on its way is listed or still due. A listed one gets its record. */
+function isUnderFormerName(
+  run: Pond5Run,
+  name: string,
+  own: Transit,
+  snapshot: readonly Pond5Clip[],
+): boolean {
+  if (matchClipsByFilename(snapshot, new Set(), new Set([nameKey(own.name)])).size === 0)
+    return !isOverdue(own);
+  recordProvenUploads('pond5', run.options.folder, [name]);
+  noteListed([own.name]);
+  return true;
+}
+
+function holdBack(run: Pond5Run, name: string, error: string): void {
+  run.failed.push(name);
+  run.summary.failed++;
+  emitFile(run.emit, name, 'error', { error });
+  emitBrowser(run.emit, `${name}: ${error}`, 'dedupe');
+}
+
 /** Cameras count from C0001 again on every card. */
-function namesUploadedFromElsewhere(folder: string): (name: string) => boolean {
+function namesUploadedFromElsewhere(
+  folder: string,
+  transits: ReadonlyMap<string, Transit>,
+): (name: string) => boolean {
   const uploaded = uploadsSince(getDb(), 'pond5', 0);
   const paths = new Set(uploaded.map((path) => pathKey(path)));
   const names = new Set(uploaded.map((path) => nameKey(basename(path))));
   return (name) => {
-    const transit = transitOf(folder, name);
-    if (transit) return !transit.isOwn;
+    const transit = transits.get(nameKey(name));
+    if (transit) return pathKey(transit.absPath) !== pathKey(placeNow(resolve(folder, name)));
     return names.has(nameKey(name)) && !paths.has(pathKey(resolve(folder, name)));
   };
 }

@@ -11,7 +11,7 @@ import {
 } from '../portal/listing';
 import { log } from '../portal/log';
 import { uploadFilesViaUppy } from '../portal/uploader';
-import { noteListed, noteSent } from './in-transit';
+import { leavingNotes, noteListed } from './in-transit';
 import { pond5IngestTimeoutMs } from './outcome';
 import type { OnPortal, Pond5Run } from './run-state';
 
@@ -24,10 +24,9 @@ export async function uploadFiles(run: Pond5Run, onPortal: OnPortal, names: stri
   const { folder, mode } = run.options;
   emitStage(emit, 'uploading', `Uploading ${names.length} file(s) to Pond5…`);
   const paths = names.map((name) => join(folder, name));
-  const onComplete = (completed: string[]) => noteSent(folder, completed);
-  const sent = await onPortal((page) => uploadFilesViaUppy(page, paths, signal, onComplete));
+  const sent = await onPortal((page) => uploadFilesViaUppy(page, paths, signal, leavingNotes(folder)));
 
-  run.failed = sent.failedNames;
+  run.failed.push(...sent.failedNames);
   summary.failed += sent.failedNames.length;
   for (const name of sent.failedNames) emitFile(emit, name, 'error', { error: 'upload failed' });
   if (mode !== 'upload-only') return sent.uploadedNames;

@@ -13,20 +13,17 @@ import { UploadApplyCard } from './UntrackedAgencyCard';
 
 type Props = { inputs: CardInputs };
 
-/** An agency without a card is not offered. */
-const CARDS: Partial<Record<UntrackedAgency, ComponentType<Props>>> = {
+const CARDS: Record<UntrackedAgency, ComponentType<Props>> = {
   pond5: Pond5Card,
   dreamstime: ({ inputs }) => <UploadApplyCard config={DREAMSTIME_RUN_CONFIG} inputs={inputs} />,
   depositphotos: ({ inputs }) => <UploadApplyCard config={DEPOSITPHOTOS_RUN_CONFIG} inputs={inputs} />,
 };
 
-const OFFERED = UNTRACKED_AGENCIES.filter((agency) => CARDS[agency]);
-
 export function UntrackedAgencySection({ inputs }: Props): ReactElement {
   const { t } = useTranslation('operate');
   const [hidden, toggle] = useListSetting('operateHiddenUntrackedAgencies', UNTRACKED_AGENCIES);
   const running = useRunningAgencies();
-  const visibility = visibilityEntries(OFFERED, hidden, (agency) => running.includes(agency));
+  const visibility = visibilityEntries(UNTRACKED_AGENCIES, hidden, (agency) => running.includes(agency));
   return (
     <>
       <CardSectionDivider
@@ -42,7 +39,7 @@ export function UntrackedAgencySection({ inputs }: Props): ReactElement {
       />
       {visibility.entries.map(({ key, shown }) => {
         const Card = CARDS[key];
-        return shown && Card && <Card key={key} inputs={inputs} />;
+        return shown && <Card key={key} inputs={inputs} />;
       })}
     </>
   );

@@ -1,4 +1,4 @@
-import { memo, type ReactElement, useState } from 'react';
+import { Activity, memo, type ReactElement, useState } from 'react';
 import type { EnrichedFile } from '../../../../common/library/records';
 import type { GridFile } from '../../workspace/grid/grid-file';
 import { useThumbnailWarmup } from '../../workspace/grid/thumbnails/thumbnail-warmup';
@@ -6,6 +6,7 @@ import type { OpenFolder } from '../../workspace/library/open-folder';
 import { type FileLists, useFileLists } from '../../workspace/lists/file-lists';
 import { useFollowFolder } from '../../workspace/state/follow-folder';
 import { useListView } from '../../workspace/state/list-controls';
+import { tabShowsGrid } from '../../workspace/state/panel-tabs';
 import { useScreen } from '../../workspace/state/screen-state';
 import { FolderCards } from './FolderCards';
 import { FolderFiles } from './FolderFiles';
@@ -19,15 +20,16 @@ export const FolderView = memo(function FolderView(props: FolderViewProps): Reac
   const [width, setWidth] = useState(0);
   const groupFolders = useScreen('groupFolders');
   const lists = useOpenFolderLists(folder, groupFolders !== null);
+  // Behind the releases the lists go on following the folder: the panels at the right still act on them.
   return (
-    <>
+    <Activity mode={tabShowsGrid(useScreen('leftTab')) ? 'visible' : 'hidden'}>
       <FolderToolbar {...props} lists={lists} measure={{ columns, width }} />
       {groupFolders ? (
         <FolderCards folders={groupFolders} folderTypes={folderTypes} onOpen={navigation.navigateToFolder} />
       ) : (
         <FolderFiles {...props} lists={lists} onColumnsChange={setColumns} onWidthChange={setWidth} />
       )}
-    </>
+    </Activity>
   );
 });
 

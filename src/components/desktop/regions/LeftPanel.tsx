@@ -1,10 +1,10 @@
-import { lazy, memo, type ReactElement, Suspense } from 'react';
+import { memo, type ReactElement } from 'react';
 import type { ContentTypeGroup, WorkspaceListEntry } from '../../../../common/library/records';
 import { splitFolderAndName } from '../../../lib/agencies/schedule-rules';
 import { useFolderWatch } from '../../../processing/ai/watch-marks';
 import { useProcessingPaths } from '../../../processing/tasks/use-tasks';
+import { atFirstUse } from '../../common/at-first-use';
 import { ReleasesTabList } from '../../releases/ReleasesTab';
-import { AdvancedSearchPanel } from '../../search/AdvancedSearchPanel';
 import type { AdvancedSearch } from '../../search/advanced-search';
 import { FolderDataPanel } from '../../workspace/files/hints/FolderDataPanel';
 import { FolderHistoryList } from '../../workspace/folders/FolderHistoryList';
@@ -115,20 +115,17 @@ function HistoryTab({ recentFolders, clearRecent, folderTypes, navigation }: Lef
   );
 }
 
-const ScheduleTab = lazy(async () => ({
-  default: (await import('../../schedule/tab/ScheduleTab')).ScheduleTab,
-}));
+const ScheduleTab = atFirstUse(async () => (await import('../../schedule/tab/ScheduleTab')).ScheduleTab);
+const AdvancedSearchPanel = atFirstUse(
+  async () => (await import('../../search/AdvancedSearchPanel')).AdvancedSearchPanel,
+);
 
 function ScheduledTab({ navigation }: LeftPanelProps): ReactElement {
   const revealScheduledFile = (path: string) => {
     const { folder, filename } = splitFolderAndName(path);
     navigation.openFolderAtFile(folder, filename);
   };
-  return (
-    <Suspense>
-      <ScheduleTab onRevealFile={revealScheduledFile} />
-    </Suspense>
-  );
+  return <ScheduleTab onRevealFile={revealScheduledFile} />;
 }
 
 function SearchTab({ search, workspaces, folderTypes, navigation }: LeftPanelProps): ReactElement {

@@ -8,7 +8,7 @@ import type { ShutterQuotaAnswer } from '../../../../common/reports/quota';
 import { type ReportMediaType, reportMediaType } from '../../../../common/reports/report';
 import { type HistoryRun, mergeHistoryByRun, timeOf, toHistoryRun } from '../../../lib/jobs/history';
 import { formatShortDateTime } from '../../../lib/text/format';
-import type { Translate } from '../../../lib/text/i18n';
+import { type Translate, translateErrorCode } from '../../../lib/text/i18n';
 import { agencyDisplayName } from '../../../processing/tasks/agency/run-messages';
 import { countExtraFolders } from '../../../processing/tasks/task-views';
 
@@ -74,7 +74,7 @@ export function historyErrorText(run: HistoryRun, agency: TrackedAgency, t: Tran
   const reasons = Object.values(failureReasons);
   const allPaymentNotSetUp =
     reasons.length > 0 && reasons.every((reason) => reason?.kind === 'payment-not-set-up');
-  if (!allPaymentNotSetUp && !PAYMENT_REFUSAL_ERRORS.includes(error)) return error;
+  if (!allPaymentNotSetUp && !PAYMENT_REFUSAL_ERRORS.includes(error)) return translateErrorCode(error, t);
   return failureReasonText({ kind: 'payment-not-set-up' }, agency, t);
 }
 

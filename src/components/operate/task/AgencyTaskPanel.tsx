@@ -20,6 +20,8 @@ export interface AgencyTaskPanelProps {
   icon: ReactNode;
   /** Of the running task only; the next one follows. */
   onStop?: () => void;
+  /** `onStop` drops what waits too, and the button says so. */
+  stopsAll?: boolean;
   onDismiss?: () => void;
   onRemoveQueued?: (id: string) => void;
   onNavigateToFolder?: (folder: string) => void;
@@ -45,13 +47,14 @@ export function AgencyTaskPanel(props: AgencyTaskPanelProps): ReactElement {
     );
   }
   const { status, folder, summary, error, runCounts } = task;
+  const stopKey = task.queued.length > 0 ? 'agency.stopAll' : 'agency.stop';
   return (
     <>
       <div className="flex min-h-6 items-center justify-between">
         <TaskStatusBadge status={status} runCounts={runCounts} />
         {status === 'running' && onStop && (
-          <Button size="sm" title={t('agency.skipTask')} onClick={onStop}>
-            {t('agency.skip')}
+          <Button size="sm" title={props.stopsAll ? undefined : t('agency.skipTask')} onClick={onStop}>
+            {t(props.stopsAll ? stopKey : 'agency.skip')}
           </Button>
         )}
         {isFinished(task) && onDismiss && (

@@ -1,7 +1,6 @@
 import { ChevronRight } from 'lucide-react';
 import { type ReactElement, useEffect } from 'react';
 import { useTranslation } from 'react-i18next';
-import { hasNormalizedPath, toNormalizedPathSet } from '../../../lib/files/paths';
 import { type Breadcrumb, useBreadcrumbs } from '../../../lib/folders/breadcrumbs';
 import { folderContentTypeLabel } from '../../../lib/folders/content-type-colors';
 import { useSettings } from '../../../lib/settings/settings';
@@ -15,8 +14,7 @@ import { useNarrowedFiles } from '../../workspace/lists/file-lists';
 import { activeFilterChips } from '../../workspace/lists/filter';
 import { useFollowFolder } from '../../workspace/state/follow-folder';
 import { setFilter, useListView } from '../../workspace/state/list-controls';
-import { screen } from '../../workspace/state/screen-state';
-import { select } from '../../workspace/state/selection';
+import { restoreSelection } from '../../workspace/state/selection';
 import { ActiveFilterBar } from '../../workspace/toolbar/ActiveFilterBar';
 import { Subfolders } from './Subfolders';
 import { TileGrid } from './TileGrid';
@@ -100,17 +98,6 @@ export function FolderScreen({ path, library }: { path: string; library: Library
       )}
     </main>
   );
-}
-
-/** What was selected when the file picker took the page away waits for a listing that has it. */
-function restoreSelection(files: readonly GridFile[]): void {
-  const { selectedAtPick } = screen.get();
-  if (selectedAtPick.length === 0) return;
-  const keys = toNormalizedPathSet(selectedAtPick);
-  const paths = files.map(({ path }) => path).filter((path) => hasNormalizedPath(keys, path));
-  if (paths.length === 0) return;
-  select(new Set(paths));
-  screen.set({ selectedAtPick: [] });
 }
 
 function Breadcrumbs(props: {

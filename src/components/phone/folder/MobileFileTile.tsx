@@ -27,7 +27,6 @@ export interface TouchTileLook {
 
 export interface MobileFileTileProps {
   file: GridFile;
-  index: number;
   isSelected: boolean;
   isActive: boolean;
   look: TouchTileLook;
@@ -35,12 +34,11 @@ export interface MobileFileTileProps {
 
 /** It hears no events: the grid does, and finds it by its path. */
 export const MobileFileTile = memo(function MobileFileTile(props: MobileFileTileProps): ReactElement {
-  const { file, index, isSelected, isActive, look } = props;
-  const { columns, pitch, t } = look;
+  const { file, isSelected, isActive, look } = props;
+  const { pitch, t } = look;
   const thumbnail = useThumbnail(file, TILE_PICTURE_SIZE);
   const badge = mediaBadgeInfo(file, look.typeBadgeLabel, look.typeBadgeColor, look.flagColors);
   const side = pitch - GAP_PX;
-  const left = (index % columns) * pitch + GAP_PX / 2;
   return (
     <button
       type="button"
@@ -49,7 +47,7 @@ export const MobileFileTile = memo(function MobileFileTile(props: MobileFileTile
       aria-label={file.name}
       aria-pressed={isSelected}
       aria-current={isActive || undefined}
-      style={{ left, top: Math.floor(index / columns) * pitch, width: side, height: side }}
+      style={{ width: side, height: side }}
     >
       <ThumbnailImage
         thumbnail={thumbnail}

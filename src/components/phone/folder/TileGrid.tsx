@@ -1,6 +1,7 @@
 import {
   type CSSProperties,
   type ReactElement,
+  type RefObject,
   useEffect,
   useLayoutEffect,
   useMemo,
@@ -52,10 +53,8 @@ export function TileGrid({
   flagColors,
 }: TileGridProps): ReactElement {
   const { t } = useTranslation('workspace');
-  const selection = useScreen('selection');
-  const activePath = useScreen('activeFile')?.path;
   const grid = useRef<HTMLDivElement>(null);
-  const [{ pitch, firstRow, rowCount }, setView] = useState({ pitch: 0, firstRow: 0, rowCount: 0 });
+  const [{ pitch, viewHeight }, setSize] = useState({ pitch: 0, viewHeight: 0 });
 
   useLayoutEffect(() => {
     const element = grid.current;
@@ -63,23 +62,12 @@ export function TileGrid({
     if (!element || !scroller) return;
     const measure = () => {
       const pitch = element.clientWidth / columns;
-      if (pitch === 0) return;
-      const firstRow = Math.max(0, Math.floor((scroller.scrollTop - element.offsetTop) / pitch) - SPARE_ROWS);
-      const rowCount = Math.ceil(scroller.clientHeight / pitch) + 2 * SPARE_ROWS + 1;
-      setView((last) =>
-        last.pitch === pitch && last.firstRow === firstRow && last.rowCount === rowCount
-          ? last
-          : { pitch, firstRow, rowCount },
-      );
+      if (pitch > 0) setSize({ pitch, viewHeight: scroller.clientHeight });
     };
     measure();
     const observer = new ResizeObserver(measure);
     observer.observe(scroller);
-    scroller.addEventListener('scroll', measure, { passive: true });
-    return () => {
-      observer.disconnect();
-      scroller.removeEventListener('scroll', measure);
-    };
+    return () => observer.disconnect();
   }, [columns]);
 
   useEffect(() => (grid.current ? attachTileGestures(grid.current, TILE_ACTIONS) : undefined), []);
@@ -108,7 +96,6 @@ export function TileGrid({
     }),
     [columns, pitch, typeBadgeLabel, typeBadgeColor, flagColors, enabledSet, t],
   );
-  const from = firstRow * columns;
   const height = Math.ceil(files.length / columns) * pitch;
   return (
     <div
@@ -116,16 +103,54 @@ export function TileGrid({
       className="holdable relative"
       style={{ height, '--ring-color': typeBadgeColor } as CSSProperties}
     >
-      {files.slice(from, from + rowCount * columns).map((file, at) => (
-        <MobileFileTile
-          key={file.path}
-          file={file}
-          index={from + at}
-          isSelected={selection.has(file.path)}
-          isActive={selection.size === 0 && file.path === activePath}
-          look={look}
-        />
-      ))}
+      {pitch > 0 && <TilesNearView grid={grid} files={files} look={look} viewHeight={viewHeight} />}
     </div>
   );
+}
+
+/** All that renders while the folder scrolls, so it asks for as little as it can. */
+function TilesNearView(props: {
+  grid: RefObject<HTMLElement | null>;
+  files: readonly GridFile[];
+  look: TouchTileLook;
+  viewHeight: number;
+}): ReactElement[] {
+  const { grid, files, look, viewHeight } = props;
+  const { columns, pitch } = look;
+  const selection = useScreen('selection');
+  const activePath = useScreen('activeFile')?.path;
+  const [from, setFrom] = useState(0);
+
+  useLayoutEffect(() => {
+    const element = grid.current;
+    const scroller = element?.parentElement;
+    if (!element || !scroller) return;
+    // Tile by tile: a whole row at once is more than a slow phone makes within one frame.
+    const follow = () => {
+      const rowsAbove = (scroller.scrollTop - element.offsetTop) / pitch;
+      setFrom(Math.max(0, Math.floor((rowsAbove - SPARE_ROWS) * columns)));
+    };
+    follow();
+    scroller.addEventListener('scroll', follow, { passive: true });
+    return () => scroller.removeEventListener('scroll', follow);
+  }, [grid, columns, pitch]);
+
+  const to = Math.min(files.length, from + (Math.ceil(viewHeight / pitch) + 2 * SPARE_ROWS) * columns);
+  const rows: ReactElement[] = [];
+  for (let row = Math.floor(from / columns); row * columns < to; row++) {
+    rows.push(
+      <div key={row} className="touch-row" style={{ top: row * pitch, height: pitch }}>
+        {files.slice(row * columns, Math.min(to, (row + 1) * columns)).map((file) => (
+          <MobileFileTile
+            key={file.path}
+            file={file}
+            isSelected={selection.has(file.path)}
+            isActive={selection.size === 0 && file.path === activePath}
+            look={look}
+          />
+        ))}
+      </div>,
+    );
+  }
+  return rows;
 }

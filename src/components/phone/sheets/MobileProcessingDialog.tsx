@@ -4,7 +4,7 @@ import { useTranslation } from 'react-i18next';
 import type { TaskType } from '../../../../common/jobs/jobs';
 import { agencyDisplayName } from '../../../processing/tasks/agency/run-messages';
 import { syncTasks } from '../../../processing/tasks/queue-sync';
-import { removeTask, skipAiBatch, skipTask, stopTask } from '../../../processing/tasks/stopping';
+import { removeTask, skipAiBatch, stopTask } from '../../../processing/tasks/stopping';
 import { isUnderWay } from '../../../processing/tasks/task';
 import { type TaskView, viewOf } from '../../../processing/tasks/task-views';
 import {
@@ -51,7 +51,7 @@ export function MobileProcessingDialog({
   const isRunning = task?.status === 'running';
   const panel = {
     task,
-    onStop: isRunning ? () => void (tab === 'ai' ? stopTask(tab) : skipTask(tab)) : undefined,
+    onStop: isRunning ? () => void stopTask(tab) : undefined,
     onRemoveQueued: removeTask,
     onNavigateToFolder(folder: string) {
       close();
@@ -106,6 +106,7 @@ export function MobileProcessingDialog({
         ) : (
           <AgencyTaskPanel
             {...panel}
+            stopsAll
             pipeline={pipelines[tab]}
             label={agencyDisplayName(tab)}
             icon={<Mark large type={tab} />}

@@ -24,7 +24,12 @@ import { Button } from '../../ui/button';
 import { DialogBody } from '../../ui/dialog';
 import type { FileActions } from '../../workspace/files/file-actions';
 import type { ContextActionId } from '../../workspace/grid/context-actions';
-import { clearSelection, select, selectAllFiles, useSelectedFiles } from '../../workspace/state/selection';
+import {
+  clearSelection,
+  selectAllFiles,
+  selectRange,
+  useSelectedFiles,
+} from '../../workspace/state/selection';
 import { useShownFiles } from '../in-scope';
 import { closeOverlay, showOverlay } from '../phone-state';
 import { MobileActionButton } from '../wheel/MobileActionButton';
@@ -45,7 +50,7 @@ export function MobileToolsSheet({ fileActions }: { fileActions: FileActions }):
   const selected = useSelectedFiles();
   const shown = useShownFiles();
   const agencies = enabledAgencyIds(useAgencyEnabled());
-  const [first, second] = selected;
+  const [first] = selected;
   const run = (action: ContextActionId) =>
     closing(() => first && fileActions.handleContextAction(action, first));
   const frame = { onClose: closeOverlay, onBack: () => setPage('main') };
@@ -72,11 +77,6 @@ export function MobileToolsSheet({ fileActions }: { fileActions: FileActions }):
     );
   }
 
-  const selectRange = () => {
-    const paths = shown.map(({ path }) => path);
-    if (first && second)
-      select(new Set(paths.slice(paths.indexOf(first.path), paths.indexOf(second.path) + 1)));
-  };
   return (
     <Sheet title={t('mobile.toolsCount', { count: selected.length })} onClose={closeOverlay}>
       <DialogBody className="grid grid-cols-6 gap-2 *:col-span-2">

@@ -1,5 +1,5 @@
 import { ChevronDown, ChevronUp } from 'lucide-react';
-import { type ReactElement, useId } from 'react';
+import { type ReactElement, useId, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { AgencyId } from '../../../../common/agencies/agencies';
 import { STATUS_TONE_CLASSES } from '../../deliveries/cards/UploadStatusLine';
@@ -40,6 +40,9 @@ export function AgencyWheel({
   const { t } = useTranslation('workspace', { keyPrefix: 'mobile.selector' });
   const id = useId();
   const current = slots[index];
+  // Told when the wheel turns, not whenever a count changes.
+  const [told, setTold] = useState({ index, name: '' });
+  if (told.index !== index) setTold({ index, name: current?.accessibleName ?? '' });
   const [isFirst, isLast] = [index === 0, index === slots.length - 1];
   const { ref, offset, dragging } = useAgencyWheelGesture({
     count: slots.length,
@@ -108,7 +111,7 @@ export function AgencyWheel({
         ))}
       </div>
       <span aria-live="polite" className="sr-only">
-        {t('selected', { name: current?.actionLabel })}
+        {told.name && t('selected', { name: told.name })}
       </span>
     </div>
   );

@@ -15,11 +15,12 @@ import { type UploadApplyRun, useUploadApplyRun } from '../../../processing/runs
 import { UNTRACKED_RUNS } from '../../../processing/runs/use-delivery-runs';
 import { useSubmitLocks } from '../../../processing/submit/run-lock';
 import type { TaskView } from '../../../processing/tasks/task-views';
+import { handleAgencyTap } from '../../submit/agency-tap';
 import { type AgencyOffer, useAgencyOffer } from '../../submit/submit-source';
 import type { GridFile } from '../../workspace/grid/grid-file';
+import { flyTilesToProcessing } from '../fly-tiles';
 import { useUploadInputs } from '../in-scope';
 import { taskStatusOf, untrackedRunStatus } from './action-status';
-import { handleAgencyTap } from './agency-tap';
 import { buildAgencyWheelSlots, type SlotInput, type WheelSlot } from './wheel-slots';
 
 export interface AgencyRun extends UploadApplyRun {
@@ -59,9 +60,12 @@ export function useAgencySlots(
     busy: locks[key],
     status: taskStatusOf(tasks, key),
   });
+  const uploadLabel = ({ agency }: AgencyRun) =>
+    t('operate:uploadApply.mobileUploadAndApply', { agency: AGENCIES[agency].name });
   const untracked = (run: AgencyRun): SlotInput => ({
     key: run.agency,
-    actionLabel: t('operate:uploadApply.mobileUploadAndApply', { agency: AGENCIES[run.agency].name }),
+    actionLabel: uploadLabel(run),
+    accessibleName: uploadLabel(run) + run.mobileSuffix,
     target: run.canUpload || run.spansFolders ? run.targets.length : 0,
     selectedCount: run.selectedCount,
     spansFolders: run.spansFolders,
@@ -75,7 +79,7 @@ export function useAgencySlots(
   return {
     slots: buildAgencyWheelSlots([...TRACKED_AGENCIES.map(tracked), ...runs.map(untracked)]),
     submitSlot(key) {
-      if (isTrackedAgency(key)) void handleAgencyTap(key);
+      if (isTrackedAgency(key)) void handleAgencyTap(key, flyTilesToProcessing);
       else runs.find(({ agency }) => agency === key)?.uploadAndApply();
     },
   };

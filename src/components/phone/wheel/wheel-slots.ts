@@ -7,6 +7,8 @@ import { type ActionStatus, isAtWork } from './action-status';
 export interface SlotInput {
   key: AgencyId;
   actionLabel: string;
+  /** Made of the label and the figure when there is none. */
+  accessibleName?: string;
   /** How many files it would act on. */
   target: number;
   selectedCount: number;
@@ -40,7 +42,7 @@ export function buildAgencyWheelSlots(inputs: readonly SlotInput[]): WheelSlot[]
     return {
       ...input,
       figure: input.off ? '—' : count,
-      accessibleName: target === 0 ? actionLabel : `${actionLabel} (${count})`,
+      accessibleName: input.accessibleName ?? (target === 0 ? actionLabel : `${actionLabel} (${count})`),
       reason,
       available: !reason,
       rail: railOf(input.status, reason),

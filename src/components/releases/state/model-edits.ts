@@ -1,6 +1,5 @@
-import type { QueryClient } from '@tanstack/react-query';
 import type { ModelFields } from '../../../../common/releases/models';
-import { announceFolderMove } from '../../../lib/releases/folder-moves';
+import { followFolderMove } from '../../../lib/releases/folder-moves';
 import { updateReleaseModel } from '../../../lib/releases/library';
 import type { ManagerCore } from './manager-state';
 
@@ -21,8 +20,7 @@ export function createModelEdits({ store, change, inTurn, say, queryClient }: Ma
     const answer = await updateReleaseModel(id, patch);
     if (answer.ok) {
       const to = answer.body.model.folderName;
-      if (from && from !== to) announceFolderMove({ from, to });
-      if ('fullLegalName' in patch) forgetDocumentPaths(queryClient);
+      if (from && from !== to) followFolderMove(queryClient, { from, to });
       return true;
     }
     say(
@@ -72,10 +70,4 @@ export function createModelEdits({ store, change, inTurn, say, queryClient }: Ma
       return inTurn(async () => {});
     },
   };
-}
-
-/** The server has rewritten the paths in the files' records; a save from a cached one would bring the old back. */
-function forgetDocumentPaths(queryClient: QueryClient): void {
-  queryClient.removeQueries({ queryKey: ['metadata'], type: 'inactive' });
-  void queryClient.invalidateQueries({ queryKey: ['metadata'] });
 }

@@ -34,7 +34,6 @@ export interface SourceGuard {
   blockAction: (action: ContextActionId, files: readonly GuardedFile[]) => boolean;
   /** Why a file cannot be previewed now; nothing when it can. */
   previewState: (path: string) => UnavailableSourceState | undefined;
-  retry: () => void;
 }
 
 /** Keeps actions off files whose drive is away, and looks now and then whether it is back. */
@@ -47,9 +46,8 @@ export function useSourceGuard(
     () => ({
       blockAction: (action, files) => SOURCE_GUARDED_ACTIONS.has(action) && blockUnavailableFiles(files),
       previewState: (path) => findUnavailableRoot(path, workspaces)?.state,
-      retry: () => void checkAccessibility(),
     }),
-    [workspaces, checkAccessibility],
+    [workspaces],
   );
 }
 

@@ -1,13 +1,5 @@
 import { useVirtualizer } from '@tanstack/react-virtual';
-import {
-  type DragEvent,
-  type MouseEvent,
-  type ReactElement,
-  type RefObject,
-  useEffect,
-  useMemo,
-  useRef,
-} from 'react';
+import { type DragEvent, type MouseEvent, type ReactElement, useEffect, useMemo, useRef } from 'react';
 import { useTranslation } from 'react-i18next';
 import { agencyKey } from '../../../../common/agencies/agencies';
 import { useAgencyEnabled } from '../../../lib/settings/settings';
@@ -58,8 +50,6 @@ export interface FileGridProps {
   onWidthChange?: (width: number) => void;
   /** The files whose tiles exist: those in view and a few rows around them. */
   onVisiblePathsChange?: (paths: string[]) => void;
-  /** Always holds the number of columns; 0 until the width is known. */
-  columnsRef?: RefObject<number>;
 }
 
 /** What the folder tree accepts as files dropped on a folder: a JSON list of paths. */
@@ -212,13 +202,10 @@ function filesIn(row: GridRow | undefined): readonly GridFile[] {
 }
 
 function useGridMeasures(
-  { onColumnsChange, onWidthChange, columnsRef }: FileGridProps,
+  { onColumnsChange, onWidthChange }: FileGridProps,
   width: number,
   columns: number,
 ): void {
-  useEffect(() => {
-    if (columnsRef) columnsRef.current = width > 0 ? columns : 0;
-  }, [columnsRef, width, columns]);
   useEffect(() => {
     if (width > 0) onColumnsChange?.(columns);
   }, [onColumnsChange, width, columns]);

@@ -1,5 +1,6 @@
 import { type ReactElement, useCallback, useEffect } from 'react';
 import type { ContentTypeGroup } from '../../../../common/library/records';
+import { useReleaseFolderMoves } from '../../../lib/releases/folder-moves';
 import { useSettings } from '../../../lib/settings/settings';
 import { useLatest } from '../../../lib/view/use-latest';
 import { type AdvancedSearch, useAdvancedSearch } from '../../search/advanced-search';
@@ -62,6 +63,7 @@ export function useLibrary({ isTouchLayout = false } = {}): Library {
   useCloseRequests();
   useConnectionNotice();
   useUnwrittenFilesNotice();
+  useReleaseFolderMoves();
   useSubfolderInvalidation();
 
   const { workspaces, removeWorkspace, reorderWorkspaces, checkAccessibility } = useWorkspaces();

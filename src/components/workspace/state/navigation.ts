@@ -41,7 +41,7 @@ const NO_PATHS: ReadonlySet<string> = new Set();
 
 /** Opens a folder without asking. Nothing of the old one stays selected, or hidden by its filters. */
 export function openFolder(folder: string): void {
-  const { selectedFolder, filter } = screen.get();
+  const { selectedFolder, filter, keepsFilter } = screen.get();
   if (folder !== selectedFolder) {
     select(NO_PATHS);
     screen.set({
@@ -49,7 +49,7 @@ export function openFolder(folder: string): void {
       activeFile: null,
       awaitedFile: null,
       shownFiles: null,
-      filter: { ...filter, microstockStatus: new Set(), scheduledStatus: new Set() },
+      filter: keepsFilter ? filter : { ...filter, microstockStatus: new Set(), scheduledStatus: new Set() },
     });
   }
 }

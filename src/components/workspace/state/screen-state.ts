@@ -27,6 +27,8 @@ export interface ScreenState extends ViewState {
   pickInterrupted: boolean;
   /** What was selected then. Choosing by touch is slow, so that layout selects it again. */
   selectedAtPick: readonly string[];
+  /** The touch layout takes the whole filter along from folder to folder. */
+  keepsFilter: boolean;
   question: Question | null;
 }
 
@@ -53,6 +55,7 @@ export function startState(now = Date.now()): ScreenState {
     refreshing: false,
     pickInterrupted: interrupted !== null,
     selectedAtPick: interrupted?.files ?? [],
+    keepsFilter: false,
     question: null,
   };
 }

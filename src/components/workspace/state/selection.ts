@@ -88,6 +88,26 @@ export function selectAllFiles(): void {
   if (shownFiles?.length) select(new Set(shownFiles.map(({ path }) => path)));
 }
 
+/** Everything in view from the first selected file to the last. */
+export function selectRange(): void {
+  const shown = screen.get().shownFiles ?? NO_FILES;
+  const selected = getSelectedFiles();
+  const [first, last] = [selected[0], selected.at(-1)];
+  if (!first || !last) return;
+  select(new Set(shown.slice(shown.indexOf(first), shown.indexOf(last) + 1).map(({ path }) => path)));
+}
+
+/** What was selected when the file picker took the page away waits for a listing that has it. */
+export function restoreSelection(files: readonly GridFile[]): void {
+  const { selectedAtPick } = screen.get();
+  if (selectedAtPick.length === 0) return;
+  const keys = toNormalizedPathSet(selectedAtPick);
+  const paths = files.map(({ path }) => path).filter((path) => hasNormalizedPath(keys, path));
+  if (paths.length === 0) return;
+  select(new Set(paths));
+  screen.set({ selectedAtPick: [] });
+}
+
 export function clearSelection(): void {
   select(NOTHING_SELECTED.selection);
   screen.set({ activeFile: null });

@@ -1,5 +1,5 @@
 import { QueryClientProvider } from '@tanstack/react-query';
-import { fireEvent, render, screen, waitFor } from '@testing-library/react';
+import { act, fireEvent, render, renderHook, screen, waitFor } from '@testing-library/react';
 import { type ReactElement, useState } from 'react';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import type { WorkspaceListEntry } from '../../../../common/library/records';
@@ -7,6 +7,9 @@ import { serve } from '../../../../tests/page/serve';
 import { createQueryClient } from '../../../lib/client/query-client';
 import { notify } from '../../../lib/shell/toast';
 import { initI18n } from '../../../lib/text/i18n';
+import { unlockGridEdits, useGridEditLock } from '../../../lib/view/grid-edit-lock';
+import { FILES_DRAG_TYPE } from '../grid/FileGrid';
+import { answerQuestion } from '../state/questions';
 import { FolderTree, type FolderTreeProps } from './FolderTree';
 
 initI18n();
@@ -40,6 +43,7 @@ beforeEach(() => {
 });
 
 afterEach(() => {
+  unlockGridEdits();
   vi.unstubAllGlobals();
   vi.restoreAllMocks();
 });
@@ -159,4 +163,31 @@ it('offers an untyped folder all types, and asks before a type is taken away', a
   expect(wrote()).toBe(false);
   fireEvent.click(confirm);
   await waitFor(() => expect(wrote()).toBe(true));
+});
+
+async function renameMay(): Promise<void> {
+  fireEvent.contextMenu(await row('May'));
+  fireEvent.click(await screen.findByRole('menuitem', { name: 'Rename' }));
+  const field = await screen.findByRole('textbox');
+  fireEvent.change(field, { target: { value: 'Spring' } });
+  fireEvent.click(screen.getByRole('button', { name: 'OK' }));
+}
+
+async function dropFileOnMay(): Promise<void> {
+  const getData = (type: string) => (type === FILES_DRAG_TYPE ? '["/lib/Trips/a.jpg"]' : '');
+  fireEvent.drop(await row('May'), { dataTransfer: { types: [FILES_DRAG_TYPE], getData } });
+}
+
+it.each([
+  ['/api/folders/rename', renameMay],
+  ['/api/files/move', dropFileOnMay],
+])('takes no files from under an open edit before the user agrees: %s', async (route, gesture) => {
+  const wasSent = () => requests.some(({ path }) => path === route);
+  show(<Tree start={['/lib/Trips']} />);
+  act(renderHook(useGridEditLock).result.current.lock);
+  await gesture();
+  await act(() => new Promise((resolve) => setTimeout(resolve)));
+  expect(wasSent()).toBe(false);
+  act(() => answerQuestion(true));
+  await waitFor(() => expect(wasSent()).toBe(true));
 });

@@ -12,6 +12,7 @@ import { type RetypeMode, useRetypeFolder } from '../folders/folder-flags';
 import type { FolderMove } from '../folders/moves/folder-move';
 import { type FolderMovePlan, planFolderMove } from '../folders/moves/folder-move-plan';
 import { moveFilesToFolder } from '../folders/moves/move-files';
+import { confirmExitEdit } from '../state/questions';
 import { MoveFolderDialog } from './actions/MoveFolderDialog';
 
 /** The part of the screen's folder move that the tree needs. */
@@ -75,7 +76,7 @@ export function useFolderMoves(options: FolderMovesOptions): FolderMoves {
     },
     moveFilesInto: (files, target) => {
       if (files.length === 0 || refusesNow()) return;
-      void moveFilesToFolder(files, target, queryClient, t);
+      confirmExitEdit(() => void moveFilesToFolder(files, target, queryClient, t));
     },
     requestRetype: (workspace, group) => {
       if (group === 'default') setUntyping(workspace);

@@ -5,6 +5,7 @@ import type { DestinationUploadBody, DestinationView } from '../../../../common/
 import { destinationsQuery, startDestinationUpload } from '../../../lib/agencies/deliveries/destinations';
 import { ftpTargetKey } from '../../../lib/agencies/upload-targets';
 import type { ServerError } from '../../../lib/client/api';
+import { flushPendingSettingWrites } from '../../../lib/client/pending-writes';
 import { notify } from '../../../lib/shell/toast';
 import type { Translate } from '../../../lib/text/i18n';
 import { useLatest } from '../../../lib/view/use-latest';
@@ -45,6 +46,8 @@ export function useFtpDestinationUpload(
     if (!box || starting) return;
     setStarting(true);
     setStartError(null);
+    // The title that was typed a moment ago belongs in the file.
+    await flushPendingSettingWrites();
     const outcome = await startDestinationUpload(
       id,
       { folder: box.folder, files: box.names, remoteDir, csv },

@@ -2,6 +2,7 @@ import { act } from '@testing-library/react';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { serve } from '../../../../tests/page/serve';
 import { fileAt, inPage } from '../../../../tests/page/test-page';
+import { registerPendingSettingFlush } from '../../../lib/client/pending-writes';
 import { notify } from '../../../lib/shell/toast';
 import { registerRunRefresh } from '../run-refresh';
 import type { UploadInputs } from '../use-upload-targets';
@@ -79,6 +80,17 @@ test('sends what was asked about, and finds the end although the stream broke', 
   expect(result.current).toMatchObject({ running: false, summary: { text: 'All done', tone: 'success' } });
   expect(refreshed.mock.calls).toEqual([[['a.jpg']]]);
   leave();
+});
+
+test('starts only when what was typed is stored', async () => {
+  const { result } = await card();
+  const leave = registerPendingSettingFlush(() => new Promise((stored) => setTimeout(stored, 500)));
+  act(() => result.current.applyCsv());
+  await pass(499);
+  leave();
+  expect([result.current.running, server.started]).toEqual([true, []]);
+  await pass(1);
+  expect(server.started).toHaveLength(1);
 });
 
 test('drops the question with its folder, and starts nothing across folders or without a login', async () => {

@@ -9,6 +9,7 @@ import {
   requestRun,
   requestStop,
 } from '../../../lib/agencies/deliveries/untracked-runs';
+import { flushPendingSettingWrites } from '../../../lib/client/pending-writes';
 import { notify } from '../../../lib/shell/toast';
 import type { Translate } from '../../../lib/text/i18n';
 import { createStore, useField } from '../../../lib/view/store';
@@ -96,7 +97,8 @@ export async function postRun(
 ): Promise<void> {
   const { agency } = config;
   if (runs.get()[agency].running) return;
-  const starting = requestRun(agency, route, body);
+  // The server works with what is stored, so what was typed a moment ago goes first.
+  const starting = flushPendingSettingWrites().then(() => requestRun(agency, route, body));
   runs.set({ [agency]: { running: true, starting } });
   const refusal = await starting;
   if (!refusal) return follow(config, body.files ?? []);

@@ -27,6 +27,8 @@ export interface BrowserUploadOptions {
   chunkSize?: number;
   signal?: AbortSignal;
   onStep?: StepReporter;
+  /** Just before these are handed to the page. */
+  onChoosing?(paths: readonly string[]): void;
   onProgress?(progress: { completed: number; total: number; succeeded: number; failed: number }): void;
 }
 
@@ -65,6 +67,7 @@ async function deliver(options: BrowserUploadOptions): Promise<Set<string>> {
     await pause(1500, signal);
     const baseline = await countTiles();
     onStep?.('uploading', `Browser upload ${label}: selecting files…`);
+    options.onChoosing?.(chunk);
     await chooseFiles(page, chunk);
     // The count only ends the wait early. The reloaded page decides.
     await pollUntil(async () => (await countTiles()) - baseline >= chunk.length, {

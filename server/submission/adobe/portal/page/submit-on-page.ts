@@ -10,7 +10,6 @@ import { isLoginPage } from '../../../browser/login-page';
 import { safeReload } from '../../../browser/navigation';
 import type { BatchSubmitResult, PageUpload } from '../batch-result';
 import { dedupeByOriginalName, listedUnder } from '../names';
-import { buildRecordedIdMap } from '../review-match';
 import { ADOBE_LOGIN_ERRORS } from '../session/login';
 import { ADOBE_PAGE_SHELL_SELECTOR } from '../urls';
 import { confirmSent, reconcile } from './after-send';
@@ -123,7 +122,7 @@ async function submitGroup(chunk: Chunk, candidates: PageUpload[]): Promise<bool
     throw new ChunkEnd(ADOBE_SUBMIT_DISABLED_MESSAGE);
   }
   throwIfStopped(signal);
-  chunk.onSending?.(buildRecordedIdMap(names, ids));
+  chunk.onSending?.(new Map(names.map((name) => [name, ids.get(name)])));
   await sendForModeration(page, button, chunk);
   await confirmSent(chunk, names, ids);
   return true;

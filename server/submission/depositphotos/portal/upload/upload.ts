@@ -31,6 +31,8 @@ export interface PortalUploadDeps {
   userAgent: string;
   signal: AbortSignal;
   onProgress(progress: Progress): void;
+  /** Before the first byte of each file. */
+  onPosting?(name: string): void;
   /** As each file settles. */
   onResult?(result: PortalUploadResult): void;
   post?: typeof postFile;
@@ -145,6 +147,7 @@ async function send(
   const flight = admission.enter(index, size);
   const start = Date.now();
   call.leftToPost--;
+  deps.onPosting?.(name);
   const answer = await (deps.post ?? postFile)({ ...file, token: record.token, userAgent: deps.userAgent });
 
   if ('itemId' in answer) {

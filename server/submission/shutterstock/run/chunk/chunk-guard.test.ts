@@ -1,4 +1,6 @@
-import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest';
+import { openMemoryDatabase } from '../../../../../tests/memory-database';
+import { closeDatabase } from '../../../../services/storage/database';
 import { rememberedKeys } from '../../../core/same-name/portal-session-memory';
 import { RECONNECT_FAILED_ERROR } from '../../../transfer/upload-contract';
 import type { AwaitingRead } from '../../portal/awaiting-read';
@@ -10,6 +12,9 @@ import { createUploadRecorder } from './chunk-upload';
 const NAME = 'a.b.jpg';
 const MINUTE = 60_000;
 const MAY_ARRIVE = 'earlier-same-name-may-arrive';
+
+beforeAll(() => void openMemoryDatabase());
+afterAll(closeDatabase);
 
 let clock = 0;
 beforeEach(() => {

@@ -1,6 +1,6 @@
 import { getSetting } from '../../../../services/storage/settings';
 import { emitFile, emitStage } from '../../../core/run-voice';
-import { settle } from '../../../core/same-name/portal-session-memory';
+import { recordLeaving, settle } from '../../../core/same-name/portal-session-memory';
 import type { FtpsConfig } from '../../../transfer/ftp-session';
 import { uploadWithCsvDelay } from '../../../transfer/ftps-uploader';
 import {
@@ -45,9 +45,11 @@ export async function uploadShutterstockChunk(
   );
   const concurrency = Number.parseInt(getSetting('shutterstockMaxFtpUpload') ?? `${DEFAULT_CONCURRENCY}`, 10);
   log(`${labelPrefix}FTPS upload: ${rows.length} files, concurrency=${concurrency}`);
-  const recorder = createUploadRecorder(({ fileName, status, attempt, error }) =>
-    emitFile(emit, fileName, status === 'completed' ? 'uploaded' : status, { attempt, error }),
-  );
+  const recorder = createUploadRecorder(({ fileName, status, attempt, error }) => {
+    const path = rows.find(({ filename }) => filename === fileName)?.absPath;
+    if (path && status !== 'error') recordLeaving(SHUTTER_AGENCY, path, shutterKeyOf(mediaType));
+    emitFile(emit, fileName, status === 'completed' ? 'uploaded' : status, { attempt, error });
+  });
 
   const chunkUploadStartedAt = Date.now();
   const paths = rows.map(({ absPath }) => absPath);

@@ -2,13 +2,12 @@
  * Submit is noted before it is clicked. Should the program end, or the portal fall silent, before the result is
  * stored, the file has no status and no card: without the note the next run would submit it a second time.
  */
+
+import { basename } from 'node:path';
 import { groupBy } from '../../../../../common/group-by';
 import { submittedAmong } from '../../../../services/schedule/already-submitted';
-import {
-  forgetUnfinished,
-  listUnfinished,
-  noteUnfinished,
-} from '../../../../services/storage/unfinished-work';
+import { noteOfFiles } from '../../../../services/storage/moved-files';
+import { forgetUnfinished, listUnfinished } from '../../../../services/storage/unfinished-work';
 import { recordChunk } from '../../../core/chunk-record';
 import { shutterstockNameKey } from '../../../core/files/collision-guard';
 import { emitBrowser } from '../../../core/run-voice';
@@ -38,14 +37,14 @@ interface OpenClick {
 export interface EarlierClicks {
   /** The paths of the files that the portal took. They are stored as submitted now. */
   taken: string[];
-  /** The name keys of those of which it still cannot be told. */
+  /** The name keys of those of which it still cannot be told: as they were sent, and as they are now. */
   openKeys: Set<string>;
 }
 
 export function noteClick({ rows, mediaType }: Chunk, names: readonly string[], since: string): void {
   for (const { absPath, filename } of rows.filter((row) => names.includes(row.filename))) {
     const click: OpenClick = { absPath, filename, mediaType, since, clickedAt: Date.now() };
-    noteUnfinished(KIND, absPath, JSON.stringify(click));
+    noteOfFiles(KIND, absPath, click);
   }
 }
 
@@ -62,7 +61,7 @@ export async function settleEarlierClicks(
 ): Promise<EarlierClicks> {
   const earlier: EarlierClicks = { taken: [], openKeys: new Set() };
   const open = listUnfinished(KIND)
-    .map(({ value }) => JSON.parse(value) as OpenClick)
+    .map(({ id, value }) => ({ id, ...(JSON.parse(value) as OpenClick) }))
     .filter((click) => click.mediaType === mediaType);
 
   for (const [since, clicks] of groupBy(open, (click) => click.since)) {
@@ -73,11 +72,11 @@ export async function settleEarlierClicks(
     earlier.taken.push(...taken.map(({ absPath }) => absPath));
 
     const wasReadWhole = kind === 'ok' && !run.signal.aborted;
-    for (const { absPath, filename, clickedAt } of clicks) {
+    for (const { id, absPath, filename, clickedAt } of clicks) {
       const isKnown =
         resolved.has(filename) || (wasReadWhole && Date.now() - clickedAt >= REVIEW_LIST_LAG_MS);
-      if (isKnown) forgetUnfinished(KIND, absPath);
-      else earlier.openKeys.add(shutterstockNameKey(filename));
+      if (isKnown) forgetUnfinished(KIND, id);
+      else for (const name of [filename, basename(absPath)]) earlier.openKeys.add(shutterstockNameKey(name));
     }
   }
   return earlier;

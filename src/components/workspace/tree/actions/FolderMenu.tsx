@@ -88,8 +88,8 @@ export function FolderMenu({ row, colors, operations }: FolderMenuProps): ReactE
         onStatusMark={(request) => operations.onStatusMark(path, request)}
         onUploadMark={(request) => operations.onUploadMark(path, request)}
       />
-      <MenuSeparator />
       {!isRoot && <AutoSubmitMenu folder={path} isAiGenerated={Boolean(row.flags?.aiGenerated)} />}
+      <MenuSeparator />
       <MenuItem onSelect={() => operations.onRefresh(path)}>{t('common:button.refresh')}</MenuItem>
       <MenuItem onSelect={() => operations.onScanAll(path)}>{t('folderTree.scanAll')}</MenuItem>
       <MenuSeparator />

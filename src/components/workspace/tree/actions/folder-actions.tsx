@@ -3,6 +3,7 @@ import { type ReactNode, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { WorkspaceListEntry } from '../../../../../common/library/records';
 import { describeServerError } from '../../../../lib/client/api';
+import { flushPendingSettingWrites } from '../../../../lib/client/pending-writes';
 import { folderContentsKey } from '../../../../lib/client/queries';
 import {
   fileNameOf,
@@ -22,6 +23,7 @@ import type { SetFolderFlag } from '../../folders/folder-flags';
 import { MoveToFolderPicker } from '../../folders/moves/MoveToFolderPicker';
 import { MOVE_DIVERGED_CODE, refuseFolderMoveIfBusy } from '../../folders/moves/move-consent';
 import { ScanAllDialog } from '../../folders/scans/ScanAllDialog';
+import { guardFolderSwitch } from '../../state/questions';
 import type { FolderMoves } from '../folder-moves';
 import type { FolderMenuProps } from './FolderMenu';
 
@@ -86,8 +88,9 @@ export function useFolderActions(options: FolderActionsOptions): {
   };
 
   const rename = async (path: string, name: string) => {
-    close();
-    if (name === fileNameOf(path) || isBusy(path)) return;
+    if (isBusy(path)) return;
+    // What was typed for its files is stored under their old paths.
+    await flushPendingSettingWrites();
     const parent = parentFolderOf(path);
     const outcome = await renameFolder(path, name);
     if (outcome.error) {
@@ -163,7 +166,11 @@ export function useFolderActions(options: FolderActionsOptions): {
             open
             title={t('subfolders.renameFolder')}
             defaultValue={name}
-            onConfirm={(text) => void rename(path, text)}
+            onConfirm={(text) => {
+              close();
+              // Asked first: afterwards the files of an open edit would be gone, whatever the answer.
+              if (text !== name) guardFolderSwitch(() => void rename(path, text));
+            }}
             onCancel={close}
           />
         );

@@ -1,18 +1,24 @@
 import i18next from 'i18next';
-import type { TrackedAgency } from '../../../../common/agencies/agencies';
-import { AGENCY_SHORT_NAMES } from '../../../lib/agencies/credentials';
-import { sendableFilesFor } from '../../../lib/agencies/unsubmitted';
-import { withContentTypeOverride } from '../../../processing/submit/post-job';
-import { agencyDisplayName } from '../../../processing/tasks/agency/run-messages';
-import { canAskToSubmit } from '../../operate/operate-actions';
-import { operate } from '../../operate/operate-state';
-import { listedIn, submitAndShow } from '../../submit/entry-points';
-import { screen } from '../../workspace/state/screen-state';
-import { getSelectedFiles } from '../../workspace/state/selection';
-import { flyTilesToProcessing } from '../fly-tiles';
+import type { TrackedAgency } from '../../../common/agencies/agencies';
+import { AGENCY_SHORT_NAMES } from '../../lib/agencies/credentials';
+import { sendableFilesFor } from '../../lib/agencies/unsubmitted';
+import { withContentTypeOverride } from '../../processing/submit/post-job';
+import type { SubmitRequest } from '../../processing/submit/submit-flow';
+import { agencyDisplayName } from '../../processing/tasks/agency/run-messages';
+import { canAskToSubmit } from '../operate/operate-actions';
+import { operate } from '../operate/operate-state';
+import { screen } from '../workspace/state/screen-state';
+import { getSelectedFiles } from '../workspace/state/selection';
+import { listedIn, submitAndShow } from './entry-points';
 
-/** Asks, and submits the selection as it is, or else the whole folder with its incomplete files described first. */
-export async function handleAgencyTap(agency: TrackedAgency): Promise<void> {
+/**
+ * The touch layout's submission. Asks, and submits the selection as it is, or else the whole folder with its
+ * incomplete files described first.
+ */
+export async function handleAgencyTap(
+  agency: TrackedAgency,
+  onLeaving: SubmitRequest['onLeaving'],
+): Promise<void> {
   const folder = screen.get().selectedFolder;
   const selected = getSelectedFiles();
   const total = selected.length;
@@ -36,7 +42,7 @@ export async function handleAgencyTap(agency: TrackedAgency): Promise<void> {
       // Nobody sits at the computer on which a window would open.
       options: withContentTypeOverride({ headless: true }, contentType),
       withoutAi: total > 0,
-      onLeaving: flyTilesToProcessing,
+      onLeaving,
     });
   operate.set({ confirm: { title, override: { agency, files }, onConfirm } });
 }

@@ -7,13 +7,13 @@ import { EmptyState, Separator } from '../ui/display';
 import { thumbnailAddress } from '../workspace/grid/thumbnails/use-thumbnail';
 import { FileDetailsPanel } from './FileDetails';
 
-export interface DetailsTabProps {
+export interface AiDetailsTabProps {
   selectedCount: number;
   /** The file in focus. */
   file: EnrichedFile | null;
 }
 
-export function DetailsTab({ selectedCount, file }: DetailsTabProps): ReactElement {
+export function AiDetailsTab({ selectedCount, file }: AiDetailsTabProps): ReactElement {
   const { t } = useTranslation('workspace');
   if (selectedCount > 1) return <EmptyState icon={<Image />} title={t('details.selectSingle')} />;
   return <AiChatPanel path={file?.path ?? null} header={file && <FileSummary file={file} />} />;

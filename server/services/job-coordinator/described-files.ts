@@ -1,0 +1,30 @@
+/* The files that an AI step has finished. Should it start again, their texts may have been corrected by hand. */
+import { normalizePath } from '../../../common/paths';
+import { noteOfFiles } from '../storage/moved-files';
+import { forgetUnfinished, listUnfinished, readUnfinished } from '../storage/unfinished-work';
+import { getUnfinishedStepIds } from './store';
+
+const KIND = 'described';
+
+export function noteDescribed(stepId: string, absPath: string): void {
+  noteOfFiles(KIND, stepId, [...describedBy(stepId), { absPath }]);
+}
+
+export function withoutDescribed(stepId: string, paths: readonly string[]): string[] {
+  const done = new Set(describedBy(stepId).map(({ absPath }) => normalizePath(absPath)));
+  return paths.filter((path) => !done.has(normalizePath(path)));
+}
+
+export function forgetDescribed(stepId: string): void {
+  forgetUnfinished(KIND, stepId);
+}
+
+/** Of steps that were deleted before they ended. */
+export function forgetDescribedOfGoneSteps(): void {
+  const live = getUnfinishedStepIds();
+  for (const { id } of listUnfinished(KIND)) if (!live.has(id)) forgetDescribed(id);
+}
+
+function describedBy(stepId: string): { absPath: string }[] {
+  return JSON.parse(readUnfinished(KIND, stepId) ?? '[]');
+}

@@ -1,0 +1,29 @@
+/* The folders that submit by themselves. The page sets the marks and runs their timers. */
+import { isRecord } from '../../../../common/json';
+import { getSetting, setSetting } from '../../storage/settings';
+import { rebaser } from './rekey-jobs';
+
+const SETTING = 'autoSubmitConfig';
+
+/** A mark that stayed behind would submit whatever folder gets the old name next. */
+export function repointAutoSubmitMarks(oldPath: string, newPath: string): void {
+  const rebase = rebaser(oldPath, newPath);
+  const marks = Object.entries(readMarks());
+  const staying = marks.filter(([folder]) => rebase(folder) === undefined);
+  if (staying.length === marks.length) return;
+  const moved = marks.flatMap(([folder, entries]) => {
+    const followed = rebase(folder);
+    return followed === undefined ? [] : [[followed, entries]];
+  });
+  // The moved ones last, so that a leftover at the destination gives way.
+  setSetting(SETTING, JSON.stringify(Object.fromEntries([...staying, ...moved])));
+}
+
+function readMarks(): Record<string, unknown> {
+  try {
+    const marks: unknown = JSON.parse(getSetting(SETTING) || '{}');
+    return isRecord(marks) ? marks : {};
+  } catch {
+    return {};
+  }
+}

@@ -1,0 +1,54 @@
+/*
+ * Files that have left for an agency and that no run has seen there yet. The agencies list a file only minutes after
+ * it came, so a run that began meanwhile would send it again. The notes outlast the program for that reason.
+ */
+import { pathKey } from '../../../lib/path-key';
+import { noteOfFiles } from '../../../services/storage/moved-files';
+import { forgetUnfinished, listUnfinished } from '../../../services/storage/unfinished-work';
+
+export interface Transit {
+  /** As the agency got it. The file may have another by now. */
+  name: string;
+  absPath: string;
+  /** From then on the agency may have lost it, and it may be sent again. */
+  dueAt: number;
+  /** Nobody has seen its transfer end. */
+  isDoubtful?: boolean;
+}
+
+const KIND = 'in-transit';
+const KEPT_OVERDUE_MS = 24 * 3_600_000;
+
+/** `key` is what the agency tells names apart by. */
+export function noteTransit(agency: string, key: string, transit: Transit): void {
+  noteOfFiles(KIND, `${agency}:${key}`, transit);
+}
+
+export function forgetTransit(agency: string, key: string): void {
+  forgetUnfinished(KIND, `${agency}:${key}`);
+}
+
+/** The last file that was sent under each key. */
+export function transitsTo(agency: string): Map<string, Transit> {
+  const transits = new Map<string, Transit>();
+  for (const { id, value } of listUnfinished(KIND).filter(({ id }) => id.startsWith(`${agency}:`))) {
+    const transit: Transit = JSON.parse(value);
+    if (Date.now() - transit.dueAt > KEPT_OVERDUE_MS) forgetUnfinished(KIND, id);
+    else transits.set(id.slice(agency.length + 1), transit);
+  }
+  return transits;
+}
+
+/** Finds the transit of a very file, under whichever name it left. */
+export function transitFinder(transits: ReadonlyMap<string, Transit>): (path: string) => Transit | undefined {
+  const byPath = new Map([...transits.values()].map((transit) => [pathKey(transit.absPath), transit]));
+  return (path) => byPath.get(pathKey(path));
+}
+
+export function isOverdue({ dueAt }: Transit): boolean {
+  return Date.now() >= dueAt;
+}
+
+export function sentAsText({ name }: Transit): string {
+  return `already uploaded as ${name}, before it was renamed — not sent again`;
+}

@@ -1,0 +1,74 @@
+import { act, cleanup, render, waitFor } from '@testing-library/react';
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { serve } from '../../../tests/page/serve';
+import { fileAt, inPage, listingOf } from '../../../tests/page/test-page';
+import { App } from '../../App';
+import { folderContentsKey } from '../../lib/client/queries';
+import { folderProcessingMarkers } from '../../lib/folders/processing-marks';
+import type { ProcessingTask } from '../../processing/tasks/task';
+import { taskStore } from '../../processing/tasks/task-store';
+import { useProcessingPaths } from '../../processing/tasks/use-tasks';
+import { askForHints, hints } from '../ai/entry-points';
+import { openLeftTab } from '../workspace/library/search-tab';
+import { openFolder } from '../workspace/state/navigation';
+import { screen, startState } from '../workspace/state/screen-state';
+
+let names: string[];
+
+beforeEach(() => {
+  localStorage.clear();
+  names = ['a.jpg'];
+  screen.set({ ...startState(), selectedFolder: '/p', sortField: 'name', sortDirection: 'asc' });
+  serve({
+    'GET /api/settings': () => ({}),
+    'GET /api/workspaces': () => [],
+    'GET /api/folders': () => listingOf(...names.map((name) => fileAt(`/p/${name}`))),
+    'GET /api/folder-data': (_, { searchParams }) => ({ keywords: `of ${searchParams.get('path')}` }),
+  });
+});
+
+afterEach(() => {
+  cleanup();
+  vi.unstubAllGlobals();
+  taskStore.set({ tasks: [] });
+  hints.set({ request: null });
+});
+
+/** What Submit, Generate and the keys would act on. The screen's parts load at first use. */
+const untilInView = (paths: string[]) =>
+  waitFor(() => expect(screen.get().shownFiles?.map(({ path }) => path)).toEqual(paths), { timeout: 30_000 });
+
+it('acts on the results while they are shown, and on the open folder under every other tab', async () => {
+  const { client } = inPage();
+  render(<App queryClient={client} />);
+  await untilInView(['/p/a.jpg']);
+  act(() => openLeftTab('search'));
+  await untilInView([]);
+  // As Auto does, or the back button of the mouse.
+  act(() => openFolder('/q'));
+  await untilInView([]);
+  act(() => openFolder('/p'));
+
+  act(() => openLeftTab('releases'));
+  await untilInView(['/p/a.jpg']);
+  names.push('b.jpg');
+  await act(() => client.invalidateQueries({ queryKey: folderContentsKey('/p') }));
+  await untilInView(['/p/a.jpg', '/p/b.jpg']);
+}, 60_000);
+
+it.each(['/p', null])(
+  'offers a search hit the keywords of its own folder, with %s open',
+  async (selectedFolder) => {
+    screen.set({ leftTab: 'search', selectedFolder });
+    await askForHints([fileAt('/rome/a.jpg')]);
+    expect(hints.get().request).toMatchObject({ folder: '/rome', defaultKeywords: 'of /rome' });
+  },
+);
+
+it('knows every folder that a submission of search hits takes files from', () => {
+  const task = { type: 'adobe', status: 'running', folder: '/Rome', files: ['/Rome/a.jpg', '/Oslo/b.jpg'] };
+  taskStore.set({ tasks: [task as ProcessingTask] });
+  const markers = inPage().render(useProcessingPaths).result.current;
+  const isBusy = (folder: string) => folderProcessingMarkers(folder, markers).submission;
+  expect(['/Rome', '/Oslo', '/Bern'].map(isBusy)).toEqual([true, true, false]);
+});

@@ -1,0 +1,125 @@
+/* What is done to the program. Each hurt gives the name under which it counts, or nothing when it found no chance. */
+import { renameSync } from 'node:fs';
+import { setTimeout as sleep } from 'node:timers/promises';
+import { TRACKED_AGENCIES } from '../../common/agencies/agencies';
+import type { FileRenameResult } from '../../common/library/records';
+import { launchChrome } from '../../server/lib/chrome';
+import { pollUntil } from '../../server/lib/waits';
+import type { Library } from './library';
+import type { Moments } from './moments';
+import { signal } from './processes';
+import type { Program } from './program';
+import type { Receivers } from './receivers';
+import type { Sender } from './sender';
+import { PORTALS, type Portal, type SignIns } from './sign-in';
+import type { World } from './world';
+
+export interface Scene {
+  world: World;
+  program: Program;
+  library: Library;
+  receivers: Receivers;
+  moments: Moments;
+  sender: Sender;
+  signIns: SignIns;
+}
+
+export type Hurt = () => Promise<string | undefined>;
+
+const AIM_LIMIT_MS = 45_000;
+
+export function createHurts({ world, program, library, receivers, moments, sender, signIns }: Scene) {
+  /** Aims at the moments at which this kind of hurt has come least often, so that the rare ones get their turn. */
+  function aimer(among = moments.all) {
+    const hits = new Map(among.map((moment) => [moment, 0]));
+    return async (act: () => unknown) => {
+      const least = [...hits].toSorted(([, a], [, b]) => a - b).slice(0, Math.ceil(hits.size / 4));
+      const wanted = least.map(([moment]) => moment);
+      const { moment, result } = await moments.at(wanted, AIM_LIMIT_MS, act);
+      if (moment) hits.set(moment, (hits.get(moment) ?? 0) + 1);
+      await result;
+      return moment ? `at ${moment}` : 'at random';
+    };
+  }
+  const ofAgencies = moments.all.filter((moment) => /upload|submit/.test(moment));
+  const aim = { kill: aimer(), line: aimer(ofAgencies), drive: aimer(), rename: aimer(ofAgencies) };
+  const portals = Object.keys(PORTALS) as Portal[];
+  let windows = 0;
+
+  const aimedKill: Hurt = async () => {
+    const when = await aim.kill(() => program.end('SIGKILL'));
+    await program.start();
+    return `kill ${when}`;
+  };
+
+  const randomKill: Hurt = async () => {
+    await sleep(world.random() * 20_000);
+    await program.end('SIGKILL');
+    await program.start();
+    return 'kill at random';
+  };
+
+  const cutLine: Hurt = async () => {
+    const when = await aim.line(world.line.cut);
+    await sleep(2000 + world.random() * 12_000);
+    world.line.mend();
+    return `line cut ${when}`;
+  };
+
+  const pullDrive: Hurt = async () => {
+    const away = `${world.library} (away)`;
+    const when = await aim.drive(() => renameSync(world.library, away));
+    await sleep(2000 + world.random() * 10_000);
+    renameSync(away, world.library);
+    return `drive pulled ${when}`;
+  };
+
+  const closeSignIn: Hurt = async () => {
+    const portal = portals[windows++ % portals.length] as Portal;
+    signIns.shun(portal);
+    world[portal].endSession();
+    const window = await pollUntil(() => signIns.windowOf(portal), { everyMs: 500, timeoutMs: 60_000 });
+    if (window.outcome === 'done') {
+      await sleep(4000);
+      signal(window.value.pid, 'SIGINT');
+    }
+    signIns.shun();
+    return window.outcome === 'done' ? `sign-in window closed at ${portal}` : undefined;
+  };
+
+  /** It fires the schedule as well, sends what the first has sent already, and lives through a kill. */
+  const secondPage = (meanwhile: Hurt): Hurt => {
+    return async () => {
+      const browser = await launchChrome();
+      try {
+        await (await browser.newPage()).goto(world.address, { timeout: 90_000 });
+        const newest = (await library.list().catch(() => [])).filter((file) => file.metadataComplete);
+        await sender.sendBlindly(newest.slice(-10).map(({ path }) => path)).catch(() => {});
+        await meanwhile();
+        await sleep(5000);
+      } finally {
+        await browser.close();
+      }
+      return 'second page';
+    };
+  };
+
+  /** Those that one of the agencies still lacks, wherever they are on their way. */
+  const renameWaiting: Hurt = async () => {
+    let renamed = 0;
+    const when = await aim.rename(async () => {
+      const waiting = (await library.list().catch(() => [])).filter((file) =>
+        TRACKED_AGENCIES.some((agency) => !receivers[agency].claim(file).isSent),
+      );
+      const renames = waiting.map(({ path, name }) => ({ oldPath: path, newName: name.replace('.', '_x.') }));
+      const result = await program
+        .ask<FileRenameResult>('POST', '/api/files/rename', { renames })
+        .catch(() => {});
+      renamed = result?.renamed.length ?? 0;
+      world.say(`renamed ${renamed} of ${renames.length}; ${result?.errors[0]?.error ?? 'none refused'}`);
+    });
+    return renamed > 0 ? `waiting files renamed ${when}` : undefined;
+  };
+
+  return { aimedKill, randomKill, cutLine, pullDrive, closeSignIn, secondPage, renameWaiting };
+}

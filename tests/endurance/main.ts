@@ -1,0 +1,126 @@
+/* The run behind `tools/endurance.mjs`: a photographer works, and one hurt follows the other. */
+import { rmSync } from 'node:fs';
+import { setTimeout as sleep } from 'node:timers/promises';
+import { TRACKED_AGENCIES } from '../../common/agencies/agencies';
+import { pollUntil } from '../../server/lib/waits';
+import { createHurts, type Hurt, type Scene } from './hurts';
+import { createLibrary } from './library';
+import { watchMoments } from './moments';
+import { createProgram } from './program';
+import { receiversOf } from './receivers';
+import { report } from './report';
+import { reviewAndCheck } from './reviews';
+import { createSender } from './sender';
+import { createSignIns } from './sign-in';
+import { createWorld } from './world';
+import { createWriter, type Writer } from './writer';
+
+const SETTLE_LIMIT_MS = 240_000;
+
+/** Tells whether the program has stood it. If not, its data folder stays to be looked at. */
+export async function endure({ root, kills, seed }: { root: string; kills: number; seed: number }) {
+  const world = await createWorld(seed);
+  world.say(`The program's folder is ${world.folder}`);
+  const program = createProgram(root, world);
+  const library = await createLibrary(world, program);
+  const receivers = receiversOf(world);
+  const writer = createWriter(world, program, library);
+  const sender = createSender(world, program, library, receivers);
+  const [moments, signIns] = [watchMoments(world, writer), createSignIns(world)];
+  const scene: Scene = { world, program, library, receivers, moments, sender, signIns };
+
+  let isSound = false;
+  try {
+    await program.start();
+    const [writing, ...others] = [
+      repeat(writer.turn, 700),
+      repeat(sender.turn, 1500),
+      repeat(signIns.turn, 2000),
+    ];
+    const played = await play(scene, writer, kills);
+    await writing();
+    await settle(scene);
+    for (const stop of others) await stop();
+    const ending = { played, files: await library.list(), schedules: await sender.schedules() };
+    for (const { name, title } of ending.files) writer.check(name, title, 'the library');
+    await program.end('SIGTERM');
+    isSound = await report(scene, writer, ending);
+  } finally {
+    await program.end('SIGTERM');
+    await world.close();
+  }
+  if (isSound) rmSync(world.folder, { recursive: true, force: true });
+  console.log(isSound ? '\nAll is well.' : `\nFAULTS. The data and logs are in ${world.folder}`);
+  return isSound;
+}
+
+async function play(scene: Scene, writer: Writer, kills: number): Promise<string[]> {
+  const { world, program, library, sender } = scene;
+  const hurts = createHurts(scene);
+  const played: string[] = [];
+
+  async function bringWork(round: number): Promise<void> {
+    const aiProvider = round % 4 === 3 ? 'ollama' : 'api';
+    await program.ask('PUT', '/api/settings/aiProvider', { value: aiProvider });
+    if (round % 3 === 0) {
+      await library.addFile(async (path) => {
+        await writer.write(path);
+        if (round % 2 === 0) await sender.schedule(path);
+      });
+    } else {
+      const files = [await library.addFile(), await library.addFile()];
+      // The others are described on their way to the agencies.
+      if (round % 3 === 1) await program.ask('POST', '/api/jobs', { intent: 'ai-only', files });
+    }
+    const agency = world.pick(TRACKED_AGENCIES);
+    if (agency && round % 4 === 2) reviewAndCheck(world, program, agency).catch(() => {});
+  }
+
+  let round = 0;
+  const counted = (hurt: Hurt) => async () => {
+    await bringWork(round++);
+    const name = await hurt();
+    world.say(name ?? 'no chance for a hurt');
+    if (name) played.push(name);
+    return name;
+  };
+  const others = [hurts.renameWaiting, hurts.cutLine, hurts.pullDrive, hurts.closeSignIn].map(counted);
+  let turn = 0;
+  for (let kill = 0; kill < kills; kill++) {
+    if (kill % 5 === 1 || kill % 5 === 3) await others[turn++ % others.length]?.();
+    const strike = counted(kill % 3 === 2 ? hurts.randomKill : hurts.aimedKill);
+    await (kill % 10 === 4 ? counted(hurts.secondPage(strike)) : strike)();
+  }
+  return played;
+}
+
+/** Leaves the program in peace until all is sent, or what is left is held back for longer than anybody would wait. */
+async function settle({ world, program, library, receivers }: Scene): Promise<void> {
+  world.say('No more hurts');
+  const isAllSent = async () =>
+    (await library.list()).every((file) => Object.values(receivers).every(({ claim }) => claim(file).isSent));
+  await pollUntil(() => isAllSent().catch(() => false), { everyMs: 2000, timeoutMs: SETTLE_LIMIT_MS });
+  const checks = Promise.allSettled(TRACKED_AGENCIES.map((agency) => reviewAndCheck(world, program, agency)));
+  await Promise.race([checks, sleep(60_000)]);
+}
+
+const failuresTold = new Set<string>();
+
+/** A turn fails whenever the program is down or its drive away, so each kind is told only once. */
+function tellFailure(error: unknown): void {
+  const kind = String(error).replace(/\d+/g, '').slice(0, 70);
+  if (!failuresTold.has(kind)) console.log(`  (${String(error).slice(0, 200)})`);
+  failuresTold.add(kind);
+}
+
+/** Gives the way to end the turns. */
+function repeat(turn: () => Promise<void>, everyMs: number): () => Promise<void> {
+  let goesOn = true;
+  const turns = (async () => {
+    while (goesOn) await Promise.all([turn().catch(tellFailure), sleep(everyMs)]);
+  })();
+  return () => {
+    goesOn = false;
+    return turns;
+  };
+}

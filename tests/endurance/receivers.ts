@@ -1,0 +1,86 @@
+/* The six agencies and the own server: what each truly has, and what the program says that it has. */
+import { readdirSync } from 'node:fs';
+import type { EnrichedFile } from '../../common/library/records';
+import type { World } from './world';
+
+export interface Copy {
+  name: string;
+  /** Where the program keeps the agency's id. */
+  id?: string;
+  /** At a tracked agency: it went for review. Elsewhere: it arrived. */
+  counts: boolean;
+  verdict?: string;
+}
+
+export interface Receiver {
+  copies(): Copy[];
+  claim(file: EnrichedFile): { isSent: boolean; id?: string | null; verdict?: string | null };
+}
+
+const SUBMITTED = 3;
+
+export function receiversOf(world: World) {
+  const { adobe, shutterstock, getty, pond5, depositphotos, dreamstime, sftp, destinationId } = world;
+  const tracked = (name: string, id: unknown, place: string, waitsIn: string): Copy | [] =>
+    place === 'deleted' ? [] : { name, id: `${id}`, counts: place !== waitsIn, verdict: place };
+  const arrived = (name: string): Copy => ({ name, counts: true });
+  const marked = (agency: string) => (file: EnrichedFile) => ({
+    isSent: Boolean(file.untrackedUploads?.some((marked) => marked === agency)),
+  });
+
+  return {
+    adobe: {
+      copies: () => adobe.entries().flatMap((it) => tracked(it.originalName, it.id, it.place, 'pending')),
+      claim: (it) => ({
+        isSent: it.adobeStatus === SUBMITTED,
+        id: it.adobeFileId,
+        verdict: it.adobeApproval,
+      }),
+    },
+    shutterstock: {
+      copies: () =>
+        shutterstock
+          .assets()
+          .flatMap((it) => tracked(it.originalFilename, it.mediaId, it.place, 'not-submitted')),
+      claim: (it) => ({
+        isSent: it.shutterstockStatus === SUBMITTED,
+        id: it.shutterstockFileId,
+        verdict: it.shutterstockApproval,
+      }),
+    },
+    getty: {
+      copies: () => getty.contributions().flatMap((it) => tracked(it.name, it.masterId, it.place, 'pending')),
+      claim: (it) => ({
+        isSent: it.gettyStatus === SUBMITTED,
+        id: it.gettyFileId,
+        verdict: it.gettyApproval,
+      }),
+    },
+    pond5: { copies: () => pond5.state.clips.map(({ name }) => arrived(name)), claim: marked('pond5') },
+    depositphotos: {
+      copies: () => [...depositphotos.names(), ...readdirSync(depositphotos.ftp.root)].map(arrived),
+      claim: marked('depositphotos'),
+    },
+    // It takes in whatever was stored and not deleted again.
+    dreamstime: {
+      copies() {
+        const names: string[] = [];
+        const nameOf = (path: string) => path.replace(/.*\//, '');
+        for (const { verb, arg } of dreamstime.journal) {
+          if (verb === 'stored') names.push(nameOf(arg));
+          const deleted = verb === 'DELE' ? names.lastIndexOf(nameOf(arg)) : -1;
+          if (deleted >= 0) names.splice(deleted, 1);
+        }
+        return names.filter((name) => !name.endsWith('.csv')).map(arrived);
+      },
+      claim: marked('dreamstime'),
+    },
+    // A second upload replaces the first.
+    'own server': {
+      copies: () => [...new Set(sftp.seen('stored'))].map((path) => arrived(path.slice(1))),
+      claim: (file) => ({ isSent: Boolean(file.ftpUploads?.includes(destinationId)) }),
+    },
+  } satisfies Record<string, Receiver>;
+}
+
+export type Receivers = Record<keyof ReturnType<typeof receiversOf>, Receiver>;

@@ -1,5 +1,8 @@
 import type { SourceState } from './library/records';
 
+/** The code of every answer about a workspace that is away. */
+export const SOURCE_UNAVAILABLE_CODE = 'folders.sourceUnavailable';
+
 /** What an error answer may say besides its code: the unavailable source, the form field, values for the text. */
 export interface ApiErrorDetails {
   root?: string;

@@ -53,16 +53,24 @@ async function latePhoneFrames(phone: Page, address: string): Promise<number> {
   await phone.goto(address);
   await phone.locator('main button:has(.lucide-folder)').click();
   await phone.waitForSelector('[data-filepath]');
+  // Taken at full speed: beside frames that are all slow, none would count as late.
+  const frameTime = median(await frameTimes(phone));
   await phone.emulateCPUThrottling(4);
   const late: number[] = [];
-  for (let round = 0; round <= ROUNDS; round++) late.push(await lateFrames(phone));
+  for (let round = 0; round <= ROUNDS; round++) late.push(await lateFrames(phone, frameTime));
   return median(late.slice(1));
 }
 
 /** The share of frames that took longer than one and a half while the page scrolls as fast as one can look. */
-async function lateFrames(page: Page): Promise<number> {
+async function lateFrames(page: Page, frameTime?: number): Promise<number> {
+  const times = await frameTimes(page);
+  const limit = 1.5 * (frameTime ?? median(times));
+  return times.filter((time) => time > limit).length / times.length;
+}
+
+async function frameTimes(page: Page): Promise<number[]> {
   await page.bringToFront();
-  const times = (await page.evaluate(`(async () => {
+  return (await page.evaluate(`(async () => {
     let scroller = document.querySelector('[data-file-path], [data-filepath]');
     while (scroller.scrollHeight <= scroller.clientHeight || getComputedStyle(scroller).overflowY === 'visible') {
       scroller = scroller.parentElement;
@@ -75,8 +83,6 @@ async function lateFrames(page: Page): Promise<number> {
     }
     return frames.slice(1).map((time, at) => time - frames[at]);
   })()`)) as number[];
-  const frameTime = median(times);
-  return times.filter((time) => time > 1.5 * frameTime).length / times.length;
 }
 
 function percent(share: number): string {

@@ -1,5 +1,5 @@
 /** The model's server is failing. These count toward giving a batch up. */
-const INFRA_CODES = ['connection', 'model-crash', 'server-5xx', 'model-missing', 'timeout'] as const;
+const INFRA_FAILURE_CODES = ['connection', 'model-crash', 'server-5xx', 'model-missing', 'timeout'] as const;
 
 /** This one file or request cannot succeed. It is skipped, and nothing is counted. */
 type ContentCode =
@@ -11,10 +11,10 @@ type ContentCode =
   | 'unsupported-format'
   | 'corrupt-media';
 
-export type AiFailureCode = (typeof INFRA_CODES)[number] | ContentCode;
+export type AiFailureCode = (typeof INFRA_FAILURE_CODES)[number] | ContentCode;
 
 export const MAX_CONSECUTIVE_INFRA_FAILURES = 5;
 
 export function isInfraError(code: string | undefined): boolean {
-  return INFRA_CODES.some((infra) => infra === code);
+  return INFRA_FAILURE_CODES.some((infra) => infra === code);
 }

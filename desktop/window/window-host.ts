@@ -150,7 +150,8 @@ class ChromeWindow extends EventEmitter<WindowEvents> implements WindowHost {
     browser.on('targetchanged', (target) => this.refuseWindow(target));
     const permission = { name: 'clipboard-read' };
     const allowed = session.send('Browser.setPermission', { origin, permission, setting: 'granted' });
-    await Promise.all([this.watchProcesses(), this.readState(), allowed.catch(() => {})]);
+    this.watchProcesses();
+    await Promise.all([this.readState(), allowed.catch(() => {})]);
     const timer = setInterval(() => this.readState().catch(() => {}), STATE_INTERVAL_MS);
     this.once('closed', () => clearInterval(timer));
   }
@@ -280,10 +281,9 @@ class ChromeWindow extends EventEmitter<WindowEvents> implements WindowHost {
       .catch(() => {});
   }
 
-  private async watchProcesses(): Promise<void> {
-    const session = await this.browser.target().createCDPSession();
-    await session.send('Target.setDiscoverTargets', { discover: true });
-    session.on('Target.targetCrashed', ({ status, errorCode }) => {
+  /** On the driver's own connection, which already hears of every target. */
+  private watchProcesses(): void {
+    this.session.connection()?.on('Target.targetCrashed', ({ status, errorCode }) => {
       const reason = status === 'abnormal' ? 'abnormal-exit' : status;
       this.emit('processGone', { reason, exitCode: errorCode });
     });

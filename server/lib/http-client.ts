@@ -8,7 +8,7 @@ export interface HttpRequest {
   method?: Dispatcher.HttpMethod;
   headers?: Record<string, string>;
   /** A file is streamed from disk, anew for each redirect that asks for the body again. */
-  body?: string | Uint8Array | FormData | FileBody;
+  body?: string | Uint8Array | FormData | FileBody | PiecesBody;
   /** The user's stop. */
   signal?: AbortSignal;
   /** Time for the whole exchange, the reading of the answer included. Without it, it may take any time. */
@@ -21,6 +21,12 @@ export interface FileBody {
   file: string;
   /** What goes before and after the file's bytes, as the other parts of a form do. */
   frame?: { head: Buffer; tail: Buffer };
+}
+
+/** The next piece is asked for only when the connection has taken the last, if that had 64 KiB or more. */
+export interface PiecesBody {
+  size: number;
+  pieces(): AsyncIterable<Uint8Array>;
 }
 
 /** Every status comes back as an answer; only what prevents an answer is thrown. */
@@ -176,7 +182,12 @@ async function send(
 }
 
 async function openBody(body: HttpRequest['body']) {
-  if (typeof body !== 'object' || !('file' in body)) return undefined;
+  if (typeof body !== 'object') return undefined;
+  if ('pieces' in body) {
+    // Not made into a stream, which would read ahead. undici takes any asynchronous iterable.
+    return { stream: body.pieces() as Readable, headers: { 'content-length': String(body.size) } };
+  }
+  if (!('file' in body)) return undefined;
   const { size } = await stat(body.file).catch((error: Error) => {
     throw new HttpFailure('invalid', false, `Cannot read ${body.file}: ${error.message}`, error);
   });

@@ -4,10 +4,10 @@ import { within } from '../../common/within';
 import { flushPendingSettingWrites } from '../lib/client/pending-writes';
 import { desktopApi } from '../lib/shell/desktop';
 import { createStore, useField } from '../lib/view/store';
+import { activeWork } from './active-work';
 import { syncQueue } from './tasks/queue-sync';
 import { stopAllTasks } from './tasks/stopping';
-import { allTasks } from './tasks/task-store';
-import { type ActiveCounts, activeTaskCounts } from './tasks/task-views';
+import type { ActiveCounts } from './tasks/task-views';
 
 /** Closing the window while work runs. */
 
@@ -40,7 +40,7 @@ export function answerCloseRequest(decision: CloseDecision): void {
 
 /** Takes a close request over when there is work, and tells whether it did. */
 export function askIfBusy(): boolean {
-  const counts = activeTaskCounts(allTasks());
+  const counts = activeWork();
   if (!counts.busy) return false;
   answerCloseRequest('defer');
   closing.set({ question: counts });
@@ -53,7 +53,7 @@ export function cancelClose(): void {
 }
 
 export function closeWhenDone(): void {
-  const { ai, submission } = activeTaskCounts(allTasks());
+  const { ai, submission } = activeWork();
   answerCloseRequest('defer');
   closing.set({ question: null, closePending: true, drainTotal: ai + submission });
 }
@@ -72,7 +72,7 @@ export function useDrainBeforeClose(activeCount: number): void {
 async function quitIfDrained(): Promise<void> {
   // The first may be a pass that began before that end.
   await syncQueue().then(syncQueue);
-  if (isClosePending() && !activeTaskCounts(allTasks()).busy) await quitAfter();
+  if (isClosePending() && !activeWork().busy) await quitAfter();
 }
 
 async function quitAfter(requests?: Promise<void>): Promise<void> {

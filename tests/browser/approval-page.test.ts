@@ -60,7 +60,7 @@ it('checks the approvals of two agencies, lists them, and updates the status of 
 
   await page.locator('[role="tab"][id$="-getty"]').click();
   await press('✓ Check Approval');
-  await says('.dialog', '1 pages with new reviews auto-selected');
+  await says('.dialog', '1 page with new reviews auto-selected');
   await press('Fetch Selected');
   await says(counts, '1+1Approved ▾0+0Rejected ▾');
 }, 300_000);

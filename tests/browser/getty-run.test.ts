@@ -11,6 +11,7 @@ import { createRunLog } from '../../server/submission/core/run-log';
 import { BATCHES_API, NO_UPLOAD_HOST_ERROR } from '../../server/submission/getty/portal/urls';
 import { runGettyPipeline } from '../../server/submission/getty/run/pipeline';
 import { loginToGettyEsp } from '../../server/submission/getty/sign-in';
+import { check } from '../server/approval-client';
 import { at, call, library } from '../server/running-library';
 import {
   chrome,
@@ -77,9 +78,9 @@ describe('a run', () => {
     const news = await described(['news.jpg'], { editorial: true });
     once(hasMetadata, () => Object.assign(portal.state.preferences, { page_size: 25 }));
 
-    const { errors, summary, lines } = await run([...good, ...bad, ...news]);
+    const { errors, summary, lines, uploads } = await run([...good, ...bad, ...news]);
 
-    expect(errors).toEqual([]);
+    expect([errors, uploads]).toEqual([[], [7, 1]]);
     expect(summary).toEqual({ totalFiles: 8, uploaded: 6, submitted: 5, limited: 0, failed: 3, skipped: 0 });
     expect(portal.state.batches.map(({ type }) => type)).toEqual([
       'istock_creative_still',
@@ -225,15 +226,32 @@ describe('a submit that was not seen to its end', () => {
     expect(stored(files)).toEqual([undefined, undefined]);
 
     const batchId = portal.state.batches[0]!.id;
+    const page = 'GET /contribute/batches/*';
     portal.state.plays.batchStatus[batchId] = 500;
+    portal.faults[page] = { reply: 'drop' };
     expect((await run(files)).summary).toMatchObject({ uploaded: 0, failed: 2 });
 
     portal.state.plays.batchStatus = {};
+    delete portal.faults[page];
     const ids = idsAtPortal(files);
     portal.approve('a.jpg');
     expect((await run(files)).summary).toMatchObject({ uploaded: 0, failed: 0, skipped: 2 });
     expect([stored(files), portal.state.submissions.length]).toEqual([ids, 1]);
     expect(history()).toEqual([['none', 2, null]]);
+    expectLanguageGivenBack();
+  });
+
+  it('by a quit is stored by an approval check too, which gives the language back', async () => {
+    once(wasSubmitted, quit);
+    const files = await described(['a.jpg', 'b.jpg']);
+    await run(files);
+    // As a killed program leaves it.
+    portal.state.preferences.locale = 'en';
+    setSetting(GETTY_LANGUAGE_RESTORE_KEY, JSON.stringify({ locale: 'de-DE' }));
+    chrome.reset();
+
+    expect((await check('getty')).at(-1)?.type).toBe('check:done');
+    expect([stored(files), history(), chrome.modes()]).toEqual([idsAtPortal(files), [['none', 2, null]], []]);
     expectLanguageGivenBack();
   });
 

@@ -116,6 +116,7 @@ export async function run(
   return {
     lines: events.flatMap((event) => ('message' in event ? event.message : [])),
     errors: [...new Set(events.flatMap((event) => (event.type === 'pipeline:error' ? event.error : [])))],
+    uploads: events.flatMap((event) => (event.type === 'pipeline:upload-progress' ? event.completed : [])),
     summary: events.find((event) => event.type === 'pipeline:completed')?.summary,
   };
 }

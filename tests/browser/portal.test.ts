@@ -16,12 +16,13 @@ import {
   writeSavedCookies,
 } from '../../server/submission/browser/cookies';
 import { readList } from '../../server/submission/browser/list-read';
-import { autoFillCredentials, isLoginPage, waitForLogin } from '../../server/submission/browser/login-page';
+import { autoFillCredentials, isLoginPage } from '../../server/submission/browser/login-page';
 import { safeGoto } from '../../server/submission/browser/navigation';
 import {
   installPopupDismisser,
   jsClick,
   waitForCountStable,
+  waitUntil,
 } from '../../server/submission/browser/page-steps';
 import {
   assertAnswered,
@@ -92,7 +93,7 @@ const SENDS_STORED_LOGIN: Partial<SignInRules<string>> = {
   async unattended({ page }) {
     await autoFillCredentials(page, 'jane@example.com', 'secret');
     await jsClick(page, '#send');
-    await waitForLogin(page);
+    await waitUntil(() => !isLoginPage(page.url()), { timeout: Infinity });
     return 'signed-in';
   },
 };

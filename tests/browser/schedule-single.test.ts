@@ -51,7 +51,7 @@ it('overwrites and clears a single time, submits at once, and retries a failure 
       .toEqual(expected);
   await page.locator('button[aria-pressed]::-p-text(Schedule)').click();
   await element('switch', 'Auto Run AI').click();
-  await press('Expand');
+  await page.locator('article [title="Expand"]').click();
   await press('Submit now');
   await until(['done', 'done', 'pending']);
   await page.evaluate(`setClock('2037-03-07T09:31')`);

@@ -42,7 +42,7 @@ it('fires a batch once with two pages open, and asks about the days that were mi
   await press('Dismiss');
   await page.evaluate('tick()');
   await page.locator('button[aria-pressed]::-p-text(Schedule)').click();
-  await page.locator('article[aria-label="Adobe 2037-03-08"] [aria-label="Expand"]').click();
+  await page.locator('article[aria-label="Adobe 2037-03-08"] [title="Expand"]').click();
   await page.locator('article[aria-label="Adobe 2037-03-09"] ::-p-text(Reschedule)').click();
   await confirm();
   await shows(rows, ['2037-03-07 09:00 done', '2037-03-08 09:00 snoozed', '2037-03-10 09:00 pending']);

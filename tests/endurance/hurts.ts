@@ -26,17 +26,20 @@ export interface Scene {
 
 export type Hurt = () => Promise<string | undefined>;
 
-const AIM_LIMIT_MS = 45_000;
+const AIM_LIMIT_MS = 100_000;
+const AIMED_AT_ONCE = 4;
 
 export function createHurts({ world, program, library, receivers, moments, sender, signIns }: Scene) {
-  /** Aims at the moments at which this kind of hurt has come least often, so that the rare ones get their turn. */
+  /** Aims at the moments that this kind of hurt has met least often. A submit, the worst, is wanted twice as often. */
   function aimer(among = moments.all) {
     const hits = new Map(among.map((moment) => [moment, 0]));
     return async (act: () => unknown) => {
-      const least = [...hits].toSorted(([, a], [, b]) => a - b).slice(0, Math.ceil(hits.size / 4));
+      const least = [...hits].toSorted(([, a], [, b]) => a - b).slice(0, AIMED_AT_ONCE);
       const wanted = least.map(([moment]) => moment);
       const { moment, result } = await moments.at(wanted, AIM_LIMIT_MS, act);
-      if (moment) hits.set(moment, (hits.get(moment) ?? 0) + 1);
+      // Those that did not come step back a little, or they would take up all the time.
+      for (const met of moment ? [moment] : wanted)
+        hits.set(met, (hits.get(met) ?? 0) + (moment && !met.endsWith('submit') ? 2 : 1));
       await result;
       return moment ? `at ${moment}` : 'at random';
     };
@@ -53,7 +56,7 @@ export function createHurts({ world, program, library, receivers, moments, sende
   };
 
   const randomKill: Hurt = async () => {
-    await sleep(world.random() * 20_000);
+    await sleep(world.random() * 15_000);
     await program.end('SIGKILL');
     await program.start();
     return 'kill at random';
@@ -78,30 +81,32 @@ export function createHurts({ world, program, library, receivers, moments, sende
     const portal = portals[windows++ % portals.length] as Portal;
     signIns.shun(portal);
     world[portal].endSession();
-    const window = await pollUntil(() => signIns.windowOf(portal), { everyMs: 500, timeoutMs: 60_000 });
-    if (window.outcome === 'done') {
-      await sleep(4000);
-      signal(window.value.pid, 'SIGINT');
-    }
+    const window = await pollUntil(() => signIns.windowOf(portal), { everyMs: 500, timeoutMs: 90_000 });
+    await sleep(4000);
+    // A kill may have come first.
+    const isOpen = window.outcome === 'done' && signIns.windowOf(portal)?.pid === window.value.pid;
+    if (isOpen) signal(window.value.pid, 'SIGINT');
     signIns.shun();
-    return window.outcome === 'done' ? `sign-in window closed at ${portal}` : undefined;
+    return isOpen ? `sign-in window closed at ${portal}` : undefined;
   };
 
-  /** It fires the schedule as well, sends what the first has sent already, and lives through a kill. */
-  const secondPage = (meanwhile: Hurt): Hurt => {
-    return async () => {
-      const browser = await launchChrome();
-      try {
-        await (await browser.newPage()).goto(world.address, { timeout: 90_000 });
-        const newest = (await library.list().catch(() => [])).filter((file) => file.metadataComplete);
-        await sender.sendBlindly(newest.slice(-10).map(({ path }) => path)).catch(() => {});
-        await meanwhile();
-        await sleep(5000);
-      } finally {
-        await browser.close();
-      }
-      return 'second page';
-    };
+  /** It fires the schedule as well, sends what the first has sent already, and may live through a kill. */
+  const secondPage: Hurt = async () => {
+    const browser = await launchChrome();
+    try {
+      const page = await browser.newPage();
+      const open = async () => {
+        await page.goto(world.address);
+        const described = (await library.list()).filter((file) => file.metadataComplete);
+        await sender.sendBlindly(described.slice(-10).map(({ path }) => path));
+        return true;
+      };
+      const opened = await pollUntil(() => open().catch(() => false), { everyMs: 1000, timeoutMs: 60_000 });
+      await sleep(20_000);
+      return opened.outcome === 'done' ? 'second page' : undefined;
+    } finally {
+      await browser.close();
+    }
   };
 
   /** Those that one of the agencies still lacks, wherever they are on their way. */

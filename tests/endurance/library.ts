@@ -1,6 +1,7 @@
 /* The photographer's files, and what the program shows of them. */
-import { copyFileSync, mkdirSync, renameSync, writeFileSync } from 'node:fs';
+import { copyFileSync, existsSync, mkdirSync, renameSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
 import sharp from 'sharp';
 import type { EnrichedFile, FolderContents } from '../../common/library/records';
 import { FFMPEG_BIN, spawnPromise } from '../../server/services/media/ffmpeg';
@@ -30,6 +31,7 @@ export async function createLibrary(world: World, program: Program) {
     count: () => count,
     /** Nobody else looks at it until `prepare` has ended, however it ends. Gives its path. */
     async addFile(prepare?: (path: string) => Promise<void>) {
+      while (!existsSync(world.library)) await sleep(200);
       const shoot = join(world.library, `Shoot ${Math.floor(count / FILES_IN_A_SHOOT) + 1}`);
       if (!shoots.has(shoot)) {
         mkdirSync(shoot);

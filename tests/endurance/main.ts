@@ -15,7 +15,9 @@ import { createSignIns } from './sign-in';
 import { createWorld } from './world';
 import { createWriter, type Writer } from './writer';
 
-const SETTLE_LIMIT_MS = 240_000;
+const OTHER_WAYS_TO_UPLOAD = ['adobeBrowserUpload', 'gettyApiUpload', 'depositphotosPortalUpload'];
+const PEACE_MS = 25_000;
+const SETTLE_LIMIT_MS = 300_000;
 
 /** Tells whether the program has stood it. If not, its data folder stays to be looked at. */
 export async function endure({ root, kills, seed }: { root: string; kills: number; seed: number }) {
@@ -33,7 +35,7 @@ export async function endure({ root, kills, seed }: { root: string; kills: numbe
   try {
     await program.start();
     const [writing, ...others] = [
-      repeat(writer.turn, 700),
+      repeat(writer.turn, 1200),
       repeat(sender.turn, 1500),
       repeat(signIns.turn, 2000),
     ];
@@ -54,44 +56,46 @@ export async function endure({ root, kills, seed }: { root: string; kills: numbe
   return isSound;
 }
 
+/** Kill follows kill, and beside them the other hurts take turns. */
 async function play(scene: Scene, writer: Writer, kills: number): Promise<string[]> {
-  const { world, program, library, sender } = scene;
   const hurts = createHurts(scene);
   const played: string[] = [];
-
-  async function bringWork(round: number): Promise<void> {
-    const aiProvider = round % 4 === 3 ? 'ollama' : 'api';
-    await program.ask('PUT', '/api/settings/aiProvider', { value: aiProvider });
-    if (round % 3 === 0) {
-      await library.addFile(async (path) => {
-        await writer.write(path);
-        if (round % 2 === 0) await sender.schedule(path);
-      });
-    } else {
-      const files = [await library.addFile(), await library.addFile()];
-      // The others are described on their way to the agencies.
-      if (round % 3 === 1) await program.ask('POST', '/api/jobs', { intent: 'ai-only', files });
-    }
-    const agency = world.pick(TRACKED_AGENCIES);
-    if (agency && round % 4 === 2) reviewAndCheck(world, program, agency).catch(() => {});
-  }
-
-  let round = 0;
-  const counted = (hurt: Hurt) => async () => {
-    await bringWork(round++);
+  const count = async (hurt: Hurt) => {
     const name = await hurt();
-    world.say(name ?? 'no chance for a hurt');
+    scene.world.say(name ?? 'no chance for a hurt');
     if (name) played.push(name);
-    return name;
   };
-  const others = [hurts.renameWaiting, hurts.cutLine, hurts.pullDrive, hurts.closeSignIn].map(counted);
+
+  const others = [hurts.renameWaiting, hurts.cutLine, hurts.closeSignIn, hurts.pullDrive, hurts.secondPage];
   let turn = 0;
-  for (let kill = 0; kill < kills; kill++) {
-    if (kill % 5 === 1 || kill % 5 === 3) await others[turn++ % others.length]?.();
-    const strike = counted(kill % 3 === 2 ? hurts.randomKill : hurts.aimedKill);
-    await (kill % 10 === 4 ? counted(hurts.secondPage(strike)) : strike)();
+  const stopOthers = repeat(async () => {
+    await sleep(PEACE_MS);
+    await count(others[turn++ % others.length] as Hurt);
+  }, 0);
+  for (let round = 0; round < kills; round++) {
+    await bringWork(scene, writer, round);
+    await count(round % 3 === 2 ? hurts.randomKill : hurts.aimedKill);
   }
+  await stopOthers();
   return played;
+}
+
+async function bringWork({ world, program, library, sender }: Scene, writer: Writer, round: number) {
+  const set = (key: string, value: unknown) => program.ask('PUT', `/api/settings/${key}`, { value });
+  await set('aiProvider', round % 4 === 3 ? 'ollama' : 'api');
+  for (const key of OTHER_WAYS_TO_UPLOAD) await set(key, round % 16 >= 11);
+  if (round % 3 === 0) {
+    await library.addFile(async (path) => {
+      await writer.write(path);
+      if (round % 2 === 0) await sender.schedule(path);
+    });
+  } else {
+    const files = [await library.addFile(), await library.addFile()];
+    // The others are described on their way to the agencies.
+    if (round % 3 === 1) await program.ask('POST', '/api/jobs', { intent: 'ai-only', files });
+  }
+  const agency = world.pick(TRACKED_AGENCIES);
+  if (agency && round % 4 === 2) reviewAndCheck(world, program, agency).catch(tellFailure);
 }
 
 /** Leaves the program in peace until all is sent, or what is left is held back for longer than anybody would wait. */

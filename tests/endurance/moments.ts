@@ -10,11 +10,11 @@ export function watchMoments(world: World, writer: Writer) {
   const tell = (moment: string) => {
     for (const listener of listeners) listener(moment);
   };
-  const all: string[] = [];
+  const all = new Set<string>();
 
   /** A stand-in writes its journal before it does what is asked, and then does it whoever has gone. */
   function watch(who: string, journal: object[], patterns: Record<string, RegExp>): void {
-    all.push(...Object.keys(patterns).map((what) => `${who} ${what}`));
+    for (const what of Object.keys(patterns)) all.add(`${who} ${what}`);
     journal.push = (...entries) => {
       const length = Array.prototype.push.apply(journal, entries);
       for (const { verb, arg, method, path } of entries as Record<string, string>[]) {
@@ -28,21 +28,27 @@ export function watchMoments(world: World, writer: Writer) {
 
   const upload = /^stored .*\.(jpg|mp4)$/;
   watch('adobe', adobe.sftp.journal, { upload });
-  watch('adobe', adobe.journal, { submit: /^POST \/en\/content\/submit/ });
+  watch('adobe', adobe.journal, { upload: /^POST \/en\/upload$/, submit: /^POST \/en\/content\/submit/ });
   watch('shutterstock', shutterstock.ftp.journal, { upload });
   watch('shutterstock', shutterstock.journal, { submit: /^POST .*\/media\/submit/ });
-  watch('getty', getty.journal, { upload: /^POST .*\/upload$/, submit: /^POST .*\/submit$/ });
+  watch('getty', getty.journal, {
+    upload: /^POST .*\/upload$|^PUT \/submission\//,
+    submit: /^POST .*\/submit$/,
+  });
   watch('pond5', pond5.journal, { upload: /^POST \/upload/, submit: /^POST \/actions/ });
   watch('depositphotos', depositphotos.ftp.journal, { upload });
-  watch('depositphotos', depositphotos.journal, { metadata: /^POST \/batch\/apply/ });
+  watch('depositphotos', depositphotos.journal, {
+    upload: /^POST \/mod_upload/,
+    metadata: /^POST \/batch\/apply/,
+  });
   watch('dreamstime', dreamstime.journal, { upload });
   watch('own server', sftp.journal, { upload });
   watch('model', model.requests, { question: /^POST .*\/chat/ });
-  all.push('text acknowledged');
+  all.add('text acknowledged');
   writer.onAcknowledged = () => tell('text acknowledged');
 
   return {
-    all,
+    all: [...all],
     /** Acts within the first of these moments, or when none has come in time. Tells which it was. */
     at<Result>(wanted: readonly string[], limitMs: number, act: () => Result) {
       return new Promise<{ moment?: string; result: Result }>((resolve) => {

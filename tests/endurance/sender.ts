@@ -1,11 +1,14 @@
 /* A photographer who sends whatever the program shows as not sent, to everybody, until nothing is left. */
-import { dirname } from 'node:path';
+
+import { basename, dirname } from 'node:path';
 import { TRACKED_AGENCIES, type TrackedAgency, UNTRACKED_AGENCIES } from '../../common/agencies/agencies';
+import type { FailureReason } from '../../common/jobs/failure-reasons';
+import type { SubmissionHistoryRecord } from '../../common/jobs/history';
 import { isTerminal } from '../../common/jobs/jobs';
 import type { ProcessingQueueTask } from '../../common/jobs/queue';
 import type { ScheduledSubmission } from '../../common/jobs/schedule';
 import type { EnrichedFile } from '../../common/library/records';
-import type { Library } from './library';
+import { idOf, type Library } from './library';
 import type { Program } from './program';
 import type { Receivers } from './receivers';
 import type { World } from './world';
@@ -14,11 +17,12 @@ export type Sender = ReturnType<typeof createSender>;
 
 const OPTIONS = { dryRun: false, headless: true };
 /** Before the same files are tried again with nothing new among them. */
-const PATIENCE_MS = 25_000;
+const PATIENCE_MS = 15_000;
 
 export function createSender(world: World, program: Program, library: Library, receivers: Receivers) {
   const { ask } = program;
   const triedAt = new Map<string, number>();
+  const rowsRead = new Set<number>();
   const runsOf = new Map<string, number>();
   const isDue = (to: string) => (file: EnrichedFile) =>
     Date.now() - (triedAt.get(to + file.path) ?? 0) > PATIENCE_MS;
@@ -45,7 +49,7 @@ export function createSender(world: World, program: Program, library: Library, r
   async function toTracked(agency: TrackedAgency, unsent: EnrichedFile[]): Promise<void> {
     const files = take(agency, unsent);
     if (files.length === 0) return;
-    deleteWhatWaits(agency);
+    await followAdvice(agency);
     const paths = (isReady: boolean) =>
       files.filter((file) => Boolean(file.metadataComplete) === isReady).map(({ path }) => path);
     const job = { agency, folder: world.library, options: OPTIONS };
@@ -57,11 +61,17 @@ export function createSender(world: World, program: Program, library: Library, r
     });
   }
 
-  /** As the program advises when it finds an unsubmitted file of the same name. A person sees only what is listed. */
-  function deleteWhatWaits(agency: TrackedAgency): void {
+  /** Deletes at the portal the unsubmitted namesakes that the history tells of, as it advises. */
+  async function followAdvice(agency: TrackedAgency): Promise<void> {
+    const history = await ask<SubmissionHistoryRecord[]>('GET', `/api/microstock/history?agency=${agency}`);
+    const ids = history
+      .filter(({ id }) => !rowsRead.has(id) && rowsRead.add(id))
+      .flatMap((row) => Object.entries<FailureReason>(JSON.parse(row.failure_reasons ?? '{}')))
+      .flatMap(([path, { kind }]) => (kind === 'same-name-on-portal' ? idOf(basename(path)) : []));
     const waiting = {
-      adobe: () => world.adobe.entries('pending').filter(({ waits }) => waits.listing <= 0),
-      shutterstock: () => world.shutterstock.assets('not-submitted').filter((it) => it.arrivesAfter <= 0),
+      adobe: () => world.adobe.entries('pending').filter((it) => ids.includes(idOf(it.originalName))),
+      shutterstock: () =>
+        world.shutterstock.assets('not-submitted').filter((it) => ids.includes(idOf(it.originalFilename))),
       getty: () => [],
     };
     for (const copy of waiting[agency]()) copy.place = 'deleted';

@@ -44,7 +44,7 @@ export async function createWorld(seed: number) {
   await beside.signIn();
   // As the real ones, they list a file a while after it came: the time in which a second copy would go unseen.
   Object.assign(adobe.state.delays, { listing: 2, review: 1 });
-  Object.assign(shutterstock.state.delays, { arrival: 2, reviewList: 1 });
+  Object.assign(shutterstock.state.delays, { arrival: 1, reviewList: 1 });
   pond5.state.delays.hiddenReads = 1;
   depositphotos.state.delays.hiddenReads = 1;
 

@@ -48,7 +48,6 @@ async function foldersChangedBy(work: () => Promise<unknown>): Promise<string[]>
     closed: false,
     send: () => {},
     write: (frame) => folders.push(JSON.parse(frame.replace('data: ', '')).folder),
-    comment: () => {},
     end: () => {},
     onClose: (listener) => {
       leave = listener;

@@ -66,6 +66,26 @@ describe('creating and deleting', () => {
     expect(await create('three', [1, 0, 0, 0])).toBeUndefined();
   });
 
+  it('does not give a new folder the type of a deleted one of its name', async () => {
+    const parent = makeFolder('Parent');
+    const path = join(parent, 'Shoot');
+    const create = (name: string) => post('/api/folders/create', { parent, name });
+    const setType = (folder: string, flag: string) =>
+      post('/api/folder-flags/set', { path: folder, flag, value: true });
+    await create('Shoot');
+    await setType(path, 'ai-generated');
+    await post('/api/folders/delete', { path });
+    await setType(parent, 'editorial');
+    await create('Shoot');
+    expect(flagsOf(path)).toEqual([0, 1, 0, 0]);
+
+    // A folder that is there keeps its type, whatever is made beside it.
+    await setType(path, 'illustration');
+    await create('Shoot');
+    await create('shoot');
+    expect(flagsOf(path)).toEqual([0, 1, 0, 1]);
+  });
+
   it('deletes a folder only when nothing of worth is in it', async () => {
     makeFolder('Empty');
     for (const name of ['desktop.ini', 'data.txt', 'Thumbs.db']) write(at('Empty', name));

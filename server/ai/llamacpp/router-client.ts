@@ -75,11 +75,6 @@ export async function warmEntry(
   return { kind: 'timeout', lastStatus };
 }
 
-/** Not for the end of a run: it would race the next one, and the router frees an idle model by itself. */
-export async function unloadEntry(id: string): Promise<void> {
-  await manage('/models/unload', 10_000, id).catch(() => {});
-}
-
 /** Empty when the router does not answer or does not list the entry. */
 async function statusOf(id: string): Promise<Record<string, unknown>> {
   const answer = await manage('/models', 5000).catch(() => undefined);

@@ -34,21 +34,30 @@ export function runConnectionTest(test: ConnectionTest): Promise<ConnectionTestR
   return test.provider === 'llamacpp' ? testLlamacpp(test) : testCloud(test);
 }
 
-async function testOllama({ ollamaUrl, model = '', verifyModel }: ConnectionTest) {
-  const probes = await probeAll(ollamaUrl, probeOllamaEndpoint);
-  const failed = probes.find(({ ok }) => !ok);
-  const modelStage = verifyModel && !failed ? localModelStage(model, probes) : skipped('model');
-  return resultOf('ollama', probes, [verdict('apiUrl', failed?.error), modelStage]);
+async function testOllama(test: ConnectionTest) {
+  const probes = await probeAll(test.ollamaUrl, probeOllamaEndpoint);
+  return resultOf('ollama', probes, buildOllamaStages(probes, test));
 }
 
-async function testLlamacpp({ apiKey, model = '', verifyModel }: ConnectionTest) {
-  const probe = await probeLlamacppRoot(apiKey);
+function buildOllamaStages(probes: EndpointProbe[], { model = '', verifyModel }: ConnectionTest) {
+  const failed = probes.find(({ ok }) => !ok);
+  const modelStage = verifyModel && !failed ? localModelStage(model, probes) : skipped('model');
+  return [verdict('apiUrl', failed?.error), modelStage];
+}
+
+async function testLlamacpp(test: ConnectionTest) {
+  const probe = await probeLlamacppRoot(test.apiKey);
+  const stages = buildLlamacppStages(probe, test);
+  return { ...probe, ok: probe.ok && stagesOk(stages), stages };
+}
+
+function buildLlamacppStages(probe: ConnectionTestResult, { model = '', verifyModel }: ConnectionTest) {
   // While the router is loading it has no list, which says nothing against the model.
   const stage =
     verifyModel && probe.ok && !probe.loading
       ? localModelStage(model, [{ url: LLAMACPP_ROOT_URL, models: probe.models }])
       : skipped('model');
-  return { ...probe, ok: probe.ok && stagesOk([stage]), stages: [stage] };
+  return [stage];
 }
 
 async function testCloud(test: ConnectionTest) {

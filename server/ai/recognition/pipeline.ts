@@ -2,10 +2,11 @@
 import { basename } from 'node:path';
 import type { AiDebugLog, AiRecognitionResult } from '../../../common/ai/recognition';
 import { debugLog } from '../../lib/logger/debug-log';
+import { within } from '../../lib/waits';
 import { isVideoFile } from '../../services/sources/scanner';
 import { prepared } from '../../services/storage/database';
 import { storedForm } from '../../services/storage/stored-paths';
-import { AiRecognitionError } from '../core/errors';
+import { AiRecognitionError, abortError } from '../core/errors';
 import { ensureLlamacppReady } from '../llamacpp/readiness';
 import { getProviderAndConfig } from '../providers/provider-config';
 import { type FolderHints, formatFolderContext, readFolderData, withShotSpeed } from './hints/folder-context';
@@ -37,10 +38,19 @@ export interface RecognitionOptions {
   endpointOverride?: string;
 }
 
+const TEXT_FIELDS = ['title', 'description', 'keywords'] as const;
+
+export type TextField = (typeof TEXT_FIELDS)[number];
+
+export interface Recognition extends AiRecognitionResult {
+  /** What the model said nothing of. Such a field need not be empty: prefixes and the folder's keywords fill it. */
+  unanswered: TextField[];
+}
+
 export async function recognizeImage(
   filePath: string,
   { includeCategory = true, keywordsOverride, signal, endpointOverride }: RecognitionOptions = {},
-): Promise<AiRecognitionResult> {
+): Promise<Recognition> {
   const name = basename(filePath);
   const started = Date.now();
   debugLog('ai', `[recognizeImage] START ${name}`);
@@ -54,7 +64,15 @@ export async function recognizeImage(
   note(name, `vision: ${vision.config.model}@${vision.config.apiUrl}, ${mode}`);
   const mediaType = isVideoFile(filePath) ? 'video' : 'image';
 
-  const hints = await gatherHints(filePath, signal);
+  checkStop(signal);
+  // Side by side: one waits for the disk and the service of places, the other for the processor.
+  const preparing = Promise.all([
+    gatherHints(filePath),
+    mediaType === 'video' ? videoPicture(filePath, videoSize) : photoPicture(filePath, imageSize),
+  ]);
+  const material = await within(Infinity, preparing, signal);
+  if (material.outcome !== 'done') throw abortError();
+  const [hints, imageBase64] = material.value;
   if (keywordsOverride !== undefined) hints.keywords = keywordsOverride;
   const context = withShotSpeed(
     formatFolderContext(hints),
@@ -62,11 +80,7 @@ export async function recognizeImage(
   );
   if (context) note(name, `folder context: ${context.slice(0, 200)}`);
 
-  checkStop(signal);
   const debug: AiDebugLog = {};
-  const imageBase64 = await (mediaType === 'video'
-    ? videoPicture(filePath, videoSize)
-    : photoPicture(filePath, imageSize));
   const inquiry: Inquiry = { name, mediaType, imageBase64, context, vision, tunables, signal, debug };
   const parsed = await (singlePass ? askInSinglePass(inquiry) : askInTwoSteps(inquiry, includeCategory));
 
@@ -79,15 +93,13 @@ export async function recognizeImage(
 
   const outcome = `title="${title.slice(0, 50)}", desc=${description.length}ch, kw=${keywords.length}, cat=${category}`;
   debugLog('ai', `[recognizeImage] DONE ${name} (${Date.now() - started}ms) — ${outcome}`);
-  return result;
+  return { ...result, unanswered: TEXT_FIELDS.filter((field) => parsed[field].length === 0) };
 }
 
 /** The folder's hints with the file's own place, or with no detected place at all where GPS is off. */
-async function gatherHints(filePath: string, signal: AbortSignal | undefined): Promise<FolderHints> {
-  checkStop(signal);
+async function gatherHints(filePath: string): Promise<FolderHints> {
   const hints = await readFolderData(filePath);
   if (!isGpsOn(hints)) return { ...hints, 'gps-location': '', 'gps-keywords': '' };
-  checkStop(signal);
   return { ...hints, ...(await autoDetectAndSaveLocation(filePath)) };
 }
 

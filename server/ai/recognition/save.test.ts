@@ -1,8 +1,16 @@
-import { mkdtempSync, readFileSync, readlinkSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import {
+  mkdirSync,
+  mkdtempSync,
+  readFileSync,
+  readlinkSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import sharp from 'sharp';
-import { afterAll, afterEach, beforeEach, describe, expect, it } from 'vitest';
+import { afterAll, afterEach, beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
 import { openMemoryDatabase, storeSettings } from '../../../tests/memory-database';
 import {
   type ModelServer,
@@ -17,6 +25,7 @@ import { setFolderFlag } from '../../services/metadata/folder-flags';
 import { patchMetadata, setShotSpeed } from '../../services/metadata/metadata-edits';
 import { getEditableMetadata } from '../../services/metadata/metadata-index';
 import { closeDatabase } from '../../services/storage/database';
+import { pinnedOllamaBinaryPath, pinnedOllamaDir } from '../ollama/runtime';
 import { recognizeAndSaveOnce } from './save';
 
 let model: ModelServer;
@@ -116,6 +125,19 @@ describe('saving', () => {
     expect(getEditableMetadata(file)).toMatchObject({ ...texts, keywords: ['boat'] });
   });
 
+  it('puts no bare prefix or filler in the place of such texts', async () => {
+    const file = await photo('a.jpg', '-XMP:Title=Mine', '-XMP:Description=By hand', '-XMP:Subject=mine');
+    setFolderFlag(folder, 'editorial', true);
+    writeFileSync(hintsFile(), 'keywords: forced\nprefix: Prefix\n');
+    replyInTurn('Subject: A boat', 'DESCRIPTION: Boats at rest');
+    const texts = { title: 'Prefix A boat', description: 'By hand', keywords: ['mine'] };
+    expect(await recognizeAndSaveOnce(file)).toMatchObject(texts);
+    expect(getEditableMetadata(file)).toMatchObject(texts);
+    await recognizeAndSaveOnce(file);
+    const description = expect.stringMatching(/: Prefix Boats at rest$/);
+    expect(getEditableMetadata(file)).toMatchObject({ ...texts, description });
+  });
+
   it('stores nothing after a stop, or when the file has gone', async () => {
     const file = await photo();
     const stop = new AbortController();
@@ -200,6 +222,28 @@ describe('hints', () => {
     );
   });
 
+  it.each<[BufferEncoding, string]>([
+    ['utf16le', '\ufeff'],
+    ['latin1', ''],
+  ])('reads hints that an editor saved as %s', async (encoding, mark) => {
+    writeFileSync(hintsFile(), `${mark}prefix: Zürich\r\n`, encoding);
+    expect((await recognizeAndSaveOnce(await photo())).title).toBe('Zürich Golden harbour at sunset');
+  });
+
+  it('does not let a stop wait for the service of places', async () => {
+    vi.stubEnv('CVO_NOMINATIM_URL', model.url);
+    onTestFinished(() => void vi.unstubAllEnvs());
+    const stop = new AbortController();
+    model.state.fault = () => {
+      stop.abort();
+      return 'hang';
+    };
+    const file = await photo('a.jpg', ...TOKYO);
+    await expect(recognizeAndSaveOnce(file, { signal: stop.signal })).rejects.toThrow('aborted');
+    // Had it waited for the first look-up to run out of time, the second would have followed.
+    expect(model.requests).toHaveLength(1);
+  });
+
   it('goes on with the place when the hints cannot be read, and leaves them as they are', async () => {
     // A link to itself cannot be read, but could be replaced.
     symlinkSync('data.txt', hintsFile());
@@ -231,6 +275,18 @@ describe('vision, then extract', () => {
       debugLog: { visionResponse: STOCK_REPLY },
     });
     expect(prompts()).toHaveLength(2);
+  });
+
+  it('starts the pinned Ollama when only the extract step uses it', async () => {
+    mkdirSync(pinnedOllamaDir(), { recursive: true });
+    writeFileSync(pinnedOllamaBinaryPath(), '#!/bin/sh\ntouch "$0.started"\n', { mode: 0o755 });
+    storeSettings({ aiProvider: 'api', aiApiUrl: model.apiUrl });
+    storeSettings({ extractSeparateModel: 'true', ollamaRuntimeSource: 'pinned' });
+    const stop = new AbortController();
+    const outcome = recognizeAndSaveOnce(await photo(), { signal: stop.signal }).catch(String);
+    await vi.waitFor(() => readFileSync(`${pinnedOllamaBinaryPath()}.started`), 20_000);
+    stop.abort();
+    await outcome;
   });
 
   it('sees to llama.cpp when only the extract step uses it', async () => {

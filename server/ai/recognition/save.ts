@@ -11,7 +11,7 @@ import { resolveImageFlags } from '../../services/metadata/folder-flags';
 import { getEditableMetadata } from '../../services/metadata/metadata-index';
 import { isHeld } from '../../services/sources/index-gate';
 import { checkStop } from './inquiry';
-import { type RecognitionOptions, recognizeImage } from './pipeline';
+import { type RecognitionOptions, recognizeImage, type TextField } from './pipeline';
 
 export type SaveOptions = Omit<RecognitionOptions, 'includeCategory'>;
 
@@ -42,19 +42,24 @@ export async function recognizeAndSave(
   const includeCategory = !hasCategory(before);
   if (!includeCategory) log(`${name} — user category exists (${before.category}), skipping AI category`);
 
-  const result = await recognizeImage(filePath, {
+  const { unanswered, ...result } = await recognizeImage(filePath, {
     includeCategory,
     keywordsOverride,
     signal,
     endpointOverride,
   });
-  await store(filePath, result);
+  const kept = await store(filePath, result, unanswered);
   log(`DONE ${name} — saved to cache + EXIF write started`);
-  return result;
+  return { ...result, ...kept };
 }
 
-/** Reads the record anew: the model has taken its time, in which a release or a category may have been added. */
-async function store(filePath: string, result: AiRecognitionResult): Promise<void> {
+type Texts = Partial<Pick<ImageMetadata, TextField>>;
+
+/**
+ * Reads the record anew: the model has taken its time, in which a release or a category may have been added. Gives
+ * the texts that the file has kept.
+ */
+async function store(filePath: string, result: AiRecognitionResult, unanswered: TextField[]): Promise<Texts> {
   // This read makes the row at once. Only texts that differ from the row are written into the file.
   await readMetadataGroup([filePath]);
   const mtime = (await stat(filePath)).mtimeMs;
@@ -63,15 +68,23 @@ async function store(filePath: string, result: AiRecognitionResult): Promise<voi
   const current = getEditableMetadata(filePath);
   if (!current) throw new Error(`${basename(filePath)} cannot be read, so nothing was changed`);
   const { editorial, aiGenerated, illustration } = resolveImageFlags(filePath);
-  const metadata = { ...withResult(current, result), editorial, aiGenerated, illustration };
+  const kept = keptTexts(current, result, unanswered);
+  const metadata = { ...withResult(current, result), ...kept, editorial, aiGenerated, illustration };
   saveForFiles([{ filePath, mtime, metadata }]);
+  return kept;
 }
 
-/** An answer that was cut off, or lacks a line, must not erase what the file has there. */
+/** An answer that was cut off, or lacks a line, must not replace what the file has there. */
+function keptTexts(current: ImageMetadata, result: AiRecognitionResult, unanswered: TextField[]): Texts {
+  // The split may have left nothing of the keywords.
+  const lacking: TextField[] = result.keywords.length === 0 ? [...unanswered, 'keywords'] : unanswered;
+  return Object.fromEntries(
+    lacking.filter((field) => current[field].length > 0).map((field) => [field, current[field]]),
+  );
+}
+
 function withResult(current: ImageMetadata, result: AiRecognitionResult): ImageMetadata {
-  const title = result.title || current.title;
-  const description = result.description || current.description;
-  const keywords = result.keywords.length > 0 ? result.keywords : current.keywords;
+  const { title, description, keywords } = result;
   const chosen = hasCategory(current) ? current : result;
   const [category = '', category2 = ''] = [chosen.category, chosen.category2].filter(Boolean);
   return { ...current, title, description, keywords, category, category2 };

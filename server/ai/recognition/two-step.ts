@@ -1,7 +1,9 @@
 /* The model describes the picture at length, and a second request turns that description into JSON. */
+import { within } from '../../lib/waits';
 import { AiRecognitionError } from '../core/errors';
 import { ensureLlamacppReady } from '../llamacpp/readiness';
 import { type ConfiguredStep, getProviderAndConfig } from '../providers/provider-config';
+import { startOllamaIfPinned } from '../providers/vision-ollama';
 import {
   ask,
   askAboutPicture,
@@ -29,8 +31,11 @@ export async function askInTwoSteps(inquiry: Inquiry, includeCategory: boolean):
   const extractor = getProviderAndConfig('extract');
   const description = await describePicture(inquiry);
   // Not earlier: the vision model may have pushed this one out of memory.
-  if (tunables.separateExtractModel)
+  if (tunables.separateExtractModel) {
     await ensureLlamacppReady(extractor.provider.name, { step: 'extract', signal });
+    // The check before a batch starts Ollama only for the vision step.
+    await within(Infinity, startOllamaIfPinned(extractor), signal);
+  }
   const parsed = await extract(inquiry, extractor, description, includeCategory);
   note(name, `result: ${describeReply(parsed)}`);
   await topUpKeywords(inquiry, parsed, description);

@@ -8,7 +8,6 @@ function listener() {
     closed: false,
     send: () => {},
     write: (frame) => frames.push(frame),
-    comment: () => {},
     end: () => {
       frames.push('END');
       for (const close of closers) close();

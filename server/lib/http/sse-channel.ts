@@ -9,8 +9,6 @@ export interface EventStream {
   send(event: object): void;
   /** Sends a frame that `frameOf` made, so that one text can serve many streams. */
   write(frame: string): void;
-  /** Sends a line that clients skip; it only keeps the connection awake. */
-  comment(text?: string): void;
   end(): void;
   /** Calls back once when the stream is over, whoever ended it; at once when it already is. */
   onClose(listener: () => void): void;
@@ -57,7 +55,6 @@ export function setupSse(ctx: Context): EventStream {
     },
     send: (event) => write(frameOf(event)),
     write,
-    comment: (text = '') => write(`: ${text}\n\n`),
     end: () => {
       if (!res.writableEnded) res.end();
       close();

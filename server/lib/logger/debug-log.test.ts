@@ -51,6 +51,8 @@ function writeToday(lines: string[]): void {
 describe('tags', () => {
   it.each([
     ['SS', { domain: 'shutterstock' }],
+    ['adobe-api', { domain: 'adobe', op: 'api' }],
+    ['adobe-session', { domain: 'adobe', op: 'session' }],
     ['exif-stamp', { domain: 'files', op: 'stamp' }],
     ['events', { domain: 'http', op: 'sse' }],
     ['ftp-dest:My NAS', { domain: 'ftp-destinations', op: 'ftp-dest:My NAS' }],

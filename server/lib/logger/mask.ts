@@ -127,7 +127,7 @@ export function loadOrCreateSalt(appDataDir: string): string {
   return salt;
 }
 
-export function readSalt(file: string): string | undefined {
+function readSalt(file: string): string | undefined {
   try {
     const text = readFileSync(file, 'utf8').trim();
     return SALT_RE.test(text) ? text : undefined;
@@ -136,7 +136,7 @@ export function readSalt(file: string): string | undefined {
   }
 }
 
-export function newSalt(): string {
+function newSalt(): string {
   return randomBytes(32).toString('hex');
 }
 

@@ -8,10 +8,12 @@ export interface TagTarget {
 const TAG_MAP = new Map<string, TagTarget>([
   ['AdobeStock', { domain: 'adobe' }],
   ['adobe', { domain: 'adobe' }],
+  ['adobe-api', { domain: 'adobe', op: 'api' }],
   ['adobe-captcha', { domain: 'adobe', op: 'captcha' }],
   ['adobe-login', { domain: 'adobe', op: 'login' }],
   ['adobe-portal-test', { domain: 'adobe', op: 'portal-test' }],
   ['adobe-review', { domain: 'adobe', op: 'review' }],
+  ['adobe-session', { domain: 'adobe', op: 'session' }],
   ['ShutterStock', { domain: 'shutterstock' }],
   ['SS', { domain: 'shutterstock' }],
   ['Getty/Istock', { domain: 'getty' }],

@@ -12,12 +12,12 @@ import type {
 } from '../../../common/ai/llamacpp';
 import { isBatchActive } from '../../ai/core/batch-state';
 import {
+  allEntryStatus,
   CATALOGUE,
   type CatalogueEntry,
   DEFAULT_ENTRY_ID,
   entryById,
   entryStatus,
-  installedEntries,
   isVisionCapable,
   modelsDir,
   requiredBytes,
@@ -48,7 +48,7 @@ llamacppRoutes.get('/api/ai/llamacpp/status', (ctx) => {
     selectedAsset: asset,
     totalVramMiB,
     freeVramMiB,
-    installedEntries: installedEntries().map(({ id }) => id),
+    installedEntries: allEntryStatus().flatMap((entry) => (entry.installed ? [entry.id] : [])),
     requiredBytes: defaultEntry ? requiredBytes(defaultEntry) : 0,
   } satisfies LlamacppStatus;
 });

@@ -1,4 +1,5 @@
 import type { Context } from 'koa';
+import { SOURCE_UNAVAILABLE_CODE } from '../../../common/api-error';
 import type { SourceCheck } from '../../../common/library/records';
 import { apiError } from '../../lib/http/api-error';
 import {
@@ -62,5 +63,5 @@ export function refuseUnlessOk(ctx: Context, check: SourceCheck | undefined): Gu
 
 /** Names the workspace only, never the path that was asked for. */
 export function sendSourceUnavailable(ctx: Context, { root, state }: SourceCheck): void {
-  apiError(ctx, 503, 'folders.sourceUnavailable', SOURCE_UNAVAILABLE_MESSAGE, { root, state });
+  apiError(ctx, 503, SOURCE_UNAVAILABLE_CODE, SOURCE_UNAVAILABLE_MESSAGE, { root, state });
 }

@@ -6,6 +6,7 @@ import { apiError } from '../../lib/http/api-error';
 import { bodyOf } from '../../lib/http/request-body';
 import { textListOf, textOf } from '../../lib/http/request-values';
 import { debugLog } from '../../lib/logger/debug-log';
+import { jsonInTurns } from '../../lib/turns/in-turns';
 import { submittedAmong } from '../../services/schedule/already-submitted';
 import {
   createBulk,
@@ -23,10 +24,11 @@ import { parseScheduleKeys } from './jobs-body';
 /** Only stores and arbitrates. A page fires what is due, by claiming rows here and posting a job for them. */
 export const scheduleRoutes = new Router();
 
-scheduleRoutes.get('/api/schedule', (ctx) => {
+scheduleRoutes.get('/api/schedule', async (ctx) => {
   const status = SCHEDULE_STATUSES.find((known) => known === ctx.query.status);
   reconcileSubmitted();
-  ctx.body = { schedules: listSchedulesEnriched(status) };
+  ctx.body = await jsonInTurns({ schedules: listSchedulesEnriched(status) });
+  ctx.type = 'json';
 });
 
 scheduleRoutes.post('/api/schedule', (ctx) => {

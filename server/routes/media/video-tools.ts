@@ -1,6 +1,6 @@
 import { basename, resolve } from 'node:path';
 import Router from '@koa/router';
-import { TARGET_FRAME_RATES } from '../../../common/library/frame-rates';
+import { INTEGER_TARGETS } from '../../../common/library/frame-rates';
 import type { FpsFixResult, MuteResult } from '../../../common/library/records';
 import { errorText } from '../../lib/error-text';
 import { apiError } from '../../lib/http/api-error';
@@ -85,5 +85,5 @@ interface FpsFixItem {
 }
 
 function isFpsFixItem(item: Partial<FpsFixItem> | null): item is FpsFixItem {
-  return typeof item?.path === 'string' && TARGET_FRAME_RATES.some((target) => target === item.target);
+  return typeof item?.path === 'string' && INTEGER_TARGETS.some((target) => target === item.target);
 }

@@ -11,7 +11,7 @@ import { apiError } from '../../lib/http/api-error';
 import { textOf } from '../../lib/http/request-values';
 import { debugError, debugLog } from '../../lib/logger/debug-log';
 import { deleteFutureHistory, getEarningsPayload } from '../../services/reports/earnings-store';
-import { isAgencyEnabled } from '../../services/storage/settings';
+import { getEnabledAgencies, isAgencyEnabled } from '../../services/storage/settings';
 import { loadAgency } from '../../submission/agencies';
 import {
   dispatchAgencyTasksInTurn,
@@ -75,7 +75,8 @@ earningsReportRoutes.post(
 );
 
 function enabledAgencies(): TrackedAgency[] {
-  return TRACKED_AGENCIES.filter((id) => isAgencyEnabled(agencyKey(id)));
+  const enabled = getEnabledAgencies();
+  return TRACKED_AGENCIES.filter((id) => enabled.includes(agencyKey(id)));
 }
 
 async function sourceOf(id: TrackedAgency): Promise<EarningsSource> {

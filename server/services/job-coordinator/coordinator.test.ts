@@ -1,3 +1,4 @@
+import { setImmediate as immediate } from 'node:timers/promises';
 import { describe, expect, test } from 'vitest';
 import type { TrackedAgency } from '../../../common/agencies/agencies';
 import {
@@ -34,6 +35,9 @@ import {
   subscribeToStepEvents,
   tick,
 } from '.';
+import { ROWS_PER_TURN } from './endings';
+import { TASKS_PER_TURN } from './legacy-bridge';
+import { isPortionOwed } from './portions';
 
 withScriptedRuns();
 
@@ -50,6 +54,8 @@ const fire = (files: string[], rows = files) =>
     files,
     scheduleKeys: rows.map((file) => ({ filePath: `/p/${file}`, agency: 'adobe' })),
   });
+/** Of the pass, which lets waiting requests go first. */
+const nextTurn = () => immediate().then(() => immediate());
 const STOPPED = 'Stopped before completion — Submit now to retry';
 
 describe('creation', () => {
@@ -70,6 +76,19 @@ describe('creation', () => {
     for (const type of ['ai', 'adobe', 'adobe', 'adobe'] as const) endRun(type);
     expect(getJob(job.id)?.status).toBe('done');
     expect(taskStates().every((state) => state.endsWith('done'))).toBe(true);
+  });
+
+  test('a large job gets its cards over several turns: one for each step that still waits, as it is by then', async () => {
+    const files = namesOf(25 * (TASKS_PER_TURN + 3));
+    const steps = getStepsForJob(ai(files).id);
+    expect(listTasks()).toHaveLength(TASKS_PER_TURN);
+    for (let step = 0; step < TASKS_PER_TURN; step++) endRun('ai');
+    removeJobStep(steps.at(-2)!.id);
+    updateFilePathInDb(`/p/${files.at(-1)}`, '/p/renamed.jpg');
+    while (isPortionOwed()) await nextTurn();
+    const live = listTasks(({ status }) => status !== 'done');
+    expect(live.map(({ stepId }) => stepId)).toEqual([steps.at(-3)?.id, steps.at(-1)?.id]);
+    expect(live[1]?.files.at(-1)).toMatch(/renamed\.jpg$/);
   });
 
   test('a file gets one AI step, however it is spelled, and a name counts only in its folder', () => {
@@ -117,6 +136,30 @@ describe('creation', () => {
   });
 });
 
+test.each([
+  ['fails', 'Sign-in expired', 'error', 'Sign-in expired'],
+  ['ends', undefined, 'done', 'Submission failed'],
+  ['is stopped', undefined, undefined, STOPPED],
+])(
+  'a large fired job that %s writes its rows over several turns, and is live until the last',
+  async (_, error, status, text) => {
+    const files = namesOf(ROWS_PER_TURN * 2 + 1);
+    for (const file of files) addScheduleRow(`/p/${file}`);
+    const job = fire(files);
+    if (!status) stopJob(job.id);
+    endRun('adobe', error);
+    const firing = getDb()
+      .prepare("SELECT count(*) FROM scheduled_submissions WHERE status = 'firing'")
+      .pluck();
+    for (const left of [ROWS_PER_TURN + 1, 1]) {
+      expect([firing.get(), readJobsPayload().jobs.length]).toEqual([left, 1]);
+      await nextTurn();
+    }
+    expect(scheduleRows()).toEqual(files.map(() => ['error', text, null]));
+    expect(getJob(job.id)?.status).toBe(status);
+  },
+);
+
 describe('the pass', () => {
   test('AI goes by the place in the job, an agency by the age of the job', () => {
     setActivePipelineCheck(() => true);
@@ -153,7 +196,7 @@ describe('the pass', () => {
     expect(listTasks()).toMatchObject([{ status: 'error', error: 'adobe is disabled in Settings' }]);
   });
 
-  test('refused starts do not nest', () => {
+  test('refused starts neither nest nor keep other requests waiting', async () => {
     const depths = new Set<number>();
     const { stackTraceLimit } = Error;
     Error.stackTraceLimit = Number.POSITIVE_INFINITY;
@@ -164,6 +207,9 @@ describe('the pass', () => {
     const { job } = tavik(namesOf(500));
     Error.stackTraceLimit = stackTraceLimit;
     expect(depths.size).toBe(1);
+    expect(stepsOf(job)).toContain('ai queued');
+    while (stepsOf(job).includes('ai queued')) await nextTurn();
+    await nextTurn();
     expect(new Set(getStepsForJob(job.id).map(({ error }) => error))).toEqual(
       new Set(['no', 'dependency failed']),
     );

@@ -1,15 +1,17 @@
 import { isTerminal, type StepProgress } from '../../../common/jobs/jobs';
+import { writebackJobTerminal } from '../schedule/schedule-writeback';
 import { noteDescribed } from './described-files';
 import { deleteStoppedJob, endStep } from './endings';
 import { removeLegacyTaskForStep } from './legacy-bridge';
 import { promotePendingSteps, tick } from './pass';
 import { isSuspended, wiring } from './setup';
 import {
+  deleteJob,
   getJob,
   getJobOfStep,
-  getStep,
+  getStepHead,
+  getStepHeads,
   getStepStatus,
-  getStepsForJob,
   inTransaction,
   removeStep,
   updateJobStatus,
@@ -22,26 +24,26 @@ import {
 /** A step that was asked to stop does not become "done". */
 export function onStepCompleted(stepId: string): void {
   if (isSuspended()) return;
-  const step = getStep(stepId);
+  const step = getStepHead(stepId);
   if (step && !isTerminal(step.status) && step.status !== 'stopping') endStep(step, { status: 'done' });
   tick();
 }
 
 export function onStepError(stepId: string, error: string): void {
   if (isSuspended()) return;
-  const step = getStep(stepId);
+  const step = getStepHead(stepId);
   if (step && !isTerminal(step.status)) endStep(step, { status: 'error', error });
   tick();
 }
 
 export function onStepStopped(stepId: string): void {
   if (isSuspended()) return;
-  const step = getStep(stepId);
+  const step = getStepHead(stepId);
   if (step) {
     endStep(step, { status: 'stopped' });
     // Before the job goes: a step of another job would wait for ever for one that no longer exists.
     promotePendingSteps();
-    const isOver = () => getStepsForJob(step.jobId).every(({ status }) => isTerminal(status));
+    const isOver = () => getStepHeads(step.jobId).every(({ status }) => isTerminal(status));
     if (getJob(step.jobId)?.status === 'stopping' && isOver()) deleteStoppedJob(step.jobId);
   }
   tick();
@@ -62,7 +64,7 @@ export function stopJob(jobId: string): boolean {
   const { executor, broadcast } = wiring();
   const job = getJob(jobId);
   if (!job || isTerminal(job.status)) return false;
-  const steps = getStepsForJob(jobId);
+  const steps = getStepHeads(jobId);
   const running = steps.filter(({ status }) => status === 'running');
   const waiting = steps.filter(({ status }) => status === 'queued' || status === 'pending');
   inTransaction(() => {
@@ -85,8 +87,9 @@ export function removeJobStep(stepId: string): boolean {
   return inTransaction(() => {
     const job = getJobOfStep(stepId);
     if (!job || !removeStep(stepId)) return false;
-    if (getStepsForJob(job.id).length === 0) {
-      deleteStoppedJob(job.id);
+    if (getStepHeads(job.id).length === 0) {
+      writebackJobTerminal(job.id, 'stopped');
+      deleteJob(job.id);
       wiring().broadcast();
     }
     return true;

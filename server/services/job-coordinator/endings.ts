@@ -1,17 +1,27 @@
-import type { JobStep } from '../../../common/jobs/jobs';
 import { writebackJobTerminal, writebackStepError } from '../schedule/schedule-writeback';
 import { forgetDescribed } from './described-files';
 import { removeLegacyTaskForStep } from './legacy-bridge';
+import { workInPortions } from './portions';
 import { emitStepEnd, type StepEnd } from './step-events';
-import { deleteJob, getStepsForJob, inTransaction, updateJobStatus, updateStepStatus } from './store';
+import {
+  deleteJob,
+  getStepHeads,
+  inTransaction,
+  type StepHead,
+  updateJobStatus,
+  updateStepStatus,
+} from './store';
 
 /** All that belongs to the end of a step or a job. None of it runs the pass. */
 
-export function endStep(step: JobStep, end: StepEnd): void {
+export const ROWS_PER_TURN = 1000;
+
+export function endStep(step: StepHead, end: StepEnd): void {
   inTransaction(() => {
     updateStepStatus(step.id, end.status, end.status === 'error' ? end.error : undefined);
     forgetDescribed(step.id);
-    if (end.status === 'error') writebackStepError(step.jobId, end.error);
+    if (end.status !== 'error') return;
+    writeRowsInTurns(step.jobId, (limit) => writebackStepError(step.jobId, end.error, limit));
   });
   // The card of a run that came to its end stays on the page; that of a stopped one goes.
   removeLegacyTaskForStep(step, end.status === 'stopped' ? undefined : ['queued']);
@@ -20,18 +30,36 @@ export function endStep(step: JobStep, end: StepEnd): void {
 
 /** For a job whose steps are all over. */
 export function finishJob(jobId: string): void {
-  const steps = getStepsForJob(jobId);
+  const steps = getStepHeads(jobId);
   if (steps.every(({ status }) => status === 'stopped')) {
     for (const step of steps) removeLegacyTaskForStep(step);
     deleteStoppedJob(jobId);
     return;
   }
   const status = steps.some((step) => step.status === 'error') ? 'error' : 'done';
-  updateJobStatus(jobId, status);
-  writebackJobTerminal(jobId, status);
+  writeRowsInTurns(
+    jobId,
+    (limit) => writebackJobTerminal(jobId, status, limit),
+    () => updateJobStatus(jobId, status),
+  );
 }
 
 export function deleteStoppedJob(jobId: string): void {
-  writebackJobTerminal(jobId, 'stopped');
-  deleteJob(jobId);
+  writeRowsInTurns(
+    jobId,
+    (limit) => writebackJobTerminal(jobId, 'stopped', limit),
+    () => deleteJob(jobId),
+  );
+}
+
+/**
+ * `then` follows the last row, so the job is live until then: a page resolves by itself the firing rows of a job
+ * that is over. Of two outcomes the rows get the first, as they would if all were written at once.
+ */
+function writeRowsInTurns(jobId: string, write: (limit: number) => number, then?: () => void): void {
+  workInPortions(`rows of ${jobId}`, () => {
+    if (write(ROWS_PER_TURN) === ROWS_PER_TURN) return true;
+    then?.();
+    return false;
+  });
 }

@@ -8,18 +8,40 @@ import {
   removeTask,
   updateTaskStatus,
 } from '../status-controller/queue/processing-queue';
-import { getStep, getStepStatus, getStepsForJob, getUnfinishedStepIds } from './store';
+import { workInPortions } from './portions';
+import {
+  getJob,
+  getStep,
+  getStepHead,
+  getStepStatus,
+  getStepsForJob,
+  getUnfinishedStepIds,
+  type StepHead,
+} from './store';
 
 /**
  * The page draws its cards from the processing queue (the "legacy" one here), not from the steps. So each step has
  * one task there while it is queued or runs.
  */
 
-export function bridgeQueuedStepsForJob(job: Job, steps: readonly JobStep[]): number {
+export const TASKS_PER_TURN = 50;
+
+export function bridgeQueuedStepsForJob(job: Job, steps: readonly JobStep[]): void {
   const aiTotal = aiSubsetTotal(steps);
-  const queued = steps.filter(({ status }) => status === 'queued');
-  for (const step of queued) mirror(step, job, step.type === 'ai' ? aiTotal : job.totalFiles);
-  return queued.length;
+  const left = steps.filter(({ status }) => status === 'queued');
+  let isFirst = true;
+  workInPortions(`tasks of ${job.id}`, () => {
+    const owner = getJob(job.id);
+    if (!owner) return false;
+    for (const written of left.splice(0, TASKS_PER_TURN)) {
+      // In a later turn it may have started or been cancelled, and its files may have moved.
+      const step = isFirst ? written : getStep(written.id);
+      if (step?.status === 'queued' && !taskOf(step))
+        mirror(step, owner, step.type === 'ai' ? aiTotal : job.totalFiles);
+    }
+    isFirst = false;
+    return left.length > 0;
+  });
 }
 
 export function bridgePromotedStep(step: JobStep, job: Job): ProcessingQueueTask {
@@ -44,7 +66,7 @@ export function requeueLegacyTaskForStep(step: JobStep): void {
   if (task) updateTaskStatus(task.id, 'queued');
 }
 
-export function removeLegacyTaskForStep(step: JobStep, statuses?: readonly QueueTaskStatus[]): boolean {
+export function removeLegacyTaskForStep(step: StepHead, statuses?: readonly QueueTaskStatus[]): boolean {
   const task = taskOf(step, statuses);
   if (!task || !removeTask(task.id)) return false;
   debugLog('jobs', `removed legacy task ${task.id} of step ${step.id}`);
@@ -58,7 +80,7 @@ export function removeLegacyTaskForStep(step: JobStep, statuses?: readonly Queue
 export function endTasksWithoutRun(): void {
   for (const { id, stepId } of listTasks(({ status }) => holdsType(status))) {
     if (!stepId || !isTerminal(getStepStatus(stepId) ?? 'stopped')) continue;
-    const error = getStep(stepId)?.error ?? undefined;
+    const error = getStepHead(stepId)?.error ?? undefined;
     updateTaskStatus(id, error ? 'error' : 'stopped', error);
     debugLog('jobs', `[queue] reconcile: ended legacy task ${id}, which had no run (step=${stepId})`);
   }
@@ -88,7 +110,7 @@ function mirror({ id, type, files }: JobStep, job: Job, batchGroupTotal: number)
   return addTask({ type, folder, files, options, batchGroup: job.id, batchGroupTotal, stepId: id });
 }
 
-function taskOf({ id }: JobStep, statuses?: readonly QueueTaskStatus[]): ProcessingQueueTask | undefined {
+function taskOf({ id }: StepHead, statuses?: readonly QueueTaskStatus[]): ProcessingQueueTask | undefined {
   return listTasks(({ stepId, status }) => stepId === id && (statuses?.includes(status) ?? true))[0];
 }
 

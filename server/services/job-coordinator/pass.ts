@@ -14,6 +14,7 @@ import {
   reconcileLegacyQueue,
 } from './legacy-bridge';
 import { takePortalRefusal } from './portal-refusal-latch';
+import { doNextPortion, isPortionOwed } from './portions';
 import { cancelQueuedSubmitSteps } from './refusal-cancel';
 import { isBusy, isSuspended, wiring } from './setup';
 import {
@@ -27,14 +28,18 @@ import {
   updateStepStatus,
 } from './store';
 
+/** A round waits for the disk several times, and an agency that is switched off may refuse hundreds of steps. */
+const ROUNDS_PER_TURN = 4;
+
 let isPassing = false;
 let isWanted = false;
+let willGoOn = false;
 let recoveredJobs: ReadonlySet<string> = new Set();
 
 /**
  * The pass: promotes what has waited, starts one step of each free type, finishes jobs. It has no timer; whoever
  * changes something runs it. Asked for from inside (a refused start reports at once) it goes round again, since
- * nesting would overflow the stack on thousands of queued steps.
+ * nesting would overflow the stack on thousands of queued steps. What is too much for one turn goes on in the next.
  */
 export function tick(): void {
   if (isSuspended()) return;
@@ -43,7 +48,7 @@ export function tick(): void {
   if (isPassing) return;
   isPassing = true;
   try {
-    while (isWanted) {
+    for (let round = 0; isWanted && round < ROUNDS_PER_TURN; round++) {
       isWanted = false;
       promotePendingSteps();
       // Before the starts: the task of a run that was refused or given up would keep the next one from being claimed.
@@ -56,7 +61,23 @@ export function tick(): void {
   } finally {
     isPassing = false;
   }
+  if (!willGoOn && (isWanted || isPortionOwed())) {
+    willGoOn = true;
+    // Twice: after a request, the first still comes before the requests that have waited meanwhile.
+    setImmediate(() => setImmediate(goOn));
+  }
   broadcast();
+}
+
+function goOn(): void {
+  willGoOn = false;
+  if (isSuspended()) return;
+  try {
+    doNextPortion();
+    tick();
+  } catch (error) {
+    debugError('jobs', `tick failed: ${errorTrace(error)}`);
+  }
 }
 
 /** Queues the steps whose dependency is done, and fails those whose dependency ended otherwise. */

@@ -10,7 +10,7 @@ import {
   getActiveJobs,
   getHoldingSteps,
   getJob,
-  getStepsForJob,
+  getStepHeads,
   listAllJobs,
   updateStepStatus,
 } from './store';
@@ -51,7 +51,7 @@ export function discardInterruptedJobs(): number {
   }
   // Fails the steps of other jobs that wait for these, while they are still there to be seen.
   tick();
-  for (const id of ids) if (!getStepsForJob(id).some(({ status }) => holdsType(status))) deleteJob(id);
+  for (const id of ids) if (!getStepHeads(id).some(({ status }) => holdsType(status))) deleteJob(id);
   wiring().broadcast();
   return ids.length;
 }

@@ -1,6 +1,6 @@
 import type { AiRecognitionResult } from '../../../common/ai/recognition';
-import type { JobIntent, JobStep, TaskType } from '../../../common/jobs/jobs';
-import { getJob } from './store';
+import type { JobIntent, TaskType } from '../../../common/jobs/jobs';
+import { getJob, type StepHead } from './store';
 
 /** Tells listeners in this process that a step has ended, and how each file of an AI step went. */
 
@@ -31,7 +31,7 @@ export function emitStepEvent(event: StepEvent): void {
   }
 }
 
-export function emitStepEnd({ id, jobId, type }: JobStep, end: StepEnd): void {
+export function emitStepEnd({ id, jobId, type }: StepHead, end: StepEnd): void {
   const job = getJob(jobId);
   if (job) emitStepEvent({ kind: 'step-terminal', stepId: id, jobId, intent: job.intent, type, ...end });
 }

@@ -97,9 +97,21 @@ export function getStep(id: string): JobStep | undefined {
   return readSteps('WHERE s.id = ?', id)[0];
 }
 
-/** Without reading its files. */
+/** A step without its files, which may be ten thousand. */
+export type StepHead = Pick<JobStep, 'id' | 'jobId' | 'type' | 'status' | 'error'>;
+
+const HEADS = 'SELECT id, job_id AS jobId, type, status, error FROM job_steps';
+
+export function getStepHead(id: string): StepHead | undefined {
+  return prepared<StepHead>(`${HEADS} WHERE id = ?`).get(id);
+}
+
+export function getStepHeads(jobId: string): StepHead[] {
+  return prepared<StepHead>(`${HEADS} WHERE job_id = ? ORDER BY seq`).all(jobId);
+}
+
 export function getStepStatus(id: string): StepStatus | undefined {
-  return prepared<{ status: StepStatus }>('SELECT status FROM job_steps WHERE id = ?').get(id)?.status;
+  return getStepHead(id)?.status;
 }
 
 export function getStepsForJob(jobId: string): JobStep[] {

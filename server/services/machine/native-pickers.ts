@@ -18,7 +18,7 @@ export function pickFolder(): Promise<string | null> {
 }
 
 /** The drives of a Windows computer, each with a backslash at its end. Never empty. */
-export async function listWindowsDrives(): Promise<string[]> {
+export async function getWindowsDrives(): Promise<string[]> {
   const fromWmic = await readDrives('wmic', ['logicaldisk', 'get', 'name']);
   if (fromWmic.length > 0) return fromWmic;
   // Windows 11 comes without wmic.

@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import { copyToClipboard } from './clipboard';
 import { showInFileManager } from './file-manager';
-import { listWindowsDrives } from './native-pickers';
+import { getWindowsDrives } from './native-pickers';
 
 let folder: string;
 
@@ -56,12 +56,12 @@ describe.skipIf(process.platform === 'win32')('programs of other systems', () =>
   });
 
   test('drives come from wmic, else from PowerShell, else there is C:', async () => {
-    expect(await listWindowsDrives()).toEqual(['C:\\']);
+    expect(await getWindowsDrives()).toEqual(['C:\\']);
     install('powershell', `printf 'C:\\\\\\r\\nE:\\\\\\r\\n'`);
-    expect(await listWindowsDrives()).toEqual(['C:\\', 'E:\\']);
+    expect(await getWindowsDrives()).toEqual(['C:\\', 'E:\\']);
     install('wmic', `printf 'Name  \\r\\r\\nC:    \\r\\r\\nM:    \\r\\r\\n'`);
-    expect(await listWindowsDrives()).toEqual(['C:\\', 'M:\\']);
+    expect(await getWindowsDrives()).toEqual(['C:\\', 'M:\\']);
     install('wmic', 'echo D:; exit 1');
-    expect(await listWindowsDrives()).toEqual(['C:\\', 'E:\\']);
+    expect(await getWindowsDrives()).toEqual(['C:\\', 'E:\\']);
   });
 });

@@ -25,7 +25,7 @@ export function ffmpegSlotCount(cpuCount: number): number {
 
 const MAX_FFMPEG = ffmpegSlotCount(availableParallelism());
 
-export const { acquire: waitForSlot, release: releaseSlot, run: withFfmpegSlot } = createSlotPool(MAX_FFMPEG);
+export const { run: withFfmpegSlot } = createSlotPool(MAX_FFMPEG);
 
 /** Whether both programs start. */
 export async function checkFfmpegAvailable(): Promise<boolean> {

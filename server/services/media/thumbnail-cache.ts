@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto';
-import { existsSync, mkdirSync, renameSync, rmSync, statSync } from 'node:fs';
+import { existsSync, mkdirSync, renameSync, statSync } from 'node:fs';
 import { rm } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { getAppDataDir } from '../../lib/app-data-dir';
@@ -58,13 +58,24 @@ export function findFresh(key: string, sourceMtime: number): string | null {
   return row && row.source_mtime >= sourceMtime && existsSync(row.thumb_path) ? row.thumb_path : null;
 }
 
-/** Where the thumbnail of a key belongs; its folder is there afterwards. */
+/**
+ * Where the thumbnail of a key belongs; its folder is there afterwards. The files of a renamed folder keep their
+ * pictures under the names of their old paths, so a new file at such a path may find its name taken.
+ */
 export function prepareThumbFile(key: string): string {
   const hash = createHash('md5').update(key).digest('hex');
-  const file = join(getAppDataDir(), '.thumbcache', hash.slice(0, 2), `${hash}.jpg`);
+  const stem = join(getAppDataDir(), '.thumbcache', hash.slice(0, 2), hash);
+  const own = thumbPathOf(key);
+  let file = `${stem}.jpg`;
+  for (let number = 1; file !== own && existsSync(file); number++) file = `${stem}-${number}.jpg`;
   // Looked at each time: people delete caches while the program runs.
   if (!existsSync(dirname(file))) mkdirSync(dirname(file), { recursive: true });
   return file;
+}
+
+function thumbPathOf(key: string): string | undefined {
+  return prepared<{ thumb_path: string }>('SELECT thumb_path FROM thumbnails WHERE source_path = ?').get(key)
+    ?.thumb_path;
 }
 
 const SAVE_INTERVAL_MS = 50;
@@ -119,16 +130,13 @@ function writeEntries(entries: readonly CacheEntry[]): void {
  * expects no other file's row under the new path.
  */
 export function renameThumbnailSource(oldPath: string, newPath: string): void {
-  const row = prepared<{ thumb_path: string }>('SELECT thumb_path FROM thumbnails WHERE source_path = ?').get(
-    oldPath,
-  );
-  if (!row) return;
+  const oldThumbPath = thumbPathOf(oldPath);
+  if (oldThumbPath === undefined) return;
   const thumbPath = prepareThumbFile(newPath);
   try {
-    renameSync(row.thumb_path, thumbPath);
+    renameSync(oldThumbPath, thumbPath);
   } catch {
-    // What lies there may be the picture of another file that once had this path.
-    rmSync(thumbPath, { force: true });
+    // The picture is gone, and is made again when it is asked for.
   }
   prepared('UPDATE thumbnails SET source_path = ?, thumb_path = ? WHERE source_path = ?').run(
     newPath,

@@ -199,6 +199,22 @@ describe('a file that gets another path', () => {
     }
   });
 
+  it.each(['made', 'moved'])(
+    'with its folder keeps its picture when another is %s at the old path',
+    async (how) => {
+      const path = await drawPhoto(`${how}-0001.jpg`, 600, 300);
+      await generateThumbnail(path);
+      const renamed = join(folder, 'Rome', `${how}-0001.jpg`);
+      getDb().prepare('UPDATE thumbnails SET source_path = ?').run(renamed);
+
+      const other = await drawPhoto(how === 'made' ? 'made-0001.jpg' : 'upright.jpg', 300, 600);
+      await generateThumbnail(other);
+      if (other !== path) renameThumbnailSource(other, path);
+      expect(await sizeOf(findOfflineThumbnailSync(renamed)!)).toEqual([256, 128]);
+      expect(await sizeOf(findOfflineThumbnailSync(path)!)).toEqual([128, 256]);
+    },
+  );
+
   it('never shows what another file left behind under that path', async () => {
     const [moved, former] = [await drawPhoto('moved.jpg'), await drawPhoto('former.jpg')];
     await generateThumbnail(former);

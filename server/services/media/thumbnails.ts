@@ -101,7 +101,7 @@ async function generateForBatch(
   }
 }
 
-const generations = createFlights<string>();
+const inflightGenerations = createFlights<string>();
 
 type Make = (key: string) => Promise<CacheEntry>;
 
@@ -113,7 +113,7 @@ function generateOnce(
   make: Make,
 ): Promise<string> {
   const key = cacheKey(sourcePath, size);
-  return generations.join(key, () => findOrMake(sourcePath, size, signal, () => make(key)));
+  return inflightGenerations.join(key, () => findOrMake(sourcePath, size, signal, () => make(key)));
 }
 
 async function findOrMake(

@@ -46,6 +46,11 @@ export async function readFolderData(folder: string): Promise<FolderData | null>
   return hints && parseDataTxt(hints.text);
 }
 
+/** The same as text, whichever character set it was saved in; empty when there is none. */
+export async function readFolderText(folder: string): Promise<string> {
+  return (await readHints(folder))?.text ?? '';
+}
+
 export interface FolderDataChange {
   before: FolderData;
   /** As stored now. */

@@ -71,6 +71,11 @@ export function setFolderFlag(folderPath: string, flag: FolderFlagColumn, value:
   if (isDebugVerbose()) debugLog('db', `setFolderFlag: ${basename(folderPath)} ${column}=${value}`);
 }
 
+/** From now on the folder takes the type of its ancestors again. */
+export function forgetFolderFlags(folderPath: string): void {
+  prepared('DELETE FROM folder_flags WHERE folder_path = ?').run(folderPath);
+}
+
 /** Marks every indexed file under the folder, at any depth; tells how many rows changed. */
 export function batchSetFolderImageFlag(folderPath: string, flag: ImageFlagColumn, value: boolean): number {
   return updateFiles(folderPath, IMAGE_COLUMNS[flag], value ? 1 : 0, UNDER_FOLDER);

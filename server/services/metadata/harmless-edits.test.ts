@@ -17,14 +17,17 @@ import { afterAll, beforeAll, describe, expect, it, onTestFinished } from 'vites
 import type { ImageMetadata, MetadataEdit } from '../../../common/library/records';
 import { toWritableMetadata } from '../../../common/library/writable-metadata';
 import { openMemoryDatabase } from '../../../tests/memory-database';
+import { pathKey } from '../../lib/path-key';
 import { fileLocksFree } from '../../lib/turns/file-lock';
 import { shutdownExifTool } from '../media/exiftool-client';
+import { holdKey, releaseKey } from '../sources/index-gate';
 import { closeDatabase } from '../storage/database';
 import { deleteSetting, setSetting } from '../storage/settings';
 import { parseMetadataFromFile, readMetadata } from './embedded/embedded-import';
 import { stopFileUpdates } from './embedded/file-updates';
 import { writeStoredMetadata } from './embedded/write-back';
 import { patchMetadata, saveMetadataEdit } from './metadata-edits';
+import { replaceInFolder } from './search-replace';
 
 let folder: string;
 let program: string;
@@ -256,4 +259,14 @@ it.each<[string, string, string[], Partial<ImageMetadata>, [string, string]?]>([
   expect(await parseMetadataFromFile(path)).toMatchObject(expected);
   await edit(path, { title: 'Edited' });
   expect(await parseMetadataFromFile(path)).toMatchObject({ ...expected, title: 'Edited' });
+});
+
+it('replaces no text in a folder that is being moved', async () => {
+  const path = await picture('jpg', '-XMP-dc:Title=Quay at dusk');
+  await readMetadata(path);
+  holdKey(pathKey(folder));
+  onTestFinished(() => void releaseKey(pathKey(folder)));
+  const replacement = { find: 'Quay', replace: 'Pier', fields: ['title'], caseSensitive: true } as const;
+  await expect(replaceInFolder(folder, replacement)).rejects.toThrow('is being moved');
+  expect((await readMetadata(path)).title).toBe('Quay at dusk');
 });

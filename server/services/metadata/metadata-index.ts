@@ -73,7 +73,39 @@ export function batchGetEditableMetadata(filePaths: readonly string[]): Map<stri
  * and, for a file that is new to the index, the type of its folder added.
  */
 export function saveMetadataCache(filePath: string, mtime: number, metadata: ImageMetadata): void {
-  saveRecord({ filePath, mtime, metadata });
+  const path = storedForm(filePath);
+  if (!prepared('SELECT 1 FROM image_metadata WHERE file_path = ?').get(path)) {
+    inheritFolderFlags(path, metadata);
+  }
+  Object.assign(metadata, sanitizeMetadataFields(metadata));
+  metadata.releaseName = joinAdobeReleaseTitles(metadata.adobeReleaseTitles ?? []);
+  const row: Record<(typeof UPSERTED)[number] | 'file_path', string | number | null> = {
+    file_path: path,
+    file_mtime: mtime,
+    title: metadata.title,
+    description: metadata.description,
+    keywords: JSON.stringify(metadata.keywords),
+    width: metadata.width,
+    height: metadata.height,
+    date_created: metadata.dateCreated,
+    copyright: metadata.copyright,
+    creator: metadata.creator,
+    category: metadata.category ?? '',
+    category2: metadata.category2 ?? '',
+    country: metadata.country ?? '',
+    illustration: metadata.illustration ? 1 : 0,
+    editorial: metadata.editorial ? 1 : 0,
+    mature: metadata.mature ? 1 : 0,
+    ai_generated: metadata.aiGenerated ? 1 : 0,
+    render_3d: metadata.render3d ? 1 : 0,
+    model_release: metadata.modelRelease ? 1 : 0,
+    adobe_release_titles: JSON.stringify(metadata.adobeReleaseTitles ?? []),
+    release_name: metadata.releaseName,
+    shutter_releases: JSON.stringify(metadata.shutterReleases ?? []),
+    getty_release_docs: JSON.stringify(metadata.gettyReleaseDocs ?? []),
+  };
+  prepared(UPSERT).run(row);
+  if (isDebugVerbose()) debugLog('db', `saveMetadataCache: ${basename(path)}`);
   // Only a run of saves may remember folder types: before the next single one, the user may change them.
   if (!getDb().inTransaction) clearFolderFlagsCache();
 }
@@ -82,7 +114,7 @@ export function saveMetadataCache(filePath: string, mtime: number, metadata: Ima
 export function saveMetadataCacheBatch(entries: readonly MetadataEntry[]): void {
   if (entries.length === 0) return;
   const started = performance.now();
-  inOneTransaction(entries, saveRecord);
+  inOneTransaction(entries, ({ filePath, mtime, metadata }) => saveMetadataCache(filePath, mtime, metadata));
   const duration = Math.round(performance.now() - started);
   debugLog('db', `saveMetadataCacheBatch: ${entries.length} entries in ${duration}ms`);
 }
@@ -109,7 +141,7 @@ export function saveReadMetadata(entries: readonly ReadEntry[]): void {
     ).run(width, height, dateCreated, entry.mtime, storedForm(entry.filePath)).changes;
     if (known) Object.assign(entry.metadata, getEditableMetadata(entry.filePath));
     // A row that went away meanwhile was moved or deleted with its file: it must not come back.
-    else if (entry.firstSight) saveRecord(entry);
+    else if (entry.firstSight) saveMetadataCache(entry.filePath, entry.mtime, entry.metadata);
   });
 }
 
@@ -130,7 +162,7 @@ function fillFromFile({ filePath, mtime }: MetadataEntry, imported: ImageMetadat
   for (const field of IMPORTED) {
     if (!metadata[field]?.length) Object.assign(metadata, { [field]: imported[field] });
   }
-  saveRecord({ filePath, mtime, metadata });
+  saveMetadataCache(filePath, mtime, metadata);
 }
 
 /** Readiness of every path that has a row, by path key. */
@@ -204,7 +236,7 @@ export function invalidateFolderMetadataCache(folderPath: string): number {
   ).changes;
 }
 
-export function clearFolderFlagsCache(): void {
+function clearFolderFlagsCache(): void {
   folderFlags.clear();
 }
 
@@ -246,42 +278,6 @@ const takeOver = (column: string) =>
 const UPSERT = `INSERT INTO image_metadata (file_path, ${UPSERTED.join(', ')})
   VALUES (@file_path, ${UPSERTED.map((column) => `@${column}`).join(', ')})
   ON CONFLICT (file_path) DO UPDATE SET ${UPSERTED.map(takeOver).join(', ')}`;
-
-function saveRecord({ filePath, mtime, metadata }: MetadataEntry): void {
-  const path = storedForm(filePath);
-  if (!prepared('SELECT 1 FROM image_metadata WHERE file_path = ?').get(path)) {
-    inheritFolderFlags(path, metadata);
-  }
-  Object.assign(metadata, sanitizeMetadataFields(metadata));
-  metadata.releaseName = joinAdobeReleaseTitles(metadata.adobeReleaseTitles ?? []);
-  const row: Record<(typeof UPSERTED)[number] | 'file_path', string | number | null> = {
-    file_path: path,
-    file_mtime: mtime,
-    title: metadata.title,
-    description: metadata.description,
-    keywords: JSON.stringify(metadata.keywords),
-    width: metadata.width,
-    height: metadata.height,
-    date_created: metadata.dateCreated,
-    copyright: metadata.copyright,
-    creator: metadata.creator,
-    category: metadata.category ?? '',
-    category2: metadata.category2 ?? '',
-    country: metadata.country ?? '',
-    illustration: metadata.illustration ? 1 : 0,
-    editorial: metadata.editorial ? 1 : 0,
-    mature: metadata.mature ? 1 : 0,
-    ai_generated: metadata.aiGenerated ? 1 : 0,
-    render_3d: metadata.render3d ? 1 : 0,
-    model_release: metadata.modelRelease ? 1 : 0,
-    adobe_release_titles: JSON.stringify(metadata.adobeReleaseTitles ?? []),
-    release_name: metadata.releaseName,
-    shutter_releases: JSON.stringify(metadata.shutterReleases ?? []),
-    getty_release_docs: JSON.stringify(metadata.gettyReleaseDocs ?? []),
-  };
-  prepared(UPSERT).run(row);
-  if (isDebugVerbose()) debugLog('db', `saveMetadataCache: ${basename(path)}`);
-}
 
 /** A folder's type is only ever added to a file; "commercial" is a type of folders alone. */
 function inheritFolderFlags(path: string, metadata: ImageMetadata): void {

@@ -1,8 +1,9 @@
 import { readdir } from 'node:fs/promises';
-import { join } from 'node:path';
+import { basename, join } from 'node:path';
 import { type MetadataFields, sanitizeMetadataText } from '../../../common/library/metadata-text';
 import { debugError } from '../../lib/logger/debug-log';
 import { inTurns } from '../../lib/turns/in-turns';
+import { isHeld } from '../sources/index-gate';
 import { prepared } from '../storage/database';
 import { storedForm } from '../storage/stored-paths';
 import { isTaggedPicture } from './embedded/embedded-tags';
@@ -29,6 +30,8 @@ export async function replaceInFolder(folder: string, replacement: Replacement):
   const replaced = replacer(replacement);
   let updatedCount = 0;
   for await (const files of inTurns(await picturesIn(folder), FILES_PER_TURN)) {
+    // A file that changes after it was copied would undo the whole move.
+    if (isHeld(folder)) throw new Error(`${basename(folder)} is being moved`);
     for (const file of files) {
       if (replaceInFile(file, replacement.fields, replaced)) updatedCount += 1;
     }

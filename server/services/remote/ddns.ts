@@ -38,7 +38,7 @@ let timer: NodeJS.Timeout | undefined;
 
 /** Tells the service our address now and every hour from now on, when a name has been claimed. */
 export function startDdnsHeartbeat(): void {
-  if (timer || !ddnsServiceUrl() || !getSetting(DDNS_SETTINGS.token)) return;
+  if (isHeartbeatRunning() || !ddnsServiceUrl() || !getSetting(DDNS_SETTINGS.token)) return;
   if (getSetting(DDNS_SETTINGS.revoked) === '1') return;
   // The only failure left is a database that has closed: the program is ending.
   const beat = () => void triggerHeartbeatNow().catch(() => {});

@@ -18,19 +18,23 @@ import { writeRows } from './scheduled-submissions';
 /**
  * Carries the end of a job into the schedule rows that it was stamped on: "done" when the file reached the agency,
  * else the most exact reason that is known. Written rows are no longer firing, so the calls may follow each other.
- * Each answers the number of rows written.
+ * Each writes at most `limit` rows, or else all, and answers how many.
  */
 
-export function writebackStepError(jobId: string, message: string): number {
-  return resolveScheduleRowsForJob(jobId, { stepError: message, fallback: FAILED_NO_DETAIL_MESSAGE });
+export function writebackStepError(jobId: string, message: string, limit?: number): number {
+  return resolveScheduleRowsForJob(jobId, { stepError: message, fallback: FAILED_NO_DETAIL_MESSAGE }, limit);
 }
 
 /** To be called before the job is deleted: its row tells since when the history counts. */
-export function writebackJobTerminal(jobId: string, kind: 'done' | 'error' | 'stopped'): number {
+export function writebackJobTerminal(
+  jobId: string,
+  kind: 'done' | 'error' | 'stopped',
+  limit?: number,
+): number {
   let fallback = kind === 'stopped' ? STOPPED_MESSAGE : FAILED_NO_DETAIL_MESSAGE;
   // With Auto Submit off the upload was all that was asked for.
   if (kind === 'done' && isDryRun(jobId)) fallback = NOT_SUBMITTED_MESSAGE;
-  return resolveScheduleRowsForJob(jobId, { stepError: null, fallback });
+  return resolveScheduleRowsForJob(jobId, { stepError: null, fallback }, limit);
 }
 
 interface JobEnd {
@@ -38,12 +42,12 @@ interface JobEnd {
   fallback: string;
 }
 
-export function resolveScheduleRowsForJob(jobId: string, end: JobEnd): number {
+export function resolveScheduleRowsForJob(jobId: string, end: JobEnd, limit = -1): number {
   const rows = getDb()
-    .prepare<[string], { file_path: string; agency: string }>(
-      `SELECT file_path, agency FROM scheduled_submissions WHERE status = 'firing' AND job_id = ?`,
+    .prepare<[string, number], { file_path: string; agency: string }>(
+      `SELECT file_path, agency FROM scheduled_submissions WHERE status = 'firing' AND job_id = ? LIMIT ?`,
     )
-    .all(jobId);
+    .all(jobId, limit);
   if (rows.length === 0) return 0;
   const since = jobRunWindowStart(jobId);
 

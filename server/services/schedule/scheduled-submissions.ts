@@ -26,15 +26,13 @@ export interface NewSchedules {
 export function createBulk({ filePaths, agency, scheduledAt }: NewSchedules): number {
   const submitted = new Set(submittedAmong(agency, filePaths));
   const eligible = filePaths.filter((path) => !submitted.has(path));
-  const upsert = getDb().prepare(
+  // "WHERE TRUE" tells SQLite that the ON which follows belongs to no join.
+  prepared(
     `INSERT INTO scheduled_submissions (file_path, agency, scheduled_at, status, created_at, updated_at)
-     VALUES (?, ?, ?, 'pending', datetime('now'), datetime('now'))
+     SELECT value, ?, ?, 'pending', datetime('now'), datetime('now') FROM json_each(?) WHERE TRUE
      ON CONFLICT (file_path, agency) DO UPDATE SET scheduled_at = excluded.scheduled_at, status = 'pending',
        last_error = NULL, defer_count = 0, updated_at = excluded.updated_at`,
-  );
-  getDb().transaction(() => {
-    for (const path of eligible) upsert.run(path, agency, scheduledAt);
-  })();
+  ).run(agency, scheduledAt, JSON.stringify(eligible));
   return eligible.length;
 }
 
@@ -47,7 +45,7 @@ export function reschedule(keys: Keys, scheduledAt: ScheduleTime): ScheduleKey[]
 }
 
 export function snoozeSchedules(keys: Keys): void {
-  applyUpdate(keys, { set: `status = 'snoozed'` });
+  getDb().transaction(() => updateTogether(keys, { set: `status = 'snoozed'` }))();
 }
 
 /** The claim: the caller submits exactly the keys that it gets back. */
@@ -145,19 +143,30 @@ interface Update {
   values?: Record<string, string | null>;
 }
 
-function applyUpdate(keys: Keys, { set, where = 'TRUE', values }: Update): ScheduleKey[] {
-  // "+agency" keeps the planner on the path: by agency and status it would read every firing row for each key.
-  const update = prepared(
-    `UPDATE scheduled_submissions SET ${set}, updated_at = datetime('now')
-     WHERE file_path = @filePath AND +agency = @agency AND ${where}`,
-  );
-  return getDb().transaction(() =>
-    keys.filter(({ filePath, agency }) => update.run({ ...values, filePath, agency }).changes === 1),
-  )();
+/** The keys written, in the caller's order and spelling. Of a row that is named twice, the first. */
+function applyUpdate(keys: Keys, update: Update): ScheduleKey[] {
+  // Not RETURNING: that knows only the stored spelling of a path.
+  const find = getDb()
+    .prepare<object, number>(
+      `SELECT min(asked.key) FROM json_each(@paths) AS asked CROSS JOIN scheduled_submissions AS schedule
+       WHERE file_path = asked.value AND +agency = @agency AND ${update.where ?? 'TRUE'} GROUP BY schedule.rowid`,
+    )
+    .pluck();
+  return getDb().transaction(() => {
+    const isWritten: boolean[] = [];
+    for (const [agency, ofAgency] of groupBy([...keys.entries()], ([, key]) => key.agency)) {
+      const paths = JSON.stringify(ofAgency.map(([, key]) => key.filePath));
+      for (const at of find.all({ ...update.values, paths, agency })) isWritten[ofAgency[at]![0]] = true;
+    }
+    const written = keys.filter((_, place) => isWritten[place]);
+    updateTogether(written, update);
+    return written;
+  })();
 }
 
-/** For a job's thousands of rows, of which only the number matters: one statement for each agency. */
+/** Tells how many rows it wrote. There may be thousands, so it takes one statement for each agency. */
 function updateTogether(keys: Keys, { set, where = 'TRUE', values }: Update): number {
+  // "+agency" keeps the planner on the path: by agency and status it would read every firing row.
   const update = prepared(
     `UPDATE scheduled_submissions SET ${set}, updated_at = datetime('now')
      WHERE file_path IN (SELECT value FROM json_each(@paths)) AND +agency = @agency AND ${where}`,

@@ -51,14 +51,14 @@ interface PassCommand {
   program: string;
   args: string[];
   /** Nothing when the output names no drive at all. */
-  read(stdout: string): DriveTable | undefined;
+  readTable(stdout: string): DriveTable | undefined;
 }
 
 const PASS_COMMANDS: Partial<Record<NodeJS.Platform, PassCommand>> = {
   win32: {
     program: 'powershell',
     args: ['-NoProfile', '-NonInteractive', '-Command', WINDOWS_DRIVE_LIST_COMMAND],
-    read(stdout) {
+    readTable(stdout) {
       const drives = parseWindowsDriveList(stdout);
       return drives.size > 0 ? drives : undefined;
     },
@@ -66,7 +66,7 @@ const PASS_COMMANDS: Partial<Record<NodeJS.Platform, PassCommand>> = {
   darwin: {
     program: '/sbin/mount',
     args: [],
-    read(stdout) {
+    readTable(stdout) {
       const mounts = parseMountTable(stdout);
       return mounts.length > 0 ? mounts : undefined;
     },
@@ -115,7 +115,7 @@ export function createDriveKinds(platform: NodeJS.Platform, runTool: RunTool): D
     try {
       const options = { timeout: DRIVE_KIND_PASS_TIMEOUT_MS };
       pass.child = runTool(command.program, command.args, options, (error, stdout) => {
-        finish(pass, error ? undefined : command.read(stdout));
+        finish(pass, error ? undefined : command.readTable(stdout));
       });
     } catch {
       finish(pass, undefined);
@@ -159,7 +159,7 @@ export function createDriveKinds(platform: NodeJS.Platform, runTool: RunTool): D
     return true;
   }
 
-  function startPassIfDue(): void {
+  function maybeStartPass(): void {
     if (current) return;
     if (rootsChanged) {
       startPass();
@@ -193,7 +193,7 @@ export function createDriveKinds(platform: NodeJS.Platform, runTool: RunTool): D
 
     driveKindWait(root) {
       if (!started || !isPlaceableRoot(root, platform) || driveKindOf(root) !== 'unknown') return undefined;
-      startPassIfDue();
+      maybeStartPass();
       return current && endOf(current);
     },
 

@@ -134,7 +134,7 @@ export function createSourceProbe({ platform, readAttributes, kinds }: ProbeEnvi
       run.statStarted = true;
     });
     if (!hasSlot) return 'noSlot';
-    const state = await checkRoot(root, platform, readAttributes);
+    const state = await statRoot(root, platform, readAttributes);
     releaseSlot(suspect);
     record(key, state);
     kinds.noteRootSettled(root, state === 'missing' || state === 'notMounted');
@@ -172,7 +172,7 @@ async function before<Outcome>(deadline: number, promise: Promise<Outcome>): Pro
   return waited.outcome === 'done' ? waited.value : 'late';
 }
 
-async function checkRoot(
+async function statRoot(
   root: string,
   platform: NodeJS.Platform,
   readAttributes: ProbeEnvironment['readAttributes'],

@@ -1,12 +1,9 @@
 import type { Page } from 'puppeteer-core';
-import { pollUntil } from '../../lib/waits';
 
 export const LOGIN_KEYWORDS = ['login', 'auth', 'signin', 'ims', 'accounts'];
 export const EMAIL_FIELD = 'input[type="email"], input[name="username"], input[name="email"]';
 export const PASSWORD_FIELD = 'input[type="password"], input[name="password"]';
 export const KEY_DELAY_MS = 30;
-
-const POLL_MS = 1000;
 
 export function isLoginPage(url: string): boolean {
   const address = url.toLowerCase();
@@ -16,12 +13,6 @@ export function isLoginPage(url: string): boolean {
 /** The query of a sign-in address may hold tokens. */
 export function addressForLog(url: string): string {
   return isLoginPage(url) ? url.replace(/[?#].*/s, '') : url;
-}
-
-/** Whether the page left the login page in time. Notices neither a stop nor a closed window; `signIn` does. */
-export async function waitForLogin(page: Page, timeoutMs = 300_000): Promise<boolean> {
-  const { outcome } = await pollUntil(() => !isLoginPage(page.url()), { everyMs: POLL_MS, timeoutMs });
-  return outcome === 'done';
 }
 
 /** Types what is given into the fields that are there, and never sends the form. Whether any was filled. */

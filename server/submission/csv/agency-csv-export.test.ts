@@ -15,14 +15,19 @@ import { afterAll, afterEach, beforeEach, describe, expect, it, test, vi } from 
 import { openMemoryDatabase } from '../../../tests/memory-database';
 import { shutdownExifTool } from '../../services/metadata/embedded/exiftool';
 import { setFolderFlag } from '../../services/metadata/folder-flags';
+import { countryName } from '../../services/metadata/places/offline-places';
 import { closeDatabase } from '../../services/storage/database';
+import { rememberMove } from '../../services/storage/moved-files';
 import { setSetting } from '../../services/storage/settings';
 import { buildAgencyCsvs, writeAgencyCsvsToFolder } from './agency-csv-export';
 import { readCsvMetadata } from './agency-csv-metadata';
 import { buildSingleAgencyCsv } from './agency-csv-single';
+import { COUNTRY_NAME_TO_ISO2, toIso2Country } from './formats/country-codes';
+import { normalizePond5Country } from './formats/pond5-countries';
 import { loadImageCoreMetas, loadVideoCoreMetas, preResolveShootDates } from './getty/getty-core-metas';
 import { generateGettyIllustrationCsv, generateGettyVideoCsv, secondsToTimecode } from './getty/getty-csv';
 import { formatDateApi, formatDateCapture } from './getty/getty-date';
+import { buildMetadataDownload } from './metadata-download';
 import { buildPond5Rows } from './pond5-batch';
 import { isPond5ClipComplete } from './pond5-rows';
 
@@ -177,9 +182,42 @@ it('applies a pick to all but AI-generated files, and stores nothing of it', () 
     [...readCsvMetadata(db, paths, pick).values()].map(
       (row) => `${row.editorial}${row.ai_generated}${row.illustration}`,
     );
-  expect(marksUnder('commercial')).toEqual(['000', '111', '101', '000']);
-  expect(marksUnder('ai')).toEqual(['010', '111', '101', '010']);
-  expect(marksUnder()).toEqual(['101', '111', '101', '101']);
+  expect(marksUnder('commercial')).toEqual(['000', '111', '011', '000']);
+  expect(marksUnder('ai')).toEqual(['010', '111', '011', '010']);
+  expect(marksUnder()).toEqual(['101', '111', '011', '001']);
+});
+
+it('tells the agencies the type of the folder that a file was moved into', async () => {
+  const [ai, news, shop, ownAi] = [
+    file('ai/a.jpg', { description: 'A' }),
+    file('news/b.jpg', { description: 'B' }),
+    file('shop/c.jpg', { description: 'C', editorial: 1 }),
+    file('shop/d.jpg', { description: 'D', ai_generated: 1 }),
+  ];
+  setFolderFlag(dirname(ai), 'ai_generated', true);
+  setFolderFlag(dirname(news), 'editorial', true);
+  setFolderFlag(dirname(shop), 'commercial', true);
+
+  await writeAgencyCsvsToFolder(folder, [ai, news, shop, ownAi], db, ['deposit', 'dreamstime']);
+  expect(rowsOf('deposit')).toEqual([
+    ['b.jpg', 'B', '', 'no', 'yes'],
+    ['c.jpg', 'C', '', 'no', 'no'],
+  ]);
+  expect(rowsOf('dreamstime_image').map((cells) => cells[3])).toEqual(['212', '112', '112', '212']);
+  expect(buildMetadataDownload(db, [ai])).toContain(',no,no,no,');
+});
+
+it('describes a file that was renamed after its upload under the name that the server has', async () => {
+  rememberMove(join(folder, 'sent.jpg'), file('renamed.jpg', { description: 'Sea' }));
+  const { files } = await buildSingleAgencyCsv(db, folder, ['sent.jpg'], '123rf');
+  expect(files[0]?.body).toContain('\nsent.jpg,,Sea,');
+});
+
+it('knows every country that a GPS position can give', () => {
+  const codes = [...new Set(COUNTRY_NAME_TO_ISO2.values())];
+  expect(codes.filter((code) => toIso2Country(countryName(code)) !== code)).toEqual([]);
+  // Pond5 lists two Yemens of the past, and none is guessed.
+  expect(codes.filter((code) => !normalizePond5Country(countryName(code)))).toEqual(['YE']);
 });
 
 it('builds one format for a destination, and no file without rows', async () => {

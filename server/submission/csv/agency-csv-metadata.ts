@@ -2,8 +2,14 @@ import { dirname } from 'node:path';
 import type { Database } from 'better-sqlite3';
 import { applyContentTypePick, type ContentTypePick } from '../../../common/agencies/content-type';
 import type { FolderFlags } from '../../../common/library/records';
-import { getFolderFlags, resolveImageFlagsFromData, toOwnFlags } from '../../services/metadata/folder-flags';
+import {
+  getFolderFlags,
+  type OwnFlags,
+  resolveImageFlagsFromData,
+  toOwnFlags,
+} from '../../services/metadata/folder-flags';
 import type { MetadataRow } from '../../services/metadata/metadata-row';
+import { placeNow } from '../../services/storage/moved-files';
 import { readRowsOfFiles } from '../../services/storage/rows-of-files';
 import { storedForm } from '../../services/storage/stored-paths';
 
@@ -29,52 +35,65 @@ const COLUMNS = [
 export type MetadataCsvRow = Pick<MetadataRow, (typeof COLUMNS)[number]>;
 
 /**
- * The rows of the paths that have one, each under the path as it was asked for: the index may spell it in another
- * letter case. A pick holds for this one read and is never stored.
+ * The rows as an agency gets them, each under the path that was asked for. A pick holds for this one read and is
+ * never stored; an AI-generated file keeps all its marks, whatever was picked.
  */
 export function readCsvMetadata(
   db: Database,
   paths: readonly string[],
   pick?: ContentTypePick,
 ): Map<string, MetadataCsvRow> {
-  const rowsAt = readRowsOfFiles<MetadataCsvRow>(
-    db,
-    paths.map(storedForm),
-    COLUMNS.join(', '),
-    'image_metadata ON file_path = asked.value',
-  );
-  const isAiMarked = createAiMarkedCheck();
-  const rows = new Map<string, MetadataCsvRow>();
-  paths.forEach((path, place) => {
-    const [row] = rowsAt(place);
-    if (row) rows.set(path, pick ? pickCsvRow(row, pick, isAiMarked(row.file_path, row.ai_generated)) : row);
-  });
+  const rows = readStoredRows(db, paths);
+  const folderTypes = new Map<string, FolderFlags>();
+  for (const [path, stored] of rows) {
+    const folder = dirname(stored.file_path);
+    const type = folderTypes.get(folder) ?? getFolderFlags(folder);
+    folderTypes.set(folder, type);
+    const row = underFolderType(stored, type);
+    rows.set(path, pick ? pickCsvRow(row, pick) : row);
+  }
   return rows;
 }
 
-/** Tells whether a file counts as AI-generated. Remembers the type of each folder, so it serves one read only. */
-export function createAiMarkedCheck(): (filePath: string, ownAiGenerated: number) => boolean {
-  const known = new Map<string, FolderFlags>();
-  return (filePath, ownAiGenerated) => {
-    const folder = dirname(filePath);
-    const flags = known.get(folder) ?? getFolderFlags(folder);
-    known.set(folder, flags);
-    return aiMarkedForPick(ownAiGenerated, flags);
-  };
+/**
+ * The rows of the paths that have one, each under the path as it was asked for. The index may spell it in another
+ * letter case, and the user may have renamed a file between its upload and its CSV.
+ */
+export function readStoredRows(db: Database, paths: readonly string[]): Map<string, MetadataCsvRow> {
+  const rowsAt = readRowsOfFiles<MetadataCsvRow>(
+    db,
+    paths.map((path) => storedForm(placeNow(path))),
+    COLUMNS.join(', '),
+    'image_metadata ON file_path = asked.value',
+  );
+  return new Map(
+    paths.flatMap((path, place) =>
+      rowsAt(place)
+        .slice(0, 1)
+        .map((row) => [path, row] as const),
+    ),
+  );
 }
 
-export function aiMarkedForPick(ownAiGenerated: number, folderFlags: FolderFlags): boolean {
-  return ownAiGenerated !== 0 || resolveImageFlagsFromData(null, folderFlags).aiGenerated;
+/**
+ * A file that was moved into a typed folder has kept its own marks, while the editor shows the folder's and locks
+ * them. The agency is told what the user sees, except that no folder takes a file's own AI mark away.
+ */
+function underFolderType(row: MetadataCsvRow, type: FolderFlags): MetadataCsvRow {
+  const own = toOwnFlags(row);
+  return own.aiGenerated ? row : withMarks(row, resolveImageFlagsFromData(own, type));
 }
 
-/** The row as it is sent under a pick. An AI-generated file keeps all its marks, whatever was picked. */
-export function pickCsvRow(row: MetadataCsvRow, pick: ContentTypePick, isAiMarked: boolean): MetadataCsvRow {
-  if (isAiMarked) return row;
-  const flags = applyContentTypePick({ ...toOwnFlags(row), aiGenerated: false }, pick);
+function pickCsvRow(row: MetadataCsvRow, pick: ContentTypePick): MetadataCsvRow {
+  const marks = toOwnFlags(row);
+  return marks.aiGenerated ? row : withMarks(row, applyContentTypePick(marks, pick));
+}
+
+function withMarks(row: MetadataCsvRow, marks: OwnFlags): MetadataCsvRow {
   return {
     ...row,
-    editorial: Number(flags.editorial),
-    ai_generated: Number(flags.aiGenerated),
-    illustration: Number(flags.illustration),
+    editorial: Number(marks.editorial),
+    ai_generated: Number(marks.aiGenerated),
+    illustration: Number(marks.illustration),
   };
 }

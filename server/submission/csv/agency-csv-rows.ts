@@ -13,7 +13,6 @@ import { pond5RowFromMetadata } from './pond5-rows';
 export interface AgencyRowSets {
   adobe: csv.AdobeCsvRow[];
   shutter: csv.ShutterstockCsvRow[];
-  gettyVideoNames: string[];
   /** Getty's stills have no dates yet: those stand in the files. */
   gettyCreative: GettyImageCsvRow[];
   gettyEditorial: GettyImageCsvRow[];
@@ -43,7 +42,6 @@ export function collectAgencyRows(
   const sets: AgencyRowSets = {
     adobe: [],
     shutter: [],
-    gettyVideoNames: [],
     gettyCreative: [],
     gettyEditorial: [],
     pond5: [],
@@ -145,7 +143,6 @@ function addFile(sets: AgencyRowSets, filename: string, row: MetadataCsvRow | un
   const dreamstime = { ...titled, category, category2: row?.category2 ?? '', aiGenerated, editorial };
 
   if (isVideoFile(filename)) {
-    sets.gettyVideoNames.push(filename);
     sets.dreamstimeVideo.push(dreamstime);
     sets.yayimages.push({ ...titled, editorial, modelRelease: row?.model_release === 1, releaseName });
   } else {

@@ -3,7 +3,7 @@ import type { Database } from 'better-sqlite3';
 import { parseList } from '../../services/metadata/metadata-row';
 import { readRowsOfFiles } from '../../services/storage/rows-of-files';
 import { storedForm } from '../../services/storage/stored-paths';
-import { type MetadataCsvRow, readCsvMetadata } from './agency-csv-metadata';
+import { type MetadataCsvRow, readStoredRows } from './agency-csv-metadata';
 import { BYTE_ORDER_MARK, buildCsvLine, yesOrNo } from './csv-primitives';
 
 const CSV_COLUMNS = [
@@ -25,7 +25,7 @@ const CSV_COLUMNS = [
 
 /** What the index knows of the files, for a spreadsheet and not for an agency. The marks are the files' own. */
 export function buildMetadataDownload(db: Database, paths: readonly string[]): string {
-  const stored = readCsvMetadata(db, paths);
+  const stored = readStoredRows(db, paths);
   const adobeIdAt = readFileIds(db, paths, 'adobe_submissions');
   const shutterIdAt = readFileIds(db, paths, 'shutter_submissions');
   const rows = paths.map((path, place) =>

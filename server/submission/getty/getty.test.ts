@@ -11,6 +11,7 @@ import { timeZone } from './portal/api/csv-template';
 import { makeS3Key } from './portal/api/s3-upload';
 import { uploadLimitMs } from './portal/page/upload';
 import { isSignedInAddress } from './portal/urls';
+import { listedOutcome } from './readers/noted-submits';
 import { gateCleanupResult, isAbandonedBatch } from './run/chunk/cleanup-rules';
 import { clearOwnStatus } from './run/chunk/records';
 import { buildFolderCountryFallback, resolveContentType, selectFiles } from './run/file-selection';
@@ -182,6 +183,30 @@ describe('releases', () => {
       expect.stringContaining(reason),
       false,
     ]);
+  });
+});
+
+describe('a submit that was not seen to its end', () => {
+  const row = (fileName: string | null, status = 'review') => ({ fileName, fileId: '9', status });
+  const counts = (all: number, pending: number) => ({
+    id: 1,
+    contributions_count: all,
+    pending_contributions_count: pending,
+    contributions_awaiting_review_count: all - pending,
+  });
+
+  it.each([
+    ['went', 'with all of its batch', [row('A.JPG')], counts(1, 0)],
+    ['went', 'by its verdict', [row('a.jpg', 'rejected')], undefined],
+    ['unknown', 'where some file is pending', [row('a.jpg'), row('b.jpg')], counts(2, 1)],
+    ['unknown', 'missing from a short list', [row('b.jpg')], counts(2, 0)],
+    ['unknown', 'missing from an empty answer', [], counts(1, 0)],
+    ['unknown', 'missing where nothing is counted', [row('b.jpg')], undefined],
+    ['unknown', 'missing beside a row without a name', [row(null)], counts(1, 0)],
+    ['unsent', 'missing from the whole list', [row('b.jpg')], counts(1, 0)],
+  ])('takes a file as "%s" %s', (expected, _, rows, batch) => {
+    const { went, unknown } = listedOutcome([{ file: 'a.jpg', absPath: '/p/renamed.jpg' }], rows, batch);
+    expect([went.length, unknown.length]).toEqual([+(expected === 'went'), +(expected === 'unknown')]);
   });
 });
 

@@ -4,7 +4,6 @@ import { WALK_DEPTH } from './strip';
 export const BODY_LIMITS = { json: 512 * 1024, html: 2 * 1024 * 1024, text: 64 * 1024 };
 export const ARRAY_KEEP = 25;
 export const WHOLE_PAGE_KEEP = 100;
-export const TRUNCATION_MARKER_RE = /…\[truncated by CVO: \d+ bytes dropped\]$/;
 
 export interface TrimmedArray {
   path: string;

@@ -8,7 +8,8 @@ import {
   recordAgencyReply,
 } from './recorder';
 import type { AgencyRecording, AgencyReplyInput } from './recording';
-import { createMemoryRecordingStore } from './store';
+import { duplicateKey, readRelPath, recordingRelPath } from './recording-names';
+import type { RecordingStore } from './store';
 
 const REPLY: AgencyReplyInput = {
   agency: 'adobe',
@@ -18,6 +19,22 @@ const REPLY: AgencyReplyInput = {
   status: 200,
   body: '{"id":1}',
 };
+
+/** With `failWrite`, every write fails with what that gives. */
+function createMemoryRecordingStore({ failWrite }: { failWrite?: () => unknown } = {}) {
+  const files = new Map<string, string>();
+  const store: RecordingStore = {
+    has: async (...identity) =>
+      [...files.keys()].some((path) => readRelPath(path)?.key === duplicateKey(...identity)),
+    async write(rec, text) {
+      if (failWrite) throw failWrite();
+      files.set(recordingRelPath(rec), text);
+    },
+    async prune() {},
+    summary: async () => ({ files: files.size, bytes: 0 }),
+  };
+  return { ...store, files };
+}
 
 let store: ReturnType<typeof createMemoryRecordingStore>;
 beforeEach(() => {

@@ -1,12 +1,17 @@
 import { expect, test } from 'vitest';
-import { cutText, TRUNCATION_MARKER_RE } from './bound';
-import { createReadOnlyMasker, maskRequest, type SanitizeInput, sanitizeReply } from './sanitize';
+import { createMasker } from '../../lib/logger/mask';
+import { cutText } from './bound';
+import { finishReply, maskRequest, type SanitizeInput, stripAndShape } from './sanitize';
 import { htmlShape, jsonShape, textShape } from './shape';
 import { PLACEHOLDER_EMAIL, stripHtml } from './strip';
 
-const masker = createReadOnlyMasker('/no/such/folder');
-const sanitize = (input: Partial<SanitizeInput>) =>
-  sanitizeReply({ expected: 'json', body: '', url: '', keepWholePage: false, ...input }, { masker });
+const masker = createMasker({ homeDir: '/home/jane', hostName: 'janes-desk', salt: '0'.repeat(64) });
+
+async function sanitize(given: Partial<SanitizeInput>) {
+  const input: SanitizeInput = { expected: 'json', body: '', url: '', keepWholePage: false, ...given };
+  const { stripped } = await stripAndShape(input, { masker });
+  return { ...finishReply(stripped, input, masker), bodyKind: stripped.kind };
+}
 
 test.each([
   ['<script a="x>y">let k = 1</SCRIPT ><style>p{}', '<script a="x>y"></SCRIPT ><style>'],
@@ -62,7 +67,7 @@ test('JSON that is cut as text loses its secrets all the same', async () => {
   const { body } = await sanitize({
     body: JSON.stringify({ accessToken: 'abc123', text: 'word '.repeat(200_000) }),
   });
-  expect(body).toMatch(TRUNCATION_MARKER_RE);
+  expect(body).toMatch(/…\[truncated by CVO: \d+ bytes dropped\]$/);
   expect(body).not.toContain('abc123');
 });
 

@@ -2,16 +2,7 @@
  * What a recording keeps of a reply: parse, strip, shape, bound, mask, always in this order. A cut therefore never
  * changes a shape, and the masker never meets more than the bounded part.
  */
-import { homedir, hostname } from 'node:os';
-import { join } from 'node:path';
-import {
-  createMasker,
-  JSON_MAX_DEPTH,
-  type Masker,
-  newSalt,
-  readSalt,
-  SALT_FILE_NAME,
-} from '../../lib/logger/mask';
+import { JSON_MAX_DEPTH, type Masker } from '../../lib/logger/mask';
 import { classifyRecordedKey } from '../../lib/logger/mask-rules';
 import { BODY_LIMITS, boundJson, type Cut, cutText, type TrimmedArray, truncationMarker } from './bound';
 import { computeShape, type FtpErrorBody, type ReplyKind, type ReplyShape } from './shape';
@@ -54,12 +45,6 @@ export interface ShapedReply {
   stripped: StrippedReply;
   shape: ReplyShape;
   timings: { strip: number; shape: number };
-}
-
-export async function sanitizeReply(input: SanitizeInput, deps: SanitizeDeps) {
-  const { stripped, shape, timings } = await stripAndShape(input, deps);
-  const [finished, mask] = timed(() => finishReply(stripped, input, deps.masker));
-  return { ...finished, bodyKind: stripped.kind, shape, timings: { ...timings, mask } };
 }
 
 /** The stages that tell whether a reply is new, with a pause after each. */
@@ -162,12 +147,4 @@ function splitUrl(url: string): { path: string; query: string } {
   const [, authority, path, query = ''] =
     /^([a-z][a-z\d+.-]*:\/\/[^/?#]*)?([^?#]*)(?:\?([^#]*))?/i.exec(url) ?? [];
   return { path: path || (authority ? '/' : ''), query };
-}
-
-/** Gives the e-mail tags of the installation's own logs where it can, and never writes a salt file. */
-export function createReadOnlyMasker(
-  dataFolder: string,
-  { homeDir = homedir(), hostName = hostname() } = {},
-): Masker {
-  return createMasker({ homeDir, hostName, salt: readSalt(join(dataFolder, SALT_FILE_NAME)) ?? newSalt() });
 }

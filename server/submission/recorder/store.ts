@@ -106,31 +106,6 @@ export function createFsRecordingStore({
   };
 }
 
-/** Writes nothing to disk. With `failWrite`, every write fails with what that gives. */
-export function createMemoryRecordingStore({
-  failWrite,
-}: {
-  failWrite?: () => unknown;
-} = {}): RecordingStore & {
-  files: Map<string, string>;
-} {
-  const files = new Map<string, string>();
-  return {
-    files,
-    has: async (...identity) =>
-      [...files.keys()].some((path) => readRelPath(path)?.key === duplicateKey(...identity)),
-    async write(rec, text) {
-      if (failWrite) throw failWrite();
-      files.set(recordingRelPath(rec), text);
-    },
-    async prune() {},
-    summary: async () => ({
-      files: files.size,
-      bytes: [...files.values()].reduce((sum, text) => sum + Buffer.byteLength(text), 0),
-    }),
-  };
-}
-
 /** What cannot be read counts as absent. Files of other names are not ours, and are never counted or deleted. */
 async function scan(root: string, fs: FileOperations) {
   const entriesOf = (folder: string) =>

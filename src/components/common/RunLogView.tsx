@@ -1,7 +1,7 @@
 import { ChevronDown, ChevronRight } from 'lucide-react';
 import { type ReactElement, useState } from 'react';
 import { useTranslation } from 'react-i18next';
-import { Badge } from '../ui/display';
+import { Badge, ScrollArea } from '../ui/display';
 
 export interface RunLogViewProps {
   lines: readonly string[];
@@ -40,9 +40,10 @@ export function RunLogView({
         <Badge>{lines.length}</Badge>
       </button>
       {isOpen && (
-        <div
+        <ScrollArea
+          tabIndex={0}
           role="log"
-          className="max-h-48 overflow-auto rounded-sm border bg-background p-1.5 font-mono text-xs wrap-anywhere select-text"
+          className="max-h-48 rounded-sm border bg-background p-1.5 font-mono text-xs wrap-anywhere select-text"
         >
           {lines.map((line, at) => (
             // biome-ignore lint/suspicious/noArrayIndexKey: lines repeat, and never change places
@@ -50,7 +51,7 @@ export function RunLogView({
               {line}
             </div>
           ))}
-        </div>
+        </ScrollArea>
       )}
     </div>
   );

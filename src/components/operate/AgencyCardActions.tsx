@@ -68,10 +68,11 @@ export function AsgSubmitButton(): ReactElement {
     <GuardedButton
       variant="primary"
       className={cn(START_BUTTON, 'flex-none')}
-      disabled={isLocked || count === 0}
+      busy={isLocked}
+      disabled={count === 0}
       onClick={() => void submitInViewToAll(aiBlocked)}
     >
-      <Send aria-hidden />
+      {!isLocked && <Send aria-hidden />}
       {t('submit.asg', { count })}
     </GuardedButton>
   );

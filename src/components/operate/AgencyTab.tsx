@@ -41,7 +41,7 @@ export function AgencyTab({ agency, task, navigation }: AgencyTabProps): ReactEl
         <CheckApprovalButton key={agency} agency={agency} className="basis-full" />
       </div>
       {usePendingAgencies().includes(agency) && (
-        <div className="text-xs text-warning motion-safe:animate-pulse">
+        <div className="text-xs text-warning motion-safe:animate-text-pulse">
           <WithIcons text={t('ai.autoSubmitHint')} />
         </div>
       )}

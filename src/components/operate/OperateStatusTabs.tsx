@@ -30,7 +30,7 @@ export function OperateStatusTabs({
       {tabs.map((tab) => {
         const summary = tab === 'all' ? allTabSummary(tasks, t) : statusTabSummary(viewOf(tasks, tab), t);
         const { value, tone, bar, barClass, sub, running } = summary;
-        const pulse = running && 'motion-safe:animate-pulse';
+        const pulse = running && 'motion-safe:animate-text-pulse';
         return (
           <Tabs.Trigger
             key={tab}

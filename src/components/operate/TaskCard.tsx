@@ -79,7 +79,7 @@ export function TaskCard(props: TaskCardProps): ReactElement {
           <button
             type="button"
             title={long}
-            aria-label={`${long} — ${t('history.open')}`}
+            aria-label={`${text} (${long}) — ${t('history.open')}`}
             className={cn(lineClass, 'hover:underline')}
             onClick={onOpenHistory}
           >
@@ -134,7 +134,7 @@ function TaskCardFooter({
         <div className="text-xs text-warning">{t('status.ssLimitHeld', { count: heldByLimit })}</div>
       )}
       {pendingAutoSubmit && (
-        <div className="text-xs text-warning motion-safe:animate-pulse">
+        <div className="text-xs text-warning motion-safe:animate-text-pulse">
           <WithIcons text={t('ai.autoSubmitShort')} />
         </div>
       )}

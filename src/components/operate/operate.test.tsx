@@ -2,7 +2,12 @@ import { act, cleanup, fireEvent, render, screen, waitFor } from '@testing-libra
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { serve } from '../../../tests/page/serve';
 import { inPage } from '../../../tests/page/test-page';
+import { pageQueryClient } from '../../lib/client/query-client';
+import { activeWork } from '../../processing/active-work';
 import { askIfBusy } from '../../processing/closing';
+import { destinationRunsOf } from '../../processing/runs/destinations/destination-runs';
+import { POND5_RUN_CONFIG } from '../../processing/runs/untracked/pond5';
+import { attachToRun } from '../../processing/runs/untracked/untracked-run';
 import { addTask } from '../../processing/tasks/starting';
 import type { ProcessingTask } from '../../processing/tasks/task';
 import { allTasks, taskStore, updateTask } from '../../processing/tasks/task-store';
@@ -19,7 +24,9 @@ beforeEach(async () => {
   sendCloseDecision.mockClear();
   Object.assign(window, { desktopAPI: { sendCloseDecision } });
   taskStore.set({ tasks: [] });
-  await act(async () => render(<WorkHost />, { wrapper: inPage().wrapper }));
+  const { wrapper, client } = inPage();
+  vi.stubGlobal('__QUERY_CLIENT__', client);
+  await act(async () => render(<WorkHost />, { wrapper }));
 });
 
 afterEach(() => {
@@ -48,6 +55,34 @@ it('asks before closing over work, and closes when it is done', async () => {
   expect(decisions()).toEqual(['defer', 'cancel', 'defer', 'defer']);
   await end(1, { status: 'error' });
   await waitFor(() => expect(decisions().slice(4)).toEqual(['quit']));
+});
+
+it('asks before closing over uploads that are no tasks, and waits for them', async () => {
+  const ended = 'data: {"type":"pipeline:stage-changed","stage":"completed","message":"Sent"}\n\n';
+  let endUpload = () => {};
+  const events = new ReadableStream({
+    start(stream) {
+      endUpload = () => stream.enqueue(new TextEncoder().encode(ended));
+    },
+  });
+  serve({
+    'GET /api/pond5/status': () => ({ running: true }),
+    'GET /api/pond5/events': () => new Response(events),
+  });
+  const { store } = destinationRunsOf(pageQueryClient()!);
+  await act(async () => {
+    store.set({ expected: { own: { runId: 'r', sinceSeq: 0 } } });
+    void attachToRun(POND5_RUN_CONFIG);
+  });
+  await waitFor(() => expect(activeWork().submission).toBe(2));
+  act(() => void askIfBusy());
+  screen.getByText('submission ×2');
+  press('Close when Done');
+  endUpload();
+  await screen.findByText('1 of 2 done');
+  expect(decisions()).not.toContain('quit');
+  act(() => store.set({ expected: {} }));
+  await waitFor(() => expect(decisions().at(-1)).toBe('quit'));
 });
 
 it('stops the work before it closes at once', async () => {

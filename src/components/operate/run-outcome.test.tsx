@@ -67,6 +67,16 @@ it('does not let a good run hide a later one that broke off', async () => {
   await screen.findByText('✕ Login failed. · 3 sent · ✓3 · ✗0');
 });
 
+it.each([
+  [{ status: 'error', error: 'The model is gone.' }, '✕ The model is gone.'],
+  [{ status: 'stopped' }, 'Stopped'],
+] as const)('does not call a description finished whose second batch ended as %o', (end, line) => {
+  const batch = { type: 'ai' as const, batchGroup: 'bg-1', batchGroupTotal: 2, files: ['a.jpg'] };
+  show(batch, { ...batch, ...end });
+  expect(screen.getAllByText(line)).not.toEqual([]);
+  expect(screen.queryByText(/Processed/)).toBeNull();
+});
+
 it('does not call a description "Done" when the model refused every file', () => {
   show({ type: 'ai', runCounts: { attempted: 2, succeeded: 0, failed: 2, deferred: 0 } });
   screen.getByText('Failed');

@@ -37,37 +37,29 @@ export function ReleaseModelList(): ReactElement {
     <div className="flex h-full flex-col">
       <div className="flex flex-none flex-col gap-2 p-2">
         <div className="flex items-center justify-between gap-2">
-          <h3 className="truncate font-medium">{t('release.models', 'Models')}</h3>
+          <h3 className="truncate font-medium">{t('release.models')}</h3>
           <Button size="sm" onClick={addModel}>
-            {t('release.addModel', '+ Add model')}
+            {t('release.addModel')}
           </Button>
         </div>
         {isDeveloper && <CreatorBlock />}
-        {hasModels && (
-          <SearchInput label={t('release.search', 'Search models…')} value={query} onValueChange={setQuery} />
-        )}
+        {hasModels && <SearchInput label={t('release.search')} value={query} onValueChange={setQuery} />}
       </div>
       <ScrollArea className="flex-1 px-1 pb-1">
+        <Group title={t('release.groupReady')} models={found.filter(({ missingField }) => !missingField)} />
         <Group
-          title={t('release.groupReady', 'Ready')}
-          models={found.filter(({ missingField }) => !missingField)}
-        />
-        <Group
-          title={t('release.groupIncomplete', 'Incomplete')}
+          title={t('release.groupIncomplete')}
           models={found.filter(({ missingField }) => missingField)}
         />
         {models?.length === 0 && (
           <EmptyState
             className="p-3"
             icon={<Users />}
-            title={t('release.emptyTitle', 'No models yet.')}
-            description={t(
-              'release.emptyHint',
-              'Add the people you photograph, then import the release each one has signed.',
-            )}
+            title={t('release.emptyTitle')}
+            description={t('release.emptyHint')}
           >
             <Button variant="primary" onClick={addModel}>
-              {t('release.addFirstModel', 'Add your first model')}
+              {t('release.addFirstModel')}
             </Button>
           </EmptyState>
         )}
@@ -79,7 +71,7 @@ export function ReleaseModelList(): ReactElement {
             disabled={selectedId === null}
             onClick={() => manager.store.set({ generateOpen: true })}
           >
-            {t('release.generate', 'Generate release…')}
+            {t('release.generate')}
           </Button>
         </div>
       )}
@@ -95,7 +87,7 @@ function CreatorBlock(): ReactElement {
   const edit = () => manager.store.set({ creatorOpen: true });
   return (
     <div className="flex flex-col gap-1.5 border-y py-2">
-      <h4 className={HEADING}>{t('release.creatorIdentity', 'Creator identity')}</h4>
+      <h4 className={HEADING}>{t('release.creatorIdentity')}</h4>
       {name.trim() ? (
         <button
           type="button"
@@ -106,7 +98,7 @@ function CreatorBlock(): ReactElement {
           <NameAndStatus name={name} status={counted(releaseTotal, 'release')} isReady />
         </button>
       ) : (
-        <Button onClick={edit}>{t('release.creatorIdentitySet', 'Set your details…')}</Button>
+        <Button onClick={edit}>{t('release.creatorIdentitySet')}</Button>
       )}
       <Button size="sm" variant="ghost" className="justify-start px-1" onClick={manager.previewBlank}>
         <FileText />

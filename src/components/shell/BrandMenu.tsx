@@ -26,7 +26,13 @@ export function BrandMenu(): ReactElement {
   return (
     <DropdownMenu
       trigger={
-        <button type="button" className="app-no-drag btn btn-ghost gap-2 px-2" onClick={registerClick}>
+        <button
+          type="button"
+          className="app-no-drag btn btn-ghost gap-2 px-2"
+          // With Cmd the menu would open under the pointer and swallow the click, which it does not with Ctrl.
+          onPointerDown={(event) => event.metaKey && event.preventDefault()}
+          onClick={registerClick}
+        >
           {face}
         </button>
       }

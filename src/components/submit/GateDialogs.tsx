@@ -7,6 +7,7 @@ import { useSettings } from '../../lib/settings/settings';
 import { notify } from '../../lib/shell/toast';
 import { formatErrorSummary } from '../../lib/text/format';
 import { type Finding, flaggedPaths, type PendingGate, usePendingGate } from '../../processing/submit/gates';
+import { AGENCY_LABEL_KEYS } from '../../processing/tasks/task-views';
 import { Button, type ButtonVariant } from '../ui/button';
 import { Dialog, DialogBody, DialogFooter } from '../ui/dialog';
 import { Notice } from '../ui/display';
@@ -126,6 +127,7 @@ function MissingCategoryDialog({ question }: ListProps): ReactElement {
       answers={[{ key: 'continue', variant: 'primary', onClick: () => question.settle([]) }]}
     >
       <PreflightFileSection gate="category" paths={question.paths} />
+      <OthersGoOn question={question} />
     </GateDialog>
   );
 }
@@ -139,8 +141,16 @@ function MissingShootDateDialog({ question }: ListProps): ReactElement {
   return (
     <GateDialog question={question} answers={answers} focused="skipAndSubmit">
       <PreflightFileSection gate="shoot-date" paths={paths} />
+      <OthersGoOn question={question} />
     </GateDialog>
   );
+}
+
+/** Who presses Cancel expects that nothing leaves, and a submission cannot be taken back. */
+function OthersGoOn({ question: { onlyFor } }: ListProps): ReactElement | null {
+  const { t } = useTranslation('submission');
+  if (!onlyFor) return null;
+  return <Notice tone="warning">{t('gate.othersGoOn', { agency: t(AGENCY_LABEL_KEYS[onlyFor]) })}</Notice>;
 }
 
 interface GateAnswer {

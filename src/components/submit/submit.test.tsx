@@ -138,6 +138,7 @@ it('gives each agency its own files, and goes on without one whose check is canc
   routes['POST /api/getty/preflight'] = ({ files }) => ({ missing: files });
   const files = [ready('a.jpg', { adobeStatus: 3 }), ready('ai.jpg', { aiGenerated: true })];
   const done = submitToAll({ files, aiBlocked: false });
+  await screen.findByText(/concerns only Getty \/ iStock. The other agencies get their files/);
   await press('Cancel');
   expect(await done).toBe(true);
   expect(jobs).toMatchObject([

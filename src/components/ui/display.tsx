@@ -65,7 +65,8 @@ export function Progress({ value, label, className }: ProgressProps): ReactEleme
 
 /** A scrolling box with the page's thin scroll bars; give it a height. Takes a ref, for virtual lists. */
 export function ScrollArea({ className, ...rest }: ComponentProps<'div'>): ReactElement {
-  return <div className={cn('min-h-0 overflow-auto overscroll-contain', className)} {...rest} />;
+  const look = 'min-h-0 overflow-auto overscroll-contain focus-visible:-outline-offset-2';
+  return <div className={cn(look, className)} {...rest} />;
 }
 
 export function Separator({

@@ -3,6 +3,7 @@ import { ContextMenu as RadixContextMenu, DropdownMenu as RadixDropdownMenu } fr
 import { createContext, type ReactElement, type ReactNode, use } from 'react';
 import { cn } from './cn';
 import { keepToItself } from './keys';
+import { PageAtRest } from './page-at-rest';
 
 /*
  * A menu under a button and a menu at the pointer hold the same entries, so there is one set of entries;
@@ -47,6 +48,7 @@ export function DropdownMenu({
           onKeyDown={keepToItself}
           onEscapeKeyDown={keepToItself}
         >
+          <PageAtRest />
           <MenuKind value={RadixDropdownMenu}>{children}</MenuKind>
         </RadixDropdownMenu.Content>
       </RadixDropdownMenu.Portal>
@@ -82,6 +84,7 @@ export function ContextMenu({
           onKeyDown={keepToItself}
           onEscapeKeyDown={keepToItself}
         >
+          <PageAtRest />
           <MenuKind value={RadixContextMenu}>{children}</MenuKind>
         </RadixContextMenu.Content>
       </RadixContextMenu.Portal>

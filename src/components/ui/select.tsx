@@ -1,8 +1,9 @@
 import { Check, ChevronDown } from 'lucide-react';
 import { Select as RadixSelect } from 'radix-ui';
-import { type ReactElement, type ReactNode, useMemo } from 'react';
+import { type ReactElement, type ReactNode, useMemo, useState } from 'react';
 import { cn } from './cn';
 import { keepToItself } from './keys';
+import { PageAtRest } from './page-at-rest';
 
 export interface SelectOption<Value extends string = string> {
   value: Value;
@@ -38,6 +39,7 @@ export function Select<Value extends string = string>({
   disabled,
   className,
 }: SelectProps<Value>): ReactElement {
+  const [isOpen, setOpen] = useState(false);
   // They are part of the page while the list is closed, too. The same rows again cost nothing.
   const rows = useMemo(
     () =>
@@ -57,6 +59,7 @@ export function Select<Value extends string = string>({
     <RadixSelect.Root
       value={value === undefined ? '' : encode(value)}
       onValueChange={(next) => next && onValueChange(decode(next) as Value)}
+      onOpenChange={setOpen}
       disabled={disabled}
     >
       <RadixSelect.Trigger
@@ -75,6 +78,7 @@ export function Select<Value extends string = string>({
           onKeyDown={keepToItself}
           onEscapeKeyDown={keepToItself}
         >
+          {isOpen && <PageAtRest />}
           <RadixSelect.Viewport>{rows}</RadixSelect.Viewport>
         </RadixSelect.Content>
       </RadixSelect.Portal>

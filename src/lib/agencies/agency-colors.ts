@@ -17,7 +17,7 @@ const colors = (dot: string, border: string, tint: string, name: string): Agency
 export const AGENCY_COLORS = {
   ai: colors('bg-purple-500', 'border-l-purple-500', 'bg-purple-500/4', 'text-purple-700 dark:text-purple-400'),
   adobe: colors('bg-blue-500', 'border-l-blue-500', 'bg-blue-500/4', 'text-blue-700 dark:text-blue-400'),
-  shutterstock: colors('bg-red-500', 'border-l-red-500', 'bg-red-500/4', 'text-red-700 dark:text-red-400'),
+  shutterstock: colors('bg-red-500', 'border-l-red-500', 'bg-red-500/4', 'text-red-700 dark:text-[#ff7476]'),
   getty: colors('bg-emerald-500', 'border-l-emerald-500', 'bg-emerald-500/4', 'text-emerald-700 dark:text-emerald-400'),
   pond5: colors('bg-orange-500', 'border-l-orange-500', 'bg-orange-500/4', 'text-orange-700 dark:text-orange-400'),
   dreamstime: colors('bg-teal-500', 'border-l-teal-500', 'bg-teal-500/4', 'text-teal-700 dark:text-teal-400'),

@@ -39,7 +39,7 @@ let isAttached = false;
 function attach(): void {
   if (isAttached) return;
   isAttached = true;
-  subscribeServerEvents('jobs', takeOver);
+  subscribeServerEvents('jobs', applyJobsFrame);
   // Nothing may look busy for as long as the server cannot be asked.
   onServerEventsError(() => received.set(EMPTY));
 }
@@ -48,7 +48,7 @@ function attach(): void {
  * Frames come with every step of progress, so a value is replaced only when its content differs: readers render
  * again when something that they show has changed, not before.
  */
-function takeOver(payload: Partial<JobsPayload> | null | undefined): void {
+function applyJobsFrame(payload: Partial<JobsPayload> | null | undefined): void {
   const { pendingAgencies, steps, slotWaits } = payload ?? {};
   const known = received.get();
   received.set({

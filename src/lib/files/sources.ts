@@ -1,3 +1,4 @@
+import { SOURCE_UNAVAILABLE_CODE } from '../../../common/api-error';
 import type { SourceState } from '../../../common/library/records';
 import type { Answer } from '../client/api';
 import { rootFinder } from './paths';
@@ -15,7 +16,6 @@ const UNAVAILABLE_SOURCE_STATES: readonly UnavailableSourceState[] = [
   'denied',
   'notMounted',
 ];
-const UNAVAILABLE_CODE = 'folders.sourceUnavailable';
 
 export class SourceUnavailableError extends Error {
   /** The workspace as the user added it. */
@@ -45,7 +45,7 @@ export function parseSourceUnavailable(
 ): SourceUnavailableError | null {
   if (status !== 503) return null;
   const { error } = (body ?? {}) as { error?: { code?: unknown; root?: unknown; state?: unknown } | null };
-  if (error?.code !== UNAVAILABLE_CODE || typeof error.root !== 'string') return null;
+  if (error?.code !== SOURCE_UNAVAILABLE_CODE || typeof error.root !== 'string') return null;
   const state = UNAVAILABLE_SOURCE_STATES.find((known) => known === error.state);
   return new SourceUnavailableError(error.root, state ?? 'unreachable', path);
 }
@@ -60,7 +60,7 @@ export function sourceUnavailableMessageKey(state: UnavailableSourceState): stri
 }
 
 function sourceErrorCode(state: UnavailableSourceState): string {
-  return state === 'denied' ? 'folders.sourceDenied' : UNAVAILABLE_CODE;
+  return state === 'denied' ? 'folders.sourceDenied' : SOURCE_UNAVAILABLE_CODE;
 }
 
 /** What the rules read of a workspace. It has no availability until it was probed. */

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { contentTypeSlug, getWorkspaceGroup, orderedContentTypeGroups } from './folder-types';
+import { getWorkspaceGroup, orderedContentTypeGroups } from './folder-types';
 
 test.each([
   ['', ['default', 'commercial', 'editorial', 'ai', 'illustration']],
@@ -10,11 +10,10 @@ test.each([
 });
 
 test.each([
-  [{ editorial: true, aiGenerated: true }, 'editorial', 'editorial'],
-  [{ aiGenerated: true, commercial: true }, 'ai', 'ai-generated'],
-  [{ commercial: true, illustration: true }, 'commercial', 'commercial'],
-  [undefined, 'default', 'default'],
-])('flags %o group as %s', (flags, group, slug) => {
+  [{ editorial: true, aiGenerated: true }, 'editorial'],
+  [{ aiGenerated: true, commercial: true }, 'ai'],
+  [{ commercial: true, illustration: true }, 'commercial'],
+  [undefined, 'default'],
+])('flags %o group as %s', (flags, group) => {
   expect(getWorkspaceGroup(flags)).toBe(group);
-  expect(contentTypeSlug(flags)).toBe(slug);
 });

@@ -90,10 +90,6 @@ export function folderFlagNameForGroup(group: ContentTypeGroup): ContentTypeGrou
   return contentTypeGroup(group).flagName;
 }
 
-export function contentTypeSlug(flags?: Partial<FolderFlags>): FolderTypeSlug {
-  return folderFlagNameForGroup(getWorkspaceGroup(flags)) ?? 'default';
-}
-
 /** The agencies' words, the same in every language. */
 export const CONTENT_TYPE_NAMES: Readonly<Record<ContentTypeGroup, string>> = {
   editorial: 'Editorial',

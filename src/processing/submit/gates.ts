@@ -21,7 +21,13 @@ export type GateFile = Pick<EnrichedFile, 'path' | 'duration'>;
 
 /** What a check has found. */
 export type Finding =
-  ({ gate: 'duration' } & DurationPreflight) | { gate: 'audio' | 'category' | 'shoot-date'; paths: string[] };
+  | ({ gate: 'duration' } & DurationPreflight)
+  | {
+      gate: 'audio' | 'category' | 'shoot-date';
+      paths: string[];
+      /** The one agency that a cancel takes out, while others go on. */
+      onlyFor?: TrackedAgency;
+    };
 
 export type PendingGate<Found extends Finding = Finding> = Found & {
   id: number;
@@ -50,9 +56,11 @@ export async function runGates<File extends GateFile>(
 export async function agencyGate<File extends GateFile>(
   agency: TrackedAgency,
   files: readonly File[],
+  { othersGoOn = false } = {},
 ): Promise<readonly File[] | null> {
-  if (agency === 'shutterstock') return confirmShutterstockCategories(files);
-  return agency === 'getty' ? shootDateGate(files) : files;
+  const onlyFor = othersGoOn ? agency : undefined;
+  if (agency === 'shutterstock') return confirmShutterstockCategories(files, onlyFor);
+  return agency === 'getty' ? shootDateGate(files, onlyFor) : files;
 }
 
 const durationGate = createGate('files', 'video-duration-preflight');
@@ -69,14 +77,22 @@ export const videoDurationGate = <File extends GateFile>(agency: TrackedAgency, 
 export const audioGate = <File extends GateFile>(files: readonly File[]) =>
   soundGate(files, async (paths) => ({ gate: 'audio', paths: (await audioPreflight(paths)).noisy }));
 
-const confirmShutterstockCategories = <File extends GateFile>(files: readonly File[]) =>
+const confirmShutterstockCategories = <File extends GateFile>(
+  files: readonly File[],
+  onlyFor?: TrackedAgency,
+) =>
   categoryGate(files, async (paths) => ({
     gate: 'category',
     paths: (await shutterstockPreflight(paths)).missing,
+    onlyFor,
   }));
 
-const shootDateGate = <File extends GateFile>(files: readonly File[]) =>
-  dateGate(files, async (paths) => ({ gate: 'shoot-date', paths: (await gettyPreflight(paths)).missing }));
+const shootDateGate = <File extends GateFile>(files: readonly File[], onlyFor?: TrackedAgency) =>
+  dateGate(files, async (paths) => ({
+    gate: 'shoot-date',
+    paths: (await gettyPreflight(paths)).missing,
+    onlyFor,
+  }));
 
 export function flaggedPaths(finding: Finding): string[] {
   if (finding.gate !== 'duration') return finding.paths;

@@ -117,10 +117,11 @@ async function passGates({ targets, skipped }: AsgPlan): Promise<AsgPlan | null>
   if (!silent) return null;
   const passed = new Set(silent);
   const plan: AsgPlan = { targets: [], skipped: [...skipped] };
-  for (const { agency, files } of targets) {
+  for (const [at, { agency, files }] of targets.entries()) {
     const kept = await agencyGate(
       agency,
       files.filter((file) => passed.has(file)),
+      { othersGoOn: plan.targets.length > 0 || at < targets.length - 1 },
     );
     if (kept?.length) plan.targets.push({ agency, files: kept });
     else plan.skipped.push({ agency, reason: kept ? 'no-eligible-files' : 'cancelled' });

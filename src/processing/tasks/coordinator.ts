@@ -1,15 +1,12 @@
 import { busyBackoff } from './agency/agency-tasks';
-import { clearSubmittingPaths, restoreSubmittingPaths } from './agency/submitting-paths';
 import { reconnect, syncQueue } from './queue-sync';
 import { promote } from './starting';
 import { releaseStuckTasks } from './stopping';
-import { isFinished, isUnderWay } from './task';
+import { isFinished } from './task';
 import { allTasks, taskStore, updateTask } from './task-store';
 
 const SYNC_MS = 3000;
 const WATCHDOG_MS = 5000;
-/** How long the paths from before a reload wait for their run to be found. */
-const RESTORED_PATHS_MS = 5000;
 
 let hasReconnected = false;
 
@@ -18,7 +15,6 @@ export function startCoordinator(): () => void {
   let isAlive = true;
   let isDue = false;
   let seen = allTasks();
-  let wasSubmitting = isSubmitting();
 
   const settle = () => {
     isDue = false;
@@ -27,8 +23,6 @@ export function startCoordinator(): () => void {
       updateTask(task.id, () => ({ onEnded: undefined }));
       task.onEnded?.(task);
     }
-    if (wasSubmitting && !isSubmitting()) clearSubmittingPaths();
-    wasSubmitting = isSubmitting();
     promote();
   };
 
@@ -40,11 +34,9 @@ export function startCoordinator(): () => void {
     isDue = true;
   });
   const timers = [setInterval(syncQueue, SYNC_MS), setInterval(() => releaseStuckTasks(), WATCHDOG_MS)];
-  const restored = setTimeout(() => isSubmitting() || clearSubmittingPaths(), RESTORED_PATHS_MS);
 
   if (!hasReconnected) {
     hasReconnected = true;
-    restoreSubmittingPaths();
     void reconnect();
   }
   settle();
@@ -53,9 +45,6 @@ export function startCoordinator(): () => void {
     isAlive = false;
     unsubscribe();
     for (const timer of timers) clearInterval(timer);
-    clearTimeout(restored);
     busyBackoff.dispose();
   };
 }
-
-const isSubmitting = () => allTasks().some((task) => task.type !== 'ai' && isUnderWay(task));

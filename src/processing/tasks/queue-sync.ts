@@ -7,7 +7,6 @@ import { followAiBatchEvents } from './ai/ai-tasks';
 import { attended, isBeingStarted, refusedClaims, runElsewhere } from './starting';
 import {
   folderPartOf,
-  fullPathsOf,
   isCoordinatorManaged,
   isFinished,
   isServerKnown,
@@ -25,7 +24,6 @@ import {
   nextLocalTaskId,
   taskStore,
   taskUnderWay,
-  tellObservers,
   watchQueueChanges,
 } from './task-store';
 
@@ -112,8 +110,6 @@ async function readQueue(): Promise<void> {
 
   const ids = new Set(tasks.map(({ id }) => id));
   for (const marks of [attended, runElsewhere]) for (const id of marks) if (!ids.has(id)) marks.delete(id);
-  const aiPaths = adopted.filter((task) => task.type === 'ai' && !isFinished(task)).flatMap(fullPathsOf);
-  if (aiPaths.length > 0) tellObservers((observer) => observer.onAiQueued?.(aiPaths));
   followRunningTasks();
 }
 

@@ -4,7 +4,6 @@ import { claimQueueTask, patchQueueTaskStatus, removeQueueTask, serverAddTask } 
 import { busyBackoff, runAgencyTask } from './agency/agency-tasks';
 import { runAiTask } from './ai/ai-tasks';
 import {
-  fullPathsOf,
   isCoordinatorManaged,
   isFinished,
   isServerKnown,
@@ -24,7 +23,6 @@ import {
   nextLocalTaskId,
   taskStore,
   taskUnderWay,
-  tellObservers,
   updateTask,
 } from './task-store';
 
@@ -63,9 +61,6 @@ export function addTask(type: TaskType, folder: string, options: AddTaskOptions 
       ...group,
     }),
   );
-  if (type === 'ai' && files.length > 0) {
-    tellObservers((observer) => observer.onAiQueued?.(tasks.flatMap(fullPathsOf)));
-  }
   appendTasks(tasks);
   for (const task of tasks) void changingQueue(register(task));
 }

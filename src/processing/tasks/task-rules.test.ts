@@ -63,6 +63,17 @@ it('counts progress over the batches of a request, and over a whole folder', () 
   ]);
 });
 
+it('tells of the whole AI request that ended last', () => {
+  const batch = (batchGroup: string, attempted: number, succeeded = attempted) => {
+    const runCounts = { attempted, succeeded, failed: attempted - succeeded, deferred: 0 };
+    return task({ type: 'ai', status: 'done', batchGroup, files: Array(attempted).fill('a.jpg'), runCounts });
+  };
+  const tasks = [batch('earlier', 4), batch('later', 25), batch('later', 10, 9)];
+  expect(buildTaskViews(tasks, idle, new Set())).toMatchObject([
+    { progress: { total: 35 }, described: { attempted: 35, succeeded: 34 } },
+  ]);
+});
+
 it('merges the history rows of a run where the newest stands', () => {
   const row = (id: number, run_id: string | null, more = {}) =>
     toHistoryRun({

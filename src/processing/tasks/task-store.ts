@@ -13,8 +13,6 @@ interface TaskState {
   /** In the order in which they came. */
   tasks: readonly ProcessingTask[];
   pipelines: PipelineStates;
-  /** Path keys of the files that are being submitted. */
-  submittingPaths: ReadonlySet<string>;
   aiRunSummary: (AiRunSummary & { folder: string }) | null;
 }
 
@@ -22,7 +20,6 @@ interface TaskState {
 export const taskStore = createStore<TaskState>({
   tasks: [],
   pipelines: { adobe: IDLE_PIPELINE, shutterstock: IDLE_PIPELINE, getty: IDLE_PIPELINE },
-  submittingPaths: new Set(),
   aiRunSummary: null,
 });
 
@@ -89,11 +86,9 @@ export function watchQueueChanges(): () => boolean {
 
 /** Paths are full paths. */
 export interface TaskObserver {
-  onAiQueued?(paths: string[]): void;
   onAiFileProcessing?(path: string): void;
   onAiFileCompleted?(path: string, metadataComplete?: boolean): void;
   onAiBatchDone?(): void;
-  onSubmissionQueued?(paths: string[]): void;
   onSubmissionDone?(): void;
 }
 

@@ -46,6 +46,8 @@ export interface TaskView extends OfShownTask, OfRun {
   batchProgress?: StepProgress & { batchIndex: number; batchCount: number };
   overallProgress?: StepProgress;
   runCounts?: RunCounts;
+  /** Of all finished batches of the AI request; `summary` speaks of one. */
+  described?: RunCounts;
   /** One submission makes several runs when some of its files are described first. */
   finishedRunIds?: string[];
   error: string | null;
@@ -73,10 +75,10 @@ export function buildTaskViews(
   return [...new Set(tasks.map(({ type }) => type))].map((type) => {
     const ofType = tasks.filter((task) => task.type === type);
     // A run that went well must not hide a later one that broke off.
-    const brokenOff = ofType.find(
-      (task) => type !== 'ai' && task.status === 'error' && !task.runCounts?.failed,
-    );
-    const shown = ofType.find(isUnderWay) ?? brokenOff ?? ofType.find(isFinished) ?? ofType[0]!;
+    const brokenOff =
+      ofType.find((task) => task.status === 'error' && !task.runCounts?.failed) ??
+      ofType.find((task) => type === 'ai' && task.status === 'stopped');
+    const shown = ofType.find(isUnderWay) ?? brokenOff ?? finishedOf(ofType) ?? ofType[0]!;
     const { id, status, folder, runId, avgTimeMs, currentFile, summary, logs, latestResult, latestFileName } =
       shown;
     const queued = ofType.filter(isWaiting).map(queuedEntryOf);
@@ -131,6 +133,14 @@ export function previousRunClosingNotice({ type, waitReason }: TaskView, t: Tran
   return t('operate:queue.previousRunClosing', { agency: t(AGENCY_LABEL_KEYS[type]) });
 }
 
+/** An agency's runs are summed up, but AI requests are told one at a time: the one that has just ended. */
+function finishedOf(tasks: readonly ProcessingTask[]): ProcessingTask | undefined {
+  const finished = tasks.filter(isFinished);
+  const last = finished.at(-1);
+  if (last?.type !== 'ai') return finished[0];
+  return last.batchGroup ? finished.find(({ batchGroup }) => batchGroup === last.batchGroup) : last;
+}
+
 function queuedEntryOf({ id, folder, files, status }: ProcessingTask): QueuedEntry {
   return { id, folder, imageCount: files.length || undefined, waitingAi: status === 'waiting-ai' };
 }
@@ -142,7 +152,7 @@ function aiProgress(shown: ProcessingTask, tasks: ProcessingTask[]): Partial<Tas
   const { batchGroup, aiCompleted, aiTotal = 0, files } = shown;
   if (!batchGroup) {
     const progress = aiCompleted === undefined ? undefined : { completed: aiCompleted, total: aiTotal };
-    return { progress, overallProgress: progress };
+    return { progress, overallProgress: progress, described: shown.runCounts };
   }
   const group = tasks.filter((task) => task.batchGroup === batchGroup);
   const earlier = group.filter((task) => task !== shown && isFinished(task));
@@ -152,6 +162,7 @@ function aiProgress(shown: ProcessingTask, tasks: ProcessingTask[]): Partial<Tas
   return {
     progress,
     overallProgress: progress,
+    described: sumRunCounts(group.flatMap(({ runCounts }) => runCounts ?? [])),
     batchProgress: {
       completed,
       total: files.length,

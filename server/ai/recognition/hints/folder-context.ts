@@ -1,8 +1,7 @@
 /* What a folder's data.txt tells the model. */
-import { readFile } from 'node:fs/promises';
-import { dirname, join } from 'node:path';
+import { dirname } from 'node:path';
 import type { FolderData } from '../../../../common/library/records';
-import { keyLines } from '../../../services/metadata/folder-data';
+import { keyLines, readFolderText } from '../../../services/metadata/folder-data';
 
 /** Only keys that have a value, in the order of the file, which is the order in which the model reads them. */
 export type FolderHints = Partial<FolderData>;
@@ -27,7 +26,7 @@ const ALLOWED_KEYS: ReadonlySet<string> = new Set([
 
 /** The hints of the folder that holds the file; none when they cannot be read. */
 export async function readFolderData(filePath: string): Promise<FolderHints> {
-  const text = await readFile(join(dirname(filePath), 'data.txt'), 'utf8').catch(() => '');
+  const text = await readFolderText(dirname(filePath)).catch(() => '');
   return Object.fromEntries(keyLines(text).filter(([key, value]) => value && ALLOWED_KEYS.has(key)));
 }
 

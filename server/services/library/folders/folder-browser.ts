@@ -1,7 +1,7 @@
 import { readdir } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import type { BrowsedFolder, FolderEntry } from '../../../../common/library/records';
-import { listWindowsDrives } from '../../machine/native-pickers';
+import { getWindowsDrives } from '../../machine/native-pickers';
 import { isInDataFolder } from '../../storage/data-folder';
 
 /** Ways through the folders of this computer that look at nothing but folders. */
@@ -15,7 +15,7 @@ export async function browseFolders(path?: string, platform = process.platform):
     return { current: path, parent: parent === path ? null : parent, folders: await listSubfolders(path) };
   }
   if (platform === 'win32') {
-    const drives = await listWindowsDrives();
+    const drives = await getWindowsDrives();
     return { current: '', parent: null, folders: drives.map((drive) => ({ name: drive, path: drive })) };
   }
   const home = process.env.HOME || '/';

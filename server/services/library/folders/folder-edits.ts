@@ -1,7 +1,12 @@
 import { mkdir, readdir, rmdir, unlink } from 'node:fs/promises';
-import { dirname, join } from 'node:path';
+import { dirname, join, resolve } from 'node:path';
 import { errorText } from '../../../lib/error-text';
-import { type FolderFlagColumn, getFolderFlags, setFolderFlag } from '../../metadata/folder-flags';
+import {
+  type FolderFlagColumn,
+  forgetFolderFlags,
+  getFolderFlags,
+  setFolderFlag,
+} from '../../metadata/folder-flags';
 import { getDb } from '../../storage/database';
 import { markFolderKnown } from '../watch/folder-watcher';
 
@@ -31,6 +36,8 @@ export async function createFolder(parent: string, name: string): Promise<Folder
     // The watcher would take it for one that came from outside, and have it read into the index.
     markFolderKnown(path);
     await mkdir(path);
+    // The type of a deleted folder of this name is still stored, and would decide how the new files are sold.
+    if (!(await hasNamesake(parent, name))) forgetFolderFlags(path);
     copyFlags(dirname(path), path);
     return { path };
   } catch (error) {
@@ -56,6 +63,12 @@ export async function deleteEmptyFolder(path: string): Promise<FolderResult> {
   } catch (error) {
     return refuse(500, 'folders.deleteFailed', errorText(error));
   }
+}
+
+/** Where the disk tells "Shoot" from "shoot", the two still share one stored type. */
+async function hasNamesake(parent: string, name: string): Promise<boolean> {
+  const names = await readdir(resolve(parent));
+  return names.some((other) => other !== name && other.toLowerCase() === name.toLowerCase());
 }
 
 /**

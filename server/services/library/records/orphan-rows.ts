@@ -1,7 +1,7 @@
 import { basename, dirname, join } from 'node:path';
 import { getDb, prepared } from '../../storage/database';
 import { type FolderBounds, underFolder } from '../../storage/stored-paths';
-import { LARGE_THUMBNAILS, PATH_TABLES, type PathTable, QUEUE_TABLE } from './path-tables';
+import { FOLDER_PATH_TABLES, LARGE_THUMBNAILS, type PathTable, QUEUE_TABLE } from './path-tables';
 
 /** How many rows each table has of one file. */
 export type FileRows = Record<string, number>;
@@ -13,7 +13,7 @@ const KEPT_TABLES = ['folder_flags', 'scheduled_submissions'];
 export function orphanTables(): PathTable[] {
   const present = prepared<{ name: string }>("SELECT name FROM sqlite_master WHERE type = 'table'").all();
   const names = new Set(present.map((table) => table.name));
-  return PATH_TABLES.filter(({ name }) => names.has(name) && !KEPT_TABLES.includes(name));
+  return FOLDER_PATH_TABLES.filter(({ name }) => names.has(name) && !KEPT_TABLES.includes(name));
 }
 
 /** The rows of every file that any of the tables knows, by its path as it is stored. */

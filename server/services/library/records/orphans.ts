@@ -12,7 +12,7 @@ import { listSourceRoots, resolveSourceRoots, sourceKey } from '../../sources/wo
 import { getDb } from '../../storage/database';
 import { deleteFileRows, deleteFolderRows, type FileRows, orphanTables, readFileRows } from './orphan-rows';
 import { QUEUE_TABLE } from './path-tables';
-import { lookAtFolders, type SeenFolders } from './seen-folders';
+import { type ExistenceCache, lookAtFolders } from './seen-folders';
 
 /**
  * Rows whose file is gone: deleted, moved or renamed while nobody watched. Those that a file left behind when it
@@ -27,13 +27,13 @@ export async function scanOrphansGuarded(): Promise<OrphanScanResult> {
   const skipped = await findUnavailable(new Map(roots.map((root) => [root, root])));
   const rows = leaveOut(readFileRows(), skipped);
   const folders = await lookAtFolders(new Set([...rows.keys()].map((path) => dirname(path))));
-  const { orphans, renamed } = findMissing(rows, folders);
+  const { orphans, renamed } = collectOrphans(rows, folders);
 
   // The scan took its time; what is about to be deleted must be gone for sure.
   const available = roots.filter((root) => !skipped.some((check) => check.root === root));
   const dropped = await findUnavailable(resolveSourceRoots([...renamed.keys()], available));
   return {
-    renameVictimsCleaned: deleteRows(leaveOut(renamed, dropped)),
+    renameVictimsCleaned: applyOrphanDeletes(leaveOut(renamed, dropped)),
     ...groupOrphans(leaveOut(orphans, dropped), folders),
     skippedRoots: [...skipped, ...dropped],
   };
@@ -57,12 +57,15 @@ export function purgeOrphanedRecords(
 }
 
 /** Tells the files that are gone from those that only got their agency-safe name. */
-function findMissing(rows: RowsByFile, folders: SeenFolders): { orphans: RowsByFile; renamed: RowsByFile } {
+function collectOrphans(
+  rows: RowsByFile,
+  folders: ExistenceCache,
+): { orphans: RowsByFile; renamed: RowsByFile } {
   const orphans: RowsByFile = new Map();
   const renamed: RowsByFile = new Map();
   for (const [path, fileRows] of rows) {
     if (folders.fileExists(path)) continue;
-    if (safePathsOf(path).some(folders.fileExists)) renamed.set(path, fileRows);
+    if (isRenameVictim(path, folders)) renamed.set(path, fileRows);
     else orphans.set(path, fileRows);
   }
 
@@ -77,6 +80,10 @@ function findMissing(rows: RowsByFile, folders: SeenFolders): { orphans: RowsByF
   return { orphans, renamed };
 }
 
+function isRenameVictim(missingPath: string, folders: ExistenceCache): boolean {
+  return safePathsOf(missingPath).some(folders.fileExists);
+}
+
 /** The paths that a file may have got when its name was made safe for the agencies. */
 function safePathsOf(path: string): string[] {
   const name = basename(path);
@@ -87,7 +94,7 @@ function safePathsOf(path: string): string[] {
 }
 
 /** All of them or none. Tells how many deletions that took: one for each table, but one for each queued row. */
-function deleteRows(files: RowsByFile): number {
+function applyOrphanDeletes(files: RowsByFile): number {
   let deletions = 0;
   if (files.size === 0) return deletions;
   getDb().transaction(() => {
@@ -105,7 +112,7 @@ function deleteRows(files: RowsByFile): number {
 /** Files whose folder is gone too are told by folder, the others one by one. */
 function groupOrphans(
   orphans: RowsByFile,
-  folders: SeenFolders,
+  folders: ExistenceCache,
 ): Omit<OrphanScanResult, 'renameVictimsCleaned' | 'skippedRoots'> {
   const groups = new Map<string, OrphanGroup>();
   const individualFiles: string[] = [];

@@ -13,7 +13,7 @@ export interface PathTable {
 /** Names a file by its folder and its name. */
 export const QUEUE_TABLE = 'ms_submission_queue';
 
-export const PATH_TABLES: readonly PathTable[] = [
+export const FOLDER_PATH_TABLES: readonly PathTable[] = [
   { name: 'image_metadata', column: 'file_path' },
   { name: 'thumbnails', column: 'source_path' },
   { name: 'adobe_submissions', column: 'file_path' },
@@ -25,7 +25,7 @@ export const PATH_TABLES: readonly PathTable[] = [
   { name: QUEUE_TABLE, column: 'folder', namesFolders: true, sharesPaths: true },
 ];
 
-export const FILE_TABLES = PATH_TABLES.filter((table) => !table.namesFolders);
+export const FILE_PATH_TABLES = FOLDER_PATH_TABLES.filter((table) => !table.namesFolders);
 
 /**
  * Pictures larger than the grid's are stored under the path of their file, "::" and their size. ";" is the

@@ -1,7 +1,7 @@
 import { basename, dirname } from 'node:path';
 import { renameThumbnailSource } from '../../media/thumbnails';
 import { getDb, prepared } from '../../storage/database';
-import { FILE_TABLES, LARGE_THUMBNAILS, type PathTable, QUEUE_TABLE } from './path-tables';
+import { FILE_PATH_TABLES, LARGE_THUMBNAILS, type PathTable, QUEUE_TABLE } from './path-tables';
 import { repointJobs, repointQueue } from './rekey-jobs';
 
 /**
@@ -18,7 +18,7 @@ export function updateFilePathInDb(oldPath: string, newPath: string, { wasUnknow
          AND EXISTS (SELECT 1 FROM image_metadata WHERE file_path = @oldPath)`,
       ).run({ oldPath, newPath });
     }
-    for (const table of FILE_TABLES) {
+    for (const table of FILE_PATH_TABLES) {
       deleteWhereTaken(table, oldPath, newPath);
       if (table.name === 'thumbnails') renameThumbnailSource(oldPath, newPath);
       else {
@@ -44,7 +44,7 @@ export function updateFilePathInDb(oldPath: string, newPath: string, { wasUnknow
 /** Forgets a file that is gone. */
 export function deleteFileRecordsFromDb(filePath: string): void {
   getDb().transaction(() => {
-    for (const { name, column } of FILE_TABLES) {
+    for (const { name, column } of FILE_PATH_TABLES) {
       prepared(`DELETE FROM ${name} WHERE ${column} = ?`).run(filePath);
     }
     deleteLargeThumbnails(filePath);

@@ -1,6 +1,6 @@
 import { getDb, prepared } from '../../storage/database';
 import { repointAutoSubmitMarks } from './auto-submit-marks';
-import { PATH_TABLES, type PathTable } from './path-tables';
+import { FOLDER_PATH_TABLES, type PathTable } from './path-tables';
 import { repointJobs, repointQueue } from './rekey-jobs';
 import { repointWatchMarks } from './watch-marks';
 
@@ -33,7 +33,7 @@ export function countFolderPathRows(folderPath: string): FolderPathRowCounts {
   const { start, end } = rangeBelow(folderPath);
   const perTable: Record<string, number> = {};
   let total = 0;
-  for (const { name, column, namesFolders } of PATH_TABLES) {
+  for (const { name, column, namesFolders } of FOLDER_PATH_TABLES) {
     const itself = namesFolders ? `${column} = @folderPath OR` : '';
     const row = prepared<{ count: number }>(
       `SELECT count(*) AS count FROM ${name} WHERE ${itself} (${column} > @start AND ${column} < @end)`,
@@ -55,15 +55,15 @@ export function updateFolderPathInDb(
   { expect }: { expect?: FolderPathRowCounts } = {},
 ): FolderPathRewriteCounts {
   const perTable: Record<string, RewriteCount> = Object.fromEntries(
-    PATH_TABLES.map(({ name }) => [name, { repointed: 0, discarded: 0 }]),
+    FOLDER_PATH_TABLES.map(({ name }) => [name, { repointed: 0, discarded: 0 }]),
   );
   if (oldPath !== newPath) {
     getDb().transaction(() => {
-      for (const table of PATH_TABLES) perTable[table.name] = rewriteTable(table, oldPath, newPath);
+      for (const table of FOLDER_PATH_TABLES) perTable[table.name] = rewriteTable(table, oldPath, newPath);
       repointJobs(oldPath, newPath);
       repointWatchMarks(oldPath, newPath);
       repointAutoSubmitMarks(oldPath, newPath);
-      if (expect) assertNothingLeftBehind(perTable, expect);
+      if (expect) assertRepointedMeetsExpectation(perTable, expect);
     })();
     repointQueue(oldPath, newPath);
   }
@@ -112,11 +112,11 @@ function rewriteTable(table: PathTable, oldPath: string, newPath: string): Rewri
 }
 
 /** More rows than counted are fine: the folder watcher may have registered a file meanwhile. */
-function assertNothingLeftBehind(
+function assertRepointedMeetsExpectation(
   perTable: Record<string, RewriteCount>,
   expected: FolderPathRowCounts,
 ): void {
-  for (const { name } of PATH_TABLES) {
+  for (const { name } of FOLDER_PATH_TABLES) {
     const want = expected.perTable[name] ?? 0;
     const got = perTable[name]?.repointed ?? 0;
     if (got < want) {

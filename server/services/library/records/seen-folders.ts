@@ -5,7 +5,7 @@ import { inParallel } from '../../../lib/turns/in-parallel';
 const LOOKS_AT_ONCE = 8;
 
 /** What a scan has seen on disk. Each folder was looked at once, however many files it should hold. */
-export interface SeenFolders {
+export interface ExistenceCache {
   folderExists(folder: string): boolean;
   /** False also for a folder that is there but keeps its contents to itself: then nothing is known of its files. */
   isListable(folder: string): boolean;
@@ -14,7 +14,7 @@ export interface SeenFolders {
 }
 
 /** May take long: some of the folders may lie on a slow share. */
-export async function lookAtFolders(folders: Iterable<string>): Promise<SeenFolders> {
+export async function lookAtFolders(folders: Iterable<string>): Promise<ExistenceCache> {
   const seen = new Map<string, ReadonlySet<string> | 'closed' | 'gone'>();
   await inParallel(folders, LOOKS_AT_ONCE, async (folder) => {
     seen.set(folder, await lookAt(folder));

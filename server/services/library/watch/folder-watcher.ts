@@ -45,11 +45,13 @@ export interface WatchTiming {
   settleMs: number;
 }
 
-const DEFAULT_TIMING: WatchTiming = { debounceMs: 500, settleMs: 5000 };
+const DEBOUNCE_MS = 500;
+const SETTLE_MS = 5000;
 
 interface Session {
-  announceChange(folder: string): void;
-  announceNewFolders(folders: string[]): void;
+  /** Announces a folder whose contents changed. */
+  emit(folder: string): void;
+  newFoldersEmit(folders: string[]): void;
   timing: WatchTiming;
 }
 
@@ -61,7 +63,7 @@ interface WatchedRoot {
 
 // All keyed by path key.
 let session: Session | undefined;
-const watchedRoots = new Map<string, WatchedRoot>();
+const activeWatchers = new Map<string, WatchedRoot>();
 const changeTimers = new Map<string, NodeJS.Timeout>();
 const knownDirs = new Set<string>();
 /** New folders that wait to be announced. Never holds a folder together with one below it. */
@@ -71,11 +73,11 @@ let settleTimer: NodeJS.Timeout | undefined;
 /** Returns at once; each root is watched as soon as it can be reached. */
 export function startWatching(
   roots: readonly string[],
-  announceChange: Session['announceChange'],
-  announceNewFolders: Session['announceNewFolders'],
+  emit: Session['emit'],
+  newFoldersEmit: Session['newFoldersEmit'],
   timing: Partial<WatchTiming> = {},
 ): void {
-  session = { announceChange, announceNewFolders, timing: { ...DEFAULT_TIMING, ...timing } };
+  session = { emit, newFoldersEmit, timing: { debounceMs: DEBOUNCE_MS, settleMs: SETTLE_MS, ...timing } };
   for (const root of roots) watchRoot(root);
   log(`started: ${roots.length} workspace roots`);
 }
@@ -85,8 +87,8 @@ export async function stopWatching(): Promise<void> {
   if (!session) return;
   session = undefined;
   resetWatchGate();
-  const closing = [...watchedRoots.values()].map(({ watch }) => watch.close());
-  watchedRoots.clear();
+  const closing = [...activeWatchers.values()].map(({ watch }) => watch.close());
+  activeWatchers.clear();
   for (const timer of changeTimers.values()) clearTimeout(timer);
   changeTimers.clear();
   clearTimeout(settleTimer);
@@ -110,10 +112,10 @@ export function addRoot(root: string): void {
 export function removeRoot(root: string): void {
   const rootKey = pathKey(root);
   const wasPending = cancelWatch(rootKey);
-  const watched = watchedRoots.get(rootKey);
+  const watched = activeWatchers.get(rootKey);
   if (!wasPending && !watched) return;
   void watched?.watch.close();
-  watchedRoots.delete(rootKey);
+  activeWatchers.delete(rootKey);
   untrackRoot(rootKey);
 
   // Workspaces may lie in one another; what another one still shows stays.
@@ -155,32 +157,32 @@ export function retractFolderIndexing(path: string): void {
 
 function watchRoot(root: string): void {
   const rootKey = pathKey(root);
-  if (!session || watchedRoots.has(rootKey)) return;
+  if (!session || activeWatchers.has(rootKey)) return;
   markRootUnseeded(root);
-  requestWatch(rootKey, root, attach);
+  requestWatch(rootKey, root, attachWatcher);
 }
 
 /** Called by the gate when the root can be reached. True when it is watched now. */
-async function attach(root: string): Promise<boolean> {
+async function attachWatcher(root: string): Promise<boolean> {
   const rootKey = pathKey(root);
-  if (watchedRoots.has(rootKey)) return true;
+  if (activeWatchers.has(rootKey)) return true;
   let watched: WatchedRoot | undefined;
   const onEnd = (reason: string) => {
     log(`watcher error on ${root}: ${reason}`);
     if (watched) detach(watched);
   };
-  const onChange = (path: string, found: Found) => handleChange(rootKey, path, found);
+  const onChange = (path: string, found: Found) => handleFsEvent(rootKey, path, found);
   const watch = await watchTree(root, { onChange, onEnd }).catch((error) => {
     log(`failed to watch ${root}: ${error.message}`);
   });
   if (!watch) return false;
   // Opening takes a while, in which the root may have been removed or watched by another call.
-  if (!isWatchPending(rootKey) || watchedRoots.has(rootKey)) {
+  if (!isWatchPending(rootKey) || activeWatchers.has(rootKey)) {
     void watch.close();
-    return watchedRoots.has(rootKey);
+    return activeWatchers.has(rootKey);
   }
   watched = { root, watch, attachedAt: Date.now() };
-  watchedRoots.set(rootKey, watched);
+  activeWatchers.set(rootKey, watched);
   log(`watching: ${root}`);
   void seed(watched);
   return true;
@@ -196,15 +198,15 @@ async function seed(watched: WatchedRoot): Promise<void> {
 function detach(watched: WatchedRoot, { seedSkipped = false } = {}): void {
   const { root, watch, attachedAt } = watched;
   const rootKey = pathKey(root);
-  if (watchedRoots.get(rootKey) !== watched) return;
-  watchedRoots.delete(rootKey);
+  if (activeWatchers.get(rootKey) !== watched) return;
+  activeWatchers.delete(rootKey);
   void watch.close();
   markRootUnseeded(root);
   const resume = Date.now() - attachedAt >= WATCHER_MIN_LIFE_MS ? 'restart' : 'cadence';
-  requestWatch(rootKey, root, attach, { resume, seedSkipped });
+  requestWatch(rootKey, root, attachWatcher, { resume, seedSkipped });
 }
 
-function handleChange(rootKey: string, path: string, found: Found): void {
+function handleFsEvent(rootKey: string, path: string, found: Found): void {
   if (!session) return;
   // Also for what is of no interest: as long as something is written, nothing has settled.
   scheduleSettle();
@@ -220,16 +222,20 @@ function noteVanished(path: string): void {
   deleteKeysAtOrUnder(pendingNewFolders, key);
   clearRetracted((retracted) => isKeyAtOrUnder(retracted, key));
   queueFileDelete(path);
-  scheduleFolderChange(dirname(path));
+  scheduleFolderChanged(dirname(path));
 }
 
 function noteFolder(rootKey: string, path: string): void {
   const key = pathKey(path);
-  scheduleFolderChange(dirname(path));
+  scheduleFolderChanged(dirname(path));
   if (knownDirs.has(key)) return;
   knownDirs.add(key);
   // While the root's folders are still being read, nobody can tell a new one from an old one.
-  if (!isRootSeeded(rootKey)) return;
+  if (isRootSeeded(rootKey)) addPendingCandidate(path, key);
+}
+
+/** A copied tree is announced once, as its top folder, in whatever order its folders were reported. */
+function addPendingCandidate(path: string, key: string): void {
   for (const pending of pendingNewFolders.keys()) if (isKeyAtOrUnder(key, pending)) return;
   for (const pending of pendingNewFolders.keys()) {
     if (isDescendantKey(pending, key)) pendingNewFolders.delete(pending);
@@ -237,14 +243,14 @@ function noteFolder(rootKey: string, path: string): void {
   pendingNewFolders.set(key, path);
 }
 
-function scheduleFolderChange(folder: string): void {
+function scheduleFolderChanged(folder: string): void {
   if (!session) return;
   const key = pathKey(folder);
   clearTimeout(changeTimers.get(key));
   const announce = () => {
     changeTimers.delete(key);
     log(`folder change detected in: ${folder}`);
-    session?.announceChange(folder);
+    session?.emit(folder);
   };
   changeTimers.set(key, setTimeout(announce, session.timing.debounceMs).unref());
 }
@@ -264,7 +270,7 @@ function settle(): void {
   const folders = ready.map(([, folder]) => folder).filter((folder) => !isRetracted(folder));
   if (folders.length === 0) return;
   log(`settled: ${folders.length} new folder(s)`);
-  session?.announceNewFolders(folders);
+  session?.newFoldersEmit(folders);
 }
 
 function log(message: string): void {

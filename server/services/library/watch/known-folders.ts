@@ -130,12 +130,16 @@ export function persistKnownDirsOnStop(known: ReadonlySet<string>): void {
 }
 
 /** Keeps what was saved of roots that are away, and of those that nobody has read yet. */
-function persistKeeping(known: ReadonlySet<string>, awayRoots: string[]): void {
+function persistKeeping(known: ReadonlySet<string>, downKeys: string[]): void {
   const unread = [...roots].filter(([, root]) => !root.isSeeded).map(([key]) => key);
   const keys = new Set([...known].filter((key) => !isUnfinished(key)));
   // An empty set would only say that nothing could be read.
   if (keys.size === 0) return;
-  for (const key of savedUnder([...awayRoots, ...unread])) keys.add(key);
+  for (const key of savedUnder([...downKeys, ...unread])) keys.add(key);
+  persistKnownDirs(keys);
+}
+
+function persistKnownDirs(keys: ReadonlySet<string>): void {
   try {
     const text = JSON.stringify([...keys]);
     if (text !== getSetting(KNOWN_DIRS_SETTING_KEY)) setSetting(KNOWN_DIRS_SETTING_KEY, text);

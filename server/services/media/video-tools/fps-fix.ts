@@ -50,7 +50,7 @@ export async function previewFpsFix(paths: readonly string[]): Promise<FpsFixPre
       fileName,
       ...(locked.has(path)
         ? { action: 'excluded', reason: 'locked' }
-        : classify(await withFfmpegSlot(() => probeForFix(path, true)))),
+        : classifyRow(await withFfmpegSlot(() => probeForFix(path, true)))),
     });
   }
   return rows;
@@ -79,7 +79,7 @@ export async function fixVideoFps(
         return duration;
       },
     );
-    const refreshed = refreshStoredFacts(finalPath, newFacts);
+    const refreshed = refreshDbMetadata(finalPath, newFacts);
     const mode = options.replaceOriginal ? 'replaced' : 'copy';
     debugLog('fps-fix', `${videoPath} → ${target} fps (${mode}, refreshed: ${refreshed})`);
     return { path: videoPath, ok: true, refreshed };
@@ -91,7 +91,7 @@ export async function fixVideoFps(
 
 type Classification = Omit<FpsFixPreviewRow, 'path' | 'fileName'>;
 
-function classify({ fps, codec, duration, hasAudio }: FixProbe): Classification {
+function classifyRow({ fps, codec, duration, hasAudio }: FixProbe): Classification {
   if (!fps) return { action: 'excluded', reason: 'probe_failed' };
   const facts = { currentFps: fps, ...(duration && { durationSecs: duration }) };
   if (!BSF_BY_CODEC.has(codec ?? '')) return { ...facts, action: 'excluded', reason: 'unsupported_codec' };
@@ -102,7 +102,7 @@ function classify({ fps, codec, duration, hasAudio }: FixProbe): Classification 
 async function probeEligible(videoPath: string): Promise<FixProbe> {
   if (getProcessingStateForFiles([videoPath]).has(videoPath)) throw new Error('ineligible: locked');
   const probe = await withFfmpegSlot(() => probeForFix(videoPath));
-  const { reason } = classify(probe);
+  const { reason } = classifyRow(probe);
   if (reason) throw new Error(`ineligible: ${reason}`);
   return probe;
 }
@@ -157,7 +157,7 @@ async function probeResult(output: string, target: number): Promise<VideoInfo> {
 }
 
 /** The video is in its place by now, so a failure here is none of the fix. */
-function refreshStoredFacts(finalPath: string, facts: VideoInfo): boolean {
+function refreshDbMetadata(finalPath: string, facts: VideoInfo): boolean {
   try {
     updateVideoInfo(finalPath, facts);
     return true;

@@ -140,9 +140,9 @@ describe('what a file says', () => {
       ['empty.jpg', ''],
     ] as const) {
       writeFileSync(join(home, name), content);
-      expect(await parseMetadataFromFile(join(home, name)), name).toEqual(emptyMetadata());
+      expect(await readMetadata(join(home, name)), name).toEqual(emptyMetadata());
     }
-    expect(await parseMetadataFromFile(join(home, 'gone.jpg'))).toEqual(emptyMetadata());
+    expect(await readMetadata(join(home, 'gone.jpg'))).toEqual(emptyMetadata());
   });
 });
 

@@ -71,14 +71,6 @@ export async function readMetadataGroup(
   return [...results];
 }
 
-/** What the file itself says, without a look at the index. Never fails. */
-export async function parseMetadataFromFile(
-  filePath: string,
-  options: ReadOptions = {},
-): Promise<ImageMetadata> {
-  return importFile(filePath, options).catch(emptyMetadata);
-}
-
 export function emptyMetadata(): ImageMetadata {
   return {
     title: '',
@@ -148,7 +140,7 @@ async function lookUpOrImport(filePath: string, options: ReadOptions): Promise<L
       const metadata = emptyMetadata();
       return { metadata, unsaved: { filePath, mtime: EMPTY_FILE_MTIME, metadata, firstSight: true } };
     }
-    const imported = await importFile(filePath, options);
+    const imported = await parseMetadataFromFile(filePath, options);
     const { width, height, dateCreated } = imported;
     const metadata = known ? { ...known, width, height, dateCreated } : imported;
     return { metadata, unsaved: { filePath, mtime, metadata, firstSight: !known, imported } };
@@ -158,7 +150,11 @@ async function lookUpOrImport(filePath: string, options: ReadOptions): Promise<L
   }
 }
 
-async function importFile(filePath: string, { skipGeo = false }: ReadOptions): Promise<ImageMetadata> {
+/** What the file itself says, without a look at the index. Fails when it cannot be read, which is not "no texts". */
+export async function parseMetadataFromFile(
+  filePath: string,
+  { skipGeo = false }: ReadOptions = {},
+): Promise<ImageMetadata> {
   // Texts are never written into videos, so an empty record takes nothing from them.
   if (isVideoFile(filePath)) return emptyMetadata();
   const tags = await readTags(filePath);

@@ -55,8 +55,28 @@ const CORRECTED_CODES: Partial<Record<string, string>> = { AX: 'AF', XG: 'PS', X
 
 const countryNames = new Intl.DisplayNames('en', { type: 'region' });
 
-function countryName(code: string): string {
-  return (countryNames.of(code) ?? code).replace(/ SAR China$/, '');
+/** The platform's names of these are made for menus ("Congo - Kinshasa"), and stand in no agency's list. */
+const PLAIN_NAMES: Partial<Record<string, string>> = {
+  CD: 'Democratic Republic of the Congo',
+  CG: 'Republic of the Congo',
+  CI: "Côte d'Ivoire",
+  GS: 'South Georgia and the South Sandwich Islands',
+  HM: 'Heard Island and McDonald Islands',
+  MM: 'Myanmar',
+  PN: 'Pitcairn',
+  PS: 'Palestine',
+  UM: 'United States Minor Outlying Islands',
+  VC: 'Saint Vincent and the Grenadines',
+  VI: 'United States Virgin Islands',
+};
+
+/** The name becomes a file's country, which the agencies' CSV files look up by its exact spelling. */
+export function countryName(code: string): string {
+  const name = PLAIN_NAMES[code] ?? countryNames.of(code) ?? code;
+  return name
+    .replace(/ SAR China$/, '')
+    .replace(/^St\. /, 'Saint ')
+    .replace(' & ', ' and ');
 }
 
 /** A point of a globe with radius 1, whose centre is the origin. */

@@ -1,6 +1,6 @@
 import type { Migration } from '../migrate';
 
-export const migration: Migration = {
+export const migration001: Migration = {
   version: 1,
   description: 'Initial schema: settings, workspaces, image_metadata, thumbnails',
   up(db) {

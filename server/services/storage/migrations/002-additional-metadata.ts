@@ -1,6 +1,6 @@
 import type { Migration } from '../migrate';
 
-export const migration: Migration = {
+export const migration002: Migration = {
   version: 2,
   description: 'Add category, country, and stock flags to image_metadata',
   up(db) {

@@ -1,6 +1,6 @@
 import type { Migration } from '../migrate';
 
-export const migration: Migration = {
+export const migration003: Migration = {
   version: 3,
   description: 'Add category2 column to image_metadata',
   up(db) {

@@ -1,6 +1,6 @@
 import type { Migration } from '../migrate';
 
-export const migration: Migration = {
+export const migration004: Migration = {
   version: 4,
   description: 'Clear cached metadata with empty country for GPS re-parse',
   up(db) {

@@ -1,6 +1,6 @@
 import type { Migration } from '../migrate';
 
-export const migration: Migration = {
+export const migration005: Migration = {
   version: 5,
   description: 'Clear cached country for geo-rev re-parse',
   up(db) {

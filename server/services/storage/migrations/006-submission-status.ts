@@ -1,6 +1,6 @@
 import type { Migration } from '../migrate';
 
-export const migration: Migration = {
+export const migration006: Migration = {
   version: 6,
   description: 'Create submission_status table for DB-first batch operations',
   up(db) {

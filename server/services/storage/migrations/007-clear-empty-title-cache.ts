@@ -1,6 +1,6 @@
 import type { Migration } from '../migrate';
 
-export const migration: Migration = {
+export const migration007: Migration = {
   version: 7,
   description: 'Clear cached metadata with empty title for XP-field re-parse',
   up(db) {

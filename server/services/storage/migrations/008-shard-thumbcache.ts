@@ -1,6 +1,6 @@
 import type { Migration } from '../migrate';
 
-export const migration: Migration = {
+export const migration008: Migration = {
   version: 8,
   description: 'Clear thumbnail cache for sharded directory structure',
   up(db) {

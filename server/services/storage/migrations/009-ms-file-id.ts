@@ -1,6 +1,6 @@
 import type { Migration } from '../migrate';
 
-export const migration: Migration = {
+export const migration009: Migration = {
   version: 9,
   description: 'Add ms_file_id column to submission_status table',
   up(db) {

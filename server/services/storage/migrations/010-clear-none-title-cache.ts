@@ -1,6 +1,6 @@
 import type { Migration } from '../migrate';
 
-export const migration: Migration = {
+export const migration010: Migration = {
   version: 10,
   description: 'Clear cached metadata with "None" title for Headline re-parse',
   up(db) {

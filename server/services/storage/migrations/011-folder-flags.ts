@@ -1,6 +1,6 @@
 import type { Migration } from '../migrate';
 
-export const migration: Migration = {
+export const migration011: Migration = {
   version: 11,
   description: 'Create folder_flags table for per-folder boolean flags',
   up(db) {

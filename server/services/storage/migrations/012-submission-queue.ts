@@ -1,6 +1,6 @@
 import type { Migration } from '../migrate';
 
-export const migration: Migration = {
+export const migration012: Migration = {
   version: 12,
   description: 'Create ms_submission_queue table for in-flight Adobe submissions',
   up(db) {

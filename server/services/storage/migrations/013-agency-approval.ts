@@ -1,6 +1,6 @@
 import type { Migration } from '../migrate';
 
-export const migration: Migration = {
+export const migration013: Migration = {
   version: 13,
   description: 'Create agency_approval table for tracking approved/rejected file IDs',
   up(db) {

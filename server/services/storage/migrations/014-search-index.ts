@@ -1,6 +1,6 @@
 import type { Migration } from '../migrate';
 
-export const migration: Migration = {
+export const migration014: Migration = {
   version: 14,
   description: 'Add index on submission_status.ms_file_id for global search',
   up(db) {

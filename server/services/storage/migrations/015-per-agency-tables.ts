@@ -5,7 +5,7 @@ const AGENCIES = [
   { prefix: 'shutter', sharedCode: 'SS' },
 ];
 
-export const migration: Migration = {
+export const migration015: Migration = {
   version: 15,
   description: 'Replace shared submission_status and agency_approval with per-agency tables',
   up(db) {

@@ -1,6 +1,6 @@
 import type { Migration } from '../migrate';
 
-export const migration: Migration = {
+export const migration016: Migration = {
   version: 16,
   description: 'Add commercial column to folder_flags table',
   up(db) {

@@ -1,6 +1,6 @@
 import type { Migration } from '../migrate';
 
-export const migration: Migration = {
+export const migration017: Migration = {
   version: 17,
   description: 'Add Getty submission and approval tables',
   up(db) {

@@ -1,6 +1,6 @@
 import type { Migration } from '../migrate';
 
-export const migration: Migration = {
+export const migration018: Migration = {
   version: 18,
   description: 'Add rejection detail columns to shutter_approval',
   up(db) {

@@ -1,6 +1,6 @@
 import type { Migration } from '../migrate';
 
-export const migration: Migration = {
+export const migration019: Migration = {
   version: 19,
   description: 'Add batch_id column to getty_submissions',
   up(db) {

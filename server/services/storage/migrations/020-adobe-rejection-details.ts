@@ -1,6 +1,6 @@
 import type { Migration } from '../migrate';
 
-export const migration: Migration = {
+export const migration020: Migration = {
   version: 20,
   description: 'Add rejection detail columns to adobe_approval',
   up(db) {

@@ -1,6 +1,6 @@
 import type { Migration } from '../migrate';
 
-export const migration: Migration = {
+export const migration021: Migration = {
   version: 21,
   description: 'Add jobs and job_steps tables for server-side job coordinator',
   up(db) {

@@ -1,6 +1,6 @@
 import type { Migration } from '../migrate';
 
-export const migration: Migration = {
+export const migration022: Migration = {
   version: 22,
   description: 'Add rejection detail columns to getty_approval',
   up(db) {

@@ -1,6 +1,6 @@
 import type { Migration } from '../migrate';
 
-export const migration: Migration = {
+export const migration023: Migration = {
   version: 23,
   description: 'Add file_name column to getty_approval',
   up(db) {

@@ -1,6 +1,6 @@
 import type { Migration } from '../migrate';
 
-export const migration: Migration = {
+export const migration024: Migration = {
   version: 24,
   description: 'Rename rejection_date to reviewed_date in getty_approval',
   up(db) {

@@ -1,6 +1,6 @@
 import type { Migration } from '../migrate';
 
-export const migration: Migration = {
+export const migration025: Migration = {
   version: 25,
   description: 'Add duration_secs column to thumbnails table for video files',
   up(db) {

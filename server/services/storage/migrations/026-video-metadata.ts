@@ -1,6 +1,6 @@
 import type { Migration } from '../migrate';
 
-export const migration: Migration = {
+export const migration026: Migration = {
   version: 26,
   description: 'Add video metadata columns to thumbnails and image_metadata tables',
   up(db) {

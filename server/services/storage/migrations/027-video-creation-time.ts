@@ -1,6 +1,6 @@
 import type { Migration } from '../migrate';
 
-export const migration: Migration = {
+export const migration027: Migration = {
   version: 27,
   description: 'Add video_creation_time to thumbnails table',
   up(db) {

@@ -1,6 +1,6 @@
 import type { Migration } from '../migrate';
 
-export const migration: Migration = {
+export const migration029: Migration = {
   version: 29,
   description: 'Backfill submitted_at from updated_at for submitted records',
   up(db) {

@@ -1,6 +1,6 @@
 import type { Migration } from '../migrate';
 
-export const migration: Migration = {
+export const migration030: Migration = {
   version: 30,
   description: 'Add submission_history table for persistent batch result records',
   up(db) {

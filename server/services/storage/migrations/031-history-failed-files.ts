@@ -1,6 +1,6 @@
 import type { Migration } from '../migrate';
 
-export const migration: Migration = {
+export const migration031: Migration = {
   version: 31,
   description: 'Add failed_files column to submission_history',
   up(db) {

@@ -1,6 +1,6 @@
 import type { Migration } from '../migrate';
 
-export const migration: Migration = {
+export const migration032: Migration = {
   version: 32,
   description: 'Normalize submission status: completed → submitted in per-agency tables',
   up(db) {

@@ -1,7 +1,7 @@
 import type { Database } from 'better-sqlite3';
 import type { Migration } from '../migrate';
 
-export const migration: Migration = {
+export const migration033: Migration = {
   version: 33,
   description: 'Create ms_report_daily table + backfill from existing data',
   up(db) {

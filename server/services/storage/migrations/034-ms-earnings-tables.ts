@@ -1,6 +1,6 @@
 import type { Migration } from '../migrate';
 
-export const migration: Migration = {
+export const migration034: Migration = {
   version: 34,
   description: 'Create ms_earnings_history + ms_earnings_live tables',
   up(db) {

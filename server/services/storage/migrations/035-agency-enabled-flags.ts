@@ -1,6 +1,6 @@
 import type { Migration } from '../migrate';
 
-export const migration: Migration = {
+export const migration035: Migration = {
   version: 35,
   description: 'Seed adobe_enabled / shutter_enabled / getty_enabled flags in settings',
   up(db) {

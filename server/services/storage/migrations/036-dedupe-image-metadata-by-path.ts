@@ -14,7 +14,7 @@ const TABLES: [table: string, sameKey: string, keepFirst: string][] = [
   ['folder_flags', 'LOWER(folder_path)', 'rowid DESC'],
 ];
 
-export const migration: Migration = {
+export const migration036: Migration = {
   version: 36,
   description: 'Dedupe rows that share the same path under case-insensitive comparison (prepares for 037)',
   up(db) {

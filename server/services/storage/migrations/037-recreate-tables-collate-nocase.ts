@@ -11,7 +11,7 @@ const PATH_COLUMNS: [table: string, pathColumn: string][] = [
   ['folder_flags', 'folder_path'],
 ];
 
-export const migration: Migration = {
+export const migration037: Migration = {
   version: 37,
   description: 'Recreate affected tables with COLLATE NOCASE on path columns (case-insensitive file lookups)',
   up(db) {

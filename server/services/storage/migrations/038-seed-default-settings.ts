@@ -1,7 +1,7 @@
 import { SETTINGS_DEFAULTS } from '../../../../common/settings-defaults';
 import type { Migration } from '../migrate';
 
-export const migration: Migration = {
+export const migration038: Migration = {
   version: 38,
   description: 'Seed default settings from registry (idempotent INSERT OR IGNORE)',
   up(db) {

@@ -1,6 +1,6 @@
 import type { Migration } from '../migrate';
 
-export const migration: Migration = {
+export const migration039: Migration = {
   version: 39,
   description:
     'Backfill shutter_approval.date_reviewed = submitted_at for approved rows with matching submission',

@@ -1,6 +1,6 @@
 import type { Migration } from '../migrate';
 
-export const migration: Migration = {
+export const migration040: Migration = {
   version: 40,
   description:
     'Add model_release flag and release_name column to image_metadata for per-image release tracking',

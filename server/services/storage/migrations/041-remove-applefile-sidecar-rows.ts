@@ -8,7 +8,7 @@ const PATH_COLUMNS: [table: string, pathColumn: string][] = [
   ['getty_submissions', 'file_path'],
 ];
 
-export const migration: Migration = {
+export const migration041: Migration = {
   version: 41,
   description:
     'Delete macOS AppleDouble sidecar rows (._*) from image_metadata, thumbnails, and adobe/shutter/getty submissions tables',

@@ -1,6 +1,6 @@
 import type { Migration } from '../migrate';
 
-export const migration: Migration = {
+export const migration042: Migration = {
   version: 42,
   description: 'Clear thumbnails table so portrait shots regenerate with EXIF auto-orient',
   up(db) {

@@ -1,6 +1,6 @@
 import type { Migration } from '../migrate';
 
-export const migration: Migration = {
+export const migration043: Migration = {
   version: 43,
   description: 'Create scheduled_submissions table + index; seed autoSubmitExpired default',
   up(db) {

@@ -1,6 +1,6 @@
 import type { Migration } from '../migrate';
 
-export const migration: Migration = {
+export const migration044: Migration = {
   version: 44,
   description: 'Add idx_sched_file_path_status + idx_sched_agency_status for scheduled-state lookups',
   up(db) {

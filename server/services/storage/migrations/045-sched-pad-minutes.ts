@@ -1,6 +1,6 @@
 import type { Migration } from '../migrate';
 
-export const migration: Migration = {
+export const migration045: Migration = {
   version: 45,
   description: "Pad hour-only scheduled_at rows to 'YYYY-MM-DD HH:MM' (append ':00')",
   up(db) {

@@ -1,6 +1,6 @@
 import type { Migration } from '../migrate';
 
-export const migration: Migration = {
+export const migration046: Migration = {
   version: 46,
   description: 'Add batch_id column to getty_approval and backfill it from getty_submissions',
   up(db) {

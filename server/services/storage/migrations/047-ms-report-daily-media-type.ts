@@ -1,6 +1,6 @@
 import type { Migration } from '../migrate';
 
-export const migration: Migration = {
+export const migration047: Migration = {
   version: 47,
   description: 'Widen ms_report_daily primary key to (agency, day, media_type); rebuild repopulates',
   up(db) {

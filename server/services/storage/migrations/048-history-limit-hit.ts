@@ -1,7 +1,7 @@
 import type { Migration } from '../migrate';
 import { addMissingColumn } from './add-missing-column';
 
-export const migration: Migration = {
+export const migration048: Migration = {
   version: 48,
   description: 'Add limit_hit marker to submission_history',
   up(db) {

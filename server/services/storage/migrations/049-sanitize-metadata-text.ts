@@ -8,7 +8,7 @@ interface Row {
   keywords: string;
 }
 
-export const migration: Migration = {
+export const migration049: Migration = {
   version: 49,
   description: 'Remove CSV-hostile characters from existing image_metadata title, description and keywords',
   up(db) {

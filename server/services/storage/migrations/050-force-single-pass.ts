@@ -1,6 +1,6 @@
 import type { Migration } from '../migrate';
 
-export const migration: Migration = {
+export const migration050: Migration = {
   version: 50,
   description: 'Force single-model + single-pass AI path (exempting the Ollama preset)',
   up(db) {

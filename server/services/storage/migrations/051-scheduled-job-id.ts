@@ -1,7 +1,7 @@
 import type { Migration } from '../migrate';
 import { addMissingColumn } from './add-missing-column';
 
-export const migration: Migration = {
+export const migration051: Migration = {
   version: 51,
   description: 'Add scheduled_submissions.job_id for durable fire→job correlation',
   up(db) {

@@ -1,7 +1,7 @@
 import type { Migration } from '../migrate';
 import { addMissingColumn } from './add-missing-column';
 
-export const migration: Migration = {
+export const migration053: Migration = {
   version: 53,
   description: 'Add scheduled_submissions.defer_count for the bounded quota-deferral cycle',
   up(db) {

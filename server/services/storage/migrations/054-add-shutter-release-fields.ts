@@ -1,6 +1,6 @@
 import type { Migration } from '../migrate';
 
-export const migration: Migration = {
+export const migration054: Migration = {
   version: 54,
   description:
     'Add shutter_release_id and shutter_release_name to image_metadata — Shutterstock identifies a release by id, so release_name (an Adobe release NAME) cannot serve both',

@@ -1,6 +1,6 @@
 import type { Migration } from '../migrate';
 
-export const migration: Migration = {
+export const migration055: Migration = {
   version: 55,
   description:
     'Add models and model_releases — Getty forgets a release once its batch closes, and a Getty release record IS a person, so the person data has to live here',

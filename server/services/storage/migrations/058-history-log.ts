@@ -1,7 +1,7 @@
 import type { Migration } from '../migrate';
 import { addMissingColumn } from './add-missing-column';
 
-export const migration: Migration = {
+export const migration058: Migration = {
   version: 58,
   description: 'Add log to submission_history',
   up(db) {

@@ -1,7 +1,7 @@
 import type { Migration } from '../migrate';
 import { addMissingColumn } from './add-missing-column';
 
-export const migration: Migration = {
+export const migration059: Migration = {
   version: 59,
   description: 'Add failure_reasons to submission_history',
   up(db) {

@@ -1,6 +1,6 @@
 import type { Migration } from '../migrate';
 
-export const migration: Migration = {
+export const migration062: Migration = {
   version: 62,
   description:
     'Add adobe_release_titles to image_metadata — an Adobe asset with several people needs one portal release title per person, and the single release_name column could only ever hold one',

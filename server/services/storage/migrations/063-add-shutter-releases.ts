@@ -1,6 +1,6 @@
 import type { Migration } from '../migrate';
 
-export const migration: Migration = {
+export const migration063: Migration = {
   version: 63,
   description:
     'Add shutter_releases to image_metadata — a Shutterstock asset with several people needs one portal release per person, and the 054 id/name pair could only ever hold one',

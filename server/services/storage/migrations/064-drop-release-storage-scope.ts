@@ -1,6 +1,6 @@
 import type { Migration } from '../migrate';
 
-export const migration: Migration = {
+export const migration064: Migration = {
   version: 64,
   description:
     'Drop storage_scope from model_releases — the combined output mode it distinguished is gone, so the column could only ever hold one value',

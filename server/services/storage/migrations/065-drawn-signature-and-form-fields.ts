@@ -1,6 +1,6 @@
 import type { Migration } from '../migrate';
 
-export const migration: Migration = {
+export const migration065: Migration = {
   version: 65,
   description:
     'Add shoot_state_province and additional_descriptive_text, and rename models.typed_signature to signature_path — the signature is now a drawn path, not typed text',

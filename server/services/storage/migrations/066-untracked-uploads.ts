@@ -1,6 +1,6 @@
 import type { Migration } from '../migrate';
 
-export const migration: Migration = {
+export const migration066: Migration = {
   version: 66,
   description: 'Create untracked_uploads (per-file uploaded record for Pond5/Dreamstime/Depositphotos)',
   up(db) {

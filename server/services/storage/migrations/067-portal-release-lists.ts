@@ -1,6 +1,6 @@
 import type { Migration } from '../migrate';
 
-export const migration: Migration = {
+export const migration067: Migration = {
   version: 67,
   description: 'Create portal_release_lists (saved Adobe / Shutterstock release list per agency)',
   up(db) {

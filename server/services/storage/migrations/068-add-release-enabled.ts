@@ -1,6 +1,6 @@
 import type { Migration } from '../migrate';
 
-export const migration: Migration = {
+export const migration068: Migration = {
   version: 68,
   description:
     'Add enabled to model_releases (signed-release-enable-toggle) — a release switched off is no longer offered in Manage release',

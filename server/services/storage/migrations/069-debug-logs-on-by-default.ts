@@ -1,6 +1,6 @@
 import type { Migration } from '../migrate';
 
-export const migration: Migration = {
+export const migration069: Migration = {
   version: 69,
   description:
     'Debug logs on by default (add-make-debug-log) — debugLogs = 1, default domain filter where empty',

@@ -1,6 +1,6 @@
 import type { Migration } from '../migrate';
 
-export const migration: Migration = {
+export const migration070: Migration = {
   version: 70,
   description: 'Widen untracked_uploads.agency CHECK to FTP destination keys (ftp:<id>)',
   up(db) {

@@ -3,11 +3,10 @@ import type { PipelineSummary } from '../../../../common/jobs/pipeline';
 import { isVideoFile } from '../../../services/sources/scanner';
 import type { PipelineOptions } from '../../core/agency';
 import { CONTENT_TYPE_ORDER, resolveContentType } from '../../core/files/batch-grouping';
-import { cutIntoChunks } from '../../core/files/collision-guard';
+import { adobeCollisionKey, cutIntoChunks } from '../../core/files/collision-guard';
 import { readRunFile, withDeliveryName } from '../../core/files/run-files';
 import type { PipelineFile } from '../../core/pipeline-shared';
 import { type Emit, emitFile, emitStage } from '../../core/run-voice';
-import { sameNameKey } from '../../core/same-name/same-name-guard';
 import type { AdobeFileMeta } from '../portal/batch-info';
 import type { AdobeContentType } from '../portal/content-flags';
 import { log, type PlannedChunk } from './context';
@@ -57,7 +56,7 @@ export function planChunks(metas: readonly AdobeFileMeta[]): PlannedChunk[] {
     if (contentType === 'video' || group.length === 0) return [];
     log(`[group] ${contentType}: ${group.length} files`);
     // The portal composes accents, so two spellings of one name collide there as well.
-    const chunks = cutIntoChunks(group, ({ file }) => sameNameKey(file), BATCH_SIZE);
+    const chunks = cutIntoChunks(group, ({ file }) => adobeCollisionKey(file), BATCH_SIZE);
     return chunks.map((chunk) => ({ contentType, metas: chunk }));
   });
 }

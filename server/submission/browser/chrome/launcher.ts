@@ -29,8 +29,6 @@ export interface LaunchOptions {
 /** For one DevTools command: work inside a page takes minutes on a slow machine. */
 const COMMAND_LIMIT_MS = 600_000;
 
-const launchModes = new WeakMap<Browser, LaunchMode>();
-
 /**
  * Starts Chrome on an agency's profile, with one blank page that asks for English. The caller holds the profile's
  * lock until it has closed the browser. Flows get all that from `withPortal`.
@@ -58,7 +56,6 @@ export async function launchBrowser({
     logBrowser(`${failure.code}: ${failure.detail}`);
     throw browserLaunchError(failure);
   });
-  launchModes.set(browser, mode);
 
   try {
     const page = (await browser.pages())[0] ?? (await browser.newPage());
@@ -69,10 +66,6 @@ export async function launchBrowser({
     await closeBrowser(browser);
     throw error;
   }
-}
-
-export function getLaunchMode(browser: Browser): LaunchMode | undefined {
-  return launchModes.get(browser);
 }
 
 function findOrFail(): string {

@@ -6,8 +6,9 @@ import { chunkArray } from './batch-grouping';
  * batch would overwrite each other.
  */
 
+/** Both spellings of an accent are one name here, as they are where a run finds its files again on the portal. */
 export function adobeCollisionKey(path: string): string {
-  return baseNameOf(path).toLowerCase();
+  return sameNameKey(baseNameOf(path));
 }
 
 export const gettyCollisionKey = adobeCollisionKey;

@@ -104,6 +104,9 @@ it('keeps files that a portal would confuse in different chunks', () => {
     '/b/e\u0301.jpg',
   ];
   const paths = [jpg, png, upper, joined, apart];
-  expect(cutIntoChunks(paths, adobeCollisionKey, 3)).toEqual([[jpg, png, joined], [apart], [upper]]);
+  expect(cutIntoChunks(paths, adobeCollisionKey, 3)).toEqual([
+    [jpg, png, joined],
+    [upper, apart],
+  ]);
   expect(cutIntoChunks(paths, shutterstockCollisionKey, 3)).toEqual([[jpg, joined], [png, apart], [upper]]);
 });

@@ -1,12 +1,16 @@
 import { setMaxListeners } from 'node:events';
 import type { Verdict } from '../../../../common/agencies/approvals';
 import { gettyStoreRead } from '../../../services/status-controller';
+import { PROFILE_DIRS } from '../../browser/profiles';
 import type { CheckRun } from '../../core/verdict-readers';
+import { recoverPendingRestore } from '../language';
 import type { EspAccess } from '../portal/api/esp-request';
+import { throughSavedCookies } from '../portal/preferences';
 import { gettyCookie, log, readRenewing } from './api-client';
 import { countIn, fetchGettyBatches } from './batch-listing';
 import { takeBatchPages } from './batch-page-cache';
 import { fetchBatchResults, isBatchGone, storeVerdicts } from './batch-results';
+import { settleByLists } from './noted-submits';
 
 const BATCH_CHUNK_SIZE = 5;
 
@@ -18,6 +22,9 @@ export async function checkGettyApproval(run: CheckRun): Promise<Record<Verdict,
   const listed = takeBatchPages();
   await readRenewing(flow, { cookie: await gettyCookie(flow, signal), signal }, async (access) => {
     const batches = await fetchGettyBatches(access, pages, listed);
+    // What an interrupted run left: its files are stored before their verdicts, and the language goes back.
+    await settleByLists(access);
+    await recoverPendingRestore(throughSavedCookies(PROFILE_DIRS.getty), PROFILE_DIRS.getty);
     const filled = batches.filter((batch) => countIn(batch, 'contributions_count') > 0);
     await readBatches([...new Set(filled.map(({ id }) => String(id)))], access, run);
   });

@@ -28,6 +28,15 @@ export async function fetchGettyBatches(
   return batches;
 }
 
+/** Nothing when the contributor has no such batch. */
+export async function findGettyBatch(batchId: string, access: EspAccess): Promise<BatchRecord | undefined> {
+  for (let page = 1; ; page++) {
+    const { batches, totalItems } = await listPage(page, access);
+    const batch = batches.find(({ id }) => String(id) === batchId);
+    if (batch || page * PAGE_SIZE >= totalItems) return batch;
+  }
+}
+
 /** Always lists afresh: it is how the user learns that there is something new. */
 export async function fetchGettyBatchPageCount(access: EspAccess): Promise<GettyBatchPageCount> {
   const { pages, totalItems } = await listAllPages(access, OVERVIEW_PAGES_AT_ONCE);

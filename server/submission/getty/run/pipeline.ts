@@ -5,7 +5,7 @@ import { installPopupDismisser } from '../../browser/page-steps';
 import { withSession } from '../../browser/session';
 import type { PipelineOptions } from '../../core/agency';
 import { CONTENT_TYPE_ORDER } from '../../core/files/batch-grouping';
-import { cutIntoChunks } from '../../core/files/collision-guard';
+import { cutIntoChunks, gettyCollisionKey } from '../../core/files/collision-guard';
 import { leaveOutSubmitted } from '../../core/files/run-files';
 import { LOG_TAGS } from '../../core/run-log';
 import {
@@ -17,12 +17,12 @@ import {
   emitStage,
   emptySummary,
 } from '../../core/run-voice';
-import { sameNameKey } from '../../core/same-name/same-name-guard';
 import { runSubmitFlow } from '../../core/submit-flow';
+import { recoverPendingRestore, restoreLanguage, takeoverLanguage } from '../language';
+import { throughPage } from '../portal/preferences';
 import { loginToGettyEsp, storedCredentials } from '../sign-in';
 import { processChunk } from './chunk/process-chunk';
 import { type GettyGroups, readAndGroupMetadata, selectFiles } from './file-selection';
-import { recoverPendingRestore, restoreLanguage, takeoverLanguage } from './language';
 import { settleOpenSubmits } from './open-submits';
 import { type GettyRun, logRun } from './run-state';
 import { closeOnStop } from './stop-guard';
@@ -97,7 +97,7 @@ async function deliver(
       const login = await logIn();
       if (!login.ok) throw new Error(login.error);
 
-      await recoverPendingRestore(session.page, session.profile);
+      await recoverPendingRestore(throughPage(session.page), session.profile);
       const takeover = await takeoverLanguage(session.page);
       try {
         const stopDismissing = await installPopupDismisser(session.page);
@@ -117,7 +117,7 @@ async function sendChunks(run: GettyRun, groups: GettyGroups): Promise<void> {
   const settled = await settleOpenSubmits(run, Object.values(groups).flat());
   for (const contentType of CONTENT_TYPE_ORDER) {
     const toSend = groups[contentType].filter((entry) => !settled.has(entry));
-    const chunks = cutIntoChunks(toSend, ({ file }) => sameNameKey(file), GETTY_MAX_BATCH_SIZE);
+    const chunks = cutIntoChunks(toSend, ({ file }) => gettyCollisionKey(file), GETTY_MAX_BATCH_SIZE);
     for (const [place, entries] of chunks.entries()) {
       run.signal.throwIfAborted();
       const label = chunks.length > 1 ? ` (batch ${place + 1}/${chunks.length})` : '';

@@ -7,6 +7,7 @@ import type { AiRunSummary } from '../../../processing/tasks/ai/run-summary';
 import { Button } from '../../ui/button';
 import { cn } from '../../ui/cn';
 import { Dialog, DialogBody, DialogFooter } from '../../ui/dialog';
+import { ScrollArea } from '../../ui/display';
 
 export interface AiRunSummaryDialogProps {
   summary: AiRunSummary | null;
@@ -76,14 +77,16 @@ function FileGroup({ files, className, children }: FileGroupProps): ReactElement
       <h4 className={cn('mb-1 flex items-center gap-1.5 font-medium [&>svg]:size-3.5', className)}>
         {children}
       </h4>
-      <ul className="max-h-32 overflow-auto rounded-md border px-2 py-1 text-sm select-text">
-        {files.map(({ path, reason }) => (
-          <li key={path} title={path} className="wrap-anywhere">
-            {fileNameOf(path)}
-            {reason && <span className="text-muted-foreground">{` — ${reason}`}</span>}
-          </li>
-        ))}
-      </ul>
+      <ScrollArea tabIndex={0} className="max-h-32 rounded-md border px-2 py-1 text-sm select-text">
+        <ul>
+          {files.map(({ path, reason }) => (
+            <li key={path} title={path} className="wrap-anywhere">
+              {fileNameOf(path)}
+              {reason && <span className="text-muted-foreground">{` — ${reason}`}</span>}
+            </li>
+          ))}
+        </ul>
+      </ScrollArea>
     </section>
   );
 }

@@ -46,7 +46,7 @@ export function UploadCard({
       <div className="flex flex-wrap items-center gap-x-2 gap-y-1">
         <div
           className={cn(
-            'flex min-w-0 flex-1 basis-28 items-center gap-2 text-xs font-semibold tracking-wide',
+            'flex min-w-0 flex-auto items-center gap-2 text-xs font-semibold tracking-wide',
             colors.name,
           )}
         >
@@ -60,7 +60,7 @@ export function UploadCard({
         <>
           <div
             role="status"
-            className={cn('truncate text-sm', STATUS_TONE_CLASSES[summary.tone])}
+            className={cn('line-clamp-2 text-sm', STATUS_TONE_CLASSES[summary.tone])}
             title={summary.text}
           >
             {summary.text}

@@ -42,7 +42,7 @@ export function UploadStatusLine({
   const { t } = useTranslation('operate');
   const { count, selectedCount, onSelect, primaryDisabled } = notUploaded;
   const line = (text: string, color = 'text-muted-foreground') => (
-    <div className={cn('truncate text-sm', color)} title={text}>
+    <div className={cn('line-clamp-2 text-sm', color)} title={text}>
       {text}
     </div>
   );

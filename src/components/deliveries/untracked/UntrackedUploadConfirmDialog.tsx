@@ -45,7 +45,7 @@ export function UntrackedUploadConfirmDialog({
       <DialogFooter>
         <Button onClick={onCancel}>{t('common:button.cancel')}</Button>
         <Button variant="primary" onClick={() => onConfirm(pick)}>
-          {t('ftpDestinations.box.upload')}
+          {t('common:button.upload')}
         </Button>
       </DialogFooter>
     </Dialog>

@@ -35,10 +35,11 @@ export function FolderFiles(props: FolderFilesProps): ReactElement {
   );
 }
 
-function NoFolder({ folderTypes, addFolder }: FolderFilesProps): ReactElement {
+function NoFolder({ workspaces, folderTypes, addFolder }: FolderFilesProps): ReactElement {
   const { t } = useTranslation('workspace');
+  const hint = t(workspaces.length > 0 ? 'grid.orOpenFolder' : 'grid.filesStay');
   return (
-    <EmptyState title={t('grid.addFolderToStart')} description={t('grid.filesStay')}>
+    <EmptyState title={t('grid.addFolderToStart')} description={hint}>
       <AddFolderMenu colors={folderTypes.colors} onAddFolder={addFolder} isMainAction />
     </EmptyState>
   );

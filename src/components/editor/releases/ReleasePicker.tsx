@@ -87,6 +87,9 @@ export function ReleasePicker(props: ReleasePickerProps): ReactElement {
           <div className="flex min-w-0 flex-1 flex-wrap items-center gap-1 py-0.5">
             {!mixed && <ReleaseChips {...props} onRemove={remove} />}
             {allowFreeText && mixed && <span className="ps-1 text-muted-foreground">{MIXED_LABEL}</span>}
+            {!allowFreeText && standIn && (
+              <span className="pointer-events-none absolute ps-1 text-muted-foreground">{standIn}</span>
+            )}
             {allowFreeText && (
               <input
                 aria-label={label}
@@ -111,7 +114,6 @@ export function ReleasePicker(props: ReleasePickerProps): ReactElement {
               onMouseDown={(event) => allowFreeText && event.preventDefault()}
               onClick={() => setOpen(!isOpen)}
             >
-              {!allowFreeText && standIn}
               <ChevronDown size={14} className="ms-auto" aria-hidden />
             </button>
           </div>

@@ -70,9 +70,9 @@ export function MultiFileMetadataEditor({
 
   return (
     <div className="flex h-full flex-col">
-      <div className="flex flex-none items-center gap-2 border-b px-3 py-1.5">
+      <div className="flex flex-none flex-wrap items-center justify-end gap-x-1.5 gap-y-1 border-b px-3 py-1.5">
         <Lock size={14} className="flex-none" aria-hidden />
-        <span className="min-w-0 flex-1 truncate font-medium">
+        <span className="min-w-0 flex-1 basis-16 text-sm leading-tight font-medium">
           {t('metadata.lockedHeader', { count: paths.length }).replace(/^🔒\s*/u, '')}
         </span>
         {isSaving && <Spinner />}

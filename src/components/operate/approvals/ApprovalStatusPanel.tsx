@@ -21,7 +21,10 @@ export function ApprovalStatusPanel(props: Omit<ApprovalListProps, 'status'>): R
   const delta = useApprovalDelta(props.agency);
   const [open, setOpen] = useState<Verdict>();
   if (isLoading) return <Spinner className="mx-auto my-3" />;
-  if (!counts || counts.approved + counts.rejected === 0) return null;
+  if (!counts) return null;
+  if (counts.approved + counts.rejected === 0) {
+    return <p className="py-3 text-center text-sm text-muted-foreground">{t('approval.noVerdicts')}</p>;
+  }
   return (
     <section aria-label={t('approval.title')} className="rounded-md border">
       <h3 className="px-2.5 pt-2 text-xs font-medium text-muted-foreground">{t('approval.title')}</h3>

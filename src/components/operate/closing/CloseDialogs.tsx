@@ -1,5 +1,6 @@
 import type { ReactElement } from 'react';
 import { useTranslation } from 'react-i18next';
+import { useActiveWork } from '../../../processing/active-work';
 import {
   cancelClose,
   closeNow,
@@ -9,7 +10,6 @@ import {
   useDrainBeforeClose,
 } from '../../../processing/closing';
 import type { ActiveCounts } from '../../../processing/tasks/task-views';
-import { useActiveCounts } from '../../../processing/tasks/use-tasks';
 import { Button } from '../../ui/button';
 import { Dialog, DialogBody, DialogFooter } from '../../ui/dialog';
 import { Progress } from '../../ui/display';
@@ -18,7 +18,7 @@ import { Progress } from '../../ui/display';
 export function CloseDialogs(): ReactElement | null {
   const question = useCloseQuestion();
   const { closePending, drainTotal } = useClosePending();
-  const { ai, submission } = useActiveCounts();
+  const { ai, submission } = useActiveWork();
   useDrainBeforeClose(ai + submission);
   if (question) return <CloseConfirmDialog counts={question} />;
   return closePending ? <CloseWaitingDialog total={drainTotal} active={ai + submission} /> : null;

@@ -7,6 +7,7 @@ import type { InterruptedJobs } from '../../../processing/interrupted-jobs';
 import { AGENCY_LABEL_KEYS } from '../../../processing/tasks/task-views';
 import { Button } from '../../ui/button';
 import { Dialog, DialogBody, DialogFooter } from '../../ui/dialog';
+import { ScrollArea } from '../../ui/display';
 
 /** Stays until it is answered. */
 export function ResumeJobsDialog({ jobs, resume, discard }: InterruptedJobs): ReactElement {
@@ -31,18 +32,21 @@ export function ResumeJobsDialog({ jobs, resume, discard }: InterruptedJobs): Re
       alert
     >
       <DialogBody>
-        <ul className="max-h-60 divide-y overflow-auto rounded-md border">
-          {jobs.map(({ id, folder, agency, intent, totalFiles }) => (
-            <li key={id} className="px-3 py-1.5">
-              <div className="truncate font-medium" title={folder}>
-                {shortFolderLabel(folder)}
-              </div>
-              <div className="text-sm text-muted-foreground">
-                {agency ? t(AGENCY_LABEL_KEYS[agency]) : intent} · {t('resume.files', { count: totalFiles })}
-              </div>
-            </li>
-          ))}
-        </ul>
+        <ScrollArea tabIndex={0} className="max-h-60 rounded-md border">
+          <ul className="divide-y">
+            {jobs.map(({ id, folder, agency, intent, totalFiles }) => (
+              <li key={id} className="px-3 py-1.5">
+                <div className="truncate font-medium" title={folder}>
+                  {shortFolderLabel(folder)}
+                </div>
+                <div className="text-sm text-muted-foreground">
+                  {agency ? t(AGENCY_LABEL_KEYS[agency]) : intent} ·{' '}
+                  {t('resume.files', { count: totalFiles })}
+                </div>
+              </li>
+            ))}
+          </ul>
+        </ScrollArea>
       </DialogBody>
       <DialogFooter>
         <Button disabled={isAsking} onClick={answer(discard)}>

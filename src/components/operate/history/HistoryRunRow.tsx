@@ -64,7 +64,7 @@ export function HistoryRunRow({ onRemove, ...props }: RunProps & { onRemove: () 
       </div>
       <div className="flex flex-wrap items-center gap-x-2 gap-y-1 text-muted-foreground">
         <Badge>{formatHistoryTime(run.datetime)}</Badge>
-        <span>{`${run.batchType}(${run.batchCount})`}</span>
+        <span>{`${batchTypeLabel(run.batchType)}(${run.batchCount})`}</span>
         {submitted > 0 && <b className="text-success">{t('history.submitted', { count: submitted })}</b>}
         {failed > 0 && <b className="text-destructive">{t('history.failed', { count: failed })}</b>}
         {skipped > 0 && (
@@ -168,3 +168,6 @@ function FailedFilesList({ run, agency, onNavigateToFile }: RunProps): ReactElem
     </div>
   );
 }
+
+/** Files without a mark of their own are stored as of the type "none". */
+const batchTypeLabel = (batchType: string) => batchType.replace('none', 'commercial');

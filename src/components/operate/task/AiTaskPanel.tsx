@@ -35,7 +35,10 @@ export function AiTaskPanel({
         description={t('ai.startFromPanel')}
       />
     );
-  const { status, folder, summary, error, runCounts } = task;
+  const { status, folder, summary, error, runCounts, described } = task;
+  const outcome = described
+    ? t('ai.filesProcessed', { completed: described.succeeded, total: described.attempted })
+    : summary;
   return (
     <>
       {onStop && (
@@ -64,8 +67,8 @@ export function AiTaskPanel({
           )}
         </div>
         {isUnderWay(task) && <BatchProgress task={task} />}
-        {status === 'done' && summary && (
-          <div className={runCounts ? 'text-warning' : 'text-success'}>{summary}</div>
+        {status === 'done' && outcome && (
+          <div className={runCounts ? 'text-warning' : 'text-success'}>{outcome}</div>
         )}
         {status === 'stopped' && (
           <div className="text-muted-foreground">{summary ?? t('agency.stoppedByUser')}</div>

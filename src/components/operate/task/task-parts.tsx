@@ -7,7 +7,7 @@ import { runOutcomeKind } from '../../../processing/tasks/task-status';
 import type { QueuedEntry } from '../../../processing/tasks/task-views';
 import { IconButton } from '../../ui/button';
 import { cn } from '../../ui/cn';
-import { Badge, type Tone } from '../../ui/display';
+import { Badge, ScrollArea, type Tone } from '../../ui/display';
 import { Spinner } from '../../ui/spinner';
 
 /** What the views of an AI task and of an agency's task have in common. */
@@ -118,14 +118,17 @@ export function TaskLog({ logs, title }: { logs: readonly string[]; title?: stri
     line.includes('✓') ? 'text-success' : /✗|error/.test(line) && 'text-destructive';
   return (
     <Foldable title={title ?? t('agency.log')} count={logs.length}>
-      <div className="max-h-48 overflow-auto rounded-md bg-muted p-2 font-mono text-2xs text-muted-foreground select-text">
+      <ScrollArea
+        tabIndex={0}
+        className="max-h-48 rounded-md bg-muted p-2 font-mono text-2xs text-muted-foreground select-text"
+      >
         {logs.map((line, at) => (
           // biome-ignore lint/suspicious/noArrayIndexKey: lines repeat, and have no state
           <div key={at} className={cn('wrap-anywhere', toneOf(line))}>
             {line}
           </div>
         ))}
-      </div>
+      </ScrollArea>
     </Foldable>
   );
 }

@@ -29,9 +29,9 @@ export function HomeScreen({ library }: { library: Library }): ReactElement {
         <section key={id} className="mb-2">
           <div
             className="flex items-center gap-2"
-            style={{ color: `color-mix(in oklab, ${colors[colorKey]} 70%, var(--foreground))` }}
+            style={{ color: `color-mix(in oklab, ${colors[colorKey]} 55%, var(--foreground))` }}
           >
-            <span className="size-2 rounded-full bg-current" />
+            <span className="size-2 rounded-full" style={{ background: colors[colorKey] }} />
             <h2 className="flex-1 text-sm font-semibold tracking-wide">{label}</h2>
             <TouchIconButton
               icon={Plus}

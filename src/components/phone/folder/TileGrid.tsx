@@ -1,5 +1,6 @@
 import {
   type CSSProperties,
+  memo,
   type ReactElement,
   type RefObject,
   useEffect,
@@ -138,19 +139,33 @@ function TilesNearView(props: {
   const to = Math.min(files.length, from + (Math.ceil(viewHeight / pitch) + 2 * SPARE_ROWS) * columns);
   const rows: ReactElement[] = [];
   for (let row = Math.floor(from / columns); row * columns < to; row++) {
-    rows.push(
-      <div key={row} className="touch-row" style={{ top: row * pitch, height: pitch }}>
-        {files.slice(row * columns, Math.min(to, (row + 1) * columns)).map((file) => (
-          <MobileFileTile
-            key={file.path}
-            file={file}
-            isSelected={selection.has(file.path)}
-            isActive={selection.size === 0 && file.path === activePath}
-            look={look}
-          />
-        ))}
-      </div>,
-    );
+    const end = Math.min(to, (row + 1) * columns);
+    rows.push(<TileRow key={row} {...{ row, end, files, selection, activePath, look }} />);
   }
   return rows;
 }
+
+const TileRow = memo(function TileRow(props: {
+  row: number;
+  /** The index after its last tile. */
+  end: number;
+  files: readonly GridFile[];
+  selection: ReadonlySet<string>;
+  activePath: string | undefined;
+  look: TouchTileLook;
+}): ReactElement {
+  const { row, end, files, selection, activePath, look } = props;
+  return (
+    <div className="touch-row" style={{ top: row * look.pitch, height: look.pitch }}>
+      {files.slice(row * look.columns, end).map((file) => (
+        <MobileFileTile
+          key={file.path}
+          file={file}
+          isSelected={selection.has(file.path)}
+          isActive={selection.size === 0 && file.path === activePath}
+          look={look}
+        />
+      ))}
+    </div>
+  );
+});

@@ -139,8 +139,8 @@ function AgencyWheelSlot(props: {
       aria-describedby={state && `${id}-state`}
       title={summary?.text}
       className={cn(
-        'relative flex h-[70px] flex-col items-center justify-center px-5 text-center',
-        !slot.available && 'text-[#56628d]',
+        'wheel relative flex h-[70px] flex-col items-center justify-center px-5 text-center',
+        !slot.available && 'text-[#56628d]!',
       )}
     >
       <span className="absolute start-2 top-1.5 flex">

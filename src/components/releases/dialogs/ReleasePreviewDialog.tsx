@@ -4,6 +4,7 @@ import { wrapForPreview } from '../../../lib/releases/document/release-template'
 import { counted } from '../../../lib/releases/model-rules';
 import { Button, IconButton } from '../../ui/button';
 import { Dialog, DialogBody, DialogFooter } from '../../ui/dialog';
+import { ScrollArea } from '../../ui/display';
 import { DialogNotice } from './DialogNotice';
 
 const PREVIEW_PAGE_WIDTH = 820;
@@ -64,20 +65,17 @@ export function ReleasePreviewDialog({
           <IconButton size="sm" label="Zoom out" className="ms-auto" {...zoomButton(-1)}>
             <Minus />
           </IconButton>
-          <Button
-            size="sm"
-            variant="ghost"
-            aria-label="Reset zoom"
-            className="w-12"
-            onClick={() => setZoom(1)}
-          >
+          <Button size="sm" variant="ghost" title="Reset zoom" className="w-12" onClick={() => setZoom(1)}>
             {Math.round(zoom * 100)}%
           </Button>
           <IconButton size="sm" label="Zoom in" {...zoomButton(1)}>
             <Plus />
           </IconButton>
         </div>
-        <div className="h-[60vh] flex-none overflow-auto rounded-md border bg-white [scrollbar-color:gray_white]">
+        <ScrollArea
+          tabIndex={0}
+          className="h-[60vh] flex-none rounded-md border bg-white [scrollbar-color:gray_white]"
+        >
           <div
             className="mx-auto overflow-hidden"
             style={{ width: PREVIEW_PAGE_WIDTH * zoom, height: PREVIEW_PAGE_HEIGHT * zoom }}
@@ -92,7 +90,7 @@ export function ReleasePreviewDialog({
               style={{ scale: zoom }}
             />
           </div>
-        </div>
+        </ScrollArea>
       </DialogBody>
       <DialogNotice />
       <DialogFooter>

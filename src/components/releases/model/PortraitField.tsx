@@ -30,34 +30,34 @@ export function PortraitField({ src, onPick, onRemove }: PortraitFieldProps): Re
 
   return (
     <>
-      <button
-        type="button"
-        aria-label={src ? 'Replace profile image' : 'Add profile image'}
-        className={cn(
-          'relative flex h-[200px] flex-col items-center justify-center gap-1 overflow-hidden rounded-lg border hover:bg-hover',
-          !src && 'border-dashed border-muted-foreground/60',
-          isDraggedOver && 'ring-2 ring-primary',
-        )}
-        onClick={choose}
-        onDragOver={drag(true)}
-        onDragLeave={drag(false)}
-        onDrop={drag(false)}
-      >
+      <div className="relative h-[200px] overflow-hidden rounded-lg">
+        <button
+          type="button"
+          aria-label={src ? 'Replace profile image' : 'Add profile image'}
+          className={cn(
+            'block size-full rounded-lg border hover:bg-hover focus-visible:-outline-offset-2',
+            !src && 'border-dashed border-muted-foreground/60',
+            isDraggedOver && 'border-2 border-primary',
+          )}
+          onClick={choose}
+          onDragOver={drag(true)}
+          onDragLeave={drag(false)}
+          onDrop={drag(false)}
+        >
+          {src && <img alt="" src={src} draggable={false} className="size-full object-cover" />}
+        </button>
         {src ? (
-          <>
-            <img alt="" src={src} draggable={false} className="size-full object-cover" />
-            <span className="absolute inset-x-0 bottom-0 bg-black/65 py-1 text-2xs text-white">
-              Click, drop, or paste to replace
-            </span>
-          </>
+          <span className="pointer-events-none absolute inset-x-0 bottom-0 bg-black/65 py-1 text-center text-2xs text-white">
+            Click, drop, or paste to replace
+          </span>
         ) : (
-          <>
+          <div className="pointer-events-none absolute inset-0 flex flex-col items-center justify-center gap-1 text-center">
             <ImagePlus className="text-muted-foreground" aria-hidden />
             <span className="font-medium">Add photo</span>
             <span className="px-4 text-xs text-muted-foreground">Click, drop, or paste an image</span>
-          </>
+          </div>
         )}
-      </button>
+      </div>
       <input
         ref={chooser}
         hidden

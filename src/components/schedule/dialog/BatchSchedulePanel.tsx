@@ -16,6 +16,7 @@ import {
   shuffled,
 } from '../../../processing/schedule/batch-plan';
 import { Checkbox } from '../../ui/choices';
+import { ScrollArea } from '../../ui/display';
 import { Field, Input } from '../../ui/field';
 import { ScheduleTimePicker, type TimeFields, timeOfFields } from '../ScheduleTimePicker';
 import { closeScheduleDialog } from '../schedule-request';
@@ -106,7 +107,7 @@ export function BatchSchedulePanel(
   return (
     <ScheduleForm {...props} targets={problem ? [] : valid} firstTime={timeAt(firstDate)} send={send}>
       <ScheduleTimePicker value={start} onChange={setStart} floor={props.now} />
-      <div className="grid grid-cols-[1fr_1fr_2fr] gap-2">
+      <div className="grid grid-cols-[1fr_1fr_2fr] gap-2 items-end">
         {FIGURES.map(({ field, label }) => (
           <Field key={field} label={t(label)}>
             <Input
@@ -119,7 +120,7 @@ export function BatchSchedulePanel(
           </Field>
         ))}
       </div>
-      <fieldset className="flex flex-wrap justify-between gap-1.5 text-sm">
+      <fieldset className="flex flex-wrap justify-between gap-1.5 text-sm max-sm:grid max-sm:grid-cols-4">
         <legend className="mb-1 text-muted-foreground">{t('schedule.weekdaysLabel')}</legend>
         {WEEKDAY_ORDER.map((day) => (
           <Checkbox
@@ -163,15 +164,17 @@ function BatchPlanPreview({ plans }: { plans: readonly AgencyPlan[] }): ReactEle
           <div className="border-b px-2 py-1 font-medium">
             {t(AGENCY_TITLE_KEYS[agency])} · {t('schedule.previewBatches', { count: entries.length })}
           </div>
-          <ol className="max-h-28 overflow-y-auto px-2 py-1 tabular-nums">
-            {entries.map(({ date, count }, at) => (
-              <li key={date} className="flex">
-                <span className="w-10 text-muted-foreground">#{at + 1}</span>
-                <span className="flex-1">{`${date} (${weekday.format(noonOf(date))})`}</span>
-                {t('schedule.previewCount', { count })}
-              </li>
-            ))}
-          </ol>
+          <ScrollArea tabIndex={0} className="max-h-28 px-2 py-1 tabular-nums">
+            <ol>
+              {entries.map(({ date, count }, at) => (
+                <li key={date} className="flex">
+                  <span className="w-10 text-muted-foreground">#{at + 1}</span>
+                  <span className="flex-1">{`${date} (${weekday.format(noonOf(date))})`}</span>
+                  {t('schedule.previewCount', { count })}
+                </li>
+              ))}
+            </ol>
+          </ScrollArea>
         </div>
       ))}
     </div>

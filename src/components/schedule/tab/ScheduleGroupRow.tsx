@@ -50,7 +50,7 @@ export function ScheduleGroupRow({ group, isDone, look }: ScheduleGroupRowProps)
       <div className="flex flex-wrap items-center justify-end gap-1 px-1.5 py-1">
         <button
           type="button"
-          aria-label={t(isOpen ? 'schedule.collapse' : 'schedule.expand')}
+          title={t(isOpen ? 'schedule.collapse' : 'schedule.expand')}
           aria-expanded={isOpen}
           className="flex h-6 flex-auto items-center gap-1.5 text-sm whitespace-nowrap tabular-nums"
           onClick={() => setOpen(!isOpen)}

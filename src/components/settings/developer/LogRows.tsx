@@ -69,7 +69,7 @@ function LogEntryRow({ entry, isExpanded, onToggle }: LogEntryRowProps): ReactEl
   const Chevron = isExpanded ? ChevronDown : ChevronRight;
   return (
     <div className="py-px">
-      <div className="flex items-baseline gap-1.5">
+      <div className="flex items-baseline gap-x-1.5 max-sm:flex-wrap">
         {Object.keys(context).length > 0 ? (
           <button
             type="button"

@@ -20,7 +20,7 @@ export function DebugLogViewer(section: SectionProps): ReactElement {
   const verbose = switchBinder(section)('debugLogVerbose');
   return (
     <div className="mt-3">
-      <div className="mb-1.5 flex gap-1">
+      <div className="mb-1.5 flex flex-wrap gap-1">
         <Button size="sm" variant="ghost" aria-pressed={isLive} onClick={() => setLive(!isLive)}>
           <span className={cn('size-1.5 rounded-full', isLive ? 'bg-success' : 'bg-muted-foreground')} />
           {t('developer.log.live')}

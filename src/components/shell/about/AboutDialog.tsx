@@ -4,7 +4,7 @@ import { APP_VERSION, BUILD_HASH, BUILD_TIME } from '../../../lib/shell/build-in
 import { desktopApi } from '../../../lib/shell/desktop';
 import { HOMEPAGE_URL, PRODUCT_DOMAIN, SUPPORT_EMAIL, SUPPORT_MAILTO } from '../../../lib/shell/vendor-links';
 import { Dialog, DialogBody } from '../../ui/dialog';
-import { Separator } from '../../ui/display';
+import { ScrollArea, Separator } from '../../ui/display';
 import { DebugLogCard } from './DebugLogCard';
 import { WHATS_NEW } from './whats-new';
 
@@ -27,11 +27,13 @@ export function AboutDialog({ open, onClose }: { open: boolean; onClose: () => v
             <Separator />
             <section>
               <h3 className="font-medium">{t('update.whatsNewHeading')}</h3>
-              <ul className="mt-1 max-h-40 list-disc overflow-y-auto ps-4 text-sm">
-                {WHATS_NEW.map((line) => (
-                  <li key={line}>{line}</li>
-                ))}
-              </ul>
+              <ScrollArea tabIndex={0} className="mt-1 max-h-40 text-sm">
+                <ul className="list-disc ps-4">
+                  {WHATS_NEW.map((line) => (
+                    <li key={line}>{line}</li>
+                  ))}
+                </ul>
+              </ScrollArea>
             </section>
           </>
         )}

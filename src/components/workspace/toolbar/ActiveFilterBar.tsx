@@ -21,7 +21,7 @@ export function ActiveFilterBar(props: ActiveFilterBarProps): ReactElement | nul
 
   return (
     <div className="flex h-8 flex-none items-center gap-2 border-b border-destructive/35 bg-destructive/12 px-2 text-sm">
-      <span className="flex-none font-medium text-destructive">{t('workspace:grid.activeFilter.label')}</span>
+      <span className="flex-none font-medium">{t('workspace:grid.activeFilter.label')}</span>
       <div className="flex min-w-0 flex-1 gap-1 overflow-x-auto [scrollbar-width:none]">
         {chips.map((chip) => {
           const label = filterChipLabel(chip, t);

@@ -180,7 +180,7 @@ export function FilterChip({
         !active && 'bg-secondary enabled:hover:bg-accent',
         active &&
           (status
-            ? 'border-transparent bg-(--status) text-white'
+            ? 'border-transparent bg-[color-mix(in_oklab,var(--status)_78%,black)] text-white'
             : 'border-primary bg-primary text-primary-foreground'),
       )}
     >

@@ -89,6 +89,9 @@ export function useRunningAgencies(): string[] {
   return useSyncExternalStore(runs.subscribe, () => running().join()).split(',');
 }
 
+export const countUntrackedRuns = () => Object.values(runs.get()).filter(({ running }) => running).length;
+export const onUntrackedRunsChange = runs.subscribe;
+
 /** Starts a run at the agency's `route` and settles when it has ended, or was refused. */
 export async function postRun(
   config: UntrackedRunConfig,

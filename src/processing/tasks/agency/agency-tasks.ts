@@ -16,7 +16,6 @@ import {
 } from '../task-store';
 import { createBusyBackoff } from './busy-backoff';
 import { createPipelineRun, type PipelineRun } from './pipeline-run';
-import { markSubmitting, unmarkSubmitting } from './submitting-paths';
 
 /** Joins the task that is under way at an agency with that agency's run. */
 
@@ -52,7 +51,6 @@ function runOf(agency: TrackedAgency): PipelineRun {
 /** Resolves when the run's stream has ended, or its start was refused. */
 export async function runAgencyTask(agency: TrackedAgency, task: ProcessingTask): Promise<void> {
   const { id, folder, files, pipelineOptions } = task;
-  markSubmitting(task);
   await pipelineRuns[agency].startPipeline({
     ...pipelineOptions,
     folder,
@@ -62,7 +60,6 @@ export async function runAgencyTask(agency: TrackedAgency, task: ProcessingTask)
   const { startRefusedBusy, error, events } = taskStore.get().pipelines[agency];
   if (startRefusedBusy) {
     busyBackoff.refused(agency, id);
-    unmarkSubmitting(task);
     updateTask(id, () => ({ status: 'queued' }));
     await changingQueue(patchQueueTaskStatus(id, 'queued'));
   } else if (error && events.length === 0) failStart(id, error);
@@ -75,7 +72,6 @@ export async function followAgencyTask(agency: TrackedAgency, task: ProcessingTa
   // A task is claimed before its run begins. Until then the events, and their outcome, would be those of the last one.
   if (isServerKnown(task) && (await isPipelineRunning(agency)) === false) return;
   if (findTask(task.id)?.status !== 'running') return;
-  markSubmitting(task);
   // The replay tells it all again.
   if (isServerKnown(task)) updateTask(task.id, () => ({ logs: [], error: undefined, summary: undefined }));
   await pipelineRuns[agency].subscribePipeline();

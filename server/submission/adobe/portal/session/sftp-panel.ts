@@ -19,7 +19,7 @@ const BROWSER_CLOSED_HARD_CAP_MS = 30 * 60_000;
 const SETTLE_MS = 2000;
 const MODAL_POLL = { everyMs: 500, timeoutMs: 300_000 };
 
-const TAG = 'Adobe';
+const TAG = 'AdobeStock';
 const log = (step: string) => debugLog(TAG, `open-sftp-panel: ${step}`);
 
 /** Settles as soon as the signed-in page is open. The window and the profile's lock outlast it. */

@@ -3,7 +3,7 @@ import type { Page } from 'puppeteer-core';
 import { debugLog } from '../../../../lib/logger/debug-log';
 import { sleep } from '../../../../lib/waits';
 import { getSetting } from '../../../../services/storage/settings';
-import { isLoginPage } from '../../../browser/login-page';
+import { addressForLog, isLoginPage } from '../../../browser/login-page';
 import { safeGoto } from '../../../browser/navigation';
 import type { PortalSession } from '../../../browser/session';
 import type { SignInRules, SignInVerdict } from '../../../browser/sign-in';
@@ -42,7 +42,7 @@ export function adobeSignInRules(
       await sleep(SETTLE_MS, signal);
       const check = await checkAdobeSession(page, origin);
       if (check.verdict !== 'not-loaded' || moment !== 'first') return verdictOf(check);
-      log(`Portal did not open — page stopped at ${page.url()} (${check.detail})`);
+      log(`Portal did not open — page stopped at ${addressForLog(page.url())} (${check.detail})`);
       return { outcome: 'refused', reason: 'portalDidNotOpen' };
     },
     unattended: (session) => waitForSilentSignIn(session, origin),

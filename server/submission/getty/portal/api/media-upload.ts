@@ -9,6 +9,8 @@ import { makeS3Key, type S3Content, s3Upload } from './s3-upload';
 
 export const DEFAULT_CHUNK_SIZE = 10 * 1024 * 1024;
 
+/** A whole part would be in memory twice: as it was read, and encrypted for the line. */
+const PIECE_SIZE = 256 * 1024;
 const FILE_UPLOAD_PREFIX = 'submission/assets';
 const UPLOAD_BUCKET = 'oregon';
 
@@ -67,20 +69,22 @@ async function registerUploadedFile(
   log(`Contribution ${id} registered with S3 key`);
 }
 
-/** Every part passes through the same buffer. */
+/** Every piece passes through the same buffer. */
 async function contentOf(file: FileHandle, fileName: string): Promise<S3Content> {
   const { size } = await file.stat();
-  const buffer = Buffer.allocUnsafe(Math.min(size, DEFAULT_CHUNK_SIZE));
+  const buffer = Buffer.allocUnsafe(Math.min(size, PIECE_SIZE));
   return {
     size,
-    async read(start, end) {
-      const length = end - start;
-      for (let filled = 0; filled < length; ) {
-        const { bytesRead } = await file.read(buffer, filled, length - filled, start + filled);
-        if (bytesRead === 0) throw new Error(`${fileName} became shorter while it was being uploaded`);
-        filled += bytesRead;
+    async *read(start, end) {
+      for (let from = start; from < end; from += PIECE_SIZE) {
+        const length = Math.min(PIECE_SIZE, end - from);
+        for (let filled = 0; filled < length; ) {
+          const { bytesRead } = await file.read(buffer, filled, length - filled, from + filled);
+          if (bytesRead === 0) throw new Error(`${fileName} became shorter while it was being uploaded`);
+          filled += bytesRead;
+        }
+        yield buffer.subarray(0, length);
       }
-      return buffer.subarray(0, length);
     },
   };
 }

@@ -8,8 +8,8 @@ import { type EspAccess, espFetch } from './esp-request';
 /** Read piece by piece, since eight clips do not fit into memory. */
 export interface S3Content {
   size: number;
-  /** What it gives need only last until the next call. */
-  read(start: number, end: number): Uint8Array | Promise<Uint8Array>;
+  /** A piece need only last until the next one is asked for. */
+  read(start: number, end: number): AsyncIterable<Uint8Array>;
 }
 
 export interface S3UploadOptions {
@@ -23,10 +23,19 @@ export interface S3UploadOptions {
 
 export const S3_REGION = 'us-west-2';
 
+/** A refusal repeats what the request was signed with, and its text goes into the log and the history. */
+const ECHOED =
+  /<(AWSAccessKeyId|SignatureProvided|StringToSign\w*|CanonicalRequest\w*|Token-\d+)>.*?<\/\1>/gs;
+
 const log = logAs('getty-s3');
 
 export function inMemory(data: Uint8Array): S3Content {
-  return { size: data.length, read: (start, end) => data.subarray(start, end) };
+  return {
+    size: data.length,
+    async *read(start, end) {
+      yield data.subarray(start, end);
+    },
+  };
 }
 
 export function sha256hex(data: Uint8Array | string): string {
@@ -61,11 +70,11 @@ export async function s3Upload(options: S3UploadOptions): Promise<void> {
     });
   const send = async (query: string, request: HttpRequest) => {
     const answer = await httpRequest(`${host}/${key}?${query}`, { ...request, signal: access.signal });
-    return { ok: answer.ok, etag: answer.headers.etag, text: await answer.text() };
+    return { ok: answer.ok, etag: answer.headers.etag, text: (await answer.text()).replace(ECHOED, '') };
   };
 
   const ranges = rangesOf(content.size, chunkSize > 0 ? chunkSize : content.size);
-  const digest = await digestOf(content, ranges, access.signal);
+  const digest = await digestOf(content.read(0, content.size), access.signal);
   log(`S3 upload: key=${key}, size=${content.size}B, hash=${digest.slice(0, 12)}…`);
 
   log('S3 step 1: initiating multipart upload…');
@@ -82,9 +91,10 @@ export async function s3Upload(options: S3UploadOptions): Promise<void> {
   const parts: string[] = [];
   for (const [start, end] of ranges) {
     const number = parts.length + 1;
-    const body = await content.read(start, end);
-    log(`S3 step 2: uploading part ${number}/${ranges.length} (${body.length}B)…`);
-    const headers = await sign('get_chunk_headers', sha256hex(body), { part_number: `${number}`, ...upload });
+    const body = { size: end - start, pieces: () => content.read(start, end) };
+    log(`S3 step 2: uploading part ${number}/${ranges.length} (${body.size}B)…`);
+    const payload = await digestOf(body.pieces(), access.signal);
+    const headers = await sign('get_chunk_headers', payload, { part_number: `${number}`, ...upload });
     const { etag } = await send(`${query}&partNumber=${number}`, { method: 'PUT', headers, body });
     if (!etag) throw new Error(`S3 chunk ${number} upload failed — no ETag`);
     log(`S3 step 2: part ${number} uploaded, etag=${etag}`);
@@ -114,11 +124,11 @@ function rangesOf(size: number, partSize: number): Range[] {
   return ranges;
 }
 
-async function digestOf(content: S3Content, ranges: Range[], signal?: AbortSignal): Promise<string> {
+async function digestOf(pieces: AsyncIterable<Uint8Array>, signal?: AbortSignal): Promise<string> {
   const hash = createHash('sha256');
-  for (const [start, end] of ranges) {
+  for await (const piece of pieces) {
     signal?.throwIfAborted();
-    hash.update(await content.read(start, end));
+    hash.update(piece);
   }
   return hash.digest('hex');
 }

@@ -7,8 +7,8 @@ import { hasSubmitButton, scrapeAwaitingReviewIds, submitBatch } from '../../por
 import type { CardCounts, TileInfo } from '../../portal/page/tiles';
 import { BATCH_SEL } from '../../portal/selectors';
 import { batchUrl, isSignedInAddress, isSignInAddress } from '../../portal/urls';
+import { noteOpenSubmit } from '../../readers/noted-submits';
 import type { HeldBack } from '../metadata/releases';
-import { noteOpenSubmit } from '../open-submits';
 import { type Chunk, entryNamed, failFile, type GettyChunkEntry, type GettyRun, logRun } from '../run-state';
 import { recordOutcome } from './records';
 

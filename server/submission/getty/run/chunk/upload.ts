@@ -9,8 +9,8 @@ import { clearOwnStatus } from './records';
 
 /** Whatever the API does not deliver goes through the page. */
 export async function uploadChunk(chunk: Chunk, useApi: boolean): Promise<void> {
-  const { page, summary } = chunk;
-  const left = useApi ? await runApiUpload(chunk) : chunk.entries;
+  const { page, entries, failed } = chunk;
+  const left = useApi ? await runApiUpload(chunk) : entries;
   chunk.signal.throwIfAborted();
   if (left.length > 0) await runBrowserUpload(chunk, left);
   else {
@@ -18,12 +18,13 @@ export async function uploadChunk(chunk: Chunk, useApi: boolean): Promise<void> 
     const settled = await reload(page, 'domcontentloaded');
     if (!settled) logRun('Post-API-upload reload did not fully settle — continuing');
   }
+  // Of this chunk alone: the page adds what earlier chunks have submitted.
   emitNews(chunk.emit, {
     type: 'pipeline:upload-progress',
-    completed: summary.uploaded,
-    total: summary.totalFiles - summary.skipped,
-    succeeded: summary.uploaded,
-    failed: summary.failed,
+    completed: entries.length,
+    total: entries.length,
+    succeeded: entries.length - failed.size,
+    failed: failed.size,
   });
 }
 

@@ -3,6 +3,7 @@ import type { ReactElement } from 'react';
 import { useTranslation } from 'react-i18next';
 import { Button } from '../../../ui/button';
 import { Dialog, DialogBody } from '../../../ui/dialog';
+import { ScrollArea } from '../../../ui/display';
 import type { DuplicateAction } from './upload';
 
 export interface DuplicateImportDialogProps {
@@ -32,14 +33,19 @@ export function DuplicateImportDialog({
       closeButton={false}
     >
       <DialogBody className="flex flex-col gap-3">
-        <ul className="max-h-48 overflow-auto rounded-md border bg-background px-2 py-1 text-sm leading-6">
-          {duplicates?.map((name, at) => (
-            // biome-ignore lint/suspicious/noArrayIndexKey: files of one name may come from several folders
-            <li key={at} className="truncate" title={name}>
-              {name}
-            </li>
-          ))}
-        </ul>
+        <ScrollArea
+          tabIndex={0}
+          className="max-h-48 rounded-md border bg-background px-2 py-1 text-sm leading-6"
+        >
+          <ul>
+            {duplicates?.map((name, at) => (
+              // biome-ignore lint/suspicious/noArrayIndexKey: files of one name may come from several folders
+              <li key={at} className="truncate" title={name}>
+                {name}
+              </li>
+            ))}
+          </ul>
+        </ScrollArea>
         <div className="flex flex-col gap-1.5">
           <Button variant="primary" onClick={() => onChoice('skip')}>
             {t('duplicate.skipAll')}

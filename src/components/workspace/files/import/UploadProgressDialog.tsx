@@ -4,7 +4,7 @@ import { useTranslation } from 'react-i18next';
 import type { Translate } from '../../../../lib/text/i18n';
 import { Button } from '../../../ui/button';
 import { Dialog, DialogBody, DialogFooter } from '../../../ui/dialog';
-import { Progress } from '../../../ui/display';
+import { Progress, ScrollArea } from '../../../ui/display';
 import { Spinner } from '../../../ui/spinner';
 import type { UploadProgressEntry } from './upload';
 
@@ -35,12 +35,14 @@ export function UploadProgressDialog({ files, onClose }: UploadProgressDialogPro
     >
       <DialogBody className="flex flex-col gap-3">
         <Progress value={overallProgress(entries)} label={title} />
-        <ul className="max-h-72 overflow-auto">
-          {(finished ? worstFirst(entries) : entries).map((entry, at) => (
-            // biome-ignore lint/suspicious/noArrayIndexKey: files of one name may come from several folders
-            <EntryRow key={at} entry={entry} />
-          ))}
-        </ul>
+        <ScrollArea tabIndex={0} className="max-h-72">
+          <ul>
+            {(finished ? worstFirst(entries) : entries).map((entry, at) => (
+              // biome-ignore lint/suspicious/noArrayIndexKey: files of one name may come from several folders
+              <EntryRow key={at} entry={entry} />
+            ))}
+          </ul>
+        </ScrollArea>
       </DialogBody>
       <DialogFooter>
         <Button variant="primary" disabled={!finished} onClick={onClose}>

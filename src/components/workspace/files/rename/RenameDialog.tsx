@@ -6,6 +6,7 @@ import { formatErrorSummary } from '../../../../lib/text/format';
 import { Button } from '../../../ui/button';
 import { cn } from '../../../ui/cn';
 import { Dialog, DialogBody, DialogFooter } from '../../../ui/dialog';
+import { ScrollArea } from '../../../ui/display';
 import { Input } from '../../../ui/field';
 import type { FileOperations, FileRenameRequest } from '../file-operations';
 import {
@@ -181,7 +182,7 @@ function RenamePreviewList({ preview }: { preview: readonly RenamePreview[] }): 
   const { t } = useTranslation('workspace');
   const hidden = preview.length - RENAME_PREVIEW_LIMIT;
   return (
-    <div className="max-h-72 overflow-auto rounded-md border bg-background p-2 font-mono text-sm">
+    <ScrollArea tabIndex={0} className="max-h-72 rounded-md border bg-background p-2 font-mono text-sm">
       {preview.slice(0, RENAME_PREVIEW_LIMIT).map(({ oldName, newName, oldPath }) => (
         <div key={oldPath} className="flex gap-2 leading-6">
           <span className="min-w-0 flex-1 truncate" title={oldName}>
@@ -202,6 +203,6 @@ function RenamePreviewList({ preview }: { preview: readonly RenamePreview[] }): 
       {hidden > 0 && (
         <div className="mt-1 text-muted-foreground">{t('rename.previewMore', { count: hidden })}</div>
       )}
-    </div>
+    </ScrollArea>
   );
 }

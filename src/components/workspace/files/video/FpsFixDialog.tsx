@@ -1,11 +1,12 @@
 import { type ReactElement, useState } from 'react';
 import { useTranslation } from 'react-i18next';
-import { isAcceptedFrameRate, TARGET_FRAME_RATES } from '../../../../../common/library/frame-rates';
+import { INTEGER_TARGETS, isAcceptedFrameRate } from '../../../../../common/library/frame-rates';
 import type { FpsFixPreviewRow, FpsFixResult } from '../../../../../common/library/records';
 import { Button } from '../../../ui/button';
 import { Segmented } from '../../../ui/choices';
 import { cn } from '../../../ui/cn';
 import { Dialog, DialogBody, DialogFooter } from '../../../ui/dialog';
+import { ScrollArea } from '../../../ui/display';
 import { Spinner } from '../../../ui/spinner';
 import type { FpsFixItem } from '../file-operations';
 import {
@@ -62,8 +63,8 @@ function FpsFixForm(props: FpsFixDialogProps): ReactElement {
   return (
     <>
       <DialogBody className="flex flex-col gap-3">
-        <div className="max-h-72 min-h-24 overflow-auto rounded-md border bg-background">
-          <table className="w-full table-fixed border-collapse text-sm tabular-nums [&_td]:px-2 [&_td]:py-1 [&_th]:px-2 [&_th]:py-0.5 [&_th]:text-start [&_th]:font-medium">
+        <ScrollArea tabIndex={0} className="max-h-72 min-h-24 rounded-md border bg-background">
+          <table className="w-full table-fixed border-collapse max-sm:table-auto max-sm:[&_:is(td,th)]:px-1! text-sm tabular-nums [&_td]:px-2 [&_td]:py-1 [&_th]:px-2 [&_th]:py-0.5 [&_th]:text-start [&_th]:font-medium">
             <TableHead />
             <tbody>
               {rows.map((row) => (
@@ -82,7 +83,7 @@ function FpsFixForm(props: FpsFixDialogProps): ReactElement {
               <Spinner label={t('common:status.loading')} />
             </div>
           )}
-        </div>
+        </ScrollArea>
         {!results && !loading && (
           <>
             {plan.canChoose && (
@@ -158,7 +159,7 @@ function VideoRow({ row, newRate, isSkipped, result }: VideoRowProps): ReactElem
   const rateColor = currentFps && isAcceptedFrameRate(currentFps) ? 'text-success' : 'text-destructive';
   return (
     <tr className={cn('border-t align-top', action === 'excluded' && 'opacity-60')}>
-      <td className="truncate" title={fileName}>
+      <td className="truncate max-sm:max-w-24" title={fileName}>
         {fileName}
       </td>
       <td className={currentFps === undefined ? undefined : rateColor}>{currentFps ?? '—'}</td>
@@ -207,7 +208,7 @@ function TargetChoice({ rows, plan, target, onChange, disabled }: TargetChoicePr
     const speed = `${t('fpsFix.playSpeed')} ${formatPlaySpeed(rate / currentRate)}`;
     return seconds === undefined ? speed : `${formatFpsDuration(seconds, true)} · ${speed}`;
   };
-  const options = TARGET_FRAME_RATES.map((rate) => ({
+  const options = INTEGER_TARGETS.map((rate) => ({
     value: String(rate),
     label: (
       <span className="flex flex-col items-center gap-0.5 whitespace-normal">

@@ -3,6 +3,7 @@ import { useTranslation } from 'react-i18next';
 import type { MuteResult } from '../../../../../common/library/records';
 import { Button } from '../../../ui/button';
 import { Dialog, DialogBody, DialogFooter } from '../../../ui/dialog';
+import { ScrollArea } from '../../../ui/display';
 import { videoToolErrorText } from './fps-fix-plan';
 import { type OutputMode, OutputModeChoice } from './OutputModeChoice';
 
@@ -36,21 +37,23 @@ function MuteForm({ busy, results, onConfirm, onClose }: MuteAudioDialogProps): 
         <p>{mode === 'copy' ? t('muteDialog.bodyCopy') : t('muteDialog.bodyOverride')}</p>
         <p className="text-muted-foreground">{t('muteDialog.noAudioNote')}</p>
         {results ? (
-          <ul className="max-h-56 overflow-auto rounded-md border bg-background">
-            {results
-              .filter(({ ok }) => !ok)
-              .map(({ file, error }, at) => (
-                // biome-ignore lint/suspicious/noArrayIndexKey: two folders may hold files of one name
-                <li key={at} className="flex gap-3 border-b px-2 py-1 last:border-0">
-                  <span className="min-w-0 flex-1 truncate" title={file}>
-                    {file}
-                  </span>
-                  <span className="max-w-3/5 select-text break-words text-destructive">
-                    {videoToolErrorText(error, t)}
-                  </span>
-                </li>
-              ))}
-          </ul>
+          <ScrollArea tabIndex={0} className="max-h-56 rounded-md border bg-background">
+            <ul>
+              {results
+                .filter(({ ok }) => !ok)
+                .map(({ file, error }, at) => (
+                  // biome-ignore lint/suspicious/noArrayIndexKey: two folders may hold files of one name
+                  <li key={at} className="flex gap-3 border-b px-2 py-1 last:border-0">
+                    <span className="min-w-0 flex-1 truncate" title={file}>
+                      {file}
+                    </span>
+                    <span className="max-w-3/5 select-text break-words text-destructive">
+                      {videoToolErrorText(error, t)}
+                    </span>
+                  </li>
+                ))}
+            </ul>
+          </ScrollArea>
         ) : (
           <OutputModeChoice
             mode={mode}

@@ -1,12 +1,13 @@
 /*
  * A run wants the portal in English, and gives the contributor's own language back. What is owed stands in the
- * settings until the portal has confirmed it, so that the next run can finish after a crash. Nothing here throws.
+ * settings until the portal has confirmed it, so that the next run or approval check can finish after a crash.
+ * Nothing here throws.
  */
 import type { Page } from 'puppeteer-core';
-import { GETTY_LANGUAGE_RESTORE_KEY as RESTORE_KEY } from '../../../../common/settings-defaults';
-import { errorText } from '../../../lib/error-text';
-import { deleteSetting, getSetting, setSetting } from '../../../services/storage/settings';
-import { log } from '../portal/log';
+import { GETTY_LANGUAGE_RESTORE_KEY as RESTORE_KEY } from '../../../common/settings-defaults';
+import { errorText } from '../../lib/error-text';
+import { deleteSetting, getSetting, setSetting } from '../../services/storage/settings';
+import { log } from './portal/log';
 import {
   asPreferences,
   type Channel,
@@ -18,7 +19,7 @@ import {
   throughSavedCookies,
   writeCulture,
   writePreferences,
-} from '../portal/preferences';
+} from './portal/preferences';
 
 export interface LanguageTakeover {
   /** Empty when the account had none. */
@@ -73,13 +74,13 @@ export async function restoreLanguage(
   );
 }
 
-export async function recoverPendingRestore(page: Page, profile: string): Promise<void> {
+export async function recoverPendingRestore(send: Channel, profile: string): Promise<void> {
   const blob = readRecord();
   if (!blob) return;
   const locale = localeOf(blob);
   await patchPersistedCulture(profile, locale);
   log(
-    (await giveBack(throughPage(page), blob))
+    (await giveBack(send, blob))
       ? `language: recovered a pending restore to "${locale || 'unset'}"`
       : 'language: pending restore could not be applied — kept for the next run',
   );

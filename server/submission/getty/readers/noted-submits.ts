@@ -1,0 +1,131 @@
+/*
+ * A click on Submit whose outcome is not stored: the program ended, or the portal went away, before the files were
+ * seen in review. They would show as new and go a second time. So each click is noted first, and the next run or
+ * approval check asks the portal about what is still noted.
+ */
+import { isVerdict } from '../../../../common/agencies/approvals';
+import { errorText } from '../../../lib/error-text';
+import { commitBatch } from '../../../services/status-controller';
+import { getDb } from '../../../services/storage/database';
+import { noteOfFiles } from '../../../services/storage/moved-files';
+import { forgetUnfinished, listUnfinished } from '../../../services/storage/unfinished-work';
+import { recordChunk } from '../../core/chunk-record';
+import type { BatchContentType } from '../../core/files/batch-grouping';
+import type { RunLog } from '../../core/run-log';
+import { sameNameKey } from '../../core/same-name/same-name-guard';
+import type { BatchRecord } from '../portal/api/batch-list';
+import type { EspAccess } from '../portal/api/esp-request';
+import { log } from './api-client';
+import { countIn, findGettyBatch } from './batch-listing';
+import { fetchBatchResults, type GettyContributionResult, isBatchGone } from './batch-results';
+
+export interface NotedFile {
+  /** The name on the portal, whatever the file is called by now. */
+  file: string;
+  absPath: string;
+}
+
+interface NotedBatch {
+  batchId: string;
+  folder: string;
+  contentType: BatchContentType;
+  startedAt: string;
+}
+
+export interface OpenSubmit extends NotedBatch {
+  files: NotedFile[];
+}
+
+/** A file that is in neither did not go. */
+export interface Outcome {
+  went: { filePath: string; fileId: string }[];
+  unknown: NotedFile[];
+}
+
+const SUBMITTED_COUNTS = [
+  'contributions_awaiting_review_count',
+  'reviewed_contributions_count',
+  'revisable_contributions_count',
+];
+
+export function listOpenSubmits(): OpenSubmit[] {
+  return listUnfinished('getty-submit').map(({ value }) => JSON.parse(value));
+}
+
+/** Replaces what was noted of the batch. Without files nothing is open. */
+export function noteOpenSubmit(batch: NotedBatch, open: readonly NotedFile[]): void {
+  const { batchId, folder, contentType, startedAt } = batch;
+  const files = open.map(({ file, absPath }) => ({ file, absPath }));
+  if (files.length === 0) {
+    forgetUnfinished('getty-submit', batchId);
+    return;
+  }
+  const note: OpenSubmit = { batchId, folder, contentType, startedAt, files };
+  // In a transaction it is on the disk before the click.
+  getDb().transaction(() => noteOfFiles('getty-submit', batchId, note))();
+}
+
+/** Without a browser. What only the batch page can tell stays noted for the next run. */
+export async function settleByLists(access: EspAccess): Promise<void> {
+  for (const open of listOpenSubmits()) {
+    const { went, unknown } = await readListedOutcome(open, access);
+    storeWhatWent(open, went);
+    noteOpenSubmit(open, unknown);
+  }
+}
+
+/** Never fails: what cannot be read is unknown. */
+export async function readListedOutcome({ batchId, files }: OpenSubmit, access: EspAccess): Promise<Outcome> {
+  try {
+    const batch = await findGettyBatch(batchId, access);
+    const rows = await fetchBatchResults(batchId, access).catch((error: unknown) => {
+      if (batch || !isBatchGone(error)) throw error;
+    });
+    return rows ? listedOutcome(files, rows, batch) : { went: [], unknown: [] };
+  } catch (error) {
+    log(`Batch ${batchId} of an earlier submit could not be read: ${errorText(error)}`);
+    return { went: [], unknown: files };
+  }
+}
+
+/** That a file is not among the rows proves something only when they are all that the batch counts, and named. */
+export function listedOutcome(
+  files: readonly NotedFile[],
+  rows: readonly Pick<GettyContributionResult, 'fileName' | 'fileId' | 'status'>[],
+  batch: BatchRecord | undefined,
+): Outcome {
+  const hasAllRows = batch?.contributions_count === rows.length;
+  const allWent =
+    hasAllRows &&
+    batch.pending_contributions_count === 0 &&
+    SUBMITTED_COUNTS.reduce((sum, name) => sum + countIn(batch, name), 0) === rows.length;
+  const isComplete = hasAllRows && rows.every(({ fileName }) => fileName);
+
+  const outcome: Outcome = { went: [], unknown: [] };
+  for (const noted of files) {
+    const own = rows.filter(({ fileName }) => sameNameKey(fileName ?? '') === sameNameKey(noted.file));
+    const sent = own.find(({ fileId, status }) => fileId && (allWent || isVerdict(status)));
+    if (sent) outcome.went.push({ filePath: noted.absPath, fileId: sent.fileId });
+    else if (own.length > 0 || !isComplete) outcome.unknown.push(noted);
+  }
+  return outcome;
+}
+
+export function storeWhatWent(open: OpenSubmit, went: Outcome['went'], runLog?: RunLog): void {
+  if (went.length === 0) return;
+  const { batchId, folder, contentType, startedAt } = open;
+  const filePaths = went.map(({ filePath }) => filePath);
+  commitBatch({ agency: 'getty', filePaths, status: 'submitted', fileIdEntries: went, batchId });
+  recordChunk(
+    { agency: 'getty', folder, runLog },
+    {
+      batch_type: contentType,
+      file_count: went.length,
+      submitted: went.length,
+      failed: 0,
+      skipped: 0,
+      duration_ms: 0,
+      started_at: startedAt,
+    },
+  );
+}

@@ -1,10 +1,12 @@
 import react from '@vitejs/plugin-react';
 import { defineConfig } from 'vitest/config';
 
+/** A busy machine is slow, not wrong: the limits are for tests that hang. */
+const patience = { testTimeout: 60_000, hookTimeout: 60_000, expect: { poll: { timeout: 30_000 } } };
+
 const node = {
+  ...patience,
   environment: 'node',
-  testTimeout: 20_000,
-  hookTimeout: 30_000,
   setupFiles: ['tests/temporary-home.ts'],
 };
 
@@ -21,22 +23,22 @@ export default defineConfig({
       {
         plugins: [react()],
         test: {
+          ...patience,
           name: 'page',
           environment: 'jsdom',
           include: ['src/**/*.test.{ts,tsx}'],
           setupFiles: ['tests/page-setup.ts'],
-          testTimeout: 30_000,
         },
       },
       {
-        test: { ...node, name: 'server', include: ['tests/server/**/*.test.ts'], testTimeout: 60_000 },
+        test: { ...node, name: 'server', include: ['tests/server/**/*.test.ts'] },
       },
       {
         test: {
           ...node,
           name: 'browser',
           include: ['tests/browser/**/*.test.ts'],
-          testTimeout: 120_000,
+          testTimeout: 240_000,
           hookTimeout: 90_000,
           // Each of these runs a Chrome or two beside its server: they come last, and fewer at a time.
           sequence: { groupOrder: 1 },

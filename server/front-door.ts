@@ -30,7 +30,7 @@ export interface FrontDoor {
   close(): Promise<void>;
 }
 
-export const OPENING_PAGE = '/opening.html';
+const OPENING_PAGE = '/opening.html';
 
 /**
  * Takes the port before there is a server behind it, so that the browser of the desktop window can start while the

@@ -61,11 +61,6 @@ export interface ApprovalCheckRequest {
   pages?: number[];
 }
 
-/** The body of POST fetch-approval. */
-export interface ApprovalFetchRequest extends Partial<PageRange> {
-  status: Verdict;
-}
-
 export interface ApprovalCheckStatus {
   /** Of the full check only. */
   running: boolean;

@@ -22,13 +22,6 @@ export const CSV_AGENCIES = Object.keys(AGENCY_SUFFIXES) as readonly CsvAgency[]
 /** Their exported files begin with a byte-order mark. Other importers take it for a part of the first header. */
 export const BOM_AGENCIES: ReadonlySet<CsvAgency> = new Set(['adobe', 'shutter']);
 
-export interface AgencyCsvExportRequest {
-  folder: string;
-  files: string[];
-  /** All of them when absent, none when empty. */
-  agencies?: CsvAgency[];
-}
-
 export interface OutsideFolder {
   /** As it was given. */
   path: string;

@@ -170,9 +170,9 @@ export function titleCaseOf(run: DepositphotosSummary, outcome?: RunOutcome | st
 }
 
 export function hasFilesInUnfinished(run: DepositphotosSummary): boolean {
-  // Apply CSV sends nothing, and knows where the files are only from a look that came to its end.
+  // A file that was sent need not have arrived. Only a look that came to its end tells where they are.
   const isLookCutShort = run.gate === 'error' || run.gate === 'aborted' || (run.stopped && !run.gate);
-  if (!isUploadRun(run) && isLookCutShort) return false;
+  if (isLookCutShort) return false;
   return depositphotosCounts(run).onDepositphotos + run.applied.length + run.alreadyMatching.length > 0;
 }
 

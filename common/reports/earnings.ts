@@ -65,16 +65,25 @@ export interface BackfillAnswer extends EarningsPayload {
   backfillResults: AgencyTaskResults;
 }
 
+export interface RunningMonthFigures {
+  balance: number;
+  lifetime: number | null | undefined;
+  /** The sum of the closed months that are known. */
+  closed: number;
+  /** What the agency lists for the running month itself. */
+  listed: number | undefined;
+}
+
 /**
  * The unpaid balance stands for the running month. But a balance below the payout limit is carried over, and then
- * holds closed months too: no month can have earned more than they leave of the lifetime total.
+ * holds closed months too: no month can have earned more than they leave of the lifetime total. Where they leave
+ * more than the balance, months are missing or money was just paid out, and only the month's own figure can tell.
  */
-export function runningMonthOfBalance(
-  balance: number,
-  lifetime: number | null | undefined,
-  closed: number,
-): number {
-  return lifetime ? Math.min(balance, Math.max(0, Math.round((lifetime - closed) * 100) / 100)) : balance;
+export function runningMonthOfBalance({ balance, lifetime, closed, listed }: RunningMonthFigures): number {
+  const left = lifetime ? Math.round((lifetime - closed) * 100) / 100 : Infinity;
+  if (left > balance) return listed ?? balance;
+  // An agency's months may add up to a little more than its total; that takes nothing from the month's own figure.
+  return Math.max(left, Math.min(balance, listed ?? 0));
 }
 
 export const monthOf = (period: string) => period.slice(0, 7);

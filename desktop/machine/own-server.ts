@@ -1,6 +1,7 @@
 import { createHash, X509Certificate } from 'node:crypto';
 import { request as requestHttp } from 'node:http';
 import { request as requestHttps } from 'node:https';
+import { parseJson } from '../../common/json';
 
 /** The server inside this process, as the page and the shell reach it. */
 export interface OwnServer {
@@ -25,7 +26,7 @@ export function keyHash(certificate: string): string {
  */
 export async function openAdobeSftpPanel(server: OwnServer): Promise<{ ok: true }> {
   const { status, text } = await post(server, '/api/microstock/adobe/open-sftp-panel');
-  const body = parse(text);
+  const body = parseJson(text);
   if (status >= 200 && status < 300) return body as { ok: true };
   const error = (body as { error?: string | { message?: string } } | undefined)?.error;
   const message = typeof error === 'object' ? error.message : error;
@@ -51,12 +52,4 @@ function post(server: OwnServer, path: string): Promise<{ status: number; text: 
     exchange.on('error', reject);
     exchange.end();
   });
-}
-
-function parse(text: string): unknown {
-  try {
-    return JSON.parse(text);
-  } catch {
-    return undefined;
-  }
 }

@@ -2,7 +2,7 @@ import type { AgencyId } from '../../common/agencies/agencies';
 import type { Agency } from './core/agency';
 
 /** Each agency's folder is loaded when it is first needed: it brings a browser driver or a transfer client. */
-const DOORS: Partial<Record<AgencyId, () => Promise<Agency>>> = {
+const DOORS: Record<AgencyId, () => Promise<Agency>> = {
   dreamstime: async () => (await import('./dreamstime')).dreamstime,
   getty: async () => (await import('./getty')).getty,
   depositphotos: async () => (await import('./depositphotos')).depositphotos,
@@ -11,7 +11,6 @@ const DOORS: Partial<Record<AgencyId, () => Promise<Agency>>> = {
   shutterstock: async () => (await import('./shutterstock')).shutterstock,
 };
 
-/** An agency without a folder has a record that can do nothing. */
-export async function loadAgency(id: AgencyId): Promise<Agency> {
-  return (await DOORS[id]?.()) ?? { id };
+export function loadAgency(id: AgencyId): Promise<Agency> {
+  return DOORS[id]();
 }

@@ -200,6 +200,28 @@ describe('the submit on the uploads page', () => {
     expect(lines[0]).toMatch(/^Left on Adobe .*unchecked\.jpg$/);
   });
 
+  test('a namesake that stays on the page is not sent in the retry', async () => {
+    const namesake = adobe.add('a.jpg');
+    const id = add('a.jpg');
+    adobe.state.plays.reviewUnreadable = true;
+    const { submitted } = await submit(['a.jpg'], {}, { cleanChecked: new Set() });
+    expect([submitted, namesake.place]).toEqual([{ 'a.jpg': id }, 'pending']);
+  });
+
+  test('an error after the send does not remove the tile that an accepted file still has', async () => {
+    add('a.jpg');
+    adobe.state.plays.reviewUnreadable = true;
+    adobe.state.delays.copy = 9;
+    const steps: string[] = [];
+    const onStep = (key: string, message: string) => {
+      steps.push(key);
+      if (message.startsWith('Post-verify')) throw new Error('net::ERR_NETWORK_CHANGED');
+    };
+    const { result } = await submit(['a.jpg'], {}, { onStep });
+    expect([result.error, result.settledNames]).toEqual(['net::ERR_NETWORK_CHANGED', undefined]);
+    expect(steps).not.toContain('cleanup');
+  });
+
   test('a stop after the review page keeps what that page confirmed', async () => {
     const id = add('a.jpg');
     add('b.jpg');

@@ -13,6 +13,7 @@ import { getDb } from '../../server/services/storage/database';
 import { setSetting } from '../../server/services/storage/settings';
 import { type SavedCookie, writeSavedCookies } from '../../server/submission/browser/cookies';
 import { PROFILE_DIRS, resolveProfileDir } from '../../server/submission/browser/profiles';
+import { eventsIn } from '../event-frames';
 import {
   at,
   call,
@@ -99,9 +100,7 @@ async function run(request: Partial<PipelineRequest> = {}) {
     headers: JSON_HEADERS,
     body,
   });
-  const events = [...(await answer.text()).matchAll(/^data: (.*)$/gm)].map(
-    ([, frame = '']): PipelineEvent => JSON.parse(frame),
-  );
+  const events = eventsIn<PipelineEvent>(await answer.text());
   const lines = events.flatMap((event) =>
     'message' in event ? event.message : 'error' in event ? event.error : [],
   );
@@ -205,6 +204,11 @@ const FAULTS: Record<string, Fault> = {
     says: '2 in review, 0 declined',
   },
   'a file left pending': { play: plays({ declined: ['b.jpg'] }), ...onlyA, says: 'without saying why' },
+  'files still pending while the review list cannot be read': {
+    play: () => [plays({ declined: 'all' })(), strikes('GET /en/uploads/review', { reply: json({}, 500) })()],
+    review: [],
+    says: '0 in review, 0 declined, 2 unknown',
+  },
   'a file in neither list': {
     play: plays({ lost: ['b.jpg'] }),
     review: ['a.jpg'],
@@ -378,6 +382,18 @@ describe('a run', () => {
     expect((await running).summary).toMatchObject({ uploaded: 2, submitted: 0, failed: 2 });
     expect([storedIds(), sorted('pending')]).toEqual([[], BOTH]);
     expect(history()[0]?.error).toMatch(/sign/i);
+  });
+
+  test('delivers no further chunk once the session has ended', async () => {
+    await described('a.jpg');
+    await described('b.jpg', { editorial: true });
+    adobe.sftp.faults.store['a.jpg'] = ['hold'];
+    const running = run();
+    await expect.poll(() => adobe.sftp.seen('held').length, PATIENT).toBe(1);
+    adobe.endSession();
+    adobe.sftp.release();
+    expect((await running).errors).toEqual([expect.stringContaining('needs you to sign in')]);
+    expect(sorted('pending')).toEqual(['a.jpg']);
   });
 
   test('takes the page for the chunk at which a human check comes up, and requests again after it', async () => {

@@ -13,8 +13,11 @@ import { getDb } from '../../server/services/storage/database';
 import { setSetting } from '../../server/services/storage/settings';
 import { isProfileLockHeld } from '../../server/submission/browser/profile-lock';
 import { PROFILE_DIRS } from '../../server/submission/browser/profiles';
+import { noteLeaving } from '../../server/submission/depositphotos/in-transit';
+import { eventsIn } from '../event-frames';
 import { at, call, library, post, runLibraryServer, write } from '../server/running-library';
 import type { DepositphotosStandIn } from '../stand-ins/depositphotos';
+import { page } from '../stand-ins/portal-replies';
 import { withStandIns } from '../with-stand-ins';
 
 /** A pause takes no time: it moves the clock, and lets the test act between two steps of the run. */
@@ -51,6 +54,7 @@ let agency: DepositphotosStandIn;
 let chrome: Awaited<ReturnType<typeof withStandIns>>['chrome'];
 
 beforeEach(async () => {
+  getDb().exec("DELETE FROM settings WHERE key LIKE 'unfinished.in-transit:%'");
   const standIns = await withStandIns('depositphotos');
   ({ depositphotos: agency, chrome } = standIns);
   await standIns.signIn();
@@ -91,9 +95,7 @@ function described(...names: string[]): string[] {
 /** Reads the stream to its end, which is the run's. */
 async function ended() {
   const text = await (await call('/api/depositphotos/events')).text();
-  const events: (PipelineEvent & { code?: string })[] = [...text.matchAll(/^data: (.*)$/gm)].map(
-    ([, json = '']) => JSON.parse(json),
-  );
+  const events = eventsIn<PipelineEvent & { code?: string }>(text);
   const last = events.at(-1) as DepositphotosCompletedEvent;
   return { text, events, codes: events.flatMap(({ code }) => code ?? []), last, summary: last.depositphotos };
 }
@@ -135,10 +137,12 @@ describe('by FTP', () => {
       'held.jpg',
       'waiting.jpg',
       'half.jpg',
+      'namesake.jpg',
       'gone.jpg',
       'x.png',
     );
     agency.add('held.jpg');
+    noteLeaving(at('Earlier'), 'namesake.jpg');
     agency.leaveInFtp('waiting.jpg', readFileSync(at('waiting.jpg')));
     write(join(agency.ftp.root, 'half.jpg'), 'h');
     rmSync(at('gone.jpg'));
@@ -147,7 +151,8 @@ describe('by FTP', () => {
     expect(last.outcome).toBe('warning');
     expect(summary).toMatchObject({
       ...{ dropped: [], droppedResent: ['drop-1.jpg'], interrupted: ['cut-2.jpg'], notSent: ['gone.jpg'] },
-      ...{ alreadyOnDepositphotos: ['held.jpg'], alreadyInFtp: ['waiting.jpg'], partialInFtp: ['half.jpg'] },
+      alreadyOnDepositphotos: ['held.jpg', 'namesake.jpg'],
+      ...{ alreadyInFtp: ['waiting.jpg'], partialInFtp: ['half.jpg'] },
       ...{ unsupported: ['x.png'], noDescription: ['bare.jpg'], applied: ['drop-1.jpg', 'waiting.jpg'] },
     });
     expect(routeOf('drop-1.jpg')).toEqual(['website']);
@@ -155,6 +160,13 @@ describe('by FTP', () => {
     expect(agency.item('held.jpg')?.description).toBe('');
     expect(existsSync(join(agency.ftp.root, 'half.jpg'))).toBe(true);
     expect(text + JSON.stringify(await readDebugLog())).not.toContain(agency.state.token);
+  });
+
+  it('sends by FTP again a dropped file that the website has refused too', async () => {
+    const files = described('drop-1.jpg');
+    agency.faults['POST /mod_upload_item.php'] = { reply: page('') };
+    expect((await run(files)).summary).toMatchObject({ dropped: files });
+    expect((await run(files)).summary).toMatchObject({ sent: files, alreadyInFtp: [] });
   });
 
   it('works without the upload host, which only the website method misses', async () => {
@@ -271,6 +283,13 @@ describe('through the website', () => {
     });
     expect(recorded(files)).toEqual(['a.jpg']);
     expect([agency.ftp.seen('STOR'), agency.state.imports]).toEqual([[], []]);
+
+    pauses.during = () => {};
+    vi.setSystemTime(Date.now() + 180_000);
+    expect((await run(['empty-2.jpg'])).summary).toMatchObject({
+      alreadyInFtp: [],
+      applied: ['empty-2.jpg'],
+    });
   });
 
   it('goes by FTP when a repeated login is let pass, and opens no second window', async () => {

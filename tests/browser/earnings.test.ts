@@ -138,6 +138,16 @@ test('both live fetches at once, where Shutterstock carries its balance over', a
     [monthKeyAgo(0), 3.5],
     [monthKeyAgo(1), 20.1],
   ]);
+
+  // The lifetime total now holds years that were never read, so it tells nothing of the balance.
+  storeSettings({ adobe_enabled: 'false' });
+  shutterstock.bookSale(monthKeyAgo(0), 4.5);
+  shutterstock.faults['GET /en/dashboard'] = {
+    reply: page(`<a href="/earnings">Unpaid earnings: $24.60</a>
+      <div data-testid="lifetime-earnings-tabcontent"><h3>$924.60</h3><h2>700</h2></div>`),
+  };
+  await fetchLive();
+  expect(stored('shutter')[0]).toEqual([monthKeyAgo(0), 4.5]);
   expect(chrome?.running()).toEqual([]);
 });
 

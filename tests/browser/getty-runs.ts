@@ -13,6 +13,7 @@ import { clearHistoryByAgency, getHistoryByAgency } from '../../server/services/
 import { gettyStoreRead } from '../../server/services/status-controller';
 import { deleteSetting, setSetting } from '../../server/services/storage/settings';
 import { forgetUnfinished, listUnfinished } from '../../server/services/storage/unfinished-work';
+import { followEvents } from '../event-frames';
 import { at, call, JSON_HEADERS, library, post, runLibraryServer, write } from '../server/running-library';
 import type { GettyStandIn } from '../stand-ins/getty';
 import { type Beside, startStandIns } from '../stand-ins/starter';
@@ -103,15 +104,9 @@ export async function run(
   });
   expect(response.status).toBe(200);
   const events: PipelineEvent[] = [];
-  let unread = '';
-  for await (const text of (response.body as ReadableStream).pipeThrough(new TextDecoderStream())) {
-    const frames = (unread + text).split('\n\n');
-    unread = frames.pop() ?? '';
-    for (const json of frames.flatMap((frame) => /^data: (.*)$/m.exec(frame)?.[1] ?? [])) {
-      const event: PipelineEvent = JSON.parse(json);
-      events.push(event);
-      if ('message' in event) await react(event.message);
-    }
+  for await (const event of followEvents<PipelineEvent>(response)) {
+    events.push(event);
+    if ('message' in event) await react(event.message);
   }
   return {
     lines: events.flatMap((event) => ('message' in event ? event.message : [])),

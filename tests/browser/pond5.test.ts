@@ -1,4 +1,4 @@
-import { readdirSync } from 'node:fs';
+import { readdirSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest';
 import type { PipelineEvent } from '../../common/jobs/pipeline';
@@ -10,6 +10,7 @@ import {
 import { getDb } from '../../server/services/storage/database';
 import { closeAllBrowsers } from '../../server/submission/browser/chrome/process';
 import { leavingNotes } from '../../server/submission/pond5/run/in-transit';
+import { eventsIn } from '../event-frames';
 import { at, call, library, post, runLibraryServer, write } from '../server/running-library';
 import type { Pond5StandIn } from '../stand-ins/pond5';
 import { page, redirect } from '../stand-ins/portal-replies';
@@ -119,9 +120,7 @@ function described(names: string[], keywordCount = 21): string[] {
 /** Reads the stream to its end, which is the run's. */
 async function ended() {
   const text = await (await call('/api/pond5/events')).text();
-  const events: (PipelineEvent & Record<string, unknown>)[] = [...text.matchAll(/^data: (.*)$/gm)].map(
-    ([, json = '']) => JSON.parse(json),
-  );
+  const events = eventsIn<PipelineEvent & Record<string, unknown>>(text);
   const last = events.find(({ stage }) => stage === 'completed' || stage === 'error');
   return {
     text,
@@ -168,6 +167,28 @@ describe('in one hidden Chrome', () => {
       /^1 skipped: name in use .* Applied metadata to 1 clip.*5-minute.*re-upload: lost-1.jpg. 2 upload\(s\) failed: refuse-1.jpg, stall-1.jpg\. .*: C0001.MP4\.$/,
     );
     expect([outcome, recorded(files), namesake.title]).toEqual(['warning', ['a.jpg'], 'Another shoot']);
+  });
+
+  it("does not put an earlier shoot's text on the clip of a later one", async () => {
+    const files = described(['C0001.MP4', 'C0002.MP4']);
+    recordProvenUploads('pond5', at('Earlier'), ['C0002.MP4']);
+    passMinutes(1);
+    recordProvenUploads('pond5', library, files);
+    passMinutes(1);
+    recordProvenUploads('pond5', at('Later'), ['C0001.MP4']);
+    const clips = files.map((name) => pond5.add(name, { title: 'As it was' }));
+    expect((await run(files, { mode: 'apply-only' })).said).toContain('1 skipped: name in use');
+    expect(clips.map(({ title }) => title)).toEqual(['As it was', 'Title of C0002.MP4']);
+  });
+
+  it.each([
+    ['has no metadata', () => write(at('a.jpg')), '1 skipped: no metadata to apply'],
+    ['is gone', () => rmSync(at(described(['a.jpg']).join())), '1 upload(s) failed: a.jpg'],
+  ])('warns when its only file %s', async (_, prepare, text) => {
+    prepare();
+    const { said, outcome, text: all } = await run(['a.jpg']);
+    expect([said, outcome, pond5.names()]).toEqual([expect.stringContaining(text), 'warning', []]);
+    expect(all).not.toContain('"stage":"uploading"');
   });
 
   it('applies only to what is listed, and says when that had no effect', async () => {

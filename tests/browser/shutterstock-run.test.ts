@@ -176,6 +176,19 @@ describe('with Auto Submit on', () => {
     expect(stored(files)).toEqual([cardOf('p1.jpg')?.mediaId, undefined]);
   });
 
+  it("does not take the verdict on an earlier namesake for this file's", async () => {
+    portal.state.freeSlots.photo = 1;
+    once(
+      () => submissions().length === 2,
+      () => portal.approve('p1.jpg'),
+    );
+    const files = [...(await photos(1)), ...(await described(['other/p1.jpg']))];
+    await run(files);
+
+    expect(stored(files)).toEqual([portal.assets('approved')[0]?.mediaId, undefined]);
+    expect(history()).toMatchObject([{ counts: [1, 0, 0] }, { counts: [0, 0, 1] }]);
+  });
+
   it('holds an editorial photo back whose CSV did not arrive', async () => {
     portal.ftp.faults.store = { 'shutterstock.csv': ['refuse', 'refuse', 'refuse'] };
     const files = [...(await photos(1)), ...(await described(['news.jpg'], { editorial: true }))];
@@ -221,6 +234,32 @@ describe('when the portal does not answer after a click', () => {
     expect(lines.filter((line) => line.startsWith('Selecting'))).toHaveLength(submissions().length);
   });
 
+  it.each([
+    ['en', 9],
+    ['de', 3],
+  ])('does not take a lagging list for a refusal (toasts in %s)', async (locale, leaving) => {
+    portal.faults['POST /api/next/locale'] = { reply: BAD_GATEWAY };
+    portal.state.locale = locale;
+    Object.assign(portal.state.delays, { leaving, reviewList: 2 });
+    const files = await photos(1);
+    await run(files);
+
+    expect(stored(files)).toEqual([expect.stringMatching(/^\d+$/)]);
+    expect(history()).toMatchObject([{ counts: [1, 0, 0], failed_files: null }]);
+  });
+
+  it('says that the sign-in was lost', async () => {
+    portal.state.freeSlots.photo = 2;
+    const files = await photos(3);
+    once(wasAccepted, portal.endSession);
+    const { errors } = await run(files);
+
+    expect(errors).toEqual([
+      'error: Could not confirm what the portal accepted: Shutterstock session lost (login required)',
+    ]);
+    expect(history()).toMatchObject([{ failed_files: null }]);
+  });
+
   it('keeps what was taken when the portal goes down in the middle of the search', async () => {
     portal.state.freeSlots.photo = 2;
     once(wasAccepted, () => {
@@ -231,7 +270,7 @@ describe('when the portal does not answer after a click', () => {
 
     expect(portal.names('pending').sort()).toEqual(['p1.jpg', 'p2.jpg']);
     expect(stored(files)).toEqual(['no id', 'no id', undefined]);
-    expect(summary?.submitted).toBe(2);
+    expect(summary).toMatchObject({ submitted: 2, failed: 1 });
     expect(history()[0]?.failed_files ?? []).not.toContain('p1.jpg');
   });
 });
@@ -300,6 +339,14 @@ it('with Auto Submit off only readies the files, and does not send them a second
     { counts: [1, 1, 0], failed_files: ['p2.jpg'] },
     { reasons: ['same-name-on-portal', 'earlier-same-name-may-arrive'] },
   ]);
+});
+
+it('with Auto Submit off does not call a parked file failed because the list cannot be read', async () => {
+  portal.faults[LIST] = { reply: BAD_GATEWAY };
+  const { summary } = await run(await photos(1), { dryRun: true });
+
+  expect(summary?.failed).toBe(0);
+  expect(history()).toMatchObject([{ counts: [1, 0, 0], failed_files: null }]);
 });
 
 describe('a run that cannot deliver', () => {

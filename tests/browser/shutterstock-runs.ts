@@ -14,6 +14,7 @@ import { forgetUnfinished, listUnfinished } from '../../server/services/storage/
 import type { SavedCookie } from '../../server/submission/browser/cookies';
 import { writeSavedCookies } from '../../server/submission/browser/cookies';
 import { PROFILE_DIRS, resolveProfileDir } from '../../server/submission/browser/profiles';
+import { followEvents } from '../event-frames';
 import { at, call, JSON_HEADERS, library, runLibraryServer, write } from '../server/running-library';
 import type { ShutterstockStandIn } from '../stand-ins/shutterstock';
 import { type Beside, startStandIns } from '../stand-ins/starter';
@@ -98,15 +99,9 @@ export async function run(
   });
   expect(response.status).toBe(200);
   const events: PipelineEvent[] = [];
-  let unread = '';
-  for await (const text of (response.body as ReadableStream).pipeThrough(new TextDecoderStream())) {
-    const frames = (unread + text).split('\n\n');
-    unread = frames.pop() ?? '';
-    for (const json of frames.flatMap((frame) => /^data: (.*)$/m.exec(frame)?.[1] ?? [])) {
-      const event: PipelineEvent = JSON.parse(json);
-      events.push(event);
-      if ('message' in event) await react(event.message);
-    }
+  for await (const event of followEvents<PipelineEvent>(response)) {
+    events.push(event);
+    if ('message' in event) await react(event.message);
   }
   expect(readdirSync(tmpdir()).filter((name) => name.startsWith('cvo-shutter-'))).toEqual([]);
   return {

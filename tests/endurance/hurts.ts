@@ -2,7 +2,7 @@
 import { renameSync } from 'node:fs';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { TRACKED_AGENCIES } from '../../common/agencies/agencies';
-import type { FileRenameResult } from '../../common/library/records';
+import type { FileRenameResult } from '../../common/library/operation-results';
 import { launchChrome } from '../../server/lib/chrome';
 import { pollUntil } from '../../server/lib/waits';
 import type { Library } from './library';
@@ -26,34 +26,44 @@ export interface Scene {
 
 export type Hurt = () => Promise<string | undefined>;
 
-const AIM_LIMIT_MS = 100_000;
-const AIMED_AT_ONCE = 4;
-
 export function createHurts({ world, program, library, receivers, moments, sender, signIns }: Scene) {
-  /** Aims at the moments that this kind of hurt has met least often. A submit, the worst, is wanted twice as often. */
-  function aimer(among = moments.all) {
-    const hits = new Map(among.map((moment) => [moment, 0]));
+  /** Aims at those of the moments that have had the fewest turns, so many at once. */
+  function aimer(among: string[], atOnce: number, limitMs: number) {
+    const turns = new Map(among.map((moment) => [moment, 0]));
     return async (act: () => unknown) => {
-      const least = [...hits].toSorted(([, a], [, b]) => a - b).slice(0, AIMED_AT_ONCE);
+      const least = [...turns].toSorted(([, a], [, b]) => a - b).slice(0, atOnce);
       const wanted = least.map(([moment]) => moment);
-      const { moment, result } = await moments.at(wanted, AIM_LIMIT_MS, act);
-      // Those that did not come step back a little, or they would take up all the time.
-      for (const met of moment ? [moment] : wanted)
-        hits.set(met, (hits.get(met) ?? 0) + (moment && !met.endsWith('submit') ? 2 : 1));
+      const { moment, result } = await moments.at(wanted, limitMs, act);
+      for (const had of moment ? [moment] : wanted) turns.set(had, (turns.get(had) ?? 0) + 1);
       await result;
       return moment ? `at ${moment}` : 'at random';
     };
   }
+  const submits = moments.all.filter((moment) => moment.endsWith('submit'));
+  const earlier = moments.all.filter((moment) => !submits.includes(moment));
   const ofAgencies = moments.all.filter((moment) => /upload|submit/.test(moment));
-  const aim = { kill: aimer(), line: aimer(ofAgencies), drive: aimer(), rename: aimer(ofAgencies) };
+  const aim = {
+    // A whole run lies before each.
+    submit: aimer(submits, 1, 150_000),
+    earlier: aimer(earlier, 4, 45_000),
+    line: aimer(ofAgencies, 5, 60_000),
+    drive: aimer(moments.all, 5, 60_000),
+    rename: aimer(
+      ofAgencies.filter((moment) => !moment.startsWith('own')),
+      5,
+      60_000,
+    ),
+  };
   const portals = Object.keys(PORTALS) as Portal[];
   let windows = 0;
 
-  const aimedKill: Hurt = async () => {
-    const when = await aim.kill(() => program.end('SIGKILL'));
-    await program.start();
-    return `kill ${when}`;
-  };
+  const aimedKill =
+    (at: 'submit' | 'earlier'): Hurt =>
+    async () => {
+      const when = await aim[at](() => program.end('SIGKILL'));
+      await program.start();
+      return `kill ${when}`;
+    };
 
   const randomKill: Hurt = async () => {
     await sleep(world.random() * 15_000);
@@ -82,12 +92,12 @@ export function createHurts({ world, program, library, receivers, moments, sende
     signIns.shun(portal);
     world[portal].endSession();
     const window = await pollUntil(() => signIns.windowOf(portal), { everyMs: 500, timeoutMs: 90_000 });
-    await sleep(4000);
-    // A kill may have come first.
-    const isOpen = window.outcome === 'done' && signIns.windowOf(portal)?.pid === window.value.pid;
-    if (isOpen) signal(window.value.pid, 'SIGINT');
+    if (window.outcome === 'done') {
+      await sleep(5000);
+      signal(window.value.pid, 'SIGINT');
+    }
     signIns.shun();
-    return isOpen ? `sign-in window closed at ${portal}` : undefined;
+    return window.outcome === 'done' ? `sign-in window closed at ${portal}` : undefined;
   };
 
   /** It fires the schedule as well, sends what the first has sent already, and may live through a kill. */

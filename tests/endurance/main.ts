@@ -4,7 +4,7 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import { TRACKED_AGENCIES } from '../../common/agencies/agencies';
 import { pollUntil } from '../../server/lib/waits';
 import { createHurts, type Hurt, type Scene } from './hurts';
-import { createLibrary } from './library';
+import { createLibrary, idOf } from './library';
 import { watchMoments } from './moments';
 import { createProgram } from './program';
 import { receiversOf } from './receivers';
@@ -17,7 +17,7 @@ import { createWriter, type Writer } from './writer';
 
 const OTHER_WAYS_TO_UPLOAD = ['adobeBrowserUpload', 'gettyApiUpload', 'depositphotosPortalUpload'];
 const PEACE_MS = 25_000;
-const SETTLE_LIMIT_MS = 300_000;
+const SETTLE_LIMIT_MS = 240_000;
 
 /** Tells whether the program has stood it. If not, its data folder stays to be looked at. */
 export async function endure({ root, kills, seed }: { root: string; kills: number; seed: number }) {
@@ -60,13 +60,17 @@ export async function endure({ root, kills, seed }: { root: string; kills: numbe
 async function play(scene: Scene, writer: Writer, kills: number): Promise<string[]> {
   const hurts = createHurts(scene);
   const played: string[] = [];
+  const doubles = new Set<string>();
   const count = async (hurt: Hurt) => {
     const name = await hurt();
     scene.world.say(name ?? 'no chance for a hurt');
     if (name) played.push(name);
+    tellDoubles(scene, doubles);
   };
 
-  const others = [hurts.renameWaiting, hurts.cutLine, hurts.closeSignIn, hurts.pullDrive, hurts.secondPage];
+  const others = [hurts.renameWaiting, hurts.cutLine, hurts.pullDrive, hurts.renameWaiting, hurts.secondPage];
+  const [atSubmit, earlier] = [hurts.aimedKill('submit'), hurts.aimedKill('earlier')];
+  const killings = [atSubmit, earlier, hurts.randomKill, earlier];
   let turn = 0;
   const stopOthers = repeat(async () => {
     await sleep(PEACE_MS);
@@ -74,10 +78,22 @@ async function play(scene: Scene, writer: Writer, kills: number): Promise<string
   }, 0);
   for (let round = 0; round < kills; round++) {
     await bringWork(scene, writer, round);
-    await count(round % 3 === 2 ? hurts.randomKill : hurts.aimedKill);
+    if (round % 10 === 3) await count(hurts.closeSignIn);
+    await count(killings[round % killings.length] as Hurt);
   }
   await stopOthers();
   return played;
+}
+
+/** As soon as they are there, so that they can be put down to a hurt. */
+function tellDoubles({ world, receivers }: Scene, told: Set<string>): void {
+  for (const [name, receiver] of Object.entries(receivers)) {
+    const ids = receiver.copies().flatMap((copy) => (copy.counts ? `${idOf(copy.name)} at ${name}` : []));
+    for (const double of ids.filter((id, place) => ids.indexOf(id) < place && !told.has(id))) {
+      told.add(double);
+      world.say(`FAULT: twice, ${double}`);
+    }
+  }
 }
 
 async function bringWork({ world, program, library, sender }: Scene, writer: Writer, round: number) {
@@ -87,7 +103,7 @@ async function bringWork({ world, program, library, sender }: Scene, writer: Wri
   if (round % 3 === 0) {
     await library.addFile(async (path) => {
       await writer.write(path);
-      if (round % 2 === 0) await sender.schedule(path);
+      if (round % 9 === 0) await sender.schedule(path);
     });
   } else {
     const files = [await library.addFile(), await library.addFile()];

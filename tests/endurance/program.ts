@@ -35,7 +35,8 @@ export function createProgram(root: string, { folder, address, environment, rand
     leftovers: [] as string[],
 
     async start() {
-      const started = spawn(process.execPath, [join(root, 'dist/desktop/main.js')], {
+      const shortPauses = ['--import', join(root, 'tests/endurance/short-pauses.mjs')];
+      const started = spawn(process.execPath, [...shortPauses, join(root, 'dist/desktop/main.js')], {
         env: environment,
         stdio: ['ignore', output, output],
       });

@@ -5,6 +5,7 @@ import { buildMicrostockReport } from '../../server/services/reports/daily-repor
 import { setFileIds } from '../../server/services/status-controller';
 import { batchSetStatus } from '../../server/services/status-controller/statuses/status-store';
 import { getDb } from '../../server/services/storage/database';
+import { eventsIn } from '../event-frames';
 import { at, call, get, JSON_HEADERS, library, post, write } from './running-library';
 
 /** Settles when the stream is open. */
@@ -15,7 +16,7 @@ export function begin(agency: TrackedAgency, route: string, body: object = {}, s
 
 export async function eventsOf(stream: Response | Promise<Response>): Promise<ApprovalCheckEvent[]> {
   const text = await (await stream).text();
-  return [...text.matchAll(/^data: (.*)$/gm)].map(([, json = '']) => JSON.parse(json));
+  return eventsIn(text);
 }
 
 export const check = (agency: TrackedAgency, body?: object) =>

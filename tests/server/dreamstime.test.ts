@@ -9,6 +9,7 @@ import { batchGetUploadRecords } from '../../server/services/status-controller/u
 import { getDb } from '../../server/services/storage/database';
 import { setSetting } from '../../server/services/storage/settings';
 import { safeCsvBase, timestampedCsvName } from '../../server/submission/csv/csv-file-names';
+import { eventsIn } from '../event-frames';
 import type { DreamstimeStandIn } from '../stand-ins/dreamstime';
 import { withStandIns } from '../with-stand-ins';
 import {
@@ -74,9 +75,7 @@ function titled(...names: string[]): string[] {
 /** Reads the stream to its end, which is the run's. */
 async function ended() {
   const text = await (await call('/api/dreamstime/events')).text();
-  const events: PipelineEvent[] = [...text.matchAll(/^data: (.*)$/gm)].map(([, json = '']) =>
-    JSON.parse(json),
-  );
+  const events = eventsIn<PipelineEvent>(text);
   const last = events.at(-1) as DreamstimeCompletedEvent;
   return { events, last, summary: last.dreamstime };
 }

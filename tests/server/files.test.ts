@@ -4,7 +4,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { describe, expect, it } from 'vitest';
-import type { OrphanScanResult } from '../../common/library/records';
+import type { OrphanScanResult } from '../../common/library/operation-results';
 import { withFileLock } from '../../server/lib/turns/file-lock';
 import { subscribe } from '../../server/services/status-controller/broadcast';
 import { getDb } from '../../server/services/storage/database';

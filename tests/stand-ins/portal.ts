@@ -44,8 +44,6 @@ export interface PortalPlan<State> {
   routes: Record<string, (visit: PortalVisit, state: State) => PortalReply | Promise<PortalReply>>;
 }
 
-export type PortalStandIn<State> = Awaited<ReturnType<typeof startPortal<State>>>;
-
 export async function startPortal<State>(plan: PortalPlan<State>) {
   const { key, cert } = await standInCertificate();
   const server = createServer({ key, cert }, (req, res) => {

@@ -5,8 +5,6 @@ import { resolveReadyMinKeywords } from '../../services/metadata/readiness';
 
 export type OnProgress = (frame: BatchProgress) => void;
 
-export type Tally = ReturnType<typeof createTally>;
-
 /** A loop's count, and the frames that carry it. */
 export function createTally(total: number, onProgress: OnProgress) {
   const floor = keywordFloor();

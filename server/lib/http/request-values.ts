@@ -1,8 +1,8 @@
 /** What a request carries may be of any type; these give a route the type it works with. */
 
-export function textOf(value: unknown): string {
-  return typeof value === 'string' ? value : '';
-}
+import { textOf } from '../../../common/json';
+
+export { textOf };
 
 /** For what is kept as text whatever it was: numbers and switches count as they are written. */
 export function writtenOf(value: unknown): string {

@@ -14,7 +14,7 @@ export interface EventStream {
   onClose(listener: () => void): void;
 }
 
-export function frameOf(event: object): string {
+function frameOf(event: object): string {
   return `data: ${JSON.stringify(event)}\n\n`;
 }
 

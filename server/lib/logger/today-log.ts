@@ -1,5 +1,6 @@
 import { mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { parseRecord } from '../../../common/json';
 import { dayFileName, localDate, resolveLogDir } from './log-files';
 
 /** The lines of today's day file, oldest first. Throws when there is a file that cannot be read. */
@@ -31,12 +32,7 @@ export function rewriteDayFile(keep: (line: string) => boolean): void {
 export function isErrorLine(line: string): boolean {
   // Most lines are no errors, and a day file may hold a hundred thousand of them.
   if (!line.includes('"error"')) return false;
-  try {
-    const entry: unknown = JSON.parse(line);
-    return typeof entry === 'object' && entry !== null && 'level' in entry && entry.level === 'error';
-  } catch {
-    return false;
-  }
+  return parseRecord(line)?.level === 'error';
 }
 
 function todayFile(): string {

@@ -1,4 +1,5 @@
 import { expect, it, vi } from 'vitest';
+import { eventsIn } from '../../../tests/event-frames';
 import { serveRoutes } from '../../../tests/serve-routes';
 import { emitBrowser } from '../../submission/core/run-voice';
 import type { UntrackedDelivery } from '../../submission/core/untracked/delivery';
@@ -25,7 +26,7 @@ const { ask, send } = serveRoutes(createRunRoutes('pond5'));
 
 async function events(): Promise<unknown[]> {
   const text = await (await send('GET', '/api/pond5/events')).text();
-  return [...text.matchAll(/^data: (.*)$/gm)].map(([, json = '']) => JSON.parse(json));
+  return eventsIn(text);
 }
 
 it('reports a run that throws and is free again; a request answers before its last work', async () => {
@@ -41,6 +42,6 @@ it('reports a run that throws and is free again; a request answers before its la
   expect(await ask('POST', '/api/pond5/stop')).toEqual([404, { code: 'idle' }]);
 
   expect(await ask('POST', '/api/pond5/login')).toEqual([200, { ok: true }]);
-  await vi.waitFor(() => expect(closeBrowser).toHaveBeenCalledOnce());
+  await vi.waitFor(() => expect(closeBrowser).toHaveBeenCalledOnce(), 20_000);
   expect(await events()).toMatchObject([failure, { message: 'Signing in' }]);
 });

@@ -1,7 +1,7 @@
 import { basename, resolve } from 'node:path';
 import Router from '@koa/router';
 import { INTEGER_TARGETS } from '../../../common/library/frame-rates';
-import type { FpsFixResult, MuteResult } from '../../../common/library/records';
+import type { FpsFixResult, MuteResult } from '../../../common/library/operation-results';
 import { errorText } from '../../lib/error-text';
 import { apiError } from '../../lib/http/api-error';
 import { bodyOf } from '../../lib/http/request-body';

@@ -1,6 +1,6 @@
 /* The files that an AI step has finished. Should it start again, their texts may have been corrected by hand. */
 import { normalizePath } from '../../../common/paths';
-import { noteOfFiles } from '../storage/moved-files';
+import { noteOfFiles } from '../storage/file-notes';
 import { forgetUnfinished, listUnfinished, readUnfinished } from '../storage/unfinished-work';
 import { getUnfinishedStepIds } from './store';
 

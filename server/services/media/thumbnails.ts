@@ -1,7 +1,8 @@
 import { constants } from 'node:fs';
 import { access, stat, writeFile } from 'node:fs/promises';
 import { availableParallelism } from 'node:os';
-import type { MediaType, ThumbnailBatchResult } from '../../../common/library/records';
+import type { ThumbnailBatchResult } from '../../../common/library/operation-results';
+import type { MediaType } from '../../../common/library/records';
 import { SETTINGS_DEFAULTS } from '../../../common/settings-defaults';
 import { createSlotPool } from '../../../common/slot-pool';
 import { errorText } from '../../lib/error-text';

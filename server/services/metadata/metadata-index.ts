@@ -9,6 +9,7 @@ import { readRowsOfFiles } from '../storage/rows-of-files';
 import { folderBounds, storedForm, UNDER_FOLDER } from '../storage/stored-paths';
 import { getFolderFlags, type OwnFlags, toOwnFlags } from './folder-flags';
 import { type MetadataRow, parseKeywords, toImageMetadata } from './metadata-row';
+import { EMPTY_FILE_MTIME, RECORD_COLUMNS, setMtime, upsertMetadataRow } from './metadata-upsert';
 import { resolveReadyMinKeywords } from './readiness';
 
 /**
@@ -23,12 +24,6 @@ export interface MetadataEntry {
   mtime: number;
   metadata: ImageMetadata;
 }
-
-/**
- * In place of the time of a picture that had no bytes when it was met, as a copy has at its beginning. Saves leave the
- * mark; only the import of what the file holds later takes it away.
- */
-export const EMPTY_FILE_MTIME = -1;
 
 /** The path keys of those whose rows bear that mark. */
 export function findEmptyFiles(filePaths: readonly string[]): Set<string> {
@@ -61,7 +56,7 @@ export function getEditableMetadata(
 
 /** The same for many files, by path key, and fresh or not. Null for a file that was empty when it was met. */
 export function batchGetEditableMetadata(filePaths: readonly string[]): Map<string, ImageMetadata | null> {
-  return readRows(filePaths, UPSERTED, (row) =>
+  return readRows(filePaths, RECORD_COLUMNS, (row) =>
     row.file_mtime === EMPTY_FILE_MTIME
       ? null
       : toImageMetadata(row as MetadataRow, parseKeywords(row.keywords)),
@@ -79,32 +74,7 @@ export function saveMetadataCache(filePath: string, mtime: number, metadata: Ima
   }
   Object.assign(metadata, sanitizeMetadataFields(metadata));
   metadata.releaseName = joinAdobeReleaseTitles(metadata.adobeReleaseTitles ?? []);
-  const row: Record<(typeof UPSERTED)[number] | 'file_path', string | number | null> = {
-    file_path: path,
-    file_mtime: mtime,
-    title: metadata.title,
-    description: metadata.description,
-    keywords: JSON.stringify(metadata.keywords),
-    width: metadata.width,
-    height: metadata.height,
-    date_created: metadata.dateCreated,
-    copyright: metadata.copyright,
-    creator: metadata.creator,
-    category: metadata.category ?? '',
-    category2: metadata.category2 ?? '',
-    country: metadata.country ?? '',
-    illustration: metadata.illustration ? 1 : 0,
-    editorial: metadata.editorial ? 1 : 0,
-    mature: metadata.mature ? 1 : 0,
-    ai_generated: metadata.aiGenerated ? 1 : 0,
-    render_3d: metadata.render3d ? 1 : 0,
-    model_release: metadata.modelRelease ? 1 : 0,
-    adobe_release_titles: JSON.stringify(metadata.adobeReleaseTitles ?? []),
-    release_name: metadata.releaseName,
-    shutter_releases: JSON.stringify(metadata.shutterReleases ?? []),
-    getty_release_docs: JSON.stringify(metadata.gettyReleaseDocs ?? []),
-  };
-  prepared(UPSERT).run(row);
+  upsertMetadataRow(path, mtime, metadata);
   if (isDebugVerbose()) debugLog('db', `saveMetadataCache: ${basename(path)}`);
   // Only a run of saves may remember folder types: before the next single one, the user may change them.
   if (!getDb().inTransaction) clearFolderFlagsCache();
@@ -242,42 +212,6 @@ function clearFolderFlagsCache(): void {
 
 /** Types of the folders that a running batch has met. */
 const folderFlags = new Map<string, FolderFlags>();
-
-const UPSERTED = [
-  'file_mtime',
-  'title',
-  'description',
-  'keywords',
-  'width',
-  'height',
-  'date_created',
-  'copyright',
-  'creator',
-  'category',
-  'category2',
-  'country',
-  'illustration',
-  'editorial',
-  'mature',
-  'ai_generated',
-  'render_3d',
-  'model_release',
-  'adobe_release_titles',
-  'release_name',
-  'shutter_releases',
-  'getty_release_docs',
-] as const;
-
-function setMtime(value: string): string {
-  return `file_mtime = iif(file_mtime = ${EMPTY_FILE_MTIME}, file_mtime, ${value})`;
-}
-
-const takeOver = (column: string) =>
-  column === 'file_mtime' ? setMtime('excluded.file_mtime') : `${column} = excluded.${column}`;
-
-const UPSERT = `INSERT INTO image_metadata (file_path, ${UPSERTED.join(', ')})
-  VALUES (@file_path, ${UPSERTED.map((column) => `@${column}`).join(', ')})
-  ON CONFLICT (file_path) DO UPDATE SET ${UPSERTED.map(takeOver).join(', ')}`;
 
 /** A folder's type is only ever added to a file; "commercial" is a type of folders alone. */
 function inheritFolderFlags(path: string, metadata: ImageMetadata): void {

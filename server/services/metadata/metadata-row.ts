@@ -1,3 +1,4 @@
+import { parseJson } from '../../../common/json';
 import type { ImageMetadata, ShutterRelease } from '../../../common/library/records';
 
 /** A row of `image_metadata`, as far as the record of a file is made from it. */
@@ -83,10 +84,6 @@ function parseReleasePairs(stored: string | null | undefined): ShutterRelease[] 
 
 /** Null for a text that is no JSON list. */
 export function parseList(stored: string | null | undefined): unknown[] | null {
-  try {
-    const value: unknown = JSON.parse(stored ?? '');
-    return Array.isArray(value) ? value : null;
-  } catch {
-    return null;
-  }
+  const value = parseJson(stored);
+  return Array.isArray(value) ? value : null;
 }

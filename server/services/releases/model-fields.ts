@@ -1,4 +1,6 @@
 /* A model's fields, as a request brings them and as their columns hold them. */
+
+import { parseJson } from '../../../common/json';
 import { EMPTY_MODEL, type ModelFields, type ReleaseModel } from '../../../common/releases/models';
 
 export const MODEL_FIELDS = Object.keys(EMPTY_MODEL) as (keyof ModelFields)[];
@@ -50,9 +52,5 @@ function textsOf(value: unknown): string[] {
 
 /** A damaged column reads as an empty list. */
 export function parseTexts(json: string): string[] {
-  try {
-    return textsOf(JSON.parse(json));
-  } catch {
-    return [];
-  }
+  return textsOf(parseJson(json));
 }

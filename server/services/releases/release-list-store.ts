@@ -1,4 +1,6 @@
 /* The last good list of the releases lodged with each agency. It never expires. */
+
+import { parseList } from '../../../common/json';
 import type { PortalRelease, ReleaseList, ReleaseListAgency } from '../../../common/releases/portal-lists';
 import { prepared } from '../storage/database';
 
@@ -8,12 +10,8 @@ export function readStoredReleaseList(agency: ReleaseListAgency): ReleaseList | 
     'SELECT releases AS json, fetched_at AS fetchedAt FROM portal_release_lists WHERE agency = ?',
   ).get(agency);
   if (!row) return undefined;
-  try {
-    const releases: unknown = JSON.parse(row.json);
-    return Array.isArray(releases) ? { releases, fetchedAt: row.fetchedAt } : undefined;
-  } catch {
-    return undefined;
-  }
+  const releases = parseList(row.json) as ReleaseList['releases'] | undefined;
+  return releases && { releases, fetchedAt: row.fetchedAt };
 }
 
 export function writeStoredReleaseList(

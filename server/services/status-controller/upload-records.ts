@@ -102,6 +102,22 @@ export function uploadsSince(db: Database, agency: UntrackedAgency, time: number
     .all(agency, time);
 }
 
+export interface Upload {
+  path: string;
+  source: UploadSource;
+  uploadedAt: number;
+}
+
+/** The oldest first. */
+export function uploadsTo(db: Database, agency: UntrackedAgency): Upload[] {
+  return db
+    .prepare<[string], Upload>(
+      `SELECT file_path AS path, source, uploaded_at AS uploadedAt FROM untracked_uploads
+       WHERE agency = ? ORDER BY uploaded_at`,
+    )
+    .all(agency);
+}
+
 export function countDestinationRecords(db: Database, destinationId: string): number {
   const count = db.prepare<[string], number>('SELECT count(*) FROM untracked_uploads WHERE agency = ?');
   return count.pluck().get(destinationRecordKey(destinationId)) ?? 0;

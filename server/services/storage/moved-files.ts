@@ -5,18 +5,6 @@
 import { existsSync } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
 import { pathKey } from '../../lib/path-key';
-import { listUnfinished, noteUnfinished } from './unfinished-work';
-
-/** These notes are JSON, and each `absPath` in them follows its file. */
-const FILE_NOTE_KINDS = [
-  'adobe-submit',
-  'shutterstock-submit',
-  'getty-submit',
-  'in-transit',
-  'described',
-] as const;
-
-export type FileNoteKind = (typeof FILE_NOTE_KINDS)[number];
 
 /** Files and folders, since the program started. */
 const movedTo = new Map<string, string>();
@@ -35,24 +23,6 @@ export function placeNow(path: string): string {
     if (next && !existsSync(place)) place = next;
   }
   return place;
-}
-
-export function noteOfFiles(kind: FileNoteKind, id: string, note: object): void {
-  noteUnfinished(kind, id, withPaths(note, placeNow));
-}
-
-/** To be called in the transaction that moves the rows. `rebase` gives nothing for what has not moved. */
-export function repointFileNotes(rebase: (path: string) => string | undefined): void {
-  for (const kind of FILE_NOTE_KINDS) {
-    for (const { id, value } of listUnfinished(kind)) {
-      const moved = withPaths(JSON.parse(value), (path) => rebase(path) ?? path);
-      if (moved !== value) noteUnfinished(kind, id, moved);
-    }
-  }
-}
-
-function withPaths(note: object, change: (path: string) => string): string {
-  return JSON.stringify(note, (name, value) => (name === 'absPath' ? change(value) : value));
 }
 
 function afterMove(path: string): string | undefined {

@@ -1,4 +1,5 @@
 import type { Page } from 'puppeteer-core';
+import type { PortalAnswer } from './portal-request';
 
 export const LOGIN_KEYWORDS = ['login', 'auth', 'signin', 'ims', 'accounts'];
 export const EMAIL_FIELD = 'input[type="email"], input[name="username"], input[name="email"]';
@@ -8,6 +9,15 @@ export const KEY_DELAY_MS = 30;
 export function isLoginPage(url: string): boolean {
   const address = url.toLowerCase();
   return LOGIN_KEYWORDS.some((keyword) => address.includes(keyword));
+}
+
+/** The signs of a lost session that hold at any portal. What 403 and status 0 mean is the agency's to say. */
+export function isSignedOutAnswer({
+  status,
+  redirected,
+  finalUrl,
+}: Pick<PortalAnswer, 'status' | 'redirected' | 'finalUrl'>): boolean {
+  return status === 401 || (redirected && isLoginPage(finalUrl));
 }
 
 /** The query of a sign-in address may hold tokens. */
@@ -26,7 +36,7 @@ export async function autoFillCredentials(
 }
 
 /** Replaces the text of the first such field, as a person would. False when there is no field or no text. */
-export async function typeOver(page: Page, selector: string, text?: string | null): Promise<boolean> {
+async function typeOver(page: Page, selector: string, text?: string | null): Promise<boolean> {
   const field = text ? await page.$(selector) : null;
   if (!text || !field) return false;
   await field.click({ count: 3 });

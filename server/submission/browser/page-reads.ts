@@ -14,11 +14,14 @@ export class LoginRequiredError extends Error {
 
 export type RawPageResponse = PortalAnswer;
 
+/** A stop waits for what has been asked, and so does every other flow on the profile. */
+const READ_TIMEOUT_MS = 60_000;
+
 /** All at once, answered in order. Every status is an answer; one request without any fails the whole call. */
 export async function fetchPagesRaw(page: Page, urls: readonly string[]): Promise<RawPageResponse[]> {
   const answers = await requestAllFromPage(
     page,
-    urls.map((url) => ({ url })),
+    urls.map((url) => ({ url, timeoutMs: READ_TIMEOUT_MS })),
   );
   for (const { url, status, redirected, finalUrl, text } of answers) {
     debugLog(

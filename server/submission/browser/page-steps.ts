@@ -1,6 +1,7 @@
 import type { ElementHandle, Page } from 'puppeteer-core';
 import { pollUntil } from '../../lib/waits';
 import { logBrowser } from './log';
+import type { DomElement, DomParent } from './page-dom';
 
 export interface PollSettings {
   timeout?: number;
@@ -52,7 +53,7 @@ export async function jsClick(page: Page, selector: string): Promise<boolean> {
 }
 
 export async function jsClickHandle(page: Page, element: ElementHandle): Promise<void> {
-  await page.evaluate((found) => (found as unknown as Clickable).click(), element);
+  await page.evaluate((found) => (found as unknown as DomElement).click(), element);
 }
 
 /** Clicks two known pop-ups away, until the function given back is called or the document is left. */
@@ -62,22 +63,14 @@ export async function installPopupDismisser(page: Page): Promise<() => Promise<v
   return () => page.evaluate(() => clearInterval(window.__popupDismisserId)).catch(() => {});
 }
 
-interface Clickable {
-  textContent: string | null;
-  click(): void;
-}
-
 declare const window: { __popupDismisserId?: ReturnType<typeof setInterval> };
-declare const document: {
-  getElementById(id: string): Clickable | null;
-  querySelectorAll(selector: string): Iterable<Clickable>;
-};
+declare const document: DomParent;
 
 function dismissInPage(): void {
   clearInterval(window.__popupDismisserId);
   window.__popupDismisserId = setInterval(() => {
-    document.getElementById('onesignal-slidedown-cancel-button')?.click();
+    document.querySelector('#onesignal-slidedown-cancel-button')?.click();
     const buttons = [...document.querySelectorAll('.MuiDialog-paper button')];
-    buttons.find((button) => button.textContent?.trim() === 'Agree and Continue')?.click();
+    buttons.find((button) => button.textContent.trim() === 'Agree and Continue')?.click();
   }, 1000);
 }

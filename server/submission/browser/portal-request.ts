@@ -72,6 +72,10 @@ export function requestAllFromPage(
   return Promise.all(requests.map((request) => requestFromPage(page, request, signal)));
 }
 
+export function isOk({ status }: { status: number }): boolean {
+  return status >= 200 && status < 300;
+}
+
 /** For a portal at which status 0 means nothing but a failed request. */
 export function assertAnswered(answer: PortalAnswer): PortalAnswer {
   if (answer.status === 0) throw new HttpFailure('unreachable', true, answer.error ?? 'No answer');

@@ -12,11 +12,15 @@ import {
 /** About three times what the slowest file takes under load. */
 export const DEPOSITPHOTOS_ARRIVAL_TIMEOUT_MS = 20 * 60_000;
 
+/** A post that failed may have made an item all the same. This is how long that may take to show. */
+export const SETTLE_MINUTES = 3;
+export const DEPOSITPHOTOS_FALLBACK_SETTLE_MS = SETTLE_MINUTES * 60_000;
+
 const AGENCY = 'depositphotos';
 
 /** Before its first byte, since the program may end right after the last, and again when it is through. */
-export function noteLeaving(folder: string, name: string): void {
-  const dueAt = Date.now() + DEPOSITPHOTOS_ARRIVAL_TIMEOUT_MS;
+export function noteLeaving(folder: string, name: string, dueInMs = DEPOSITPHOTOS_ARRIVAL_TIMEOUT_MS): void {
+  const dueAt = Date.now() + dueInMs;
   noteTransit(AGENCY, name, { name, absPath: resolve(folder, name), dueAt });
 }
 
@@ -29,6 +33,11 @@ export function forgetLeaving(names: readonly string[]): void {
 export function transitsFrom(folder: string): (name: string) => Transit | undefined {
   const find = transitFinder(transitsTo(AGENCY));
   return (name) => find(resolve(folder, name));
+}
+
+/** The names under which a file of any folder is still due. */
+export function namesOnTheirWay(): Set<string> {
+  return new Set([...transitsTo(AGENCY).values()].filter(isOnItsWay).map(({ name }) => name));
 }
 
 export function isOnItsWay(transit: Transit | undefined): boolean {

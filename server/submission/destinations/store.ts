@@ -7,7 +7,7 @@ import {
   isValidParallelUploads,
   PARALLEL_UPLOADS_DEFAULT,
 } from '../../../common/agencies/destinations';
-import { isRecord } from '../../../common/json';
+import { isRecord, parseList } from '../../../common/json';
 import {
   FTP_DEST_PASSWORD_PREFIX,
   FTP_DEST_RETIRED_IDS_KEY,
@@ -120,13 +120,7 @@ function listWith(changed: FtpDestination): FtpDestination[] {
 }
 
 function readList(): unknown[] {
-  const stored = getSetting(FTP_DESTINATIONS_KEY) ?? '';
-  try {
-    const list: unknown = JSON.parse(stored);
-    return Array.isArray(list) ? list : [];
-  } catch {
-    return [];
-  }
+  return parseList(getSetting(FTP_DESTINATIONS_KEY)) ?? [];
 }
 
 function writeList(list: FtpDestination[]): void {

@@ -29,7 +29,7 @@ export function SwitchMenuItem({
     <MenuCheckboxItem checked={on} {...item}>
       <SwitchIndicator on={on} />
       {dot && <span aria-hidden className={cn('size-2 flex-none rounded-full', dot)} />}
-      <span className={cn('max-w-56 truncate', labelClass, !on && 'opacity-50')}>{label}</span>
+      <span className={cn('max-w-56 truncate', labelClass, !on && 'text-muted-foreground')}>{label}</span>
       {hint && <span className="ms-auto text-xs text-warning">{hint}</span>}
     </MenuCheckboxItem>
   );

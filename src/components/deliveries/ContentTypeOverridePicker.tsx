@@ -53,7 +53,7 @@ export function ContentTypeOverridePicker({
           <Badge
             key={type}
             color={colorOf(type)}
-            className={cn('gap-1.5 uppercase', notSent && 'line-through opacity-50')}
+            className={cn('gap-1.5 uppercase', notSent && 'line-through grayscale')}
             title={notSent ? t('contentTypeOverride.notSentToDepositphotos') : undefined}
           >
             {t(`contentTypeOverride.${type}`)} <b>{count}</b>

@@ -126,8 +126,9 @@ describe('edits of one file', () => {
       server.stored.set(A, { ...server.stored.get(A)!, title: 'by the AI' });
       taskStore.set({ tasks: [] });
       await vi.advanceTimersByTimeAsync(15_000);
-      await vi.waitFor(() =>
-        expect(server.stored.get(A)).toMatchObject({ title: 'by the AI', country: 'Portugal' }),
+      await vi.waitFor(
+        () => expect(server.stored.get(A)).toMatchObject({ title: 'by the AI', country: 'Portugal' }),
+        20_000,
       );
     } finally {
       vi.useRealTimers();

@@ -50,7 +50,10 @@ export function TaskCard(props: TaskCardProps): ReactElement {
   );
   if (blocked) {
     return (
-      <section aria-label={name} className="flex items-center gap-2 rounded-md border px-3 py-2 opacity-50">
+      <section
+        aria-label={name}
+        className="flex items-center gap-2 rounded-md border px-3 py-2 text-muted-foreground grayscale"
+      >
         {heading}
         <span className="text-xs">{t('ai.blocked')}</span>
       </section>

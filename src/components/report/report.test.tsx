@@ -64,6 +64,12 @@ test.each([
   ['all is fresh', [month('getty', `${monthKeyAgo(1)}-01`)], [2, 2], []],
   ['one dashboard is stale', [month('getty', `${monthKeyAgo(1)}-01`)], [2, 6], ['fetch-live']],
   ['statements are missing', [month('adobe', '2020-01')], [2, 2], [`backfill?agency=getty&${MONTHS}`]],
+  [
+    'the last was long ago',
+    [month('getty', `${monthKeyAgo(6)}-01`)],
+    [2, 2],
+    [`backfill?agency=getty&periods=${[5, 4, 3, 2, 1].map(monthKeyAgo).join()}`],
+  ],
 ])('Fetch Earnings when %s', async (_, history, ages, requests) => {
   const asked = serveReport({ history, live: liveSince(...ages) });
   await fetchEarnings();

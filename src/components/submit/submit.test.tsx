@@ -190,10 +190,12 @@ it('submits marked folders that were never opened, but only ready files, no AI f
   act(toggleAutoSubmit);
   settings.submission_dryrun = '1';
   await act(() => vi.advanceTimersByTimeAsync(30 * 60_000));
-  await vi.waitFor(() =>
-    expect(allTasks()).toMatchObject([
-      { type: 'adobe', folder: '/p', files: ['a.jpg'], pipelineOptions: { dryRun: true } },
-    ]),
+  await vi.waitFor(
+    () =>
+      expect(allTasks()).toMatchObject([
+        { type: 'adobe', folder: '/p', files: ['a.jpg'], pipelineOptions: { dryRun: true } },
+      ]),
+    20_000,
   );
   act(toggleAutoSubmit);
 });

@@ -72,7 +72,7 @@ export function Dialog({
             const content = event.currentTarget as HTMLElement;
             // In a dialog that is only read, the cross would show its tooltip to everybody.
             const isOnlyRead = content.querySelector('a[href], button, input, textarea') === cross.current;
-            const target = initialFocus?.current ?? (isOnlyRead ? content : undefined);
+            const target = initialFocus?.current ?? (isOnlyRead ? content : controlBehindList(content));
             if (!target) return;
             event.preventDefault();
             target.focus();
@@ -113,6 +113,13 @@ export function Dialog({
       </RadixDialog.Portal>
     </RadixDialog.Root>
   );
+}
+
+/** A list takes the focus only to be scrolled; a dialog that begins with one begins at the control behind it. */
+function controlBehindList(content: HTMLElement): HTMLElement | undefined {
+  const controls = ':is(button, input, textarea):enabled:not([tabindex="-1"])';
+  const found = [...content.querySelectorAll<HTMLElement>(`[data-scroll-area][tabindex], ${controls}`)];
+  return found[0]?.matches(controls) ? undefined : found.find((element) => element.matches(controls));
 }
 
 /** The part that scrolls when the window is low. */

@@ -66,7 +66,7 @@ export function Progress({ value, label, className }: ProgressProps): ReactEleme
 /** A scrolling box with the page's thin scroll bars; give it a height. Takes a ref, for virtual lists. */
 export function ScrollArea({ className, ...rest }: ComponentProps<'div'>): ReactElement {
   const look = 'min-h-0 overflow-auto overscroll-contain focus-visible:-outline-offset-2';
-  return <div className={cn(look, className)} {...rest} />;
+  return <div data-scroll-area className={cn(look, className)} {...rest} />;
 }
 
 export function Separator({

@@ -1,5 +1,5 @@
 import type { QueryClient } from '@tanstack/react-query';
-import type { FileMoveResult } from '../../../common/library/records';
+import type { FileMoveResult } from '../../../common/library/operation-results';
 import { describeServerError, fetchJson } from '../client/api';
 import { folderContentsKey } from '../client/queries';
 import { copyToClipboard } from '../shell/clipboard';

@@ -25,7 +25,7 @@ export interface ContentTypeGroupInfo {
 
 /** The groups of the folder tree, in the order in which it shows them unless the user moved them. */
 export const CONTENT_TYPE_GROUPS: readonly ContentTypeGroupInfo[] = [
-  { id: 'default', label: 'DEFAULT', badgeText: '', colorKey: 'default', textClass: 'text-chart-3' },
+  { id: 'default', label: 'DEFAULT', badgeText: '', colorKey: 'default', textClass: 'text-warning' },
   {
     id: 'commercial',
     label: 'COMMERCIAL',

@@ -25,6 +25,7 @@ import {
 import { fetchedInstant, formatDollars } from './formats';
 
 const LIVE_EARNINGS_FRESH_MS = 300_000;
+const MAX_STATEMENTS_DUE = 120;
 
 export interface EarningsActionContext {
   queryClient: QueryClient;
@@ -47,8 +48,7 @@ export async function handleFetchEarnings(
     `last live-fetch: ${ago} — ${isFresh ? 'FRESH (skip live-fetch)' : 'stale (will refresh)'}`,
   );
 
-  // A statement appears about two months late: last month alone would never be there.
-  const months = [3, 2, 1].map(monthKeyAgo);
+  const months = statementMonthsDue(stored);
   const backfill = (agency: ReportAgency) =>
     timed('backfill', `backfill ${agency}`, () => ask(requestBackfill(agency, months), context));
   const agencies = agenciesToBackfill(stored, enabled);
@@ -91,6 +91,17 @@ function agenciesToBackfill(
     (row) => row.agency === 'getty' && monthOf(row.period) === previousMonthKey(),
   );
   return hasLastStatement ? [] : enabled.filter((agency) => agency === 'getty');
+}
+
+/**
+ * A statement appears about two months late: last month alone would never be there. After a longer pause, all since
+ * the newest stored one are due, or the year would be added up without them.
+ */
+function statementMonthsDue({ history }: EarningsPayload): string[] {
+  const newest = latestRow(history, 'getty');
+  let oldest = 3;
+  while (newest && oldest < MAX_STATEMENTS_DUE && monthKeyAgo(oldest + 1) > monthOf(newest.period)) oldest++;
+  return Array.from({ length: oldest }, (_, at) => monthKeyAgo(oldest - at));
 }
 
 /** Of the oldest dashboard figures. */

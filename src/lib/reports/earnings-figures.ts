@@ -150,12 +150,16 @@ function monthlyEarnings(
 }
 
 function runningMonth({ history, live }: EarningsPayload, agency: ReportAgency): number {
-  const { availableEarnings, totalEarnings } = live[agency] ?? {};
-  const balance = availableEarnings ?? 0;
+  const snapshot = live[agency];
+  if (!snapshot) return 0;
   const stored = earnedIn(history, agency, currentMonthKey());
-  const closed = earnedIn(history, agency, '') - stored;
-  // An agency's months may add up to a little more than its total; that takes nothing from the month's own figure.
-  return Math.max(runningMonthOfBalance(balance, totalEarnings, closed), Math.min(balance, stored));
+  return runningMonthOfBalance({
+    balance: snapshot.availableEarnings ?? 0,
+    lifetime: snapshot.totalEarnings,
+    closed: earnedIn(history, agency, '') - stored,
+    // A month without a sale may have no row. That says nothing only where no month at all was read.
+    listed: history.some((row) => row.agency === agency) ? stored : undefined,
+  });
 }
 
 function gettyStatement(history: readonly EarningsHistoryRow[], month: string): AgencyAmount {

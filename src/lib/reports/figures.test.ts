@@ -111,3 +111,14 @@ test.each([
     expect(last12MonthsEarnings(earnings, 'adobe').at(-1)?.amount).toBe(december);
   },
 );
+
+test.each([
+  ['a carried-over balance, with earlier years missing', 15, 116, 5000],
+  ['the same in a month without a sale', 0, 101, 5000],
+  ['a balance that was paid out in this month', 80, 10, 181],
+])('the running month is its own figure beside %s', (_, december, availableEarnings, totalEarnings) => {
+  const rows: [string, string, number][] = [['adobe', '2026-11', 101]];
+  if (december > 0) rows.push(['adobe', '2026-12', december]);
+  const earnings = earningsOf(rows, { adobe: { availableEarnings, totalEarnings } });
+  expect(thisYearByAgency(earnings, 'adobe').amount).toBe(101 + december);
+});

@@ -1,4 +1,4 @@
-import type { FileError } from '../../../common/library/records';
+import type { FileError } from '../../../common/library/operation-results';
 import { clockTime, localDay, twoDigits } from '../../../common/local-time';
 import { fileNameOf } from '../files/paths';
 

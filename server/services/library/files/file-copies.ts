@@ -1,6 +1,6 @@
 import { basename, join, resolve } from 'node:path';
 import { splitExtension } from '../../../../common/library/file-names';
-import type { FileCopyResult } from '../../../../common/library/records';
+import type { FileCopyResult } from '../../../../common/library/operation-results';
 import { errorText } from '../../../lib/error-text';
 import { withFileLock } from '../../../lib/turns/file-lock';
 import { isInsideWorkspace } from '../../sources/workspace-path';

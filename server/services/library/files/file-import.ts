@@ -1,5 +1,5 @@
 import { join } from 'node:path';
-import type { FileError, FileImportResult } from '../../../../common/library/records';
+import type { FileError, FileImportResult } from '../../../../common/library/operation-results';
 import { errorText } from '../../../lib/error-text';
 import { debugError } from '../../../lib/logger/debug-log';
 import { resolveStampShootDate, stampVideoDates } from '../../metadata/dates/video-dates';

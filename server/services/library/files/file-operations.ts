@@ -6,7 +6,7 @@ import type {
   FileMoveResult,
   FileRename,
   FileRenameResult,
-} from '../../../../common/library/records';
+} from '../../../../common/library/operation-results';
 import { errorText } from '../../../lib/error-text';
 import { pathKey } from '../../../lib/path-key';
 import { withFileLock } from '../../../lib/turns/file-lock';

@@ -1,5 +1,5 @@
 /* The folders that submit by themselves. The page sets the marks and runs their timers. */
-import { isRecord } from '../../../../common/json';
+import { parseRecord } from '../../../../common/json';
 import { getSetting, setSetting } from '../../storage/settings';
 import { rebaser } from './rekey-jobs';
 
@@ -20,10 +20,5 @@ export function repointAutoSubmitMarks(oldPath: string, newPath: string): void {
 }
 
 function readMarks(): Record<string, unknown> {
-  try {
-    const marks: unknown = JSON.parse(getSetting(SETTING) || '{}');
-    return isRecord(marks) ? marks : {};
-  } catch {
-    return {};
-  }
+  return parseRecord(getSetting(SETTING)) ?? {};
 }

@@ -4,8 +4,8 @@ import type {
   OrphanGroup,
   OrphanPurgeResult,
   OrphanScanResult,
-  SourceCheck,
-} from '../../../../common/library/records';
+} from '../../../../common/library/operation-results';
+import type { SourceCheck } from '../../../../common/library/records';
 import { isKeyAtOrUnder } from '../../../../common/paths';
 import { checkSourcesFor } from '../../sources/source-probe';
 import { listSourceRoots, resolveSourceRoots, sourceKey } from '../../sources/workspaces';

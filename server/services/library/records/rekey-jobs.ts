@@ -3,7 +3,8 @@ import { isKeyAtOrUnder } from '../../../../common/paths';
 import { sourceKey } from '../../sources/workspaces';
 import { repointTasks } from '../../status-controller/queue/processing-queue';
 import { prepared } from '../../storage/database';
-import { rememberMove, repointFileNotes } from '../../storage/moved-files';
+import { repointFileNotes } from '../../storage/file-notes';
+import { rememberMove } from '../../storage/moved-files';
 
 interface StepRow {
   id: string;

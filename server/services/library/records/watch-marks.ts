@@ -1,4 +1,6 @@
 /* The folders that the user has handed to the AI, or kept from it. The page sets the marks. */
+
+import { parseList } from '../../../../common/json';
 import { folderOfRule, ruleFor } from '../../../../common/library/folder-rules';
 import { pathKey } from '../../../lib/path-key';
 import { getSetting, setSetting } from '../../storage/settings';
@@ -8,12 +10,7 @@ const SETTING = 'watchFolders';
 
 /** A value that is no list of marks counts as none. */
 export function readWatchMarks(): string[] {
-  try {
-    const marks: unknown = JSON.parse(getSetting(SETTING) || '[]');
-    return Array.isArray(marks) ? marks.filter((mark) => typeof mark === 'string') : [];
-  } catch {
-    return [];
-  }
+  return parseList(getSetting(SETTING))?.filter((mark) => typeof mark === 'string') ?? [];
 }
 
 export function saveWatchMarks(marks: readonly string[]): void {

@@ -1,5 +1,6 @@
 import { readdir } from 'node:fs/promises';
 import { join } from 'node:path';
+import { parseList } from '../../../../common/json';
 import { isDescendantKey, isKeyAtOrUnder } from '../../../../common/paths';
 import { isDraft, removeLeftDrafts } from '../../../lib/drafts';
 import { errorText } from '../../../lib/error-text';
@@ -56,12 +57,7 @@ export function isUnderTrackedRoot(key: string): boolean {
 
 /** Empty when nothing was stored yet, or nothing that can be read. */
 function loadPersistedKnownDirs(): Set<string> {
-  try {
-    const stored: unknown = JSON.parse(getSetting(KNOWN_DIRS_SETTING_KEY) || '[]');
-    return new Set(Array.isArray(stored) ? stored.filter((key) => typeof key === 'string') : []);
-  } catch {
-    return new Set();
-  }
+  return new Set(parseList(getSetting(KNOWN_DIRS_SETTING_KEY))?.filter((key) => typeof key === 'string'));
 }
 
 /**

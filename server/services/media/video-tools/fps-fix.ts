@@ -4,7 +4,7 @@ import {
   isSameFrameRate,
   nearestTargetFrameRate,
 } from '../../../../common/library/frame-rates';
-import type { FpsFixPreviewRow, FpsFixResult } from '../../../../common/library/records';
+import type { FpsFixPreviewRow, FpsFixResult } from '../../../../common/library/operation-results';
 import { errorText } from '../../../lib/error-text';
 import { debugLog } from '../../../lib/logger/debug-log';
 import { getProcessingStateForFiles } from '../../status-controller/queue/processing-state';

@@ -132,6 +132,12 @@ test.each<[string, keyof typeof DETAILS, () => number, unknown[], unknown[]]>([
   expect(rows.raw().all(BEFORE)).toEqual([oldRow, newRow]);
 });
 
+test('a Getty verdict whose time of review cannot be read keeps its day when it is read again', () => {
+  gettyStoreRead.batchUpsertRejectedWithDetails([{ fileId: 'old', reason: 'why', date: 'when' }]);
+  bumpReportOnRecordedDays('getty', ['old']);
+  expect(report()).toEqual([['getty', localDay(new Date(`${BEFORE}Z`)), 'photo', 0, 0, 1]]);
+});
+
 test('a rejection that is read again changes and counts nothing, unless the file was approved meanwhile', () => {
   const entries = both({ detail: { reason: 'why' } });
   expect([upsertRejectedIncremental(entries), upsertRejectedIncremental(entries)]).toEqual([1, 0]);

@@ -15,9 +15,10 @@ export interface GettyRejection extends GettyApproval {
   date: string | null;
 }
 
-/** Without a time of review a verdict counts on the day it was first read, however often it is read again. */
+/** Without a readable time of review a verdict counts on the day it was first read, however often it is read. */
 const checkedAt = (status: string) =>
-  `checked_at = iif(status = ${status} AND coalesce(@date, reviewed_date) IS NULL, checked_at, excluded.checked_at)`;
+  `checked_at = iif(status = ${status} AND (coalesce(@date, reviewed_date) IS NULL OR @date = reviewed_date),
+     checked_at, excluded.checked_at)`;
 
 /** Drops the reason of an earlier rejection; what else is not given stays, so the report keeps the day of review. */
 export function batchUpsertApproval(entries: readonly GettyApproval[], status: string): number {

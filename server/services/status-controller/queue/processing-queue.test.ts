@@ -83,5 +83,5 @@ test('a burst of changes announces its folder once', async () => {
   claimTask(add('adobe', ['a.jpg', 'b.jpg'], '/burst').id);
   for (const file of ['/burst/a.jpg', '/burst/b.jpg']) markFileCompleted('adobe', file);
   const told = () => vi.mocked(broadcastFolderChanged).mock.calls.filter(([folder]) => folder === '/burst');
-  await expect.poll(told, { timeout: 5000 }).toHaveLength(1);
+  await expect.poll(told).toHaveLength(1);
 });

@@ -48,10 +48,3 @@ export function planSurplusDeletion<Copy extends { originalName: string; id: str
 export function leftOnAdobeLine(names: readonly string[]): string {
   return `Left on Adobe (their same-name check could not be made): ${names.join(', ')}`;
 }
-
-export function settledNamesOf(input: {
-  confirmed: readonly string[];
-  removed: readonly string[];
-}): string[] {
-  return [...new Set([...input.confirmed, ...input.removed])];
-}

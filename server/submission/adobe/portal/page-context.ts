@@ -19,26 +19,6 @@ export function parsePageContext(html: string): FileIdMapping[] | null {
   return [...entries].map(([, fileId = '', name]) => ({ fileId, originalName: JSON.parse(`"${name}"`) }));
 }
 
-export function parseFileIdFromThumbnailUrl(address: string): string | undefined {
-  return /220_F_(\d+)_/.exec(address)?.[1];
-}
-
-/** The ids and names of the selection, as the sidebar words them. */
-export function parseSidebarText(text: string): { mappings: FileIdMapping[]; error?: string } {
-  if (!text.includes('File ID')) return { mappings: [], error: "No 'File ID' found in text" };
-  const idText = /File ID\(?s?\)?:(.*?)\s*-\s*Original name/is.exec(text)?.[1];
-  if (idText === undefined) return { mappings: [], error: 'Could not parse File ID portion' };
-  const names = originalNamesIn(text, { hasTrailingText: true });
-  if (!names) return { mappings: [], error: 'Could not parse Original name portion' };
-
-  const ids = splitList(idText);
-  const mappings = ids
-    .slice(0, names.length)
-    .map((fileId, at) => ({ fileId, originalName: names[at] ?? '' }));
-  if (ids.length === names.length) return { mappings };
-  return { mappings, error: `Count mismatch: ${ids.length} file IDs vs ${names.length} original names` };
-}
-
 /** The sidebar's buttons, whose words follow the names without a break. */
 const TRAILING_TEXTS = ['Actions:', 'Erase all', 'Refresh auto', 'Edit', 'Delete'];
 

@@ -3,7 +3,7 @@ import { neverListed, planSurplusDeletion } from './leftovers';
 import { dedupeByOriginalName } from './names';
 import { namesInCsv } from './older/submit';
 import { buildCleanupTargets, createOwnTileLedger } from './own-tiles';
-import { parsePageContext, parseSidebarText } from './page-context';
+import { parsePageContext } from './page-context';
 import { matchReviewAssets } from './review-match';
 
 const pageOf = (json: string) => `<script>window.__react_context__ = "${encodeURIComponent(json)}"</script>`;
@@ -15,20 +15,6 @@ test("a page's context gives its ten-digit ids, and a page without one is no emp
   expect(parsePageContext(pageOf('{"content":[]}'))).toEqual([]);
   expect(parsePageContext(pageOf('[]'))).toBeNull();
   expect(parsePageContext('<h1>Sign in</h1>')).toBeNull();
-});
-
-test.each([
-  ['File ID(s): 1, 2 - Original name(s): a.jpg, b.jpgEditDelete', ['1 a.jpg', '2 b.jpg'], undefined],
-  [
-    'File ID(s): 1, 2 - Original name(s): a.jpg',
-    ['1 a.jpg'],
-    'Count mismatch: 2 file IDs vs 1 original names',
-  ],
-  ['Nothing selected', [], "No 'File ID' found in text"],
-])('the sidebar text %s', (text, pairs, error) => {
-  const read = parseSidebarText(text);
-  expect(read.mappings.map(({ fileId, originalName }) => `${fileId} ${originalName}`)).toEqual(pairs);
-  expect(read.error).toBe(error);
 });
 
 test('letter case tells names apart, and the spelling of an accent does not', () => {

@@ -1,7 +1,7 @@
 /* The portal's answer about one file: where it stands, and why it was rejected. */
 import type { Page } from 'puppeteer-core';
 import { parseRecord } from '../../../../common/json';
-import { isLoginPage } from '../../browser/login-page';
+import { isSignedOutAnswer } from '../../browser/login-page';
 import { type LookupAnswer, lookUpEach } from '../../checks/verdicts/in-browser';
 import { PORTAL_URLS } from '../portal/urls';
 
@@ -65,15 +65,18 @@ export function fetchAdobeContentHistories(
 
 /** Status 0 is a lost session: the portal redirects such a request to another site, and the browser rejects it. */
 export function classifyAdobeHistory(answer: LookupAnswer): AdobeHistoryOutcome {
-  const { status, redirected, finalUrl } = answer;
-  if (status === 0 || status === 401 || (redirected && isLoginPage(finalUrl))) return { kind: 'login' };
+  if (answer.status === 0 || isSignedOutAnswer(answer)) return { kind: 'login' };
   const kind = STATES.get(Number(historyOf(answer)?.status)) ?? 'unknown';
   return kind === 'rejected' ? { kind, reason: causeReasonOf(answer) } : { kind };
 }
 
 /** Whatever state the answer tells. */
 export function causeReasonOf(answer: LookupAnswer): string | undefined {
-  const code = Number(historyOf(answer)?.cause);
+  return adobeCauseReason(historyOf(answer)?.cause);
+}
+
+function adobeCauseReason(cause: unknown): string | undefined {
+  const code = Number(cause);
   return Number.isFinite(code) && code > 0 ? (ADOBE_CAUSE_MAP[code] ?? `Unknown (cause=${code})`) : undefined;
 }
 

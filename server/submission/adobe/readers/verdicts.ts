@@ -1,15 +1,14 @@
 import { connectInBrowser, listChecks, type PortalEntrance } from '../../checks/verdicts/in-browser';
 import type { VerdictReaders } from '../../core/verdict-readers';
 import { AdobeListThrottledError } from '../portal/session/list-pages';
-import { ensureAdobeLoggedIn } from '../portal/session/login';
-import { PORTAL_URLS } from '../portal/urls';
+import { handleAdobeLogin } from '../portal/session/login';
 import { linkRejectedMappings } from './rejected-linker';
 import { refreshAdobeGroup } from './status-refresh';
 import { scrapeAdobeApproved, scrapeAdobeRejected } from './verdict-lists';
 
 const entrance: PortalEntrance = {
   agency: 'adobe',
-  signIn: (session) => ensureAdobeLoggedIn(session, { targetUrl: PORTAL_URLS.portfolio }),
+  signIn: handleAdobeLogin,
 };
 
 export const verdicts: VerdictReaders = {

@@ -10,6 +10,7 @@ import { emitBrowser, emitStage } from '../../core/run-voice';
 import { buildAdobeApiFiles, buildAdobeBatchInfo } from '../portal/batch-info';
 import type { BatchSubmitResult } from '../portal/batch-result';
 import { type AdobeReadinessOutcome, pollAdobeIngestReadiness } from '../portal/requests/readiness';
+import { returnToUploads } from '../portal/session/portal-browser';
 import { openLedger } from './chunk-ledger';
 import { type AdobeRun, type Chunk, log, logError, type PlannedChunk } from './context';
 import { deliver } from './delivery';
@@ -27,6 +28,7 @@ export async function runChunks(run: AdobeRun, plan: readonly PlannedChunk[]): P
   const state = createAdobeChunkRun();
   for (const [place, planned] of plan.entries()) {
     if (run.signal.aborted) return 'stopped';
+    if (place > 0) await returnToUploads(run.session);
     const label = `Batch ${place + 1}/${plan.length} [${planned.contentType}](${planned.metas.length})`;
     const result = await runChunk(run, state, { ...planned, label, startedAt: new Date().toISOString() });
     if (result === 'stopped') return 'stopped';

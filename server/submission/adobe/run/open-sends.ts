@@ -15,8 +15,9 @@ import {
   setStatus,
 } from '../../../services/status-controller';
 import { getDb } from '../../../services/storage/database';
-import { noteOfFiles, placeNow } from '../../../services/storage/moved-files';
-import { forgetUnfinished, listUnfinished } from '../../../services/storage/unfinished-work';
+import { listFileNotes, noteBeforeSubmit } from '../../../services/storage/file-notes';
+import { placeNow } from '../../../services/storage/moved-files';
+import { forgetUnfinished } from '../../../services/storage/unfinished-work';
 import { recordChunk } from '../../core/chunk-record';
 import { countOf, emitBrowser, emitFile, listNames } from '../../core/run-voice';
 import { recordAccepted } from '../../core/same-name/portal-session-memory';
@@ -52,7 +53,10 @@ export function noteSends(sends: readonly OpenSend[]): void {
   getDb().transaction(() => {
     setStatus('adobe', pathsOf(placed), UNCONFIRMED);
     setFileIds('adobe', idEntriesOf(placed));
-    for (const { path, id } of placed) if (!id) noteOfFiles(WITHOUT_ID, path, { absPath: path });
+    noteBeforeSubmit(
+      WITHOUT_ID,
+      placed.flatMap(({ path, id }) => (id ? [] : { id: path, note: { absPath: path } })),
+    );
   })();
 }
 
@@ -110,8 +114,8 @@ export async function settleEarlierSends(
 /** The path keys of those that nobody has confirmed or cleared since. */
 function openWithoutId(): Set<string> {
   const keys = new Set<string>();
-  for (const { id, value } of listUnfinished(WITHOUT_ID)) {
-    const { absPath } = JSON.parse(value) as { absPath: string };
+  for (const { id, note } of listFileNotes<{ absPath: string }>(WITHOUT_ID)) {
+    const { absPath } = note;
     if (adobeStoreRead.getStatusForFiles([absPath]).get(absPath)?.status === UNCONFIRMED)
       keys.add(pathKey(absPath));
     else forgetUnfinished(WITHOUT_ID, id);

@@ -2,6 +2,7 @@
 import type { TrackedAgency } from '../../../../common/agencies/agencies';
 import type { ApprovalImportAnswer, ApprovalImportRequest } from '../../../../common/agencies/approvals';
 import { isRecord } from '../../../../common/json';
+import { markReportStale } from '../../../services/reports/daily-report';
 import { setApproval, storeReadOf } from '../../../services/status-controller';
 import type { NamedFileId, VerdictReaders } from '../../core/verdict-readers';
 
@@ -24,6 +25,8 @@ export function importVerdicts(
     status,
   );
   if (mappings) linkRejected?.(mappings);
+  // A file that gets its id only now, or whose verdict has turned, is not counted as a rebuild would.
+  markReportStale();
   return { imported, total: ids.length };
 }
 

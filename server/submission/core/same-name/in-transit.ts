@@ -3,8 +3,8 @@
  * it came, so a run that began meanwhile would send it again. The notes outlast the program for that reason.
  */
 import { pathKey } from '../../../lib/path-key';
-import { noteOfFiles } from '../../../services/storage/moved-files';
-import { forgetUnfinished, listUnfinished } from '../../../services/storage/unfinished-work';
+import { listFileNotes, noteOfFiles } from '../../../services/storage/file-notes';
+import { forgetUnfinished } from '../../../services/storage/unfinished-work';
 
 export interface Transit {
   /** As the agency got it. The file may have another by now. */
@@ -31,8 +31,8 @@ export function forgetTransit(agency: string, key: string): void {
 /** The last file that was sent under each key. */
 export function transitsTo(agency: string): Map<string, Transit> {
   const transits = new Map<string, Transit>();
-  for (const { id, value } of listUnfinished(KIND).filter(({ id }) => id.startsWith(`${agency}:`))) {
-    const transit: Transit = JSON.parse(value);
+  for (const { id, note: transit } of listFileNotes<Transit>(KIND)) {
+    if (!id.startsWith(`${agency}:`)) continue;
     if (Date.now() - transit.dueAt > KEPT_OVERDUE_MS) forgetUnfinished(KIND, id);
     else transits.set(id.slice(agency.length + 1), transit);
   }

@@ -8,16 +8,15 @@ export interface RunBodyRules<Mode extends string> {
   /** Nothing refuses the request. */
   modeOf(sent: unknown): Mode | undefined;
   allowsRepeats?: boolean;
-  maxFiles?: number;
 }
 
 export type ParsedRunBody<Mode extends string> =
-  { ok: true; options: UntrackedRunRequest<Mode> } | { ok: false; error: string; tooManyFiles?: true };
+  { ok: true; options: UntrackedRunRequest<Mode> } | { ok: false; error: string };
 
 /** The options of a run, or the first thing that is wrong with its request. */
 export function parseRunBody<Mode extends string>(
   body: Record<string, unknown>,
-  { agency, modeOf, allowsRepeats, maxFiles = Infinity }: RunBodyRules<Mode>,
+  { agency, modeOf, allowsRepeats }: RunBodyRules<Mode>,
 ): ParsedRunBody<Mode> {
   const refuse = (error: string) => ({ ok: false, error }) as const;
   const { folder, files } = body;
@@ -29,8 +28,6 @@ export function parseRunBody<Mode extends string>(
   if (!allowsRepeats && new Set(files).size < files.length) {
     return refuse("'files' names the same file more than once.");
   }
-  if (files.length > maxFiles)
-    return { ...refuse(`At most ${maxFiles} files go in one run.`), tooManyFiles: true };
   const mode = modeOf(body.mode);
   if (!mode) return refuse(`'mode' must be "upload-apply" or "apply-only".`);
   const picked = parseContentTypeOverride(agency, body.contentTypeOverride);

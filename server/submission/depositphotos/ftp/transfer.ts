@@ -14,7 +14,7 @@ import {
 } from '../../transfer/upload-contract';
 import { emitPreparing, emitProgress, STOPPED_REASON, stoppingLine, uploadingLine } from '../events';
 import { listingFailure } from '../failures';
-import { forgetLeaving, isOnItsWay, noteLeaving, transitsFrom } from '../in-transit';
+import { forgetLeaving, isOnItsWay, namesOnTheirWay, noteLeaving, transitsFrom } from '../in-transit';
 import { log } from '../log';
 import type { UnfinishedIndex } from '../portal/unfinished';
 import {
@@ -96,16 +96,20 @@ export async function planTransfer(
     emitFile(emit, name, status, { error });
   };
   const transitOf = transitsFrom(folder);
+  const due = namesOnTheirWay();
   const newNames: string[] = [];
   for (const name of names) {
     const transit = transitOf(name);
+    // Another folder's file, whose item this run would take for its own, and fill.
+    const isAnothers = due.has(name) && transit?.name !== name;
     const hasArrived = transit && unfinished.has(transit.name);
     if (transit && transit.name !== name && (hasArrived || isOnItsWay(transit))) {
       leave(result.notSent, name, 'skipped', sentAsText(transit));
       if (!hasArrived) continue;
       recordProvenUploads('depositphotos', folder, [name]);
       forgetLeaving([transit.name]);
-    } else if (unfinished.has(name)) leave(result.alreadyOnDepositphotos, name, 'skipped', ALREADY_ON_REASON);
+    } else if (unfinished.has(name) || isAnothers)
+      leave(result.alreadyOnDepositphotos, name, 'skipped', ALREADY_ON_REASON);
     else newNames.push(name);
   }
   const sizes = await readSizes(folder, newNames, (name, error) =>

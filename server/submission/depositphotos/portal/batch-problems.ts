@@ -1,7 +1,7 @@
 import type { DepositBatchProblem, DepositBatchResult } from '../../../../common/agencies/depositphotos';
-import { isRecord } from '../../../../common/json';
+import { isRecord, parseJson } from '../../../../common/json';
 import { log } from '../log';
-import { assertLoggedIn, DepositphotosReadError, jsonOf, type Portal } from './page-portal';
+import { assertLoggedIn, DepositphotosReadError, type Portal } from './page-portal';
 
 const DEPOSITPHOTOS_PROBLEM_REASONS = new Map([
   ['e_bi_item_not_found', 'itemNotFound'],
@@ -49,7 +49,7 @@ async function readEntries(portal: Portal, kind: Kind): Promise<Entry[]> {
 function parseItemsPage(text: string): Entry[] {
   const [, list] = text.split('%%%%');
   if (list === undefined) throw new DepositphotosReadError('Batch import items: no item list in the answer');
-  const entries = jsonOf(list);
+  const entries = parseJson(list);
   if (entries === undefined)
     throw new DepositphotosReadError('Batch import items: the item list is not JSON');
   if (!Array.isArray(entries))

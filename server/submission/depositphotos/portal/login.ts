@@ -1,5 +1,6 @@
 /* No password of the website is stored, and its form is never filled: the user logs in by hand, in a window. */
 import type { Page } from 'puppeteer-core';
+import { parseJson } from '../../../../common/json';
 import { errorText } from '../../../lib/error-text';
 import { sleep, within } from '../../../lib/waits';
 import { safeGoto } from '../../browser/navigation';
@@ -9,7 +10,7 @@ import { openSession, type PortalSession } from '../../browser/session';
 import { type SignInRules, type SignInStage, type SignInVerdict, signIn } from '../../browser/sign-in';
 import type { Progress } from '../events';
 import { log } from '../log';
-import { askPage, DEPOSITPHOTOS_ORIGIN, jsonOf } from './page-portal';
+import { askPage, DEPOSITPHOTOS_ORIGIN } from './page-portal';
 import { UNFINISHED_PAGE_PATH, unfinishedPath } from './unfinished';
 
 const DEPOSITPHOTOS_UNFINISHED_URL = DEPOSITPHOTOS_ORIGIN + UNFINISHED_PAGE_PATH;
@@ -116,7 +117,7 @@ async function checkDepositphotosSession(page: Page, signal?: AbortSignal): Prom
   if (!isDepositphotosUrl(page.url())) return 'not-yet';
   try {
     const { url, text } = await askPage(page, { method: 'GET', path: unfinishedPath('video', 0, 1) }, signal);
-    return jsonOf(text) !== undefined && !url.includes('/login.html') ? 'logged-in' : 'logged-out';
+    return parseJson(text) !== undefined && !url.includes('/login.html') ? 'logged-in' : 'logged-out';
   } catch (error) {
     log().debug(`session check not answered yet: ${errorText(error)}`);
     return 'not-yet';

@@ -1,6 +1,7 @@
 /* The one way to the website's pages: requests from inside the signed-in page, and how their answers are judged. */
 import type { Page } from 'puppeteer-core';
 import { AGENCIES } from '../../../../common/agencies/agencies';
+import { parseJson } from '../../../../common/json';
 import { errorText } from '../../../lib/error-text';
 import { assertAnswered, type MultipartField, requestFromPage } from '../../browser/portal-request';
 import { log } from '../log';
@@ -89,20 +90,11 @@ export function expectJson(response: PortalResponse): Record<string, unknown> {
   const kind = response.contentType || 'no content type';
   assertLoggedIn(response, `HTTP ${status}`);
   if (status < 200 || status > 299) throw new DepositphotosReadError(`HTTP ${status} (${kind})`);
-  const value = jsonOf(text);
+  const value = parseJson(text);
   if (value === undefined) throw new DepositphotosReadError(`not JSON (HTTP ${status}, ${kind})`);
   if (typeof value !== 'object' || !value)
     throw new DepositphotosReadError(`unexpected answer (HTTP ${status})`);
   return value as Record<string, unknown>;
-}
-
-/** Undefined for a text that is no JSON. */
-export function jsonOf(text: string): unknown {
-  try {
-    return JSON.parse(text);
-  } catch {
-    return undefined;
-  }
 }
 
 /** The website sends numbers as texts too. NaN for anything else: `Number(null)` would be an empty list's total. */

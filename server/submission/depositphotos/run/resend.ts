@@ -1,6 +1,7 @@
 import { countOf, emitFile } from '../../core/run-voice';
 import { itOrThem } from '../../core/untracked/voice';
 import { emitProgress } from '../events';
+import { forgetLeaving } from '../in-transit';
 import { log } from '../log';
 import { readUnfinishedWithRelogin } from '../portal/session-holder';
 import { NO_UPLOAD_HOST, portalUploadHost } from '../portal/upload/request';
@@ -46,6 +47,8 @@ export async function resendDroppedViaPortal(run: Run): Promise<void> {
     ({ code }) => code === 'stopping',
   );
   summary.dropped = namesOf(failed);
+  // Else the next run would wait for them and try the website again, and never come to send them by FTP.
+  forgetLeaving(summary.dropped);
   if (failed.length > 0) log().warn(`not uploaded again — still dropped: ${summary.dropped.join(', ')}`);
 
   const { arrived, pending, error } = await awaitArrival(run, uploaded, { untracked: uploaded });

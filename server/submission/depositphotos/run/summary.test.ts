@@ -42,10 +42,9 @@ it.each([
   [{ stopped: true, gate: 'aborted' }, false],
   [{ gate: 'error' }, false],
   [{ stopped: true, gate: 'done' }, true],
-] as const)(
-  'says after Apply CSV that the files are in Unfinished only if it saw them: %o',
-  (end, isSaid) => {
-    const { message } = buildDepositphotosResult({ ...emptyDepositphotosSummary('apply-only', 2), ...end });
-    expect(message.includes('submit them there')).toBe(isSaid);
-  },
-);
+] as const)('says that the files are in Unfinished only if it saw them: %o', (end, isSaid) => {
+  const upload = { ...emptyDepositphotosSummary('upload-apply', 2), sent: BOTH };
+  for (const run of [emptyDepositphotosSummary('apply-only', 2), upload]) {
+    expect(buildDepositphotosResult({ ...run, ...end }).message.includes('submit them there')).toBe(isSaid);
+  }
+});

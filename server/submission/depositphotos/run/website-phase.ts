@@ -5,7 +5,7 @@ import { countOf, emitFile } from '../../core/run-voice';
 import { minutesAndSeconds } from '../../core/untracked/voice';
 import { emitPreparing, emitProgress } from '../events';
 import { addToSummary, listBeforeTransfer, nothingTransferred, planTransfer } from '../ftp/transfer';
-import { isOnItsWay, transitsFrom } from '../in-transit';
+import { DEPOSITPHOTOS_FALLBACK_SETTLE_MS, isOnItsWay, SETTLE_MINUTES, transitsFrom } from '../in-transit';
 import { log } from '../log';
 import { readUnfinishedWithRelogin } from '../portal/session-holder';
 import type { UnfinishedIndex } from '../portal/unfinished';
@@ -19,10 +19,6 @@ import {
   namesOf,
   uploadThroughWebsite,
 } from './website-steps';
-
-/** A post that failed may have made an item all the same. This is how long that may take to show. */
-const SETTLE_MINUTES = 3;
-const DEPOSITPHOTOS_FALLBACK_SETTLE_MS = SETTLE_MINUTES * 60_000;
 
 const NOTHING: Expected = { names: [], untracked: [] };
 

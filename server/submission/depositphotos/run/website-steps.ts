@@ -7,7 +7,7 @@ import {
   runDepositphotosTransfer,
   type Transferred,
 } from '../ftp/transfer';
-import { forgetLeaving, noteLeaving } from '../in-transit';
+import { DEPOSITPHOTOS_FALLBACK_SETTLE_MS, forgetLeaving, noteLeaving } from '../in-transit';
 import { log } from '../log';
 import type { UnfinishedIndex } from '../portal/unfinished';
 import { type PortalUploadFailure, portalFailureText } from '../portal/upload/rules';
@@ -37,7 +37,10 @@ export async function uploadThroughWebsite(
     signal,
     onProgress: (line) => isShown(line) && emitProgress(emit, line),
     onPosting: (name) => noteLeaving(folder, name),
-    onResult: ({ ok, name }) => ok && emitFile(emit, name, 'uploaded'),
+    onResult(result) {
+      if (result.ok) emitFile(emit, result.name, 'uploaded');
+      else if (result.posted) noteLeaving(folder, result.name, DEPOSITPHOTOS_FALLBACK_SETTLE_MS);
+    },
   });
   return {
     uploaded: namesOf(results.filter(({ ok }) => ok)),

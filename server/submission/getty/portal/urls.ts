@@ -1,7 +1,7 @@
 import { AGENCIES } from '../../../../common/agencies/agencies';
 
 export const ESP_HOST = AGENCIES.getty.website;
-export const BATCHES_PATH = '/contribute/batches';
+const BATCHES_PATH = '/contribute/batches';
 export const BATCHES_API = '/api/submission/v1/submission_batches';
 
 export const PORTAL_URLS = { portal: ESP_HOST, batches: ESP_HOST + BATCHES_PATH } as const;

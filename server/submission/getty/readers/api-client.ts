@@ -1,4 +1,6 @@
 /* Verdicts are read without a browser, on the cookies that the profile last saved. The caller holds its lock. */
+
+import { AGENCIES } from '../../../../common/agencies/agencies';
 import type { BrowserLockFlow } from '../../../../common/agencies/browser';
 import { httpRequest } from '../../../lib/http-client';
 import { loadCookieString } from '../../browser/cookies';
@@ -10,7 +12,7 @@ import { logAs } from '../portal/log';
 import { ESP_HOST, isSignInAddress } from '../portal/urls';
 import { loginToGettyEsp, storedCredentials } from '../sign-in';
 
-const COOKIE_DOMAIN = 'gettyimages.com';
+const [COOKIE_DOMAIN] = AGENCIES.getty.cookieDomains;
 const REQUEST_TIMEOUT_MS = 60_000;
 
 export const log = logAs(LOG_TAGS.getty);

@@ -4,6 +4,7 @@ import { gettyStoreRead } from '../../../services/status-controller';
 import { PROFILE_DIRS } from '../../browser/profiles';
 import type { CheckRun } from '../../core/verdict-readers';
 import { recoverPendingRestore } from '../language';
+import type { BatchRecord } from '../portal/api/batch-list';
 import type { EspAccess } from '../portal/api/esp-request';
 import { throughSavedCookies } from '../portal/preferences';
 import { gettyCookie, log, readRenewing } from './api-client';
@@ -16,22 +17,30 @@ const BATCH_CHUNK_SIZE = 5;
 
 /** Gives the totals that are stored, not what this run found. */
 export async function checkGettyApproval(run: CheckRun): Promise<Record<Verdict, number>> {
-  const { flow, signal, pages = [] } = run;
+  const { flow, signal } = run;
   // Each request listens for the stop: two for a batch, and those of the group before may still be closing.
   setMaxListeners(4 * BATCH_CHUNK_SIZE, signal);
   const listed = takeBatchPages();
-  await readRenewing(flow, { cookie: await gettyCookie(flow, signal), signal }, async (access) => {
-    const batches = await fetchGettyBatches(access, pages, listed);
-    // What an interrupted run left: its files are stored before their verdicts, and the language goes back.
-    await settleByLists(access);
-    await recoverPendingRestore(throughSavedCookies(PROFILE_DIRS.getty), PROFILE_DIRS.getty);
-    const filled = batches.filter((batch) => countIn(batch, 'contributions_count') > 0);
-    await readBatches([...new Set(filled.map(({ id }) => String(id)))], access, run);
-  });
+  await readRenewing(flow, { cookie: await gettyCookie(flow, signal), signal }, (access) =>
+    runGettyApprovalCheck(access, run, listed),
+  );
   const approved = gettyStoreRead.getApprovalCount('approved');
   const rejected = gettyStoreRead.getApprovalCount('rejected');
   log(`Approval check done: ${approved} approved, ${rejected} rejected`);
   return { approved, rejected };
+}
+
+async function runGettyApprovalCheck(
+  access: EspAccess,
+  run: CheckRun,
+  listed: BatchRecord[][],
+): Promise<void> {
+  const batches = await fetchGettyBatches(access, run.pages ?? [], listed);
+  // What an interrupted run left: its files are stored before their verdicts, and the language goes back.
+  await settleByLists(access);
+  await recoverPendingRestore(throughSavedCookies(PROFILE_DIRS.getty), PROFILE_DIRS.getty);
+  const filled = batches.filter((batch) => countIn(batch, 'contributions_count') > 0);
+  await readBatches([...new Set(filled.map(({ id }) => String(id)))], access, run);
 }
 
 /** Whatever was read is stored before a failure or a stop ends the walk. */

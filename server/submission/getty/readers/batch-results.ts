@@ -34,7 +34,7 @@ export async function fetchBatchResults(
 }
 
 /** A file that was sent back for revision counts as rejected. */
-export function batchResultsOf(
+function batchResultsOf(
   batchId: string,
   contributions: unknown,
   reviews: unknown,

@@ -6,9 +6,8 @@
 import { isVerdict } from '../../../../common/agencies/approvals';
 import { errorText } from '../../../lib/error-text';
 import { commitBatch } from '../../../services/status-controller';
-import { getDb } from '../../../services/storage/database';
-import { noteOfFiles } from '../../../services/storage/moved-files';
-import { forgetUnfinished, listUnfinished } from '../../../services/storage/unfinished-work';
+import { listFileNotes, noteBeforeSubmit } from '../../../services/storage/file-notes';
+import { forgetUnfinished } from '../../../services/storage/unfinished-work';
 import { recordChunk } from '../../core/chunk-record';
 import type { BatchContentType } from '../../core/files/batch-grouping';
 import type { RunLog } from '../../core/run-log';
@@ -49,7 +48,7 @@ const SUBMITTED_COUNTS = [
 ];
 
 export function listOpenSubmits(): OpenSubmit[] {
-  return listUnfinished('getty-submit').map(({ value }) => JSON.parse(value));
+  return listFileNotes<OpenSubmit>('getty-submit').map(({ note }) => note);
 }
 
 /** Replaces what was noted of the batch. Without files nothing is open. */
@@ -61,8 +60,7 @@ export function noteOpenSubmit(batch: NotedBatch, open: readonly NotedFile[]): v
     return;
   }
   const note: OpenSubmit = { batchId, folder, contentType, startedAt, files };
-  // In a transaction it is on the disk before the click.
-  getDb().transaction(() => noteOfFiles('getty-submit', batchId, note))();
+  noteBeforeSubmit('getty-submit', [{ id: batchId, note }]);
 }
 
 /** Without a browser. What only the batch page can tell stays noted for the next run. */

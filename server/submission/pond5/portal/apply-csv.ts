@@ -4,9 +4,9 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { Page } from 'puppeteer-core';
 import { pollUntil } from '../../../lib/waits';
+import type { DomDocument } from '../../browser/page-dom';
 import { jsClick } from '../../browser/page-steps';
 import { recordAgencyReply } from '../../recorder/recorder';
-import type { PageDocument } from './dom';
 import { nameKey } from './listing';
 import { log } from './log';
 import {
@@ -18,7 +18,7 @@ import {
 } from './session-check';
 import { NEEDS_EDITS_STATUS, POND5_APPLY_CSV_URL } from './urls';
 
-declare const document: PageDocument;
+declare const document: DomDocument;
 declare const window: { __cvoApplyStamp?: true };
 
 export const MAX_APPLY_CSV_BYTES = 5 * 1024 * 1024;

@@ -1,14 +1,14 @@
 /* The "needs edits" listing of My Uploads. */
 import type { Page } from 'puppeteer-core';
 import { sleep } from '../../../lib/waits';
+import type { DomDocument, DomElement } from '../../browser/page-dom';
 import { waitForCountStable } from '../../browser/page-steps';
-import type { PageDocument, PageElement } from './dom';
 import { log } from './log';
 import { POND5_SEL } from './selectors';
 import { assertPond5Session, openPond5Page } from './session-check';
 import { buildMyUploadsUrl, MAX_PER_PAGE } from './urls';
 
-declare const document: PageDocument;
+declare const document: DomDocument;
 
 const LISTING_TIMEOUT_MS = 20_000;
 const LISTING_PAUSE_MS = 1000;
@@ -135,7 +135,7 @@ export function matchClipsByFilename(
 export async function tickClipCheckbox(page: Page, clipId: string): Promise<boolean> {
   const isTicked = await page.evaluate(
     (selector, id) => {
-      const box: PageElement | undefined = [...document.querySelectorAll(selector)].find(
+      const box: DomElement | undefined = [...document.querySelectorAll(selector)].find(
         ({ value }) => value === id,
       );
       if (box && !box.checked) box.click();

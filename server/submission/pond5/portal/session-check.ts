@@ -3,12 +3,12 @@ import type { Page } from 'puppeteer-core';
 import { sleep } from '../../../lib/waits';
 import { isLoginPage } from '../../browser/login-page';
 import { safeGoto } from '../../browser/navigation';
+import type { DomDocument } from '../../browser/page-dom';
 import { waitUntil } from '../../browser/page-steps';
-import type { PageDocument } from './dom';
 import { POND5_SEL } from './selectors';
 import { buildMyUploadsUrl } from './urls';
 
-declare const document: PageDocument;
+declare const document: DomDocument;
 
 const POND5_LOGGED_OUT_TEXT_PATTERN = 'must be logged in|必須登入|登入方可';
 const PAGE_TIMEOUT_MS = 60_000;

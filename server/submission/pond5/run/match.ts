@@ -2,7 +2,7 @@
 
 import { basename, resolve } from 'node:path';
 import { pathKey } from '../../../lib/path-key';
-import { recordProvenUploads, uploadsSince } from '../../../services/status-controller/upload-records';
+import { recordProvenUploads, uploadsTo } from '../../../services/status-controller/upload-records';
 import { getDb } from '../../../services/storage/database';
 import { placeNow } from '../../../services/storage/moved-files';
 import { emitBrowser, emitFile } from '../../core/run-voice';
@@ -104,13 +104,20 @@ function namesUploadedFromElsewhere(
   folder: string,
   transits: ReadonlyMap<string, Transit>,
 ): (name: string) => boolean {
-  const uploaded = uploadsSince(getDb(), 'pond5', 0);
-  const paths = new Set(uploaded.map((path) => pathKey(path)));
-  const names = new Set(uploaded.map((path) => nameKey(basename(path))));
+  const uploads = uploadsTo(getDb(), 'pond5');
+  const keyOf = (path: string) => nameKey(basename(path));
+  const uploadTimes = new Map(uploads.map(({ path, uploadedAt }) => [pathKey(path), uploadedAt]));
+  const names = new Set(uploads.map(({ path }) => keyOf(path)));
+  // A mark by hand does not tell when the file went.
+  const byRuns = uploads.filter(({ source }) => source === 'run');
+  const lastSent = new Map(byRuns.map(({ path, uploadedAt }) => [keyOf(path), uploadedAt]));
   return (name) => {
     const transit = transits.get(nameKey(name));
     if (transit) return pathKey(transit.absPath) !== pathKey(placeNow(resolve(folder, name)));
-    return names.has(nameKey(name)) && !paths.has(pathKey(resolve(folder, name)));
+    const ownTime = uploadTimes.get(pathKey(resolve(folder, name)));
+    if (ownTime === undefined) return names.has(nameKey(name));
+    // A later namesake could go up only after this file's clip had left the listing.
+    return ownTime < (lastSent.get(nameKey(name)) ?? 0);
   };
 }
 

@@ -69,6 +69,11 @@ export function nameTakenNote(names: readonly string[]): string {
   );
 }
 
+/** For a run none of whose files has any metadata. */
+export function nothingToApplyText(names: readonly string[]): string {
+  return `${names.length} skipped: no metadata to apply. Nothing was sent to Pond5 — add a title, a description or keywords, then run again.`;
+}
+
 function applyText({ mode, shortfall, stillProcessing, waitMin, notFound }: SummaryInput): string {
   const { expected, applied, notApplied } = shortfall;
   const opener = (whenWhole: string) =>

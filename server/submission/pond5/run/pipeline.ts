@@ -12,6 +12,7 @@ import {
   composePond5Summary,
   failedUploadNote,
   nameTakenNote,
+  nothingToApplyText,
   pond5ApplyShortfall,
   pond5SummaryOutcome,
   stillProcessingNote,
@@ -73,6 +74,7 @@ async function deliver(
   log().info(`snapshot: ${snapshot.length} clip(s), ${named} with a file name`);
   const batch = mode === 'upload-only' ? selected : rows.map(({ filename }) => filename);
   const { toUpload, underWay } = matchBatch(run, snapshot, selected, batch);
+  if (batch.length === 0) return { message: nothingToApplyText(selected), outcome: 'warning' };
 
   const sent = await uploadFiles(run, onPortal, toUpload);
   signal.throwIfAborted();

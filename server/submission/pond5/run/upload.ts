@@ -1,7 +1,9 @@
 import { join } from 'node:path';
+import { errorText } from '../../../lib/error-text';
 import { sleep } from '../../../lib/waits';
 import { recordProvenUploads } from '../../../services/status-controller/upload-records';
 import { emitBrowser, emitFile, emitStage } from '../../core/run-voice';
+import { readSizes } from '../../core/untracked/files';
 import {
   listAllNeedsEditsClips,
   matchClipsByFilename,
@@ -18,17 +20,25 @@ import type { OnPortal, Pond5Run } from './run-state';
 const POND5_INGEST_POLL_INTERVAL_MS = 15_000;
 
 /** Gives the files whose clips are to be waited for. */
-export async function uploadFiles(run: Pond5Run, onPortal: OnPortal, names: string[]): Promise<string[]> {
-  if (names.length === 0) return [];
+export async function uploadFiles(run: Pond5Run, onPortal: OnPortal, wanted: string[]): Promise<string[]> {
   const { emit, signal, summary } = run;
   const { folder, mode } = run.options;
+  const fail = (name: string, error: string) => {
+    run.failed.push(name);
+    summary.failed++;
+    emitFile(emit, name, 'error', { error });
+  };
+  // Chrome takes the path of a missing file without a word, and hands the uploader an empty one.
+  const sizes = await readSizes(folder, wanted, (name, error) =>
+    fail(name, `upload failed: the local file could not be read (${errorText(error)})`),
+  );
+  const names = [...sizes.keys()];
+  if (names.length === 0) return [];
   emitStage(emit, 'uploading', `Uploading ${names.length} file(s) to Pond5…`);
   const paths = names.map((name) => join(folder, name));
   const sent = await onPortal((page) => uploadFilesViaUppy(page, paths, signal, leavingNotes(folder)));
 
-  run.failed.push(...sent.failedNames);
-  summary.failed += sent.failedNames.length;
-  for (const name of sent.failedNames) emitFile(emit, name, 'error', { error: 'upload failed' });
+  for (const name of sent.failedNames) fail(name, 'upload failed');
   if (mode !== 'upload-only') return sent.uploadedNames;
   recordProvenUploads('pond5', folder, sent.completedNames);
   countUploaded(run, sent.uploadedNames);

@@ -2,10 +2,11 @@
 import type { Page } from 'puppeteer-core';
 import { isRecord } from '../../../../common/json';
 import { type ListPage, readList } from '../../browser/list-read';
+import { isOk } from '../../browser/portal-request';
 import { isAgencyRecordingOn } from '../../recorder/gate';
 import { idOf, type MediaType, type PortalMediaRecord } from './media';
 import { recordShutterstockIngestedPage } from './recording-step';
-import { getFromPortal, isOk } from './requests';
+import { getFromPortal } from './requests';
 
 export const AWAITING_MAX_PAGES = 20;
 const MEDIA_LIST_ENDPOINT = '/api/next/media/list';

@@ -15,7 +15,3 @@ export async function sendToPortal(
   const headers = { 'Content-Type': 'application/json' };
   return assertAnswered(await requestFromPage(page, { url, method, headers, body: JSON.stringify(body) }));
 }
-
-export function isOk({ status }: { status: number }): boolean {
-  return status >= 200 && status < 300;
-}

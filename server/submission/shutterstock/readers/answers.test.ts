@@ -26,3 +26,12 @@ test.each([
     classifyShutterstockMediaStatus(answer).kind,
   ]).toEqual(kinds);
 });
+
+test.each([
+  [403, 'error'],
+  [503, 'error'],
+  [404, 'unavailable'],
+])('HTTP %i from a catalog that has served a page is %s', (status, kind) => {
+  const answer = { status, redirected: false, finalUrl: '', text: '' };
+  expect(classifyDataCatalogResponse(answer, 'photo', 2, true).kind).toBe(kind);
+});

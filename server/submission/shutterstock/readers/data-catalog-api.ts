@@ -1,10 +1,10 @@
 /* Files accepted for data licensing are in no other list. The request, and what an answer means. */
 import { isRecord } from '../../../../common/json';
 import type { DataCatalogEntry } from '../../../services/status-controller';
-import { isLoginPage } from '../../browser/login-page';
+import { isSignedOutAnswer } from '../../browser/login-page';
+import { isOk } from '../../browser/portal-request';
 import type { LookupAnswer } from '../../checks/verdicts/in-browser';
 import type { MediaType } from '../portal/media';
-import { isOk } from '../portal/requests';
 import { PORTAL_URLS } from '../portal/urls';
 
 const DATA_CATALOG_PER_PAGE = 100;
@@ -21,16 +21,21 @@ export function buildDataCatalogUrl(mediaType: MediaType, pageNumber: number): s
   return `${PORTAL_URLS.portal}/api/next/data-catalog?page=${pageNumber}&perPage=${DATA_CATALOG_PER_PAGE}&sortOrder=NEWEST&channel=DATA_MARKETPLACE&mediaType=${mediaType}&addRecentlyReviewedDatelimit=false`;
 }
 
-/** A refusal is what an account without data licensing gets. Only 429 plainly says that there is more to read. */
+/**
+ * A refusal is what an account without data licensing gets. Only 429 plainly says that there is more to read, and
+ * so does a refusal after the catalog `hasServed` a page.
+ */
 export function classifyDataCatalogResponse(
   answer: LookupAnswer,
   mediaType: MediaType,
   pageNumber: number,
+  hasServed = false,
 ): DataCatalogOutcome {
-  const { status, redirected, finalUrl, text } = answer;
-  if (status === 401 || (redirected && isLoginPage(finalUrl))) return { kind: 'login' };
+  const { status, text } = answer;
+  if (isSignedOutAnswer(answer)) return { kind: 'login' };
   const what = `Shutterstock data-catalog ${mediaType} page ${pageNumber}`;
-  if (status === 429) return { kind: 'error', message: `${what} failed with HTTP ${status}.` };
+  const isCutShort = status === 429 || (hasServed && (status === 403 || status >= 500));
+  if (isCutShort) return { kind: 'error', message: `${what} failed with HTTP ${status}.` };
   if (!isOk(answer)) return { kind: 'unavailable' };
   try {
     return { kind: 'ok', json: JSON.parse(text) };

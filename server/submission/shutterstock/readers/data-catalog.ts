@@ -30,7 +30,12 @@ export async function scrapeShutterstockDataCatalog(
   for (let number = startPage; number <= maxPages; number++) {
     if ((await pacer.next(signal)) === 'stopped') break;
     const [answer] = await fetchPagesRaw(page, [buildDataCatalogUrl(mediaType, number)]);
-    const outcome = classifyDataCatalogResponse(answer as RawPageResponse, mediaType, number);
+    const outcome = classifyDataCatalogResponse(
+      answer as RawPageResponse,
+      mediaType,
+      number,
+      number > startPage,
+    );
     if (outcome.kind === 'login') throw new LoginRequiredError('SS');
     if (outcome.kind === 'error') throw new Error(outcome.message);
     if (outcome.kind === 'unavailable') {

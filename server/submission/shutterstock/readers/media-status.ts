@@ -1,10 +1,10 @@
 /* The portal's answer about one file. Its shape is not published, so whatever is not understood decides nothing. */
 import type { Page } from 'puppeteer-core';
 import { isRecord, parseRecord } from '../../../../common/json';
-import { isLoginPage } from '../../browser/login-page';
+import { isSignedOutAnswer } from '../../browser/login-page';
+import { isOk } from '../../browser/portal-request';
 import { type LookupAnswer, lookUpEach } from '../../checks/verdicts/in-browser';
 import type { StatusRefreshItem } from '../../core/verdict-readers';
-import { isOk } from '../portal/requests';
 import { PORTAL_URLS } from '../portal/urls';
 
 export const SHUTTERSTOCK_DELETED_REASON = 'asset_deleted';
@@ -30,8 +30,8 @@ export function fetchShutterstockMediaStatuses(
 }
 
 export function classifyShutterstockMediaStatus(answer: LookupAnswer): MediaStatus {
-  const { status, redirected, finalUrl, text } = answer;
-  if (status === 0 || status === 401 || (redirected && isLoginPage(finalUrl))) return { kind: 'login' };
+  const { status, text } = answer;
+  if (status === 0 || isSignedOutAnswer(answer)) return { kind: 'login' };
   if (status === 403 || status === 429) return { kind: 'throttled' };
   const media = isOk(answer) && parseRecord(text)?.data;
   if (!isRecord(media)) return { kind: 'unknown' };

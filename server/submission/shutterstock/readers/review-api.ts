@@ -1,10 +1,10 @@
 /* The portal's list of rejected files: the request, what an answer means, and its rows as they are stored. */
-import { isRecord } from '../../../../common/json';
+import { isRecord, textOf } from '../../../../common/json';
 import type { ShutterRejection } from '../../../services/status-controller/approvals/shutter-approvals';
-import { isLoginPage } from '../../browser/login-page';
+import { isSignedOutAnswer } from '../../browser/login-page';
 import type { RawPageResponse } from '../../browser/page-reads';
+import { isOk } from '../../browser/portal-request';
 import type { MediaType } from '../portal/media';
-import { isOk } from '../portal/requests';
 import { PORTAL_URLS } from '../portal/urls';
 
 export const REVIEW_LIST_PER_PAGE = 100;
@@ -37,8 +37,8 @@ export function classifyReviewListResponse(
   mediaType: MediaType,
   pageNumber: number,
 ): ReviewListOutcome {
-  const { status, redirected, finalUrl, text } = answer;
-  if (status === 401 || (redirected && isLoginPage(finalUrl))) return { kind: 'login' };
+  const { status, text } = answer;
+  if (isSignedOutAnswer(answer)) return { kind: 'login' };
   const what = `Shutterstock review-list ${mediaType} page ${pageNumber}`;
   const body = text.slice(0, QUOTED_BODY_LENGTH);
   if (!isOk(answer)) return { kind: 'error', message: `${what} failed with HTTP ${status}. Body: ${body}` };
@@ -55,14 +55,14 @@ export function mapReviewListRows(json: unknown, mediaType: MediaType): ReviewLi
   return rows
     .map((row) => {
       const reasons = Array.isArray(row.reasons) ? row.reasons.filter(isRecord) : [];
-      const codes = reasons.map(({ reason }) => onlyText(reason)).filter(Boolean);
-      const originalFilename = onlyText(row.originalFilename);
+      const codes = reasons.map(({ reason }) => textOf(reason)).filter(Boolean);
+      const originalFilename = textOf(row.originalFilename);
       return {
         mediaId: String(row.mediaId ?? ''),
         mediaType,
         rejectionReason: codes.join(',') || null,
-        dateSubmitted: onlyText(row.uploadedDate),
-        dateReviewed: onlyText(row.reviewDatetime) || onlyText(row.verdictTime),
+        dateSubmitted: textOf(row.uploadedDate),
+        dateReviewed: textOf(row.reviewDatetime) || textOf(row.verdictTime),
         ...(originalFilename && { originalFilename }),
       };
     })
@@ -77,8 +77,4 @@ export function rejectionDetailOf(item: ReviewListItem): ShutterRejection['detai
     ...(dateSubmitted && { dateSubmitted }),
     ...(dateReviewed && { dateReviewed }),
   };
-}
-
-function onlyText(value: unknown): string {
-  return typeof value === 'string' ? value : '';
 }

@@ -9,7 +9,7 @@ import {
   upsertRejectedIncremental,
 } from '../../../services/status-controller/approvals/approval-writes';
 import { shutterStoreRead } from '../../../services/status-controller/store-views';
-import { isLoginPage } from '../../browser/login-page';
+import { isSignedOutAnswer } from '../../browser/login-page';
 import { fetchPagesRaw, LoginRequiredError, type RawPageResponse } from '../../browser/page-reads';
 import { logSS } from '../portal/log';
 import type { MediaType } from '../portal/media';
@@ -48,9 +48,10 @@ export async function scrapeShutterstockApproved(page: Page, options: VerdictLis
   const tally = createTally('approved', options);
 
   /** Whether the list goes on. */
-  const take = ({ status, redirected, finalUrl, text: html }: RawPageResponse, number: number) => {
+  const take = (answer: RawPageResponse, number: number) => {
+    const { status, text: html } = answer;
     // Neither holds files, and would pass for the end of the list.
-    if (status === 401 || (redirected && isLoginPage(finalUrl))) throw new LoginRequiredError('SS');
+    if (isSignedOutAnswer(answer)) throw new LoginRequiredError('SS');
     if (status === 403 || status === 429 || status >= 500) {
       throw new Error(`Shutterstock portfolio ${mediaType} page ${number} failed with HTTP ${status}.`);
     }

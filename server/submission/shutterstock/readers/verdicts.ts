@@ -22,9 +22,14 @@ const entrance: PortalEntrance = {
   signIn: (session, flow) => ensureShutterstockLoggedIn(session, { flow }),
 };
 
+const scrapeShutterstockApprovedSources = forPhotosAndVideos(
+  scrapeShutterstockApproved,
+  scrapeShutterstockDataCatalog,
+);
+
 export const verdicts: VerdictReaders = {
   ...listChecks(entrance, {
-    approved: forPhotosAndVideos(scrapeShutterstockApproved, scrapeShutterstockDataCatalog),
+    approved: scrapeShutterstockApprovedSources,
     rejected: forPhotosAndVideos(scrapeShutterstockRejected),
   }),
   refresher: { extras: { throttled: false }, connect: connectInBrowser(entrance, beginShutterstockRefresh) },

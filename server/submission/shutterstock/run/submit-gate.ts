@@ -9,6 +9,7 @@ import type { MediaType } from '../portal/media';
 import { type NotSubmittedPageRead, readNotSubmittedPage } from '../portal/page/cards';
 import { makePageRead, resolveSubmitOutcome, type SubmitOutcome } from '../portal/submit/outcome-fetch';
 import { ensureShutterstockLoggedIn, shutterstockSession } from '../sign-in';
+import { isStoredMediaId } from './records/chunk-commit';
 import { shutterstockSubmitByNames } from './submit/submit-by-names';
 import type { SubmitOptions, Uninterrupted } from './submit/submit-options';
 
@@ -148,6 +149,7 @@ export function createShutterstockSubmitGate(options: GateOptions): SubmitGate {
             acceptedTargets: [],
             batchStartedAt,
             read: makePageRead(page),
+            isStoredId: isStoredMediaId,
             signal,
           }),
         (reason) => ({ kind: 'unavailable', reason, resolved: new Map(), reads: 0 }),

@@ -46,7 +46,7 @@ export function EarningHistorySection(): ReactElement {
           const mustWait = submitting.includes(key);
           const purpose = isOn ? `Re-fetch ${label} history` : `${label} is disabled in Credentials`;
           return (
-            <div key={key} className={cn(!isOn && 'opacity-50')}>
+            <div key={key} className={cn(!isOn && 'text-muted-foreground')}>
               <SettingsRow
                 title={isOn ? label : `${label} (disabled)`}
                 description={summaryOf(filterReportByAgency(history, key))}

@@ -68,7 +68,7 @@ function AgencyUploadSettings(section: SectionProps): ReactElement {
       <AgencySettingsGroup title={t('agency.adobeStock')} colors={AGENCY_COLORS.adobe}>
         <SwitchRow text="submission.adobeBrowserUpload" {...byWebsite} />
         <div className="py-1.5 ps-3">
-          <div className={cn('divide-y border-s-2', byWebsite.checked && 'opacity-50')}>
+          <div className={cn('divide-y border-s-2', byWebsite.checked && 'text-muted-foreground')}>
             <SliderRow
               text="submission.adobeSftp"
               {...sliderOf('adobeMaxFtpUpload')}

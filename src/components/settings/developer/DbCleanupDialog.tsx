@@ -1,7 +1,7 @@
 import { Trash2 } from 'lucide-react';
 import { type ReactElement, type ReactNode, useEffect, useState } from 'react';
 import { useTranslation } from 'react-i18next';
-import type { OrphanPurgeResult, OrphanScanResult } from '../../../../common/library/records';
+import type { OrphanPurgeResult, OrphanScanResult } from '../../../../common/library/operation-results';
 import { describeServerError, fetchJson } from '../../../lib/client/api';
 import { Button } from '../../ui/button';
 import { Checkbox } from '../../ui/choices';

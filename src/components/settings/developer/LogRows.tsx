@@ -33,6 +33,7 @@ export const LogRows = memo(function LogRows({ text, placeholder, className }: L
   return (
     <ScrollArea
       ref={area}
+      tabIndex={0}
       className={cn('resize-y rounded-lg border bg-background p-2 font-mono text-xs select-text', className)}
       onScroll={({ currentTarget: { scrollHeight, scrollTop, clientHeight } }) => {
         isFollowing.current = scrollHeight - scrollTop - clientHeight <= LOG_FOLLOW_THRESHOLD_PX;

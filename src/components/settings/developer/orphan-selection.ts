@@ -1,4 +1,4 @@
-import type { OrphanGroup, OrphanScanResult } from '../../../../common/library/records';
+import type { OrphanGroup, OrphanScanResult } from '../../../../common/library/operation-results';
 import { isPathWithin } from '../../../lib/files/paths';
 
 /** The folders that are chosen, by path, and whether the single files are. */

@@ -2,6 +2,7 @@ import { memo, type ReactElement, useLayoutEffect, useRef } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { DebugLogPreviewEntry } from '../../../../common/desktop-bridge';
 import { cn } from '../../ui/cn';
+import { ScrollArea } from '../../ui/display';
 import { highlightMaskedTokens } from './debug-log';
 
 export interface DebugLogPreviewTableProps {
@@ -21,14 +22,18 @@ export function DebugLogPreviewTable({ entries, notice, dimmed }: DebugLogPrevie
     if (box.current) box.current.scrollTop = 0;
   }, [entries]);
 
-  const frame = 'h-[340px] flex-none overflow-y-auto rounded-md border bg-input';
+  const frame = 'h-[340px] flex-none rounded-md border bg-input';
   if (notice) {
     return (
       <div className={cn(frame, 'flex items-center justify-center text-muted-foreground')}>{notice}</div>
     );
   }
   return (
-    <div ref={box} className={cn(frame, 'font-mono text-[11.5px]/4 select-text', dimmed && 'opacity-50')}>
+    <ScrollArea
+      ref={box}
+      tabIndex={0}
+      className={cn(frame, 'font-mono text-[11.5px]/4 select-text', dimmed && 'opacity-50')}
+    >
       <table className="w-full border-collapse">
         <thead className="sticky top-0 bg-secondary text-left font-sans text-sm">
           <tr>
@@ -45,7 +50,7 @@ export function DebugLogPreviewTable({ entries, notice, dimmed }: DebugLogPrevie
           ))}
         </tbody>
       </table>
-    </div>
+    </ScrollArea>
   );
 }
 

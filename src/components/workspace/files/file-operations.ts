@@ -8,7 +8,7 @@ import type {
   FpsFixPreviewRow,
   FpsFixResult,
   MuteResult,
-} from '../../../../common/library/records';
+} from '../../../../common/library/operation-results';
 import { describeServerError, fetchJson } from '../../../lib/client/api';
 import { getClientLogger } from '../../../lib/client/client-log';
 import { flushPendingSettingWrites } from '../../../lib/client/pending-writes';

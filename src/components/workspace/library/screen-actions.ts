@@ -1,7 +1,7 @@
 import { type QueryClient, useQueryClient } from '@tanstack/react-query';
 import { useMemo } from 'react';
 import { useTranslation } from 'react-i18next';
-import type { FileError } from '../../../../common/library/records';
+import type { FileError } from '../../../../common/library/operation-results';
 import { describeServerError, fetchJson } from '../../../lib/client/api';
 import { folderContentsKey } from '../../../lib/client/queries';
 import { notify } from '../../../lib/shell/toast';

@@ -184,7 +184,8 @@ export function FilterChip({
             : 'border-primary bg-primary text-primary-foreground'),
       )}
     >
-      {label}
+      {/* A status is a picture of two signs, which say nothing when they are read out. */}
+      {status ? <span data-signs={label} className="before:content-[attr(data-signs)]" /> : label}
     </button>
   );
 }

@@ -1,7 +1,7 @@
 /* What became of the files that were sent for moderation, the one retry of those left, and the last account. */
 import type { Page } from 'puppeteer-core';
 import { ADOBE_CONTENT_TYPE_UNVERIFIED_ERROR } from '../../../../../common/agencies/adobe';
-import type { StepReporter } from '../batch-result';
+import type { PageUpload, StepReporter } from '../batch-result';
 import { listedUnder } from '../names';
 import {
   buildPageConfirmTargets,
@@ -14,7 +14,7 @@ import { type Chunk, ChunkEnd, UPLOADS_UNREADABLE_MESSAGE } from './chunk';
 import { assertContentTypeApplied, OPTION_STEPS, setContentOptions } from './content-options';
 import { confirmOnReviewPage } from './review-page';
 import { findSubmitButton, sendForModeration } from './send';
-import { removeSurplusDuplicates, selectTilesByContext } from './tiles';
+import { selectTilesByContext } from './tiles';
 import {
   applyCsv,
   log,
@@ -26,8 +26,10 @@ import {
   throwIfStopped,
 } from './uploads-page';
 
+type Ids = ReadonlyMap<string, string>;
+
 /** `ids` are those read after saving: an id from a listing may be a namesake's. Leaves the uploads page open. */
-export async function confirmSent(chunk: Chunk, names: string[], ids: ReadonlyMap<string, string>) {
+export async function confirmSent(chunk: Chunk, names: string[], ids: Ids) {
   chunk.log(`── sent for moderation (${names.length} file(s)) ──`);
   for (const name of names) chunk.log(`  sent ${name} -> ${ids.get(name) ?? '(no upload-step id)'}`);
   const { targets, idless } = buildPageConfirmTargets(names, ids);
@@ -43,7 +45,7 @@ export async function confirmSent(chunk: Chunk, names: string[], ids: ReadonlyMa
 
   const open = names.filter((name) => chunk.outstanding.has(name));
   if (open.length === 0) return openUploadsPage(chunk.page);
-  const uploads = (await postVerifySubmission(chunk.page, open, chunk)) ?? endUnread(chunk, open);
+  const uploads = (await postVerifySubmission(chunk.page, open, chunk, ids)) ?? endUnread(chunk, open);
   const { verified: gone, leftovers } = splitPageVerification(uploads, idless, review).pvResult;
   const { verified, unknown } = resolveVerifiedNames(open, gone, review);
   if (!review) chunk.log(`── recording ${verified.length} submitted (uploads-page fallback) ──`);
@@ -53,7 +55,7 @@ export async function confirmSent(chunk: Chunk, names: string[], ids: ReadonlyMa
 
   chunk.log(`${leftovers.length} tiles still on portal — retrying once`);
   chunk.step('submit', `Retrying ${leftovers.length} stuck tiles…`);
-  const retried = (await retryLeftoverTiles(chunk, leftovers)) ?? endUnread(chunk, leftovers);
+  const retried = (await retryLeftoverTiles(chunk, leftovers, ids)) ?? endUnread(chunk, leftovers);
   await chunk.reportSubmitted(retried.verified, ids);
   await chunk.giveUp(retried.leftovers, 'Tiles still on portal after retry');
 }
@@ -75,6 +77,7 @@ export async function postVerifySubmission(
   page: Page,
   names: readonly string[],
   { onStep, signal }: { onStep?: StepReporter; signal?: AbortSignal },
+  ids?: Ids,
 ): Promise<PostVerifyResult | null> {
   onStep?.('read-context', 'Post-verify: navigating to uploads page…');
   await openUploadsPage(page);
@@ -82,7 +85,7 @@ export async function postVerifySubmission(
   onStep?.('read-context', 'Post-verify: reading portal state…');
   const uploads = await readPageUploads(page);
   if (!uploads) return null;
-  const listed = new Set(listedUnder(names, uploads).map(({ originalName }) => originalName));
+  const listed = new Set(tilesOf(names, uploads, ids).map(({ originalName }) => originalName));
   log(`Post-verify: ${names.length - listed.size} gone, ${listed.size} still on portal`);
   return {
     verified: names.filter((name) => !listed.has(name)),
@@ -91,7 +94,7 @@ export async function postVerifySubmission(
 }
 
 /** Goes by absence from the uploads page alone. Null when that could not be read. */
-async function retryLeftoverTiles(chunk: Chunk, names: string[]): Promise<PostVerifyResult | null> {
+async function retryLeftoverTiles(chunk: Chunk, names: string[], ids: Ids): Promise<PostVerifyResult | null> {
   const { page, batch, signal, emit } = chunk;
   const label = `retry(${names.length})`;
   const step: StepReporter = (key, message) => chunk.onStep?.(key, `${label}: ${message}`);
@@ -105,7 +108,7 @@ async function retryLeftoverTiles(chunk: Chunk, names: string[]): Promise<PostVe
   await applyCsv(page, batch.csvContent, 'retry', signal);
   const uploads = await readPageUploads(page);
   if (!uploads) return null;
-  const tiles = await removeSurplusDuplicates(page, listedUnder(names, uploads), chunk);
+  const tiles = tilesOf(names, uploads, ids);
   if (tiles.length === 0) {
     log(`${label}: No tiles found on retry — all gone`);
     return { verified: names, leftovers: [] };
@@ -132,7 +135,12 @@ async function retryLeftoverTiles(chunk: Chunk, names: string[]): Promise<PostVe
   const button = await findSubmitButton(page);
   if (!button) return stuck('Submit button not found on retry');
   await sendForModeration(page, button, { step, signal, emit });
-  return postVerifySubmission(page, names, chunk);
+  return postVerifySubmission(page, names, chunk, ids);
+}
+
+/** A file that was sent is known by its id: the retry must not send a second copy, or the user's own upload. */
+function tilesOf(names: readonly string[], uploads: readonly PageUpload[], ids?: Ids): PageUpload[] {
+  return listedUnder(names, uploads).filter(({ originalName, id }) => !ids || ids.get(originalName) === id);
 }
 
 function endUnread(chunk: Chunk, names: readonly string[]): never {

@@ -1,7 +1,7 @@
 /* On the portal a click on a label toggles nothing, so it is always the input that is clicked. */
 import type { Page } from 'puppeteer-core';
 import { pollUntil } from '../../../../lib/waits';
-import type { DomParent } from './dom';
+import type { DomParent } from '../../../browser/page-dom';
 import { log, waitForElement } from './uploads-page';
 
 declare const document: DomParent;

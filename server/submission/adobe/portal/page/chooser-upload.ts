@@ -3,12 +3,12 @@ import { basename, resolve } from 'node:path';
 import type { ElementHandle, Page } from 'puppeteer-core';
 import { errorText } from '../../../../lib/error-text';
 import { pollUntil, sleep } from '../../../../lib/waits';
+import type { DomParent } from '../../../browser/page-dom';
 import { jsClick, jsClickHandle } from '../../../browser/page-steps';
 import { recordAgencyPage } from '../../../recorder/recorder';
 import type { StepReporter } from '../batch-result';
 import { exactName } from '../names';
 import { ADOBE_TILE_PRESENCE_SELECTOR } from '../urls';
-import type { DomParent } from './dom';
 import { log, pause, readPageUploads, reloadForTiles, throwIfStopped } from './uploads-page';
 
 declare const document: DomParent;

@@ -60,6 +60,8 @@ export function startChunk({ dryRun = true, ...given }: PageSubmitOptions) {
     label,
     result,
     outstanding,
+    /** The names for which Submit was pressed. */
+    sent: new Set<string>(),
     ledger,
     step,
     removeTiles,

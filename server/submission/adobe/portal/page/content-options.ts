@@ -4,6 +4,7 @@
  */
 import type { Page } from 'puppeteer-core';
 import { pollUntil, sleep } from '../../../../lib/waits';
+import type { DomParent } from '../../../browser/page-dom';
 import type { BatchInfo } from '../batch-info';
 import {
   ADOBE_FILE_TYPE_ILLUSTRATIONS,
@@ -11,7 +12,6 @@ import {
   toAdobeContentType,
 } from '../content-flags';
 import { checkByLabel, waitAndEnsureCheckbox } from './checkboxes';
-import type { DomParent } from './dom';
 import { clickIfExists, log, SEL } from './uploads-page';
 
 declare const document: DomParent;

@@ -3,10 +3,10 @@ import type { Page } from 'puppeteer-core';
 import type { CaptchaChallenge, CaptchaSolution } from '../../../../../common/jobs/pipeline';
 import { debugLog } from '../../../../lib/logger/debug-log';
 import { pollUntil, sleep, within } from '../../../../lib/waits';
+import type { DomParent } from '../../../browser/page-dom';
 import { jsClick } from '../../../browser/page-steps';
 import { registerCaptchaResolver, unregisterCaptchaResolver } from '../../../core/human-check';
 import type { Emit } from '../../../core/run-voice';
-import type { DomParent } from './dom';
 import { isGone, pause, throwIfStopped } from './uploads-page';
 
 declare const document: DomParent;

@@ -4,9 +4,9 @@ import { errorText } from '../../../../lib/error-text';
 import { debugLog } from '../../../../lib/logger/debug-log';
 import { sleep } from '../../../../lib/waits';
 import { safeGoto } from '../../../browser/navigation';
+import type { DomParent } from '../../../browser/page-dom';
 import { matchReviewAssets, type ReviewMatch, type ReviewPageRead, type ReviewTarget } from '../review-match';
 import { PORTAL_URLS } from '../urls';
-import type { DomParent } from './dom';
 
 declare const document: DomParent;
 

@@ -1,10 +1,10 @@
 /* From the Submit button to "Send for moderation". What came of it is for the portal's lists to say. */
 import type { ElementHandle, Page } from 'puppeteer-core';
 import { sleep, within } from '../../../../lib/waits';
+import type { DomElement, DomParent } from '../../../browser/page-dom';
 import { jsClickHandle } from '../../../browser/page-steps';
 import type { Emit } from '../../../core/run-voice';
 import type { StepReporter } from '../batch-result';
-import type { DomElement, DomParent } from './dom';
 import { waitForCaptchaSolved } from './human-check';
 import { clickIfExists, log, pause, SEL, throwIfStopped, waitForElement } from './uploads-page';
 

@@ -42,7 +42,9 @@ export async function submitOnPage(options: PageSubmitOptions): Promise<BatchSub
     result.error = signal?.aborted ? ADOBE_ABORTED_ERROR : errorText(error);
     chunk.log(`Error — ${result.error}`);
     const isUnforeseen = !signal?.aborted && !(error instanceof ChunkEnd);
-    if (isUnforeseen && !chunk.dryRun) await chunk.removeTiles([...outstanding]);
+    // The tile of a file that Adobe has taken stays for a while, and a removed file would be sent again.
+    const unsent = [...outstanding].filter((name) => !chunk.sent.has(name));
+    if (isUnforeseen && !chunk.dryRun) await chunk.removeTiles(unsent);
   }
   return result;
 }
@@ -123,6 +125,7 @@ async function submitGroup(chunk: Chunk, candidates: PageUpload[]): Promise<bool
   }
   throwIfStopped(signal);
   chunk.onSending?.(new Map(names.map((name) => [name, ids.get(name)])));
+  for (const name of names) chunk.sent.add(name);
   await sendForModeration(page, button, chunk);
   await confirmSent(chunk, names, ids);
   return true;

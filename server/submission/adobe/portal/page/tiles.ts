@@ -3,11 +3,11 @@ import type { Page } from 'puppeteer-core';
 import { errorText } from '../../../../lib/error-text';
 import { sleep } from '../../../../lib/waits';
 import { safeGoto } from '../../../browser/navigation';
+import type { DomParent } from '../../../browser/page-dom';
 import type { CleanupTarget, DeletionGate, PageUpload, StepReporter } from '../batch-result';
 import { dedupeByOriginalName } from '../names';
 import { planSurplusTiles } from '../own-tiles';
 import { ADOBE_TILE_PRESENCE_SELECTOR, PORTAL_URLS } from '../urls';
-import type { DomParent } from './dom';
 import { log, readPageUploads } from './uploads-page';
 
 declare const document: DomParent;

@@ -7,11 +7,11 @@ import { ADOBE_ABORTED_ERROR } from '../../../../../common/agencies/adobe';
 import { debugLog } from '../../../../lib/logger/debug-log';
 import { pollUntil, sleep } from '../../../../lib/waits';
 import { safeGoto, safeReload } from '../../../browser/navigation';
+import type { DomParent } from '../../../browser/page-dom';
 import { jsClick } from '../../../browser/page-steps';
 import type { PageUpload } from '../batch-result';
 import { parsePageContext } from '../page-context';
 import { ADOBE_PAGE_SHELL_SELECTOR, ADOBE_TILE_PRESENCE_SELECTOR, PORTAL_URLS } from '../urls';
-import type { DomParent } from './dom';
 
 declare const document: DomParent;
 

@@ -1,4 +1,6 @@
 /* The reads of the pending and the review list. What is no page of a list is a failure, never an empty list. */
+
+import { parseJson } from '../../../../../common/json';
 import { readList } from '../../../browser/list-read';
 import { sameNameKey } from '../../../core/same-name/same-name-guard';
 import { exactName } from '../names';
@@ -110,12 +112,4 @@ async function requirePage(exec: AdobeBatchExecutor, url: string, label: string)
   const shape = assertAdobeListShape(json, label);
   if (shape.kind !== 'ok') throw new Error(shape.message);
   return shape.body;
-}
-
-function parseJson(text: string): unknown {
-  try {
-    return JSON.parse(text);
-  } catch {
-    return undefined;
-  }
 }

@@ -65,10 +65,9 @@ export async function ensureAdobeLoggedIn(
   return failure(entry.outcome === 'refused' ? entry.reason : CODES[entry.outcome]);
 }
 
-/** For a check whose page has landed on the sign-in site. */
-export async function handleAdobeLogin(session: PortalSession): Promise<void> {
-  const login = await ensureAdobeLoggedIn(session, { targetUrl: PORTAL_URLS.portfolio });
-  if (!login.ok) throw new Error(login.error);
+/** The sign-in of a check, which reads the portfolio next. */
+export function handleAdobeLogin(session: PortalSession): Promise<AdobeLoginResult> {
+  return ensureAdobeLoggedIn(session, { targetUrl: PORTAL_URLS.portfolio });
 }
 
 /** Passes only when the portal itself confirms the session. Never throws. */

@@ -6,6 +6,9 @@ import type { StepReporter } from '../batch-result';
 import { log, openUploadsPage } from '../page/uploads-page';
 import { PORTAL_URLS } from '../urls';
 import { ADOBE_LOGIN_ERRORS, ensureAdobeLoggedIn } from './login';
+import { checkAdobeSession } from './session-check';
+
+const WINDOW_CLOSED = 'The Adobe Stock window was closed before the work was done.';
 
 export interface AdobeOpenBrowserOptions {
   headless?: boolean;
@@ -44,6 +47,18 @@ export async function signInForUploads(session: PortalSession, onStep?: StepRepo
     onModeSwitch: () => onStep?.('navigate', 'Login required — opening visible browser…'),
   });
   if (!login.ok) throw new Error(login.error);
+}
+
+/**
+ * Between two chunks. Throws what the user is to read when the window or the session is gone: SFTP needs neither,
+ * and would fill the portal with files that nothing submits and whose names the next run refuses.
+ */
+export async function returnToUploads({ page, gone }: PortalSession): Promise<void> {
+  if (gone.aborted) throw new Error(WINDOW_CLOSED);
+  // A chunk that ended early has left the page where it stood.
+  if (page.url() !== PORTAL_URLS.uploads) await openUploadsPage(page);
+  const { verdict } = await checkAdobeSession(page, PORTAL_URLS.portal);
+  if (verdict === 'signed-out') throw new Error(ADOBE_LOGIN_ERRORS.signInNeeded);
 }
 
 /** Never throws. A signed-out browser's cookies are not saved: the release list is read on the saved ones. */

@@ -4,7 +4,7 @@ import { errorText } from '../../../../lib/error-text';
 import { debugLog } from '../../../../lib/logger/debug-log';
 import { sleep } from '../../../../lib/waits';
 import { readLiveCookies, type SavedCookie, writeSavedCookies } from '../../../browser/cookies';
-import { addressForLog, isLoginPage } from '../../../browser/login-page';
+import { addressForLog, isLoginPage, isSignedOutAnswer } from '../../../browser/login-page';
 import { type AdobeListResponse, buildAdobeListUrl, fetchAdobeJsonPages, readListBody } from './list-pages';
 
 export interface AdobeSessionCheck {
@@ -41,14 +41,12 @@ export function classifyAddress(address: string, origin: string): 'portal' | key
   return url.origin === origin ? 'portal' : 'elsewhere';
 }
 
-export function classifyAdobeSessionProbe({
-  status,
-  redirected,
-  finalUrl,
-  text,
-}: AdobeListResponse): 'retry' | 'signed-out' | 'unconfirmed' | 'signed-in' {
+export function classifyAdobeSessionProbe(
+  answer: AdobeListResponse,
+): 'retry' | 'signed-out' | 'unconfirmed' | 'signed-in' {
+  const { status, text } = answer;
   if (status === 0) return 'retry';
-  if (status === 401 || (redirected && isLoginPage(finalUrl))) return 'signed-out';
+  if (isSignedOutAnswer(answer)) return 'signed-out';
   const body = status === 200 ? readListBody(text) : undefined;
   return body?.content && body.contentMeta ? 'signed-in' : 'unconfirmed';
 }

@@ -3,8 +3,8 @@ import { errorText } from '../../../../lib/error-text';
 import { debugError, debugLog } from '../../../../lib/logger/debug-log';
 import { pollUntil, sleep } from '../../../../lib/waits';
 import { safeGoto } from '../../../browser/navigation';
+import type { DomElement } from '../../../browser/page-dom';
 import { type PortalSession, withPortal } from '../../../browser/session';
-import type { DomElement } from '../page/dom';
 import { ADOBE_PAGE_SHELL_SELECTOR, PORTAL_URLS } from '../urls';
 import { ensureAdobeLoggedIn } from './login';
 

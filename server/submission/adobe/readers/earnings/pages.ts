@@ -3,6 +3,7 @@ import type { Page } from 'puppeteer-core';
 import type { EarningsHistoryInput, LiveEarningsInput } from '../../../../../common/reports/earnings';
 import { sleep } from '../../../../lib/waits';
 import { safeGoto } from '../../../browser/navigation';
+import type { DomParent } from '../../../browser/page-dom';
 import {
   type EarningsScrapeResult,
   parseDollarAmount,
@@ -10,7 +11,6 @@ import {
   SignedOut,
   scrape,
 } from '../../../checks/earnings/scrape-result';
-import type { DomParent } from '../../portal/page/dom';
 import { PORTAL_URLS } from '../../portal/urls';
 import {
   assertBackfillSane,

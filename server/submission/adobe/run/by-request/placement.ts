@@ -50,7 +50,9 @@ export async function placeSentFiles(flow: FlowContext, sent: readonly Identifie
   if (pending && pending.kind !== 'ok')
     note(`could not re-read the pending list to reconcile: ${describeAdobeReadFailure(pending)}`);
 
-  const entries = pending?.kind === 'ok' ? readAdobeListEntries(pending.body) : null;
+  // Without the review list a pending entry may be the copy of an accepted file, and what is declined gets deleted.
+  const mayDecline = pending?.kind === 'ok' && review.pageErrors.length === 0;
+  const entries = mayDecline ? readAdobeListEntries(pending.body) : null;
   const settled = reconcileUnconfirmed(review.unconfirmed, entries);
   describeSameNameOtherIds(review.unconfirmed, settled.sameNameOtherIds).forEach(note);
   report.rejectedSilently = settled.rejectedSilently;

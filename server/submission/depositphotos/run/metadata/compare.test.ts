@@ -24,6 +24,14 @@ it.each<[Partial<PortalItem>, string]>([
   expect(Object.entries(sorted).flatMap(([name, { length }]) => (length > 0 ? name : []))).toEqual([list]);
 });
 
+it('keeps a row out of the CSV whose commas make more than 50 keywords', () => {
+  const rows = new Map([['a.jpg', { ...row, keywords: [...others(49), 'Paris, France'] }]]);
+  expect(classifyCandidates(['a.jpg'], indexOf({}), rows)).toMatchObject({
+    rows: [],
+    keywordOverflow: ['a.jpg'],
+  });
+});
+
 it.each<[Partial<PortalItem>, boolean, boolean]>([
   [{}, false, true],
   [{ description: "Cafe's door " }, false, false],

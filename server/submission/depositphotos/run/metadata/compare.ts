@@ -55,8 +55,8 @@ export function classifyCandidates(
     else {
       const hadKeywords = keysOf(item.keywords).size > 0;
       const merged = keysOf([...item.keywords, ...depositphotosCells(row).keywords]);
-      // Such a merge would have the whole CSV refused.
-      if (hadKeywords && merged.size > MAX_KEYWORDS) sorted.keywordOverflow.push(name);
+      // The whole CSV would be refused. Keywords with commas in them get there without any merge.
+      if (merged.size > MAX_KEYWORDS) sorted.keywordOverflow.push(name);
       else sorted.rows.push({ row, hadKeywords });
     }
   }

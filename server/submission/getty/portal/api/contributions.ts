@@ -1,7 +1,8 @@
 /* The files of a batch and their metadata, asked from inside the page. */
 import { STATUS_CODES } from 'node:http';
 import type { Page } from 'puppeteer-core';
-import { assertAnswered, type PortalAnswer, requestFromPage } from '../../../browser/portal-request';
+import { parseList } from '../../../../../common/json';
+import { assertAnswered, isOk, requestFromPage } from '../../../browser/portal-request';
 import { logAs } from '../log';
 import { assertNotSignedOut, BATCHES_API } from '../urls';
 
@@ -55,7 +56,7 @@ export async function fetchContributions(page: Page, batchId: string): Promise<G
   assertNotSignedOut(page.url());
   const answer = assertAnswered(await requestFromPage(page, { url: contributionsPath(batchId) }));
   assertNotSignedOut(answer.finalUrl);
-  if (!isSuccess(answer)) {
+  if (!isOk(answer)) {
     throw new Error(`Fetch contributions failed: ${answer.status} ${STATUS_CODES[answer.status] ?? ''}`);
   }
   const rows = listIn<GettyContribution>(answer.text);
@@ -80,7 +81,7 @@ export async function bulkUpdate(
     headers: { 'Content-Type': 'application/json' },
     body: JSON.stringify(buildBulkUpdatePayload(batchId, entries)),
   });
-  const accepted = isSuccess(assertAnswered(answer));
+  const accepted = isOk(assertAnswered(answer));
   log(accepted ? 'Bulk update successful' : `Bulk update failed: ${answer.status} — ${answer.text}`);
   return accepted;
 }
@@ -104,15 +105,6 @@ export async function fetchSuggestions(page: Page, row: GettyContribution): Prom
   return listIn<GettyKeyword>(text).filter((keyword) => typeof keyword?.term === 'string');
 }
 
-function isSuccess({ status }: PortalAnswer): boolean {
-  return status >= 200 && status < 300;
-}
-
 function listIn<Item>(text: string): Item[] {
-  try {
-    const value: unknown = JSON.parse(text);
-    return Array.isArray(value) ? value : [];
-  } catch {
-    return [];
-  }
+  return (parseList(text) ?? []) as Item[];
 }

@@ -2,17 +2,17 @@
 import type { ElementHandle, Page } from 'puppeteer-core';
 import { errorText } from '../../../../lib/error-text';
 import { safeGoto } from '../../../browser/navigation';
+import type { DomElement, DomParent } from '../../../browser/page-dom';
 import { jsClickHandle, waitUntil } from '../../../browser/page-steps';
 import { log } from '../log';
 import { readServedGettyLocale } from '../preferences';
 import { BATCHES_READY_SEL, CREATE_BATCH_SEL, CREATE_BATCH_TEXT } from '../selectors';
 import { assertNotSignedOut, PORTAL_URLS } from '../urls';
-import type { DomElement } from './dom';
 
 export const NAVIGATE_ATTEMPTS = 2;
 export const CREATE_BATCH_WAIT_MS = 30_000;
 
-declare const document: DomElement;
+declare const document: DomParent;
 
 /** Returns once the Create Batch button is there. */
 export async function navigateToBatches(page: Page, signal?: AbortSignal): Promise<void> {

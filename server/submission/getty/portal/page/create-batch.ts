@@ -1,13 +1,14 @@
 import type { Page } from 'puppeteer-core';
 import { clockTime, localDay } from '../../../../../common/local-time';
 import { sleep } from '../../../../lib/waits';
+import type { DomElement } from '../../../browser/page-dom';
 import { waitUntil } from '../../../browser/page-steps';
 import type { BatchContentType } from '../../../core/files/batch-grouping';
 import { log } from '../log';
 import { BATCH_SEL } from '../selectors';
 import { assertNotSignedOut } from '../urls';
 import { findAndClickCreateBatch, navigateToBatches } from './batches-page';
-import { countOf, type DomElement, dismissPopup, dismissPopups } from './dom';
+import { countMatches, dismissPopup, dismissPopups } from './dom';
 
 const CONTENT_TYPE_TO_SUBMISSION: Record<BatchContentType, string> = {
   none: 'istock_creative_still',
@@ -66,7 +67,7 @@ async function clickCreateBatch(page: Page, signal?: AbortSignal): Promise<void>
       await sleep(500, signal);
       return false;
     }
-    if ((await countOf(page, BATCH_SEL.submissionTypeSelect)) > 0) return true;
+    if ((await countMatches(page, BATCH_SEL.submissionTypeSelect)) > 0) return true;
     if (!mayClickAgain) return false;
     log('Re-clicking Create Batch after popup dismissal...');
     mayClickAgain = false;

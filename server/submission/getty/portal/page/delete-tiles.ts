@@ -2,7 +2,7 @@ import type { Page } from 'puppeteer-core';
 import { waitUntil } from '../../../browser/page-steps';
 import { logAs } from '../log';
 import { CARD_SEL, DELETE_OK_SEL, DELETE_SEL } from '../selectors';
-import { appears, countOf, dismissPopups } from './dom';
+import { appears, countMatches, dismissPopups } from './dom';
 import { isInReview, namesOf, readTiles, toggleTiles } from './tiles';
 
 export interface DeleteNonReviewResult {
@@ -56,7 +56,7 @@ export async function deleteNonReviewTiles(page: Page, signal?: AbortSignal): Pr
   log('clicked confirm (YES, DELETE)');
 
   const target = before.length - expected;
-  await waitUntil(async () => (await countOf(page, CARD_SEL)) <= target, {
+  await waitUntil(async () => (await countMatches(page, CARD_SEL)) <= target, {
     timeout: POST_DELETE_POLL_TIMEOUT_MS,
     interval: POST_DELETE_POLL_INTERVAL_MS,
     label: 'wait-for-tiles-deleted',

@@ -1,23 +1,9 @@
+/* The small steps that every page of the portal needs. */
 import type { Page } from 'puppeteer-core';
+import type { DomParent } from '../../../browser/page-dom';
 import { waitUntil } from '../../../browser/page-steps';
 
-/** As much of an element as the functions handed to the page use. They see nothing of their own module. */
-export interface DomElement {
-  textContent: string;
-  value: string;
-  checked: boolean;
-  disabled: boolean;
-  childElementCount: number;
-  parentElement: DomElement | null;
-  querySelector(selector: string): DomElement | null;
-  querySelectorAll(selector: string): Iterable<DomElement>;
-  closest(selector: string): DomElement | null;
-  getAttribute(name: string): string | null;
-  click(): void;
-  dispatchEvent(event: unknown): boolean;
-}
-
-declare const document: DomElement;
+declare const document: DomParent;
 
 const RELOAD_MS = 30_000;
 
@@ -29,7 +15,7 @@ export function reload(page: Page, waitUntil: 'domcontentloaded' | 'networkidle2
   );
 }
 
-export function countOf(page: Page, selector: string): Promise<number> {
+export function countMatches(page: Page, selector: string): Promise<number> {
   return page.evaluate((wanted) => [...document.querySelectorAll(wanted)].length, selector);
 }
 
@@ -38,7 +24,7 @@ export function appears(
   selector: string,
   settings: { timeout: number; label: string; interval?: number; signal?: AbortSignal },
 ): Promise<boolean> {
-  return waitUntil(async () => (await countOf(page, selector)) > 0, settings);
+  return waitUntil(async () => (await countMatches(page, selector)) > 0, settings);
 }
 
 /** Clicks one of the two known pop-ups away, and says which. */

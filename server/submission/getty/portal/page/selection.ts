@@ -1,12 +1,13 @@
 /* Selects what is ready to submit, and takes single files out again. */
 import type { Page } from 'puppeteer-core';
 import { sleep } from '../../../../lib/waits';
+import type { DomParent } from '../../../browser/page-dom';
 import { waitForCountStable, waitUntil } from '../../../browser/page-steps';
 import { sameNameKey } from '../../../core/same-name/same-name-guard';
 import { logAs } from '../log';
 import { CARD_SEL } from '../selectors';
 import { assertNotSignedOut } from '../urls';
-import { appears, countOf, type DomElement, reload } from './dom';
+import { appears, countMatches, reload } from './dom';
 import { classOf, namesOf, readTiles, type Tile, type TileInfo, toggleTiles } from './tiles';
 
 const MEDIA_NAME = /\.(jpe?g|png|tiff?|mp4|mov|avi|mkv)$/i;
@@ -14,14 +15,14 @@ const MEDIA_NAME = /\.(jpe?g|png|tiff?|mp4|mov|avi|mkv)$/i;
 const log = logAs('getty-submit');
 const logStep = (line: string) => log(`[refreshAndSelectAll] ${line}`);
 
-declare const document: DomElement;
+declare const document: DomParent;
 
 /** Reloads, selects the tiles that are ready, and lists them. */
 export async function refreshAndSelectAll(page: Page, signal?: AbortSignal): Promise<TileInfo[]> {
   logStep('Step 0: Reloading page…');
   if (!(await reload(page, 'networkidle2'))) logStep('Page reload timed out — continuing anyway');
   assertNotSignedOut(page.url());
-  logStep(`After reload: ${await countOf(page, CARD_SEL)} cards in DOM`);
+  logStep(`After reload: ${await countMatches(page, CARD_SEL)} cards in DOM`);
   await appears(page, CARD_SEL, { timeout: 15_000, label: 'wait-for-cards-after-reload', signal });
 
   const byLabels = (await filterToReady(page, signal)) && (await selectAll(page, signal));
@@ -79,7 +80,7 @@ async function filterToReady(page: Page, signal?: AbortSignal): Promise<boolean>
   logStep('Step 3: Waiting for filtered grid to settle…');
   logStep(`Step 3: grid settled at ${await waitForCountStable(page, CARD_SEL, { signal })} card(s)`);
   await sleep(500, signal);
-  logStep(`After filter: ${await countOf(page, CARD_SEL)} cards visible`);
+  logStep(`After filter: ${await countMatches(page, CARD_SEL)} cards visible`);
   return true;
 }
 

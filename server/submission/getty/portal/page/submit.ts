@@ -2,11 +2,12 @@
 import type { Page } from 'puppeteer-core';
 import { errorText } from '../../../../lib/error-text';
 import { sleep } from '../../../../lib/waits';
+import type { DomParent } from '../../../browser/page-dom';
 import { waitUntil } from '../../../browser/page-steps';
 import { logAs } from '../log';
 import { CARD_SEL, SUBMIT_OK_SEL, SUBMIT_SEL } from '../selectors';
 import { isSignedInAddress, isSignInAddress } from '../urls';
-import { appears, countOf, type DomElement, dismissPopups, reload } from './dom';
+import { appears, countMatches, dismissPopups, reload } from './dom';
 import { isInReview, readTiles, type TileInfo } from './tiles';
 
 const MAX_RETRIES = 5;
@@ -15,10 +16,10 @@ const REGISTER_MS = 3000;
 
 const log = logAs('getty-submit');
 
-declare const document: DomElement;
+declare const document: DomParent;
 
 export async function hasSubmitButton(page: Page): Promise<boolean> {
-  return (await countOf(page, SUBMIT_SEL)) > 0;
+  return (await countMatches(page, SUBMIT_SEL)) > 0;
 }
 
 /** Whether Submit was clicked; only the read-back tells what went. A stop counts until the click and no longer. */
@@ -89,7 +90,7 @@ async function confirm(page: Page): Promise<void> {
   log(`[submitBatch] Confirm dialog FOUND, button text: "${(await readButton(page, SUBMIT_OK_SEL)).text}"`);
   await page.click(SUBMIT_OK_SEL);
   log("[submitBatch] 'YES, SUBMIT' CLICKED");
-  const isGone = async () => (await countOf(page, SUBMIT_OK_SEL)) === 0;
+  const isGone = async () => (await countMatches(page, SUBMIT_OK_SEL)) === 0;
   const closed = await waitUntil(isGone, { timeout: 15_000, label: 'wait-for-confirm-dialog-close' });
   log(`[submitBatch] Confirm dialog closed: ${closed}`);
   await sleep(REGISTER_MS);

@@ -1,7 +1,7 @@
 /* The cards of a batch page, read in one way for every step. */
 import type { Page } from 'puppeteer-core';
+import type { DomParent } from '../../../browser/page-dom';
 import { CARD_FILE_NAME_SEL, CARD_ID_PREFIX, CARD_MARKERS, CARD_SEL } from '../selectors';
-import type { DomElement } from './dom';
 
 type Marker = keyof typeof CARD_MARKERS;
 
@@ -29,7 +29,7 @@ export interface TileInfo {
   id: string;
 }
 
-declare const document: DomElement;
+declare const document: DomParent;
 declare const MouseEvent: new (type: string, init: object) => unknown;
 
 const HOOKS = { card: CARD_SEL, name: CARD_FILE_NAME_SEL, idPrefix: CARD_ID_PREFIX, markers: CARD_MARKERS };

@@ -3,11 +3,12 @@ import { stat } from 'node:fs/promises';
 import { resolve } from 'node:path';
 import type { ElementHandle, Page } from 'puppeteer-core';
 import { sleep } from '../../../../lib/waits';
+import type { DomParent } from '../../../browser/page-dom';
 import { waitUntil } from '../../../browser/page-steps';
 import { log } from '../log';
 import { BATCH_SEL, CARD_FILE_NAME_SEL, CARD_MARKERS, CARD_SEL, SKELETON_SEL } from '../selectors';
 import { assertNotSignedOut } from '../urls';
-import { appears, countOf, type DomElement, reload } from './dom';
+import { appears, countMatches, reload } from './dom';
 
 const UPLOAD_TIMEOUT_MS = 300_000;
 const VIDEO_EXTRA_PER_FILE_MS = 30_000;
@@ -18,7 +19,7 @@ const SKELETON_STABLE_MS = 10_000;
 const SKELETON_POLL_MS = 15_000;
 const POST_UPLOAD_DELAY_MS = 10_000;
 
-declare const document: DomElement;
+declare const document: DomParent;
 
 /** The reload that follows ends the page's own uploads, so this must be enough for a slow line. */
 export function uploadLimitMs(sizes: readonly number[], isVideo: boolean): number {
@@ -52,7 +53,7 @@ export async function uploadFiles(
   if (!(await reload(page, 'domcontentloaded'))) log('Page reload timed out — continuing anyway');
   assertNotSignedOut(page.url());
   const cards = { timeout: POST_UPLOAD_DELAY_MS, interval: 1000, label: 'wait-for-uploaded-cards', signal };
-  await waitUntil(async () => (await countOf(page, CARD_SEL)) >= filePaths.length, cards);
+  await waitUntil(async () => (await countMatches(page, CARD_SEL)) >= filePaths.length, cards);
   signal.throwIfAborted();
   log('File upload complete');
 }
@@ -74,7 +75,7 @@ async function waitForPlaceholdersToGo(
 ): Promise<void> {
   let noneSince: number | undefined;
   while (Date.now() < deadline) {
-    const count = await countOf(page, SKELETON_SEL).catch((error: unknown) => {
+    const count = await countMatches(page, SKELETON_SEL).catch((error: unknown) => {
       // A closed window will never count anything again.
       if (page.isClosed() || !page.browser().connected) throw error;
       return 1;

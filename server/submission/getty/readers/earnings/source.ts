@@ -2,17 +2,17 @@ import type { Page } from 'puppeteer-core';
 import { debugError } from '../../../../lib/logger/debug-log';
 import { sleep } from '../../../../lib/waits';
 import { safeGoto } from '../../../browser/navigation';
+import type { DomParent } from '../../../browser/page-dom';
 import { openSession, type PortalSession } from '../../../browser/session';
 import { waitForUser } from '../../../browser/sign-in';
 import { historyReading } from '../../../checks/earnings/scrape-result';
 import { EARNINGS_TAG } from '../../../checks/earnings/tasks';
 import type { EarningsSource } from '../../../core/earnings-source';
-import type { DomElement } from '../../portal/page/dom';
 import { ESP_HOST } from '../../portal/urls';
 import { loginToGettyEsp, storedCredentials } from '../../sign-in';
 import { STATEMENT_LIST, scrapeGettyStatementHistory } from './statements';
 
-declare const document: DomElement;
+declare const document: DomParent;
 
 /** It carries the sign-in over to the account site, which the statements' own address does not for everybody. */
 const ACCOUNT_MANAGER_URL = `${ESP_HOST}/ui/account_manager?path=Reports/Dashboard`;

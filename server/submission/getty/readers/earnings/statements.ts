@@ -4,9 +4,9 @@ import { type EarningsHistoryInput, monthOf } from '../../../../../common/report
 import { debugError } from '../../../../lib/logger/debug-log';
 import { getLogger } from '../../../../lib/logger/registry';
 import { pollUntil, sleep } from '../../../../lib/waits';
+import type { DomElement } from '../../../browser/page-dom';
 import { type EarningsScrapeResult, scrape } from '../../../checks/earnings/scrape-result';
 import type { HistoryOptions } from '../../../core/earnings-source';
-import type { DomElement } from '../../portal/page/dom';
 
 declare const document: DomElement & { title: string; body: DomElement };
 

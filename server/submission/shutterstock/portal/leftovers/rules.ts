@@ -72,7 +72,7 @@ export function classifyDuplicates(
     if (age === 'unproven') verdict.unproven.push(name);
     const mayReduce = !options.dryRun && !isUnchecked && own.length === listed.length;
     if (lone) verdict.inPlay.set(name, idOf(lone));
-    else if (mayReduce && areAllOurs(name, own, start))
+    else if (mayReduce && keepOneAllowed(name, own, start))
       verdict.keepOne.push({ name, recordIds: own.map(idOf) });
     else verdict.keptOut.push(name);
   }
@@ -82,15 +82,10 @@ export function classifyDuplicates(
 export interface CleanupInput {
   targets?: Names;
   droppedForKeywords?: Names;
-  /** Dropped between two attempts. */
-  excludedForKeywords?: Names;
+  /** Those that the portal has taken, or may have. */
   confirmed?: Names;
   keptOut?: Iterable<string>;
-  sameName?: Names;
   uncheckedNames?: Names;
-  /** Those that left the awaiting list at a click. */
-  fillSubmitted?: Names;
-  resolutionIncomplete?: boolean;
   dryRun: boolean;
   aborted: boolean;
 }
@@ -103,17 +98,8 @@ export interface RemovalPlan {
 
 export function cleanupSet(input: CleanupInput): string[] {
   if (input.dryRun || input.aborted) return [];
-  const { targets = [], droppedForKeywords = [], excludedForKeywords = [], fillSubmitted = [] } = input;
-  const { confirmed = [], keptOut = [], sameName = [], uncheckedNames = [] } = input;
-  const maybeTaken = input.resolutionIncomplete ? fillSubmitted : [];
-  return without(
-    new Set([...targets, ...droppedForKeywords, ...excludedForKeywords]),
-    confirmed,
-    keptOut,
-    sameName,
-    uncheckedNames,
-    maybeTaken,
-  );
+  const { targets = [], droppedForKeywords = [], confirmed = [], keptOut = [], uncheckedNames = [] } = input;
+  return without(new Set([...targets, ...droppedForKeywords]), confirmed, keptOut, uncheckedNames);
 }
 
 export function removalPlan(input: CleanupInput): RemovalPlan {
@@ -150,8 +136,8 @@ function ageOf(record: PortalMediaRecord, start: number | null): 'older' | 'ours
   return uploadedAt >= start + SHUTTER_KEEP_ONE_MARGIN_MS ? 'ours' : 'unproven';
 }
 
-/** With the extension: a card that differs in it is another file. */
-function areAllOurs(name: string, records: readonly NamedRecord[], start: number | null): boolean {
+/** Only when all are provably this upload's. With the extension: a card that differs in it is another file. */
+function keepOneAllowed(name: string, records: readonly NamedRecord[], start: number | null): boolean {
   return records.every(
     (record) => sameNameKey(record.originalFilename) === sameNameKey(name) && ageOf(record, start) === 'ours',
   );

@@ -1,11 +1,12 @@
 /* The data behind the Not submitted page. Only it tells whether the portal would refuse a file. */
 import type { Page } from 'puppeteer-core';
 import { readList } from '../../../browser/list-read';
+import { isOk } from '../../../browser/portal-request';
 import { sameNameKey } from '../../../core/same-name/same-name-guard';
 import { isAgencyRecordingOn } from '../../../recorder/gate';
 import type { MediaType } from '../media';
 import { recordShutterstockBucketPage } from '../recording-step';
-import { getFromPortal, isOk } from '../requests';
+import { getFromPortal } from '../requests';
 import { type BucketIndex, indexBucket, parseBucketPage, type ValidationSeed } from './unsent-reasons';
 
 const ROWS_PER_PAGE = 100;

@@ -1,6 +1,6 @@
 /* From the data behind the Not submitted page to the reason why a file did not go. */
 import type { FailureReason, PortalRule } from '../../../../../common/jobs/failure-reasons';
-import { isRecord } from '../../../../../common/json';
+import { isRecord, textOf } from '../../../../../common/json';
 import { sameNameKey } from '../../../core/same-name/same-name-guard';
 import { type CsvRow, MAX_KEYWORDS } from '../media';
 
@@ -34,9 +34,9 @@ export function parseBucketPage(
   if (!isRecord(data) || !Array.isArray(data.data))
     return { unusable: 'payload has no pageProps.data.data array' };
   const rows = data.data.filter(isRecord).map((row) => ({
-    id: onlyText(row.id),
-    filename: onlyText(row.originalFilename) || onlyText(row.uploadedFilename),
-    created: onlyText(row.created),
+    id: textOf(row.id),
+    filename: textOf(row.originalFilename) || textOf(row.uploadedFilename),
+    created: textOf(row.created),
   }));
   return { rows: rows.filter(({ id, filename }) => id && filename), seed: isRecord(seed) ? seed : {} };
 }
@@ -79,8 +79,4 @@ export function evaluateRules({ description, keywords, categories }: UploadedMet
   if (count > MAX_KEYWORDS) findings.push({ rule: 'too-many-keywords', count });
   if (categories.length === 0) findings.push({ rule: 'no-category' });
   return findings;
-}
-
-function onlyText(value: unknown): string {
-  return typeof value === 'string' ? value : '';
 }

@@ -1,9 +1,10 @@
 /* The portal's bulk update replaces each field that it is given, so every field is sent whole. */
 import type { Page } from 'puppeteer-core';
 import { parseRecord } from '../../../../../common/json';
+import { isOk } from '../../../browser/portal-request';
 import { chunkArray } from '../../../core/files/batch-grouping';
 import { type CsvRow, idOf, MAX_KEYWORDS, type PortalMediaRecord } from '../media';
-import { isOk, sendToPortal } from '../requests';
+import { sendToPortal } from '../requests';
 import { readReleaseIds, releasesToAttach, unionReleaseIds } from './release-ids';
 import { descriptionOf, keywordsOf } from './verdict';
 

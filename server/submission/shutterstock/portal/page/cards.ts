@@ -3,11 +3,11 @@ import type { Page } from 'puppeteer-core';
 import { errorText } from '../../../../lib/error-text';
 import { isLoginPage } from '../../../browser/login-page';
 import { navigateAndWait } from '../../../browser/navigation';
+import type { DomDocument } from '../../../browser/page-dom';
 import { shutterstockNameKey } from '../../../core/files/collision-guard';
 import { log } from '../log';
 import { SEL } from '../selectors';
 import { notSubmittedUrl } from '../urls';
-import type { PageDocument } from './dom';
 
 export const ANSWERED_WITH_LOGIN = 'the Not submitted page answered with the login page';
 
@@ -27,7 +27,7 @@ export interface RenderedCard {
   selected: boolean;
 }
 
-declare const document: PageDocument;
+declare const document: DomDocument;
 
 /** Loads the page anew, which also clears all ticks. Whether a card showed. */
 export async function openNotSubmittedPage(

@@ -1,10 +1,10 @@
 /* The buttons that act on the ticked cards. */
 import type { ElementHandle, Page } from 'puppeteer-core';
 import { sleep } from '../../../../lib/waits';
+import type { DomDocument, DomElement } from '../../../browser/page-dom';
 import { jsClick } from '../../../browser/page-steps';
 import { log } from '../log';
 import { DELETE_SEL, SEL, SUBMIT_BY_ATTRIBUTE, SUBMIT_KEYWORDS } from '../selectors';
-import type { PageDocument, PageElement } from './dom';
 
 const SUBMIT_SEARCH_PASSES = 3;
 const SUBMIT_SEARCH_PAUSE_MS = 3000;
@@ -12,7 +12,7 @@ const BEFORE_DELETE_CLICK_MS = 2000;
 const AFTER_DELETE_MS = 3000;
 const MAX_DUMPED_BUTTONS = 20;
 
-declare const document: PageDocument;
+declare const document: DomDocument;
 
 export async function findSubmitButton(page: Page): Promise<ElementHandle | null> {
   for (let pass = 1; pass <= SUBMIT_SEARCH_PASSES; pass++) {
@@ -64,9 +64,9 @@ export async function debugDumpButtons(page: Page): Promise<void> {
   for (const [index, line] of buttons.slice(0, MAX_DUMPED_BUTTONS).entries()) log(`  [${index}] ${line}`);
 }
 
-function findSubmitInPage(sel: typeof SEL, words: string[], byAttribute: string[]): PageElement | null {
+function findSubmitInPage(sel: typeof SEL, words: string[], byAttribute: string[]): DomElement | null {
   const contained = [...document.querySelectorAll(sel.muiContained)];
-  const saysSubmit = ({ textContent }: PageElement) =>
+  const saysSubmit = ({ textContent }: DomElement) =>
     words.some((word) => textContent?.toLowerCase().includes(word));
   return (
     contained.find(saysSubmit) ??

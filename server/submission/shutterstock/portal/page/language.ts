@@ -2,16 +2,16 @@
 import type { Page } from 'puppeteer-core';
 import { errorText } from '../../../../lib/error-text';
 import { sleep } from '../../../../lib/waits';
+import type { DomDocument } from '../../../browser/page-dom';
 import type { OnStep } from '../batch-result';
 import { log } from '../log';
 import { LANG_SEL } from '../selectors';
-import type { PageDocument } from './dom';
 
 const UNKNOWN = 'unknown';
 /** The choice moves the page to its address without a language. */
 const AFTER_SWITCH_MS = 3000;
 
-declare const document: PageDocument;
+declare const document: DomDocument;
 declare const MouseEvent: new (type: string, options: { bubbles: boolean }) => unknown;
 
 export async function readServedLocale(page: Page): Promise<string> {

@@ -1,8 +1,8 @@
 /* A toast is the portal's only word on a refused submit, and it closes by itself. So the page notes each at once. */
 import type { Page } from 'puppeteer-core';
+import type { DomDocument, DomElement } from '../../../browser/page-dom';
 import { type MediaType, mediaTypeOf } from '../media';
 import { NOTIFICATION_SELECTOR } from '../selectors';
-import type { PageDocument, PageElement } from './dom';
 
 export interface PortalNotification {
   severity: string;
@@ -73,9 +73,9 @@ declare const window: {
   __cvoNotificationObserverInstalled?: boolean;
   __cvoPortalNotifications?: PortalNotification[];
 };
-declare const document: PageDocument;
+declare const document: DomDocument;
 declare const MutationObserver: new (
-  listener: (changes: { addedNodes: Iterable<PageElement> }[]) => void,
+  listener: (changes: { addedNodes: Iterable<DomElement> }[]) => void,
 ) => { observe(target: unknown, options: object): void };
 
 function installBufferInPage(selector: string): void {
@@ -84,7 +84,7 @@ function installBufferInPage(selector: string): void {
   const buffer: PortalNotification[] = [];
   window.__cvoPortalNotifications = buffer;
 
-  const capture = (toast: PageElement) => {
+  const capture = (toast: DomElement) => {
     const severity = toast.getAttribute('data-testid')?.replace(/^notification-?/, '') || 'unknown';
     const text = (toast.textContent ?? '').replace(/\s+/g, ' ').trim();
     // The portal renders one toast several times while it slides in and out.

@@ -21,6 +21,7 @@ import {
 
 export const DEFAULT_MAX_POLLS = 3;
 export const DEFAULT_POLL_INTERVAL_MS = 10_000;
+export const SESSION_LOST = 'Shutterstock session lost (login required)';
 
 /** Never means that the files are absent. */
 type Unavailable = { kind: 'unavailable'; reason: string };
@@ -44,6 +45,8 @@ export interface OutcomeOptions {
   /** By the portal's clock, and before the first click: a later instant would hide the very records looked for. */
   batchStartedAt: string;
   read: PageRead;
+  /** Such an id is an earlier submit's. A verdict on a namesake makes its record look as fresh as ours. */
+  isStoredId?(mediaId: string): boolean;
   maxPolls?: number;
   pollIntervalMs?: number;
   perPage?: number;
@@ -54,6 +57,8 @@ export interface OutcomeOptions {
 
 export function makePageRead(page: Page, perPage = OUTCOME_PER_PAGE): PageRead {
   return async (mediaType, listStatus, number) => {
+    // From there the request would go to the sign-in site.
+    if (isLoginPage(page.url())) return unavailable(SESSION_LOST);
     const url = buildOutcomeUrl(mediaType, listStatus, number, perPage);
     const answer = await requestFromPage(page, { url });
     if (answer.status === 0) return unavailable('no response from the portal');
@@ -68,7 +73,7 @@ export function makePageRead(page: Page, perPage = OUTCOME_PER_PAGE): PageRead {
       body: answer.text,
     });
     const classified = classifyOutcomeResponse(answer, isLoginPage);
-    if (classified.kind === 'login') return unavailable('Shutterstock session lost (login required)');
+    if (classified.kind === 'login') return unavailable(SESSION_LOST);
     if (classified.kind === 'error') return unavailable(classified.message);
     const parsed = parseOutcomePage(classified.json, number === 1);
     return parsed.kind === 'ok' ? parsed : unavailable(parsed.message);
@@ -77,7 +82,7 @@ export function makePageRead(page: Page, perPage = OUTCOME_PER_PAGE): PageRead {
 
 /** Never throws: an id that was proven stays proven, whatever becomes of a later read. */
 export async function resolveSubmitOutcome(options: OutcomeOptions): Promise<SubmitOutcome> {
-  const { mediaType, targets, acceptedTargets, batchStartedAt, read, signal, log } = options;
+  const { mediaType, targets, acceptedTargets, batchStartedAt, read, isStoredId, signal, log } = options;
   const { maxPolls = DEFAULT_MAX_POLLS, pollIntervalMs = DEFAULT_POLL_INTERVAL_MS } = options;
   const { perPage = OUTCOME_PER_PAGE, sleep: pause = sleep } = options;
   const resolved = new Map<string, Resolution>();
@@ -92,7 +97,8 @@ export async function resolveSubmitOutcome(options: OutcomeOptions): Promise<Sub
         log?.(`outcome read ${status} page ${number} unavailable: ${page.reason}`);
         return page;
       }
-      for (const [name, record] of resolveTargets(without(targets), page.records, batchStartedAt)) {
+      const records = page.records.filter(({ mediaId }) => !isStoredId?.(mediaId));
+      for (const [name, record] of resolveTargets(without(targets), records, batchStartedAt)) {
         resolved.set(name, record);
       }
       seen += page.rawCount;

@@ -1,5 +1,5 @@
 /* The portal's review list, which alone can say under which id it has taken a file. */
-import { isRecord } from '../../../../../common/json';
+import { isRecord, textOf } from '../../../../../common/json';
 import type { PortalAnswer } from '../../../browser/portal-request';
 import { sameNameKey } from '../../../core/same-name/same-name-guard';
 import type { MediaType } from '../media';
@@ -139,8 +139,4 @@ function recordOf(row: Record<string, unknown>): OutcomeRecord[] {
 
 function isGreaterId(id: string, other: string): boolean {
   return /^\d+$/.test(id) && /^\d+$/.test(other) ? BigInt(id) > BigInt(other) : id > other;
-}
-
-function textOf(value: unknown): string {
-  return typeof value === 'string' ? value : '';
 }

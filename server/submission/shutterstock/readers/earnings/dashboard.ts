@@ -3,17 +3,17 @@ import type { Page } from 'puppeteer-core';
 import type { LiveEarningsInput } from '../../../../../common/reports/earnings';
 import { sleep } from '../../../../lib/waits';
 import { safeGoto } from '../../../browser/navigation';
+import type { DomDocument } from '../../../browser/page-dom';
 import {
   type EarningsScrapeResult,
   parseDollarAmount,
   parseWholeNumber,
   scrape,
 } from '../../../checks/earnings/scrape-result';
-import type { PageDocument } from '../../portal/page/dom';
 import { PORTAL_URLS } from '../../portal/urls';
 import { LOGIN_REQUIRED } from './months';
 
-declare const document: PageDocument;
+declare const document: DomDocument;
 
 export const LIFETIME_PANEL = '[data-testid="lifetime-earnings-tabcontent"]';
 export const LOAD_TIMEOUT_MS = 15_000;

@@ -3,7 +3,6 @@ import type { BrowserLockFlow } from '../../../../../common/agencies/browser';
 import {
   currentMonthKey,
   type EarningsHistoryRow,
-  previousMonthKey,
   runningMonthOfBalance,
 } from '../../../../../common/reports/earnings';
 import type { NavigationOptions } from '../../../browser/navigation';
@@ -50,26 +49,24 @@ async function readRecentMonths(
 ): Promise<Pick<EarningsReading, 'rows' | 'error'>> {
   const period = currentMonthKey();
   const first = stored[0]?.period ?? period;
-  const closed = await scrapeShutterEarningsHistory(page, {
-    first,
-    last: previousMonthKey(),
-    keepEmpty: [first],
-  });
+  const months = await scrapeShutterEarningsHistory(page, { first, keepEmpty: [first, period] });
   // Without the running month too: its row would be the newest, and the gap behind it would never be read.
-  if (!closed.success) return { error: `shutter closed months: ${closed.error}` };
+  if (!months.success) return { error: `shutter closed months: ${months.error}` };
 
   const unpaid = await scrapeShutterCurrentMonthFromDashboard(page);
-  if (!unpaid.success) return { rows: closed.data, error: `shutter dashboard override: ${unpaid.error}` };
-  const amounts = new Map([...stored, ...closed.data].map((row) => [row.period, row.amount]));
-  amounts.delete(period);
-  const earnedBefore = [...amounts.values()].reduce((sum, amount) => sum + amount, 0);
-  const running = shutterRow({
-    period,
-    amount: runningMonthOfBalance(unpaid.data.amount, lifetime, earnedBefore),
-    downloads: stored.find((row) => row.period === period)?.downloads ?? 0,
-    rawData: JSON.stringify({ source: 'dashboard-unpaid' }),
+  if (!unpaid.success) return { rows: months.data, error: `shutter dashboard override: ${unpaid.error}` };
+  const known = new Map([...stored, ...months.data].map((row) => [row.period, row]));
+  const downloads = known.get(period)?.downloads ?? 0;
+  known.delete(period);
+  const amount = runningMonthOfBalance({
+    balance: unpaid.data.amount,
+    lifetime,
+    closed: [...known.values()].reduce((sum, row) => sum + row.amount, 0),
+    listed: months.data.find((row) => row.period === period)?.amount,
   });
-  return { rows: [...closed.data, running] };
+  const rawData = JSON.stringify({ source: 'dashboard-unpaid' });
+  const closed = months.data.filter((row) => row.period !== period);
+  return { rows: [...closed, shutterRow({ period, amount, downloads, rawData })] };
 }
 
 async function readSignedIn(

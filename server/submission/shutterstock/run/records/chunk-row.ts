@@ -27,9 +27,7 @@ export function recordChunkRow(run: Run, chunk: Chunk, end: ChunkEnd): void {
     if (reason) emitFile(run.emit, name, 'error', { error: describeFailureForFeed(reason) });
   }
   // The upload has counted its own.
-  run.summary.failed += (result.success ? failedNames : unsent).filter(
-    (name) => !uploadFailedNames.includes(name),
-  ).length;
+  run.summary.failed += unsent.filter((name) => !uploadFailedNames.includes(name)).length;
   recordChunk(run, {
     batch_type: chunk.mediaType,
     started_at: end.batchStartedAt,

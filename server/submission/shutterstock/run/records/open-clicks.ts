@@ -6,8 +6,8 @@
 import { basename } from 'node:path';
 import { groupBy } from '../../../../../common/group-by';
 import { submittedAmong } from '../../../../services/schedule/already-submitted';
-import { noteOfFiles } from '../../../../services/storage/moved-files';
-import { forgetUnfinished, listUnfinished } from '../../../../services/storage/unfinished-work';
+import { listFileNotes, noteBeforeSubmit } from '../../../../services/storage/file-notes';
+import { forgetUnfinished } from '../../../../services/storage/unfinished-work';
 import { recordChunk } from '../../../core/chunk-record';
 import { shutterstockNameKey } from '../../../core/files/collision-guard';
 import { emitBrowser } from '../../../core/run-voice';
@@ -42,10 +42,15 @@ export interface EarlierClicks {
 }
 
 export function noteClick({ rows, mediaType }: Chunk, names: readonly string[], since: string): void {
-  for (const { absPath, filename } of rows.filter((row) => names.includes(row.filename))) {
-    const click: OpenClick = { absPath, filename, mediaType, since, clickedAt: Date.now() };
-    noteOfFiles(KIND, absPath, click);
-  }
+  const clicks = rows
+    .filter(({ filename }) => names.includes(filename))
+    .map(
+      ({ absPath, filename }): OpenClick => ({ absPath, filename, mediaType, since, clickedAt: Date.now() }),
+    );
+  noteBeforeSubmit(
+    KIND,
+    clicks.map((note) => ({ id: note.absPath, note })),
+  );
 }
 
 /** After the chunk's statuses are stored. */
@@ -60,8 +65,8 @@ export async function settleEarlierClicks(
   { mediaType }: Chunk,
 ): Promise<EarlierClicks> {
   const earlier: EarlierClicks = { taken: [], openKeys: new Set() };
-  const open = listUnfinished(KIND)
-    .map(({ id, value }) => ({ id, ...(JSON.parse(value) as OpenClick) }))
+  const open = listFileNotes<OpenClick>(KIND)
+    .map(({ id, note }) => ({ id, ...note }))
     .filter((click) => click.mediaType === mediaType);
 
   for (const [since, clicks] of groupBy(open, (click) => click.since)) {

@@ -1,6 +1,7 @@
 /* One try at submitting exactly these files. Only the awaiting list says what was taken: it has no language. */
 import type { ElementHandle, Page } from 'puppeteer-core';
 import { sleep } from '../../../../lib/waits';
+import { isLoginPage } from '../../../browser/login-page';
 import { jsClickHandle } from '../../../browser/page-steps';
 import { shutterstockNameKey } from '../../../core/files/collision-guard';
 import { type IngestedIndex, readIngestedIndex } from '../../portal/leftovers/accepted';
@@ -19,6 +20,7 @@ import {
   readLimitObservation,
 } from '../../portal/page/notifications';
 import { recordShutterstockNotification } from '../../portal/recording-step';
+import { SESSION_LOST } from '../../portal/submit/outcome-fetch';
 import type { AttemptAnswer } from './fill-search';
 import { batchStartAtPortal, mediaNoun, type SubmitOptions, type Uninterrupted } from './submit-options';
 
@@ -43,6 +45,10 @@ export interface Findings {
   captured: Map<string, string[]>;
   /** Submit was clicked, and no read has shown since whether they left. */
   unconfirmed: Set<string>;
+  /** Submit was clicked, and no limit notice came. That they were still listed after it may be the list's lag. */
+  unrefused: Set<string>;
+  /** Those of them at whose click the portal showed its notice of success. */
+  announced: Set<string>;
   attemptedKeys: Set<string>;
   excludedForKeywords: Set<string>;
   /** The first list that was read before a click. */
@@ -60,6 +66,8 @@ export function noFindings(): Findings {
     attemptNo: 0,
     captured: new Map(),
     unconfirmed: new Set(),
+    unrefused: new Set(),
+    announced: new Set(),
     attemptedKeys: new Set(),
     excludedForKeywords: new Set(),
     baseline: null,
@@ -76,6 +84,8 @@ export async function attemptSubmit(
 ): Promise<AttemptAnswer> {
   const { page, isVideo, keptOut, onStep, signal } = batch;
   const nothing = { accepted: [], limitHit: false };
+  // The form has no cards, so every file would pass for refused.
+  if (isLoginPage(page.url())) throw new Error(SESSION_LOST);
   found.attemptNo += 1;
   let names = asked.filter((name) => !keptOut.has(name));
   if (names.length > 0 && found.attemptNo > 1) names = await withinKeywordCap(batch, found, names);
@@ -125,6 +135,24 @@ export async function attemptSubmit(
   return answer;
 }
 
+/**
+ * After the last attempt. A file that the portal took while its list lagged looks refused: it would be called failed,
+ * and be sent again. So a refusal without a notice stands only if the card is still there.
+ */
+export async function doubtSilentRefusals(
+  { page, isVideo, signal }: Attempting,
+  found: Findings,
+): Promise<void> {
+  const refused = [...found.unrefused].filter(
+    (name) => !found.captured.has(name) && !found.unconfirmed.has(name),
+  );
+  if (refused.length === 0) return;
+  const index = signal.aborted ? null : await readIngestedIndex(page, isVideo);
+  for (const name of refused) {
+    if (found.announced.has(name) || !index?.has(shutterstockNameKey(name))) found.unconfirmed.add(name);
+  }
+}
+
 /** Keywords can grow on the portal, and one file over the cap has the selection refused without a word. */
 async function withinKeywordCap(batch: Attempting, found: Findings, names: string[]): Promise<string[]> {
   const { page, isVideo, onStep, trimScope } = batch;
@@ -162,7 +190,12 @@ async function submitTicked(batch: Attempting, found: Findings, names: string[],
       found.portalRefusalText = toast.text;
     }
   }
-  if (!seen.hit) return false;
+  if (!seen.hit) {
+    const isAnnounced = seen.notifications.some(({ text }) => parseSubmittedCount(text) !== null);
+    for (const name of names) found.unrefused.add(name);
+    if (isAnnounced) for (const name of names) found.announced.add(name);
+    return false;
+  }
   log(`portal reports the ${seen.mediaType} submission limit at batch size ${names.length}`);
   onStep('submit', `Shutterstock reports the ${seen.mediaType} submission limit is reached.`);
   found.limitSeen = true;

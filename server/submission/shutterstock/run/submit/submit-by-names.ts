@@ -120,17 +120,18 @@ async function makeReady(
 
   const excludedKeys = new Set(excluded.map(({ name }) => shutterstockNameKey(name)));
   const ready = visible.filter((name) => !keptOut.has(name) && !excludedKeys.has(shutterstockNameKey(name)));
-  return { ...batch, ...prepared, handed, ready, metadataExcluded: excluded };
+  return { ...batch, ...prepared, handed, visible, ready, metadataExcluded: excluded };
 }
 
 function leaveToUser(batch: ReadyBatch, result: BatchSubmitResult): void {
-  const { handed, ready, seen, keptOut, droppedForKeywords: dropped } = batch;
+  const { handed, visible, ready, seen, keptOut, droppedForKeywords: dropped } = batch;
   const notReady = dropped.length > 0 ? ` Not ready — over 50 keywords: ${dropped.join(', ')}.` : '';
   batch.onStep(
     'submit',
     `DRY RUN: ${ready.length} ready of ${handed.length} uploaded.${notReady} Submit button not clicked — submit the ready files on the portal yourself.`,
   );
-  const { settledNames, sameNameExcluded } = dryRunSettlement(handed, seen, keptOut);
+  // A card on the page is parked there, also when the list could not be read.
+  const { settledNames, sameNameExcluded } = dryRunSettlement(handed, [...seen, ...visible], keptOut);
   result.success = true;
   result.imagesSubmitted = result.imagesFound;
   result.dryRunReady = ready.length;

@@ -5,7 +5,8 @@ import type { PreparedBatch } from '../../portal/leftovers/prepare';
 import { log } from '../../portal/log';
 import { mediaTypeOf } from '../../portal/media';
 import { makePageRead, resolveSubmitOutcome, type SubmitOutcome } from '../../portal/submit/outcome-fetch';
-import { type Attempting, attemptSubmit, noFindings } from './attempt';
+import { isStoredMediaId } from '../records/chunk-commit';
+import { type Attempting, attemptSubmit, doubtSilentRefusals, noFindings } from './attempt';
 import { recordTaken, recordUntaken, type Search } from './buckets';
 import { fillRemainingQuota } from './fill-search';
 import { batchStartAtPortal } from './submit-options';
@@ -14,6 +15,8 @@ export type ReadyBatch = Attempting &
   Extract<PreparedBatch, { kind: 'ready' }> & {
     /** Before any was held back. */
     handed: string[];
+    /** The targets that have a card on the page. */
+    visible: string[];
     ready: string[];
     metadataExcluded: Exclusion[];
   };
@@ -24,6 +27,7 @@ export async function submitReady(batch: ReadyBatch, result: BatchSubmitResult):
   const search = await searchQuota(batch);
   const { fill, found } = search;
   result.error = found.error;
+  await doubtSilentRefusals(batch, found);
 
   const outcome = await readOutcome(batch, [...fill.submitted, ...found.unconfirmed]);
   recordTaken(result, outcome.resolved, found);
@@ -105,6 +109,7 @@ function readOutcome(batch: ReadyBatch, acceptedTargets: string[]): Promise<Subm
     acceptedTargets,
     batchStartedAt: batchStartAtPortal(batch),
     read: makePageRead(page),
+    isStoredId: isStoredMediaId,
     signal,
     log,
   });

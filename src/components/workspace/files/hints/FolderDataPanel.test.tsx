@@ -88,13 +88,11 @@ test('typing on while a save is under way loses neither letters nor the blank at
   openPanel()('/typing');
   const field = await keywords();
   await user.type(field, 'sunset, ');
-  await waitFor(() => expect(calls).toHaveLength(1), { timeout: 2000 });
+  await waitFor(() => expect(calls).toHaveLength(1));
   await user.type(field, 'beach, ');
   open();
   await waitFor(() => expect(stored['/typing']).toMatchObject({ keywords: 'sunset,' }));
-  await waitFor(() => expect(stored['/typing']).toMatchObject({ keywords: 'sunset, beach,' }), {
-    timeout: 2000,
-  });
+  await waitFor(() => expect(stored['/typing']).toMatchObject({ keywords: 'sunset, beach,' }));
   await user.type(field, 'sea');
   expect(field.value).toBe('sunset, beach, sea');
 });

@@ -2,7 +2,7 @@ import { useQueryClient } from '@tanstack/react-query';
 import { type ChangeEvent, type RefObject, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { LIBRARY_EXTENSIONS, LIBRARY_VIDEO_EXTENSIONS } from '../../../../../common/library/media-types';
-import type { FileImportResult } from '../../../../../common/library/records';
+import type { FileImportResult } from '../../../../../common/library/operation-results';
 import { describeServerError, fetchJson } from '../../../../lib/client/api';
 import { getClientLogger } from '../../../../lib/client/client-log';
 import { folderContentsKey } from '../../../../lib/client/queries';

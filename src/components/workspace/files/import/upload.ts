@@ -1,4 +1,4 @@
-import type { FileImportResult } from '../../../../../common/library/records';
+import type { FileImportResult } from '../../../../../common/library/operation-results';
 import { ServerError } from '../../../../lib/client/api';
 import { parseJson } from '../../../../lib/client/text-lines';
 

@@ -1,7 +1,7 @@
 import { type ReactElement, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { INTEGER_TARGETS, isAcceptedFrameRate } from '../../../../../common/library/frame-rates';
-import type { FpsFixPreviewRow, FpsFixResult } from '../../../../../common/library/records';
+import type { FpsFixPreviewRow, FpsFixResult } from '../../../../../common/library/operation-results';
 import { Button } from '../../../ui/button';
 import { Segmented } from '../../../ui/choices';
 import { cn } from '../../../ui/cn';

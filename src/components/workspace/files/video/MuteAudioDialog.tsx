@@ -1,6 +1,6 @@
 import { type ReactElement, useState } from 'react';
 import { useTranslation } from 'react-i18next';
-import type { MuteResult } from '../../../../../common/library/records';
+import type { MuteResult } from '../../../../../common/library/operation-results';
 import { Button } from '../../../ui/button';
 import { Dialog, DialogBody, DialogFooter } from '../../../ui/dialog';
 import { ScrollArea } from '../../../ui/display';

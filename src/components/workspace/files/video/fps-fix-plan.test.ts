@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import type { FpsFixPreviewRow } from '../../../../../common/library/records';
+import type { FpsFixPreviewRow } from '../../../../../common/library/operation-results';
 import {
   formatFpsDuration,
   formatPlaySpeed,

@@ -1,5 +1,5 @@
 import { nearestTargetFrameRate } from '../../../../../common/library/frame-rates';
-import type { FpsFixPreviewRow } from '../../../../../common/library/records';
+import type { FpsFixPreviewRow } from '../../../../../common/library/operation-results';
 import { formatDuration } from '../../../../lib/text/format';
 import type { Translate } from '../../../../lib/text/i18n';
 import type { FpsFixItem } from '../file-operations';

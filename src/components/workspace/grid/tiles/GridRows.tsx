@@ -52,20 +52,30 @@ export function HeaderRow({
 }: RowPlace & { folder: string; count: number }): ReactElement {
   return (
     // biome-ignore lint/a11y/useKeyWithClickEvents: takes clicks only to keep them from the grid
-    <h3 className="folder-row" style={{ top, height }} onClick={keepFromGrid} onPointerDown={keepFromGrid}>
+    // biome-ignore lint/a11y/useFocusableInteractive: as a row of tiles
+    // biome-ignore lint/a11y/useSemanticElements: as a row of tiles
+    <div
+      role="row"
+      className="folder-row"
+      style={{ top, height }}
+      onClick={keepFromGrid}
+      onPointerDown={keepFromGrid}
+    >
       <span aria-hidden>──</span>
-      <span className="truncate text-foreground" title={folder}>
+      {/* biome-ignore lint/a11y/useFocusableInteractive: it is only read */}
+      {/* biome-ignore lint/a11y/useSemanticElements: as a row of tiles */}
+      <span role="rowheader" className="truncate text-foreground" title={folder}>
         {folder}
       </span>
       <span>({count})</span>
       <span className="h-px flex-1 bg-border" />
-    </h3>
+    </div>
   );
 }
 
 export function SeparatorRow({ top, height }: RowPlace): ReactElement {
   return (
-    <div className="folder-row" style={{ top, height }} onPointerDown={keepFromGrid}>
+    <div aria-hidden className="folder-row" style={{ top, height }} onPointerDown={keepFromGrid}>
       <hr className="w-full" />
     </div>
   );

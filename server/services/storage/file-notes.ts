@@ -1,0 +1,43 @@
+/* Notes of unfinished work that name files. They are JSON, and each `absPath` in them follows its file. */
+import { getDb } from './database';
+import { placeNow } from './moved-files';
+import { listUnfinished, noteUnfinished } from './unfinished-work';
+
+const SUBMIT_KINDS = ['adobe-submit', 'shutterstock-submit', 'getty-submit'] as const;
+const FILE_NOTE_KINDS = [...SUBMIT_KINDS, 'in-transit', 'described'] as const;
+
+type SubmitKind = (typeof SUBMIT_KINDS)[number];
+type FileNoteKind = (typeof FILE_NOTE_KINDS)[number];
+
+export function noteOfFiles(kind: FileNoteKind, id: string, note: object): void {
+  noteUnfinished(kind, id, withPaths(note, placeNow));
+}
+
+/**
+ * For a submit that is about to leave. Unlike other notes these are on the disk when it returns, all or none: a
+ * note lost with the power would let its file go a second time.
+ */
+export function noteBeforeSubmit(kind: SubmitKind, notes: readonly { id: string; note: object }[]): void {
+  getDb().transaction(() => {
+    for (const { id, note } of notes) noteOfFiles(kind, id, note);
+  })();
+}
+
+/** The oldest first. */
+export function listFileNotes<Note>(kind: FileNoteKind): { id: string; note: Note }[] {
+  return listUnfinished(kind).map(({ id, value }) => ({ id, note: JSON.parse(value) }));
+}
+
+/** To be called in the transaction that moves the rows. `rebase` gives nothing for what has not moved. */
+export function repointFileNotes(rebase: (path: string) => string | undefined): void {
+  for (const kind of FILE_NOTE_KINDS) {
+    for (const { id, value } of listUnfinished(kind)) {
+      const moved = withPaths(JSON.parse(value), (path) => rebase(path) ?? path);
+      if (moved !== value) noteUnfinished(kind, id, moved);
+    }
+  }
+}
+
+function withPaths(note: object, change: (path: string) => string): string {
+  return JSON.stringify(note, (name, value) => (name === 'absPath' ? change(value) : value));
+}

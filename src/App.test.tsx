@@ -4,7 +4,6 @@ import { EMPTY_RECORD } from '../tests/page/fake-server';
 import { serve } from '../tests/page/serve';
 import { App } from './App';
 import { editFile } from './components/editor/pending-edits';
-import { metadataQuery } from './components/editor/stored-metadata';
 import { useModalDialogOpen } from './components/shell/AppToaster';
 import { useIsMobileLayout } from './components/shell/mobile-layout';
 import { RootErrorBoundary } from './components/shell/RootErrorBoundary';
@@ -12,6 +11,7 @@ import { LEFT_TABS, tabOrFirst } from './components/workspace/state/panel-tabs';
 import { getWindowErrorDetails } from './lib/client/error-logging';
 import { registerPendingSettingFlush } from './lib/client/pending-writes';
 import { createQueryClient } from './lib/client/query-client';
+import { metadataQuery } from './lib/files/stored-metadata';
 import { initI18n } from './lib/text/i18n';
 import { isGridEditLocked, useGridEditLock } from './lib/view/grid-edit-lock';
 

@@ -1,5 +1,6 @@
 import { type QueryClient, QueryClientProvider } from '@tanstack/react-query';
-import { type ErrorInfo, lazy, type ReactElement, Suspense, useEffect } from 'react';
+import { type ErrorInfo, type ReactElement, useEffect } from 'react';
+import { atFirstUse } from './components/common/at-first-use';
 import { DesktopShell } from './components/desktop/DesktopShell';
 import { useApplyTheme } from './components/settings/appearance/apply-theme';
 import { AppToaster } from './components/shell/AppToaster';
@@ -13,9 +14,7 @@ import { getClientLogger, useDebugLogSettingsBridge } from './lib/client/client-
 import { getWindowErrorDetails, installGlobalErrorLogging } from './lib/client/error-logging';
 import { useSettings } from './lib/settings/settings';
 
-const MobileRoot = lazy(async () => ({
-  default: (await import('./components/phone/MobileRoot')).MobileRoot,
-}));
+const MobileRoot = atFirstUse(async () => (await import('./components/phone/MobileRoot')).MobileRoot);
 
 export function App({ queryClient }: { queryClient: QueryClient }): ReactElement {
   const mobile = useIsMobileLayout();
@@ -29,13 +28,7 @@ export function App({ queryClient }: { queryClient: QueryClient }): ReactElement
             <AboutHost />
             <DebugLogSettingsBridge />
             <ThemeSettingsBridge />
-            {mobile ? (
-              <Suspense>
-                <MobileRoot />
-              </Suspense>
-            ) : (
-              <DesktopShell />
-            )}
+            {mobile ? <MobileRoot /> : <DesktopShell />}
             <AppToaster />
           </DeveloperModeProvider>
         </LanguageProvider>

@@ -46,10 +46,24 @@ function faultsOf(file: string): string[] {
   });
 }
 
-test.each(['common', 'server', 'desktop', 'src'])('%s keeps to the floors of tests/floors.ts', (folder) => {
-  const files = readdirSync(join(ROOT, folder), { recursive: true, encoding: 'utf8' })
+function modulesIn(folder: string): string[] {
+  return readdirSync(join(ROOT, folder), { recursive: true, encoding: 'utf8' })
     .filter((name) => /\.tsx?$/.test(name))
     .map((name) => `${folder}/${name.replaceAll('\\', '/')}`);
+}
+
+test.each(['common', 'server', 'desktop', 'src'])('%s keeps to the floors of tests/floors.ts', (folder) => {
+  const files = modulesIn(folder);
   expect(files).not.toEqual([]);
   expect(files.flatMap(faultsOf)).toEqual([]);
+});
+
+const REQUEST =
+  /['"`]\/api\/|\b(?:fetch|fetchJson|callServer|streamRecords)[<(]|new (?:EventSource|XMLHttpRequest)\b/;
+
+test('the page makes its requests in src/lib', () => {
+  const files = ['src/components', 'src/processing']
+    .flatMap(modulesIn)
+    .filter((file) => !TEST_FILE.test(file));
+  expect(files.filter((file) => REQUEST.test(readFileSync(join(ROOT, file), 'utf8')))).toEqual([]);
 });

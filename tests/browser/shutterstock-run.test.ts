@@ -235,11 +235,10 @@ describe('when the portal does not answer after a click', () => {
   });
 
   it.each([
-    ['en', 9],
-    ['de', 3],
-  ])('does not take a lagging list for a refusal (toasts in %s)', async (locale, leaving) => {
-    portal.faults['POST /api/next/locale'] = { reply: BAD_GATEWAY };
-    portal.state.locale = locale;
+    ['a notice of success', false, 9],
+    ['a later look', true, 3],
+  ])('learns from %s that a lagging list was no refusal', async (_, noSuccessToast, leaving) => {
+    portal.state.plays = { noSuccessToast };
     Object.assign(portal.state.delays, { leaving, reviewList: 2 });
     const files = await photos(1);
     await run(files);

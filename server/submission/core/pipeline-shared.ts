@@ -3,6 +3,12 @@ import { basename, extname, join } from 'node:path';
 import { SUPPORTED_EXTENSIONS } from '../../../common/agencies/still-extensions';
 import { isAbsoluteEntry } from '../../../common/jobs/submit-file-key';
 import { inTurns } from '../../lib/turns/in-turns';
+import {
+  checkSourcesFor,
+  firstUnavailable,
+  SOURCE_UNAVAILABLE_MESSAGE,
+} from '../../services/sources/source-probe';
+import { resolveSourceRoots } from '../../services/sources/workspaces';
 import { currentPathOf } from './files/filename-sanitizer';
 
 export { SUPPORTED_EXTENSIONS };
@@ -33,7 +39,7 @@ export async function listMediaFiles(folder: string): Promise<string[]> {
 
 /**
  * The files of a run that exist now, in the order given. Entries are full paths or names in the folder; without
- * any, the run takes the whole folder.
+ * any, the run takes the whole folder. Fails when none is there because their drive is away.
  */
 export async function resolvePipelineFiles(
   folder: string,
@@ -47,7 +53,15 @@ export async function resolvePipelineFiles(
   for await (const portion of inTurns(paths.filter((path) => hasExtension(path, extensions)))) {
     for (const path of await Promise.all(portion.map(whereItIs))) if (path) found.push(pipelineFileAt(path));
   }
+  if (found.length === 0) await failIfDriveIsAway(paths);
   return found;
+}
+
+/** Or the run would end as done, with nothing to send, and its job would be gone. */
+async function failIfDriveIsAway(paths: readonly string[]): Promise<void> {
+  const checks = await checkSourcesFor(resolveSourceRoots(paths), { fresh: true });
+  const away = firstUnavailable(checks.values());
+  if (away) throw new Error(`${SOURCE_UNAVAILABLE_MESSAGE}: ${away.root}`);
 }
 
 /** Whether some row asks for a model release and names one. */

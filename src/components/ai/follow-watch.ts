@@ -1,10 +1,10 @@
 import { useQueryClient } from '@tanstack/react-query';
 import { useEffect } from 'react';
 import { findContainingRoot, parentFolderOf, pathInRootStyle, toPathKey } from '../../lib/files/paths';
+import { useWorkspaces } from '../../lib/folders/workspaces';
 import { useLatest } from '../../lib/view/use-latest';
 import { announceAiFiles, createMetadataSavedInvalidator } from '../../processing/ai/file-news';
 import { onWatchEvent, stopWatch } from '../../processing/ai/watch';
-import { useWorkspaces } from '../workspace/folders/workspaces';
 import { expandTreeTo, showFolder } from '../workspace/state/navigation';
 import { forceExitEdit } from '../workspace/state/questions';
 import { screen } from '../workspace/state/screen-state';
@@ -30,7 +30,7 @@ export function useFollowWatch(): void {
   useEffect(() => stopWatch, []);
 }
 
-export function showWatchedFile(path: string, roots: readonly string[]): void {
+function showWatchedFile(path: string, roots: readonly string[]): void {
   const parent = parentFolderOf(path);
   if (toPathKey(parent) === toPathKey(screen.get().selectedFolder ?? '')) return;
   const folder = pathInRootStyle(parent, findContainingRoot(parent, roots) ?? parent);

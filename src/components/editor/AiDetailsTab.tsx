@@ -2,9 +2,9 @@ import { Image } from 'lucide-react';
 import { type ReactElement, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { EnrichedFile } from '../../../common/library/records';
+import { thumbnailAddress } from '../../lib/files/media';
 import { AiChatPanel } from '../ai/AiChatPanel';
 import { EmptyState, Separator } from '../ui/display';
-import { thumbnailAddress } from '../workspace/grid/thumbnails/use-thumbnail';
 import { FileDetailsPanel } from './FileDetails';
 
 export interface AiDetailsTabProps {

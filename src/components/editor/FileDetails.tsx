@@ -3,8 +3,8 @@ import type { ReactElement } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { EnrichedFile, ImageMetadata } from '../../../common/library/records';
 import { coerceCandidate } from '../../../common/library/shoot-date';
+import { metadataQuery } from '../../lib/files/stored-metadata';
 import { AgencyFileIdRows } from '../statuses/AgencyFileIdRows';
-import { metadataQuery } from './stored-metadata';
 
 type StoredFacts = Pick<ImageMetadata, 'width' | 'height' | 'dateCreated' | 'copyright' | 'creator'>;
 

@@ -6,6 +6,7 @@ import type { EffectiveMetadata, EnrichedFile } from '../../../common/library/re
 import { toWritableMetadata, type WritableMetadata } from '../../../common/library/writable-metadata';
 import { describeServerError } from '../../lib/client/api';
 import { fileNameOf } from '../../lib/files/paths';
+import { metadataQuery } from '../../lib/files/stored-metadata';
 import { notify } from '../../lib/shell/toast';
 import type { AiDispatch } from '../../processing/ai/enqueue';
 import { useAiWriteLock } from '../../processing/ai/write-lock';
@@ -27,7 +28,6 @@ import {
   usePendingEdits,
 } from './pending-edits';
 import { ModelReleaseSection } from './releases/ModelReleaseSection';
-import { metadataQuery } from './stored-metadata';
 
 const BUTTON_MODES = { writing: 'generating', waiting: 'waiting' } as const;
 

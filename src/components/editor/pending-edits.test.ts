@@ -1,6 +1,7 @@
 import { QueryClient } from '@tanstack/react-query';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { startFakeServer } from '../../../tests/page/fake-server';
+import { metadataQuery } from '../../lib/files/stored-metadata';
 import { taskStore } from '../../processing/tasks/task-store';
 import {
   dropEdits,
@@ -11,7 +12,6 @@ import {
   sendPendingEditsAndLeave,
   typeKeyword,
 } from './pending-edits';
-import { metadataQuery } from './stored-metadata';
 
 const A = '/shoot/a.jpg';
 const UNPLUGGED = { error: { code: 'folders.sourceUnavailable', root: '/shoot', state: 'missing' } };

@@ -1,17 +1,18 @@
 import type { QueryClient } from '@tanstack/react-query';
 import { useSyncExternalStore } from 'react';
 import type { EffectiveMetadata } from '../../../common/library/records';
-import { toWritableMetadata, type WritableMetadata } from '../../../common/library/writable-metadata';
-import { afterFolderMove, onFolderMove } from '../../lib/releases/folder-moves';
-import { isAiWriting } from '../../processing/ai/write-lock';
-import { addKeywords } from './fields/keywords';
+import type { WritableMetadata } from '../../../common/library/writable-metadata';
 import {
   announceSavedRecord,
   cancelReads,
   metadataQuery,
   saveFileMetadata,
   sendMetadataAndLeave,
-} from './stored-metadata';
+} from '../../lib/files/stored-metadata';
+import { afterFolderMove, onFolderMove } from '../../lib/releases/folder-moves';
+import { isAiWriting } from '../../processing/ai/write-lock';
+import { addKeywords } from './fields/keywords';
+import { addsKeyword, type Draft, fieldsNow, isDirty, toSend, withoutEdits } from './file-draft';
 
 /*
  * What was typed into the editor of one file and is not known to be stored. It belongs to the file, not to the
@@ -20,36 +21,6 @@ import {
  */
 
 type SaveStatus = 'idle' | 'saving' | 'saved' | 'error';
-
-type Field = keyof WritableMetadata;
-
-interface Save {
-  fields: WritableMetadata;
-  sentAt: number;
-  /** What it failed with, or null. */
-  outcome: Promise<Error | null>;
-}
-
-interface Draft {
-  path: string;
-  queryClient: QueryClient;
-  /** The record when the file was edited; the query cache forgets files that are not shown. */
-  record: EffectiveMetadata;
-  values: Partial<WritableMetadata>;
-  editedAt: Partial<Record<Field, number>>;
-  /** Stands in the keyword entry and was not added yet. */
-  typedKeyword: string;
-  /** Sent and not answered, in the order in which they were sent. */
-  saves: readonly Save[];
-  /** When the newest save that succeeded was sent. */
-  storedAt: number;
-  /** Everything is stored; shown for a moment. */
-  justSaved?: object;
-  /** Failures since the last success, and what the last of them was. */
-  failures: number;
-  failure?: Error;
-  retry?: ReturnType<typeof setTimeout>;
-}
 
 const JUST_SAVED_MS = 2000;
 /** A drive or a server that went away may come back. The wait doubles, up to five minutes. */
@@ -287,38 +258,4 @@ function replace(draft: Draft): void {
 function subscribe(listener: () => void): () => void {
   listeners.add(listener);
   return () => void listeners.delete(listener);
-}
-
-function storedFields({ queryClient, path, record }: Draft): WritableMetadata {
-  return toWritableMetadata(queryClient.getQueryData(metadataQuery(path).queryKey) ?? record);
-}
-
-function fieldsNow(draft: Draft): WritableMetadata {
-  return { ...storedFields(draft), ...draft.values };
-}
-
-/** Compared with what the server will hold once everything on its way has arrived. */
-function isDirty(draft: Draft): boolean {
-  const stored = draft.saves.at(-1)?.fields ?? storedFields(draft);
-  return JSON.stringify(toSend(fieldsNow(draft))) !== JSON.stringify(toSend(stored));
-}
-
-function addsKeyword(draft: Draft): boolean {
-  const { keywords } = fieldsNow(draft);
-  return addKeywords(keywords, draft.typedKeyword) !== keywords;
-}
-
-function toSend(fields: WritableMetadata): WritableMetadata {
-  return { ...fields, title: fields.title.trim(), description: fields.description.trim() };
-}
-
-function withoutEdits(draft: Draft, isGone: (field: Field) => boolean): Draft {
-  const values = { ...draft.values };
-  const editedAt = { ...draft.editedAt };
-  for (const field of Object.keys(values) as Field[]) {
-    if (!isGone(field)) continue;
-    delete values[field];
-    delete editedAt[field];
-  }
-  return { ...draft, values, editedAt };
 }

@@ -9,9 +9,9 @@ import { AgencyTab } from './AgencyTab';
 import { AiTab } from './AiTab';
 import { OperateConfirmDialog } from './OperateConfirmDialog';
 import { OperateStatusTabs } from './OperateStatusTabs';
-import { OperateTaskList } from './OperateTaskList';
 import { useRunEnds, useRunFailedToasts } from './operate-actions';
 import { type OperateTab, operate, useOperate } from './operate-state';
+import { OperateTaskList } from './task/OperateTaskList';
 
 /** Where the user follows and steers all work. It stays mounted behind the other tabs, and goes on telling. */
 export const OperatePanel = memo(function OperatePanel({

@@ -1,7 +1,8 @@
-import { lazy, memo, type ReactElement, Suspense, useState } from 'react';
+import { memo, type ReactElement, useState } from 'react';
+import { atFirstUse } from '../common/at-first-use';
 import { TabPanel } from '../ui/tabs';
 
-const MsReportScreen = lazy(async () => ({ default: (await import('./MsReportScreen')).MsReportScreen }));
+const MsReportScreen = atFirstUse(async () => (await import('./MsReportScreen')).MsReportScreen);
 
 /** Costs nothing until it is first shown, and stays from then on. */
 export const ReportTab = memo(function ReportTab({ isActive }: { isActive: boolean }): ReactElement {
@@ -9,7 +10,7 @@ export const ReportTab = memo(function ReportTab({ isActive }: { isActive: boole
   if (isActive && !wasShown) setShown(true);
   return (
     <TabPanel value="ms-report" keepMounted>
-      <Suspense>{wasShown && <MsReportScreen />}</Suspense>
+      {wasShown && <MsReportScreen />}{' '}
     </TabPanel>
   );
 });

@@ -1,13 +1,12 @@
-import { lazy, memo, type ReactElement, Suspense } from 'react';
+import { memo, type ReactElement } from 'react';
 import { useMissedRows } from '../../processing/schedule/missed';
+import { atFirstUse } from '../common/at-first-use';
 import { useScheduleRequest } from './schedule-request';
 
-const ScheduleDialog = lazy(async () => ({
-  default: (await import('./dialog/ScheduleDialog')).ScheduleDialog,
-}));
-const MissedSchedulesPopup = lazy(async () => ({
-  default: (await import('./MissedSchedulesPopup')).MissedSchedulesPopup,
-}));
+const ScheduleDialog = atFirstUse(async () => (await import('./dialog/ScheduleDialog')).ScheduleDialog);
+const MissedSchedulesPopup = atFirstUse(
+  async () => (await import('./MissedSchedulesPopup')).MissedSchedulesPopup,
+);
 
 /** The two dialogs of the schedule, loaded when they are first needed. */
 export const ScheduleHost = memo(function ScheduleHost(): ReactElement {
@@ -15,8 +14,8 @@ export const ScheduleHost = memo(function ScheduleHost(): ReactElement {
   const missed = useMissedRows();
   return (
     <>
-      <Suspense>{request && <ScheduleDialog {...request} />}</Suspense>
-      <Suspense>{missed.length > 0 && <MissedSchedulesPopup rows={missed} />}</Suspense>
+      {request && <ScheduleDialog {...request} />}{' '}
+      {missed.length > 0 && <MissedSchedulesPopup rows={missed} />}{' '}
     </>
   );
 });

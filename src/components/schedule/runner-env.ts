@@ -1,7 +1,7 @@
 import { pageQueryClient } from '../../lib/client/query-client';
+import { folderContentsQuery } from '../../lib/folders/listing/folder-contents';
 import { enqueueByFolder } from '../../processing/ai/enqueue';
 import type { ScheduleRunnerEnv } from '../../processing/schedule/environment';
-import { folderContentsQuery } from '../workspace/folders/listing/folder-contents';
 import { sortByProcess } from '../workspace/state/work';
 
 export const SCHEDULE_RUNNER_ENV: ScheduleRunnerEnv = {

@@ -1,10 +1,10 @@
 import { memo, type ReactElement } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { ContentTypeColors } from '../../lib/folders/folder-types';
+import type { Library } from '../../lib/search/list-request';
 import { ConfirmDialog } from '../common/ConfirmDialog';
 import { SourceUnavailableNotice } from '../common/source-unavailable';
 import { type AdvancedSearch, canSearch, useSearchField } from './advanced-search';
-import type { Library } from './list-request';
 import { SearchFolderList } from './SearchFolderList';
 import { SearchForm } from './SearchForm';
 import { SearchStatusBar } from './SearchStatusBar';

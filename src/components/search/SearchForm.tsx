@@ -5,6 +5,7 @@ import { TRACKED_AGENCIES } from '../../../common/agencies/agencies';
 import { SEARCH_FIELDS, type SearchField } from '../../../common/library/search';
 import { agencyWord } from '../../lib/agencies/statuses/file-status';
 import { CONTENT_TYPE_GROUPS, getWorkspaceGroup } from '../../lib/folders/folder-types';
+import type { Library } from '../../lib/search/list-request';
 import { disambiguateLeafNames } from '../../lib/view/search-scope';
 import { Button, IconButton } from '../ui/button';
 import { Checkbox } from '../ui/choices';
@@ -13,7 +14,6 @@ import { SearchInput } from '../ui/field';
 import { Select } from '../ui/select';
 import { type AdvancedSearch, canSearch, useSearchField } from './advanced-search';
 import { FilterChipGroup } from './FilterChipGroup';
-import type { Library } from './list-request';
 import { SearchOptionsPopover } from './SearchOptionsPopover';
 
 export interface SearchFormProps extends Library {

@@ -3,7 +3,7 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import type { WorkspaceListEntry } from '../../../common/library/records';
 import { serve } from '../../../tests/page/serve';
 import { SourceUnavailableError } from '../../lib/files/sources';
-import { announceSaved } from '../editor/stored-metadata';
+import { announceSaved } from '../../lib/files/stored-metadata';
 import { type AdvancedSearch, createAdvancedSearch } from './advanced-search';
 
 let tellStatus: (event: { type: string; folder?: string; paths?: string[] }) => void;

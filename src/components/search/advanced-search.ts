@@ -1,8 +1,12 @@
 import { useEffect, useState } from 'react';
 import type { StatusEvent } from '../../../common/events';
+import { errorMessageOf } from '../../lib/client/api';
 import { getClientLogger } from '../../lib/client/client-log';
 import { subscribeServerEvents } from '../../lib/client/event-bus';
 import { fileNameOf } from '../../lib/files/paths';
+import { onMetadataSaved } from '../../lib/files/stored-metadata';
+import { FOLDER_REFETCH_EVENT_TYPES } from '../../lib/folders/listing/folder-refresh';
+import { type Library, ListRefusal, listRequestOf, requestHits } from '../../lib/search/list-request';
 import { isGridEditLocked } from '../../lib/view/grid-edit-lock';
 import {
   type AdvancedSearchFilters,
@@ -18,12 +22,9 @@ import { type Store, useField } from '../../lib/view/store';
 import { useLatest } from '../../lib/view/use-latest';
 import { onAiFilesChanged } from '../../processing/ai/file-news';
 import { registerRunRefresh } from '../../processing/runs/run-refresh';
-import { onMetadataSaved } from '../editor/stored-metadata';
-import { FOLDER_REFETCH_EVENT_TYPES } from '../workspace/folders/listing/folder-refresh';
 import { guarded } from '../workspace/state/questions';
 import { createFolderCheck, type FolderCheck } from './folder-check';
 import { createHitDetails, detailsKept, type HitDetails } from './hit-details';
-import { type Library, ListRefusal, listRequestOf, requestHits } from './list-request';
 import { createSearchStore, NOTHING_SHOWN, type SearchState } from './search-state';
 
 /**
@@ -91,7 +92,7 @@ export function createAdvancedSearch(library: () => Library): AdvancedSearch {
     } catch (error) {
       if (request !== current) return;
       logFailure(error);
-      const message = error instanceof Error ? error.message : String(error);
+      const message = errorMessageOf(error);
       store.set({ ...NOTHING_SHOWN, error: message, isLoading: false });
     }
   };

@@ -1,8 +1,10 @@
 import { t } from 'i18next';
-import { callServer, describeServerError } from '../../lib/client/api';
+import { describeServerError } from '../../lib/client/api';
 import { getClientLogger } from '../../lib/client/client-log';
+import { purgeFolder } from '../../lib/files/orphans';
 import { parentFolderOf } from '../../lib/files/paths';
 import { parseSourceUnavailable } from '../../lib/files/sources';
+import { checkExistence } from '../../lib/search/lookups';
 import { notify } from '../../lib/shell/toast';
 import type { Store } from '../../lib/view/store';
 import type { SearchState } from './search-state';
@@ -17,17 +19,12 @@ export interface FolderCheck {
   confirmMissingFolderPurge: () => Promise<void>;
 }
 
-interface Existence {
-  folderExists: boolean;
-  missingFiles: string[];
-}
-
 export function createFolderCheck(search: Store<SearchState>, refresh: () => unknown): FolderCheck {
   const log = getClientLogger('files');
 
   const ask = (folder: string) => {
     const files = search.get().hits.paths.filter((path) => parentFolderOf(path) === folder);
-    return callServer<Existence>('/api/search/folder-existence', { method: 'POST', body: { folder, files } });
+    return checkExistence(folder, files);
   };
   const hide = (paths: readonly string[]) => {
     if (paths.length === 0) return;
@@ -72,8 +69,7 @@ export function createFolderCheck(search: Store<SearchState>, refresh: () => unk
       if (folder === null) return;
       search.set({ missingFolder: null });
       try {
-        const body = { prefixes: [folder] };
-        const answer = await callServer('/api/db/orphan-purge', { method: 'POST', body });
+        const answer = await purgeFolder(folder);
         const unavailableFolder = parseSourceUnavailable(answer, folder);
         if (unavailableFolder) search.set({ unavailableFolder });
         else if (answer.ok) refresh();

@@ -1,6 +1,5 @@
-import type { SearchEnrichResponse } from '../../../common/library/search';
-import { fetchJson } from '../../lib/client/api';
 import { getClientLogger } from '../../lib/client/client-log';
+import { fetchHitRecords } from '../../lib/search/lookups';
 import { SEARCH_REREAD_CHUNK, searchPathsTouched } from '../../lib/view/search-options';
 import type { Store } from '../../lib/view/store';
 import type { GridFile } from '../workspace/grid/grid-file';
@@ -55,10 +54,7 @@ export function createHitDetails(search: Store<SearchState>): HitDetails {
     const number = clock;
     const readFor = hits;
     try {
-      const { enriched } = await fetchJson<SearchEnrichResponse>('/api/search/enrich', {
-        method: 'POST',
-        body: { paths },
-      });
+      const { enriched } = await fetchHitRecords(paths);
       if (hits !== readFor) return undefined;
       const details = new Map(search.get().details);
       paths.forEach((path, at) => {

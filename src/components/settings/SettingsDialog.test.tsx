@@ -54,6 +54,7 @@ async function openSettings(section: string) {
   );
   await reopen();
   fireEvent.click(screen.getByRole('button', { name: section }));
+  await act(vi.dynamicImportSettled);
   return userEvent.setup();
 }
 

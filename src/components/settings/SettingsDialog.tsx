@@ -1,10 +1,8 @@
 import { useQuery, useQueryClient } from '@tanstack/react-query';
 import {
   type ComponentType,
-  lazy,
   type MouseEvent,
   type ReactElement,
-  Suspense,
   useEffect,
   useLayoutEffect,
   useRef,
@@ -19,37 +17,41 @@ import {
   type SettingsSectionId,
 } from '../../lib/settings/sections';
 import { settingsQuery, useSettings } from '../../lib/settings/settings';
-import { AiModeSwitches } from '../ai/setup/AiModeSwitches';
+import { atFirstUse } from '../common/at-first-use';
 import { cn } from '../ui/cn';
 import { Dialog } from '../ui/dialog';
 import { ScrollArea } from '../ui/display';
 import { Spinner } from '../ui/spinner';
-import { AppearanceSettingsSection } from './appearance/AppearanceSettingsSection';
-import { DeveloperSettingsSection } from './developer/DeveloperSettingsSection';
 import { makeDraggable } from './dialog-drag';
-import { GeneralSettingsSection } from './GeneralSettingsSection';
 import { RestartRequiredDialog } from './RestartRequiredDialog';
-import { ServerSection } from './remote/ServerSection';
 import { rememberSettingsAtStart, restartDirtyState } from './restart-required';
 import type { SectionProps } from './setting-controls';
 
+const AiModeSwitches = atFirstUse(async () => (await import('../ai/setup/AiModeSwitches')).AiModeSwitches);
+
+const sectionBody = (load: () => Promise<ComponentType<SectionProps>>) => atFirstUse(load, <Spinner />);
+
 /** A section without a body is not listed. */
 export const SECTION_BODIES: Partial<Record<SettingsSectionId, ComponentType<SectionProps>>> = {
-  general: GeneralSettingsSection,
-  appearance: AppearanceSettingsSection,
-  ai: lazy(async () => ({ default: (await import('../ai/setup/AiSettingsSection')).AiSettingsSection })),
-  submission: lazy(async () => ({
-    default: (await import('./agencies/SubmissionSettingsSection')).SubmissionSettingsSection,
-  })),
-  credentials: lazy(async () => ({
-    default: (await import('./agencies/CredentialsSettingsSection')).CredentialsSettingsSection,
-  })),
-  ftp: lazy(async () => ({ default: (await import('./ftp/FtpSettingsSection')).FtpSettingsSection })),
-  earningHistory: lazy(async () => ({
-    default: (await import('./agencies/EarningHistorySection')).EarningHistorySection,
-  })),
-  server: ServerSection,
-  developer: DeveloperSettingsSection,
+  general: sectionBody(async () => (await import('./GeneralSettingsSection')).GeneralSettingsSection),
+  appearance: sectionBody(
+    async () => (await import('./appearance/AppearanceSettingsSection')).AppearanceSettingsSection,
+  ),
+  ai: sectionBody(async () => (await import('../ai/setup/AiSettingsSection')).AiSettingsSection),
+  submission: sectionBody(
+    async () => (await import('./agencies/SubmissionSettingsSection')).SubmissionSettingsSection,
+  ),
+  credentials: sectionBody(
+    async () => (await import('./agencies/CredentialsSettingsSection')).CredentialsSettingsSection,
+  ),
+  ftp: sectionBody(async () => (await import('./ftp/FtpSettingsSection')).FtpSettingsSection),
+  earningHistory: sectionBody(
+    async () => (await import('./agencies/EarningHistorySection')).EarningHistorySection,
+  ),
+  server: sectionBody(async () => (await import('./remote/ServerSection')).ServerSection),
+  developer: sectionBody(
+    async () => (await import('./developer/DeveloperSettingsSection')).DeveloperSettingsSection,
+  ),
 };
 
 const FIRST_SECTION: SettingsSectionId = 'general';
@@ -153,9 +155,7 @@ function OpenDialog({ active, onActiveChange, onClose }: OpenDialogProps): React
                 </div>
                 {shown.id === 'ai' && <AiModeSwitches {...section} showAdvanced={isAdvanced} />}
               </div>
-              <Suspense fallback={<Spinner />}>
-                <Body {...section} showAdvanced={isAdvanced} />
-              </Suspense>
+              <Body {...section} showAdvanced={isAdvanced} />
             </>
           )}
         </ScrollArea>

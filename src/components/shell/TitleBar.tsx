@@ -4,7 +4,7 @@ import { useTranslation } from 'react-i18next';
 import { desktopApi, isMac } from '../../lib/shell/desktop';
 import { Badge } from '../ui/display';
 import { BrandMenu } from './BrandMenu';
-import { GlobalSearchBox, type GlobalSearchBoxProps } from './SearchBox';
+import { GlobalSearchBox, type GlobalSearchBoxProps } from './GlobalSearchBox';
 import { useIsFullScreen, WindowControls } from './WindowControls';
 
 export interface ToolbarProps {

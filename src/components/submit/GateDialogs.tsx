@@ -2,6 +2,7 @@ import { type ReactElement, type ReactNode, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { resolveVideoDurationLimits } from '../../../common/agencies/video-duration';
 import { normalizePath } from '../../../common/paths';
+import { useFileOperations } from '../../lib/files/file-operations';
 import { fileNameOf } from '../../lib/files/paths';
 import { useSettings } from '../../lib/settings/settings';
 import { notify } from '../../lib/shell/toast';
@@ -11,7 +12,6 @@ import { AGENCY_LABEL_KEYS } from '../../processing/tasks/task-views';
 import { Button, type ButtonVariant } from '../ui/button';
 import { Dialog, DialogBody, DialogFooter } from '../ui/dialog';
 import { Notice } from '../ui/display';
-import { useFileOperations } from '../workspace/files/file-operations';
 
 const PREFLIGHT_LIST_LIMIT = 5;
 

@@ -1,4 +1,4 @@
-import { ServerError } from '../client/api';
+import { ServerError, sendRequest } from '../client/api';
 import { readEventStream } from '../client/event-stream';
 
 export interface DownloadOptions<Frame> {
@@ -16,11 +16,7 @@ export async function followDownload<Frame extends { done: boolean }>(
   path: string,
   { body, signal = new AbortController().signal, onFrame }: DownloadOptions<Frame>,
 ): Promise<Frame> {
-  const response = await fetch(path, {
-    method: 'POST',
-    signal,
-    ...(body && { headers: { 'Content-Type': 'application/json' }, body: JSON.stringify(body) }),
-  });
+  const response = await sendRequest(path, { method: 'POST', body, signal });
   const { ok, status } = response;
   if (!ok || !response.body) {
     throw new ServerError({ ok, status, body: await response.json().catch(() => null) }, `HTTP ${status}`);

@@ -1,7 +1,7 @@
 import type { ConsentChoice } from '../../../common/ai/batch';
 import type { ChatTurn } from '../../../common/ai/recognition';
 import type { WatchEvent } from '../../../common/ai/watch';
-import { callServer, ServerError } from '../client/api';
+import { callServer, ServerError, sendRequest } from '../client/api';
 import { readEventStream } from '../client/event-stream';
 import { parseSourceUnavailable } from '../files/sources';
 import { fetchFolderData } from '../folders/folder-data';
@@ -31,10 +31,9 @@ export async function streamWatch(
   signal: AbortSignal,
   onEvent: (event: WatchEvent) => void,
 ): Promise<void> {
-  const response = await fetch('/api/ai/watch/start-multi', {
+  const response = await sendRequest('/api/ai/watch/start-multi', {
     method: 'POST',
-    headers: { 'Content-Type': 'application/json' },
-    body: JSON.stringify({ folders }),
+    body: { folders },
     signal,
   });
   const { ok, status, body } = response;

@@ -18,12 +18,12 @@ export interface CallOptions {
   keepalive?: boolean;
 }
 
-/** Asks a route of the server. A refusal is an answer; only an unreachable server or an abort rejects. */
-export async function callServer<Body = unknown>(
+/** Asks a route of the server and leaves the answer unread, for those that are streams. */
+export function sendRequest(
   path: string,
   { method = 'GET', body, signal, keepalive }: CallOptions = {},
-): Promise<Answer<Body>> {
-  const response = await fetch(path, {
+): Promise<Response> {
+  return fetch(path, {
     method,
     ...(body !== undefined && {
       headers: { 'Content-Type': 'application/json' },
@@ -32,6 +32,14 @@ export async function callServer<Body = unknown>(
     ...(signal && { signal }),
     ...(keepalive && { keepalive }),
   });
+}
+
+/** Asks a route of the server. A refusal is an answer; only an unreachable server or an abort rejects. */
+export async function callServer<Body = unknown>(
+  path: string,
+  options: CallOptions = {},
+): Promise<Answer<Body>> {
+  const response = await sendRequest(path, options);
   return { ok: response.ok, status: response.status, body: await jsonOf<Body>(response) };
 }
 

@@ -1,4 +1,4 @@
-import { ServerError } from './api';
+import { ServerError, sendRequest } from './api';
 import { parseJson, readLines } from './text-lines';
 
 /** Asks for something that takes a while, and hands over each record of the answer as it arrives. */
@@ -9,8 +9,7 @@ export async function streamRecords<Item>(
   onItem: (item: Item) => void,
   onAnswer?: (status: number) => void,
 ): Promise<void> {
-  const headers = { 'Content-Type': 'application/json' };
-  const response = await fetch(path, { method: 'POST', headers, body: JSON.stringify(body), signal });
+  const response = await sendRequest(path, { method: 'POST', body, signal });
   const { ok, status } = response;
   onAnswer?.(status);
   if (!ok || !response.body) throw new ServerError({ ok, status, body: null }, `HTTP ${status}`);

@@ -1,5 +1,5 @@
 import type { QueryClient } from '@tanstack/react-query';
-import type { FileMoveResult } from '../../../common/library/operation-results';
+import type { FileError, FileMoveResult } from '../../../common/library/operation-results';
 import { describeServerError, fetchJson } from '../client/api';
 import { folderContentsKey } from '../client/queries';
 import { copyToClipboard } from '../shell/clipboard';
@@ -23,6 +23,13 @@ export async function showInFolder(path: string, t: Translate): Promise<void> {
   else await askForFileManager({ path, select: true }, t);
 }
 
+/** Opens a file in the program that the system has for it. What fails is said. */
+export function openWithApp(path: string, t: Translate): void {
+  fetchJson('/api/files/open', { method: 'POST', body: { path } }).catch((error) =>
+    notify.error(describeServerError(error, t)),
+  );
+}
+
 async function askForFileManager(body: { path: string; select?: boolean }, t: Translate): Promise<void> {
   try {
     await fetchJson('/api/open-in-explorer', { method: 'POST', body });
@@ -43,6 +50,10 @@ export async function copyText(text: string, t: Translate): Promise<void> {
 
 export function moveFiles(files: readonly string[], destination: string): Promise<FileMoveResult> {
   return fetchJson('/api/files/move', { method: 'POST', body: { files, destination } });
+}
+
+export function copyFiles(files: readonly string[], targetFolder: string): Promise<{ errors: FileError[] }> {
+  return fetchJson('/api/files/copy', { method: 'POST', body: { files, targetFolder } });
 }
 
 /** Reads the listings again that show any of the files, each once. */

@@ -16,6 +16,26 @@ export function saveFolderData(folder: string, data: FolderData): Promise<Folder
   return fetchJson('/api/folder-data', { method: 'PUT', body: { ...data, path: folder } });
 }
 
+/** For a page that goes away: nobody hears the answer. */
+export function sendFolderDataAndLeave(folder: string, data: FolderData): void {
+  const body = { ...data, path: folder };
+  callServer('/api/folder-data', { method: 'PUT', body, keepalive: true }).catch(() => {});
+}
+
+export type HintAction =
+  | 'copy-from-parent'
+  | 'sync-categories'
+  | 'clear-gps'
+  | 'set-gps-enabled'
+  | 'set-gps-zoom'
+  | 'set-shoot-date'
+  | 'detect-location'
+  | 'resolve-coords';
+
+export function runHintAction<Body>(folder: string, action: HintAction, body: object = {}): Promise<Body> {
+  return fetchJson(`/api/folder-data/${action}`, { method: 'POST', body: { ...body, path: folder } });
+}
+
 function urlOf(folder: string): string {
   return `/api/folder-data?path=${encodeURIComponent(folder)}`;
 }

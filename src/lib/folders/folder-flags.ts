@@ -1,10 +1,10 @@
-import type { FolderFlags } from '../../../common/library/records';
-import { callServer } from '../client/api';
+import type { FolderFlags, RetypeVerdict } from '../../../common/library/records';
+import { callServer, fetchJson } from '../client/api';
 import { toPathKey } from '../files/paths';
 import { readStoredRecord, writeStored } from '../shell/page-storage';
 import type { Translate } from '../text/i18n';
 import { fetchFolderData } from './folder-data';
-import { getWorkspaceGroup } from './folder-types';
+import { type FolderTypeSlug, getWorkspaceGroup } from './folder-types';
 
 /** Folder path, as the server spells it, to its content type. */
 export type FolderFlagsMap = Record<string, FolderFlags>;
@@ -59,4 +59,28 @@ async function hasContentType(path: string, knownFlags?: FolderFlags): Promise<b
 function flagsOf(path: string, map: FolderFlagsMap): FolderFlags | undefined {
   const key = toPathKey(path);
   return map[path] ?? Object.entries(map).find(([folder]) => toPathKey(folder) === key)?.[1];
+}
+
+export interface FolderFlagChange {
+  path: string;
+  /** "default" takes every type away. */
+  flag: FolderTypeSlug;
+  value: boolean;
+  /** False limits "default" to the folder itself. */
+  recursive?: boolean;
+}
+
+export function saveFolderFlag(change: FolderFlagChange): Promise<unknown> {
+  return fetchJson('/api/folder-flags/set', { method: 'POST', body: change });
+}
+
+/** Whoever cannot tell lets it pass; the server's own rules still hold. */
+export async function isRetypeBlocked(path: string): Promise<boolean> {
+  try {
+    const url = `/api/workspaces/retype-eligibility?path=${encodeURIComponent(path)}`;
+    const { ok, body } = await callServer<RetypeVerdict>(url);
+    return ok && body?.blocked === true;
+  } catch {
+    return false;
+  }
 }

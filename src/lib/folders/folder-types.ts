@@ -31,7 +31,7 @@ export const CONTENT_TYPE_GROUPS: readonly ContentTypeGroupInfo[] = [
     label: 'COMMERCIAL',
     badgeText: 'C',
     colorKey: 'commercial',
-    textClass: 'text-chart-1',
+    textClass: 'text-link',
     flagName: 'commercial',
   },
   {
@@ -39,7 +39,7 @@ export const CONTENT_TYPE_GROUPS: readonly ContentTypeGroupInfo[] = [
     label: 'EDITORIAL',
     badgeText: 'E',
     colorKey: 'editorial',
-    textClass: 'text-chart-5',
+    textClass: 'text-destructive',
     flagName: 'editorial',
   },
   {
@@ -47,7 +47,7 @@ export const CONTENT_TYPE_GROUPS: readonly ContentTypeGroupInfo[] = [
     label: 'AI GENERATED',
     badgeText: 'ai',
     colorKey: 'aiGenerated',
-    textClass: 'text-chart-4',
+    textClass: 'text-purple-700 dark:text-purple-400',
     flagName: 'ai-generated',
   },
   {
@@ -55,7 +55,7 @@ export const CONTENT_TYPE_GROUPS: readonly ContentTypeGroupInfo[] = [
     label: 'ILLUSTRATION',
     badgeText: 'Il',
     colorKey: 'illustration',
-    textClass: 'text-chart-2',
+    textClass: 'text-success',
     flagName: 'illustration',
   },
 ];

@@ -1,6 +1,6 @@
 import { type QueryClient, queryOptions, useQuery } from '@tanstack/react-query';
 import type { FolderContents, FolderEntry } from '../../../common/library/records';
-import { callServer } from '../client/api';
+import { callServer, fetchJson } from '../client/api';
 import { ALL_FOLDER_CONTENTS } from '../client/queries';
 import { isPathWithin, rootPathKey } from '../files/paths';
 import { parseSourceUnavailable, retryUnlessSourceUnavailable } from '../files/sources';
@@ -14,6 +14,12 @@ export async function fetchSubfolders(path: string, signal?: AbortSignal): Promi
   const unavailable = parseSourceUnavailable(answer, path);
   if (unavailable) throw unavailable;
   return [];
+}
+
+/** The paths of the folder and of those down to `depth` levels below it. */
+export async function fetchFolderTree(folder: string, depth: number): Promise<string[]> {
+  const url = `/api/folder-tree?path=${encodeURIComponent(folder)}&depth=${depth}`;
+  return (await fetchJson<{ paths: string[] }>(url)).paths;
 }
 
 const subfoldersQuery = (path: string) =>

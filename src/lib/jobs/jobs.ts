@@ -2,7 +2,7 @@ import type { TrackedAgency } from '../../../common/agencies/agencies';
 import type { Job, JobCoverage, JobIntent } from '../../../common/jobs/jobs';
 import type { ScheduleKey } from '../../../common/jobs/schedule';
 import { isRecord } from '../../../common/json';
-import { callServer } from '../client/api';
+import { callServer, fetchJson } from '../client/api';
 
 export interface RunOptions {
   dryRun?: boolean;
@@ -48,6 +48,10 @@ export function parseJobCoverage(value: unknown): JobCoverage | undefined {
   const coverage = { requested, queued, alreadyInFlight, scheduledSkipped };
   const isCount = (count: unknown) => Number.isInteger(count) && (count as number) >= 0;
   return Object.values(coverage).every(isCount) ? (coverage as JobCoverage) : undefined;
+}
+
+export function fetchJobs(): Promise<{ jobs?: Job[] }> {
+  return fetchJson('/api/jobs');
 }
 
 export async function stopAllJobs(): Promise<void> {

@@ -2,6 +2,7 @@ import type { TrackedAgency } from '../../../common/agencies/agencies';
 import type { BatchProgress, BatchStatus } from '../../../common/ai/batch';
 import type { AiDebugLog, AiRecognitionResult } from '../../../common/ai/recognition';
 import type { CaptchaSolution, PipelineRequest } from '../../../common/jobs/pipeline';
+import { sendRequest } from '../client/api';
 import { readEventStream } from '../client/event-stream';
 import { askQuietly } from './queue';
 
@@ -11,7 +12,7 @@ const pipeline = (agency: TrackedAgency, action: string) => `/api/microstock/${a
 
 /** The answer is the run's event stream. Leaving it does not stop the run. */
 export function openPipelineStart(agency: TrackedAgency, request: PipelineRequest, signal: AbortSignal) {
-  return post(pipeline(agency, 'start'), request, signal);
+  return sendRequest(pipeline(agency, 'start'), { method: 'POST', body: request, signal });
 }
 
 /** Replays the current or last run from its beginning. */
@@ -38,7 +39,7 @@ export async function sendCaptchaSolution(body: CaptchaSolution): Promise<'sent'
 }
 
 export function openAiBatch(body: { paths: string[]; keywordsOverride?: string }, signal: AbortSignal) {
-  return post('/api/ai/batch', body, signal);
+  return sendRequest('/api/ai/batch', { method: 'POST', body, signal });
 }
 
 /** Replays the running or last batch from its beginning. */
@@ -91,9 +92,4 @@ export class AiClientError extends Error {
     this.name = 'AiClientError';
     this.debugLog = debugLog;
   }
-}
-
-function post(path: string, body: object, signal: AbortSignal): Promise<Response> {
-  const headers = { 'Content-Type': 'application/json' };
-  return fetch(path, { method: 'POST', headers, body: JSON.stringify(body), signal });
 }

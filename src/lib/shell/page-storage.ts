@@ -19,6 +19,14 @@ export function writeStored(key: string, value: string): void {
   }
 }
 
+export function forgetStored(key: string): void {
+  try {
+    localStorage.removeItem(key);
+  } catch {
+    // Without storage nothing was kept.
+  }
+}
+
 /** The stored JSON object; undefined when there is none or it is damaged. */
 export function readStoredRecord(key: string): Record<string, unknown> | undefined {
   return parseRecord(readStored(key) ?? '');

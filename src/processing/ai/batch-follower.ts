@@ -5,6 +5,7 @@ import { useBatchRecognition } from '../../lib/ai/batch-recognition';
 import { sendTakeoverConsent } from '../../lib/ai/requests';
 import { ALL_FOLDER_CONTENTS } from '../../lib/client/queries';
 import { fetchAiBatchStatus } from '../../lib/jobs/runs';
+import { settingsQuery } from '../../lib/settings/settings';
 import { announceAiFiles } from './file-news';
 
 const POLL_MS = 2000;
@@ -78,7 +79,7 @@ export function useBatchFollower(): BatchFollower {
     if (!question) return;
     await sendTakeoverConsent(question.batchId, choice);
     setQuestion((shown) => (shown === question ? null : shown));
-    if (choice === 'always') void queryClient.invalidateQueries({ queryKey: ['settings'] });
+    if (choice === 'always') void queryClient.invalidateQueries({ queryKey: settingsQuery.queryKey });
   };
   return { question, answer };
 }

@@ -15,7 +15,7 @@ import { startWatch, stopWatch, useIsWatching, watchStore } from './watch';
 
 const EXISTS_FRESH_MS = 30_000;
 
-export function parseWatchMarks(stored: string | undefined): string[] {
+function parseWatchMarks(stored: string | undefined): string[] {
   const marks = parseJson(stored ?? '')?.value;
   return Array.isArray(marks) ? marks.filter((mark) => typeof mark === 'string') : [];
 }

@@ -6,8 +6,8 @@ import {
   recoverMessageFromHistory,
 } from '../../../common/jobs/schedule-sentences';
 import { groupRows, keyOf, type ScheduleRow } from '../../lib/agencies/schedule-rules';
-import { fetchJson } from '../../lib/client/api';
 import { fetchHistoryRows, timeOf } from '../../lib/jobs/history';
+import { fetchJobs } from '../../lib/jobs/jobs';
 import { markScheduleDone, markScheduleError } from '../../lib/jobs/schedule';
 import {
   countAndFiles,
@@ -42,7 +42,7 @@ const isLongFiring = (row: ScheduledSubmission) =>
   row.status === 'firing' && !(Date.now() - timeOf(row.updated_at) < CLAIM_GRACE_MS);
 
 function fetchRunningCoverage(): Promise<RunningCoverage | null> {
-  return fetchJson<{ jobs?: ListedJob[] }>('/api/jobs').then(
+  return fetchJobs().then(
     ({ jobs }) => runningCoverage(jobs),
     () => null,
   );

@@ -10,7 +10,7 @@ import { buildTaskViews, type TaskView } from './task-views';
 
 /** Tasks change with every file of a run. Each hook here renders its reader only for what it answers. */
 
-export const useTasks = () => useField(taskStore, 'tasks');
+const useTasks = () => useField(taskStore, 'tasks');
 export const usePipelineStates = () => useField(taskStore, 'pipelines');
 export const useAiRunSummary = () => useField(taskStore, 'aiRunSummary');
 

@@ -58,6 +58,7 @@ export interface Plays {
   blocked?: string[];
   /** Shown when a selection fails the validation, which is otherwise refused without a word. */
   refusalToast?: string;
+  noSuccessToast?: boolean;
   rejectedAtOnce?: string[];
   approvedAtOnce?: string[];
   undeletable?: string[];

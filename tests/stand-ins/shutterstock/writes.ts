@@ -101,7 +101,7 @@ export const writeRoutes: Routes = {
       if (outcome === 'accepted') accept(state, card);
       else suggestKeywords(card, plays.growingKeywords?.[card.originalFilename]);
     }
-    return json({ outcome, toast: plays.refusalToast });
+    return json({ outcome, toast: plays.refusalToast, isSilent: plays.noSuccessToast });
   }),
   'POST /api/next/media/delete': write<{ ids: unknown }>(({ ids }, state) => {
     const cards = selection(state, ids);

@@ -24,7 +24,7 @@ interface Session extends FtpConnection {
   authenticated?: boolean;
   fs?: FileSystem;
   commandSocket: Socket;
-  connector: { socket: Socket | null };
+  connector: { socket: Socket | null; dataServer: Server };
   commands: { handle(line: string): unknown };
 }
 interface Internals {
@@ -32,6 +32,9 @@ interface Internals {
   connections: Record<string, Session>;
   getNextPasvPort(): Promise<number>;
 }
+
+/** The replies to PASV and EPSV. */
+const PORT_OPENED = [227, 229];
 
 export type FtpStandIn = Awaited<ReturnType<typeof startFtpStandIn>>;
 type State = ReturnType<typeof createFileServerState<FtpFaults>>;
@@ -63,6 +66,11 @@ export async function startFtpStandIn(mode: FtpMode = 'explicit') {
 
   ftp.addListener('connect', ({ connection: session }: { connection: Session }) => {
     session.commandSocket.setNoDelay(true);
+    const answer = session.reply.bind(session);
+    session.reply = (code, ...lines) => {
+      if (PORT_OPENED.includes(Number(code))) turnAwayCutConnections(session);
+      return answer(code, ...lines);
+    };
     const handle = session.commands.handle.bind(session.commands);
     session.commands.handle = (line) => {
       const [, verb = '', arg = ''] = /^(\S*) ?(.*)$/.exec(line) ?? [];
@@ -122,6 +130,16 @@ function startTls(session: Session, { key, cert }: { key: string; cert: string }
     secure.on(event, (...given) => plain.emit(event, ...given));
   }
   Object.assign(session, { commandSocket: secure, secure: true });
+}
+
+/** The package compares the addresses of both connections, and throws when one has been cut and has none any more. */
+function turnAwayCutConnections({ connector: { dataServer }, commandSocket, secure }: Session): void {
+  const event = secure ? 'secureConnection' : 'connection';
+  const admit = dataServer.listeners(event)[0] as (socket: Socket) => void;
+  dataServer.off(event, admit).prependListener(event, (socket: Socket) => {
+    if (socket.remoteAddress && commandSocket.remoteAddress) admit(socket);
+    else socket.destroy();
+  });
 }
 
 function hangUp(session: Session): void {

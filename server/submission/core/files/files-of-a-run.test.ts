@@ -6,6 +6,7 @@ import type { PipelineEvent } from '../../../../common/jobs/pipeline';
 import { openMemoryDatabase } from '../../../../tests/memory-database';
 import { emptyMetadata } from '../../../services/metadata/embedded/embedded-import';
 import { saveMetadataCache } from '../../../services/metadata/metadata-index';
+import { addWorkspace, invalidateSourceRoots } from '../../../services/sources/workspaces';
 import { addTask, getTask } from '../../../services/status-controller/queue/processing-queue';
 import { closeDatabase, getDb } from '../../../services/storage/database';
 import { setSetting } from '../../../services/storage/settings';
@@ -45,6 +46,15 @@ it('takes the named files that exist, or else the whole folder', async () => {
   const walked = (await collectImagesRecursive(folder)).map((path) => basename(path));
   expect([walked.slice(0, 2).sort(), walked[2]]).toEqual([['._a.jpg', 'a.jpg'], 'c.png']);
   expect(await collectImagesRecursive(join(folder, 'gone'))).toEqual([]);
+});
+
+it('fails for files whose drive is away, and not for files that are gone', async () => {
+  const drive = dirname(put('Drive/other.jpg'));
+  addWorkspace(drive);
+  invalidateSourceRoots();
+  expect(await resolvePipelineFiles(drive, ['a.jpg'])).toEqual([]);
+  rmSync(drive, { recursive: true });
+  await expect(resolvePipelineFiles(drive, ['a.jpg'])).rejects.toThrow('Source folder unavailable');
 });
 
 it.each([

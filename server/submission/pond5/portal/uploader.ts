@@ -93,7 +93,8 @@ export async function watchTransfer(
   } while ((await sleep(UPPY_POLL_INTERVAL_MS, signal)) === 'done');
 
   const completedNames = named('complete');
-  const doubtful = nearlyThrough(named('failed', 'unfinished'));
+  const wasNeverRead = files.length === 0 && !signal?.aborted;
+  const doubtful = wasNeverRead ? [...names] : nearlyThrough(named('failed', 'unfinished'));
   onLeaving?.({ complete: completedNames, doubtful, isOver: true });
   return signal?.aborted
     ? { uploadedNames: completedNames, failedNames: named('failed'), completedNames }

@@ -1,13 +1,14 @@
-import { lazy, type ReactElement, Suspense, useState } from 'react';
+import { type ReactElement, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { type AiPreflightState, useAiPreflight } from '../../../lib/ai/preflight';
 import { useSettings } from '../../../lib/settings/settings';
 import { dismissRunSummary, retryRedoable } from '../../../processing/tasks/starting';
 import { useAiRunSummary } from '../../../processing/tasks/use-tasks';
+import { atFirstUse } from '../../common/at-first-use';
 import { Spinner } from '../../ui/spinner';
 import { AiRunSummaryDialog } from './AiRunSummaryDialog';
 
-const PreflightHelp = lazy(async () => ({ default: (await import('./PreflightHelp')).PreflightHelp }));
+const PreflightHelp = atFirstUse(async () => (await import('./PreflightHelp')).PreflightHelp);
 
 /** What the page shows before an AI run that cannot start at once, and after one that left files undone. */
 export function AiReadiness(): ReactElement {
@@ -19,7 +20,7 @@ export function AiReadiness(): ReactElement {
   return (
     <>
       <AiStartingOverlay state={state} />
-      <Suspense>{needsHelp && <PreflightHelp failure={state.failure} onDismiss={clearFailure} />}</Suspense>
+      {needsHelp && <PreflightHelp failure={state.failure} onDismiss={clearFailure} />}{' '}
       <AiRunSummaryDialog summary={useAiRunSummary()} onDismiss={dismissRunSummary} onRetry={retryRedoable} />
     </>
   );

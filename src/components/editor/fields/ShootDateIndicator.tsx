@@ -3,7 +3,7 @@ import { TriangleAlert } from 'lucide-react';
 import type { ReactElement } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { ShootDateReport } from '../../../../common/library/shoot-date';
-import { fetchJson } from '../../../lib/client/api';
+import { fetchShootDate } from '../../../lib/files/stored-metadata';
 import { cn } from '../../ui/cn';
 
 /** The day that the agencies will be told, and where it comes from. Nothing while that is not known. */
@@ -11,8 +11,7 @@ export function ShootDateIndicator({ filePath }: { filePath: string }): ReactEle
   const { t } = useTranslation('workspace');
   const { data: report } = useQuery({
     queryKey: ['shoot-date', filePath],
-    queryFn: ({ signal }) =>
-      fetchJson<ShootDateReport>(`/api/files/shoot-date?path=${encodeURIComponent(filePath)}`, { signal }),
+    queryFn: ({ signal }) => fetchShootDate(filePath, signal),
     staleTime: 30_000,
     retry: false,
   });

@@ -2,9 +2,9 @@ import { useQueryClient } from '@tanstack/react-query';
 import { type ReactElement, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { describeServerError } from '../../../lib/client/api';
+import { announceSaved, saveShotSpeed } from '../../../lib/files/stored-metadata';
 import { notify } from '../../../lib/shell/toast';
 import { Select } from '../../ui/select';
-import { announceSaved, saveShotSpeed } from '../stored-metadata';
 
 const SPEEDS = [
   { value: 'Real Time', label: 'metadata.shotSpeed.realTime' },

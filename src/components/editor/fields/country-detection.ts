@@ -2,8 +2,9 @@ import { useQueryClient } from '@tanstack/react-query';
 import { useEffect, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { FolderData } from '../../../../common/library/records';
-import { describeServerError, fetchJson } from '../../../lib/client/api';
+import { describeServerError } from '../../../lib/client/api';
 import { parentFolderOf } from '../../../lib/files/paths';
+import { runHintAction } from '../../../lib/folders/folder-data';
 import { notify } from '../../../lib/shell/toast';
 
 /**
@@ -26,9 +27,8 @@ export function useCountryDetection(filePath: string, country: string, onFound: 
     setDetectingFor(filePath);
     try {
       const folder = parentFolderOf(filePath);
-      const place = await fetchJson<Pick<FolderData, 'gps-location'>>('/api/folder-data/detect-location', {
-        method: 'POST',
-        body: { path: folder, file: filePath },
+      const place = await runHintAction<Pick<FolderData, 'gps-location'>>(folder, 'detect-location', {
+        file: filePath,
       });
       // The server has noted the place in the hints of the folder too.
       void queryClient.invalidateQueries({ queryKey: ['folder-data', folder] });

@@ -3,9 +3,9 @@ import { afterEach, expect, it, vi } from 'vitest';
 import { startFakeServer } from '../../../../tests/page/fake-server';
 import { inPage } from '../../../../tests/page/test-page';
 import { subscribeServerEvents } from '../../../lib/client/event-bus';
+import { metadataQuery } from '../../../lib/files/stored-metadata';
 import { useReleaseFolderMoves } from '../../../lib/releases/folder-moves';
 import { editFile, saveEdits } from '../pending-edits';
-import { metadataQuery } from '../stored-metadata';
 
 vi.mock('../../../lib/client/event-bus');
 

@@ -7,8 +7,8 @@ import {
   withoutReleases,
 } from '../../../../common/library/writable-metadata';
 import { createSlotPool } from '../../../../common/slot-pool';
+import { announceSaved, cancelReads, patchFiles, saveFileMetadata } from '../../../lib/files/stored-metadata';
 import { dropEdits, flushPendingEdits } from '../pending-edits';
-import { announceSaved, cancelReads, patchFiles, saveFileMetadata } from '../stored-metadata';
 import { useFileRecords } from './file-records';
 import { type MergedMetadata, mergeFileMetadata } from './merge-metadata';
 

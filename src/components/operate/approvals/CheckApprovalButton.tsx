@@ -1,5 +1,5 @@
 import { Square } from 'lucide-react';
-import { lazy, type ReactElement, Suspense, useState } from 'react';
+import { type ReactElement, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { TrackedAgency } from '../../../../common/agencies/agencies';
 import type { GettyBatchPageCount } from '../../../../common/agencies/approvals';
@@ -13,13 +13,12 @@ import {
   pagesWithNewReviews,
   rangesFromValues,
 } from '../../../processing/approvals/ranges';
+import { atFirstUse } from '../../common/at-first-use';
 import { cn } from '../../ui/cn';
 import { GuardedButton } from '../GuardedButton';
 
-const RangeDialog = lazy(async () => ({
-  default: (await import('./ApprovalRangeDialog')).ApprovalRangeDialog,
-}));
-const PagesDialog = lazy(async () => ({ default: (await import('./GettyPagesDialog')).GettyPagesDialog }));
+const RangeDialog = atFirstUse(async () => (await import('./ApprovalRangeDialog')).ApprovalRangeDialog);
+const PagesDialog = atFirstUse(async () => (await import('./GettyPagesDialog')).GettyPagesDialog);
 
 export interface CheckApprovalButtonProps {
   agency: TrackedAgency;
@@ -67,14 +66,8 @@ export function CheckApprovalButton({ agency, className }: CheckApprovalButtonPr
         {isRunning && <Square aria-hidden className="size-2.5 fill-current" />}
         <span className="truncate">{t(isMuted ? 'submission:actionButtonMutedLabel' : label)}</span>
       </GuardedButton>
-      <Suspense>
-        {dialog === 'ranges' && (
-          <RangeDialog agency={agency} onFetch={check.startMultiFetch} onClose={close} />
-        )}
-        {typeof dialog === 'object' && (
-          <PagesDialog overview={dialog} onFetch={check.start} onClose={close} />
-        )}
-      </Suspense>
+      {dialog === 'ranges' && <RangeDialog agency={agency} onFetch={check.startMultiFetch} onClose={close} />}
+      {typeof dialog === 'object' && <PagesDialog overview={dialog} onFetch={check.start} onClose={close} />}
     </>
   );
 }

@@ -1,11 +1,11 @@
 import { X } from 'lucide-react';
 import { type KeyboardEvent, type ReactElement, useCallback, useEffect, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
+import { thumbnailAddress } from '../../../lib/files/media';
 import { useLatest } from '../../../lib/view/use-latest';
 import { cn } from '../../ui/cn';
 import { Dialog } from '../../ui/dialog';
 import type { GridFile } from '../../workspace/grid/grid-file';
-import { thumbnailAddress } from '../../workspace/grid/thumbnails/use-thumbnail';
 import { listenTo } from '../folder/long-press';
 import { TILE_PICTURE_SIZE } from '../folder/MobileFileTile';
 import { useShownFiles } from '../in-scope';

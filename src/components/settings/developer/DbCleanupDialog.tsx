@@ -2,13 +2,14 @@ import { Trash2 } from 'lucide-react';
 import { type ReactElement, type ReactNode, useEffect, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { OrphanPurgeResult, OrphanScanResult } from '../../../../common/library/operation-results';
-import { describeServerError, fetchJson } from '../../../lib/client/api';
+import { describeServerError } from '../../../lib/client/api';
+import { purgeOrphans, scanForOrphans } from '../../../lib/files/orphans';
 import { Button } from '../../ui/button';
 import { Checkbox } from '../../ui/choices';
 import { Dialog, DialogBody, DialogFooter } from '../../ui/dialog';
 import { Notice, ScrollArea } from '../../ui/display';
 import { Spinner } from '../../ui/spinner';
-import { DbCleanupSkippedNotice } from '../DbCleanupSkippedNotice';
+import { DbCleanupSkippedNotice } from './DbCleanupSkippedNotice';
 import {
   countSelected,
   NOTHING_SELECTED,
@@ -29,7 +30,7 @@ export function DbCleanupDialog({ onClose }: { onClose: () => void }): ReactElem
 
   useEffect(() => {
     const leaving = new AbortController();
-    fetchJson<OrphanScanResult>('/api/db/orphan-scan', { signal: leaving.signal }).then(
+    scanForOrphans(leaving.signal).then(
       setScan,
       (reason) => !leaving.signal.aborted && setError(describeServerError(reason, t)),
     );
@@ -44,7 +45,7 @@ export function DbCleanupDialog({ onClose }: { onClose: () => void }): ReactElem
         prefixes: found.groups.map(({ prefix }) => prefix).filter((prefix) => selection.folders.has(prefix)),
         ...(selection.files && { individualFiles: found.individualFiles }),
       };
-      setPurged(await fetchJson<OrphanPurgeResult>('/api/db/orphan-purge', { method: 'POST', body }));
+      setPurged(await purgeOrphans(body));
       setScan(withoutSelected(found, selection));
       setSelection(NOTHING_SELECTED);
     } catch (reason) {

@@ -6,9 +6,9 @@ import {
   LOG_DOMAINS,
   type LogDomain,
 } from '../../../../common/log-domains';
+import { useDdns } from '../../../lib/settings/ddns';
 import { Button } from '../../ui/button';
 import { Tooltip } from '../../ui/tooltip';
-import { useDdns } from '../remote/ddns';
 
 const FILTER_DOMAINS = LOG_DOMAINS.filter((domain) => !isAgencyDomain(domain));
 

@@ -1,10 +1,8 @@
-import { useQuery, useQueryClient } from '@tanstack/react-query';
 import { ChevronDown, ChevronRight } from 'lucide-react';
 import { type ReactElement, useState } from 'react';
 import { useTranslation } from 'react-i18next';
-import { callServer, describeServerError, fetchJson } from '../../../lib/client/api';
+import { type Log, useLog } from '../../../lib/settings/logs';
 import { copyToClipboard } from '../../../lib/shell/clipboard';
-import { notify } from '../../../lib/shell/toast';
 import { Button } from '../../ui/button';
 import { cn } from '../../ui/cn';
 import { type SectionProps, switchBinder } from '../setting-controls';
@@ -16,7 +14,7 @@ const POLL_MS = 2000;
 export function DebugLogViewer(section: SectionProps): ReactElement {
   const { t } = useTranslation('settings');
   const [isLive, setLive] = useState(true);
-  const log = useLog('/api/debug-log', isLive && POLL_MS);
+  const log = useLog('debug', isLive && POLL_MS);
   const verbose = switchBinder(section)('debugLogVerbose');
   return (
     <div className="mt-3">
@@ -68,7 +66,7 @@ export function ErrorLogViewer(): ReactElement {
 
 function OpenErrorLog(): ReactElement {
   const { t } = useTranslation('settings');
-  const log = useLog('/api/error-log');
+  const log = useLog('error');
   return (
     <>
       <div className="my-1.5 flex gap-1">
@@ -81,32 +79,6 @@ function OpenErrorLog(): ReactElement {
       />
     </>
   );
-}
-
-interface Log {
-  text: string;
-  failed: boolean;
-  refresh: () => unknown;
-  clear: () => Promise<void>;
-}
-
-function useLog(path: string, interval: number | false = false): Log {
-  const { t } = useTranslation();
-  const queryClient = useQueryClient();
-  const queryKey = ['log', path];
-  const { data, isError, refetch } = useQuery({
-    queryKey,
-    queryFn: async ({ signal }) => (await fetchJson<{ lines: string }>(path, { signal })).lines,
-    refetchInterval: interval,
-    staleTime: 0,
-    retry: false,
-  });
-  const clear = async () => {
-    const { ok, body } = await callServer(path, { method: 'DELETE' });
-    if (ok) queryClient.setQueryData(queryKey, '');
-    else notify.error(describeServerError(body, t));
-  };
-  return { text: data ?? '', failed: isError, refresh: refetch, clear };
 }
 
 function LogButtons({ log }: { log: Log }): ReactElement {

@@ -1,20 +1,14 @@
-import { useQuery } from '@tanstack/react-query';
 import type { ReactElement } from 'react';
 import { useTranslation } from 'react-i18next';
-import { fetchJson } from '../../../lib/client/api';
+import { useLanIps } from '../../../lib/settings/addresses';
+import type { Ddns } from '../../../lib/settings/ddns';
 import { AccessUrlRow, accessUrl, type Reach } from './AccessUrlRow';
-import type { Ddns } from './ddns';
 import { WanAddressPanel } from './WanAddressPanel';
 
 /** Where other devices find the program. Nothing on a computer without a network. */
 export function AccessUrls({ reach, ddns }: { reach: Reach; ddns?: Ddns }): ReactElement | null {
   const { t } = useTranslation('settings');
-  const { data: lanIps = [] } = useQuery({
-    queryKey: ['lan-addresses'],
-    queryFn: async ({ signal }) =>
-      (await fetchJson<{ lanIps: string[] }>('/api/server/network', { signal })).lanIps,
-    staleTime: 0,
-  });
+  const lanIps = useLanIps();
   if (lanIps.length === 0) return null;
   return (
     <div className="px-3 py-2">

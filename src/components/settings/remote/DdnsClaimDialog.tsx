@@ -1,10 +1,10 @@
 import { type FormEvent, type ReactElement, useState } from 'react';
 import { useTranslation } from 'react-i18next';
+import { claimDdnsSubdomain, ddnsClaimErrorKey } from '../../../lib/settings/ddns';
 import { DDNS_PARENT_DOMAIN } from '../../../lib/shell/vendor-links';
 import { Button } from '../../ui/button';
 import { Dialog, DialogBody, DialogFooter } from '../../ui/dialog';
 import { Input } from '../../ui/field';
-import { claimDdnsSubdomain, ddnsClaimErrorKey } from './ddns';
 
 export interface DdnsClaimDialogProps {
   onClaimed: () => unknown;

@@ -1,12 +1,12 @@
 import { type ReactElement, useState } from 'react';
 import { useTranslation } from 'react-i18next';
+import { type Ddns, releaseDdnsSubdomain, updateDdnsAddress } from '../../../lib/settings/ddns';
 import { secureApi } from '../../../lib/shell/desktop';
 import { notify } from '../../../lib/shell/toast';
 import { ConfirmDialog } from '../../common/ConfirmDialog';
 import { Button } from '../../ui/button';
 import { SettingsRow } from '../setting-controls';
 import { DdnsClaimDialog } from './DdnsClaimDialog';
-import { type Ddns, releaseDdnsSubdomain, updateDdnsAddress } from './ddns';
 
 /** The name under which this computer can be reached. Only the desktop window can claim or delete one. */
 export function DdnsRow({ ddns }: { ddns: Ddns }): ReactElement | null {

@@ -1,6 +1,7 @@
 import { useQueryClient } from '@tanstack/react-query';
 import { type ReactElement, type ReactNode, useRef } from 'react';
 import { useTranslation } from 'react-i18next';
+import { useDdns } from '../../../lib/settings/ddns';
 import { settingOrDefault, settingsQuery } from '../../../lib/settings/settings';
 import { Switch } from '../../ui/choices';
 import { Notice } from '../../ui/display';
@@ -17,7 +18,6 @@ import {
 import type { Reach } from './AccessUrlRow';
 import { AccessUrls } from './AccessUrls';
 import { DdnsRow } from './DdnsRow';
-import { useDdns } from './ddns';
 import { RemotePasswordInput } from './RemotePasswordInput';
 
 const USUAL_PORT = '5173';

@@ -1,35 +1,14 @@
-import { useQuery, useQueryClient } from '@tanstack/react-query';
 import { RefreshCw } from 'lucide-react';
 import type { ReactElement, ReactNode } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { WanIpResult } from '../../../../common/remote-access';
-import { fetchJson } from '../../../lib/client/api';
+import { useWanIp } from '../../../lib/settings/addresses';
+import type { Ddns } from '../../../lib/settings/ddns';
 import { secureApi } from '../../../lib/shell/desktop';
 import { Button, IconButton } from '../../ui/button';
 import { Badge, Notice } from '../../ui/display';
 import { Spinner } from '../../ui/spinner';
 import { AccessUrlRow, accessUrl, type Reach, UrlLabel } from './AccessUrlRow';
-import type { Ddns } from './ddns';
-
-const FRESH_MS = 60_000;
-const WAN_IP_KEY = ['wan-ip'];
-
-/** Asks the router and the internet, so it is only asked while somebody looks at the answer. */
-function useWanIp() {
-  const queryClient = useQueryClient();
-  const { data, isFetching } = useQuery({
-    queryKey: WAN_IP_KEY,
-    queryFn: ({ signal }) => fetchJson<WanIpResult>('/api/wan-ip', { signal }),
-    staleTime: FRESH_MS,
-    refetchInterval: FRESH_MS,
-  });
-  /** The server answers from what it found lately, unless it is told not to. */
-  const detectAgain = () =>
-    queryClient
-      .fetchQuery({ queryKey: WAN_IP_KEY, queryFn: () => fetchJson<WanIpResult>('/api/wan-ip?refresh=1') })
-      .catch(() => {});
-  return { wan: data, isDetecting: isFetching, detectAgain };
-}
 
 export interface WanAddressPanelProps {
   reach: Reach;

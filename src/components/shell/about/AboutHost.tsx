@@ -1,9 +1,11 @@
-import { type ReactElement, useEffect, useState } from 'react';
+import { type ReactNode, useEffect, useState } from 'react';
 import { desktopApi } from '../../../lib/shell/desktop';
-import { AboutDialog } from './AboutDialog';
+import { atFirstUse } from '../../common/at-first-use';
+
+const AboutDialog = atFirstUse(async () => (await import('./AboutDialog')).AboutDialog);
 
 /** Opens About and quits the program when the brand menu or the system's menu bar asks for it. */
-export function AboutHost(): ReactElement {
+export function AboutHost(): ReactNode {
   const [open, setOpen] = useState(false);
 
   useEffect(() => {
@@ -19,5 +21,5 @@ export function AboutHost(): ReactElement {
     };
   }, []);
 
-  return <AboutDialog open={open} onClose={() => setOpen(false)} />;
+  return open && <AboutDialog open onClose={() => setOpen(false)} />;
 }

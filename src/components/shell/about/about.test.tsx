@@ -21,12 +21,12 @@ test.each([
   expect(pieces.map((piece) => piece.text).join('')).toBe(text);
 });
 
-test('a remote browser has About without the debug log, and nothing to quit', () => {
+test('a remote browser has About without the debug log, and nothing to quit', async () => {
   render(<AboutHost />);
   act(() => void window.dispatchEvent(new Event('cvo:open-about')));
   act(() => void window.dispatchEvent(new Event('cvo:open-about')));
   act(() => void window.dispatchEvent(new Event('cvo:quit-app')));
-  expect(screen.getAllByRole('dialog')).toHaveLength(1);
+  expect(await screen.findAllByRole('dialog')).toHaveLength(1);
   expect(screen.queryByText(t('about.debugLogButton'))).toBeNull();
 });
 

@@ -9,9 +9,7 @@ import {
   type UploadMarkActionId,
   type UploadMarkRequest,
 } from '../../../lib/agencies/upload-targets';
-import { describeServerError, fetchJson } from '../../../lib/client/api';
-import { copyText, showInFolder } from '../../../lib/files/files';
-import { notify } from '../../../lib/shell/toast';
+import { copyText, openWithApp, showInFolder } from '../../../lib/files/files';
 import type { Translate } from '../../../lib/text/i18n';
 import { requestStatusRefresh } from '../../../processing/approvals/status-refresh';
 import { statusRefreshFilesLabel } from '../../../processing/approvals/status-refresh-texts';
@@ -113,10 +111,4 @@ function actionsFor(
     refresh: services.refreshFolder,
     'force-rescan': services.forceRescanFolder,
   };
-}
-
-function openWithApp(path: string, t: Translate): void {
-  fetchJson('/api/files/open', { method: 'POST', body: { path } }).catch((error) =>
-    notify.error(describeServerError(error, t)),
-  );
 }

@@ -1,8 +1,10 @@
 import { type ReactNode, useMemo, useState } from 'react';
 import { useTranslation } from 'react-i18next';
+import { useFileOperations } from '../../../lib/files/file-operations';
 import { notify } from '../../../lib/shell/toast';
 import { formatErrorSummary } from '../../../lib/text/format';
 import { useLatest } from '../../../lib/view/use-latest';
+import { atFirstUse } from '../../common/at-first-use';
 import { ConfirmDialog } from '../../common/ConfirmDialog';
 import { useUploadMarkActions } from '../../deliveries/UploadMarks';
 import { useStatusMarkActions } from '../../statuses/StatusMarks';
@@ -14,15 +16,18 @@ import {
   type ContextActionServices,
   createContextActionHandler,
 } from './context-actions-handler';
-import { FilePropertiesDialog } from './FilePropertiesDialog';
-import { useDeleteConfirm, useFileOperations } from './file-operations';
+import { useDeleteConfirm } from './delete-confirm';
 import { DuplicateImportDialog } from './import/DuplicateImportDialog';
 import { useFileImport } from './import/file-import';
 import { UploadProgressDialog } from './import/UploadProgressDialog';
 import { RenameDialog, useRenameFlow } from './rename/RenameDialog';
-import { FpsFixDialog } from './video/FpsFixDialog';
-import { MuteAudioDialog } from './video/MuteAudioDialog';
 import { useFpsFixFlow, useMuteAudioFlow } from './video/video-tools';
+
+const FilePropertiesDialog = atFirstUse(
+  async () => (await import('./FilePropertiesDialog')).FilePropertiesDialog,
+);
+const FpsFixDialog = atFirstUse(async () => (await import('./video/FpsFixDialog')).FpsFixDialog);
+const MuteAudioDialog = atFirstUse(async () => (await import('./video/MuteAudioDialog')).MuteAudioDialog);
 
 export type FileActionsOptions = Pick<
   ContextActionServices,
@@ -90,13 +95,15 @@ export function useFileActions(
   const dialogs = (
     <>
       <RenameDialog {...rename.dialogProps} />
-      <FilePropertiesDialog
-        file={propertiesFile}
-        open={propertiesFile !== null}
-        onOpenChange={(open) => !open && setPropertiesFile(null)}
-      />
-      <FpsFixDialog {...fpsFix.dialogProps} />
-      <MuteAudioDialog {...mute.dialogProps} />
+      {propertiesFile && (
+        <FilePropertiesDialog
+          file={propertiesFile}
+          open
+          onOpenChange={(open) => !open && setPropertiesFile(null)}
+        />
+      )}
+      {fpsFix.dialogProps.open && <FpsFixDialog {...fpsFix.dialogProps} />}
+      {mute.dialogProps.open && <MuteAudioDialog {...mute.dialogProps} />}
       <ConfirmDialog {...deleteDialogProps} />
       {statusMarks.dialog}
       {uploadMarks.dialog}

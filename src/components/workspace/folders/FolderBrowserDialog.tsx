@@ -2,8 +2,8 @@ import { useQuery } from '@tanstack/react-query';
 import { CornerLeftUp, Folder } from 'lucide-react';
 import { type ReactElement, type ReactNode, type RefObject, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
-import type { BrowsedFolder } from '../../../../common/library/records';
-import { describeServerError, fetchJson } from '../../../lib/client/api';
+import { describeServerError } from '../../../lib/client/api';
+import { browse } from '../../../lib/folders/picking';
 import { Button } from '../../ui/button';
 import { cn } from '../../ui/cn';
 import { Dialog, DialogBody, DialogFooter } from '../../ui/dialog';
@@ -104,10 +104,6 @@ function Browser({ onClose, onSelect, list }: BrowserProps): ReactElement {
       </DialogFooter>
     </>
   );
-}
-
-function browse(path: string): Promise<BrowsedFolder> {
-  return fetchJson(`/api/browse${path ? `?path=${encodeURIComponent(path)}` : ''}`);
 }
 
 interface RowProps {

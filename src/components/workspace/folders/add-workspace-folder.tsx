@@ -1,11 +1,10 @@
 import { type ReactElement, useCallback, useState } from 'react';
 import type { ContentTypeGroup } from '../../../../common/library/records';
-import { callServer } from '../../../lib/client/api';
-import { desktopApi } from '../../../lib/shell/desktop';
+import { pickFolder } from '../../../lib/folders/picking';
+import { useWorkspaces } from '../../../lib/folders/workspaces';
 import { notify } from '../../../lib/shell/toast';
 import { FolderBrowserDialog } from './FolderBrowserDialog';
 import { ScanAllDialog } from './scans/ScanAllDialog';
-import { useWorkspaces } from './workspaces';
 
 export interface AddWorkspaceFolderOptions {
   /** For pages on another device, where the system's own dialog would open on the wrong screen. */
@@ -51,17 +50,6 @@ export function useAddWorkspaceFolder({
     />
   );
   return { addFolder, browserDialog, scanDialog };
-}
-
-/** Null when the user chose nothing. The server's picker cannot tell that from not being there at all. */
-async function pickFolder(): Promise<{ path: string } | null | 'no picker'> {
-  const pick = desktopApi().pickFolder;
-  if (pick) {
-    const path = await pick();
-    return path ? { path } : null;
-  }
-  const { ok, body } = await callServer<{ path: string | null }>('/api/pick-folder');
-  return ok && body?.path ? { path: body.path } : 'no picker';
 }
 
 /** A scan of all folders below one, followed in a dialog. */

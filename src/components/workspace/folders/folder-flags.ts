@@ -1,14 +1,17 @@
 import { keepPreviousData, useMutation, useQuery, useQueryClient } from '@tanstack/react-query';
 import { useCallback, useEffect, useMemo, useState } from 'react';
 import { useTranslation } from 'react-i18next';
-import type { ContentTypeGroup, FolderFlags, RetypeVerdict } from '../../../../common/library/records';
-import { callServer, describeServerError, fetchJson } from '../../../lib/client/api';
+import type { ContentTypeGroup, FolderFlags } from '../../../../common/library/records';
+import { describeServerError } from '../../../lib/client/api';
 import { ALL_FOLDER_CONTENTS } from '../../../lib/client/queries';
 import { isPathWithin } from '../../../lib/files/paths';
 import {
+  type FolderFlagChange,
   type FolderFlagsMap,
   fetchFolderFlagsBatch,
+  isRetypeBlocked,
   readFolderFlagsCache,
+  saveFolderFlag,
   writeFolderFlagsCache,
 } from '../../../lib/folders/folder-flags';
 import { type FolderTypeSlug, folderFlagNameForGroup } from '../../../lib/folders/folder-types';
@@ -65,15 +68,6 @@ function firstOf(map: FolderFlagsMap, count: number): FolderFlagsMap {
   return Object.fromEntries(Object.entries(map).slice(0, count));
 }
 
-export interface FolderFlagChange {
-  path: string;
-  /** "default" takes every type away. */
-  flag: FolderTypeSlug;
-  value: boolean;
-  /** False limits "default" to the folder itself. */
-  recursive?: boolean;
-}
-
 export interface SetFolderFlag {
   /** Nobody waits for it; a failure is shown. */
   setFlag: (change: FolderFlagChange) => void;
@@ -87,8 +81,7 @@ export function useSetFolderFlag(): SetFolderFlag {
   const queryClient = useQueryClient();
   const { t } = useTranslation();
   const { mutate, mutateAsync, isPending, variables } = useMutation({
-    mutationFn: (change: FolderFlagChange) =>
-      fetchJson('/api/folder-flags/set', { method: 'POST', body: change }),
+    mutationFn: saveFolderFlag,
     onSuccess: (_answer, { path }) => {
       void queryClient.invalidateQueries({ queryKey: ['folder-flags'] });
       void queryClient.invalidateQueries({ queryKey: ALL_FOLDER_CONTENTS });
@@ -146,15 +139,4 @@ async function applyFolderType(
 ): Promise<void> {
   await setFlagAsync({ path, flag: 'default', value: true, ...(!recursive && { recursive }) });
   if (type !== 'default') await setFlagAsync({ path, flag: type, value: true });
-}
-
-/** Whoever cannot tell lets it pass; the server's own rules still hold. */
-async function isRetypeBlocked(path: string): Promise<boolean> {
-  try {
-    const url = `/api/workspaces/retype-eligibility?path=${encodeURIComponent(path)}`;
-    const { ok, body } = await callServer<RetypeVerdict>(url);
-    return ok && body?.blocked === true;
-  } catch {
-    return false;
-  }
 }

@@ -2,8 +2,8 @@ import { act, renderHook } from '@testing-library/react';
 import { afterEach, expect, it, vi } from 'vitest';
 import { inPage } from '../../../../tests/page/test-page';
 import { SourceUnavailableError } from '../../../lib/files/sources';
+import { useFolderStatusRefetch } from '../../../lib/folders/listing/folder-refresh';
 import { notify } from '../../../lib/shell/toast';
-import { useFolderStatusRefetch } from './listing/folder-refresh';
 import { useSourceGuard, useSourceUnavailable } from './source-guard';
 
 vi.mock('../../../lib/shell/toast', () => ({ notify: { error: vi.fn() } }));

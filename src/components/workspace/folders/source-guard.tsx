@@ -11,12 +11,12 @@ import {
   sourceUnavailableMessageKey,
   type UnavailableSourceState,
 } from '../../../lib/files/sources';
+import { isFolderNotFoundError } from '../../../lib/folders/listing/folder-contents';
 import { notify } from '../../../lib/shell/toast';
 import { useLatest } from '../../../lib/view/use-latest';
 import { Button } from '../../ui/button';
 import { Notice } from '../../ui/display';
 import type { ContextActionId } from '../grid/context-actions';
-import { isFolderNotFoundError } from './listing/folder-contents';
 
 /** Actions that need the file itself, not only what the library knows of it. */
 const SOURCE_GUARDED_ACTIONS: ReadonlySet<ContextActionId> = new Set([

@@ -1,6 +1,6 @@
 import type { QueryClient } from '@tanstack/react-query';
 import { within } from '../../../../common/within';
-import { folderContentsQuery } from '../folders/listing/folder-contents';
+import { folderContentsQuery } from '../../../lib/folders/listing/folder-contents';
 import { screen } from '../state/screen-state';
 
 /** A disk that has to wake up must not keep the page from the screen. */

@@ -1,9 +1,9 @@
 import { useEffect, useMemo } from 'react';
 import type { FolderContents } from '../../../../common/library/records';
 import { getClientLogger } from '../../../lib/client/client-log';
+import { type OpenFolderContents, useFolderContents } from '../../../lib/folders/listing/folder-contents';
+import { useFolderStatusRefetch } from '../../../lib/folders/listing/folder-refresh';
 import { useOnAiBatchEnd } from '../../../processing/ai/batch-follower';
-import { type OpenFolderContents, useFolderContents } from '../folders/listing/folder-contents';
-import { useFolderStatusRefetch } from '../folders/listing/folder-refresh';
 import { useMetadataScan } from '../folders/scans/metadata-scan';
 import { useScreen } from '../state/screen-state';
 

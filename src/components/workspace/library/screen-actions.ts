@@ -1,9 +1,11 @@
 import { type QueryClient, useQueryClient } from '@tanstack/react-query';
 import { useMemo } from 'react';
 import { useTranslation } from 'react-i18next';
-import type { FileError } from '../../../../common/library/operation-results';
-import { describeServerError, fetchJson } from '../../../lib/client/api';
+import { describeServerError } from '../../../lib/client/api';
 import { folderContentsKey } from '../../../lib/client/queries';
+import { copyFiles } from '../../../lib/files/files';
+import { clearFolderThumbnails } from '../../../lib/files/media';
+import { refreshFolderMetadata, replaceInMetadata } from '../../../lib/folders/folder-metadata';
 import { notify } from '../../../lib/shell/toast';
 import { formatErrorSummary } from '../../../lib/text/format';
 import type { Translate } from '../../../lib/text/i18n';
@@ -33,8 +35,6 @@ export interface ScreenActions {
 }
 
 export function createScreenActions(services: () => ScreenActionServices): ScreenActions {
-  const post = <Body>(path: string, body: object) => fetchJson<Body>(path, { method: 'POST', body });
-
   const readFolderAgain = (folder: string) =>
     services().queryClient.invalidateQueries({ queryKey: folderContentsKey(folder) });
 
@@ -70,7 +70,7 @@ export function createScreenActions(services: () => ScreenActionServices): Scree
       await orSay(async () => {
         const { errors } = await notify.during(
           services().t('workspace:contextMenu.copying', { count: copiedFiles.length }),
-          post<{ errors: FileError[] }>('/api/files/copy', { files: copiedFiles, targetFolder }),
+          copyFiles(copiedFiles, targetFolder),
         );
         void readFolderAgain(targetFolder);
         if (errors.length === 0) return;
@@ -92,13 +92,7 @@ export function createScreenActions(services: () => ScreenActionServices): Scree
         confirm: { key: 'workspace:grid.replaceAll' },
         onConfirm: () =>
           orSay(async () => {
-            const { updatedCount } = await post<{ updatedCount: number }>('/api/metadata/search-replace', {
-              folder,
-              find,
-              replace,
-              scope,
-              caseSensitive,
-            });
+            const { updatedCount } = await replaceInMetadata({ folder, find, replace, scope, caseSensitive });
             notify.success(t('workspace:grid.replaced', { count: updatedCount }));
             void readFolderAgain(folder);
             void readMetadataAgain();
@@ -118,9 +112,9 @@ export function createScreenActions(services: () => ScreenActionServices): Scree
 
     forceRescanFolder: () =>
       whileRefreshing(async (path) => {
-        await post('/api/thumbnails/clear-folder', { path });
+        await clearFolderThumbnails(path);
         clearThumbnailCache();
-        await post('/api/metadata/refresh-folder', { path });
+        await refreshFolderMetadata(path);
         void readMetadataAgain();
         await readFolderAgain(path);
         services().rescan();

@@ -1,4 +1,4 @@
-import { readStoredRecord } from '../../../lib/shell/page-storage';
+import { forgetStored, readStoredRecord } from '../../../lib/shell/page-storage';
 
 /** Written just before the system's file picker opens, and removed when it is back. */
 export const PICKER_RECOVERY_KEY = 'picker-recovery';
@@ -10,11 +10,7 @@ const RECOVERY_WINDOW_MS = 60_000;
  */
 export function takeInterruptedPick(now: number): { folder: string; files: string[] } | null {
   const entry = readStoredRecord(PICKER_RECOVERY_KEY);
-  try {
-    localStorage.removeItem(PICKER_RECOVERY_KEY);
-  } catch {
-    // Without storage there was no entry.
-  }
+  forgetStored(PICKER_RECOVERY_KEY);
   const { folder, ts, files } = entry ?? {};
   const isFresh = typeof ts === 'number' && now - ts < RECOVERY_WINDOW_MS;
   if (!isFresh || typeof folder !== 'string' || folder === '') return null;

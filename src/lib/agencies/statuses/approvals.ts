@@ -12,7 +12,7 @@ import type {
   StatusRefreshResult,
   StatusRefreshTarget,
 } from '../../../../common/agencies/status-refresh';
-import { callServer, fetchJson, ServerError } from '../../client/api';
+import { callServer, fetchJson, ServerError, sendRequest } from '../../client/api';
 import { readEventStream } from '../../client/event-stream';
 
 /** Requests about what the agencies decided. */
@@ -48,12 +48,10 @@ export async function readCheckStream(
   signal: AbortSignal,
   onEvent: (event: ApprovalCheckEvent) => void,
 ): Promise<void> {
-  const start = body && {
-    method: 'POST',
-    headers: { 'Content-Type': 'application/json' },
-    body: JSON.stringify(body),
-  };
-  const response = await fetch(routeOf(agency, route), { ...start, signal });
+  const response = await sendRequest(routeOf(agency, route), {
+    ...(body && { method: 'POST', body }),
+    signal,
+  });
   const { ok, status, statusText } = response;
   if (!ok || !response.body) {
     throw new ServerError(

@@ -2,7 +2,7 @@ import type { TrackedAgency } from '../../../../common/agencies/agencies';
 import type { PipelineEvent, PipelineRequest } from '../../../../common/jobs/pipeline';
 import { isRecord } from '../../../../common/json';
 import { sleep } from '../../../../common/within';
-import { ServerError } from '../../../lib/client/api';
+import { errorMessageOf, ServerError } from '../../../lib/client/api';
 import { readEventStream } from '../../../lib/client/event-stream';
 import {
   isPipelineRunning,
@@ -58,7 +58,7 @@ export function createPipelineRun(
         if (stream === own) set(applyPipelineEvent(state, event), [event]);
       });
     } catch (error) {
-      const text = error instanceof Error ? error.message : String(error);
+      const text = errorMessageOf(error);
       if (stream === own && state.isRunning) set({ ...state, isRunning: false, error: text });
     } finally {
       // The state of a stream that was aborted belongs to its successor by now.

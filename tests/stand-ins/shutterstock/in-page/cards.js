@@ -69,7 +69,7 @@ async function submit() {
   if (answer.outcome === 'refused' && answer.toast) toast('warning', answer.toast);
   if (answer.outcome !== 'accepted') return;
   takeAway(ids);
-  toast('success', words.accepted(ids.length));
+  if (!answer.isSilent) toast('success', words.accepted(ids.length));
 }
 
 async function remove() {

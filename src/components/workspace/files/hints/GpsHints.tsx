@@ -3,11 +3,12 @@ import type { ReactElement, ReactNode } from 'react';
 import { useTranslation } from 'react-i18next';
 import { gpsEnabledForFolder } from '../../../../../common/library/gps-switches';
 import type { FolderData } from '../../../../../common/library/records';
+import type { HintAction } from '../../../../lib/folders/folder-data';
 import { settingOrDefault, useSettings } from '../../../../lib/settings/settings';
 import { Button } from '../../../ui/button';
 import { Spinner } from '../../../ui/spinner';
 import { PasteCoordinatesBox, usePasteCoordinates } from './PasteCoordinates';
-import type { FolderHints, HintAction } from './use-folder-hints';
+import type { FolderHints } from './use-folder-hints';
 import { ZoomLevelInput } from './ZoomLevelInput';
 
 export interface GpsHintsProps {

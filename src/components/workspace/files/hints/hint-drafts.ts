@@ -1,9 +1,9 @@
 import type { QueryClient } from '@tanstack/react-query';
 import i18next from 'i18next';
 import type { FolderData } from '../../../../../common/library/records';
-import { callServer, describeServerError } from '../../../../lib/client/api';
+import { describeServerError } from '../../../../lib/client/api';
 import { registerPendingSettingFlush } from '../../../../lib/client/pending-writes';
-import { fetchFolderData, saveFolderData } from '../../../../lib/folders/folder-data';
+import { fetchFolderData, saveFolderData, sendFolderDataAndLeave } from '../../../../lib/folders/folder-data';
 import { notify } from '../../../../lib/shell/toast';
 
 /*
@@ -192,8 +192,7 @@ function sendOnLeaving(): void {
   for (const { folder, queryClient, state } of drafts.values()) {
     const stored = queryClient.getQueryData<FolderData>(hintsKey(folder));
     if (!stored || state.unsaved.size === 0) continue;
-    const body = { ...stored, ...pick(state.typed, state.unsaved), path: folder };
-    callServer('/api/folder-data', { method: 'PUT', body, keepalive: true }).catch(() => {});
+    sendFolderDataAndLeave(folder, { ...stored, ...pick(state.typed, state.unsaved) });
   }
 }
 

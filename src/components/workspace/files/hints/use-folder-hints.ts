@@ -2,10 +2,10 @@ import { useQuery, useQueryClient } from '@tanstack/react-query';
 import { useEffect, useMemo, useState, useSyncExternalStore } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { FolderData } from '../../../../../common/library/records';
-import { describeServerError, fetchJson } from '../../../../lib/client/api';
+import { describeServerError } from '../../../../lib/client/api';
 import { parentFolderOf } from '../../../../lib/files/paths';
 import { retryUnlessSourceUnavailable } from '../../../../lib/files/sources';
-import { fetchFolderData } from '../../../../lib/folders/folder-data';
+import { fetchFolderData, type HintAction, runHintAction } from '../../../../lib/folders/folder-data';
 import { notify } from '../../../../lib/shell/toast';
 import type { Coordinates } from './coordinates';
 import {
@@ -22,16 +22,6 @@ import {
 } from './hint-drafts';
 
 /** What runs, for the buttons that started it. */
-export type HintAction =
-  | 'copy-from-parent'
-  | 'sync-categories'
-  | 'clear-gps'
-  | 'set-gps-enabled'
-  | 'set-gps-zoom'
-  | 'set-shoot-date'
-  | 'detect-location'
-  | 'resolve-coords';
-
 export interface FolderHints {
   /** As typed, else as stored; undefined while they cannot be read, and then nothing can be edited. */
   values: FolderData | undefined;
@@ -93,7 +83,7 @@ export function useFolderHints(folder: string): FolderHints {
   };
 
   const post = <Body>(action: HintAction, body: object = {}): Promise<Body> =>
-    fetchJson(`/api/folder-data/${action}`, { method: 'POST', body: { ...body, path: folder } });
+    runHintAction(folder, action, body);
 
   /** Changes a few values, each through its own route, and shows what is stored then. */
   const change = async (action: HintAction, body?: object) => {

@@ -1,10 +1,10 @@
 import { TriangleAlert } from 'lucide-react';
 import type { ReactElement } from 'react';
 import { useTranslation } from 'react-i18next';
+import type { DuplicateAction } from '../../../../lib/files/upload';
 import { Button } from '../../../ui/button';
 import { Dialog, DialogBody } from '../../../ui/dialog';
 import { ScrollArea } from '../../../ui/display';
-import type { DuplicateAction } from './upload';
 
 export interface DuplicateImportDialogProps {
   /** Names that the folder has already; null while there is no question. */

@@ -1,12 +1,12 @@
 import { CircleAlert, CircleCheck, CircleMinus, Upload } from 'lucide-react';
 import type { ReactElement } from 'react';
 import { useTranslation } from 'react-i18next';
+import type { UploadProgressEntry } from '../../../../lib/files/upload';
 import type { Translate } from '../../../../lib/text/i18n';
 import { Button } from '../../../ui/button';
 import { Dialog, DialogBody, DialogFooter } from '../../../ui/dialog';
 import { Progress, ScrollArea } from '../../../ui/display';
 import { Spinner } from '../../../ui/spinner';
-import type { UploadProgressEntry } from './upload';
 
 export interface UploadProgressDialogProps {
   /** Null while there is no upload to show. */

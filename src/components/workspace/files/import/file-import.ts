@@ -2,11 +2,18 @@ import { useQueryClient } from '@tanstack/react-query';
 import { type ChangeEvent, type RefObject, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { LIBRARY_EXTENSIONS, LIBRARY_VIDEO_EXTENSIONS } from '../../../../../common/library/media-types';
-import type { FileImportResult } from '../../../../../common/library/operation-results';
-import { describeServerError, fetchJson } from '../../../../lib/client/api';
+import { describeServerError } from '../../../../lib/client/api';
 import { getClientLogger } from '../../../../lib/client/client-log';
 import { folderContentsKey } from '../../../../lib/client/queries';
+import { copyIntoFolder, findDuplicates, pickFilesOnServer } from '../../../../lib/files/local-import';
 import { fileNameOf } from '../../../../lib/files/paths';
+import {
+  type DuplicateAction,
+  finishedEntry,
+  startedEntries,
+  type UploadProgressEntry,
+  uploadFiles,
+} from '../../../../lib/files/upload';
 import { settingOrDefault, useSettings } from '../../../../lib/settings/settings';
 import { desktopApi } from '../../../../lib/shell/desktop';
 import { writeStored } from '../../../../lib/shell/page-storage';
@@ -16,13 +23,6 @@ import { PICKER_RECOVERY_KEY, takeInterruptedPick } from '../../state/interrupte
 import { screen } from '../../state/screen-state';
 import type { DuplicateImportDialogProps } from './DuplicateImportDialog';
 import type { UploadProgressDialogProps } from './UploadProgressDialog';
-import {
-  type DuplicateAction,
-  finishedEntry,
-  startedEntries,
-  type UploadProgressEntry,
-  uploadFiles,
-} from './upload';
 
 export interface FileImport {
   /** Lets the user pick files, and brings them into the folder. */
@@ -85,7 +85,7 @@ export function useFileImport(isTouchLayout = false): FileImport {
 
   const importLocalPaths = async (destination: string) => {
     try {
-      const { paths } = await fetchJson<{ paths: string[] }>('/api/pick-files');
+      const paths = await pickFilesOnServer();
       if (paths.length === 0) return;
       const names = paths.map(fileNameOf);
       await askAboutDuplicates(names, destination, async (duplicateAction) => {
@@ -148,27 +148,6 @@ export function useFileImport(isTouchLayout = false): FileImport {
       onChange: onPickerChange,
     },
   };
-}
-
-/** A failed check is none: the server never writes over a file, whatever it is told. */
-async function findDuplicates(filenames: readonly string[], destination: string): Promise<string[]> {
-  try {
-    const { duplicates } = await fetchJson<{ duplicates: string[] }>('/api/files/check-duplicates', {
-      method: 'POST',
-      body: { destination, filenames },
-    });
-    return duplicates;
-  } catch {
-    return [];
-  }
-}
-
-function copyIntoFolder(body: {
-  paths: string[];
-  destination: string;
-  duplicateAction?: DuplicateAction;
-}): Promise<FileImportResult> {
-  return fetchJson('/api/files/import-local', { method: 'POST', body });
 }
 
 function isLocalBrowser(): boolean {

@@ -1,6 +1,7 @@
 import { type KeyboardEvent, type ReactElement, useMemo, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { splitExtension } from '../../../../../common/library/file-names';
+import type { FileOperations, FileRenameRequest } from '../../../../lib/files/file-operations';
 import { notify } from '../../../../lib/shell/toast';
 import { formatErrorSummary } from '../../../../lib/text/format';
 import { Button } from '../../../ui/button';
@@ -8,7 +9,6 @@ import { cn } from '../../../ui/cn';
 import { Dialog, DialogBody, DialogFooter } from '../../../ui/dialog';
 import { ScrollArea } from '../../../ui/display';
 import { Input } from '../../../ui/field';
-import type { FileOperations, FileRenameRequest } from '../file-operations';
 import {
   EMPTY_RENAME_FIELDS,
   type RenameFields,

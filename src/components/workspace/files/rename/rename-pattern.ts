@@ -1,6 +1,6 @@
 import { splitExtension } from '../../../../../common/library/file-names';
+import type { FileRenameRequest } from '../../../../lib/files/file-operations';
 import { stripIllegalFilenameChars } from '../../../../lib/files/files';
-import type { FileRenameRequest } from '../file-operations';
 
 export type RenameRule =
   /** The whole new name, for a single file. */

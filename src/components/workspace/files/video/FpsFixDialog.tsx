@@ -2,13 +2,13 @@ import { type ReactElement, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { INTEGER_TARGETS, isAcceptedFrameRate } from '../../../../../common/library/frame-rates';
 import type { FpsFixPreviewRow, FpsFixResult } from '../../../../../common/library/operation-results';
+import type { FpsFixItem } from '../../../../lib/files/file-operations';
 import { Button } from '../../../ui/button';
 import { Segmented } from '../../../ui/choices';
 import { cn } from '../../../ui/cn';
 import { Dialog, DialogBody, DialogFooter } from '../../../ui/dialog';
 import { ScrollArea } from '../../../ui/display';
 import { Spinner } from '../../../ui/spinner';
-import type { FpsFixItem } from '../file-operations';
 import {
   type FpsFixPlan,
   formatFpsDuration,

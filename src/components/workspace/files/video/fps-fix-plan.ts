@@ -1,8 +1,8 @@
 import { nearestTargetFrameRate } from '../../../../../common/library/frame-rates';
 import type { FpsFixPreviewRow } from '../../../../../common/library/operation-results';
+import type { FpsFixItem } from '../../../../lib/files/file-operations';
 import { formatDuration } from '../../../../lib/text/format';
 import type { Translate } from '../../../../lib/text/i18n';
-import type { FpsFixItem } from '../file-operations';
 
 /** What the frame-rate dialog offers for its videos, and what it sends. */
 export interface FpsFixPlan {

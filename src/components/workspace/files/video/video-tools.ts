@@ -1,8 +1,8 @@
 import { type RefObject, useRef, useState } from 'react';
 import type { MediaType } from '../../../../../common/library/records';
+import type { FileOperations } from '../../../../lib/files/file-operations';
 import { notify } from '../../../../lib/shell/toast';
 import type { Translate } from '../../../../lib/text/i18n';
-import type { FileOperations } from '../file-operations';
 import type { FpsFixDialogProps } from './FpsFixDialog';
 import type { MuteAudioDialogProps } from './MuteAudioDialog';
 

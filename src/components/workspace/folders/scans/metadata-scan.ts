@@ -2,8 +2,8 @@ import { type QueryClient, useQueryClient } from '@tanstack/react-query';
 import { useCallback, useEffect, useMemo, useRef, useState } from 'react';
 import type { EnrichedFile, FolderContents, MetadataReadiness } from '../../../../../common/library/records';
 import { getClientLogger } from '../../../../lib/client/client-log';
-import { streamRecords } from '../../../../lib/client/ndjson';
 import { folderContentsKey } from '../../../../lib/client/queries';
+import { streamReadiness } from '../../../../lib/folders/folder-metadata';
 import { useLatest } from '../../../../lib/view/use-latest';
 import { fileListSignature } from '../../lists/sort';
 
@@ -83,7 +83,7 @@ async function scanFiles(
       unshown.set(path, complete);
       answered += 1;
     };
-    await streamRecords('/api/metadata/scan', { paths }, signal, take, onAnswer);
+    await streamReadiness(paths, signal, take, onAnswer);
   } finally {
     clearInterval(timer);
     showAnswered();

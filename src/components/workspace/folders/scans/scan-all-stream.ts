@@ -1,7 +1,6 @@
 import { useEffect, useState } from 'react';
-import type { TreeScanRecord } from '../../../../../common/library/records';
 import { ServerError } from '../../../../lib/client/api';
-import { streamRecords } from '../../../../lib/client/ndjson';
+import { scanTree } from '../../../../lib/folders/folder-metadata';
 import { beginScanAll, endScanAll } from './scan-all';
 
 export interface ScanAllState {
@@ -59,7 +58,7 @@ async function followScanAll(
   change: (changes: Partial<ScanAllState>) => void,
 ): Promise<void> {
   let done = false;
-  await streamRecords<TreeScanRecord>('/api/metadata/scan-all', { path }, signal, (record) => {
+  await scanTree(path, signal, (record) => {
     if (record.type === 'count') {
       const { total, skipped = 0, folders } = record;
       change({ total, skipped, folderCount: folders });

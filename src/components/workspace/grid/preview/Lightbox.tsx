@@ -1,10 +1,10 @@
 import { ChevronLeft, ChevronRight, X } from 'lucide-react';
 import { type KeyboardEvent, type ReactElement, useEffect, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
+import { thumbnailAddress } from '../../../../lib/files/media';
 import { IconButton } from '../../../ui/button';
 import { cn } from '../../../ui/cn';
 import { Dialog } from '../../../ui/dialog';
-import { thumbnailAddress } from '../thumbnails/use-thumbnail';
 import '../grid.css';
 
 export interface LightboxProps {

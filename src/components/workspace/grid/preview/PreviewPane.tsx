@@ -1,10 +1,10 @@
 import { ImageOff } from 'lucide-react';
 import { type ReactElement, useEffect, useRef, useState } from 'react';
+import { thumbnailAddress, videoAddress } from '../../../../lib/files/media';
 import type { UnavailableSourceState } from '../../../../lib/files/sources';
 import { SourceUnavailableLine } from '../../../common/source-unavailable';
 import { cn } from '../../../ui/cn';
 import type { GridFile } from '../grid-file';
-import { thumbnailAddress } from '../thumbnails/use-thumbnail';
 import '../grid.css';
 
 const PREVIEW_STREAM_RETRY_MS = 1000;
@@ -90,7 +90,7 @@ function PreviewVideo({ file, poster }: { file: GridFile; poster: string }): Rea
     return () => clearTimeout(timer);
   }, [hasFailed]);
 
-  const src = `/api/stream?path=${encodeURIComponent(file.path)}&v=${file.modifiedTime}&r=${retries}`;
+  const src = videoAddress(file, retries);
   return <Player key={retries} src={src} poster={poster} onError={() => setFailed(true)} />;
 }
 

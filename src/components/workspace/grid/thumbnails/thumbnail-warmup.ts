@@ -1,6 +1,6 @@
 import { useEffect, useRef } from 'react';
 import type { EnrichedFile } from '../../../../../common/library/records';
-import { callServer } from '../../../../lib/client/api';
+import { prepareThumbnails } from '../../../../lib/files/media';
 import { fileListSignature } from '../../lists/sort';
 import { clearThumbnailCache } from './picture-loader';
 
@@ -23,8 +23,7 @@ export function useThumbnailWarmup(
     const list = fileListSignature(files);
     if (sentList.current === list) return;
     sentList.current = list;
-    const body = { files: files.map(({ path, mediaType }) => ({ path, mediaType })) };
-    callServer('/api/thumbnails/batch', { method: 'POST', body }).catch(() => {
+    prepareThumbnails(files).catch(() => {
       if (sentList.current === list) sentList.current = null;
     });
   }, [files, folder]);

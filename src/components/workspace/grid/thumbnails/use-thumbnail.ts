@@ -1,5 +1,6 @@
 import { type RefObject, useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from 'react';
 import { isFileInAiWork } from '../../../../lib/agencies/work-scope';
+import { thumbnailAddress } from '../../../../lib/files/media';
 import type { GridFile } from '../grid-file';
 import { keepPicture, requestPicture } from './picture-loader';
 
@@ -22,12 +23,6 @@ const LARGER_SIZES = [512, 1024, 2048];
 export function thumbnailSizeFor(drawnSize: number): number | undefined {
   if (drawnSize <= DEFAULT_SIZE * 1.5) return undefined;
   return LARGER_SIZES.find((size) => drawnSize <= size * 1.5) ?? LARGER_SIZES.at(-1);
-}
-
-/** The server makes 256 px when no size is asked for. The time makes the address of a rewritten file new. */
-export function thumbnailAddress({ path, modifiedTime }: ThumbnailFile, size?: number): string {
-  const sizePart = size ? `&size=${size}` : '';
-  return `/api/thumbnails?path=${encodeURIComponent(path)}${sizePart}&t=${modifiedTime}`;
 }
 
 export interface Thumbnail {

@@ -1,9 +1,8 @@
 import { type QueryClient, useQueryClient } from '@tanstack/react-query';
 import { useEffect, useState } from 'react';
 import type { FolderEntry, WorkspaceListEntry } from '../../../../../common/library/records';
-import { fetchJson } from '../../../../lib/client/api';
 import { fileNameOf, isPathWithin, parentFolderOf, segmentsOf } from '../../../../lib/files/paths';
-import { fetchSubfolders } from '../../../../lib/folders/subfolders';
+import { fetchFolderTree, fetchSubfolders } from '../../../../lib/folders/subfolders';
 
 export type SubfolderLists = ReadonlyMap<string, readonly FolderEntry[]>;
 
@@ -70,8 +69,7 @@ const LEVELS = 4;
  * asking for its own would keep the server busy for minutes.
  */
 export async function loadFoldersBelow(queryClient: QueryClient, folder: string): Promise<string[]> {
-  const url = `/api/folder-tree?path=${encodeURIComponent(folder)}&depth=${LEVELS}`;
-  const { paths } = await fetchJson<{ paths: string[] }>(url);
+  const paths = await fetchFolderTree(folder, LEVELS);
   const complete = paths.filter((path) => segmentsOf(path).length < segmentsOf(folder).length + LEVELS);
   const lists = new Map<string, FolderEntry[]>(complete.map((path) => [path, []]));
   for (const path of paths) {

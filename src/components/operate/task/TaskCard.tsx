@@ -1,14 +1,14 @@
 import type { ReactElement, ReactNode } from 'react';
 import { useTranslation } from 'react-i18next';
-import type { TaskType } from '../../../common/jobs/jobs';
-import { AGENCY_COLORS } from '../../lib/agencies/agency-colors';
-import { isUnderWay } from '../../processing/tasks/task';
-import type { TaskView } from '../../processing/tasks/task-views';
-import { cn } from '../ui/cn';
-import { Progress } from '../ui/display';
-import { minutesLeft, percentOf, TONE_CLASSES, taskStatusLine } from './status-texts';
-import { WithIcons } from './WithIcons';
-import { useWeeklySubmitted } from './weekly-submitted';
+import type { TaskType } from '../../../../common/jobs/jobs';
+import { AGENCY_COLORS } from '../../../lib/agencies/agency-colors';
+import { isUnderWay } from '../../../processing/tasks/task';
+import type { TaskView } from '../../../processing/tasks/task-views';
+import { cn } from '../../ui/cn';
+import { Progress } from '../../ui/display';
+import { minutesLeft, percentOf, TONE_CLASSES, taskStatusLine } from '../status-texts';
+import { WithIcons } from '../WithIcons';
+import { useWeeklySubmitted } from '../weekly-submitted';
 
 const NAME_KEYS: Record<TaskType, string> = {
   ai: 'all.aiOperations',

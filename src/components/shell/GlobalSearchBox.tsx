@@ -9,7 +9,7 @@ import {
 } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { QuickSearchResult } from '../../../common/library/search';
-import { fetchJson } from '../../lib/client/api';
+import { quickSearch } from '../../lib/search/lookups';
 import { Badge } from '../ui/display';
 import { SearchInput } from '../ui/field';
 
@@ -119,8 +119,9 @@ export function GlobalSearchBox({
       {open && (
         <div
           id={listId}
-          role="listbox"
-          aria-label={t('global.placeholder')}
+          {...(hits.length > 0
+            ? { role: 'listbox', 'aria-label': t('global.placeholder') }
+            : { role: 'status' })}
           className="floating absolute inset-x-0 top-full mt-1 max-h-80 overflow-y-auto p-1"
         >
           {hits.length === 0 && (
@@ -217,8 +218,7 @@ function useQuickSearch(onAnswer: () => void): QuickSearch {
     const { signal } = request.current;
     setSearching(true);
     try {
-      const path = `/api/search?q=${encodeURIComponent(query)}`;
-      const { results } = await fetchJson<{ results?: QuickSearchResult[] }>(path, { signal });
+      const { results } = await quickSearch(query, signal);
       if (signal.aborted) return;
       setHits(results ?? NO_HITS);
       onAnswer();

@@ -1,10 +1,11 @@
 import type { WorkspaceListEntry } from '../../../common/library/records';
 import type { AdvancedSearchListRequest, AdvancedSearchListResponse } from '../../../common/library/search';
-import type { FolderFlagsMap } from '../../lib/folders/folder-flags';
-import { getWorkspaceGroup } from '../../lib/folders/folder-types';
-import { htmlErrorToText } from '../../lib/text/format';
-import type { AdvancedSearchFilters } from '../../lib/view/search-options';
-import { resolveScopeFolders } from '../../lib/view/search-scope';
+import { sendRequest } from '../client/api';
+import type { FolderFlagsMap } from '../folders/folder-flags';
+import { getWorkspaceGroup } from '../folders/folder-types';
+import { htmlErrorToText } from '../text/format';
+import type { AdvancedSearchFilters } from '../view/search-options';
+import { resolveScopeFolders } from '../view/search-scope';
 
 export interface Library {
   workspaces: readonly WorkspaceListEntry[];
@@ -46,12 +47,7 @@ export async function requestHits(
   request: AdvancedSearchListRequest,
   signal: AbortSignal,
 ): Promise<AdvancedSearchListResponse> {
-  const response = await fetch('/api/search/list', {
-    method: 'POST',
-    headers: { 'Content-Type': 'application/json' },
-    body: JSON.stringify(request),
-    signal,
-  });
+  const response = await sendRequest('/api/search/list', { method: 'POST', body: request, signal });
   if (response.ok) return response.json();
   throw new ListRefusal(response.status, response.statusText, await response.text());
 }

@@ -1,8 +1,8 @@
 import { useQueryClient } from '@tanstack/react-query';
 import { useEffect } from 'react';
-import { onServerEventsResumed, subscribeServerEvents } from '../../../../lib/client/event-bus';
-import { folderContentsKey } from '../../../../lib/client/queries';
-import { dropNestedFolderContentsQueries } from '../../../../lib/folders/subfolders';
+import { onServerEventsResumed, subscribeServerEvents } from '../../client/event-bus';
+import { folderContentsKey } from '../../client/queries';
+import { dropNestedFolderContentsQueries } from '../subfolders';
 
 /** What changes elsewhere and shows in the open folder. */
 export const FOLDER_REFETCH_EVENT_TYPES: ReadonlySet<unknown> = new Set([

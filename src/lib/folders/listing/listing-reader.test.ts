@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest';
-import type { EnrichedFile } from '../../../../../common/library/records';
-import { fileAt, listingOf } from '../../../../../tests/page/test-page';
+import type { EnrichedFile } from '../../../../common/library/records';
+import { fileAt, listingOf } from '../../../../tests/page/test-page';
 import { createListingReader } from './listing-reader';
 
 const before = ['a', 'b', 'c', 'd'].map((name) => fileAt(`/p/${name}.jpg`, { keywords: ['sea'] }));

@@ -1,14 +1,15 @@
 import { type QueryClient, queryOptions } from '@tanstack/react-query';
 import { isMetadataReady, parseMinKeywords } from '../../../common/library/metadata-text';
 import type { EffectiveMetadata, FolderContents, PatchedFile } from '../../../common/library/records';
+import type { ShootDateReport } from '../../../common/library/shoot-date';
 import type { ReleaseChoices, WritableMetadata } from '../../../common/library/writable-metadata';
 import { SETTINGS_DEFAULTS } from '../../../common/settings-defaults';
-import { callServer, fetchJson, ServerError } from '../../lib/client/api';
-import { folderContentsKey } from '../../lib/client/queries';
-import { invalidateFolderContentsOf } from '../../lib/files/files';
-import { parentFolderOf } from '../../lib/files/paths';
-import { parseSourceUnavailable } from '../../lib/files/sources';
-import { settingsQuery } from '../../lib/settings/settings';
+import { callServer, fetchJson, ServerError } from '../client/api';
+import { folderContentsKey } from '../client/queries';
+import { settingsQuery } from '../settings/settings';
+import { invalidateFolderContentsOf } from './files';
+import { parentFolderOf } from './paths';
+import { parseSourceUnavailable } from './sources';
 
 /** What the server keeps of a file, read and written. */
 
@@ -62,6 +63,10 @@ export async function patchFiles(
 
 export async function saveShotSpeed(paths: readonly string[], shotSpeed: string): Promise<void> {
   await fetchJson('/api/metadata/shot-speed', { method: 'POST', body: { paths, shotSpeed } });
+}
+
+export function fetchShootDate(path: string, signal: AbortSignal): Promise<ShootDateReport> {
+  return fetchJson(`/api/files/shoot-date?path=${encodeURIComponent(path)}`, { signal });
 }
 
 /** A read that began before a save ended would bring the old record back. Wait for this before showing the new one. */

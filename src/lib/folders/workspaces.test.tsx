@@ -1,7 +1,7 @@
 import { act, waitFor } from '@testing-library/react';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
-import { refuse, serve } from '../../../../tests/page/serve';
-import { inPage } from '../../../../tests/page/test-page';
+import { refuse, serve } from '../../../tests/page/serve';
+import { inPage } from '../../../tests/page/test-page';
 import { useWorkspaces } from './workspaces';
 
 const OLD_LIST = 'microstock-workspaces';

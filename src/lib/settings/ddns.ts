@@ -1,8 +1,8 @@
 import { useQuery } from '@tanstack/react-query';
-import type { DdnsStatus } from '../../../../common/remote-access';
-import { callServer, fetchJson } from '../../../lib/client/api';
-import { secureApi } from '../../../lib/shell/desktop';
-import { DDNS_PARENT_DOMAIN } from '../../../lib/shell/vendor-links';
+import type { DdnsStatus } from '../../../common/remote-access';
+import { callServer, fetchJson } from '../client/api';
+import { secureApi } from '../shell/desktop';
+import { DDNS_PARENT_DOMAIN } from '../shell/vendor-links';
 
 export interface Ddns {
   /** The whole name under which this computer can be found; null while none is claimed. */

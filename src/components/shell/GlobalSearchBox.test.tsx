@@ -3,7 +3,7 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import type { QuickSearchResult } from '../../../common/library/search';
 import { serve } from '../../../tests/page/serve';
 import { initI18n } from '../../lib/text/i18n';
-import { GlobalSearchBox } from './SearchBox';
+import { GlobalSearchBox } from './GlobalSearchBox';
 
 initI18n();
 // jsdom has no layout to scroll in.

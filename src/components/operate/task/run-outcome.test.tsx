@@ -1,16 +1,16 @@
 import { cleanup, render, screen, waitFor } from '@testing-library/react';
 import { afterEach, expect, it, vi } from 'vitest';
-import { serve } from '../../../tests/page/serve';
-import { inPage } from '../../../tests/page/test-page';
-import { notify } from '../../lib/shell/toast';
-import type { ProcessingTask } from '../../processing/tasks/task';
-import { taskStore } from '../../processing/tasks/task-store';
-import { useTaskViews } from '../../processing/tasks/use-tasks';
-import { useRunFailedToasts } from './operate-actions';
+import { serve } from '../../../../tests/page/serve';
+import { inPage } from '../../../../tests/page/test-page';
+import { notify } from '../../../lib/shell/toast';
+import type { ProcessingTask } from '../../../processing/tasks/task';
+import { taskStore } from '../../../processing/tasks/task-store';
+import { useTaskViews } from '../../../processing/tasks/use-tasks';
+import { useRunFailedToasts } from '../operate-actions';
 import { TaskCard } from './TaskCard';
-import { TaskStatusBadge } from './task/task-parts';
+import { TaskStatusBadge } from './task-parts';
 
-vi.mock('../../lib/client/jobs-store', () => ({ useSlotWaitAgencies: () => NO_WAITS }));
+vi.mock('../../../lib/client/jobs-store', () => ({ useSlotWaitAgencies: () => NO_WAITS }));
 const NO_WAITS = new Set();
 
 afterEach(() => {

@@ -1,7 +1,7 @@
 import type { ReactElement } from 'react';
 import { useTranslation } from 'react-i18next';
-import type { SourceCheck } from '../../../common/library/records';
-import { Notice } from '../ui/display';
+import type { SourceCheck } from '../../../../common/library/records';
+import { Notice } from '../../ui/display';
 
 /** Folders on unplugged drives were not looked at, and the user should not take them for clean. */
 export function DbCleanupSkippedNotice({

@@ -1,6 +1,6 @@
-import type { FileImportResult } from '../../../../../common/library/operation-results';
-import { ServerError } from '../../../../lib/client/api';
-import { parseJson } from '../../../../lib/client/text-lines';
+import type { FileImportResult } from '../../../common/library/operation-results';
+import { ServerError } from '../client/api';
+import { parseJson } from '../client/text-lines';
 
 export interface UploadProgressEntry {
   name: string;

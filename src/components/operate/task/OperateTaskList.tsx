@@ -1,17 +1,17 @@
 import type { ReactElement } from 'react';
 import { useTranslation } from 'react-i18next';
-import type { TrackedAgency } from '../../../common/agencies/agencies';
-import { usePendingAgencies } from '../../lib/client/jobs-store';
-import { isFinished } from '../../processing/tasks/task';
-import { type TaskView, viewOf } from '../../processing/tasks/task-views';
-import { GenerateMetadataButton } from '../ai/AiButtons';
-import { Deliveries } from '../deliveries/Deliveries';
-import { useAgencyOffer } from '../submit/submit-source';
-import { Separator } from '../ui/display';
+import type { TrackedAgency } from '../../../../common/agencies/agencies';
+import { usePendingAgencies } from '../../../lib/client/jobs-store';
+import { isFinished } from '../../../processing/tasks/task';
+import { type TaskView, viewOf } from '../../../processing/tasks/task-views';
+import { GenerateMetadataButton } from '../../ai/AiButtons';
+import { Deliveries } from '../../deliveries/Deliveries';
+import { useAgencyOffer } from '../../submit/submit-source';
+import { Separator } from '../../ui/display';
+import { GuardedButton } from '../GuardedButton';
+import { handleStopAll } from '../operate-actions';
+import { openAgencyHistory, useOperate } from '../operate-state';
 import { AgencyCardActions, AsgSubmitButton } from './AgencyCardActions';
-import { GuardedButton } from './GuardedButton';
-import { handleStopAll } from './operate-actions';
-import { openAgencyHistory, useOperate } from './operate-state';
 import { TaskCard } from './TaskCard';
 
 export interface OperateTaskListProps {

@@ -1,13 +1,13 @@
 import { type QueryClient, useQuery, useQueryClient } from '@tanstack/react-query';
 import { useMemo } from 'react';
 import { useTranslation } from 'react-i18next';
-import type { ContentTypeGroup, WorkspaceListEntry } from '../../../../common/library/records';
-import { callServer, describeServerError, fetchJson } from '../../../lib/client/api';
-import { fileNameOf } from '../../../lib/files/paths';
-import { CONTENT_TYPE_GROUPS } from '../../../lib/folders/folder-types';
-import { readStored } from '../../../lib/shell/page-storage';
-import { notify } from '../../../lib/shell/toast';
-import type { Translate } from '../../../lib/text/i18n';
+import type { ContentTypeGroup, WorkspaceListEntry } from '../../../common/library/records';
+import { callServer, describeServerError, fetchJson } from '../client/api';
+import { fileNameOf } from '../files/paths';
+import { forgetStored, readStored } from '../shell/page-storage';
+import { notify } from '../shell/toast';
+import type { Translate } from '../text/i18n';
+import { CONTENT_TYPE_GROUPS } from './folder-types';
 
 const WORKSPACES_KEY = ['workspaces'];
 const NO_WORKSPACES: WorkspaceListEntry[] = [];
@@ -114,5 +114,5 @@ async function handOverStoredWorkspaces(): Promise<void> {
     const { status } = await callServer('/api/workspaces', { method: 'POST', body: { path } });
     if (status >= 500) return;
   }
-  localStorage.removeItem(STORED_WORKSPACES_KEY);
+  forgetStored(STORED_WORKSPACES_KEY);
 }

@@ -1,5 +1,5 @@
 import { replaceEqualDeep } from '@tanstack/react-query';
-import type { EnrichedFile, FolderContents } from '../../../../../common/library/records';
+import type { EnrichedFile, FolderContents } from '../../../../common/library/records';
 
 /*
  * An open folder is read again every few seconds, and hardly anything in it has changed. To parse the answer for

@@ -1,5 +1,5 @@
 import { useQueryClient } from '@tanstack/react-query';
-import { useCallback, useEffect, useMemo, useRef, useState } from 'react';
+import { useMemo } from 'react';
 import { useTranslation } from 'react-i18next';
 import type {
   FileDeleteResult,
@@ -8,14 +8,13 @@ import type {
   FpsFixPreviewRow,
   FpsFixResult,
   MuteResult,
-} from '../../../../common/library/operation-results';
-import { describeServerError, fetchJson } from '../../../lib/client/api';
-import { getClientLogger } from '../../../lib/client/client-log';
-import { flushPendingSettingWrites } from '../../../lib/client/pending-writes';
-import { deleteConfirmText, invalidateFolderContentsOf } from '../../../lib/files/files';
-import { fileNameOf } from '../../../lib/files/paths';
-import type { Translate } from '../../../lib/text/i18n';
-import type { ConfirmDialogProps } from '../../common/ConfirmDialog';
+} from '../../../common/library/operation-results';
+import { describeServerError, fetchJson } from '../client/api';
+import { getClientLogger } from '../client/client-log';
+import { flushPendingSettingWrites } from '../client/pending-writes';
+import type { Translate } from '../text/i18n';
+import { invalidateFolderContentsOf } from './files';
+import { fileNameOf } from './paths';
 
 export interface FileRenameRequest {
   oldPath: string;
@@ -117,52 +116,6 @@ function createFileOperations(
       refreshFoldersOf(items.map(({ path }) => path));
       if (typeof answer !== 'string') return answer.results;
       return items.map(({ path }) => ({ path, ok: false, error: answer }));
-    },
-  };
-}
-
-export interface DeleteConfirm {
-  /** False at once when there is nothing to delete or another question waits for its answer. */
-  confirmFileDelete: (names: readonly string[]) => Promise<boolean>;
-  dialogProps: ConfirmDialogProps;
-}
-
-export function useDeleteConfirm(): DeleteConfirm {
-  const { t } = useTranslation('common');
-  const [question, setQuestion] = useState<{ names: readonly string[]; open: boolean }>({
-    names: [],
-    open: false,
-  });
-  const waiting = useRef<(agreed: boolean) => void>(undefined);
-
-  const answer = useCallback((agreed: boolean) => {
-    setQuestion(({ names }) => ({ names, open: false }));
-    waiting.current?.(agreed);
-    waiting.current = undefined;
-  }, []);
-
-  const confirmFileDelete = useCallback((names: readonly string[]) => {
-    if (names.length === 0 || waiting.current) return Promise.resolve(false);
-    setQuestion({ names, open: true });
-    return new Promise<boolean>((resolve) => {
-      waiting.current = resolve;
-    });
-  }, []);
-
-  useEffect(() => () => answer(false), [answer]);
-
-  return {
-    confirmFileDelete,
-    dialogProps: {
-      open: question.open,
-      title: deleteConfirmText(t, question.names),
-      description: t('dialog.deleteForGood', { count: question.names.length }),
-      confirmLabel: t('button.delete'),
-      cancelLabel: t('button.cancel'),
-      variant: 'destructive',
-      defaultToCancel: true,
-      onConfirm: () => answer(true),
-      onCancel: () => answer(false),
     },
   };
 }

@@ -1,8 +1,8 @@
 import { act, waitFor } from '@testing-library/react';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
-import { refuse, serve } from '../../../../../tests/page/serve';
-import { fileAt, inPage, listingOf } from '../../../../../tests/page/test-page';
-import { SourceUnavailableError } from '../../../../lib/files/sources';
+import { refuse, serve } from '../../../../tests/page/serve';
+import { fileAt, inPage, listingOf } from '../../../../tests/page/test-page';
+import { SourceUnavailableError } from '../../files/sources';
 import { isFolderNotFoundError, useFolderContents } from './folder-contents';
 
 const AWAY = { code: 'folders.sourceUnavailable', root: '/nas', state: 'missing' };

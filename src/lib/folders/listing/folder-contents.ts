@@ -1,13 +1,13 @@
 import { queryOptions, useQuery } from '@tanstack/react-query';
 import { useState } from 'react';
-import type { FolderContents } from '../../../../../common/library/records';
-import { folderContentsKey } from '../../../../lib/client/queries';
-import { parseJson } from '../../../../lib/client/text-lines';
+import type { FolderContents } from '../../../../common/library/records';
+import { folderContentsKey } from '../../client/queries';
+import { parseJson } from '../../client/text-lines';
 import {
   parseSourceUnavailable,
   retryUnlessSourceUnavailable,
   SourceUnavailableError,
-} from '../../../../lib/files/sources';
+} from '../../files/sources';
 import { createListingReader } from './listing-reader';
 
 const FRESH_MS = 2000;

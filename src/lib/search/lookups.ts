@@ -1,0 +1,20 @@
+import type { QuickSearchResult, SearchEnrichResponse } from '../../../common/library/search';
+import { type Answer, callServer, fetchJson } from '../client/api';
+
+export function quickSearch(query: string, signal: AbortSignal): Promise<{ results?: QuickSearchResult[] }> {
+  return fetchJson(`/api/search?q=${encodeURIComponent(query)}`, { signal });
+}
+
+/** The full records of hits, in the order of the paths. */
+export function fetchHitRecords(paths: readonly string[]): Promise<SearchEnrichResponse> {
+  return fetchJson('/api/search/enrich', { method: 'POST', body: { paths } });
+}
+
+interface Existence {
+  folderExists: boolean;
+  missingFiles: string[];
+}
+
+export function checkExistence(folder: string, files: readonly string[]): Promise<Answer<Existence>> {
+  return callServer('/api/search/folder-existence', { method: 'POST', body: { folder, files } });
+}

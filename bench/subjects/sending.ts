@@ -3,7 +3,7 @@ import { randomBytes } from 'node:crypto';
 import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { promisify } from 'node:util';
-import type { RunState } from '../../common/agencies/destinations';
+import type { RunState } from '../../common/agencies/deliveries/destinations';
 import { errorText } from '../../server/lib/error-text';
 import { pollUntil } from '../../server/lib/waits';
 import { standInCertificate } from '../../tests/stand-ins/certificate';

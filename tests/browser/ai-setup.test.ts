@@ -1,6 +1,6 @@
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { type ModelServer, startModelServer } from '../stand-ins/models/model-server';
-import { address, askServer, element, page, press, runPage, shows } from './page-session';
+import { address, askServer, element, page, press, runPage, shows } from './helpers/page-session';
 
 runPage();
 

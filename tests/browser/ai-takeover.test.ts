@@ -9,7 +9,7 @@ import { getOurSpawnedPid, pingOllama, stopOurSpawnedOllama } from '../../server
 import { getExifTool } from '../../server/services/media/exiftool-client';
 import { getSetting } from '../../server/services/storage/settings';
 import { installOllamaScript } from '../stand-ins/models/ollama-script';
-import { address, askServer, library, page, press, runPage } from './page-session';
+import { address, askServer, library, page, press, runPage } from './helpers/page-session';
 
 runPage();
 

@@ -6,7 +6,7 @@ import { expect, onTestFinished, test, vi } from 'vitest';
 import { getExifTool } from '../../server/services/media/exiftool-client';
 import { FFMPEG_BIN } from '../../server/services/media/ffmpeg';
 import { STOCK_REPLY, startModelServer } from '../stand-ins/models/model-server';
-import { address, askServer, element, library, page, press, runPage } from './page-session';
+import { address, askServer, element, library, page, press, runPage } from './helpers/page-session';
 
 runPage();
 

@@ -6,7 +6,7 @@ import { setFileIds } from '../../server/services/status-controller';
 import { batchSetStatus } from '../../server/services/status-controller/statuses/status-store';
 import { forgetVerdicts } from '../server/approval-client';
 import { withStandIns } from '../with-stand-ins';
-import { address, askServer, element, library, page, press, runPage } from './page-session';
+import { address, askServer, element, library, page, press, runPage } from './helpers/page-session';
 
 /** These pauses only spare the portals. */
 vi.mock('../../server/lib/waits', async (original) => {

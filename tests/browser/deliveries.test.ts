@@ -5,7 +5,7 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { FFMPEG_BIN, spawnPromise } from '../../server/services/media/ffmpeg';
 import { LOGIN } from '../stand-ins/transfer/file-server';
 import { withStandIns } from '../with-stand-ins';
-import { address, askServer, element, library, page, press, runPage, shows } from './page-session';
+import { address, askServer, element, library, page, press, runPage, shows } from './helpers/page-session';
 
 /** Dreamstime's waits between two listings would make minutes of this. */
 vi.mock('../../server/lib/waits', async (original) => {

@@ -4,7 +4,7 @@ import sharp from 'sharp';
 import { expect, it, vi } from 'vitest';
 import { setSetting } from '../../server/services/storage/settings';
 import { withStandIns } from '../with-stand-ins';
-import { address, askServer, element, library, page, press, runPage } from './page-session';
+import { address, askServer, element, library, page, press, runPage } from './helpers/page-session';
 
 vi.mock('../../server/lib/waits', async (original) => {
   const waits = await original<typeof import('../../server/lib/waits')>();

@@ -4,7 +4,7 @@ import { within } from '../../server/lib/waits';
 import { registerCaptchaResolver } from '../../server/submission/core/human-check';
 import { setAgencyLoader } from '../../server/submission/core/pipeline-runs';
 import { emitBrowser, emitNews } from '../../server/submission/core/run-voice';
-import { address, askServer, element, library, page, press, runPage, shows } from './page-session';
+import { address, askServer, element, library, page, press, runPage, shows } from './helpers/page-session';
 
 runPage();
 

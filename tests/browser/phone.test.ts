@@ -8,7 +8,7 @@ import { expect, it, onTestFinished, vi } from 'vitest';
 import { getExifTool } from '../../server/services/media/exiftool-client';
 import { setSetting } from '../../server/services/storage/settings';
 import { withStandIns } from '../with-stand-ins';
-import { address, askServer, element, library, page, runPage, shows } from './page-session';
+import { address, askServer, element, library, page, runPage, shows } from './helpers/page-session';
 
 /** The pauses between two looks at a portal would make minutes of this. */
 vi.mock('../../server/lib/waits', async (original) => {
@@ -22,12 +22,18 @@ const until = (check: () => unknown) => vi.waitFor(check, { timeout: 90_000, int
 const local = (name: string) => join(library, 'Shoot', name);
 const selected = () =>
   page.evaluate(
-    `[...document.querySelectorAll('[data-filepath][aria-pressed="true"]')].map((tile) => tile.ariaLabel)`,
+    `[...document.querySelectorAll('[data-filepath][aria-pressed="true"]')].map((tile) => tile.firstChild.ariaLabel)`,
   );
+
+/** A tile's name goes on with its marks. */
+const control = (role: string, name: string) =>
+  role === 'button' && name.endsWith('.jpg')
+    ? page.locator(`button:has(> [aria-label="${name}"])`)
+    : element(role, name);
 
 /** Where it lies, once it lies still. */
 async function middleOf(role: string, name: string): Promise<[x: number, y: number]> {
-  const found = await element(role, name).waitHandle();
+  const found = await control(role, name).waitHandle();
   await page.waitForFunction(
     'document.getAnimations().every((one) => one.playState !== "running" || one.effect.getTiming().iterations > 1)',
   );
@@ -45,7 +51,7 @@ async function tap(name: string, role = 'button'): Promise<void> {
         const button = target as { disabled?: boolean; contains(other: unknown): boolean };
         return !button.disabled && button.contains(other);
       };
-      const isFree = await (await element(role, name).waitHandle()).evaluate(holds, touched);
+      const isFree = await (await control(role, name).waitHandle()).evaluate(holds, touched);
       return isFree && ([x, y] as const);
     },
     { timeout: 30_000, interval: 100 },

@@ -5,11 +5,13 @@ import { expect, it, onTestFinished, vi } from 'vitest';
 import { setSetting } from '../../server/services/storage/settings';
 import { closeAllBrowsers } from '../../server/submission/browser/chrome/process';
 import { withStandIns } from '../with-stand-ins';
-import { address, askServer, element, library, page, press, runPage } from './page-session';
+import { address, askServer, element, library, page, press, runPage } from './helpers/page-session';
 
 vi.mock('../../server/lib/waits', async (original) => {
   const waits = await original<typeof import('../../server/lib/waits')>();
-  return (await import('./hurried-page')).hurriedWaits(waits, (ms, signal) => waits.sleep(ms / 50, signal));
+  return (await import('./helpers/hurried-page')).hurriedWaits(waits, (ms, signal) =>
+    waits.sleep(ms / 50, signal),
+  );
 });
 
 // Chrome starts several times.

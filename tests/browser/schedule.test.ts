@@ -2,8 +2,8 @@ import { join } from 'node:path';
 import { expect, it, vi } from 'vitest';
 import { listSchedules } from '../../server/services/schedule/scheduled-submissions';
 import { withStandIns } from '../with-stand-ins';
-import { address, element, library, page, press, runPage, shows } from './page-session';
-import { confirm, drive, NAMES, openDialog, posted, rows } from './schedule-page';
+import { address, element, library, page, press, runPage, shows } from './helpers/page-session';
+import { confirm, drive, NAMES, openDialog, posted, rows } from './helpers/schedule-page';
 
 /** The pauses between two looks at a portal would make minutes of this. */
 vi.mock('../../server/lib/waits', async (original) => {

@@ -6,7 +6,7 @@ import { getSetting } from '../../server/services/storage/settings';
 import { isProfileLockHeld } from '../../server/submission/browser/profile-lock';
 import { PROFILE_DIRS } from '../../server/submission/browser/profiles';
 import { withStandIns } from '../with-stand-ins';
-import { address, askServer, element, library, page, press, runPage, shows } from './page-session';
+import { address, askServer, element, library, page, press, runPage, shows } from './helpers/page-session';
 
 runPage();
 

@@ -5,7 +5,7 @@ import { expect, it, vi } from 'vitest';
 import { FFMPEG_BIN, spawnPromise } from '../../server/services/media/ffmpeg';
 import { adobeStoreRead, gettyStoreRead, shutterStoreRead } from '../../server/services/status-controller';
 import { withStandIns } from '../with-stand-ins';
-import { address, askServer, element, library, page, press, runPage, shows } from './page-session';
+import { address, askServer, element, library, page, press, runPage, shows } from './helpers/page-session';
 
 /** The pauses between two looks at a portal would make minutes of this. */
 vi.mock('../../server/lib/waits', async (original) => {

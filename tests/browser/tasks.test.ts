@@ -10,7 +10,7 @@ import { insertSubmissionHistory } from '../../server/services/schedule/submissi
 import { setAgencyLoader } from '../../server/submission/core/pipeline-runs';
 import { emitCompleted, emitNews, emitStage, emptySummary } from '../../server/submission/core/run-voice';
 import { startModelServer } from '../stand-ins/models/model-server';
-import { address, askServer, element, library, page, press, runPage, shows } from './page-session';
+import { address, askServer, element, library, page, press, runPage, shows } from './helpers/page-session';
 
 runPage();
 

@@ -1,7 +1,7 @@
 import { join } from 'node:path';
 import sharp from 'sharp';
 import { expect, it } from 'vitest';
-import { address, askServer, library, page, runPage } from './page-session';
+import { address, askServer, library, page, runPage } from './helpers/page-session';
 
 runPage();
 

@@ -3,7 +3,7 @@ import sharp from 'sharp';
 import { expect, it, vi } from 'vitest';
 import { monthKeyAgo } from '../../common/reports/earnings';
 import { withStandIns } from '../with-stand-ins';
-import { address, askServer, element, library, page, press, runPage, shows } from './page-session';
+import { address, askServer, element, library, page, press, runPage, shows } from './helpers/page-session';
 
 /** The pauses between two looks at a portal would make minutes of this. */
 vi.mock('../../server/lib/waits', async (original) => {

@@ -3,7 +3,7 @@ import { basename, join } from 'node:path';
 import axe from 'axe-core';
 import sharp from 'sharp';
 import { beforeEach, expect, it } from 'vitest';
-import { address, askServer, element, library, page, press, runPage, shows } from './page-session';
+import { address, askServer, element, library, page, press, runPage, shows } from './helpers/page-session';
 
 runPage();
 

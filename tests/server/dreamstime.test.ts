@@ -1,7 +1,7 @@
 import { mkdirSync, readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
-import type { DreamstimeCompletedEvent } from '../../common/agencies/dreamstime';
+import type { DreamstimeCompletedEvent } from '../../common/agencies/deliveries/dreamstime';
 import type { PipelineEvent } from '../../common/jobs/pipeline';
 import { readDebugLog } from '../../server/lib/logger/debug-log';
 import { stopAllRuns } from '../../server/lib/turns/run-slot';

@@ -1,5 +1,5 @@
 import { AGENCIES } from '../../common/agencies/agencies';
-import type { DestinationInput, FtpProtocol } from '../../common/agencies/destinations';
+import type { DestinationInput, FtpProtocol } from '../../common/agencies/deliveries/destinations';
 import { startAdobeStandIn } from './adobe';
 import { startDepositphotosStandIn } from './depositphotos';
 import { startDreamstimeStandIn } from './dreamstime';

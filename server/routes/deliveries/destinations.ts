@@ -1,6 +1,6 @@
 import Router from '@koa/router';
 import type { Context } from 'koa';
-import type { DestinationView, FtpDestination } from '../../../common/agencies/destinations';
+import type { DestinationView, FtpDestination } from '../../../common/agencies/deliveries/destinations';
 import { MASKED_SENTINEL } from '../../../common/settings-defaults';
 import { errorText } from '../../lib/error-text';
 import { apiError } from '../../lib/http/api-error';

@@ -1,5 +1,5 @@
 import type { RouterContext, RouterMiddleware } from '@koa/router';
-import type { FtpDestination } from '../../../common/agencies/destinations';
+import type { FtpDestination } from '../../../common/agencies/deliveries/destinations';
 import { apiError } from '../../lib/http/api-error';
 import { getDestination } from '../../submission/destinations/store';
 

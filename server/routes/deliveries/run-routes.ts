@@ -1,7 +1,7 @@
 import Router from '@koa/router';
 import type { Context } from 'koa';
 import { AGENCIES, type UntrackedAgency } from '../../../common/agencies/agencies';
-import type { UntrackedRunStatus } from '../../../common/agencies/untracked';
+import type { UntrackedRunStatus } from '../../../common/agencies/deliveries/untracked';
 import { errorText } from '../../lib/error-text';
 import { afterAnswer } from '../../lib/http/after-answer';
 import { bodyOf } from '../../lib/http/request-body';

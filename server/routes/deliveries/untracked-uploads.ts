@@ -6,7 +6,7 @@ import {
   MAX_UNTRACKED_UPLOAD_FILES as MAX_FILES,
   type UploadMarkAction,
   type UploadMarkAnswer,
-} from '../../../common/agencies/untracked';
+} from '../../../common/agencies/deliveries/untracked';
 import { normalizePath } from '../../../common/paths';
 import { errorText } from '../../lib/error-text';
 import { plainError } from '../../lib/http/plain-error';

@@ -20,8 +20,8 @@ import {
 } from '../../services/storage/settings';
 import { agencyRecordingsDir, setAgencyRecording } from '../../submission/recorder/gate';
 import { summarizeAgencyRecordings } from '../../submission/recorder/store';
-import { forgetHostKey } from '../../submission/transfer/host-keys';
-import { ADOBE_SFTP_CONFIG } from '../../submission/transfer/sftp-uploader';
+import { forgetHostKey } from '../../submission/transfer/sftp/host-keys';
+import { ADOBE_SFTP_CONFIG } from '../../submission/transfer/sftp/sftp-uploader';
 import { refuseStranger } from '../guards/strangers';
 
 const LOG_LINES = 500;

@@ -36,8 +36,8 @@ import {
   tick,
 } from '.';
 import { ROWS_PER_TURN } from './endings';
-import { TASKS_PER_TURN } from './legacy-bridge';
 import { isPortionOwed } from './portions';
+import { TASKS_PER_TURN } from './queue-bridge/legacy-bridge';
 
 withScriptedRuns();
 

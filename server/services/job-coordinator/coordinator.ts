@@ -2,8 +2,8 @@ import { isTerminal, type StepProgress } from '../../../common/jobs/jobs';
 import { writebackJobTerminal } from '../schedule/schedule-writeback';
 import { noteDescribed } from './described-files';
 import { deleteStoppedJob, endStep } from './endings';
-import { removeLegacyTaskForStep } from './legacy-bridge';
 import { promotePendingSteps, tick } from './pass';
+import { removeLegacyTaskForStep } from './queue-bridge/legacy-bridge';
 import { isSuspended, wiring } from './setup';
 import {
   deleteJob,

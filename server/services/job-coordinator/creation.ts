@@ -4,8 +4,8 @@ import type { Job, JobCoverage, JobIntent, JobStep, TaskType } from '../../../co
 import type { ScheduleKey } from '../../../common/jobs/schedule';
 import { submitFileKey } from '../../../common/jobs/submit-file-key';
 import { stampScheduleJobId } from '../schedule/scheduled-submissions';
-import { bridgeQueuedStepsForJob } from './legacy-bridge';
 import { tick } from './pass';
+import { bridgeQueuedStepsForJob } from './queue-bridge/legacy-bridge';
 import { wiring } from './setup';
 import {
   type ActiveAiFiles,

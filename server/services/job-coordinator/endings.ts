@@ -1,7 +1,7 @@
 import { writebackJobTerminal, writebackStepError } from '../schedule/schedule-writeback';
 import { forgetDescribed } from './described-files';
-import { removeLegacyTaskForStep } from './legacy-bridge';
 import { workInPortions } from './portions';
+import { removeLegacyTaskForStep } from './queue-bridge/legacy-bridge';
 import { emitStepEnd, type StepEnd } from './step-events';
 import {
   deleteJob,

@@ -13,15 +13,15 @@ export {
 } from './coordinator';
 export { type CreateJobInput, createJob, createJobWithCoverage } from './creation';
 export { addJobsSubscriber, broadcastJobEvent, readJobsPayload } from './jobs-frame';
-export { cancelAgencyQueuedSteps, cancelQueuedStepForLegacyTask } from './legacy-cancel';
 export { tick } from './pass';
-export { type PortalRefusal, reportPortalRefusal } from './portal-refusal-latch';
+export { cancelAgencyQueuedSteps, cancelQueuedStepForLegacyTask } from './queue-bridge/legacy-cancel';
 export {
   discardInterruptedJobs,
   getInterruptedJobs,
   recoverOnStartup,
   resumeInterruptedJobs,
 } from './recovery';
+export { type PortalRefusal, reportPortalRefusal } from './refusals/portal-refusal-latch';
 export {
   initCoordinator,
   type JobExecutor,

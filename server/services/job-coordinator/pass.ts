@@ -7,15 +7,15 @@ import { debugError, debugLog } from '../../lib/logger/debug-log';
 import { batchCheckMetadataStatus } from '../metadata/metadata-index';
 import { withoutDescribed } from './described-files';
 import { endStep, finishJob } from './endings';
+import { doNextPortion, isPortionOwed } from './portions';
 import {
   bridgePromotedStep,
   claimOrCreateLegacyTaskForStep,
   endTasksWithoutRun,
   reconcileLegacyQueue,
-} from './legacy-bridge';
-import { takePortalRefusal } from './portal-refusal-latch';
-import { doNextPortion, isPortionOwed } from './portions';
-import { cancelQueuedSubmitSteps } from './refusal-cancel';
+} from './queue-bridge/legacy-bridge';
+import { takePortalRefusal } from './refusals/portal-refusal-latch';
+import { cancelQueuedSubmitSteps } from './refusals/refusal-cancel';
 import { isBusy, isSuspended, wiring } from './setup';
 import {
   getDuePendingSteps,

@@ -3,8 +3,8 @@ import type { ProcessingQueueTask } from '../../../common/jobs/queue';
 import { errorTrace } from '../../lib/error-text';
 import { getLogger } from '../../lib/logger/registry';
 import { listTasks, updateTaskStatus } from '../status-controller/queue/processing-queue';
-import { requeueLegacyTaskForStep } from './legacy-bridge';
 import { tick } from './pass';
+import { requeueLegacyTaskForStep } from './queue-bridge/legacy-bridge';
 import { type ActiveCheck, wiring } from './setup';
 import { getHoldingSteps, getStep, updateStepStatus } from './store';
 

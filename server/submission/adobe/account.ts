@@ -1,9 +1,9 @@
 import type { LoginTestAnswer } from '../../../common/agencies/accounts';
-import { HOST_KEY_CHANGED } from '../../../common/agencies/destinations';
+import { HOST_KEY_CHANGED } from '../../../common/agencies/deliveries/destinations';
 import { getSetting } from '../../services/storage/settings';
 import { type AgencyAccount, inProfileFlow, TRANSFER_LOGIN_FAILED } from '../core/account';
-import { testSftpConnection } from '../transfer/sftp-session';
-import { ADOBE_SFTP_CONFIG } from '../transfer/sftp-uploader';
+import { testSftpConnection } from '../transfer/sftp/sftp-session';
+import { ADOBE_SFTP_CONFIG } from '../transfer/sftp/sftp-uploader';
 import { adobeListImages, adobeLogin } from './portal/older/operations';
 import { adobeSubmit } from './portal/older/submit';
 import { testAdobePortalConnection } from './portal/session/login';

@@ -1,4 +1,7 @@
-import type { DepositphotosFailure, DepositphotosProgressCode } from '../../../common/agencies/depositphotos';
+import type {
+  DepositphotosFailure,
+  DepositphotosProgressCode,
+} from '../../../common/agencies/deliveries/depositphotos';
 import type { PipelineStage, Translatable } from '../../../common/jobs/pipeline';
 import { countOf, type Emit, emitError } from '../core/run-voice';
 import { emitCode, emitStageCode } from '../core/untracked/voice';

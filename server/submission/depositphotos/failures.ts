@@ -1,5 +1,8 @@
 import { AGENCIES } from '../../../common/agencies/agencies';
-import type { DepositphotosErrorCode, DepositphotosFailure } from '../../../common/agencies/depositphotos';
+import type {
+  DepositphotosErrorCode,
+  DepositphotosFailure,
+} from '../../../common/agencies/deliveries/depositphotos';
 import { classifyFtpError, errorCode, ftpMessage } from '../transfer/transfer-errors';
 
 const HOST = AGENCIES.depositphotos.transferHost;

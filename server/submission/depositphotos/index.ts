@@ -1,7 +1,7 @@
 import {
   DEPOSITPHOTOS_UPLOAD_METHOD_KEY,
   resolveDepositphotosUploadMethod,
-} from '../../../common/agencies/depositphotos';
+} from '../../../common/agencies/deliveries/depositphotos';
 import { getSetting } from '../../services/storage/settings';
 import type { Agency } from '../core/agency';
 import type { Answer, Start } from '../core/untracked/delivery';

@@ -1,11 +1,11 @@
 import { connect, type Socket } from 'node:net';
 import { posix } from 'node:path';
 import { Readable } from 'node:stream';
-import type { FtpDestination } from '../../../common/agencies/destinations';
+import type { FtpDestination } from '../../../common/agencies/deliveries/destinations';
 import { within } from '../../lib/waits';
 import { type Address, type Endpoint, resolveAddress } from '../transfer/endpoint';
-import { closeQuietly, connectFtps, type FtpsConfig } from '../transfer/ftp-session';
-import { connectSftp } from '../transfer/sftp-session';
+import { closeQuietly, connectFtps, type FtpsConfig } from '../transfer/ftp/ftp-session';
+import { connectSftp } from '../transfer/sftp/sftp-session';
 import { codedError } from '../transfer/transfer-errors';
 import { ftpFolderSource, type RemoteFolderSource, sftpFolderSource } from './remote-folders';
 

@@ -1,6 +1,9 @@
 import type { CsvFtpFormat } from '../../../common/agencies/content-type';
 import { AGENCY_SUFFIXES } from '../../../common/agencies/csv-export';
-import type { DestinationCsvOutcome, DestinationRunResult } from '../../../common/agencies/destinations';
+import type {
+  DestinationCsvOutcome,
+  DestinationRunResult,
+} from '../../../common/agencies/deliveries/destinations';
 import { clockTime, localDay } from '../../../common/local-time';
 import { errorText } from '../../lib/error-text';
 import { getDb } from '../../services/storage/database';

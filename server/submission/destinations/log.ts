@@ -1,4 +1,4 @@
-import type { DestinationRunResult, FtpDestination } from '../../../common/agencies/destinations';
+import type { DestinationRunResult, FtpDestination } from '../../../common/agencies/deliveries/destinations';
 import { getLogger } from '../../lib/logger/registry';
 import type { Logger } from '../../lib/logger/types';
 

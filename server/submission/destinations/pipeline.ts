@@ -3,7 +3,7 @@ import type {
   DestinationFailure,
   DestinationFileOutcome,
   DestinationRunResult,
-} from '../../../common/agencies/destinations';
+} from '../../../common/agencies/deliveries/destinations';
 import { SUPPORTED_EXTENSIONS } from '../../../common/agencies/still-extensions';
 import { writeStoredMetadata } from '../../services/metadata/embedded/write-back';
 import { NO_CSV, runCsvStep } from './csv-step';

@@ -2,7 +2,7 @@ import type {
   DestinationTestResult,
   FtpDestination,
   RemoteBrowseResult,
-} from '../../../common/agencies/destinations';
+} from '../../../common/agencies/deliveries/destinations';
 import { classifyDestinationError, destinationConnectFailure } from '../transfer/transfer-login-errors';
 import { type DestinationConnection, openDestinationConnection, readServerGreeting } from './connection';
 import { destinationLog } from './log';

@@ -1,7 +1,7 @@
 import { posix } from 'node:path';
-import type { RemoteBrowseResult } from '../../../common/agencies/destinations';
-import type { FtpClientLike } from '../transfer/ftp-session';
-import type { SftpConnection } from '../transfer/sftp-session';
+import type { RemoteBrowseResult } from '../../../common/agencies/deliveries/destinations';
+import type { FtpClientLike } from '../transfer/ftp/ftp-session';
+import type { SftpConnection } from '../transfer/sftp/sftp-session';
 import { ftpMessage, isFileNotFoundError, isFtpNotFound, isServerRefusal } from '../transfer/transfer-errors';
 
 /** What the folder browser needs of a connection. */

@@ -2,7 +2,7 @@ import type {
   DestinationRunProgress,
   DestinationUploadBody,
   FtpDestination,
-} from '../../../common/agencies/destinations';
+} from '../../../common/agencies/deliveries/destinations';
 import type { Logger } from '../../lib/logger/types';
 
 export interface DestinationRunOptions extends DestinationUploadBody {

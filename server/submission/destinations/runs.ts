@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import type { RunState } from '../../../common/agencies/destinations';
+import type { RunState } from '../../../common/agencies/deliveries/destinations';
 import { errorText } from '../../lib/error-text';
 import { createRunSlots, type Run } from '../../lib/turns/run-slot';
 import { broadcast } from '../../services/status-controller/broadcast';

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, it } from 'vitest';
-import type { FtpDestination } from '../../../common/agencies/destinations';
+import type { FtpDestination } from '../../../common/agencies/deliveries/destinations';
 import { MASKED_SENTINEL } from '../../../common/settings-defaults';
 import { openMemoryDatabase } from '../../../tests/memory-database';
 import { recordDestinationUploads } from '../../services/status-controller/upload-records';

@@ -6,7 +6,7 @@ import {
   type FtpDestination,
   isValidParallelUploads,
   PARALLEL_UPLOADS_DEFAULT,
-} from '../../../common/agencies/destinations';
+} from '../../../common/agencies/deliveries/destinations';
 import { isRecord, parseList } from '../../../common/json';
 import {
   FTP_DEST_PASSWORD_PREFIX,
@@ -21,7 +21,7 @@ import {
 } from '../../services/status-controller/upload-records';
 import { getDb } from '../../services/storage/database';
 import { deleteSetting, getSetting, setSetting } from '../../services/storage/settings';
-import { forgetHostKey } from '../transfer/host-keys';
+import { forgetHostKey } from '../transfer/sftp/host-keys';
 import { type Invalid, type Valid, validateDestinationInput } from './validation';
 
 /** The destinations and their passwords, in the settings table. Nothing is cached, so a rollback leaves no trace. */

@@ -3,10 +3,10 @@ import type {
   CutFile,
   DestinationFailure,
   DestinationFileOutcome,
-} from '../../../common/agencies/destinations';
+} from '../../../common/agencies/deliveries/destinations';
 import { recordDestinationUploads } from '../../services/status-controller/upload-records';
-import { uploadViaFtps } from '../transfer/ftps-uploader';
-import { uploadViaSftp } from '../transfer/sftp-uploader';
+import { uploadViaFtps } from '../transfer/ftp/ftps-uploader';
+import { uploadViaSftp } from '../transfer/sftp/sftp-uploader';
 import { destinationConnectFailure, neverConnected } from '../transfer/transfer-login-errors';
 import type { ProgressCallback, UploadResult } from '../transfer/upload-contract';
 import { destinationLogTag, ftpSecureFor, loginOf } from './connection';

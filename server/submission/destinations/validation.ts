@@ -7,7 +7,7 @@ import {
   FTP_PROTOCOLS,
   type FtpDestination,
   isValidParallelUploads,
-} from '../../../common/agencies/destinations';
+} from '../../../common/agencies/deliveries/destinations';
 import { isRecord } from '../../../common/json';
 import { MASKED_SENTINEL } from '../../../common/settings-defaults';
 import { isInsideWorkspace } from '../../services/sources/workspace-path';

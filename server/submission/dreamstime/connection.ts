@@ -1,7 +1,7 @@
 import { AGENCIES } from '../../../common/agencies/agencies';
 import { getLogger } from '../../lib/logger/registry';
 import { getSetting } from '../../services/storage/settings';
-import { connectFtps, type FtpConnect } from '../transfer/ftp-session';
+import { connectFtps, type FtpConnect } from '../transfer/ftp/ftp-session';
 
 export const DREAMSTIME_FTPS_CONFIG = { host: AGENCIES.dreamstime.transferHost, port: 21, secure: true };
 export const LOG_TAG = 'Dreamstime';

@@ -1,8 +1,8 @@
 import { basename } from 'node:path';
-import type { DreamstimeCsvStatus } from '../../../common/agencies/dreamstime';
+import type { DreamstimeCsvStatus } from '../../../common/agencies/deliveries/dreamstime';
 import { sleep } from '../../lib/waits';
-import { createLine } from '../transfer/ftp-line';
-import { type FtpConnect, putFtpFile } from '../transfer/ftp-session';
+import { createLine } from '../transfer/ftp/ftp-line';
+import { type FtpConnect, putFtpFile } from '../transfer/ftp/ftp-session';
 import { ftpMessage } from '../transfer/transfer-errors';
 import { DREAMSTIME_POLL_MS, log } from './connection';
 import { filesIn, removeIgnoringNotFound } from './folders';

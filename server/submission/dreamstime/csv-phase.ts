@@ -4,8 +4,8 @@ import {
   DREAMSTIME_PROGRESS_CODES as CODES,
   type DreamstimeCsvKind,
   type DreamstimeSummary,
-} from '../../../common/agencies/dreamstime';
-import type { UntrackedRunRequest } from '../../../common/agencies/untracked';
+} from '../../../common/agencies/deliveries/dreamstime';
+import type { UntrackedRunRequest } from '../../../common/agencies/deliveries/untracked';
 import { getDb } from '../../services/storage/database';
 import { countOf, type Emit } from '../core/run-voice';
 import { writeRunCsv } from '../core/untracked/files';
@@ -13,7 +13,7 @@ import { emitCode, emitStageCode } from '../core/untracked/voice';
 import { buildAgencyCsvs } from '../csv/agency-csv-export';
 import { readCsvMetadata } from '../csv/agency-csv-metadata';
 import type { CsvBodies } from '../csv/agency-csv-rows';
-import type { FtpConnect } from '../transfer/ftp-session';
+import type { FtpConnect } from '../transfer/ftp/ftp-session';
 import { log } from './connection';
 import { deliverCsv } from './csv-delivery';
 import { namesFor } from './folders';

@@ -1,5 +1,5 @@
 import { isVideoFile } from '../../services/sources/scanner';
-import type { FtpClientLike } from '../transfer/ftp-session';
+import type { FtpClientLike } from '../transfer/ftp/ftp-session';
 import { ftpMessage, isFtpNotFound } from '../transfer/transfer-errors';
 
 /** Dreamstime's two folders. Their listings are all it ever tells: a name that has left was taken in. */

@@ -1,8 +1,8 @@
-import type { ConnectionTestAnswer } from '../../../common/agencies/untracked';
+import type { ConnectionTestAnswer } from '../../../common/agencies/deliveries/untracked';
 import type { Agency } from '../core/agency';
 import type { Answer, Start } from '../core/untracked/delivery';
 import { parseRunBody, strictMode } from '../core/untracked/run-request';
-import { closeQuietly, type FtpClientLike } from '../transfer/ftp-session';
+import { closeQuietly, type FtpClientLike } from '../transfer/ftp/ftp-session';
 import { ftpMessage } from '../transfer/transfer-errors';
 import { dreamstimeConnect, log, readDreamstimeCredentials } from './connection';
 import { DREAMSTIME_MISSING_CREDENTIALS, testConnectionError } from './failure-texts';

@@ -1,7 +1,7 @@
-import type { DreamstimeGateStatus } from '../../../common/agencies/dreamstime';
+import type { DreamstimeGateStatus } from '../../../common/agencies/deliveries/dreamstime';
 import { sleep } from '../../lib/waits';
-import { createLine } from '../transfer/ftp-line';
-import type { FtpConnect } from '../transfer/ftp-session';
+import { createLine } from '../transfer/ftp/ftp-line';
+import type { FtpConnect } from '../transfer/ftp/ftp-session';
 import { classifyFtpError, ftpMessage } from '../transfer/transfer-errors';
 import { DREAMSTIME_POLL_MS, log } from './connection';
 import { dreamstimeTargetDir, filesIn, namesFor, type TargetDir } from './folders';

@@ -2,7 +2,7 @@ import { basename, dirname, posix } from 'node:path';
 import { pathKey } from '../../lib/path-key';
 import { uploadsSince } from '../../services/status-controller/upload-records';
 import { getDb } from '../../services/storage/database';
-import { closeQuietly, type FtpClientLike, type FtpConnect } from '../transfer/ftp-session';
+import { closeQuietly, type FtpClientLike, type FtpConnect } from '../transfer/ftp/ftp-session';
 import { ftpMessage } from '../transfer/transfer-errors';
 import { log } from './connection';
 import { listingFailureMessage } from './failure-texts';

@@ -1,5 +1,5 @@
-import { DREAMSTIME_PROGRESS_CODES } from '../../../common/agencies/dreamstime';
-import type { UntrackedRunRequest } from '../../../common/agencies/untracked';
+import { DREAMSTIME_PROGRESS_CODES } from '../../../common/agencies/deliveries/dreamstime';
+import type { UntrackedRunRequest } from '../../../common/agencies/deliveries/untracked';
 import { recordProvenUploads } from '../../services/status-controller/upload-records';
 import { countOf, type Emit, emitError } from '../core/run-voice';
 import { type FileSize, leaveOutUnsupported } from '../core/untracked/files';

@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import type { DreamstimeCsvStatus, DreamstimeSummary } from '../../../common/agencies/dreamstime';
+import type { DreamstimeCsvStatus, DreamstimeSummary } from '../../../common/agencies/deliveries/dreamstime';
 import { buildDreamstimeResult, emptyDreamstimeSummary } from './summary';
 
 const csv = (status: DreamstimeCsvStatus) =>

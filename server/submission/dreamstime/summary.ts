@@ -2,8 +2,8 @@ import type {
   DreamstimeCsvEntry,
   DreamstimeCsvStatus,
   DreamstimeSummary,
-} from '../../../common/agencies/dreamstime';
-import type { RunMode, RunOutcome } from '../../../common/agencies/untracked';
+} from '../../../common/agencies/deliveries/dreamstime';
+import type { RunMode, RunOutcome } from '../../../common/agencies/deliveries/untracked';
 import { countOf, listNames } from '../core/run-voice';
 import { filesWere, itOrThem } from '../core/untracked/voice';
 

@@ -1,10 +1,10 @@
 import { resolve } from 'node:path';
-import { DREAMSTIME_PROGRESS_CODES as CODES } from '../../../common/agencies/dreamstime';
+import { DREAMSTIME_PROGRESS_CODES as CODES } from '../../../common/agencies/deliveries/dreamstime';
 import { countOf, type Emit, emitFile } from '../core/run-voice';
 import { type FileSize, readSizes } from '../core/untracked/files';
 import { emitCode, emitStageCode } from '../core/untracked/voice';
-import type { FtpConnect } from '../transfer/ftp-session';
-import { uploadViaFtps } from '../transfer/ftps-uploader';
+import type { FtpConnect } from '../transfer/ftp/ftp-session';
+import { uploadViaFtps } from '../transfer/ftp/ftps-uploader';
 import { ftpMessage } from '../transfer/transfer-errors';
 import type { UploadProgress } from '../transfer/upload-contract';
 import { DREAMSTIME_FTPS_CONFIG, type DreamstimeCredentials, LOG_TAG, log } from './connection';

@@ -1,7 +1,7 @@
 import type { LoginTestAnswer } from '../../../common/agencies/accounts';
 import { type AgencyAccount, inProfileFlow, TRANSFER_LOGIN_FAILED } from '../core/account';
-import { testFtpsConnection } from '../transfer/ftp-session';
-import { SHUTTERSTOCK_FTPS_CONFIG } from '../transfer/ftps-uploader';
+import { testFtpsConnection } from '../transfer/ftp/ftp-session';
+import { SHUTTERSTOCK_FTPS_CONFIG } from '../transfer/ftp/ftps-uploader';
 import { isShutterstockSessionWarm } from './portal/session/cookies';
 import { shutterstockListImages, shutterstockLogin } from './portal/session/stand-alone';
 import { shutterstockSubmit } from './run/legacy-submit';

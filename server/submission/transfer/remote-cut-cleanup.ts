@@ -1,5 +1,5 @@
 import { basename } from 'node:path';
-import type { CutFile } from '../../../common/agencies/destinations';
+import type { CutFile } from '../../../common/agencies/deliveries/destinations';
 import { sleep } from '../../lib/waits';
 import { ftpMessage } from './transfer-errors';
 

@@ -1,4 +1,4 @@
-import type { ConnectFailureKind } from '../../../common/agencies/destinations';
+import type { ConnectFailureKind } from '../../../common/agencies/deliveries/destinations';
 
 /** Reads the errors of the FTP and the SSH client. Takes any value. */
 

@@ -4,7 +4,7 @@ import {
   type FtpDestination,
   type FtpProtocol,
   PROTOCOL_WORD,
-} from '../../../common/agencies/destinations';
+} from '../../../common/agencies/deliveries/destinations';
 import { classifyFtpError, classifySftpError, ftpMessage } from './transfer-errors';
 import type { UploadResult } from './upload-contract';
 

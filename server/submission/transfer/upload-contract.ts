@@ -1,4 +1,4 @@
-import type { CutFile } from '../../../common/agencies/destinations';
+import type { CutFile } from '../../../common/agencies/deliveries/destinations';
 
 /** What every upload takes and gives, over FTP, FTPS and SFTP alike. */
 

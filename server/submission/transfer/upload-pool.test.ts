@@ -7,11 +7,11 @@ import { standInEnvironment } from '../../../tests/stand-ins/resolver';
 import { LOGIN, type StoreFault } from '../../../tests/stand-ins/transfer/file-server';
 import { type FtpMode, startFtpStandIn } from '../../../tests/stand-ins/transfer/ftp';
 import { startSftpStandIn } from '../../../tests/stand-ins/transfer/sftp';
-import { testFtpsConnection } from './ftp-session';
-import { uploadViaFtps, uploadWithCsvDelay } from './ftps-uploader';
-import { forgetHostKey } from './host-keys';
-import { testSftpConnection } from './sftp-session';
-import { uploadViaSftp } from './sftp-uploader';
+import { testFtpsConnection } from './ftp/ftp-session';
+import { uploadViaFtps, uploadWithCsvDelay } from './ftp/ftps-uploader';
+import { forgetHostKey } from './sftp/host-keys';
+import { testSftpConnection } from './sftp/sftp-session';
+import { uploadViaSftp } from './sftp/sftp-uploader';
 import { classifyFtpError, classifySftpError, ftpMessage } from './transfer-errors';
 import {
   ALL_CONNECTIONS_REJECTED_ERROR,

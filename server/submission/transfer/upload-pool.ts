@@ -1,6 +1,6 @@
 import { setMaxListeners } from 'node:events';
 import { basename } from 'node:path';
-import type { CutFile } from '../../../common/agencies/destinations';
+import type { CutFile } from '../../../common/agencies/deliveries/destinations';
 import { debugError, debugLog } from '../../lib/logger/debug-log';
 import { cleanupCutFiles, inSendOrder } from './remote-cut-cleanup';
 import { ftpMessage } from './transfer-errors';

@@ -42,9 +42,10 @@ export function MobileHeader({ folder }: { folder: OpenFolder }): ReactElement {
             size="sm"
             className="rounded-full tabular-nums"
             aria-label={t('mobile.clearSelection')}
+            aria-description={String(selectedCount)}
             onClick={clearSelection}
           >
-            {selectedCount}
+            <span className="drawn-text" data-text={selectedCount} />
             <X aria-hidden />
           </Button>
         )}
@@ -88,9 +89,10 @@ function ProcessingButton(): ReactElement {
 function Count({ value }: { value: number }): ReactElement | null {
   if (value === 0) return null;
   return (
-    <span className="min-w-4.5 rounded-full bg-primary px-1 text-xs/4.5 text-primary-foreground">
-      {value}
-    </span>
+    <span
+      className="drawn-text min-w-4.5 rounded-full bg-primary px-1 text-xs/4.5 text-primary-foreground"
+      data-text={value}
+    />
   );
 }
 

@@ -5,7 +5,7 @@ import {
   UNTRACKED_AGENCIES,
   type UntrackedAgency,
 } from '../../../common/agencies/agencies';
-import type { UploadMarkAction } from '../../../common/agencies/untracked';
+import type { UploadMarkAction } from '../../../common/agencies/deliveries/untracked';
 import type { EnrichedFile } from '../../../common/library/records';
 import { normalizePath } from '../../../common/paths';
 import { parentFolderOf } from '../files/paths';

@@ -4,7 +4,7 @@ import type { PortalSession } from '../../browser/session';
 import type { RecordingRun } from '../../core/chunk-record';
 import { LOG_TAGS } from '../../core/run-log';
 import type { Emit } from '../../core/run-voice';
-import type { SftpConfig } from '../../transfer/sftp-session';
+import type { SftpConfig } from '../../transfer/sftp/sftp-session';
 import type { AdobeFileMeta } from '../portal/batch-info';
 import type { StepReporter } from '../portal/batch-result';
 import type { AdobeContentType } from '../portal/content-flags';

@@ -2,7 +2,7 @@
 import { getSetting } from '../../../services/storage/settings';
 import { emitFile, emitNews, emitStage } from '../../core/run-voice';
 import { recordLeaving, settle } from '../../core/same-name/portal-session-memory';
-import { ADOBE_SFTP_CONFIG, uploadViaSftp } from '../../transfer/sftp-uploader';
+import { ADOBE_SFTP_CONFIG, uploadViaSftp } from '../../transfer/sftp/sftp-uploader';
 import { adobeSftpConnectFailure, neverConnected } from '../../transfer/transfer-login-errors';
 import { DEFAULT_CONCURRENCY, type UploadProgress } from '../../transfer/upload-contract';
 import { uploadViaBrowser } from '../portal/page/chooser-upload';

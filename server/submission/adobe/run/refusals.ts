@@ -1,6 +1,6 @@
 /* The limit and a missing payment provider concern the account: the files they touch are held back, not failed. */
 import { ADOBE_PAYMENT_MESSAGE, ADOBE_WEEKLY_LIMIT_ERROR } from '../../../../common/agencies/adobe';
-import type { CutFile } from '../../../../common/agencies/destinations';
+import type { CutFile } from '../../../../common/agencies/deliveries/destinations';
 import {
   AGENCY_NEUTRAL_REASON_MESSAGES,
   LIMIT_REACHED_MESSAGE,

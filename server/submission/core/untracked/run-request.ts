@@ -1,7 +1,11 @@
 import { basename } from 'node:path';
 import type { UntrackedAgency } from '../../../../common/agencies/agencies';
 import { parseContentTypeOverride } from '../../../../common/agencies/content-type';
-import { RUN_MODES, type RunMode, type UntrackedRunRequest } from '../../../../common/agencies/untracked';
+import {
+  RUN_MODES,
+  type RunMode,
+  type UntrackedRunRequest,
+} from '../../../../common/agencies/deliveries/untracked';
 
 export interface RunBodyRules<Mode extends string> {
   agency: UntrackedAgency;

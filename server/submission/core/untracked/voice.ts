@@ -1,4 +1,4 @@
-import type { RunCompletedEvent, RunOutcome } from '../../../../common/agencies/untracked';
+import type { RunCompletedEvent, RunOutcome } from '../../../../common/agencies/deliveries/untracked';
 import type { PipelineStage, Translatable } from '../../../../common/jobs/pipeline';
 import type { Logger } from '../../../lib/logger/types';
 import { countOf, type Emit, emitBrowser, emitStage } from '../run-voice';

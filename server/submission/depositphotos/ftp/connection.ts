@@ -1,9 +1,9 @@
 import { AGENCIES } from '../../../../common/agencies/agencies';
-import type { DepositphotosFailure } from '../../../../common/agencies/depositphotos';
+import type { DepositphotosFailure } from '../../../../common/agencies/deliveries/depositphotos';
 import { within } from '../../../lib/waits';
 import { getSetting } from '../../../services/storage/settings';
-import { createLine, type Line } from '../../transfer/ftp-line';
-import { connectFtps, type FtpConnect } from '../../transfer/ftp-session';
+import { createLine, type Line } from '../../transfer/ftp/ftp-line';
+import { connectFtps, type FtpConnect } from '../../transfer/ftp/ftp-session';
 import { ftpMessage } from '../../transfer/transfer-errors';
 import { listingFailure } from '../failures';
 import { log } from '../log';

@@ -1,11 +1,14 @@
 import { resolve } from 'node:path';
-import type { DepositphotosFailure, DepositphotosSummary } from '../../../../common/agencies/depositphotos';
+import type {
+  DepositphotosFailure,
+  DepositphotosSummary,
+} from '../../../../common/agencies/deliveries/depositphotos';
 import { recordProvenUploads } from '../../../services/status-controller/upload-records';
 import { getSetting } from '../../../services/storage/settings';
 import { type Emit, emitFile } from '../../core/run-voice';
 import { sentAsText } from '../../core/same-name/in-transit';
 import { readSizes } from '../../core/untracked/files';
-import { uploadViaFtps } from '../../transfer/ftps-uploader';
+import { uploadViaFtps } from '../../transfer/ftp/ftps-uploader';
 import { ftpMessage } from '../../transfer/transfer-errors';
 import {
   ALL_CONNECTIONS_REJECTED_ERROR,

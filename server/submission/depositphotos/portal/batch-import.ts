@@ -1,4 +1,7 @@
-import type { DepositBatchResult, DepositBatchStatus } from '../../../../common/agencies/depositphotos';
+import type {
+  DepositBatchResult,
+  DepositBatchStatus,
+} from '../../../../common/agencies/deliveries/depositphotos';
 import { errorText } from '../../../lib/error-text';
 import { sleep } from '../../../lib/waits';
 import { log } from '../log';

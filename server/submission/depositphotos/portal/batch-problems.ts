@@ -1,4 +1,7 @@
-import type { DepositBatchProblem, DepositBatchResult } from '../../../../common/agencies/depositphotos';
+import type {
+  DepositBatchProblem,
+  DepositBatchResult,
+} from '../../../../common/agencies/deliveries/depositphotos';
 import { isRecord, parseJson } from '../../../../common/json';
 import { log } from '../log';
 import { assertLoggedIn, DepositphotosReadError, type Portal } from './page-portal';

@@ -1,4 +1,4 @@
-import type { DepositphotosFailure } from '../../../../common/agencies/depositphotos';
+import type { DepositphotosFailure } from '../../../../common/agencies/deliveries/depositphotos';
 import { errorText } from '../../../lib/error-text';
 import { SERVER_USER_AGENT } from '../../browser/portal-request';
 import type { PortalSession } from '../../browser/session';

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
-import type { FtpClientLike } from '../../transfer/ftp-session';
+import type { FtpClientLike } from '../../transfer/ftp/ftp-session';
 import { DepositphotosLoggedOutError } from '../portal/page-portal';
 import { normaliseItem } from '../portal/unfinished';
 import { type ArrivalOptions, waitForArrival } from './arrival-gate';

@@ -3,12 +3,12 @@
  * still taking it in: a file that it discards leaves the root like any other.
  */
 
-import type { ArrivalStatus } from '../../../../common/agencies/depositphotos';
+import type { ArrivalStatus } from '../../../../common/agencies/deliveries/depositphotos';
 import { errorText } from '../../../lib/error-text';
 import { sleep } from '../../../lib/waits';
 import { isVideoFile } from '../../../services/sources/scanner';
-import { createLine, type Line } from '../../transfer/ftp-line';
-import type { FtpConnect } from '../../transfer/ftp-session';
+import { createLine, type Line } from '../../transfer/ftp/ftp-line';
+import type { FtpConnect } from '../../transfer/ftp/ftp-session';
 import { ftpMessage } from '../../transfer/transfer-errors';
 import { listRoot } from '../ftp/connection';
 import { DEPOSITPHOTOS_ARRIVAL_TIMEOUT_MS } from '../in-transit';

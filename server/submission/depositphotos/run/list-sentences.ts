@@ -1,4 +1,4 @@
-import type { DepositphotosSummary, ToldList } from '../../../../common/agencies/depositphotos';
+import type { DepositphotosSummary, ToldList } from '../../../../common/agencies/deliveries/depositphotos';
 import { countOf, listNames } from '../../core/run-voice';
 
 const NOT_SENT_FTP_LOGIN =

@@ -4,8 +4,8 @@ import {
   type DepositphotosUploadMethod,
   emptyDepositphotosSummary,
   NAME_LISTS,
-} from '../../../../common/agencies/depositphotos';
-import type { UntrackedRunRequest } from '../../../../common/agencies/untracked';
+} from '../../../../common/agencies/deliveries/depositphotos';
+import type { UntrackedRunRequest } from '../../../../common/agencies/deliveries/untracked';
 import { getDb } from '../../../services/storage/database';
 import { type Emit, emitFile } from '../../core/run-voice';
 import { emitOutcome, logLists } from '../../core/untracked/voice';

@@ -1,6 +1,9 @@
 /* What the steps of one run share, and how each of them waits for files and counts them as arrived. */
 
-import type { ArrivalStatus, DepositphotosSummary } from '../../../../common/agencies/depositphotos';
+import type {
+  ArrivalStatus,
+  DepositphotosSummary,
+} from '../../../../common/agencies/deliveries/depositphotos';
 import { recordProvenUploads } from '../../../services/status-controller/upload-records';
 import { countOf, type Emit } from '../../core/run-voice';
 import { minutesAndSeconds } from '../../core/untracked/voice';

@@ -2,7 +2,7 @@ import { expect, it } from 'vitest';
 import {
   type DepositphotosSummary,
   emptyDepositphotosSummary,
-} from '../../../../common/agencies/depositphotos';
+} from '../../../../common/agencies/deliveries/depositphotos';
 import { buildDepositphotosResult } from './summary';
 
 const BOTH = ['a.jpg', 'b.jpg'];

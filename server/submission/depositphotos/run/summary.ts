@@ -10,8 +10,8 @@ import {
   namesByReason,
   type ToldList,
   titleCaseOf,
-} from '../../../../common/agencies/depositphotos';
-import type { RunOutcome } from '../../../../common/agencies/untracked';
+} from '../../../../common/agencies/deliveries/depositphotos';
+import type { RunOutcome } from '../../../../common/agencies/deliveries/untracked';
 import { countOf, listNames } from '../../core/run-voice';
 import { itOrThem } from '../../core/untracked/voice';
 import { listSentence } from './list-sentences';

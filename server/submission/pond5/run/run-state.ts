@@ -1,5 +1,5 @@
 import type { Page } from 'puppeteer-core';
-import type { UntrackedRunRequest } from '../../../../common/agencies/untracked';
+import type { UntrackedRunRequest } from '../../../../common/agencies/deliveries/untracked';
 import type { PipelineSummary } from '../../../../common/jobs/pipeline';
 import { type Emit, emitFile } from '../../core/run-voice';
 

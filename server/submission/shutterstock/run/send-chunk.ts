@@ -5,7 +5,7 @@ import { join } from 'node:path';
 import { debugError } from '../../../lib/logger/debug-log';
 import { emitBrowser, emitError, emitNews, emitStage } from '../../core/run-voice';
 import { generateShutterstockCsv } from '../../csv/csv-generator';
-import type { FtpsConfig } from '../../transfer/ftp-session';
+import type { FtpsConfig } from '../../transfer/ftp/ftp-session';
 import type { BatchSubmitResult } from '../portal/batch-result';
 import { log, TAG } from '../portal/log';
 import type { MediaType } from '../portal/media';

@@ -1,6 +1,6 @@
 import type { ReactElement } from 'react';
 import { useTranslation } from 'react-i18next';
-import { type DestinationView, PROTOCOL_WORD } from '../../../../common/agencies/destinations';
+import { type DestinationView, PROTOCOL_WORD } from '../../../../common/agencies/deliveries/destinations';
 import { FTP_DESTINATION_COLORS } from '../../../lib/agencies/agency-colors';
 import { ftpTargetKey } from '../../../lib/agencies/upload-targets';
 import {

@@ -1,7 +1,7 @@
 import { type ReactElement, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { CSV_FTP_FORMATS, type CsvFtpFormat } from '../../../../common/agencies/content-type';
-import { type DestinationView, PROTOCOL_WORD } from '../../../../common/agencies/destinations';
+import { type DestinationView, PROTOCOL_WORD } from '../../../../common/agencies/deliveries/destinations';
 import { CSV_AGENCY_LABELS } from '../../../lib/agencies/deliveries/csv-export';
 import { listingNote, useRemoteFolders } from '../../../lib/agencies/deliveries/remote-folders';
 import type { FtpDestinationUpload } from '../../../processing/runs/destinations/use-destination-upload';

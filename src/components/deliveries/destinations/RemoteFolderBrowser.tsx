@@ -1,7 +1,7 @@
 import { ArrowUp, ChevronRight, Folder } from 'lucide-react';
 import { Fragment, type ReactElement } from 'react';
 import { useTranslation } from 'react-i18next';
-import type { RemoteBrowseResult } from '../../../../common/agencies/destinations';
+import type { RemoteBrowseResult } from '../../../../common/agencies/deliveries/destinations';
 import {
   remoteBreadcrumbs,
   remoteChildPath,

@@ -32,7 +32,7 @@ export interface MobileFileTileProps {
   look: TouchTileLook;
 }
 
-/** It hears no events: the grid does, and finds it by its path. */
+/** It hears no events: the grid does, and finds it by its path. Its name is its picture's, then its marks. */
 export const MobileFileTile = memo(function MobileFileTile(props: MobileFileTileProps): ReactElement {
   const { file, isSelected, isActive, look } = props;
   const { pitch, t } = look;
@@ -44,7 +44,6 @@ export const MobileFileTile = memo(function MobileFileTile(props: MobileFileTile
       type="button"
       className="touch-tile"
       data-filepath={file.path}
-      aria-label={file.name}
       aria-pressed={isSelected}
       aria-current={isActive || undefined}
       style={{ width: side, height: side }}

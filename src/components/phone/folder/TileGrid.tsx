@@ -11,18 +11,22 @@ import {
 } from 'react';
 import { useTranslation } from 'react-i18next';
 import { agencyKey } from '../../../../common/agencies/agencies';
+import { thumbnailAddress } from '../../../lib/files/media';
 import { useAgencyEnabled } from '../../../lib/settings/settings';
 import { useLatest } from '../../../lib/view/use-latest';
 import type { GridFile } from '../../workspace/grid/grid-file';
+import { loadPicturesAhead } from '../../workspace/grid/thumbnails/picture-loader';
 import { toggleInSet } from '../../workspace/lists/filter';
 import { screen, useScreen } from '../../workspace/state/screen-state';
 import { select } from '../../workspace/state/selection';
 import { phone } from '../phone-state';
-import { MobileFileTile, type TouchTileLook } from './MobileFileTile';
+import { MobileFileTile, TILE_PICTURE_SIZE, type TouchTileLook } from './MobileFileTile';
 import { attachTileGestures, type TileActions } from './tile-gestures';
 
 /** Rows beyond each edge: a flick runs ahead of the page's script. */
 const SPARE_ROWS = 4;
+/** Rows beyond those, whose pictures are loaded before their tiles are made. */
+const ROWS_AHEAD = 8;
 
 const TILE_ACTIONS: TileActions = {
   isSelecting: () => screen.get().selection.size > 0,
@@ -120,44 +124,54 @@ function TilesNearView(props: {
   const { columns, pitch } = look;
   const selection = useScreen('selection');
   const activePath = useScreen('activeFile')?.path;
-  const [from, setFrom] = useState(0);
+  const [firstRow, setFirstRow] = useState(0);
+  const rowCount = Math.ceil(viewHeight / pitch) + 1 + 2 * SPARE_ROWS;
 
   useLayoutEffect(() => {
     const element = grid.current;
     const scroller = element?.parentElement;
     if (!element || !scroller) return;
-    // Tile by tile: a whole row at once is more than a slow phone makes within one frame.
+    let lastRow: number | undefined;
+    // Row by row: a frame in which nothing changes costs next to nothing, and any change has a base price.
     const follow = () => {
-      const rowsAbove = (scroller.scrollTop - element.offsetTop) / pitch;
-      setFrom(Math.max(0, Math.floor((rowsAbove - SPARE_ROWS) * columns)));
+      const row = Math.max(0, Math.floor((scroller.scrollTop - element.offsetTop) / pitch) - SPARE_ROWS);
+      if (row === lastRow) return;
+      const isGoingUp = lastRow !== undefined && row < lastRow;
+      lastRow = row;
+      setFirstRow(row);
+      const filesOfRows = (from: number, to: number) =>
+        files.slice(Math.max(0, from) * columns, to * columns);
+      const coming = isGoingUp
+        ? filesOfRows(row - ROWS_AHEAD, row).reverse()
+        : filesOfRows(row + rowCount, row + rowCount + ROWS_AHEAD);
+      loadPicturesAhead(coming.map((file) => thumbnailAddress(file, TILE_PICTURE_SIZE)));
     };
     follow();
     scroller.addEventListener('scroll', follow, { passive: true });
-    return () => scroller.removeEventListener('scroll', follow);
-  }, [grid, columns, pitch]);
+    return () => {
+      scroller.removeEventListener('scroll', follow);
+      loadPicturesAhead([]);
+    };
+  }, [grid, files, columns, pitch, rowCount]);
 
-  const to = Math.min(files.length, from + (Math.ceil(viewHeight / pitch) + 2 * SPARE_ROWS) * columns);
   const rows: ReactElement[] = [];
-  for (let row = Math.floor(from / columns); row * columns < to; row++) {
-    const end = Math.min(to, (row + 1) * columns);
-    rows.push(<TileRow key={row} {...{ row, end, files, selection, activePath, look }} />);
+  for (let row = firstRow; row < firstRow + rowCount && row * columns < files.length; row++) {
+    rows.push(<TileRow key={row} {...{ row, files, selection, activePath, look }} />);
   }
   return rows;
 }
 
 const TileRow = memo(function TileRow(props: {
   row: number;
-  /** The index after its last tile. */
-  end: number;
   files: readonly GridFile[];
   selection: ReadonlySet<string>;
   activePath: string | undefined;
   look: TouchTileLook;
 }): ReactElement {
-  const { row, end, files, selection, activePath, look } = props;
+  const { row, files, selection, activePath, look } = props;
   return (
     <div className="touch-row" style={{ top: row * look.pitch, height: look.pitch }}>
-      {files.slice(row * look.columns, end).map((file) => (
+      {files.slice(row * look.columns, (row + 1) * look.columns).map((file) => (
         <MobileFileTile
           key={file.path}
           file={file}

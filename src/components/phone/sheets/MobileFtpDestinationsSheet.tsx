@@ -1,7 +1,7 @@
 import { Square } from 'lucide-react';
 import type { ReactElement } from 'react';
 import { useTranslation } from 'react-i18next';
-import type { DestinationView } from '../../../../common/agencies/destinations';
+import type { DestinationView } from '../../../../common/agencies/deliveries/destinations';
 import { useFtpDestinations } from '../../../lib/agencies/deliveries/destinations';
 import { filesNotUploadedTo, ftpTargetKey } from '../../../lib/agencies/upload-targets';
 import { useFtpDestinationUpload } from '../../../processing/runs/destinations/use-destination-upload';

@@ -146,7 +146,7 @@ function AgencyWheelSlot(props: {
       <span className="absolute start-2 top-1.5 flex">
         <TaskStatusIcon status={slot.status} />
       </span>
-      <span className="text-[20px]/6 font-bold tabular-nums">{slot.figure}</span>
+      <span className="drawn-text text-[20px]/6 font-bold tabular-nums" data-text={slot.figure} />
       <span className={cn('text-sm/4 font-medium', line ? 'line-clamp-1' : 'line-clamp-2')}>
         {slot.actionLabel}
       </span>
@@ -154,12 +154,11 @@ function AgencyWheelSlot(props: {
         <span
           id={`${id}-state`}
           className={cn(
-            'line-clamp-2 text-2xs/3',
+            'drawn-text line-clamp-2 text-2xs/3',
             summary ? STATUS_TONE_CLASSES[summary.tone] : 'text-[#56628d]',
           )}
-        >
-          {line}
-        </span>
+          data-text={line}
+        />
       )}
     </div>
   );

@@ -1,7 +1,7 @@
 import { useQuery } from '@tanstack/react-query';
 import { type ReactElement, useState } from 'react';
 import { useTranslation } from 'react-i18next';
-import type { DestinationView } from '../../../../common/agencies/destinations';
+import type { DestinationView } from '../../../../common/agencies/deliveries/destinations';
 import { fetchUploadedCount, useDestinationChanges } from '../../../lib/agencies/deliveries/destinations';
 import { ConfirmDialog } from '../../common/ConfirmDialog';
 

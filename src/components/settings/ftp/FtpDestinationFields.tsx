@@ -5,7 +5,7 @@ import {
   PARALLEL_UPLOADS_MAX,
   PARALLEL_UPLOADS_MIN,
   PROTOCOL_WORD,
-} from '../../../../common/agencies/destinations';
+} from '../../../../common/agencies/deliveries/destinations';
 import { FTP_DEST_PASSWORD_PREFIX } from '../../../../common/settings-defaults';
 import {
   type FtpFormValues,

@@ -1,7 +1,7 @@
 import { CircleCheck, CircleX, Plug } from 'lucide-react';
 import { type ReactElement, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
-import { type DestinationView, HOST_KEY_CHANGED } from '../../../../common/agencies/destinations';
+import { type DestinationView, HOST_KEY_CHANGED } from '../../../../common/agencies/deliveries/destinations';
 import {
   areFormValuesChanged,
   emptyFtpFormValues,

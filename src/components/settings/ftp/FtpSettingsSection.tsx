@@ -1,7 +1,7 @@
 import { Plus } from 'lucide-react';
 import { type ReactElement, useState } from 'react';
 import { useTranslation } from 'react-i18next';
-import { type DestinationView, PROTOCOL_WORD } from '../../../../common/agencies/destinations';
+import { type DestinationView, PROTOCOL_WORD } from '../../../../common/agencies/deliveries/destinations';
 import { useFtpDestinations } from '../../../lib/agencies/deliveries/destinations';
 import { settingOrDefault } from '../../../lib/settings/settings';
 import { Button } from '../../ui/button';

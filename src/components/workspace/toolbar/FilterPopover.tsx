@@ -82,9 +82,10 @@ export function FilterPopover({
           <IconButton label={t('grid.filters')} className="relative">
             <Funnel />
             {count > 0 && (
-              <span className="absolute end-0 top-0 min-w-3.5 rounded-full bg-primary px-1 text-2xs text-primary-foreground">
-                {count}
-              </span>
+              <span
+                data-count={count}
+                className="absolute end-0 top-0 min-w-3.5 rounded-full bg-primary px-1 text-2xs text-primary-foreground before:content-[attr(data-count)]"
+              />
             )}
           </IconButton>
         )

@@ -5,7 +5,7 @@ import {
   type FtpProtocol,
   isValidParallelUploads,
   PARALLEL_UPLOADS_DEFAULT,
-} from '../../../../common/agencies/destinations';
+} from '../../../../common/agencies/deliveries/destinations';
 import { SECRET_MASK } from '../../settings/settings';
 
 export const NAME_MAX_LENGTH = 40;

@@ -6,7 +6,7 @@ import type {
   DestinationUploadBody,
   DestinationView,
   RunState,
-} from '../../../../common/agencies/destinations';
+} from '../../../../common/agencies/deliveries/destinations';
 import { isRecord } from '../../../../common/json';
 import { callServer, fetchJson } from '../../client/api';
 import type { Translate } from '../../text/i18n';

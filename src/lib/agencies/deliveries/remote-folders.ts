@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react';
 import { useTranslation } from 'react-i18next';
-import type { RemoteBrowseResult } from '../../../../common/agencies/destinations';
+import type { RemoteBrowseResult } from '../../../../common/agencies/deliveries/destinations';
 import type { Translate } from '../../text/i18n';
 import { useLatest } from '../../view/use-latest';
 import { requestJson, serverAnswered } from './answers';

@@ -4,7 +4,7 @@ import type {
   DestinationRunResult,
   DestinationView,
   RunState,
-} from '../../../../common/agencies/destinations';
+} from '../../../../common/agencies/deliveries/destinations';
 import { refuse, serve } from '../../../../tests/page/serve';
 import { inPage } from '../../../../tests/page/test-page';
 import { notify } from '../../../lib/shell/toast';

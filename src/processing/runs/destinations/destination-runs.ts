@@ -1,6 +1,6 @@
 import { notifyManager, type QueryClient } from '@tanstack/react-query';
 import i18next from 'i18next';
-import type { DestinationView, RunState } from '../../../../common/agencies/destinations';
+import type { DestinationView, RunState } from '../../../../common/agencies/deliveries/destinations';
 import { normalizePath } from '../../../../common/paths';
 import { within } from '../../../../common/within';
 import {

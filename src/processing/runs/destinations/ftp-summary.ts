@@ -3,7 +3,7 @@ import type {
   DestinationRunProgress,
   DestinationRunResult,
   RunState,
-} from '../../../../common/agencies/destinations';
+} from '../../../../common/agencies/deliveries/destinations';
 import type { Translate } from '../../../lib/text/i18n';
 import { type RunEnd, type RunSummary, summarizeRunEnd } from '../run-end';
 

@@ -1,4 +1,4 @@
-import type { RunState } from '../../../../common/agencies/destinations';
+import type { RunState } from '../../../../common/agencies/deliveries/destinations';
 import type { DestinationRuns } from '../../../lib/agencies/deliveries/destinations';
 
 /** The runs whose end is still to be told, by destination id, and the ids of those whose end has been. */

@@ -1,7 +1,7 @@
 import { useQueryClient } from '@tanstack/react-query';
 import { useMemo, useSyncExternalStore } from 'react';
 import { useTranslation } from 'react-i18next';
-import type { DestinationView } from '../../../../common/agencies/destinations';
+import type { DestinationView } from '../../../../common/agencies/deliveries/destinations';
 import { useListSetting, visibilityEntries } from '../../../lib/settings/list-setting';
 import type { RunSummary } from '../run-end';
 import { destinationRunsOf, goingRunId } from './destination-runs';

@@ -1,7 +1,10 @@
 import { useQueryClient } from '@tanstack/react-query';
 import { useEffect, useState } from 'react';
 import { useTranslation } from 'react-i18next';
-import type { DestinationUploadBody, DestinationView } from '../../../../common/agencies/destinations';
+import type {
+  DestinationUploadBody,
+  DestinationView,
+} from '../../../../common/agencies/deliveries/destinations';
 import { destinationsQuery, startDestinationUpload } from '../../../lib/agencies/deliveries/destinations';
 import { ftpTargetKey } from '../../../lib/agencies/upload-targets';
 import type { ServerError } from '../../../lib/client/api';

@@ -9,7 +9,7 @@ import {
   namesByReason,
   PROBLEM_REASONS,
   titleCaseOf,
-} from '../../../../common/agencies/depositphotos';
+} from '../../../../common/agencies/deliveries/depositphotos';
 import type { Translate } from '../../../lib/text/i18n';
 import { NO_DETAILS, type RunSummary } from '../run-end';
 import { someNames, textsUnder, toneOfOutcome } from './summary-words';

@@ -3,7 +3,7 @@ import {
   type DepositphotosSummary,
   emptyDepositphotosSummary,
   NAME_LISTS,
-} from '../../../../common/agencies/depositphotos';
+} from '../../../../common/agencies/deliveries/depositphotos';
 import { initI18n, type Translate } from '../../../lib/text/i18n';
 import { DEPOSITPHOTOS_RUN_CONFIG } from './depositphotos';
 import { formatDepositphotosSummary } from './depositphotos-summary';

@@ -4,7 +4,7 @@ import {
   DEPOSITPHOTOS_PROGRESS_CODES,
   DEPOSITPHOTOS_UPLOAD_METHOD_KEY,
   resolveDepositphotosUploadMethod,
-} from '../../../../common/agencies/depositphotos';
+} from '../../../../common/agencies/deliveries/depositphotos';
 import { hasAgencyCredentials } from '../../../lib/agencies/credentials';
 import type { SettingsMap } from '../../../lib/settings/settings';
 import { notify } from '../../../lib/shell/toast';

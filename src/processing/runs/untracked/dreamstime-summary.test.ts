@@ -1,5 +1,8 @@
 import { expect, test } from 'vitest';
-import type { DreamstimeCsvEntry, DreamstimeSummary } from '../../../../common/agencies/dreamstime';
+import type {
+  DreamstimeCsvEntry,
+  DreamstimeSummary,
+} from '../../../../common/agencies/deliveries/dreamstime';
 import { initI18n, type Translate } from '../../../lib/text/i18n';
 import { formatDreamstimeSummary } from './dreamstime-summary';
 

@@ -1,4 +1,4 @@
-import type { DreamstimeSummary } from '../../../../common/agencies/dreamstime';
+import type { DreamstimeSummary } from '../../../../common/agencies/deliveries/dreamstime';
 import type { Translate } from '../../../lib/text/i18n';
 import { NO_DETAILS, type RunSummary } from '../run-end';
 import { someNames, textsUnder, toneOfOutcome } from './summary-words';

@@ -1,6 +1,6 @@
 import { useTranslation } from 'react-i18next';
 import type { ContentTypePick } from '../../../../common/agencies/content-type';
-import type { UntrackedRunRequest } from '../../../../common/agencies/untracked';
+import type { UntrackedRunRequest } from '../../../../common/agencies/deliveries/untracked';
 import { type SettingsMap, useSettings } from '../../../lib/settings/settings';
 import { notify } from '../../../lib/shell/toast';
 import { type UploadInputs, type UploadTargets, useUploadTargets } from '../use-upload-targets';

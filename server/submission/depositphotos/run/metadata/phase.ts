@@ -1,5 +1,8 @@
 import { basename } from 'node:path';
-import type { DepositBatchResult, DepositphotosSummary } from '../../../../../common/agencies/depositphotos';
+import type {
+  DepositBatchResult,
+  DepositphotosSummary,
+} from '../../../../../common/agencies/deliveries/depositphotos';
 import { errorText } from '../../../../lib/error-text';
 import { countOf, type Emit } from '../../../core/run-voice';
 import { writeRunCsv } from '../../../core/untracked/files';

@@ -8,7 +8,7 @@ import { log } from '../log';
 import { BATCH_SEL } from '../selectors';
 import { assertNotSignedOut } from '../urls';
 import { findAndClickCreateBatch, navigateToBatches } from './batches-page';
-import { countMatches, dismissPopup, dismissPopups } from './dom';
+import { countMatches, dismissPopup, dismissPopups } from './steps';
 
 const CONTENT_TYPE_TO_SUBMISSION: Record<BatchContentType, string> = {
   none: 'istock_creative_still',

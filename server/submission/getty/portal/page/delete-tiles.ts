@@ -2,7 +2,7 @@ import type { Page } from 'puppeteer-core';
 import { waitUntil } from '../../../browser/page-steps';
 import { logAs } from '../log';
 import { CARD_SEL, DELETE_OK_SEL, DELETE_SEL } from '../selectors';
-import { appears, countMatches, dismissPopups } from './dom';
+import { appears, countMatches, dismissPopups } from './steps';
 import { isInReview, namesOf, readTiles, toggleTiles } from './tiles';
 
 export interface DeleteNonReviewResult {

@@ -7,7 +7,7 @@ import { sameNameKey } from '../../../core/same-name/same-name-guard';
 import { logAs } from '../log';
 import { CARD_SEL } from '../selectors';
 import { assertNotSignedOut } from '../urls';
-import { appears, countMatches, reload } from './dom';
+import { appears, countMatches, reload } from './steps';
 import { classOf, namesOf, readTiles, type Tile, type TileInfo, toggleTiles } from './tiles';
 
 const MEDIA_NAME = /\.(jpe?g|png|tiff?|mp4|mov|avi|mkv)$/i;

@@ -7,7 +7,7 @@ import { waitUntil } from '../../../browser/page-steps';
 import { logAs } from '../log';
 import { CARD_SEL, SUBMIT_OK_SEL, SUBMIT_SEL } from '../selectors';
 import { isSignedInAddress, isSignInAddress } from '../urls';
-import { appears, countMatches, dismissPopups, reload } from './dom';
+import { appears, countMatches, dismissPopups, reload } from './steps';
 import { isInReview, readTiles, type TileInfo } from './tiles';
 
 const MAX_RETRIES = 5;

@@ -8,7 +8,7 @@ import { waitUntil } from '../../../browser/page-steps';
 import { log } from '../log';
 import { BATCH_SEL, CARD_FILE_NAME_SEL, CARD_MARKERS, CARD_SEL, SKELETON_SEL } from '../selectors';
 import { assertNotSignedOut } from '../urls';
-import { appears, countMatches, reload } from './dom';
+import { appears, countMatches, reload } from './steps';
 
 const UPLOAD_TIMEOUT_MS = 300_000;
 const VIDEO_EXTRA_PER_FILE_MS = 30_000;

@@ -5,7 +5,7 @@ import { sleep } from '../../../../lib/waits';
 import { getSetting } from '../../../../services/storage/settings';
 import { type Emit, emitBrowser } from '../../../core/run-voice';
 import { logAs } from '../../portal/log';
-import { reload } from '../../portal/page/dom';
+import { reload } from '../../portal/page/steps';
 import { type CardCounts, classifyCards } from '../../portal/page/tiles';
 import { assertNotSignedOut } from '../../portal/urls';
 

@@ -1,7 +1,7 @@
 import { errorText } from '../../../../lib/error-text';
 import { emitBrowser, emitFile, emitNews } from '../../../core/run-voice';
 import { recordAgencyPage } from '../../../recorder/recorder';
-import { reload } from '../../portal/page/dom';
+import { reload } from '../../portal/page/steps';
 import { detectFailedUploads, uploadFiles } from '../../portal/page/upload';
 import { type Chunk, entryNamed, failFile, type GettyChunkEntry, logRun, pathsOf } from '../run-state';
 import { uploadFilesViaApi } from './api-upload';

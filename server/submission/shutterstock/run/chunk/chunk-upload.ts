@@ -1,8 +1,8 @@
 import { getSetting } from '../../../../services/storage/settings';
 import { emitFile, emitStage } from '../../../core/run-voice';
 import { recordLeaving, settle } from '../../../core/same-name/portal-session-memory';
-import type { FtpsConfig } from '../../../transfer/ftp-session';
-import { uploadWithCsvDelay } from '../../../transfer/ftps-uploader';
+import type { FtpsConfig } from '../../../transfer/ftp/ftp-session';
+import { uploadWithCsvDelay } from '../../../transfer/ftp/ftps-uploader';
 import {
   assertTransferConnected,
   neverConnected,

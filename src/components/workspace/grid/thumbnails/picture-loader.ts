@@ -5,7 +5,11 @@
  * kept and put back as it is, decoded or nearly so, in the very frame in which its tile returns.
  */
 
+import { fetchPictures } from '../../../../lib/files/pictures/fetch-pictures';
+
 const MAX_LOADING = 12;
+const AHEAD_AT_ONCE = 4;
+const MAX_ORDERS_AHEAD = 3;
 
 /**
  * A browser that takes back requests by the hundred looks like an attack: the server then closes the whole
@@ -75,6 +79,39 @@ function keep(image: HTMLImageElement): void {
 /** After this, pictures that are not on the page come from the server again. */
 export function clearThumbnailCache(): void {
   kept.clear();
+  askedAhead.clear();
+}
+
+let ahead: string[] = [];
+let ordersAhead = 0;
+/** On their way, or failed: those are left to their tiles, which try again at their own pace. */
+const askedAhead = new Set<string>();
+
+/**
+ * Names the pictures whose tiles come next, the nearest first, in place of those named before. They load
+ * while no frame waits, and a tile that finds its picture at hand is laid out and painted once, not twice.
+ */
+export function loadPicturesAhead(addresses: readonly string[]): void {
+  ahead = addresses.filter((address) => !kept.has(address) && !askedAhead.has(address));
+  startAhead();
+}
+
+function startAhead(): void {
+  while (waiting.size === 0 && ahead.length > 0 && ordersAhead < MAX_ORDERS_AHEAD) {
+    void keepAhead(ahead.splice(0, AHEAD_AT_ONCE));
+  }
+}
+
+async function keepAhead(addresses: string[]): Promise<void> {
+  for (const address of addresses) askedAhead.add(address);
+  ordersAhead += 1;
+  const pictures = await fetchPictures(addresses);
+  ordersAhead -= 1;
+  for (const [at, address] of addresses.entries()) {
+    const picture = pictures[at];
+    if (picture && askedAhead.delete(address)) keep(createImage(address, picture));
+  }
+  startAhead();
 }
 
 /** Runs when all tiles that were drawn together have asked. Only a crowd needs to know who is in view. */
@@ -98,6 +135,7 @@ function viewObserver(): IntersectionObserver {
 
 function startNext(): void {
   while (loading.size < MAX_LOADING && waiting.size > 0) start(mostUrgent());
+  startAhead();
 }
 
 function mostUrgent(): OpenRequest {
@@ -108,15 +146,20 @@ function mostUrgent(): OpenRequest {
 function start(request: OpenRequest): void {
   stopWaiting(request);
   loading.add(request);
-  const image = new Image();
+  const image = createImage(request.address, request.src ?? request.address);
   request.image = image;
+  image.onload = () => settle(request, true);
+  image.onerror = () => settle(request, false);
+}
+
+function createImage(address: string, src: string): HTMLImageElement {
+  const image = new Image();
   image.alt = '';
   image.draggable = false;
   image.decoding = 'async';
-  image.dataset.address = request.address;
-  image.onload = () => settle(request, true);
-  image.onerror = () => settle(request, false);
-  image.src = request.src ?? request.address;
+  image.dataset.address = address;
+  image.src = src;
+  return image;
 }
 
 function settle(request: OpenRequest, loaded: boolean): void {

@@ -1,0 +1,124 @@
+import { holdsType, isTerminal, type Job, type JobStep } from '../../../../common/jobs/jobs';
+import type { ProcessingQueueTask, QueueTaskStatus } from '../../../../common/jobs/queue';
+import { debugLog } from '../../../lib/logger/debug-log';
+import {
+  addTask,
+  claimTask,
+  listTasks,
+  removeTask,
+  updateTaskStatus,
+} from '../../status-controller/queue/processing-queue';
+import { workInPortions } from '../portions';
+import {
+  getJob,
+  getStep,
+  getStepHead,
+  getStepStatus,
+  getStepsForJob,
+  getUnfinishedStepIds,
+  type StepHead,
+} from '../store';
+
+/**
+ * The page draws its cards from the processing queue (the "legacy" one here), not from the steps. So each step has
+ * one task there while it is queued or runs.
+ */
+
+export const TASKS_PER_TURN = 50;
+
+export function bridgeQueuedStepsForJob(job: Job, steps: readonly JobStep[]): void {
+  const aiTotal = aiSubsetTotal(steps);
+  const left = steps.filter(({ status }) => status === 'queued');
+  let isFirst = true;
+  workInPortions(`tasks of ${job.id}`, () => {
+    const owner = getJob(job.id);
+    if (!owner) return false;
+    for (const written of left.splice(0, TASKS_PER_TURN)) {
+      // In a later turn it may have started or been cancelled, and its files may have moved.
+      const step = isFirst ? written : getStep(written.id);
+      if (step?.status === 'queued' && !taskOf(step))
+        mirror(step, owner, step.type === 'ai' ? aiTotal : job.totalFiles);
+    }
+    isFirst = false;
+    return left.length > 0;
+  });
+}
+
+export function bridgePromotedStep(step: JobStep, job: Job): ProcessingQueueTask {
+  const task = mirror(step, job, groupTotalFor(step, job));
+  debugLog('jobs', `bridged promoted step ${step.id} as legacy task ${task.id}`);
+  return task;
+}
+
+/** When the queue refuses the claim the step runs all the same, and its end removes the task. */
+export function claimOrCreateLegacyTaskForStep(step: JobStep, job: Job): ProcessingQueueTask {
+  const waiting = taskOf(step, ['queued']);
+  const task = waiting ?? mirror(step, job, groupTotalFor(step, job));
+  claimTask(task.id);
+  const how = waiting ? 'claimed' : 'created + claimed';
+  debugLog('jobs', `claimAndExecute: ${how} legacy task ${task.id} for step ${step.id}`);
+  return task;
+}
+
+/** For a step that is to start anew: its task would hold the type against the step's own next claim. */
+export function requeueLegacyTaskForStep(step: JobStep): void {
+  const task = taskOf(step, ['running', 'stopping']);
+  if (task) updateTaskStatus(task.id, 'queued');
+}
+
+export function removeLegacyTaskForStep(step: StepHead, statuses?: readonly QueueTaskStatus[]): boolean {
+  const task = taskOf(step, statuses);
+  if (!task || !removeTask(task.id)) return false;
+  debugLog('jobs', `removed legacy task ${task.id} of step ${step.id}`);
+  return true;
+}
+
+/**
+ * A run tells the queue of its end before it tells the coordinator. So a task that is still held when its step is
+ * over has no run that would ever end it.
+ */
+export function endTasksWithoutRun(): void {
+  for (const { id, stepId } of listTasks(({ status }) => holdsType(status))) {
+    if (!stepId || !isTerminal(getStepStatus(stepId) ?? 'stopped')) continue;
+    const error = getStepHead(stepId)?.error ?? undefined;
+    updateTaskStatus(id, error ? 'error' : 'stopped', error);
+    debugLog('jobs', `[queue] reconcile: ended legacy task ${id}, which had no run (step=${stepId})`);
+  }
+}
+
+/** Removes the queued tasks that have no live step behind them, and tells how many. Those of the page stay. */
+export function reconcileLegacyQueue(): number {
+  const live = getUnfinishedStepIds();
+  const orphans = listTasks(({ status, stepId, batchGroup, type }) => {
+    if (status !== 'queued') return false;
+    if (stepId) return !live.has(stepId);
+    if (!batchGroup?.startsWith('job-')) return false;
+    return !getStepsForJob(batchGroup).some((step) => step.type === type && live.has(step.id));
+  });
+  orphans.forEach(removeOrphan);
+  return orphans.length;
+}
+
+function removeOrphan({ id, type, stepId = 'none', batchGroup = 'none' }: ProcessingQueueTask): void {
+  removeTask(id);
+  const facts = `type=${type}, step=${stepId}, group=${batchGroup}`;
+  debugLog('jobs', `[queue] reconcile: removed orphan legacy task ${id} (${facts})`);
+}
+
+function mirror({ id, type, files }: JobStep, job: Job, batchGroupTotal: number): ProcessingQueueTask {
+  const { folder, options } = job;
+  return addTask({ type, folder, files, options, batchGroup: job.id, batchGroupTotal, stepId: id });
+}
+
+function taskOf({ id }: StepHead, statuses?: readonly QueueTaskStatus[]): ProcessingQueueTask | undefined {
+  return listTasks(({ stepId, status }) => stepId === id && (statuses?.includes(status) ?? true))[0];
+}
+
+/** The progress of AI work must not count the files of a job that were ready and never pass through it. */
+function groupTotalFor({ type }: JobStep, job: Job): number {
+  return type === 'ai' ? aiSubsetTotal(getStepsForJob(job.id)) : job.totalFiles;
+}
+
+function aiSubsetTotal(steps: readonly JobStep[]): number {
+  return steps.reduce((total, { type, files }) => total + (type === 'ai' ? files.length : 0), 0);
+}

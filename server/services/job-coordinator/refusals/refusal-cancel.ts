@@ -1,0 +1,51 @@
+import { groupBy } from '../../../../common/group-by';
+import type { JobStep, TaskType } from '../../../../common/jobs/jobs';
+import type { ScheduleKey } from '../../../../common/jobs/schedule';
+import { submitFileKey } from '../../../../common/jobs/submit-file-key';
+import { normalizePath } from '../../../../common/paths';
+import { submittedAmong } from '../../schedule/already-submitted';
+import { writeRows } from '../../schedule/scheduled-submissions';
+import { isVideoFile } from '../../sources/scanner';
+import { prepared } from '../../storage/database';
+import { removeLegacyTaskForStep } from '../queue-bridge/legacy-bridge';
+import { emitStepEnd } from '../step-events';
+import { getAllActiveSteps, getJob, inTransaction, updateStepStatus } from '../store';
+import type { PortalRefusal } from './portal-refusal-latch';
+
+/** Ends the agency's queued steps that would meet the same refusal, and tells how many. */
+export function cancelQueuedSubmitSteps(agency: TaskType, { message, at, mediaType }: PortalRefusal): number {
+  const isRefused = (file: string) => !mediaType || isVideoFile(file) === (mediaType === 'video');
+  const steps = getAllActiveSteps().filter(
+    ({ type, status, createdAt, files }) =>
+      type === agency && status === 'queued' && createdAt <= at && files.some(isRefused),
+  );
+  inTransaction(() => {
+    for (const step of steps) {
+      updateStepStatus(step.id, 'error', message);
+      resolveScheduleRows(step, message);
+    }
+  });
+  for (const step of steps) {
+    removeLegacyTaskForStep(step, ['queued']);
+    emitStepEnd(step, { status: 'error', error: message });
+  }
+  return steps.length;
+}
+
+function resolveScheduleRows({ jobId, type, files }: JobStep, message: string): void {
+  const folder = getJob(jobId)?.folder ?? '';
+  const keys = new Set(files.map((file) => submitFileKey(folder, file)));
+  const rows = prepared<ScheduleKey>(
+    "SELECT file_path AS filePath, agency FROM scheduled_submissions WHERE job_id = ? AND status = 'firing'",
+  )
+    .all(jobId)
+    .filter(({ filePath }) => keys.has(normalizePath(filePath)));
+  const submitted = new Set(
+    submittedAmong(
+      type,
+      rows.map(({ filePath }) => filePath),
+    ),
+  );
+  const byMessage = groupBy(rows, ({ filePath }) => (submitted.has(filePath) ? null : message));
+  for (const [text, alike] of byMessage) writeRows(jobId, alike, text);
+}

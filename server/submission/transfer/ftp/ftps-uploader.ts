@@ -1,0 +1,112 @@
+import type { Socket } from 'node:net';
+import { basename } from 'node:path';
+import type { Client } from 'basic-ftp';
+import { AGENCIES } from '../../../../common/agencies/agencies';
+import { debugLog } from '../../../lib/logger/debug-log';
+import { sleep } from '../../../lib/waits';
+import { isFtpNotFound } from '../transfer-errors';
+import type { Transport, UploadConnection } from '../transport';
+import {
+  type ProgressCallback,
+  RECONNECT_FAILED_ERROR,
+  type UploadOptions,
+  type UploadResult,
+} from '../upload-contract';
+import { runUploadPool } from '../upload-pool';
+import { closeQuietly, connectFtps, DEFAULT_FTP_LOG_TAG, type FtpsConfig, putFtpFile } from './ftp-session';
+
+export const SHUTTERSTOCK_FTPS_CONFIG = { host: AGENCIES.shutterstock.transferHost, port: 21 };
+
+const DEFAULT_CSV_DELAY_MS = 10_000;
+
+/** Sends the files by their base names over FTP or FTPS. Stop lets the file in flight finish, unless told to cut. */
+export function uploadViaFtps(
+  config: FtpsConfig,
+  paths: readonly string[],
+  onProgress: ProgressCallback,
+  options: UploadOptions = {},
+): Promise<UploadResult> {
+  const { logTag = DEFAULT_FTP_LOG_TAG, remoteDir } = options;
+  const abortMode = options.abortMode === 'cut-and-delete' ? 'cut-and-delete' : 'finish-file';
+  const transport: Transport = {
+    word: 'FTPS',
+    noConnectionError: RECONNECT_FAILED_ERROR,
+    open: async () => uploadConnection(await openClient(config, logTag, remoteDir)),
+  };
+  return runUploadPool(transport, paths, onProgress, { ...options, logTag, abortMode });
+}
+
+/** The media, and after a pause their CSV: the agency applies it only to files that it has already taken in. */
+export async function uploadWithCsvDelay(
+  config: FtpsConfig,
+  mediaPaths: readonly string[],
+  csvPath: string,
+  onProgress: ProgressCallback,
+  { csvDelayMs = DEFAULT_CSV_DELAY_MS, ...options }: UploadOptions & { csvDelayMs?: number } = {},
+): Promise<UploadResult> {
+  const { maxRetries, signal } = options;
+  const log = (line: string) => debugLog(DEFAULT_FTP_LOG_TAG, line);
+  log(`FTPS uploadWithCsvDelay: ${mediaPaths.length} images, csvDelay=${csvDelayMs}ms`);
+  const media = await uploadViaFtps(config, mediaPaths, onProgress, options);
+  if (signal?.aborted || (mediaPaths.length > 0 && media.connectedWorkers === 0)) return media;
+
+  log(`FTPS images done (${media.succeeded.length} ok), waiting ${csvDelayMs}ms before CSV`);
+  await sleep(csvDelayMs, signal);
+  log(`FTPS uploading CSV: ${basename(csvPath)}`);
+  const csv = await uploadViaFtps(config, [csvPath], onProgress, { maxRetries, signal });
+  return {
+    succeeded: [...media.succeeded, ...csv.succeeded],
+    failed: [...media.failed, ...csv.failed],
+    connectedWorkers: media.connectedWorkers,
+    rejectedWorkers: media.rejectedWorkers,
+  };
+}
+
+async function openClient(config: FtpsConfig, logTag: string, remoteDir?: string): Promise<Client> {
+  const client = await connectFtps(config, logTag);
+  try {
+    if (remoteDir) await client.cd(remoteDir);
+    return client;
+  } catch (error) {
+    closeQuietly(client);
+    throw error;
+  }
+}
+
+function uploadConnection(client: Client): UploadConnection {
+  const isThere = (request: Promise<unknown>) =>
+    request.then(
+      () => true,
+      (error) => (isFtpNotFound(error) ? false : Promise.reject(error)),
+    );
+  return {
+    async put(path, trace) {
+      client.trackProgress(({ bytes }) => {
+        if (bytes > 0) trace.wroteRemote = true;
+      });
+      await putFtpFile(client, path);
+    },
+    remove: async (name) => ((await isThere(client.remove(name))) ? 'removed' : 'not-found'),
+    exists: (name) => isThere(client.size(name)),
+    size: (name) => client.size(name),
+    cut() {
+      resetDataConnection(client);
+      closeQuietly(client);
+    },
+    close: async () => closeQuietly(client),
+  };
+}
+
+/** In FTP the orderly close of the data connection is the end of the file: half of one would count as whole. */
+function resetDataConnection(client: Client): void {
+  const data = client.ftp.dataSocket;
+  if (!data) return;
+  // A TLS socket cannot be reset, only the TCP socket beneath it.
+  const tcp = (data as { _parent?: Socket | null })._parent ?? data;
+  try {
+    tcp.resetAndDestroy();
+  } catch {
+    tcp.destroy();
+  }
+  data.destroy();
+}

@@ -1,0 +1,505 @@
+import { mkdirSync, readdirSync, statSync } from 'node:fs';
+import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test, vi } from 'vitest';
+import { ADOBE_PAYMENT_MESSAGE } from '../../../common/agencies/adobe';
+import type { PipelineEvent, PipelineRequest } from '../../../common/jobs/pipeline';
+import type { ImageMetadata } from '../../../common/library/records';
+import { stopAllRuns } from '../../../server/lib/turns/run-slot';
+import { reportPortalRefusal } from '../../../server/services/job-coordinator/refusals/portal-refusal-latch';
+import { readMetadata } from '../../../server/services/metadata/embedded/embedded-import';
+import { saveMetadataCache } from '../../../server/services/metadata/metadata-index';
+import {
+  clearHistoryByAgency,
+  getHistoryByAgency,
+} from '../../../server/services/schedule/submission-history';
+import { commitBatch } from '../../../server/services/status-controller';
+import { getDb } from '../../../server/services/storage/database';
+import { setSetting } from '../../../server/services/storage/settings';
+import { type SavedCookie, writeSavedCookies } from '../../../server/submission/browser/cookies';
+import { PROFILE_DIRS, resolveProfileDir } from '../../../server/submission/browser/profiles';
+import { eventsIn } from '../../event-frames';
+import {
+  at,
+  call,
+  JSON_HEADERS,
+  library,
+  makeFolder,
+  post,
+  runLibraryServer,
+  write,
+} from '../../server/running-library';
+import type { AdobeStandIn } from '../../stand-ins/adobe';
+import { json, page } from '../../stand-ins/portal-replies';
+import { type Beside, startStandIns } from '../../stand-ins/starter';
+import { idleChromes, keepOneChrome } from '../helpers/kept-chrome';
+
+/** A pause moves the clock, and lasts only while the page has something to do. */
+vi.mock('../../../server/lib/waits', async (original) => {
+  const { hurriedSleep, hurriedWaits } = await import('../helpers/hurried-page');
+  return hurriedWaits(await original(), (ms, signal) => {
+    vi.setSystemTime(Date.now() + ms);
+    return hurriedSleep(ms, signal);
+  });
+});
+vi.mock(
+  '../../../server/submission/browser/navigation',
+  async () => (await import('../helpers/hurried-page')).hurriedNavigation,
+);
+vi.mock('../../../server/services/job-coordinator/refusals/portal-refusal-latch', { spy: true });
+vi.mock('../../../server/submission/browser/chrome/launcher', { spy: true });
+vi.mock('../../../server/submission/browser/chrome/process', { spy: true });
+
+runLibraryServer();
+
+const SAVE = 'POST /en/indexation/save';
+const SUBMIT = 'POST /en/content/submit';
+const HISTORY = 'GET /en/content/*/history';
+const PATIENT = { timeout: 60_000 };
+const HOUR_MS = 3_600_000;
+
+let beside: Beside<'adobe'>;
+let adobe: AdobeStandIn;
+
+beforeAll(async () => {
+  beside = await startStandIns(['adobe'], { hasScreen: true });
+  adobe = beside.standIns.adobe;
+  mkdirSync(resolveProfileDir(PROFILE_DIRS.adobe), { recursive: true });
+  vi.useFakeTimers({ toFake: ['Date'] });
+});
+afterAll(async () => {
+  vi.useRealTimers();
+  await beside.close();
+});
+beforeEach(async () => {
+  // The program remembers names for a while and ids for good.
+  vi.setSystemTime(Date.now() + HOUR_MS);
+  const { nextId } = adobe.state;
+  adobe.reset();
+  adobe.state.nextId = nextId;
+  await writeSavedCookies(PROFILE_DIRS.adobe, [adobe.sessionCookie() as SavedCookie]);
+  clearHistoryByAgency('adobe');
+  getDb().exec('DELETE FROM adobe_submissions');
+});
+afterEach(async () => {
+  await stopAllRuns();
+  vi.mocked(reportPortalRefusal).mockClear();
+  await expect.poll(() => beside.chrome?.running().length, PATIENT).toBe(idleChromes());
+});
+
+async function described(name: string, fields: Partial<ImageMetadata> = {}): Promise<string> {
+  const path = write(at(name));
+  const texts = { title: `Title of ${name}`, description: 'Waves at dusk', keywords: ['sea', 'sky'] };
+  saveMetadataCache(path, statSync(path).mtimeMs, { ...(await readMetadata(path)), ...texts, ...fields });
+  return path;
+}
+
+async function photos(...names: string[]): Promise<void> {
+  for (const name of names) await described(name);
+}
+
+async function run(request: Partial<PipelineRequest> = {}) {
+  const body = JSON.stringify({ folder: library, dryRun: false, headless: true, ...request });
+  const answer = await call('/api/microstock/adobe/pipeline/start', {
+    method: 'POST',
+    headers: JSON_HEADERS,
+    body,
+  });
+  const events = eventsIn<PipelineEvent>(await answer.text());
+  const lines = events.flatMap((event) =>
+    'message' in event ? event.message : 'error' in event ? event.error : [],
+  );
+  return {
+    summary: events.find((event) => event.type === 'pipeline:completed')?.summary,
+    errors: events.flatMap((event) => (event.type === 'pipeline:error' ? event.error : [])),
+    said: lines.join('\n'),
+  };
+}
+
+const stop = () => post('/api/microstock/adobe/pipeline/stop', {});
+const history = () => getHistoryByAgency('adobe').sort((one, other) => one.id - other.id);
+const sorted = (place: Parameters<AdobeStandIn['names']>[0]) => adobe.names(place).sort();
+const storedIds = () =>
+  getDb()
+    .prepare("SELECT file_id FROM adobe_submissions WHERE status = 'submitted' ORDER BY file_id")
+    .pluck()
+    .all();
+
+/** Exactly what the portal has in review is stored as submitted, under the portal's id. */
+function expectAgreement(): void {
+  expect(storedIds()).toEqual(adobe.entries('review').map(({ id }) => String(id)));
+}
+
+test('takes photos and a clip to review with their metadata, flags and releases, and never again', async () => {
+  const cafe = 'Café.jpg'.normalize('NFD');
+  await described(cafe, { title: '', category: 'Business/Finance' });
+  await described('portrait.jpg', {
+    modelRelease: true,
+    adobeReleaseTitles: ['Ann Sample', 'Sample, Ben', 'Gone'],
+  });
+  await described('news.jpg', { editorial: true });
+  await described('drawn.jpg', { illustration: true });
+  await described('dream.jpg', { aiGenerated: true });
+  await described('clip.mp4', { editorial: true });
+  await described('bare.jpg', { keywords: [] });
+  adobe.state.delays.listing = Infinity;
+  adobe.state.delays.flags = 2;
+
+  const { summary, said } = await run();
+  expect(summary).toEqual({ totalFiles: 7, uploaded: 6, submitted: 6, limited: 0, failed: 0, skipped: 1 });
+  expect(said).toContain('Grouped into 4 batch(es): none(3), editorial(1), illustration(1), ai(1)');
+  expect(said).toContain('Applying CSV to 3 file(s) (3 not listed yet) (attempt 1/12)…');
+  expect(said).toContain('Adobe has no release titled "Gone" — going without it: portrait.jpg');
+  expect(
+    Object.fromEntries(adobe.entries('review').map((entry) => [entry.originalName, entry])),
+  ).toMatchObject({
+    [cafe.normalize()]: { title: 'Waves at dusk', category: 10162, keywords: ['sea', 'sky'], contentType: 1 },
+    'portrait.jpg': { releases: [501, 502], category: 10432 },
+    'news.jpg': { isIllustrative: true, isGenTech: false },
+    'drawn.jpg': { contentType: 2 },
+    'dream.jpg': { isGenTech: true, isGenTechPropertyRelease: true },
+    'clip.mp4': { contentType: 4, isIllustrative: false },
+  });
+  expectAgreement();
+  expect(history().map((row) => `${row.batch_type} ${row.submitted}/${row.file_count}`)).toEqual([
+    'none 3/3',
+    'editorial 1/1',
+    'illustration 1/1',
+    'ai 1/1',
+  ]);
+  expect(adobe.journal.filter(({ kind }) => kind === 'click')).toEqual([]);
+
+  expect((await run()).summary).toMatchObject({ totalFiles: 1, uploaded: 0, skipped: 7 });
+});
+
+interface Fault {
+  play(): unknown;
+  /** Where a.jpg and b.jpg end. */
+  review: string[];
+  deleted?: string[];
+  failed?: string[];
+  limited?: number;
+  says: string;
+}
+
+const BOTH = ['a.jpg', 'b.jpg'];
+const plays = (more: Partial<AdobeStandIn['state']['plays']>) => () => Object.assign(adobe.state.plays, more);
+const fails = (station: 'save' | 'submit', times: number) => () => {
+  adobe.state.plays.failing[station]['b.jpg'] = times;
+};
+const strikes = (route: string, fault: AdobeStandIn['faults'][string]) => () => {
+  adobe.faults[route] = fault;
+};
+const onlyA = { review: ['a.jpg'], deleted: ['b.jpg'], failed: ['b.jpg'] };
+
+const FAULTS: Record<string, Fault> = {
+  'an id that fails once': { play: fails('submit', 1), review: BOTH, says: 'Done (2 submitted).' },
+  'an id whose save always fails': { play: fails('save', 9), ...onlyA, says: 'in its own error list' },
+  'flags that do not stick on one file': {
+    play: async () => {
+      for (const name of BOTH) await described(name, { aiGenerated: true });
+      plays({ flagsDoNotStick: ['b.jpg'] })();
+    },
+    ...onlyA,
+    says: 'b.jpg isGenTech: sent true, Adobe reports false',
+  },
+  'lists that lag behind the submit': {
+    play: () => Object.assign(adobe.state.delays, { copy: 5, review: 4 }),
+    review: BOTH,
+    says: '2 in review, 0 declined',
+  },
+  'a file left pending': { play: plays({ declined: ['b.jpg'] }), ...onlyA, says: 'without saying why' },
+  'files still pending while the review list cannot be read': {
+    play: () => [plays({ declined: 'all' })(), strikes('GET /en/uploads/review', { reply: json({}, 500) })()],
+    review: [],
+    says: '0 in review, 0 declined, 2 unknown',
+  },
+  'a file in neither list': {
+    play: plays({ lost: ['b.jpg'] }),
+    review: ['a.jpg'],
+    deleted: ['b.jpg'],
+    says: '1 file(s) were sent but are in neither list',
+  },
+  'a second entry under one name': {
+    play: plays({ twice: ['b.jpg'] }),
+    review: BOTH,
+    deleted: ['b.jpg'],
+    says: 'Removing 1 extra same-name copy(ies)',
+  },
+  "a stranger's file of the same name": {
+    play: () => adobe.add('B.JPG'),
+    review: ['a.jpg'],
+    failed: ['b.jpg'],
+    says: 'already has an unsubmitted file with this name',
+  },
+  'a list too long to check, so that nothing may be deleted': {
+    play: () => [adobe.addMany(2001), fails('save', 9)()],
+    review: ['a.jpg'],
+    failed: ['b.jpg'],
+    says: 'Left on Adobe (their same-name check could not be made): b.jpg',
+  },
+  'a submit that is carried out and answered 502': {
+    play: plays({ submitAnswer: 502 }),
+    review: BOTH,
+    says: 'Done (2 submitted).',
+  },
+  'the same with one file left for the page': {
+    play: () => [plays({ submitAnswer: 502 })(), fails('submit', 1)()],
+    review: BOTH,
+    says: 'none(1): Uploading CSV',
+  },
+  'the limit on the repeat only': {
+    play: () => [plays({ refusal: { code: 116, after: 1 } })(), fails('submit', 1)()],
+    review: ['a.jpg'],
+    deleted: ['b.jpg'],
+    limited: 1,
+    says: '(Adobe code 116)',
+  },
+  'a refused delete, which the page makes up for': {
+    play: () => [strikes('DELETE /en/content/', { reply: json({}, 400), times: 1 })(), fails('submit', 9)()],
+    ...onlyA,
+    says: 'Removing 1 failed file(s)',
+  },
+  'a sign-in wall with status 200': {
+    play: strikes(SAVE, { reply: page('Sign in'), times: 1 }),
+    review: BOTH,
+    says: 'page-driven path: Adobe save returned HTTP 200 with a body carrying no id lists',
+  },
+  'a CSV job that never ends': {
+    play: () => [plays({ csvNeverDone: true })(), Object.assign(adobe.state.delays, { completion: 6 })],
+    review: BOTH,
+    says: 'Applying CSV to 2 file(s)',
+  },
+  'a denied clearance': { play: plays({ denied: true }), review: BOTH, says: 'Waiting 30s for Adobe' },
+  'a file that SFTP refuses': {
+    play: () => Object.assign(adobe.sftp.faults.store, { 'b.jpg': ['refuse', 'refuse', 'refuse'] }),
+    review: ['a.jpg'],
+    failed: ['b.jpg'],
+    says: 'Adobe never listed this file among the pending uploads',
+  },
+  'files that never turn up': {
+    play: plays({ neverListed: 'all' }),
+    review: [],
+    failed: BOTH,
+    says: 'Error — No images found on portal after retries',
+  },
+};
+
+describe('a run', () => {
+  keepOneChrome();
+
+  test.each(Object.entries(FAULTS))('keeps true records under %s', async (_, fault) => {
+    const { review, deleted = [], failed = [], limited = 0 } = fault;
+    await photos(...BOTH);
+    await fault.play();
+    const { summary, said } = await run();
+    expect(said).toContain(fault.says);
+    expect(summary).toMatchObject({ submitted: review.length, failed: failed.length, limited });
+    expect([sorted('review'), sorted('deleted')]).toEqual([review, deleted]);
+    expectAgreement();
+    expect(history().flatMap((row) => JSON.parse(row.failed_files ?? '[]'))).toEqual(
+      failed.map((name) => at(name)),
+    );
+    expect(history().reduce((sum, row) => sum + row.submitted, 0)).toBe(review.length);
+  });
+
+  describe('what ends a run at its second chunk', () => {
+    beforeEach(async () => {
+      await described('a.jpg');
+      await described('b.jpg', { editorial: true });
+      await described('c.jpg', { aiGenerated: true });
+    });
+    afterEach(() => {
+      expect([sorted('review'), sorted('deleted'), sorted('pending')]).toEqual([['a.jpg'], ['b.jpg'], []]);
+      expectAgreement();
+    });
+
+    test('the limit', async () => {
+      adobe.state.plays.refusal = { code: 116, after: 1 };
+      expect((await run()).summary).toMatchObject({ submitted: 1, limited: 1, failed: 0 });
+      expect(history()).toMatchObject([
+        { limit_hit: null },
+        { limit_hit: 1, error: 'WEEKLY_LIMIT', skipped: 1 },
+      ]);
+      expect(reportPortalRefusal).toHaveBeenCalledWith('adobe', {
+        kind: 'limit',
+        message: 'Weekly limit reached',
+      });
+    });
+
+    test('a missing payment provider', async () => {
+      adobe.state.plays.refusal = { code: 115, after: 1 };
+      expect((await run()).summary).toMatchObject({ submitted: 1, limited: 2, failed: 0 });
+      const held = (name: string) => ({
+        error: ADOBE_PAYMENT_MESSAGE,
+        limit_hit: null,
+        deferred_files: JSON.stringify([at(name)]),
+        failure_reasons: JSON.stringify({ [at(name)]: { kind: 'payment-not-set-up' } }),
+      });
+      expect(history()).toMatchObject([{ error: null }, held('b.jpg'), held('c.jpg')]);
+      expect(reportPortalRefusal).toHaveBeenCalledWith('adobe', expect.objectContaining({ kind: 'refusal' }));
+    });
+
+    test('a content type that does not take', async () => {
+      adobe.state.plays.flagsDoNotStick = 'all';
+      expect((await run()).summary).toMatchObject({ submitted: 1, failed: 1 });
+      expect(history()).toMatchObject([{ error: null }, { error: 'CONTENT_TYPE_UNVERIFIED' }]);
+      expect(reportPortalRefusal).not.toHaveBeenCalled();
+    });
+  });
+
+  test('sends a namesake from another folder once the accepted copy has left the list', async () => {
+    makeFolder('more');
+    const files = [await described('a.jpg'), await described('more/a.jpg')];
+    adobe.state.delays.copy = 3;
+    const { summary, said } = await run({ files });
+    expect(said).toContain('Waiting for Adobe to take 1 accepted copy off its upload list: a.jpg');
+    expect(summary).toMatchObject({ submitted: 2, failed: 0 });
+    expect(adobe.entries('review').map(({ title }) => title)).toEqual([
+      'Title of a.jpg',
+      'Title of more/a.jpg',
+    ]);
+    expectAgreement();
+  });
+
+  test.each([true, false])(
+    'keeps an earlier submission whose new copy is lost (dry run: %s)',
+    async (dryRun) => {
+      await photos(...BOTH);
+      const fileIdEntries = [{ filePath: at('b.jpg'), fileId: '77' }];
+      commitBatch({ agency: 'adobe', filePaths: [at('b.jpg')], status: 'submitted', fileIdEntries });
+      Object.assign(adobe.state.plays, { neverListed: ['b.jpg'], denied: !dryRun });
+      const { summary, said } = await run({ dryRun, force: true });
+      expect(said).toMatch(/Batch failed \(1 files\): Silently lost/);
+      expect(summary).toMatchObject({ submitted: 1, failed: 1 });
+      expect(storedIds()).toContain('77');
+      expect([storedIds().length, sorted('review')]).toEqual(dryRun ? [1, []] : [2, ['a.jpg']]);
+    },
+  );
+
+  test('records and deletes nothing when the session ends in the middle of a chunk', async () => {
+    await photos(...BOTH);
+    adobe.sftp.faults.store['b.jpg'] = ['hold'];
+    const running = run();
+    await expect.poll(() => adobe.sftp.seen('held').length, PATIENT).toBe(1);
+    adobe.endSession();
+    adobe.sftp.release();
+    expect((await running).summary).toMatchObject({ uploaded: 2, submitted: 0, failed: 2 });
+    expect([storedIds(), sorted('pending')]).toEqual([[], BOTH]);
+    expect(history()[0]?.error).toMatch(/sign/i);
+  });
+
+  test('delivers no further chunk once the session has ended', async () => {
+    await described('a.jpg');
+    await described('b.jpg', { editorial: true });
+    adobe.sftp.faults.store['a.jpg'] = ['hold'];
+    const running = run();
+    await expect.poll(() => adobe.sftp.seen('held').length, PATIENT).toBe(1);
+    adobe.endSession();
+    adobe.sftp.release();
+    expect((await running).errors).toEqual([expect.stringContaining('needs you to sign in')]);
+    expect(sorted('pending')).toEqual(['a.jpg']);
+  });
+
+  test('takes the page for the chunk at which a human check comes up, and requests again after it', async () => {
+    await described('a.jpg');
+    await described('b.jpg', { editorial: true });
+    await described('c.jpg', { aiGenerated: true });
+    adobe.sftp.faults.store['b.jpg'] = ['hold'];
+    const running = run();
+    await expect.poll(() => adobe.sftp.seen('held').length, PATIENT).toBe(1);
+    // After the chunk's clearance, so that it is the submit that meets the check.
+    adobe.state.challenges = ['caption'];
+    adobe.sftp.release();
+    const answer = () => post('/api/captcha/solve', { type: 'caption', text: 'A circle' });
+    await expect.poll(() => answer().then(() => adobe.state.challenges), PATIENT).toEqual([]);
+    const { summary, said } = await running;
+    expect(said.match(/\w+\(1\): (Uploading CSV|CAPTCHA detected)/g)).toEqual([
+      'editorial(1): Uploading CSV',
+      'editorial(1): CAPTCHA detected',
+    ]);
+    expect([summary?.submitted, summary?.failed, sorted('deleted')]).toEqual([3, 0, []]);
+    expectAgreement();
+  });
+
+  test('sends no file again that Adobe took just before the session ended', async () => {
+    const names = ['approved.jpg', 'deleted.jpg', 'waiting.jpg'];
+    await photos(...names);
+    adobe.faults['GET /en/uploads/review'] = { reply: json({}, 401) };
+    expect((await run()).summary).toMatchObject({ uploaded: 3, submitted: 0 });
+    expect([storedIds(), sorted('review')]).toEqual([[], names]);
+
+    vi.setSystemTime(Date.now() + HOUR_MS);
+    delete adobe.faults['GET /en/uploads/review'];
+    adobe.faults[HISTORY] = { reply: json({}, 404), times: 3 };
+    expect((await run()).summary).toMatchObject({ uploaded: 0, failed: 3 });
+    expect(history().at(-1)).toMatchObject({ failed: 3, error: expect.stringContaining('not sent again') });
+
+    const approved = adobe.approve('approved.jpg');
+    Object.assign(adobe.approve('deleted.jpg'), { place: 'deleted' });
+    const { summary, said } = await run();
+    expect(said).toContain('Adobe took 2 files in an earlier run: approved.jpg, waiting.jpg');
+    expect(summary).toMatchObject({ uploaded: 1, submitted: 1, skipped: 2, failed: 0 });
+    expect(sorted('review')).toEqual(['deleted.jpg', 'waiting.jpg']);
+    expect(storedIds()).toEqual([approved, ...adobe.entries('review')].map(({ id }) => String(id)).sort());
+  });
+
+  test('fails at a refused SFTP login, and sends the same files as soon as it is right', async () => {
+    await photos('a.jpg');
+    setSetting('adobestock_sftp_pass', '');
+    expect((await run()).errors).toEqual(['Missing SFTP credentials. Set in Settings or env vars.']);
+    expect(adobe.requests()).toEqual([]);
+    setSetting('adobestock_sftp_pass', 'wrong');
+    expect((await run()).errors).toEqual(['submission.adobe.sftpLoginRefused']);
+    setSetting('adobestock_sftp_pass', adobe.sftp.login.password);
+    expect((await run()).summary).toMatchObject({ submitted: 1, failed: 0 });
+  });
+});
+
+describe('Stop', () => {
+  async function stoppedWhen(isThere: () => number) {
+    await photos('a.jpg');
+    const running = run();
+    await expect.poll(isThere, PATIENT).toBeGreaterThan(0);
+    await stop();
+    const ended = await running;
+    expect([ended.errors, storedIds(), sorted('deleted')]).toEqual([[], [], []]);
+    return ended;
+  }
+
+  test('is no failure while the portal opens', async () => {
+    adobe.faults['GET /en/uploads'] = { reply: 'hang' };
+    expect((await stoppedWhen(() => adobe.requests('GET /en/uploads').length)).summary).toBeUndefined();
+  });
+
+  test('cuts the file in flight and removes its part', async () => {
+    adobe.sftp.faults.store['a.jpg'] = ['hold'];
+    const { said } = await stoppedWhen(() => adobe.sftp.seen('held').length);
+    expect(said).toContain("a.jpg was cut off — its partial copy was deleted from Adobe's SFTP");
+    expect([readdirSync(adobe.sftp.root), history()]).toEqual([[], []]);
+  });
+
+  test.each([
+    ['by request', false],
+    ['on the page', true],
+  ])('records a submit %s that Adobe has carried out', async (_, denied) => {
+    await photos('a.jpg');
+    Object.assign(adobe.state.plays, { denied, submitAnswer: 'never' });
+    const running = run();
+    await expect.poll(() => adobe.names('review'), PATIENT).toEqual(['a.jpg']);
+    // All that a kill at this moment would leave.
+    expect(getDb().prepare('SELECT status, file_id FROM adobe_submissions').all()).toEqual([
+      { status: 'uploaded', file_id: String(adobe.entries()[0]?.id) },
+    ]);
+    await stop();
+    await running;
+    expectAgreement();
+    expect(history()).toMatchObject([{ submitted: 1, failed: 0 }]);
+  });
+
+  test('gives up on a submit that is under way, and the next run does not send the file again', async () => {
+    adobe.faults[SUBMIT] = { reply: 'hang' };
+    await stoppedWhen(() => adobe.requests(SUBMIT).length);
+    expect(history()).toMatchObject([{ error: 'Aborted', submitted: 0, failed_files: null }]);
+    expect((await run()).summary).toMatchObject({ uploaded: 0, failed: 1 });
+    expect(sorted('pending')).toEqual(['a.jpg']);
+  });
+});

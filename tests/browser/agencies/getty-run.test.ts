@@ -1,0 +1,302 @@
+import { createHash } from 'node:crypto';
+import { readFileSync, statSync, utimesSync, writeFileSync } from 'node:fs';
+import { beforeEach, describe, expect, it, vi } from 'vitest';
+import { GETTY_LANGUAGE_RESTORE_KEY } from '../../../common/settings-defaults';
+import { stopAllRuns } from '../../../server/lib/turns/run-slot';
+import { getSetting, setSetting } from '../../../server/services/storage/settings';
+import { closeAllBrowsers } from '../../../server/submission/browser/chrome/process';
+import { withPortal } from '../../../server/submission/browser/session';
+import { stopPipelineDirect } from '../../../server/submission/core/pipeline-runs';
+import { createRunLog } from '../../../server/submission/core/run-log';
+import { BATCHES_API, NO_UPLOAD_HOST_ERROR } from '../../../server/submission/getty/portal/urls';
+import { runGettyPipeline } from '../../../server/submission/getty/run/pipeline';
+import { loginToGettyEsp } from '../../../server/submission/getty/sign-in';
+import { check } from '../../server/approval-client';
+import { at, call, library } from '../../server/running-library';
+import {
+  chrome,
+  described,
+  history,
+  idsAtPortal,
+  inReview,
+  portal,
+  releaseOf,
+  run,
+  runAgainstGetty,
+  stored,
+} from '../helpers/getty-runs';
+
+/** A pause moves the clock, and lasts only until the page has its answers. The test may act in it. */
+const pauses = vi.hoisted(() => ({ during: (): unknown => undefined }));
+// Polls keep their pace: the grid settles by a timer of the page.
+vi.mock('../../../server/lib/waits', async (original) => ({
+  ...(await original<typeof import('../../../server/lib/waits')>()),
+  async sleep(ms: number, signal?: AbortSignal) {
+    await (await import('../helpers/hurried-page')).hurriedSleep(ms, signal);
+    pauses.during();
+    vi.setSystemTime(Date.now() + ms);
+    return signal?.aborted ? 'stopped' : 'done';
+  },
+}));
+vi.mock(
+  '../../../server/submission/browser/navigation',
+  async () => (await import('../helpers/hurried-page')).hurriedNavigation,
+);
+
+runAgainstGetty();
+beforeEach(() => {
+  pauses.during = () => {};
+});
+
+const stop = () => stopPipelineDirect('getty');
+const wasSubmitted = () => portal.state.submissions.length > 0;
+const hasMetadata = () => portal.contributions().some(({ fields }) => fields.headline);
+
+/** Acts in the first pause in which the condition holds. */
+function once(condition: () => boolean, act: () => unknown): void {
+  pauses.during = () => {
+    if (!condition()) return;
+    pauses.during = () => {};
+    act();
+  };
+}
+
+function expectLanguageGivenBack(): void {
+  expect([portal.state.preferences.locale, getSetting(GETTY_LANGUAGE_RESTORE_KEY)]).toEqual(['de-DE', null]);
+}
+
+describe('a run', () => {
+  it('signs in, submits through the page what is ready and released, and clears the rest away', async () => {
+    portal.endSession();
+    Object.assign(portal.state.plays, { agreement: true, leavesBlank: { 'a.png': ['caption'] } });
+    const release = await releaseOf('Ann Sample');
+    const good = [
+      ...(await described(['a.jpg'], release)),
+      ...(await described(['a.png', 'noname-b.jpg', 'slow-c.jpg'])),
+    ];
+    const bad = await described(['norelease-d.jpg', 'refuse-norelease-e.jpg', 'refuse-f.jpg'], release);
+    const news = await described(['news.jpg'], { editorial: true });
+    once(hasMetadata, () => Object.assign(portal.state.preferences, { page_size: 25 }));
+
+    const { errors, summary, lines, uploads } = await run([...good, ...bad, ...news]);
+
+    expect([errors, uploads]).toEqual([[], [7, 1]]);
+    expect(summary).toEqual({ totalFiles: 8, uploaded: 6, submitted: 5, limited: 0, failed: 3, skipped: 0 });
+    expect(portal.state.batches.map(({ type }) => type)).toEqual([
+      'istock_creative_still',
+      'istock_editorial_still',
+    ]);
+    expect(stored([...good, ...news])).toEqual(idsAtPortal([...good, ...news]));
+    expect(stored(bad)).toEqual([undefined, undefined, undefined]);
+    expect([portal.names('deleted').sort(), portal.names('pending')]).toEqual([[...bad].sort(), []]);
+    expect(inReview('a.jpg')?.keywords.map(({ term }) => term)).toEqual(['sea', 'a.jpg']);
+    expect(portal.state.releases[0]?.contributionIds).toContain(inReview('a.jpg')?.id);
+    expect(lines).toContainEqual(expect.stringMatching(/^Held back norelease-d.jpg — Getty did not confirm/));
+    expect(history()).toEqual([
+      ['none', 4, [...bad].sort()],
+      ['editorial', 1, null],
+    ]);
+    expectLanguageGivenBack();
+    expect(portal.state.preferences.page_size).toBe(25);
+    expect((await run(good)).lines).toContain('All 4 files already submitted.');
+  });
+
+  it('uploads in parts through the API, and selects in a portal that stays German', async () => {
+    setSetting('gettyApiUpload', 'true');
+    setSetting('gettyKeywordSuggestions', 'true');
+    portal.state.plays.keepsLanguage = true;
+    const files = await described(['big.mp4', 'small clip.mp4']);
+    const { atimeMs, mtimeMs } = statSync(at('big.mp4'));
+    writeFileSync(at('big.mp4'), Buffer.alloc(10_485_761, 'corvalo'));
+    utimesSync(at('big.mp4'), atimeMs / 1000, mtimeMs / 1000);
+
+    const drawn = await described(['drawn.jpg'], { illustration: true });
+    const { errors, summary } = await run([...files, ...drawn]);
+
+    expect([errors, summary?.submitted]).toEqual([[], 3]);
+    expect(stored(files)).toEqual(idsAtPortal(files));
+    expect(portal.contributions().map(({ file }) => file?.via)).toEqual(['bucket', 'bucket', 'bucket']);
+    expect(Object.entries(portal.state.objects).find(([key]) => key.endsWith('_big.mp4'))?.[1]).toMatchObject(
+      {
+        parts: [10_485_760, 1],
+        sha256: createHash('sha256')
+          .update(readFileSync(at('big.mp4')))
+          .digest('hex'),
+      },
+    );
+    expect(inReview('small clip.mp4')?.keywords.map(({ term }) => term)).toContain('No People');
+    expect(portal.state.batches[1]?.name).toMatch(/^Video_\d{12}$/);
+  });
+
+  it('takes the page for a file whose part got no ETag, and keeps a batch whose counts it cannot read', async () => {
+    setSetting('gettyApiUpload', 'true');
+    portal.state.plays.partsWithoutEtag = 1;
+    portal.faults[`GET ${BATCHES_API}`] = { reply: { status: 500 } };
+    const files = await described(['a.jpg'], await releaseOf('Cy'));
+    const { errors, summary, lines } = await run(files);
+
+    expect([errors, summary]).toMatchObject([[], { uploaded: 1, submitted: 1, failed: 0 }]);
+    expect([stored(files), portal.names('review'), portal.names('pending')]).toEqual([
+      idsAtPortal(files),
+      files,
+      [],
+    ]);
+    expect(portal.state.releases[0]?.contributionIds).toContain(inReview('a.jpg')?.id);
+    expect(lines).toContainEqual(expect.stringMatching(/^Could not verify batch \d+ is empty/));
+  });
+
+  it('submits nothing in a dry run, and takes the page while the bucket is unknown', async () => {
+    setSetting('gettyApiUpload', 'true');
+    vi.stubEnv('CVO_GETTY_UPLOAD_HOST', '');
+    const { lines } = await run(await described(['a.jpg']), { dryRun: true });
+
+    expect(lines).toContainEqual(expect.stringContaining(NO_UPLOAD_HOST_ERROR));
+    expect(lines).toContain('DRY RUN: 1 file(s) ready. Submit found but not clicked.');
+    expect([portal.names('pending'), stored(['a.jpg']), history()]).toEqual([['a.jpg'], [undefined], []]);
+  });
+
+  it('counts and records files that never get ready, and deletes their batch', async () => {
+    setSetting('gettyMaxWaitMin', '1');
+    portal.state.delays.slowLoads = 1000;
+    const { summary } = await run(await described(['slow-a.jpg', 'refuse-b.jpg']));
+
+    expect(summary).toMatchObject({ submitted: 0, failed: 2 });
+    expect(history()).toEqual([['none', 0, ['refuse-b.jpg', 'slow-a.jpg']]]);
+    expect(portal.state.batches).toMatchObject([{ isDeleted: true }]);
+  });
+
+  it('submits nothing while a file without its release stays selected', async () => {
+    portal.state.plays.stuckTiles = ['norelease-a.jpg'];
+    const files = [
+      ...(await described(['norelease-a.jpg'], await releaseOf('Bo'))),
+      ...(await described(['b.jpg'])),
+    ];
+    const { lines } = await run(files);
+
+    expect(lines).toContain('Could not hold back 1 file(s) without a confirmed release — skipping submit');
+    expect([portal.state.submissions, stored(files)]).toEqual([[], [undefined, undefined]]);
+  });
+});
+
+describe('a lost session', () => {
+  it('ends the wait at once, and the next run gives the language back', async () => {
+    const files = await described(['slow-a.jpg']);
+    portal.state.delays.slowLoads = 1000;
+    const { errors } = await run(
+      files,
+      {},
+      (line) => line.includes('finish processing') && portal.endSession(),
+    );
+
+    expect(errors).toEqual([expect.stringMatching(/^Getty signed us out — /)]);
+    expect(portal.state.preferences.locale).toBe('en');
+    expect(await (await call('/api/settings')).text()).not.toContain(GETTY_LANGUAGE_RESTORE_KEY);
+
+    await run(files, {}, (line) => line === 'Opening Create Batch dialog' && stop());
+    expectLanguageGivenBack();
+  });
+
+  it('is renewed after Submit, so that what went is stored', async () => {
+    once(wasSubmitted, portal.endSession);
+    const files = await described(['a.jpg']);
+    expect((await run(files)).errors).toEqual([]);
+    expect(stored(files)).toEqual(idsAtPortal(files));
+  });
+
+  it('calls the user to a window for a human check', async () => {
+    portal.endSession();
+    portal.state.plays.humanCheck = true;
+    once(() => chrome.modes().includes('visible'), portal.signInByHand);
+    const result = await withPortal({ agency: 'getty', flow: 'test-connection' }, (session) =>
+      loginToGettyEsp(session, { ...portal.state.account, autoLoginTimeoutMs: 500 }),
+    );
+
+    expect(result.ok).toBe(true);
+    expect(chrome.modes().slice(0, 2)).toEqual(['headless', 'visible']);
+  });
+});
+
+describe('a submit that was not seen to its end', () => {
+  const quit = () => void Promise.all([stopAllRuns(), closeAllBrowsers()]);
+
+  it('by a quit is stored by the next run that can read its batch, and never sent again', async () => {
+    once(wasSubmitted, quit);
+    const files = await described(['a.jpg', 'b.jpg']);
+    await run(files);
+    expect(stored(files)).toEqual([undefined, undefined]);
+
+    const batchId = portal.state.batches[0]!.id;
+    const page = 'GET /contribute/batches/*';
+    portal.state.plays.batchStatus[batchId] = 500;
+    portal.faults[page] = { reply: 'drop' };
+    expect((await run(files)).summary).toMatchObject({ uploaded: 0, failed: 2 });
+
+    portal.state.plays.batchStatus = {};
+    delete portal.faults[page];
+    const ids = idsAtPortal(files);
+    portal.approve('a.jpg');
+    expect((await run(files)).summary).toMatchObject({ uploaded: 0, failed: 0, skipped: 2 });
+    expect([stored(files), portal.state.submissions.length]).toEqual([ids, 1]);
+    expect(history()).toEqual([['none', 2, null]]);
+    expectLanguageGivenBack();
+  });
+
+  it('by a quit is stored by an approval check too, which gives the language back', async () => {
+    once(wasSubmitted, quit);
+    const files = await described(['a.jpg', 'b.jpg']);
+    await run(files);
+    // As a killed program leaves it.
+    portal.state.preferences.locale = 'en';
+    setSetting(GETTY_LANGUAGE_RESTORE_KEY, JSON.stringify({ locale: 'de-DE' }));
+    chrome.reset();
+
+    expect((await check('getty')).at(-1)?.type).toBe('check:done');
+    expect([stored(files), history(), chrome.modes()]).toEqual([idsAtPortal(files), [['none', 2, null]], []]);
+    expectLanguageGivenBack();
+  });
+
+  it('by a broken line says so, and the next run sends only what did not go', async () => {
+    const page = 'GET /contribute/batches/*';
+    once(wasSubmitted, () => Object.assign(portal.faults, { [page]: { reply: 'drop' } }));
+    const files = await described(['a.jpg', 'b.jpg']);
+    expect((await run(files)).errors).toEqual([expect.stringMatching(/^The connection to Getty was lost/)]);
+
+    delete portal.faults[page];
+    inReview('b.jpg')!.place = 'pending';
+    expect((await run(files)).summary).toMatchObject({ submitted: 1, failed: 0, skipped: 1 });
+    expect([stored(files), portal.names('review')]).toEqual([idsAtPortal(files), files]);
+  });
+});
+
+describe('a stop', () => {
+  it('before the sign-in starts no browser', async () => {
+    const files = await described(['a.jpg']);
+    const options = { folder: library, files, dryRun: false, headless: true, force: false };
+    await runGettyPipeline({ ...options, runId: 'r', runLog: createRunLog() }, () => {}, AbortSignal.abort());
+    expect(chrome.modes()).toEqual([]);
+  });
+
+  it('right after Submit still stores what went', async () => {
+    portal.state.plays.marksOneByOne = true;
+    once(wasSubmitted, stop);
+    const files = await described(['a.jpg', 'b.jpg']);
+    const { errors } = await run([...files, ...(await described(['later.mp4']))]);
+
+    expect([errors, portal.state.batches.length]).toEqual([[], 1]);
+    expect(stored(files)).toEqual(idsAtPortal(files));
+    expect(history()).toEqual([['none', 2, null]]);
+    expectLanguageGivenBack();
+  });
+
+  it('during the uploads through the API takes no further file, and is no error', async () => {
+    setSetting('gettyApiUpload', 'true');
+    portal.faults['GET /ui/v2/upload_signatures/get_init_headers'] = { reply: 'hang' };
+    const running = run(await described(Array.from({ length: 10 }, (_, place) => `p${place}.jpg`)));
+    await expect.poll(() => portal.contributions().length, { timeout: 60_000 }).toBe(8);
+    stop();
+
+    expect((await running).errors).toEqual([]);
+    expect([portal.contributions().length, history()]).toEqual([8, []]);
+    expectLanguageGivenBack();
+  });
+});

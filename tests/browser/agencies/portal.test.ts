@@ -1,0 +1,382 @@
+import { rmSync, statSync } from 'node:fs';
+import { join } from 'node:path';
+import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test, vi } from 'vitest';
+import { broadcast } from '../../../server/services/status-controller/broadcast';
+import { closeDatabase } from '../../../server/services/storage/database';
+import {
+  probeChromeLaunch,
+  probeChromeLaunchAtStartup,
+  readProbeResult,
+} from '../../../server/submission/browser/chrome/launch-probe';
+import { closeAllBrowsers, closeBrowser } from '../../../server/submission/browser/chrome/process';
+import {
+  loadCookieString,
+  readSavedCookies,
+  type SavedCookie,
+  writeSavedCookies,
+} from '../../../server/submission/browser/cookies';
+import { readList } from '../../../server/submission/browser/list-read';
+import { autoFillCredentials, isLoginPage } from '../../../server/submission/browser/login-page';
+import { safeGoto } from '../../../server/submission/browser/navigation';
+import {
+  installPopupDismisser,
+  jsClick,
+  waitForCountStable,
+  waitUntil,
+} from '../../../server/submission/browser/page-steps';
+import {
+  assertAnswered,
+  requestFromPage,
+  requestFromServer,
+} from '../../../server/submission/browser/portal-request';
+import { isProfileLockHeld } from '../../../server/submission/browser/profile-lock';
+import { PROFILE_DIRS, resolveProfileDir } from '../../../server/submission/browser/profiles';
+import {
+  type PortalSession,
+  type SessionOptions,
+  withPortal,
+} from '../../../server/submission/browser/session';
+import { type SignInRules, type SignInStage, signIn } from '../../../server/submission/browser/sign-in';
+import { openMemoryDatabase } from '../../memory-database';
+import { prepareChrome, trustStandInsHere } from '../../stand-ins/chrome';
+import { json } from '../../stand-ins/portal-replies';
+import { SAMPLE_PORTAL, startSamplePortal } from '../../stand-ins/sample-portal';
+
+vi.mock('../../../server/services/status-controller/broadcast');
+
+const FLOW = { agency: 'pond5', flow: 'submit' } as const;
+const PROFILE = PROFILE_DIRS.pond5;
+
+let portal: Awaited<ReturnType<typeof startSamplePortal>>;
+let chrome: Awaited<ReturnType<typeof prepareChrome>>;
+
+beforeAll(async () => {
+  portal = await startSamplePortal();
+  chrome = await prepareChrome(portal.ports);
+  Object.assign(process.env, chrome.environment);
+  await trustStandInsHere();
+});
+afterAll(() => {
+  portal.close();
+  chrome.close();
+});
+beforeEach(() => {
+  portal.reset();
+  chrome.reset();
+  vi.mocked(broadcast).mockClear();
+  rmSync(resolveProfileDir(PROFILE), { recursive: true, force: true, maxRetries: 5 });
+});
+afterEach(() => {
+  vi.unstubAllEnvs();
+  expect(chrome.running()).toEqual([]);
+  expect(isProfileLockHeld(PROFILE)).toBe(false);
+});
+
+const byAddress = (page: PortalSession['page']) => (isLoginPage(page.url()) ? 'signed-out' : 'signed-in');
+const open = ({ page }: PortalSession, path = '/') =>
+  safeGoto(page, SAMPLE_PORTAL + path, { waitForSelector: 'body', selectorGraceMs: 0 });
+
+const RULES: SignInRules<string> = {
+  async check(session) {
+    await open(session);
+    return byAddress(session.page);
+  },
+  watch: () => byAddress,
+  pollMs: 20,
+  waitMs: Infinity,
+  carriesCookies: false,
+  afterwards: 'hide-again',
+};
+
+function userSignsIn() {
+  portal.user.type('[name=password]', 'secret');
+  portal.user.click('#send');
+}
+
+const SENDS_STORED_LOGIN: Partial<SignInRules<string>> = {
+  async unattended({ page }) {
+    await autoFillCredentials(page, 'jane@example.com', 'secret');
+    await jsClick(page, '#send');
+    await waitUntil(() => !isLoginPage(page.url()), { timeout: Infinity });
+    return 'signed-in';
+  },
+};
+
+function enter(
+  rules: Partial<SignInRules<string>>,
+  on: Partial<Record<SignInStage, () => unknown>> = {},
+  options: Partial<SessionOptions> & { allowWindow?: boolean } = {},
+) {
+  return withPortal({ ...FLOW, ...options }, (session) =>
+    signIn(session, { ...RULES, ...rules }, { ...options, onStage: (stage) => on[stage]?.() }),
+  );
+}
+
+function signedIn(body: (session: PortalSession) => Promise<unknown>) {
+  return withPortal(FLOW, async (session) => {
+    await signIn(session, { ...RULES, ...SENDS_STORED_LOGIN });
+    await body(session);
+  });
+}
+
+const lockStates = () =>
+  vi.mocked(broadcast).mock.calls.map(([event]) => 'lockState' in event && event.lockState);
+
+describe('sign-in', () => {
+  test('the user signs in once; later flows need no window, even with a bad cookie in the file', async () => {
+    expect(await enter({}, { waiting: userSignsIn })).toEqual({
+      outcome: 'signed-in',
+      via: 'user',
+      confirmed: true,
+    });
+    expect(chrome.modes()).toEqual(['headless', 'visible', 'headless']);
+    expect(lockStates()).toEqual(['running', 'waiting-for-input', 'running', 'idle']);
+    expect(statSync(join(resolveProfileDir(PROFILE), 'cookies.json')).mode & 0o777).toBe(0o600);
+
+    const bad = { name: 'bad;name', value: '1', domain: 'other.test', path: '/' } as SavedCookie;
+    await writeSavedCookies(PROFILE, [bad, ...readSavedCookies(PROFILE)]);
+    expect(loadCookieString(PROFILE, 'stand-in.test')).toBe('session=first');
+    chrome.reset();
+    expect(await enter({})).toMatchObject({ outcome: 'signed-in', via: 'saved-session' });
+    expect(chrome.modes()).toEqual(['headless']);
+  });
+
+  test('a stored login is typed over what stands in the form, and left for the user to send', async () => {
+    const prepareWindow = async (page: PortalSession['page']) => {
+      await autoFillCredentials(page, 'jane@example.com', 'secret');
+      expect(portal.requests('POST /login')).toEqual([]);
+      portal.user.click('#send');
+    };
+    expect(await enter({ prepareWindow, afterwards: 'stay-visible' })).toMatchObject({ via: 'user' });
+    expect(chrome.modes()).toEqual(['headless', 'visible']);
+    expect(portal.requests('POST /login').map(({ fields }) => fields)).toEqual([
+      { email: 'jane@example.com', password: 'secret' },
+    ]);
+  });
+
+  test.each([
+    ['headless', { outcome: 'signed-in', via: 'user', confirmed: true }],
+    ['everybody', { outcome: 'not-kept' }],
+  ] as const)(
+    'a portal that then turns away %s gets one more window, and no second wait',
+    async (whom, result) => {
+      const turnAway = () => Object.assign(portal.state, { turnsAway: whom });
+      // Not before the portal's own page has loaded.
+      const watch = () => async (page: PortalSession['page']) =>
+        (await page.$('#home')) ? 'signed-in' : 'signed-out';
+      expect(await enter({ watch }, { waiting: userSignsIn, 'signed-in-by-user': turnAway })).toEqual(result);
+      expect(chrome.modes()).toEqual(['headless', 'visible', 'headless', 'visible']);
+      expect(lockStates().filter((state) => state === 'waiting-for-input')).toHaveLength(1);
+    },
+  );
+
+  test.each(['closed', 'stopped', 'timeout'] as const)(
+    'a wait that ends as %s saves nothing',
+    async (outcome) => {
+      const stop = new AbortController();
+      const end = { closed: chrome.closeWindow, stopped: () => stop.abort(), timeout() {} }[outcome];
+      const watch = () => {
+        const look = vi.fn(byAddress);
+        // In the middle of the wait, and with a look that never answers.
+        return look
+          .mockImplementationOnce(byAddress)
+          .mockImplementation(() => new Promise(() => end()) as never);
+      };
+      const rules = { watch, waitMs: outcome === 'timeout' ? 300 : Infinity };
+      expect(await enter(rules, {}, { signal: stop.signal, mode: 'visible' })).toEqual({ outcome });
+      expect(chrome.modes()).toEqual(['visible']);
+      expect(lockStates()).toEqual(['running', 'waiting-for-input', 'running', 'idle']);
+      expect(readSavedCookies(PROFILE)).toEqual([]);
+    },
+  );
+
+  test('a window that is closed while the portal still loads is no error', async () => {
+    portal.faults['GET /'] = { reply: 'hang', after: 1 };
+    const entering = enter({});
+    await expect.poll(() => portal.requests('GET /').length, { timeout: 60_000 }).toBe(2);
+    chrome.closeWindow();
+    expect(await entering).toEqual({ outcome: 'closed' });
+  });
+
+  const refusal = { outcome: 'refused', reason: 'no password' } as const;
+  test.each([
+    [SENDS_STORED_LOGIN, true, { outcome: 'signed-in', via: 'unattended', confirmed: true }],
+    [
+      { check: async () => 'unconfirmed' as const },
+      true,
+      { outcome: 'signed-in', via: 'saved-session', confirmed: false },
+    ],
+    [{ refuseWindow: () => refusal }, true, refusal],
+    [{}, false, { outcome: 'window-needed' }],
+  ])('ends without a window: case %#', async (rules, allowWindow, result) => {
+    expect(await enter(rules, {}, { allowWindow })).toEqual(result);
+    expect(chrome.modes()).toEqual(['headless']);
+    expect(lockStates()).toEqual(['running', 'idle']);
+  });
+});
+
+describe('session', () => {
+  test('asks for English, and is otherwise the browser that it is', async () => {
+    await withPortal(FLOW, async (session) => {
+      expect(session.page.url()).toBe('about:blank');
+      await open(session);
+      expect(portal.requests()[0]?.headers).toMatchObject({
+        'accept-language': 'en-US,en;q=0.9',
+        'user-agent': await session.browser.userAgent(),
+        'sec-ch-ua': expect.stringContaining('Chromium'),
+      });
+      expect(await session.page.evaluate('navigator.webdriver')).toBe(true);
+    });
+  });
+
+  test('a failure closes the swapped browser; a flow that was stopped in the queue starts none', async () => {
+    const stop = new AbortController();
+    const failing = withPortal(FLOW, async (session) => {
+      await session.relaunch('visible');
+      expect(chrome.running()).toMatchObject([{ mode: 'visible' }]);
+      await safeGoto(session.page, 'https://nowhere.stand-in.test');
+    });
+    const queued = withPortal({ ...FLOW, signal: stop.signal }, async () => 'ran');
+    stop.abort();
+    await expect(failing).rejects.toThrow('ERR_NAME_NOT_RESOLVED');
+    expect(await queued).toBe('stopped');
+    expect(chrome.modes()).toEqual(['headless', 'visible']);
+  });
+
+  test('a stop ends a navigation that hangs, and a browser that is just starting', async () => {
+    portal.faults['GET /'] = { reply: 'hang' };
+    for (const isUnderWay of [() => chrome.modes().length > 0, () => portal.requests().length > 0]) {
+      const stop = new AbortController();
+      const flow = withPortal({ ...FLOW, signal: stop.signal }, ({ page }) =>
+        safeGoto(page, SAMPLE_PORTAL, { timeout: 0 }),
+      );
+      await expect.poll(isUnderWay, { timeout: 60_000, interval: 5 }).toBe(true);
+      stop.abort();
+      expect(await flow).toBe('stopped');
+      expect(chrome.running()).toEqual([]);
+    }
+  });
+
+  test('a window that is left open outlives its flow, but not the program, even when it hangs', async () => {
+    const { browser } = await withPortal({ ...FLOW, mode: 'visible' }, async (session) =>
+      session.leaveOpen(),
+    );
+    expect(browser.connected).toBe(true);
+    // Which is what ends it when the server dies without a word.
+    expect(browser.process()?.spawnargs).toContain('--remote-debugging-pipe');
+    browser.process()?.kill('SIGSTOP');
+    await closeAllBrowsers();
+    await closeBrowser(browser);
+    await expect.poll(chrome.running, { timeout: 30_000 }).toEqual([]);
+  });
+
+  test.each([
+    ['/no/such/chrome', 'submission.browser.chromeNotFound'],
+    [
+      '/usr/bin/false',
+      process.platform === 'darwin'
+        ? 'submission.browser.macAppManagementDenied'
+        : 'submission.browser.launchFailed',
+    ],
+  ])('with %s the start fails as %s', async (program, message) => {
+    vi.stubEnv('CVO_CHROME', program);
+    await expect(withPortal(FLOW, async () => {})).rejects.toMatchObject({ message });
+  });
+
+  test('a slow page is worked on as it is, and only the known pop-ups are clicked away', () =>
+    withPortal(FLOW, async (session) => {
+      portal.faults['GET /'] = { reply: 'hang' };
+      await safeGoto(session.page, SAMPLE_PORTAL, { timeout: 100, waitForSelector: '#never' });
+      await open(session, '/popups');
+      const stop = await installPopupDismisser(session.page);
+      await expect
+        .poll(() => portal.journal.filter(({ kind }) => kind === 'click'), { timeout: 30_000 })
+        .toMatchObject([{ target: '#onesignal-slidedown-cancel-button' }, { target: 'Agree and Continue' }]);
+      await stop();
+      expect(await waitForCountStable(session.page, 'button', { interval: 10, timeoutMs: 30_000 })).toBe(1);
+    }));
+});
+
+describe('requests and lists', () => {
+  const url = `${SAMPLE_PORTAL}/files?page=1`;
+
+  test('page and server ask with the cookies, and each sees a lost session in its own way', () =>
+    signedIn(async ({ page }) => {
+      const both = () =>
+        Promise.all([
+          requestFromPage(page, { url }),
+          requestFromServer({ profile: PROFILE, cookieDomain: 'stand-in.test' }, { url }),
+        ]);
+      const text = '{"names":["a.jpg","b.jpg"],"more":true}';
+      const answer = { status: 200, redirected: false, text, headers: { date: expect.any(String) } };
+      expect(await both()).toMatchObject([answer, answer]);
+      portal.state.session = 'second';
+      expect(await both()).toMatchObject([
+        { status: 0, error: expect.stringContaining('fetch') },
+        { status: 200, redirected: true, finalUrl: 'https://id.stand-in.test/login' },
+      ]);
+    }));
+
+  test('forms and files arrive; a time-out, a stop and a closed page are never an answer', () =>
+    signedIn(async ({ page }) => {
+      const file = { text: 'né,1\n', type: 'text/csv', filename: 'a.csv' };
+      await requestFromPage(page, { url, method: 'POST', form: [['title', 'a & é']] });
+      await requestFromPage(page, {
+        url,
+        method: 'POST',
+        multipart: [{ name: 'empty' }, { name: 'csv', file }],
+      });
+      expect(portal.requests('POST /files')).toMatchObject([
+        { fields: { title: 'a & é' }, cookies: { session: 'first' } },
+        { fields: { empty: '' }, files: [{ field: 'csv', name: 'a.csv', bytes: Buffer.from(file.text) }] },
+      ]);
+
+      portal.faults['GET /files'] = { reply: 'hang' };
+      await expect(requestFromPage(page, { url, timeoutMs: 50 })).rejects.toMatchObject({
+        reason: 'timeout',
+      });
+      await expect(requestFromPage(page, { url }, AbortSignal.timeout(50))).rejects.toMatchObject({
+        reason: 'stopped',
+      });
+      await page.close();
+      await expect(requestFromPage(page, { url })).rejects.toMatchObject({ reason: 'unreachable' });
+    }));
+
+  test('a list is complete only when its last page was read', () =>
+    signedIn(async ({ page }) => {
+      const readPage = async (number: number) => {
+        const answer = assertAnswered(
+          await requestFromPage(page, { url: `${SAMPLE_PORTAL}/files?page=${number}` }),
+        );
+        if (answer.status !== 200) throw new Error(`HTTP ${answer.status}`);
+        const { names, more } = JSON.parse(answer.text);
+        return { items: names, isLast: !more };
+      };
+      const read = () => readList({ readPage, maxPages: 10 });
+      expect(await read()).toMatchObject({ complete: true, items: portal.state.files, pages: 3 });
+      portal.faults['GET /files'] = { reply: json({}, 500), after: 1, times: 1 };
+      expect(await read()).toMatchObject({ complete: false, reason: 'HTTP 500', items: ['a.jpg', 'b.jpg'] });
+      portal.faults['GET /files'] = { reply: 'drop' };
+      expect(await read()).toMatchObject({ complete: false, cause: 'failed', items: [] });
+    }));
+});
+
+test('on macOS the trial start is put off once, believed after a success, and repeated after a failure', async () => {
+  openMemoryDatabase();
+  const start = async () => (await probeChromeLaunchAtStartup('darwin')).result;
+  expect(await probeChromeLaunch(true, 'linux')).toEqual({ platform: 'linux', result: 'not-applicable' });
+  expect([await start(), readProbeResult('darwin').result, chrome.modes()]).toEqual([
+    'unchecked',
+    'unchecked',
+    [],
+  ]);
+  expect([await start(), await start(), chrome.modes()]).toEqual(['ok', 'ok', ['headless']]);
+
+  vi.stubEnv('CVO_CHROME', '/usr/bin/false');
+  const failed = await probeChromeLaunch(true, 'darwin');
+  expect(failed).toMatchObject({ result: 'failed', code: 'submission.browser.macAppManagementDenied' });
+  expect(readProbeResult('darwin')).toEqual(failed);
+  vi.unstubAllEnvs();
+  expect([await start(), chrome.modes().length]).toEqual(['ok', 2]);
+  closeDatabase();
+});

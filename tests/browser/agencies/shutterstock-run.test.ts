@@ -1,0 +1,442 @@
+import type { Page } from 'puppeteer-core';
+import { beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
+import { stopAllRuns } from '../../../server/lib/turns/run-slot';
+import { pollUntil } from '../../../server/lib/waits';
+import { reportPortalRefusal } from '../../../server/services/job-coordinator/refusals/portal-refusal-latch';
+import { getDb } from '../../../server/services/storage/database';
+import { deleteSetting, setSetting } from '../../../server/services/storage/settings';
+import { closeAllBrowsers } from '../../../server/submission/browser/chrome/process';
+import { stopPipelineDirect } from '../../../server/submission/core/pipeline-runs';
+import { json } from '../../stand-ins/portal-replies';
+import {
+  cardOf,
+  chrome,
+  described,
+  history,
+  idsAtPortal,
+  KEYWORDS,
+  portal,
+  run,
+  runAgainstShutterstock,
+  stored,
+} from '../helpers/shutterstock-runs';
+
+/** A pause moves the clock, and lasts only until the page has its answers. The test may act in it. */
+const pauses = vi.hoisted(() => ({
+  page: undefined as Page | undefined,
+  answered: async () => {},
+  during: (): unknown => undefined,
+}));
+vi.mock('../../../server/lib/waits', async (original) => ({
+  ...(await original<typeof import('../../../server/lib/waits')>()),
+  pollUntil: vi.fn((await original<typeof import('../../../server/lib/waits')>()).pollUntil),
+  async sleep(ms: number, signal?: AbortSignal) {
+    await pauses.answered();
+    pauses.during();
+    vi.setSystemTime(Date.now() + ms);
+    return signal?.aborted ? 'stopped' : 'done';
+  },
+}));
+vi.mock('../../../server/submission/browser/chrome/launcher', async (original) => {
+  const real = await original<typeof import('../../../server/submission/browser/chrome/launcher')>();
+  const launchBrowser: typeof real.launchBrowser = async (options) => {
+    const launched = await real.launchBrowser(options);
+    const { hasten, watchRequests } = await import('../helpers/shutterstock-haste');
+    hasten(launched.page, (ms) => vi.setSystemTime(Date.now() + ms));
+    pauses.page = launched.page;
+    pauses.answered = watchRequests(launched.page);
+    return launched;
+  };
+  return { ...real, launchBrowser };
+});
+vi.mock('../../../server/services/job-coordinator/refusals/portal-refusal-latch', { spy: true });
+
+runAgainstShutterstock();
+beforeEach(() => {
+  vi.clearAllMocks();
+  pauses.during = () => {};
+});
+
+const LIST = 'GET /api/next/media/list';
+const BAD_GATEWAY = { status: 502, body: '<h1>Bad Gateway</h1>' };
+
+const photos = (count: number) => described(Array.from({ length: count }, (_, index) => `p${index + 1}.jpg`));
+const submissions = () => portal.state.submissions.map(({ names, outcome }) => `${names.length} ${outcome}`);
+const wasAccepted = () => portal.state.submissions.some(({ outcome }) => outcome === 'accepted');
+
+/** Acts in the first pause in which the condition holds. */
+function once(condition: () => boolean, act: () => unknown): void {
+  pauses.during = () => {
+    if (!condition()) return;
+    pauses.during = () => {};
+    act();
+  };
+}
+
+describe('with Auto Submit on', () => {
+  it('signs in, waits for a late clip, repairs what was lost, and finds its ids on a slow clock', async () => {
+    portal.endSession();
+    portal.state.clockOffsetMs = -180_000;
+    portal.state.plays = {
+      userSendsSignIn: true,
+      late: { 'clip.mp4': 7 },
+      twice: ['a.b.jpg'],
+      extraKeywords: { 'a.b.jpg': 50 },
+      csvLoses: { 'many.jpg': ['keywords', 'marks'], 'clip.mp4': ['categories'] },
+      rejectedAtOnce: ['many.jpg'],
+    };
+    const many = Array.from({ length: 60 }, (_, index) => `word${index}`);
+    const files = [
+      ...(await described(['a.b.jpg'], { modelRelease: true, shutterReleases: [{ id: '7', name: 'Ann' }] })),
+      ...(await described(['many.jpg'], { keywords: many, mature: true })),
+      ...(await described(['clip.mp4'], { category: 'Vintage' })),
+    ];
+    const { lines, errors, summary } = await run([
+      ...files,
+      ...(await described(['bare.jpg'], { keywords: [] })),
+    ]);
+
+    expect(errors).toEqual([]);
+    expect(summary).toEqual({ totalFiles: 3, uploaded: 3, submitted: 3, limited: 0, failed: 0, skipped: 1 });
+    expect(lines).toContainEqual(expect.stringContaining('A login window is open'));
+    expect(chrome.modes()).toEqual(['headless', 'visible']);
+    const taken = portal.assets().filter(({ mediaId }) => mediaId);
+    expect(stored(files).sort()).toEqual(taken.map(({ mediaId }) => mediaId).sort());
+    const first = taken.find(({ originalFilename }) => originalFilename === 'a.b.jpg');
+    expect([first?.releases, first?.keywords.length]).toEqual([[7], 50]);
+    expect(cardOf('many.jpg')).toMatchObject({ keywords: many.slice(0, 50), isAdult: true });
+    expect(history()).toMatchObject([
+      { counts: [0, 1, 0], reasons: ['no-keywords'], error: null },
+      {
+        counts: [2, 0, 0],
+        failed_files: null,
+        deferred_files: [],
+        error: '1 asset(s) rejected on submit: focus',
+      },
+      { counts: [1, 0, 0], batch_type: 'video' },
+    ]);
+    expect(new Set(history().map((row) => row.run_id)).size).toBe(1);
+    const verdict = getDb().prepare('SELECT status FROM shutter_approval WHERE file_id = ?').pluck();
+    expect(verdict.get(cardOf('many.jpg')?.mediaId)).toBe('rejected');
+
+    expect((await run(files)).lines).toContain('No new or pending images to process.');
+  });
+
+  it('fills the four places that are left, clears the rest away, and uploads no later chunk', async () => {
+    portal.state.freeSlots.photo = 4;
+    const files = [...(await photos(6)), ...(await described(['other/p1.jpg']))];
+    portal.ftp.faults.maxSessions = 2;
+    const { lines, summary } = await run(files);
+
+    expect(lines).toContainEqual(expect.stringMatching(/FTPS: \d\/8 connections accepted \(\d rejected by/));
+    expect(submissions()).toEqual(['6 limit', '3 accepted', '2 limit', '1 accepted']);
+    expect(stored(files)).toEqual([...idsAtPortal(files.slice(0, 4)), undefined, undefined, undefined]);
+    expect(portal.names('deleted').sort()).toEqual(['p5.jpg', 'p6.jpg']);
+    expect(summary).toMatchObject({ uploaded: 6, submitted: 4, failed: 0, skipped: 3 });
+    expect(lines).toContain(
+      'Photos batch 1/2: 4 submitted, 2 deferred to the next quota window (removed from the portal, will upload again).',
+    );
+    expect(history()).toMatchObject([
+      { counts: [4, 0, 2], limit_hit: 1, failed_files: null, deferred_files: ['p5.jpg', 'p6.jpg'] },
+      { counts: [0, 0, 1], limit_hit: 1, error: null, deferred_files: ['p1.jpg'] },
+    ]);
+    expect(vi.mocked(reportPortalRefusal).mock.calls).toMatchObject([
+      ['shutterstock', { kind: 'limit', mediaType: 'photo' }],
+    ]);
+  });
+
+  it('gives every file that did not go its own reason', async () => {
+    portal.add('old.jpg', { place: 'returned' });
+    portal.state.plays = { blocked: ['p2.jpg'], lost: ['p3.jpg'] };
+    portal.ftp.faults.store = { 'p4.jpg': ['refuse', 'refuse', 'refuse'], 'p1.jpg': ['drop'] };
+    const files = [...(await photos(4)), ...(await described(['Draft.png']))];
+    const { errors, summary } = await run(files);
+
+    expect(errors).toEqual([]);
+    expect(stored(files)).toEqual([cardOf('p1.jpg')?.mediaId, undefined, undefined, undefined, undefined]);
+    expect(summary).toMatchObject({ submitted: 1, failed: 4 });
+    expect(history()).toMatchObject([
+      { failed_files: ['Draft.png'], reasons: ['same-name-on-portal'] },
+      {
+        counts: [1, 3, 0],
+        failed_files: ['p2.jpg', 'p3.jpg', 'p4.jpg'],
+        reasons: ['blocked', 'never-rendered', 'upload-failed'],
+        error: 'the portal gave no reason',
+      },
+    ]);
+  });
+
+  it('submits the files that it counts when the Submit button was missing at first', async () => {
+    portal.state.plays.noSubmitButton = 1;
+    portal.state.freeSlots.photo = 1;
+    const files = await photos(2);
+    await run(files);
+
+    expect(portal.state.submissions[0]).toEqual({ names: ['p1.jpg'], outcome: 'accepted' });
+    expect(stored(files)).toEqual([cardOf('p1.jpg')?.mediaId, undefined]);
+  });
+
+  it("does not take the verdict on an earlier namesake for this file's", async () => {
+    portal.state.freeSlots.photo = 1;
+    once(
+      () => submissions().length === 2,
+      () => portal.approve('p1.jpg'),
+    );
+    const files = [...(await photos(1)), ...(await described(['other/p1.jpg']))];
+    await run(files);
+
+    expect(stored(files)).toEqual([portal.assets('approved')[0]?.mediaId, undefined]);
+    expect(history()).toMatchObject([{ counts: [1, 0, 0] }, { counts: [0, 0, 1] }]);
+  });
+
+  it('holds an editorial photo back whose CSV did not arrive', async () => {
+    portal.ftp.faults.store = { 'shutterstock.csv': ['refuse', 'refuse', 'refuse'] };
+    const files = [...(await photos(1)), ...(await described(['news.jpg'], { editorial: true }))];
+    await run(files);
+
+    expect(portal.assets('pending')).toMatchObject([{ originalFilename: 'p1.jpg', keywords: KEYWORDS }]);
+    expect(history()).toMatchObject([{ failed_files: ['news.jpg'], reasons: ['metadata-excluded'] }]);
+  });
+});
+
+describe('when the portal does not answer after a click', () => {
+  it('waits for the id of a file whose read-back failed', async () => {
+    portal.state.delays.reviewList = 2;
+    once(wasAccepted, () => Object.assign(portal.faults, { [LIST]: { reply: BAD_GATEWAY, times: 2 } }));
+    const files = await photos(1);
+    await run(files);
+
+    expect(stored(files)).toEqual([expect.stringMatching(/^\d+$/)]);
+    expect(history()).toMatchObject([{ counts: [1, 0, 0], error: null }]);
+  });
+
+  it('calls a file neither submitted nor failed that no list tells of', async () => {
+    portal.state.plays.blocked = ['p1.jpg'];
+    once(
+      () => submissions().length > 0,
+      () => Object.assign(portal.faults, { [LIST]: { reply: json({ message: 'busy' }), times: 2 } }),
+    );
+    const files = await photos(1);
+    const { errors } = await run(files);
+
+    expect(stored(files)).toEqual([undefined]);
+    expect(cardOf('p1.jpg')?.place).toBe('not-submitted');
+    expect(history()).toMatchObject([{ submitted: 0, failed_files: null }]);
+    expect(errors).toEqual([expect.stringMatching(/^error: Could not confirm what the portal accepted/)]);
+  });
+
+  it('goes on with the rest when a later read shows that the files have left', async () => {
+    portal.state.freeSlots.photo = 3;
+    once(wasAccepted, () => Object.assign(portal.faults, { [LIST]: { reply: BAD_GATEWAY, times: 2 } }));
+    const { lines } = await run(await photos(4));
+
+    expect(history()).toMatchObject([{ counts: [3, 0, 1], error: null }]);
+    expect(lines.filter((line) => line.startsWith('Selecting'))).toHaveLength(submissions().length);
+  });
+
+  it.each([
+    ['a notice of success', false, 9],
+    ['a later look', true, 3],
+  ])('learns from %s that a lagging list was no refusal', async (_, noSuccessToast, leaving) => {
+    portal.state.plays = { noSuccessToast };
+    Object.assign(portal.state.delays, { leaving, reviewList: 2 });
+    const files = await photos(1);
+    await run(files);
+
+    expect(stored(files)).toEqual([expect.stringMatching(/^\d+$/)]);
+    expect(history()).toMatchObject([{ counts: [1, 0, 0], failed_files: null }]);
+  });
+
+  it('says that the sign-in was lost', async () => {
+    portal.state.freeSlots.photo = 2;
+    const files = await photos(3);
+    once(wasAccepted, portal.endSession);
+    const { errors } = await run(files);
+
+    expect(errors).toEqual([
+      'error: Could not confirm what the portal accepted: Shutterstock session lost (login required)',
+    ]);
+    expect(history()).toMatchObject([{ failed_files: null }]);
+  });
+
+  it('keeps what was taken when the portal goes down in the middle of the search', async () => {
+    portal.state.freeSlots.photo = 2;
+    once(wasAccepted, () => {
+      portal.faults['GET /portfolio/not_submitted/*'] = { reply: 'drop' };
+    });
+    const files = await photos(3);
+    const { summary } = await run(files);
+
+    expect(portal.names('pending').sort()).toEqual(['p1.jpg', 'p2.jpg']);
+    expect(stored(files)).toEqual(['no id', 'no id', undefined]);
+    expect(summary).toMatchObject({ submitted: 2, failed: 1 });
+    expect(history()[0]?.failed_files ?? []).not.toContain('p1.jpg');
+  });
+});
+
+it('stores the files of a click that a stop came right after, and touches nothing else', async () => {
+  portal.state.freeSlots.photo = 2;
+  once(wasAccepted, () => stopPipelineDirect('shutterstock'));
+  const files = [...(await photos(4)), ...(await described(['clip.mp4']))];
+  const { errors } = await run(files);
+
+  expect(submissions()).toEqual(['4 limit', '2 accepted']);
+  expect(stored(files)).toEqual(['no id', 'no id', undefined, undefined, undefined]);
+  expect([portal.names('deleted'), cardOf('clip.mp4')]).toEqual([[], undefined]);
+  expect(errors).toEqual(['browser-submit: Photos batch 1/2: Aborted']);
+  expect(history()).toMatchObject([{ counts: [2, 2, 0], error: 'Aborted', failed_files: null }]);
+});
+
+it('does not submit a file again whose click the end of the program came after', async () => {
+  portal.state.freeSlots.photo = 1;
+  once(wasAccepted, () => [stopAllRuns(), closeAllBrowsers(), pauses.page?.browser().disconnect()]);
+  const files = await photos(2);
+  await run(files);
+  expect([portal.names('pending'), stored(files)]).toEqual([['p1.jpg'], [undefined, undefined]]);
+
+  // By now the program has forgotten which names it sent, as it does at a restart.
+  vi.setSystemTime(Date.now() + 3_600_000);
+  portal.state.freeSlots.photo = 10;
+  portal.faults['GET /api/next/media/review/list'] = { reply: BAD_GATEWAY, times: 1 };
+  await run(files);
+  expect(history().at(-1)?.reasons).toEqual(['earlier-same-name-may-arrive', 'same-name-on-portal']);
+
+  await run(files);
+  expect([portal.names('pending'), stored(files)]).toEqual([
+    ['p1.jpg'],
+    [cardOf('p1.jpg')?.mediaId, undefined],
+  ]);
+  expect(history().at(-2)).toMatchObject({ counts: [1, 0, 0], error: null });
+});
+
+it('finishes the file in hand at a stop in the upload, and lets the others go again at once', async () => {
+  setSetting('shutterstockMaxFtpUpload', '1');
+  onTestFinished(() => void deleteSetting('shutterstockMaxFtpUpload'));
+  portal.ftp.faults.reply = (verb) => void (verb === 'STOR' && stopPipelineDirect('shutterstock'));
+  const files = await photos(2);
+  expect((await run(files)).errors).toEqual(['browser-submit: Aborted']);
+  expect([portal.ftp.seen('stored'), submissions()]).toEqual([['/p1.jpg'], []]);
+
+  portal.ftp.faults.reply = undefined;
+  await run(files);
+  expect(history()).toMatchObject([
+    { counts: [0, 2, 0], error: 'Aborted' },
+    { failed_files: ['p1.jpg'], reasons: ['same-name-on-portal'] },
+    { counts: [1, 0, 0] },
+  ]);
+});
+
+it('with Auto Submit off only readies the files, and does not send them a second time', async () => {
+  portal.state.plays.lost = ['p2.jpg'];
+  const files = await photos(2);
+  const { lines } = await run(files, { dryRun: true });
+
+  expect(lines).toContain('Auto Submit off: 1 of 2 ready on the portal — not submitted.');
+  expect([submissions(), portal.names('deleted'), stored(files)]).toEqual([[], [], [undefined, undefined]]);
+  await run(files);
+  expect(history()).toMatchObject([
+    { counts: [1, 1, 0], failed_files: ['p2.jpg'] },
+    { reasons: ['same-name-on-portal', 'earlier-same-name-may-arrive'] },
+  ]);
+});
+
+it('with Auto Submit off does not call a parked file failed because the list cannot be read', async () => {
+  portal.faults[LIST] = { reply: BAD_GATEWAY };
+  const { summary } = await run(await photos(1), { dryRun: true });
+
+  expect(summary?.failed).toBe(0);
+  expect(history()).toMatchObject([{ counts: [1, 0, 0], failed_files: null }]);
+});
+
+describe('a run that cannot deliver', () => {
+  it('fails when its only chunk does', async () => {
+    portal.faults['GET /portfolio/not_submitted/*'] = { reply: 'drop' };
+    const { errors, summary } = await run(await photos(1));
+
+    expect(errors).toEqual([
+      expect.stringMatching(/^browser-submit: net::/),
+      expect.stringMatching(/^error: net::/),
+    ]);
+    expect(summary).toBeUndefined();
+  });
+
+  /** Until the test ends, the page has no card of its own. */
+  function hideDrafts(): void {
+    for (const draft of portal.assets()) draft.arrivesAfter = Infinity;
+  }
+
+  it('says so when no card has come in five minutes', async () => {
+    hideDrafts();
+    portal.state.plays.lost = ['p1.jpg'];
+    const { errors } = await run(await photos(1));
+
+    expect(errors.at(-1)).toMatch(/^error: No images appeared on Shutterstock portal after 300s polling/);
+    expect(history()).toMatchObject([{ counts: [0, 1, 0], failed_files: null }]);
+  });
+
+  it('does not blame the portal when every upload has failed', async () => {
+    hideDrafts();
+    portal.ftp.faults.store = { 'p1.jpg': ['refuse', 'refuse', 'refuse'] };
+    const { errors } = await run(await photos(1));
+
+    expect(errors).toEqual(['error: No file could be uploaded to Shutterstock.']);
+    expect(history()).toMatchObject([{ failed_files: ['p1.jpg'], reasons: ['upload-failed'] }]);
+  });
+
+  it('clears the cards away when all keep more than 50 keywords', async () => {
+    portal.state.plays = { extraKeywords: { 'p1.jpg': 50 }, writesDoNotStick: ['p1.jpg'] };
+    const { errors } = await run(await photos(1));
+
+    expect(errors.at(-1)).toBe('error: All files have >50 keywords after trim attempt');
+    expect([portal.names('deleted'), submissions()]).toEqual([['p1.jpg'], []]);
+  });
+
+  it('uploads nothing when the user lets the sign-in run out', async () => {
+    portal.endSession();
+    vi.mocked(pollUntil).mockImplementationOnce(async (_, { timeoutMs }) => {
+      expect(timeoutMs).toBe(300_000);
+      return { outcome: 'timeout' };
+    });
+    const { errors } = await run(await photos(1));
+
+    expect(errors).toEqual([expect.stringMatching(/^error: Shutterstock login not completed. Nothing was/)]);
+    expect(portal.ftp.journal).toEqual([]);
+  });
+
+  it('fails at a refused FTPS login, after which the files may be sent again at once', async () => {
+    portal.ftp.faults.refuseLogin = true;
+    const files = await photos(1);
+    expect((await run(files)).errors).toEqual(['error: submission.shutterstock.ftpsLoginRefused']);
+
+    portal.ftp.faults.refuseLogin = false;
+    expect((await run(files)).summary?.submitted).toBe(1);
+  });
+
+  it('ends quietly at a stop in the wait for the sign-in', async () => {
+    portal.endSession();
+    const stop = (line: string) => line.includes('login window') && stopPipelineDirect('shutterstock');
+    expect(await run(await photos(1), {}, stop)).toMatchObject({ errors: [], summary: undefined });
+    expect([portal.ftp.journal, history()]).toEqual([[], []]);
+  });
+});
+
+describe('a sign-in that is lost after the upload', () => {
+  beforeEach(() => once(() => cardOf('p1.jpg') !== undefined, portal.endSession));
+
+  it('is asked for once, and the same batch is submitted', async () => {
+    portal.state.plays.userSendsSignIn = true;
+    expect((await run(await photos(1))).summary).toMatchObject({ uploaded: 1, submitted: 1 });
+  });
+
+  it('strands the batch when the user closes the window', async () => {
+    const files = [...(await photos(1)), ...(await described(['clip.mp4']))];
+    const { errors } = await run(files, {}, (line) => line.includes('login window') && chrome.closeWindow());
+
+    expect(errors).toEqual([
+      expect.stringMatching(/1 uploaded file\(s\) are waiting .* 1 more file\(s\) were not/),
+    ]);
+    expect(history()).toMatchObject([
+      { counts: [0, 1, 0], failed_files: ['p1.jpg'], reasons: ['not-submitted'] },
+    ]);
+  });
+});

@@ -1,0 +1,68 @@
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import type { Browser, Page } from 'puppeteer-core';
+import { afterAll, afterEach, beforeAll, beforeEach, expect, vi } from 'vitest';
+import { createServer, type RunningServer } from '../../../server/app';
+import { launchChrome } from '../../../server/lib/chrome';
+
+let running: RunningServer;
+let browser: Browser;
+/** Where the page is. */
+export let address: string;
+/** A browser window of its own for each test, with nothing stored from the last one. */
+export let page: Page;
+/** An empty folder for each test. */
+export let library: string;
+
+/** Runs the real server and the built page for the tests of a file. What goes wrong in the page fails the test. */
+export function runPage(): void {
+  beforeAll(async () => {
+    running = await createServer({ port: 0, staticDir: 'dist/page' });
+    address = `https://localhost:${running.port}/`;
+    browser = await launchChrome({ acceptInsecureCerts: true });
+  });
+
+  afterAll(async () => {
+    await browser?.close();
+    await running?.shutdown();
+  });
+
+  let failures: string[];
+  beforeEach(async () => {
+    failures = [];
+    library = mkdtempSync(join(tmpdir(), 'corvalo-page-'));
+    const context = await browser.createBrowserContext();
+    page = await context.newPage();
+    page.setDefaultTimeout(30_000);
+    await page.setViewport({ width: 1400, height: 900 });
+    page.on('pageerror', (error) => failures.push(String(error)));
+  });
+
+  afterEach(async () => {
+    await page.browserContext().close();
+    rmSync(library, { recursive: true, force: true });
+    expect(failures).toEqual([]);
+  });
+}
+
+/** Asks a route of the server, as the page itself would. */
+export async function askServer(method: string, path: string, body: object): Promise<void> {
+  const send = async (method: string, path: string, body: object) => {
+    const headers = { 'Content-Type': 'application/json' };
+    return (await fetch(path, { method, headers, body: JSON.stringify(body) })).ok;
+  };
+  expect(await page.evaluate(send, method, path, body)).toBe(true);
+}
+
+/** The element of a role and an accessible name, once it is there. */
+export function element(role: string, name: string) {
+  return page.locator(`::-p-aria([name="${name}"][role="${role}"])`);
+}
+
+export const press = (name: string) => element('button', name).click();
+
+/** Waits until the page shows what it should. */
+export function shows<Value>(read: () => Promise<Value>, expected: Value): Promise<void> {
+  return vi.waitFor(async () => expect(await read()).toEqual(expected), { timeout: 30_000, interval: 50 });
+}

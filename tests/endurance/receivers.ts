@@ -58,7 +58,12 @@ export function receiversOf(world: World) {
     },
     pond5: { copies: () => pond5.state.clips.map(({ name }) => arrived(name)), claim: marked('pond5') },
     depositphotos: {
-      copies: () => [...depositphotos.names(), ...readdirSync(depositphotos.ftp.root)].map(arrived),
+      copies() {
+        // The part that a cut has left there never becomes an item.
+        const whole = depositphotos.ftp.seen('stored');
+        const inFtp = readdirSync(depositphotos.ftp.root).filter((name) => whole.includes(`/${name}`));
+        return [...depositphotos.names(), ...inFtp].map(arrived);
+      },
       claim: marked('depositphotos'),
     },
     // It takes in whatever was stored and not deleted again.

@@ -66,6 +66,8 @@ describe('GET /api/folders', () => {
 
     const [status, body] = await ask('folders', folder);
     expect(status).toBe(200);
+    const folders = [{ name: 'Zoo', path: at('Zoo') }];
+    expect(await ask('folders', folder, { only: 'folders' })).toEqual([200, { folders }]);
     const untouched = {
       adobeFileId: null,
       shutterstockFileId: null,

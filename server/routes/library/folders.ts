@@ -11,7 +11,7 @@ import { browseFolders, listFolderTree } from '../../services/library/folders/fo
 import { addFolderSubscriber } from '../../services/library/folders/folder-events';
 import { listFolder } from '../../services/library/folders/folder-listing';
 import { pickFolder } from '../../services/machine/native-pickers';
-import { folderExists } from '../../services/sources/scanner';
+import { folderExists, scanSubfolders } from '../../services/sources/scanner';
 import { checkSourceFor } from '../../services/sources/source-probe';
 import { guardSource } from '../guards/source-guard';
 
@@ -25,7 +25,10 @@ folderRoutes.get('/api/folders', async (ctx) => {
   const path = pathOf(ctx);
   if (path === undefined || !(await isThere(ctx, path))) return;
   try {
-    const body = await jsonInTurns(await listFolder(path));
+    // The tree and the pickers show no files, which may be megabytes.
+    const listing =
+      ctx.query.only === 'folders' ? { folders: await scanSubfolders(path) } : await listFolder(path);
+    const body = await jsonInTurns(listing);
     ctx.type = 'json';
     // The page reads an open folder again every few seconds, and mostly nothing has changed.
     sendTagged(ctx, body);

@@ -1,4 +1,4 @@
-import { parseJson } from '../../../common/json';
+import { parseList } from '../../../common/json';
 import type { ImageMetadata, ShutterRelease } from '../../../common/library/records';
 
 /** A row of `image_metadata`, as far as the record of a file is made from it. */
@@ -80,10 +80,4 @@ function parseReleasePairs(stored: string | null | undefined): ShutterRelease[] 
     if (typeof id !== 'string' || id === '') return [];
     return [{ id, name: typeof name === 'string' ? name : '' }];
   });
-}
-
-/** Null for a text that is no JSON list. */
-export function parseList(stored: string | null | undefined): unknown[] | null {
-  const value = parseJson(stored);
-  return Array.isArray(value) ? value : null;
 }

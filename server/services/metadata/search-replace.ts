@@ -1,5 +1,6 @@
 import { readdir } from 'node:fs/promises';
 import { basename, join } from 'node:path';
+import { parseList } from '../../../common/json';
 import { type MetadataFields, sanitizeMetadataText } from '../../../common/library/metadata-text';
 import { debugError } from '../../lib/logger/debug-log';
 import { inTurns } from '../../lib/turns/in-turns';
@@ -9,7 +10,6 @@ import { storedForm } from '../storage/stored-paths';
 import { isTaggedPicture } from './embedded/embedded-tags';
 import { saveForFiles } from './embedded/file-updates';
 import { getEditableMetadata } from './metadata-index';
-import { parseList } from './metadata-row';
 
 export const REPLACEABLE_FIELDS = ['title', 'description', 'keywords'] as const;
 export type ReplaceableField = (typeof REPLACEABLE_FIELDS)[number];
@@ -82,7 +82,7 @@ function hasDamagedKeywords(file: string): boolean {
   const row = prepared<{ keywords: string }>('SELECT keywords FROM image_metadata WHERE file_path = ?').get(
     storedForm(file),
   );
-  return parseList(row?.keywords) === null;
+  return parseList(row?.keywords) === undefined;
 }
 
 /** Saving the whole record would put "no keywords" in place of the damaged ones, and erase those in the file. */

@@ -40,6 +40,11 @@ export async function scanFolder(folderPath: string): Promise<ScannedFolder> {
   return { files, folders, totalFiles: files.length };
 }
 
+/** The same folders as `scanFolder` gives, without a look at any file. */
+export async function scanSubfolders(folderPath: string): Promise<FolderEntry[]> {
+  return sortOut(folderPath, await readdir(folderPath, { withFileTypes: true })).folders.sort(byName);
+}
+
 /** Walks a tree, parents first, and hands out each folder's media before it reads any deeper. */
 export async function* scanFolderRecursive(rootPath: string): AsyncGenerator<FolderChunk> {
   const waiting = [rootPath];

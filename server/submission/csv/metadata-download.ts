@@ -1,6 +1,6 @@
 import { basename } from 'node:path';
 import type { Database } from 'better-sqlite3';
-import { parseList } from '../../services/metadata/metadata-row';
+import { parseList } from '../../../common/json';
 import { readRowsOfFiles } from '../../services/storage/rows-of-files';
 import { storedForm } from '../../services/storage/stored-paths';
 import { type MetadataCsvRow, readStoredRows } from './agency-csv-metadata';

@@ -1,5 +1,7 @@
-import { render, screen } from '@testing-library/react';
+import { fireEvent, render, screen } from '@testing-library/react';
 import { expect, it, vi } from 'vitest';
+import { initI18n } from '../../lib/text/i18n';
+import { AppToaster } from '../shell/AppToaster';
 import { RootErrorBoundary } from '../shell/RootErrorBoundary';
 import { atFirstUse } from './at-first-use';
 
@@ -13,15 +15,25 @@ it('waits for its code only the first time that it is shown', async () => {
   expect(render(<Name name="second" />).container.textContent).toBe('second');
 });
 
-it('does not wait for ever for code that cannot be fetched', async () => {
-  const failure = new TypeError('Failed to fetch');
-  const Missing = atFirstUse(() => Promise.reject(failure));
-  const onError = vi.fn();
-  render(
-    <RootErrorBoundary onError={onError}>
-      <Missing />
-    </RootErrorBoundary>,
-    { onCaughtError: () => {} },
+it('keeps the screen and what was typed when code cannot be fetched, says so, and asks again', async () => {
+  initI18n();
+  const load = vi.fn(async () => () => <p>report</p>).mockRejectedValueOnce(new TypeError('Failed to fetch'));
+  const Report = atFirstUse(load, 'waiting');
+  const page = (showsReport: boolean) => (
+    <RootErrorBoundary onError={() => {}}>
+      <input />
+      {showsReport && <Report />}
+      <AppToaster />
+    </RootErrorBoundary>
   );
-  await vi.waitFor(() => expect(onError).toHaveBeenCalledWith(failure, expect.anything()));
+  const { rerender } = render(page(false));
+  fireEvent.change(screen.getByRole('textbox'), { target: { value: 'Beach' } });
+  rerender(page(true));
+  await screen.findByText(/could not be loaded/);
+  screen.getByDisplayValue('Beach');
+  await vi.waitFor(() => expect(screen.queryByText('waiting')).toBeNull(), 20_000);
+
+  rerender(page(false));
+  rerender(page(true));
+  await screen.findByText('report');
 });

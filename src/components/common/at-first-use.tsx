@@ -1,4 +1,7 @@
-import { type ComponentType, type ReactNode, useDeferredValue, useEffect, useState } from 'react';
+import { t } from 'i18next';
+import { type ComponentType, lazy, type ReactNode, useDeferredValue, useEffect, useState } from 'react';
+import { getClientLogger } from '../../lib/client/client-log';
+import { notify } from '../../lib/shell/toast';
 
 /**
  * A component whose code is fetched when it is first shown. Until then `meanwhile` stands in its place.
@@ -11,26 +14,37 @@ export function atFirstUse<Props extends object>(
   let known: ComponentType<Props> | undefined;
   // biome-ignore lint/correctness/noComponentHookFactories: called once, at the top of a module, as `lazy` is
   return function AtFirstUse(props) {
-    const [{ Loaded, failure }, setOutcome] = useState<{ Loaded?: typeof known; failure?: unknown }>({
-      Loaded: known,
-    });
+    const [Loaded, setLoaded] = useState(() => known);
     useEffect(() => {
       if (Loaded) return;
-      let isShown = true;
-      load().then(
-        (component) => {
-          known = component;
-          if (isShown) setOutcome({ Loaded: component });
-        },
-        (failure) => isShown && setOutcome({ failure }),
-      );
-      return () => {
-        isShown = false;
-      };
+      load()
+        .then((component) => (known = component), standInFor)
+        .then((component) => setLoaded(() => component));
     }, [Loaded]);
-    if (failure) throw failure;
     return Loaded ? <Loaded {...props} /> : meanwhile;
   };
+}
+
+/** For inside `AfterFirstPicture`, which waits for its code. Give it no `Suspense`, for the same third of a second. */
+export function withNextPicture<Props extends object>(
+  load: () => Promise<ComponentType<Props>>,
+): ComponentType<Props> {
+  return lazy<ComponentType<Props>>(async () => ({ default: await load().catch(standInFor) }));
+}
+
+const Nothing = () => null;
+
+/**
+ * For code that cannot be fetched: the line is down, or the server has a newer build by now. The rest of the screen
+ * stays, with its edits and its running work. Only a reload is sure to help, and its moment is the user's to choose.
+ */
+function standInFor(failure: unknown): () => null {
+  getClientLogger('ui').error('a part of the page could not be loaded', {
+    op: 'load',
+    error: String(failure),
+  });
+  notify.error(t('common:connection.partMissing'), { duration: Number.POSITIVE_INFINITY });
+  return Nothing;
 }
 
 /** Keeps what is inside out of the page's first picture, which is for the files. It follows a moment later. */

@@ -43,6 +43,7 @@ it('acts on the results while they are shown, and on the open folder under every
   render(<App queryClient={client} />);
   await untilInView(['/p/a.jpg']);
   act(() => openLeftTab('search'));
+  expect(screen.get().shownFiles ?? []).toEqual([]);
   await untilInView([]);
   // As Auto does, or the back button of the mouse.
   act(() => openFolder('/q'));

@@ -1,6 +1,6 @@
-import { Activity, lazy, type ReactElement, useRef } from 'react';
+import { Activity, type ReactElement, useRef } from 'react';
 import { useRunningCount } from '../../processing/tasks/use-tasks';
-import { AfterFirstPicture, atFirstUse } from '../common/at-first-use';
+import { AfterFirstPicture, atFirstUse, withNextPicture } from '../common/at-first-use';
 import { focusRunningTab } from '../operate/operate-state';
 import { WorkHost } from '../operate/WorkHost';
 import { ReleasesTabDetail } from '../releases/ReleasesTab';
@@ -21,11 +21,8 @@ import { LeftPanel } from './regions/LeftPanel';
 import { PreviewRegion } from './regions/PreviewRegion';
 
 const SearchResults = atFirstUse(async () => (await import('../search/SearchResults')).SearchResults);
-// Without a boundary of their own: behind one, React would keep the panel empty for a third of a second.
-const OperatePanel = lazy(async () => ({ default: (await import('../operate/OperatePanel')).OperatePanel }));
-const DetailsRegion = lazy(async () => ({
-  default: (await import('./regions/DetailsRegion')).DetailsRegion,
-}));
+const OperatePanel = withNextPicture(async () => (await import('../operate/OperatePanel')).OperatePanel);
+const DetailsRegion = withNextPicture(async () => (await import('./regions/DetailsRegion')).DetailsRegion);
 
 const setRightTab = setterOf('rightTab');
 const setPanelLayout = setterOf('panelLayout');

@@ -1,7 +1,8 @@
-import { lazy, type ReactElement, Suspense, useEffect } from 'react';
+import { type ReactElement, useEffect } from 'react';
 import { useTranslation } from 'react-i18next';
 import { fileNameOf, parentFolderOf } from '../../lib/files/paths';
 import { useTaskViews } from '../../processing/tasks/use-tasks';
+import { atFirstUse } from '../common/at-first-use';
 import { OperateConfirmDialog } from '../operate/OperateConfirmDialog';
 import { useRunEnds, useRunFailedToasts } from '../operate/operate-actions';
 import { useOperate } from '../operate/operate-state';
@@ -20,12 +21,8 @@ import { MobileToolsSheet } from './sheets/MobileToolsSheet';
 import { FullPage } from './sheets/Sheet';
 import { SwipeViewer } from './viewer/SwipeViewer';
 
-const MsReportScreen = lazy(async () => ({
-  default: (await import('../report/MsReportScreen')).MsReportScreen,
-}));
-const ScheduleTab = lazy(async () => ({
-  default: (await import('../schedule/tab/ScheduleTab')).ScheduleTab,
-}));
+const MsReportScreen = atFirstUse(async () => (await import('../report/MsReportScreen')).MsReportScreen);
+const ScheduleTab = atFirstUse(async () => (await import('../schedule/tab/ScheduleTab')).ScheduleTab);
 
 /** Whatever lies over the home screen or the folder. */
 export function Overlays({ library }: { library: Library }): ReactElement {
@@ -62,17 +59,13 @@ export function Overlays({ library }: { library: Library }): ReactElement {
       {overlay === 'report' && (
         <FullPage title={t('panel.msReport')} onBack={closeOverlay}>
           <div className="min-h-0 flex-1 overflow-y-auto">
-            <Suspense>
-              <MsReportScreen />
-            </Suspense>
+            <MsReportScreen />
           </div>
         </FullPage>
       )}
       {overlay === 'schedule' && (
         <FullPage title={t('tabs.schedule')} onBack={closeOverlay}>
-          <Suspense>
-            <ScheduleTab onRevealFile={revealFile} />
-          </Suspense>
+          <ScheduleTab onRevealFile={revealFile} />
         </FullPage>
       )}
       {viewerIndex !== null && <SwipeViewer initialIndex={viewerIndex} />}

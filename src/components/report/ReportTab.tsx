@@ -10,7 +10,7 @@ export const ReportTab = memo(function ReportTab({ isActive }: { isActive: boole
   if (isActive && !wasShown) setShown(true);
   return (
     <TabPanel value="ms-report" keepMounted>
-      {wasShown && <MsReportScreen />}{' '}
+      {wasShown && <MsReportScreen />}
     </TabPanel>
   );
 });

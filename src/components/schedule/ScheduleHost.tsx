@@ -14,8 +14,8 @@ export const ScheduleHost = memo(function ScheduleHost(): ReactElement {
   const missed = useMissedRows();
   return (
     <>
-      {request && <ScheduleDialog {...request} />}{' '}
-      {missed.length > 0 && <MissedSchedulesPopup rows={missed} />}{' '}
+      {request && <ScheduleDialog {...request} />}
+      {missed.length > 0 && <MissedSchedulesPopup rows={missed} />}
     </>
   );
 });

@@ -30,7 +30,7 @@ test('a folder on an unplugged drive says so after one question', async () => {
   const query = open('/nas/a b');
   await waitFor(() => expect(query.current.error).toBeInstanceOf(SourceUnavailableError));
   expect(route.mock.calls.map(([, url]) => url.pathname + url.search)).toEqual([
-    '/api/folders?path=%2Fnas%2Fa%20b',
+    '/api/folders?path=%2Fnas%2Fa%20b&only=folders',
   ]);
 });
 

@@ -7,9 +7,8 @@ import { parseSourceUnavailable, retryUnlessSourceUnavailable } from '../files/s
 
 /** The folders directly in one. A folder that is gone has none; an unplugged drive throws. */
 export async function fetchSubfolders(path: string, signal?: AbortSignal): Promise<FolderEntry[]> {
-  const answer = await callServer<FolderContents>(`/api/folders?path=${encodeURIComponent(path)}`, {
-    signal,
-  });
+  const address = `/api/folders?path=${encodeURIComponent(path)}&only=folders`;
+  const answer = await callServer<Pick<FolderContents, 'folders'>>(address, { signal });
   if (answer.ok) return answer.body?.folders ?? [];
   const unavailable = parseSourceUnavailable(answer, path);
   if (unavailable) throw unavailable;

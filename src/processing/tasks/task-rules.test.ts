@@ -74,6 +74,11 @@ it('tells of the whole AI request that ended last', () => {
   ]);
 });
 
+it.each(['stopped', 'error'] as const)('does not let an AI request (%s) hide a later good one', (status) => {
+  const tasks = [task({ type: 'ai', status }), task({ type: 'ai', status: 'done' })];
+  expect(buildTaskViews(tasks, idle, new Set())).toMatchObject([{ status: 'done' }]);
+});
+
 it('merges the history rows of a run where the newest stands', () => {
   const row = (id: number, run_id: string | null, more = {}) =>
     toHistoryRun({

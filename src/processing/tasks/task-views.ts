@@ -74,11 +74,7 @@ export function buildTaskViews(
 ): TaskView[] {
   return [...new Set(tasks.map(({ type }) => type))].map((type) => {
     const ofType = tasks.filter((task) => task.type === type);
-    // A run that went well must not hide a later one that broke off.
-    const brokenOff =
-      ofType.find((task) => task.status === 'error' && !task.runCounts?.failed) ??
-      ofType.find((task) => type === 'ai' && task.status === 'stopped');
-    const shown = ofType.find(isUnderWay) ?? brokenOff ?? finishedOf(ofType) ?? ofType[0]!;
+    const shown = ofType.find(isUnderWay) ?? finishedOf(ofType) ?? ofType[0]!;
     const { id, status, folder, runId, avgTimeMs, currentFile, summary, logs, latestResult, latestFileName } =
       shown;
     const queued = ofType.filter(isWaiting).map(queuedEntryOf);
@@ -137,8 +133,15 @@ export function previousRunClosingNotice({ type, waitReason }: TaskView, t: Tran
 function finishedOf(tasks: readonly ProcessingTask[]): ProcessingTask | undefined {
   const finished = tasks.filter(isFinished);
   const last = finished.at(-1);
-  if (last?.type !== 'ai') return finished[0];
-  return last.batchGroup ? finished.find(({ batchGroup }) => batchGroup === last.batchGroup) : last;
+  const isAi = last?.type === 'ai';
+  const told = finished.filter(
+    (task) => !isAi || task === last || (last.batchGroup && task.batchGroup === last.batchGroup),
+  );
+  // A run that went well must not hide a later one that broke off.
+  const brokenOff =
+    told.find(({ status, runCounts }) => status === 'error' && !runCounts?.failed) ??
+    told.find(({ status }) => isAi && status === 'stopped');
+  return brokenOff ?? told[0];
 }
 
 function queuedEntryOf({ id, folder, files, status }: ProcessingTask): QueuedEntry {

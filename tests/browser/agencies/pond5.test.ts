@@ -268,7 +268,7 @@ describe('in one hidden Chrome', () => {
     pond5.add('b.jpg');
     await post('/api/files/rename', { filePath: at('b.jpg'), newName: 'c.jpg' });
     const { text } = await run(['a.jpg', 'c.jpg'], { mode: 'upload-only' });
-    expect(text).toMatch(/a.jpg: may have reached Pond5.*c.jpg: already uploaded as b.jpg/s);
+    expect(text).toMatch(/a.jpg: may have reached Pond5.*c.jpg: an earlier upload began as b.jpg/s);
     expect([pond5.names(), recorded([...files, 'c.jpg'])]).toEqual([['b.jpg'], ['c.jpg']]);
   });
 

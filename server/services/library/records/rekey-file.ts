@@ -1,6 +1,7 @@
 import { basename, dirname } from 'node:path';
 import { renameThumbnailSource } from '../../media/thumbnails';
 import { getDb, prepared } from '../../storage/database';
+import { rememberDeletion } from '../../storage/moved-files';
 import { FILE_PATH_TABLES, LARGE_THUMBNAILS, type PathTable, QUEUE_TABLE } from './path-tables';
 import { repointJobs, repointQueue } from './rekey-jobs';
 
@@ -43,6 +44,8 @@ export function updateFilePathInDb(oldPath: string, newPath: string, { wasUnknow
 
 /** Forgets a file that is gone. */
 export function deleteFileRecordsFromDb(filePath: string): void {
+  // The watcher also reports the old path of a file that has moved; that one has no row any more.
+  if (prepared('SELECT 1 FROM image_metadata WHERE file_path = ?').get(filePath)) rememberDeletion(filePath);
   getDb().transaction(() => {
     for (const { name, column } of FILE_PATH_TABLES) {
       prepared(`DELETE FROM ${name} WHERE ${column} = ?`).run(filePath);

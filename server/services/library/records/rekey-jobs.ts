@@ -13,8 +13,8 @@ interface StepRow {
 }
 
 /**
- * Jobs that still wait, and what runs have noted, must find their files after a file or folder has moved. To be called in the transaction
- * that moves the other rows.
+ * Jobs that still wait, and what runs have noted, must find their files after a file or folder has moved. To be
+ * called in the transaction that moves the other rows.
  */
 export function repointJobs(oldPath: string, newPath: string): void {
   const rebase = rebaser(oldPath, newPath);
@@ -41,7 +41,7 @@ export function repointJobs(oldPath: string, newPath: string): void {
   }
 }
 
-/** The same for the queue and the runs in memory. To be called after that transaction, which could not take it back. */
+/** The same for the queue and the runs in memory. Comes after that transaction, which could not take it back. */
 export function repointQueue(oldPath: string, newPath: string): void {
   const rebase = rebaser(oldPath, newPath);
   rememberMove(oldPath, newPath);

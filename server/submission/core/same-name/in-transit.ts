@@ -50,5 +50,5 @@ export function isOverdue({ dueAt }: Transit): boolean {
 }
 
 export function sentAsText({ name }: Transit): string {
-  return `already uploaded as ${name}, before it was renamed — not sent again`;
+  return `an earlier upload began as ${name}, before it was renamed — not sent again`;
 }

@@ -1,8 +1,8 @@
 import { basename } from 'node:path';
+import { parseList } from '../../../../common/json';
 import { twoDigits } from '../../../../common/local-time';
 import { normalizePath } from '../../../../common/paths';
 import { debugLog } from '../../../lib/logger/debug-log';
-import { parseList } from '../../../services/metadata/metadata-row';
 import { prepared } from '../../../services/storage/database';
 import { getSetting } from '../../../services/storage/settings';
 import { storedForm } from '../../../services/storage/stored-paths';

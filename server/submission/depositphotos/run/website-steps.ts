@@ -38,8 +38,10 @@ export async function uploadThroughWebsite(
     onProgress: (line) => isShown(line) && emitProgress(emit, line),
     onPosting: (name) => noteLeaving(folder, name),
     onResult(result) {
-      if (result.ok) emitFile(emit, result.name, 'uploaded');
-      else if (result.posted) noteLeaving(folder, result.name, DEPOSITPHOTOS_FALLBACK_SETTLE_MS);
+      if (result.ok) {
+        noteLeaving(folder, result.name);
+        emitFile(emit, result.name, 'uploaded');
+      } else if (result.posted) noteLeaving(folder, result.name, DEPOSITPHOTOS_FALLBACK_SETTLE_MS);
     },
   });
   return {
@@ -95,7 +97,7 @@ async function sendByFtp(
   index: UnfinishedIndex,
 ): Promise<Transferred> {
   const { credentials, summary, emit } = run;
-  // The website has had its time to show them.
+  // They count as not sent from here on. Before FTP takes them, the website has had its time to show them.
   forgetLeaving(namesOf(rest));
   if (!credentials || rest.length === 0) {
     leaveNotSent(run, rest, 'noLogin');

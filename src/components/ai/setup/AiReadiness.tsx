@@ -20,7 +20,7 @@ export function AiReadiness(): ReactElement {
   return (
     <>
       <AiStartingOverlay state={state} />
-      {needsHelp && <PreflightHelp failure={state.failure} onDismiss={clearFailure} />}{' '}
+      {needsHelp && <PreflightHelp failure={state.failure} onDismiss={clearFailure} />}
       <AiRunSummaryDialog summary={useAiRunSummary()} onDismiss={dismissRunSummary} onRetry={retryRedoable} />
     </>
   );

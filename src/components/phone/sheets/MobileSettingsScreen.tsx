@@ -1,4 +1,4 @@
-import { type MouseEvent, type ReactElement, Suspense, useRef, useState } from 'react';
+import { type MouseEvent, type ReactElement, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { flushPendingSettingWrites } from '../../../lib/client/pending-writes';
 import {
@@ -43,11 +43,9 @@ export function MobileSettingsScreen(): ReactElement {
       <FullPage title={t(shown.labelKey)} onBack={leaving(() => setShown(null))}>
         <div key={shown.id} className="flex min-h-0 flex-1 flex-col gap-3 overflow-y-auto p-3 *:flex-none">
           {shown.id === 'ai' && <AiModeSwitches {...section} />}
-          <Suspense fallback={<Spinner />}>
-            <div>
-              <Body {...section} showAdvanced={isAdvanced && shown.id !== 'ai'} />
-            </div>
-          </Suspense>
+          <div>
+            <Body {...section} showAdvanced={isAdvanced && shown.id !== 'ai'} />
+          </div>
         </div>
       </FullPage>
     );

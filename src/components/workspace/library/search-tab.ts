@@ -15,9 +15,9 @@ import { clearSelection } from '../state/selection';
 export function openLeftTab(leftTab: LeftTabId): void {
   const showsOtherFiles = (leftTab === 'search') !== (screen.get().leftTab === 'search');
   const open = () => {
-    // The details must not speak of files that are out of view.
+    // Neither the details nor a button may speak of files that are out of view, also while the results' code loads.
     if (showsOtherFiles) clearSelection();
-    screen.set({ leftTab });
+    screen.set({ leftTab, ...(showsOtherFiles && { shownFiles: null }) });
   };
   if (showsOtherFiles) confirmExitEdit(open);
   else open();

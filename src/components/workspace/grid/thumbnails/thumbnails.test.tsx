@@ -1,8 +1,11 @@
 import { act, render, screen } from '@testing-library/react';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { clearThumbnailCache } from './picture-loader';
+import { fetchPictures } from '../../../../lib/files/pictures/fetch-pictures';
+import { clearThumbnailCache, loadPicturesAhead } from './picture-loader';
 import { ThumbnailImage } from './Thumbnail';
 import { type ThumbnailFile, useThumbnail } from './use-thumbnail';
+
+vi.mock('../../../../lib/files/pictures/fetch-pictures', () => ({ fetchPictures: vi.fn() }));
 
 /** Every picture that was asked for, in order. The test decides what becomes of it. */
 let pictures: HTMLImageElement[];
@@ -112,6 +115,22 @@ test('hundreds of passed tiles do not take back all their requests, which would 
   render(<Thumb path={path} />);
   expect(screen.getByRole('img').firstElementChild).toBe(passed);
   for (const picture of pictures) await finish(picture, 'load');
+});
+
+test('a picture loaded ahead is there with its tile, and one that failed is left to its tile', async () => {
+  const addresses = ['good', 'bad'].map((name) => `/api/thumbnails?path=${name}&t=7`);
+  vi.mocked(fetchPictures).mockResolvedValue(['data:image/jpeg;base64,AAAA', null]);
+  for (let row = 0; row < 2; row++) {
+    loadPicturesAhead(addresses);
+    await pass(0);
+  }
+  expect(vi.mocked(fetchPictures).mock.calls).toEqual([[addresses]]);
+
+  render(['good', 'bad'].map((path) => <Thumb key={path} path={path} />));
+  expect(screen.getByRole('img', { name: 'good' }).firstElementChild).toBe(pictures[0]);
+  await pass(0);
+  expect(asked()).toEqual(['data:image/jpeg;base64,AAAA', addresses[1]]);
+  await finish(pictures[1], 'load');
 });
 
 test('of a crowd, those in view are loaded first and only a few at a time', async () => {

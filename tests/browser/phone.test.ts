@@ -56,7 +56,7 @@ async function tap(name: string, role = 'button'): Promise<void> {
     },
     { timeout: 30_000, interval: 100 },
   );
-  await page.touchscreen.tap(...point);
+  await page.touchscreen.tap(...(point as [number, number]));
 }
 
 async function swipeUp([x, y]: [number, number], travel: number): Promise<void> {

@@ -1,4 +1,13 @@
-import { appendFileSync, mkdirSync, mkdtempSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import {
+  appendFileSync,
+  mkdirSync,
+  mkdtempSync,
+  renameSync,
+  rmSync,
+  type Stats,
+  statSync,
+  writeFileSync,
+} from 'node:fs';
 import { dirname, join, relative } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { WatchEvent } from '../../../common/ai/watch';
@@ -16,13 +25,13 @@ vi.mock('../../services/job-coordinator', () => ({
 }));
 
 /** Every look at a file so far, for a test that must act after one. */
-const looks = vi.hoisted((): Promise<unknown>[] => []);
+const looks = vi.hoisted((): Promise<Stats>[] => []);
 vi.mock('node:fs/promises', async (original) => {
   const files = await original<typeof import('node:fs/promises')>();
   return { ...files, stat: (path: string) => looks[looks.push(files.stat(path)) - 1] };
 });
 
-const eventually = <T>(look: () => T) => expect.poll(look, { timeout: 15_000 });
+const eventually = <T>(look: () => T) => expect.poll(look);
 const taken = () => jobs.map(({ files }) => relative(root, files[0]!));
 let root: string;
 
@@ -57,7 +66,13 @@ async function watch() {
   return { events, leave: () => client.abort() };
 }
 
-/** Once this file is taken, all changes before it have been looked at. */
+/** Of the files that lie there now. Each new folder has its own watch, so a later file's arrival proves nothing. */
+async function lookedAt(...names: string[]): Promise<void> {
+  const identity = ({ ino, birthtimeMs }: Stats) => `${ino}:${birthtimeMs}`;
+  const seen = () => Promise.all(looks.map((look) => look.then(identity, () => 'gone')));
+  for (const name of names) await eventually(seen).toContain(identity(statSync(join(root, name))));
+}
+
 async function arrives(name: string): Promise<void> {
   write(name);
   await eventually(taken).toContain(name);
@@ -74,7 +89,9 @@ test('only new media are taken, and each once, however often they are saved or r
   await arrives('a/b/New.JPG');
   expect(jobs[0]).toMatchObject({ intent: 'auto-watch', folder: join(root, 'a/b') });
 
+  await lookedAt('old.jpg', 'moved.jpg');
   for (const name of ['moved.jpg', 'a/b/New.JPG']) saveAgain(name);
+  await lookedAt('moved.jpg', 'a/b/New.JPG');
   await arrives('second.mp4');
   renameSync(join(root, 'old.jpg'), join(root, 'renamed.jpg'));
   renameSync(join(root, 'a'), join(root, 'c'));
@@ -134,7 +151,5 @@ test('a folder that was away is watched again', async () => {
   await eventually(() => events).toContain('watch:error');
   mkdirSync(root);
   let count = 0;
-  await expect
-    .poll(() => write(`${count++}.jpg`) && jobs.length, { timeout: 15_000, interval: 300 })
-    .toBeGreaterThan(0);
+  await expect.poll(() => write(`${count++}.jpg`) && jobs.length, { interval: 300 }).toBeGreaterThan(0);
 });

@@ -1,4 +1,4 @@
-import { mkdirSync, readdirSync, statSync } from 'node:fs';
+import { mkdirSync, readdirSync, renameSync, rmSync, statSync } from 'node:fs';
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test, vi } from 'vitest';
 import { ADOBE_PAYMENT_MESSAGE } from '../../../common/agencies/adobe';
 import type { PipelineEvent, PipelineRequest } from '../../../common/jobs/pipeline';
@@ -16,7 +16,8 @@ import { getDb } from '../../../server/services/storage/database';
 import { setSetting } from '../../../server/services/storage/settings';
 import { type SavedCookie, writeSavedCookies } from '../../../server/submission/browser/cookies';
 import { PROFILE_DIRS, resolveProfileDir } from '../../../server/submission/browser/profiles';
-import { eventsIn } from '../../event-frames';
+import { FILE_GONE_TEXT } from '../../../server/submission/core/files/gone-files';
+import { eventsIn, followEvents } from '../../event-frames';
 import {
   at,
   call,
@@ -168,6 +169,35 @@ test('takes photos and a clip to review with their metadata, flags and releases,
   expect(adobe.journal.filter(({ kind }) => kind === 'click')).toEqual([]);
 
   expect((await run()).summary).toMatchObject({ totalFiles: 1, uploaded: 0, skipped: 7 });
+});
+
+test('a file that is gone when its turn comes fails by itself, and is not waited for', async ({
+  onTestFinished,
+}) => {
+  setSetting('adobeBrowserUpload', 'true');
+  onTestFinished(() => void setSetting('adobeBrowserUpload', 'false'));
+  await photos('a.jpg', 'b.jpg');
+  await described('news.jpg', { editorial: true });
+  const body = JSON.stringify({ folder: library, dryRun: false, headless: true });
+  const start = { method: 'POST', headers: JSON_HEADERS, body };
+  const events: PipelineEvent[] = [];
+  for await (const event of followEvents<PipelineEvent>(
+    await call('/api/microstock/adobe/pipeline/start', start),
+  )) {
+    events.push(event);
+    if (!('message' in event && event.message.includes('1-2/2: opening upload panel'))) continue;
+    renameSync(at('b.jpg'), at('c.jpg'));
+    rmSync(at('news.jpg'));
+  }
+
+  expect(events.at(-1)).toMatchObject({ summary: { uploaded: 1, submitted: 1, failed: 2 } });
+  const errors = events.flatMap((event) => ('error' in event && event.error) || []);
+  expect(errors).toEqual([FILE_GONE_TEXT, FILE_GONE_TEXT]);
+  expect(history().map((row) => `${row.submitted}/${row.file_count}`)).toEqual(['1/2', '0/1']);
+  await described('c.jpg');
+  await run();
+  expect(sorted('review')).toEqual(['a.jpg', 'c.jpg']);
+  expectAgreement();
 });
 
 interface Fault {

@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto';
-import { readFileSync, statSync, utimesSync, writeFileSync } from 'node:fs';
+import { readFileSync, renameSync, rmSync, statSync, utimesSync, writeFileSync } from 'node:fs';
 import { beforeEach, describe, expect, it, vi } from 'vitest';
 import { GETTY_LANGUAGE_RESTORE_KEY } from '../../../common/settings-defaults';
 import { stopAllRuns } from '../../../server/lib/turns/run-slot';
@@ -99,6 +99,28 @@ describe('a run', () => {
     expectLanguageGivenBack();
     expect(portal.state.preferences.page_size).toBe(25);
     expect((await run(good)).lines).toContain('All 4 files already submitted.');
+  });
+
+  it('fails by itself a file that is gone when its turn comes, and waits for none of them', async () => {
+    const files = await described(['a.jpg', 'b.jpg']);
+    const news = await described(['news.jpg'], { editorial: true });
+    const takeAway = (line: string) => {
+      if (!line.startsWith('Creating batch: creative')) return;
+      renameSync(at('b.jpg'), at('c.jpg'));
+      rmSync(at('news.jpg'));
+    };
+
+    const { errors, summary, lines } = await run([...files, ...news], {}, takeAway);
+
+    expect(errors).toEqual([]);
+    expect(summary).toMatchObject({ uploaded: 1, submitted: 1, failed: 2 });
+    expect(lines).toContainEqual(expect.stringMatching(/^Deleted the abandoned batch/));
+    expect(history()).toEqual([
+      ['none', 1, ['b.jpg']],
+      ['editorial', 0, ['news.jpg']],
+    ]);
+    await run(await described(['c.jpg']));
+    expect(portal.names('review').sort()).toEqual(['a.jpg', 'c.jpg']);
   });
 
   it('uploads in parts through the API, and selects in a portal that stays German', async () => {

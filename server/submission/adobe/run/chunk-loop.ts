@@ -6,9 +6,10 @@ import {
 } from '../../../../common/agencies/adobe';
 import { sleep } from '../../../lib/waits';
 import { reportPortalRefusal } from '../../../services/job-coordinator';
+import { FILE_GONE_TEXT } from '../../core/files/gone-files';
 import { emitBrowser, emitStage } from '../../core/run-voice';
 import { buildAdobeApiFiles, buildAdobeBatchInfo } from '../portal/batch-info';
-import type { BatchSubmitResult } from '../portal/batch-result';
+import { type BatchSubmitResult, emptyBatchResult } from '../portal/batch-result';
 import { type AdobeReadinessOutcome, pollAdobeIngestReadiness } from '../portal/requests/readiness';
 import { returnToUploads } from '../portal/session/portal-browser';
 import { openLedger } from './chunk-ledger';
@@ -52,14 +53,17 @@ async function runChunk(
   const prepared = await prepareAdobeChunk(run, state, planned);
   if (!prepared) return 'stopped';
   if (prepared.metas.length === 0) return 'nothing-to-submit';
-  const chunk = { ...planned, ...prepared };
-  const { label, contentType } = chunk;
+  const whole = { ...planned, ...prepared };
+  const { label, contentType } = whole;
 
-  const undelivered = await deliver(run, chunk);
-  const readiness = run.signal.aborted ? undefined : await waitForPortal(run, chunk);
+  const { undelivered, sent } = await deliver(run, whole);
+  const chunk = { ...whole, metas: sent };
+  const readiness = run.signal.aborted || sent.length === 0 ? undefined : await waitForPortal(run, chunk);
   if (run.signal.aborted) return 'stopped';
 
-  const ledger = openLedger(run, chunk, undelivered);
+  // Of the whole chunk, so that a file that is gone is counted as failed.
+  const ledger = openLedger(run, whole, undelivered);
+  if (sent.length === 0) return ledger.close({ ...emptyBatchResult(), error: FILE_GONE_TEXT });
   const batch = buildAdobeBatchInfo(chunk.metas, {
     contentType,
     generateCsv: !readiness,

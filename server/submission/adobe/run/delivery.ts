@@ -1,5 +1,7 @@
 /* How the bytes get to Adobe: by SFTP, or through the portal's own file chooser. */
+import { basename } from 'node:path';
 import { getSetting } from '../../../services/storage/settings';
+import { FILE_GONE_TEXT, stillThere } from '../../core/files/gone-files';
 import { emitFile, emitNews, emitStage } from '../../core/run-voice';
 import { recordLeaving, settle } from '../../core/same-name/portal-session-memory';
 import { ADOBE_SFTP_CONFIG, uploadViaSftp } from '../../transfer/sftp/sftp-uploader';
@@ -27,33 +29,59 @@ export function chooseRoute(): Route {
   };
 }
 
-/** Answers the names that did not get there. They stay in the chunk: a slow one may still turn up. */
-export async function deliver(run: AdobeRun, chunk: Chunk): Promise<string[]> {
+export interface Delivery {
+  /** The names that were sent and did not get there. They stay in the chunk: a slow one may still turn up. */
+  undelivered: string[];
+  /** The chunk's files without those that were gone from the disk, for which nobody must wait. */
+  sent: Chunk['metas'];
+}
+
+export async function deliver(run: AdobeRun, planned: Chunk): Promise<Delivery> {
   const { route } = run;
+  const gone = new Set<string>();
+  const onGone = (path: string) => {
+    gone.add(basename(path));
+    log(`${planned.label}: ${basename(path)} is gone from the disk`);
+    emitFile(run.emit, basename(path), 'error', { error: FILE_GONE_TEXT });
+  };
+  const left = () => planned.metas.filter(({ absPath }) => !gone.has(basename(absPath)));
+  await stillThere(
+    planned.metas.map(({ absPath }) => absPath),
+    onGone,
+  );
+  const chunk = { ...planned, metas: left() };
+  if (chunk.metas.length === 0) return { undelivered: [], sent: [] };
+
   const how = route.by === 'sftp' ? 'SFTP' : 'browser';
   emitStage(run.emit, 'uploading', `${chunk.label}: Uploading ${chunk.metas.length} files via ${how}…`);
   const { succeeded, failed } = await (route.by === 'sftp'
     ? bySftp(run, chunk, route)
-    : byChooser(run, chunk));
+    : byChooser(run, chunk, onGone));
   run.summary.uploaded += succeeded.length;
-  return failed;
+  const undelivered = failed.filter((name) => !gone.has(name));
+  // After a stop nobody has looked.
+  if (route.by === 'chooser' && !run.signal.aborted)
+    for (const name of undelivered) emitFile(run.emit, name, 'error', { error: 'Did not appear on portal' });
+  return { undelivered, sent: left() };
 }
 
-async function byChooser({ session, signal, emit, onStep }: AdobeRun, { metas }: Chunk) {
+async function byChooser(
+  { session, signal, emit, onStep }: AdobeRun,
+  { metas }: Chunk,
+  onGone: (path: string) => void,
+) {
   const { uploaded: succeeded, failed } = await uploadViaBrowser({
     page: session.page,
     paths: metas.map(({ absPath }) => absPath),
     signal,
     onStep,
+    onGone,
     onChoosing: (paths) => {
       for (const path of paths) recordLeaving('adobe', path);
     },
     onProgress: (progress) => emitNews(emit, { type: 'pipeline:upload-progress', ...progress }),
   });
   for (const name of succeeded) emitFile(emit, name, 'uploaded');
-  // After a stop nobody has looked.
-  if (!signal.aborted)
-    for (const name of failed) emitFile(emit, name, 'error', { error: 'Did not appear on portal' });
   return { succeeded, failed };
 }
 

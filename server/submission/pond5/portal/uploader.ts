@@ -3,6 +3,7 @@ import { basename, resolve } from 'node:path';
 import type { Page } from 'puppeteer-core';
 import { sleep, within } from '../../../lib/waits';
 import { jsClick } from '../../browser/page-steps';
+import { stillThere } from '../../core/files/gone-files';
 import { nameKey } from './listing';
 import { log } from './log';
 import { POND5_SEL } from './selectors';
@@ -48,14 +49,18 @@ export async function uploadFilesViaUppy(
   filePaths: readonly string[],
   signal?: AbortSignal,
   onLeaving?: OnLeaving,
+  onGone?: (path: string) => void,
 ): Promise<UppyUploadResult> {
-  if (filePaths.length === 0) return { uploadedNames: [], failedNames: [], completedNames: [] };
+  const nothing = { uploadedNames: [], failedNames: [], completedNames: [] };
+  if (filePaths.length === 0) return nothing;
   await openPond5Page(page, buildMyUploadsUrl(1));
   await assertPond5Session(page);
   const input = await openDashboard(page);
-  const names = filePaths.map((path) => basename(path));
+  const paths = await stillThere(filePaths, onGone);
+  if (paths.length === 0) return nothing;
+  const names = paths.map((path) => basename(path));
   onLeaving?.({ complete: [], doubtful: names.slice(0, NEXT_IN_LINE) });
-  await input.uploadFile(...filePaths.map((path) => resolve(path)));
+  await input.uploadFile(...paths.map((path) => resolve(path)));
   const result = await watchTransfer(names, () => readUploader(page), signal, onLeaving);
   if (result.failedNames.length > 0) log().warn(`Uppy transfer failures: ${result.failedNames.join(', ')}`);
   return result;

@@ -1,7 +1,8 @@
-import { join } from 'node:path';
+import { basename, join } from 'node:path';
 import { errorText } from '../../../lib/error-text';
 import { sleep } from '../../../lib/waits';
 import { recordProvenUploads } from '../../../services/status-controller/upload-records';
+import { FILE_GONE_TEXT } from '../../core/files/gone-files';
 import { emitBrowser, emitFile, emitStage } from '../../core/run-voice';
 import { readSizes } from '../../core/untracked/files';
 import {
@@ -36,7 +37,11 @@ export async function uploadFiles(run: Pond5Run, onPortal: OnPortal, wanted: str
   if (names.length === 0) return [];
   emitStage(emit, 'uploading', `Uploading ${names.length} file(s) to Pond5…`);
   const paths = names.map((name) => join(folder, name));
-  const sent = await onPortal((page) => uploadFilesViaUppy(page, paths, signal, leavingNotes(folder)));
+  // The page, and a human check on it, can take minutes.
+  const onGone = (path: string) => fail(basename(path), FILE_GONE_TEXT);
+  const sent = await onPortal((page) =>
+    uploadFilesViaUppy(page, paths, signal, leavingNotes(folder), onGone),
+  );
 
   for (const name of sent.failedNames) fail(name, 'upload failed');
   if (mode !== 'upload-only') return sent.uploadedNames;

@@ -25,8 +25,8 @@ import { attachTileGestures, type TileActions } from './tile-gestures';
 
 /** Rows beyond each edge: a flick runs ahead of the page's script. */
 const SPARE_ROWS = 4;
-/** Rows beyond those, whose pictures are loaded before their tiles are made. */
-const ROWS_AHEAD = 8;
+/** Rows beyond those whose pictures are loaded already: enough for a second in which the server is busy. */
+const ROWS_AHEAD = 24;
 
 const TILE_ACTIONS: TileActions = {
   isSelecting: () => screen.get().selection.size > 0,

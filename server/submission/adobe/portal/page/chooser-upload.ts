@@ -5,6 +5,7 @@ import { errorText } from '../../../../lib/error-text';
 import { pollUntil, sleep } from '../../../../lib/waits';
 import type { DomParent } from '../../../browser/page-dom';
 import { jsClick, jsClickHandle } from '../../../browser/page-steps';
+import { stillThere } from '../../../core/files/gone-files';
 import { recordAgencyPage } from '../../../recorder/recorder';
 import type { StepReporter } from '../batch-result';
 import { exactName } from '../names';
@@ -29,6 +30,8 @@ export interface BrowserUploadOptions {
   onStep?: StepReporter;
   /** Just before these are handed to the page. */
   onChoosing?(paths: readonly string[]): void;
+  /** No longer on the disk when its turn came. It is not handed over, and counts as failed. */
+  onGone?(path: string): void;
   onProgress?(progress: { completed: number; total: number; succeeded: number; failed: number }): void;
 }
 
@@ -59,14 +62,16 @@ async function deliver(options: BrowserUploadOptions): Promise<Set<string>> {
   log(`Browser upload: ${paths.length} file(s), chunk size ${chunkSize}`);
 
   for (let start = 0; start < paths.length; start += chunkSize) {
-    const chunk = paths.slice(start, start + chunkSize);
-    const label = `${start + 1}-${start + chunk.length}/${paths.length}`;
+    const planned = paths.slice(start, start + chunkSize);
+    const label = `${start + 1}-${start + planned.length}/${paths.length}`;
     throwIfStopped(signal);
     onStep?.('uploading', `Browser upload ${label}: opening upload panel…`);
     await jsClick(page, UPLOAD_TAB);
     await pause(1500, signal);
     const baseline = await countTiles();
     onStep?.('uploading', `Browser upload ${label}: selecting files…`);
+    const chunk = await stillThere(planned, options.onGone);
+    if (chunk.length === 0) continue;
     options.onChoosing?.(chunk);
     await chooseFiles(page, chunk);
     // The count only ends the wait early. The reloaded page decides.

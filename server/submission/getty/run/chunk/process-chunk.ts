@@ -7,6 +7,7 @@ import { applyChunkMetadata } from '../metadata/apply';
 import { type Chunk, failFile, type GettyChunkEntry, type GettyRun, logRun } from '../run-state';
 import { runPostSubmitCleanup } from './cleanup';
 import { classifyDrainOutcome, type DrainResult, waitProcessingDrain } from './drain';
+import { recordOutcome } from './records';
 import { skipSubmit, submitReady } from './submit';
 import { uploadChunk } from './upload';
 
@@ -62,6 +63,11 @@ export async function processChunk(
   emitBrowser(emit, `Uploading ${count} file(s) to batch ${batchId}${label}…`, 'navigate');
   emitStage(emit, 'uploading', `Uploading ${count} file(s) to Getty ESP${label}…`);
   await uploadChunk(chunk, getSetting('gettyApiUpload') === 'true');
+  // An empty batch would be waited for as one whose grid is not drawn yet.
+  if (chunk.entries.length === 0) {
+    if (!run.options.dryRun) recordOutcome(run.options, chunk, []);
+    return runPostSubmitCleanup(chunk, [], run.options.dryRun);
+  }
   const heldBack = await applyChunkMetadata(chunk);
 
   const drain = await drainOf(chunk);

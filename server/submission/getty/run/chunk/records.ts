@@ -60,15 +60,23 @@ function buildGettyHistoryRecord(
   confirmed: readonly GettyChunkEntry[],
   whyNot: string,
 ): ChunkRow {
-  const failed = chunk.entries.filter((entry) => !confirmed.includes(entry));
+  const { entries, gone = [] } = chunk;
+  const unconfirmed = entries.filter((entry) => !confirmed.includes(entry));
+  const failed = [...unconfirmed, ...gone];
+  const error = [
+    unconfirmed.length > 0 && `${unconfirmed.length} file(s) ${whyNot}`,
+    gone.length > 0 && `${gone.length} file(s) renamed, moved or deleted before the upload`,
+  ]
+    .filter(Boolean)
+    .join('; ');
   return {
     batch_type: chunk.contentType,
-    file_count: chunk.entries.length,
+    file_count: entries.length + gone.length,
     submitted: confirmed.length,
     failed: failed.length,
     skipped: 0,
     started_at: chunk.startedAt,
     // Never an empty list: the history would offer to submit it again.
-    ...(failed.length > 0 && { error: `${failed.length} file(s) ${whyNot}`, failed_files: pathsOf(failed) }),
+    ...(failed.length > 0 && { error, failed_files: pathsOf(failed) }),
   };
 }

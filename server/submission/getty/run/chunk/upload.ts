@@ -1,4 +1,5 @@
 import { errorText } from '../../../../lib/error-text';
+import { FILE_GONE_TEXT, stillThere } from '../../../core/files/gone-files';
 import { emitBrowser, emitFile, emitNews } from '../../../core/run-voice';
 import { recordAgencyPage } from '../../../recorder/recorder';
 import { reload } from '../../portal/page/steps';
@@ -10,10 +11,10 @@ import { clearOwnStatus } from './records';
 /** Whatever the API does not deliver goes through the page. */
 export async function uploadChunk(chunk: Chunk, useApi: boolean): Promise<void> {
   const { page, entries, failed } = chunk;
-  const left = useApi ? await runApiUpload(chunk) : entries;
+  const left = await dropGone(chunk, useApi ? await runApiUpload(chunk) : entries);
   chunk.signal.throwIfAborted();
   if (left.length > 0) await runBrowserUpload(chunk, left);
-  else {
+  else if (chunk.entries.length > 0) {
     logRun('All files uploaded via API — reloading batch page…');
     const settled = await reload(page, 'domcontentloaded');
     if (!settled) logRun('Post-API-upload reload did not fully settle — continuing');
@@ -26,6 +27,19 @@ export async function uploadChunk(chunk: Chunk, useApi: boolean): Promise<void> 
     succeeded: entries.length - failed.size,
     failed: failed.size,
   });
+}
+
+/** Gives those of `wanted` that are still on the disk. No later step waits for the others. */
+async function dropGone(chunk: Chunk, wanted: readonly GettyChunkEntry[]): Promise<GettyChunkEntry[]> {
+  const present = await stillThere(pathsOf(wanted));
+  const gone = wanted.filter(({ absPath }) => !present.includes(absPath));
+  for (const entry of gone) {
+    logRun(`${entry.file} is gone from the disk`);
+    failFile(chunk, entry, FILE_GONE_TEXT);
+  }
+  chunk.gone = gone;
+  chunk.entries = chunk.entries.filter((entry) => !gone.includes(entry));
+  return wanted.filter((entry) => !gone.includes(entry));
 }
 
 /** Gives the files that it did not deliver. */

@@ -1,6 +1,6 @@
+import { once } from 'node:events';
 import { existsSync } from 'node:fs';
-import type { Writable } from 'node:stream';
-import { afterEach, describe, expect, it, vi } from 'vitest';
+import { afterEach, describe, expect, it, onTestFinished, vi } from 'vitest';
 import { findChrome, launchChrome } from './chrome';
 
 afterEach(() => vi.unstubAllEnvs());
@@ -28,20 +28,17 @@ describe.skipIf(!findChrome())('with an installed browser', () => {
     await vi.waitFor(() => expect(existsSync(profile)).toBe(false), 30_000);
   }, 90_000);
 
-  it.skipIf(process.platform === 'win32')(
-    'outlives a browser that is let go of and ends with a message unread',
-    async () => {
-      const browser = await launchChrome({ pipe: true });
-      const { pid = 0, stdio } = browser.process() ?? {};
-      const toChrome = stdio?.[3] as Writable;
-      const reset = new Promise((resolve) => toChrome.once('close', resolve));
-      await browser.disconnect();
-      process.kill(pid, 'SIGSTOP');
-      await new Promise((resolve) => toChrome.write('{}\0', resolve));
-      process.kill(-pid, 'SIGKILL');
-      // An error without a listener would fail the run from here.
-      expect(await reset).toBe(true);
-    },
-    90_000,
-  );
+  it('outlives the reset of its pipes after it was let go of', async () => {
+    const browser = await launchChrome({ pipe: true });
+    const program = browser.process()!;
+    const ended = once(program, 'exit');
+    onTestFinished(async () => {
+      program.kill();
+      await ended;
+    });
+    await browser.disconnect();
+    // As the system tells it when Chrome ends with a message unread, which cannot be brought about every time.
+    for (const pipe of program.stdio.slice(3))
+      expect(() => pipe?.emit('error', new Error('read ECONNRESET'))).not.toThrow();
+  }, 90_000);
 });

@@ -7,14 +7,15 @@ import { switchLanguage } from './lib/text/i18n';
 import './styles/theme.css';
 import './styles/shell.css';
 
-// Before the first render, so that the first frame already speaks the user's language.
-const languageReady = switchLanguage(readCachedSettings()?.language);
-
 const queryClient = createQueryClient();
 // Code outside the components reads cached answers from here.
 Object.assign(globalThis, { __QUERY_CLIENT__: queryClient });
+const folderRead = readFirstFolder(queryClient);
+
+// Before the first render, so that the first frame already speaks the user's language.
+const languageReady = switchLanguage(readCachedSettings()?.language);
 
 // Not awaited: the bundler would have to split all that later screens share with this file into fifty pieces.
-Promise.all([languageReady, readFirstFolder(queryClient)]).then(() =>
+Promise.all([languageReady, folderRead]).then(() =>
   createRoot(document.getElementById('root')!).render(<App queryClient={queryClient} />),
 );

@@ -54,7 +54,9 @@ export function isStale(built, sources) {
 function newest(path) {
   const stats = statSync(path, { throwIfNoEntry: false });
   if (!stats?.isDirectory()) return stats?.mtimeMs ?? 0;
-  return Math.max(stats.mtimeMs, ...readdirSync(path).map((name) => newest(join(path, name))));
+  // Nothing is built from tests.
+  const names = readdirSync(path).filter((name) => !name.includes('.test.'));
+  return Math.max(stats.mtimeMs, ...names.map((name) => newest(`${path}/${name}`)));
 }
 
 /** @param {string} path */

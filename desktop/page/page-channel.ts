@@ -36,9 +36,12 @@ export async function openPageChannel(options: PageChannelOptions): Promise<Page
     if (name === SEND_NAME && executionContextId === ownContext)
       onMessage(JSON.parse(payload) as PageMessage);
   });
-  await session.send('Runtime.enable');
-  await session.send('Runtime.addBinding', { name: SEND_NAME });
-  await session.send('Page.addScriptToEvaluateOnNewDocument', { source: script });
+  // The browser carries them out in this order.
+  await Promise.all([
+    session.send('Runtime.enable'),
+    session.send('Runtime.addBinding', { name: SEND_NAME }),
+    session.send('Page.addScriptToEvaluateOnNewDocument', { source: script }),
+  ]);
 
   return {
     send: (message) => {

@@ -79,6 +79,8 @@ async function startBrowser(options: WindowOptions): Promise<Browser> {
     ...(state.x === undefined ? [] : [`--window-position=${state.x},${state.y}`]),
     '--class=Corvalo',
     '--hide-crash-restore-bubble',
+    // With it the browser compiles the page's script anew at each start, although it has kept the compiled form.
+    '--disable-features=BackgroundResourceFetch',
     ...(trustedKey ? [`--ignore-certificate-errors-spki-list=${trustedKey}`] : []),
     // Without it a bar over the page warns of the switch above.
     '--test-type',
@@ -129,9 +131,13 @@ class ChromeWindow extends EventEmitter<WindowEvents> implements WindowHost {
 
   async connect({ origin, script }: WindowOptions): Promise<void> {
     const { browser, page, session } = this;
-    this.browserVersion = await browser.version();
-    await session.send('Page.enable');
-    const { frameTree } = await session.send('Page.getFrameTree');
+    // A browser that is starting takes a while for each answer, so it gets its questions together.
+    const [version, { frameTree }] = await Promise.all([
+      browser.version(),
+      session.send('Page.getFrameTree'),
+      session.send('Page.enable'),
+    ]);
+    this.browserVersion = version;
     const mainFrame = frameTree.frame.id;
     this.channel = await openPageChannel({
       session,

@@ -1,5 +1,5 @@
 import { t } from 'i18next';
-import { type ComponentType, lazy, type ReactNode, useDeferredValue, useEffect, useState } from 'react';
+import { type ComponentType, type ReactNode, useDeferredValue, useEffect, useState } from 'react';
 import { getClientLogger } from '../../lib/client/client-log';
 import { notify } from '../../lib/shell/toast';
 
@@ -23,13 +23,6 @@ export function atFirstUse<Props extends object>(
     }, [Loaded]);
     return Loaded ? <Loaded {...props} /> : meanwhile;
   };
-}
-
-/** For inside `AfterFirstPicture`, which waits for its code. Give it no `Suspense`, for the same third of a second. */
-export function withNextPicture<Props extends object>(
-  load: () => Promise<ComponentType<Props>>,
-): ComponentType<Props> {
-  return lazy<ComponentType<Props>>(async () => ({ default: await load().catch(standInFor) }));
 }
 
 const Nothing = () => null;

@@ -1,6 +1,6 @@
 import { Activity, type ReactElement, useRef } from 'react';
 import { useRunningCount } from '../../processing/tasks/use-tasks';
-import { AfterFirstPicture, atFirstUse, withNextPicture } from '../common/at-first-use';
+import { AfterFirstPicture, atFirstUse } from '../common/at-first-use';
 import { focusRunningTab } from '../operate/operate-state';
 import { WorkHost } from '../operate/WorkHost';
 import { ReleasesTabDetail } from '../releases/ReleasesTab';
@@ -21,8 +21,8 @@ import { LeftPanel } from './regions/LeftPanel';
 import { PreviewRegion } from './regions/PreviewRegion';
 
 const SearchResults = atFirstUse(async () => (await import('../search/SearchResults')).SearchResults);
-const OperatePanel = withNextPicture(async () => (await import('../operate/OperatePanel')).OperatePanel);
-const DetailsRegion = withNextPicture(async () => (await import('./regions/DetailsRegion')).DetailsRegion);
+const OperatePanel = atFirstUse(async () => (await import('../operate/OperatePanel')).OperatePanel);
+const DetailsRegion = atFirstUse(async () => (await import('./regions/DetailsRegion')).DetailsRegion);
 
 const setRightTab = setterOf('rightTab');
 const setPanelLayout = setterOf('panelLayout');

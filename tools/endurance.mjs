@@ -9,6 +9,8 @@ import { root } from './prepare.mjs';
  * Linux only. Fifty kills take about half an hour, so it is no part of `npm test`.
  *
  *     node tools/endurance.mjs [KILLS] [SEED]
+ *
+ * The data and logs stay after a fault, and with ENDURANCE_KEEP=1.
  */
 
 const [kills = '50', seed = '1'] = process.argv.slice(2);

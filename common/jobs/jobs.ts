@@ -1,4 +1,5 @@
 import { TRACKED_AGENCIES, type TrackedAgency } from '../agencies/agencies';
+import type { ScheduleKey } from './schedule';
 
 /** The kinds of work, of which one each runs at a time, in the order in which they are started. */
 export const TASK_TYPES = ['ai', ...TRACKED_AGENCIES] as const;
@@ -37,6 +38,20 @@ export interface Job {
   totalFiles: number;
   createdAt: number;
   updatedAt: number;
+}
+
+/** Body of POST /api/jobs. */
+export interface CreateJobInput {
+  intent: JobIntent;
+  agency?: TrackedAgency;
+  folder: string;
+  /** Full paths, or names in the folder. For "tavik-submit" only those whose metadata is incomplete. */
+  files: string[];
+  /** What "tavik-submit" submits at once. */
+  readyFiles?: string[];
+  options?: Job['options'];
+  /** The schedule rows whose fire this is. */
+  scheduleKeys?: ScheduleKey[];
 }
 
 export interface StepProgress {

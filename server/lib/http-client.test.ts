@@ -3,7 +3,7 @@ import { createServer, type IncomingMessage, type Server, type ServerResponse } 
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterAll, afterEach, beforeAll, describe, expect, it } from 'vitest';
+import { afterAll, afterEach, beforeAll, describe, expect, it, onTestFinished, vi } from 'vitest';
 import { type HttpFailure, type HttpRequest, httpRequest } from './http-client';
 import { parseResolverRules } from './resolver-rules';
 
@@ -118,17 +118,19 @@ describe('httpRequest', () => {
   });
 
   it('tells a stop from a lack of time, before and during the answer', async () => {
-    handle = () => {};
+    vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+    onTestFinished(() => void vi.useRealTimers());
+    handle = () => vi.advanceTimersByTime(50);
     expect(await failureOf(at(server), { timeoutMs: 50 })).toMatchObject({ reason: 'timeout', sent: true });
 
     handle = (_req, res) => res.write('half');
-    expect(await failureOf(at(server), { timeoutMs: 50 })).toMatchObject({ reason: 'timeout', sent: true });
+    const late = (await httpRequest(at(server), { timeoutMs: 50 })).text();
+    vi.advanceTimersByTime(50);
+    await expect(late).rejects.toMatchObject({ reason: 'timeout', sent: true });
     const user = new AbortController();
-    setTimeout(() => user.abort(), 50);
-    expect(await failureOf(at(server), { signal: user.signal })).toMatchObject({
-      reason: 'stopped',
-      sent: true,
-    });
+    const stopped = (await httpRequest(at(server), { signal: user.signal })).text();
+    user.abort();
+    await expect(stopped).rejects.toMatchObject({ reason: 'stopped', sent: true });
     expect(await failureOf(at(server), { signal: user.signal })).toMatchObject({
       reason: 'stopped',
       sent: false,

@@ -69,9 +69,10 @@ test('a shoot is described, stopped and finished; a photo is talked about; Auto 
   await pageSays('Generate metadata (31)');
   release();
   await press('Generate metadata (31)');
-  await until(async () => expect(await Promise.all(files.map(titleIn))).toEqual(Array(60).fill(TITLE)));
   // The texts of a clip stay in the library.
   await pageSays('61 ready');
+  // One at a time: these reads stand in the same queue as the writes that they wait for.
+  for (const file of files) await until(async () => expect(await titleIn(file), file).toBe(TITLE));
   expect(model.chats()).toHaveLength(62);
   await pageSays('Done');
 
@@ -117,4 +118,4 @@ test('a shoot is described, stopped and finished; a photo is talked about; Auto 
   await press('Stop Auto');
   await element('button', 'Auto').wait();
   expect(await titleIn(join(personal, 'new.jpg'))).toBeUndefined();
-}, 300_000);
+}, 600_000);

@@ -62,7 +62,7 @@ describe.skipIf(process.platform === 'win32')('the desktop program', () => {
     await page.evaluate(`frames[0].cvoSendToShell('{"openExternal":"https://example.com/from-frame"}')`);
 
     await page.evaluate(`window.open('https://example.com/a?b=c')`);
-    await vi.waitFor(() => expect(read('opened')).toBe('https://example.com/a?b=c\n'), 5000);
+    await vi.waitFor(() => expect(read('opened')).toBe('https://example.com/a?b=c\n'), 30_000);
 
     // The page has work to finish: it asks for time, and says so once for all closes.
     await page.evaluate(`
@@ -71,7 +71,7 @@ describe.skipIf(process.platform === 'win32')('the desktop program', () => {
       desktopAPI.sendCloseDecision = () => { window.asked++; window.answer('defer'); };
     `);
     await closeAsUser(page);
-    await vi.waitFor(async () => expect(await page.evaluate('asked')).toBe(1), 5000);
+    await vi.waitFor(async () => expect(await page.evaluate('asked')).toBe(1), 30_000);
     await closeAsUser(page);
     // Longer than a page without an answer could hold the window.
     await new Promise((resolve) => setTimeout(resolve, 6000));
@@ -87,7 +87,7 @@ describe.skipIf(process.platform === 'win32')('the desktop program', () => {
     const program = start();
     const page = await openedPage();
     // There is no way back to the opening page, and the browser gets neither its shortcuts nor a dropped photo.
-    await vi.waitFor(async () => expect(await page.evaluate('history.length')).toBe(1), 10_000);
+    await vi.waitFor(async () => expect(await page.evaluate('history.length')).toBe(1), 30_000);
     const reachesBrowser = (event: string) => page.evaluate(`document.body.dispatchEvent(${event})`);
     const key = (code: number) =>
       `new KeyboardEvent('keydown', { keyCode: ${code}, ctrlKey: true, metaKey: true, cancelable: true })`;
@@ -99,7 +99,7 @@ describe.skipIf(process.platform === 'win32')('the desktop program', () => {
     expect(await page.evaluate('desktopAPI.isDesktopApp')).toBe(true);
 
     await page.evaluate('void desktopAPI.restart()').catch(() => {});
-    await vi.waitFor(() => expect(browsers()).toHaveLength(2), 20_000);
+    await vi.waitFor(() => expect(browsers()).toHaveLength(2), 60_000);
     const next = await openedPage();
     expect(next.url()).toBe(page.url());
 

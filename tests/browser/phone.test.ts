@@ -223,3 +223,30 @@ it('files go to Pond5 from the wheel, and to a destination from its sheet', asyn
   for (const name of ['More', 'FTP destinations (1)', 'Upload (1)', 'Upload']) await tap(name);
   await until(() => expect(ftp.seen('stored')).toHaveLength(1));
 }, 240_000);
+
+// Nothing else would tell: without the worker every tile still gets its picture, only later.
+it('pictures beyond the view are fetched ahead, with the sign-in, and each goes to its own tile', async () => {
+  await page.evaluateOnNewDocument(`window.Worker = class extends Worker {
+    constructor(...made) {
+      super(...made);
+      this.addEventListener('message', ({ data }) => { window.hasDelivered ||= data.pictures.every(Boolean); });
+    }
+  }`);
+  // Each is as wide as its name says, and too small to be made smaller.
+  mkdirSync(local('.'));
+  for (let width = 100; width < 160; width++) {
+    const create = { width, height: 100, channels: 3, background: 'teal' } as const;
+    await sharp({ create }).toFile(local(`${width}.jpg`));
+  }
+  await openShoot([]);
+  await page.waitForFunction('window.hasDelivered');
+  await page.$eval('main', (main) => main.scrollTo(0, main.scrollHeight));
+  await until(async () => {
+    const fetchedAhead = (await page.evaluate(
+      `[...document.querySelectorAll('.thumb > img[src^="data:"]')]
+        .map((image) => [image.parentElement.ariaLabel, image.naturalWidth + '.jpg'])`,
+    )) as [tile: string, picture: string][];
+    expect(fetchedAhead.length).toBeGreaterThan(1);
+    expect(fetchedAhead.filter(([tile, picture]) => tile !== picture)).toEqual([]);
+  });
+}, 240_000);

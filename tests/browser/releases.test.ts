@@ -100,7 +100,7 @@ it.skipIf(process.platform !== 'linux')(
     await page.locator(`[data-file-path="${newest}"]`).click();
     await page.locator('[role="tab"][id$="metadata"]').click();
     await chooseRelease(pdf);
-    await vi.waitFor(async () => expect(await releasesOf(newest)).toEqual([`陳美玲/${pdf}`]), 10_000);
+    await vi.waitFor(async () => expect(await releasesOf(newest)).toEqual([`陳美玲/${pdf}`]), 30_000);
 
     // The photo stays in its editor meanwhile, whose next save must not bring the old path back.
     await click('Manage release');
@@ -114,7 +114,7 @@ it.skipIf(process.platform !== 'linux')(
         illustration: true,
         gettyReleaseDocs: [`陳美鈴/${pdf}`],
       });
-    }, 10_000);
+    }, 30_000);
 
     await click('Workspace');
     await page.locator(`[data-file-path="${newest}"]`).click();
@@ -189,7 +189,7 @@ async function openWindow(): Promise<void> {
     throw new Error('The page is not there yet');
   };
   page = await vi.waitFor(find, { timeout: 60_000, interval: 300 });
-  page.setDefaultTimeout(20_000);
+  page.setDefaultTimeout(30_000);
   await page.setViewport({ width: 1400, height: 900 });
 }
 

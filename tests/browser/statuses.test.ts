@@ -10,7 +10,9 @@ import { address, askServer, element, library, page, press, runPage, shows } fro
 
 runPage();
 
-const until = (check: () => unknown) => vi.waitFor(check, { timeout: 90_000, interval: 100 });
+/** Adobe's sign-in alone is nearly a minute of fixed pauses, with two starts of Chrome between them. */
+const SIGN_IN_MS = 240_000;
+const until = (check: () => unknown) => vi.waitFor(check, { timeout: SIGN_IN_MS, interval: 100 });
 const choose = async (...entries: string[]) => {
   for (const entry of entries) await element('menuitem', entry).click();
 };
@@ -74,7 +76,7 @@ test('logins are entered and tested, and the SFTP panel keeps the profile until 
   await enterPassword('wrong');
   await inCard('ShutterStock', 'Wrong credentials').wait();
   await enterPassword(shutterstock.ftp.login.password);
-  await inCard('ShutterStock', 'Session ready').setTimeout(90_000).wait();
+  await inCard('ShutterStock', 'Session ready').setTimeout(SIGN_IN_MS).wait();
 
   await inCard('Adobe Stock', 'Test SFTP Login').click();
   await inCard('Adobe Stock', 'Test login session').click();
@@ -94,11 +96,11 @@ test('logins are entered and tested, and the SFTP panel keeps the profile until 
   expect(isProfileLockHeld(PROFILE_DIRS.adobe)).toBe(true);
   chrome?.closeWindow();
   await until(() => expect(isProfileLockHeld(PROFILE_DIRS.adobe)).toBe(false));
-}, 240_000);
+}, 600_000);
 
 test("Getty's login is tested by signing in", async () => {
   await withStandIns('getty');
   await page.goto(address);
   const tested = "fetch('/api/microstock/getty/test-connection', { method: 'POST' }).then((r) => r.json())";
   expect(await page.evaluate(tested)).toEqual({ success: true });
-}, 120_000);
+});

@@ -2,6 +2,8 @@ import { join } from 'node:path';
 import sharp from 'sharp';
 import { expect, it, vi } from 'vitest';
 import { monthKeyAgo } from '../../common/reports/earnings';
+import { outwaitMidnight } from '../midnight';
+import type { ModelRequest } from '../stand-ins/models/model-server';
 import { withStandIns } from '../with-stand-ins';
 import { address, askServer, element, library, page, press, runPage, shows } from './helpers/page-session';
 
@@ -13,13 +15,31 @@ vi.mock('../../server/lib/waits', async (original) => {
 
 runPage();
 
-const NAMES = ['boats.jpg', 'pier.jpg', 'waves.jpg'];
-const DESCRIBED = {
-  subject: 'Golden harbour at sunset',
-  description: 'Fishing boats rest in a calm harbour under a golden evening sky.',
-  keywords: ['harbour', 'sunset', 'boat', 'fishing', 'sea', 'golden', 'sky', 'calm', 'evening', 'coast'],
-  Category: ['Nature'],
-};
+const HEIGHT = 1800;
+/** The model tells them apart by their shape, and gives each a word of its own. */
+const PHOTOS = [
+  { name: 'boats.jpg', width: 2600, word: 'trawler' },
+  { name: 'pier.jpg', width: 2800, word: 'jetty' },
+  { name: 'waves.jpg', width: 3000, word: 'breakwater' },
+];
+const NAMES = PHOTOS.map(({ name }) => name);
+const wordsIn = (texts: unknown) =>
+  PHOTOS.map(({ word }) => word).filter((word) => JSON.stringify(texts ?? '').includes(word));
+
+/** The first step shows the picture, the second only what was said of it. */
+async function describePhoto({ body }: ModelRequest): Promise<string> {
+  const sent = /;base64,([^"]+)/.exec(JSON.stringify(body))?.[1];
+  const seen = sent ? await sharp(Buffer.from(sent, 'base64')).metadata() : undefined;
+  const word = seen
+    ? PHOTOS.find(({ width }) => Math.abs(width / HEIGHT - seen.width / seen.height) < 0.02)?.word
+    : wordsIn(body)[0];
+  return JSON.stringify({
+    subject: `Golden harbour with a ${word} at sunset`,
+    description: `A ${word} lies in a calm harbour under a golden evening sky.`,
+    keywords: [word, 'harbour', 'sunset', 'boat', 'fishing', 'sea', 'golden', 'sky', 'calm', 'coast'],
+    Category: ['Nature'],
+  });
+}
 
 const says = (area: string, text: string) =>
   expect
@@ -51,10 +71,12 @@ it('takes a folder from being added, by way of the model and three agencies, to 
     'model',
   );
   await signIn();
-  model.state.reply = JSON.stringify(DESCRIBED);
+  model.state.reply = describePhoto;
   const noise = { type: 'gaussian', mean: 128, sigma: 40 } as const;
-  const picture = sharp({ create: { width: 2600, height: 1800, channels: 3, background: 'teal', noise } });
-  for (const name of NAMES) await picture.toFile(join(library, name));
+  for (const { name, width } of PHOTOS) {
+    const create = { width, height: HEIGHT, channels: 3, background: 'teal', noise } as const;
+    await sharp({ create }).toFile(join(library, name));
+  }
   page.setDefaultTimeout(60_000);
   await page.goto(address);
   // Only the second of two steps asks for a category, without which Shutterstock takes nothing.
@@ -89,21 +111,31 @@ it('takes a folder from being added, by way of the model and three agencies, to 
   for (const agency of ['AdobeStock', 'ShutterStock', 'Getty / iStock'])
     await says(`section[aria-label="${agency}"]`, '3 sent · ✓3 · ✗0');
   await shows(marks, Object.fromEntries(NAMES.map((name) => [name, 'submitted submitted submitted'])));
-  const inReview = [adobe.names('review'), shutterstock.names('pending'), getty.names('review')];
-  expect(inReview.map((names) => names.toSorted())).toEqual([NAMES, NAMES, NAMES]);
-  for (const file of [...adobe.entries(), ...shutterstock.assets(), ...getty.contributions()])
-    expect(JSON.stringify(file).toLowerCase()).toContain('harbour');
-  expect(JSON.stringify(adobe.entries())).toContain(DESCRIBED.subject);
+  // Each agency holds each file once, in review, with the text and the keywords of that very picture.
+  const held = (name: string, place: string, text: unknown, keywords: unknown) =>
+    `${name} ${place} ${wordsIn(text)} ${wordsIn(keywords)}`;
+  const allIn = (place: string) => PHOTOS.map(({ name, word }) => held(name, place, word, word));
+  expect(
+    [
+      adobe.entries().map((file) => held(file.originalName, file.place, file.title, file.keywords)),
+      shutterstock
+        .assets()
+        .map((file) => held(file.originalFilename, file.place, file.description, file.keywords)),
+      getty.contributions().map((file) => held(file.name, file.place, file.fields.caption, file.keywords)),
+    ].map((files) => files.toSorted()),
+  ).toEqual([allIn('review'), allIn('pending'), allIn('review')]);
 
+  // No two agencies decide alike, so that one's verdicts cannot pass for another's.
   for (const portal of [adobe, shutterstock, getty]) portal.approve('boats.jpg');
   adobe.reject('pier.jpg');
   shutterstock.approve('pier.jpg');
   shutterstock.reject('waves.jpg', ['focus']);
   getty.reject('pier.jpg');
+  getty.reject('waves.jpg');
   for (const [agency, counts] of [
     ['adobe', '1+1Approved ▾1+1Rejected ▾'],
     ['shutter', '2+2Approved ▾1+1Rejected ▾'],
-    ['getty', '1+1Approved ▾1+1Rejected ▾'],
+    ['getty', '1+1Approved ▾2+2Rejected ▾'],
   ] as const) {
     await page.locator(`[role="tab"][id*="-trigger-${agency}"]`).click();
     await press('✓ Check Approval');
@@ -113,9 +145,10 @@ it('takes a folder from being added, by way of the model and three agencies, to 
   await shows(marks, {
     'boats.jpg': 'approved approved approved',
     'pier.jpg': 'rejected approved rejected',
-    'waves.jpg': 'submitted rejected submitted',
+    'waves.jpg': 'submitted rejected rejected',
   });
 
+  await outwaitMidnight(2);
   adobe.state.delays.lifetimeMs = 0;
   adobe.bookSale(monthKeyAgo(0), 12.5);
   shutterstock.bookSale(monthKeyAgo(0), 3.25);
@@ -126,7 +159,7 @@ it('takes a folder from being added, by way of the model and three agencies, to 
   for (const [agency, figures] of [
     ['Adobe', ['$12.50Unpaid', '3Submitted1Approved1Rejected']],
     ['Shutter', ['$3.25Unpaid', '3Submitted2Approved1Rejected']],
-    ['Getty', ['$40.00Last Statement', '3Submitted1Approved1Rejected']],
+    ['Getty', ['$40.00Last Statement', '3Submitted1Approved2Rejected']],
   ] as const) {
     await page.locator(`[aria-label="Agency filter"] ::-p-text(${agency})`).click();
     for (const figure of figures) await says('body', figure);

@@ -35,10 +35,10 @@ export function audit(
       'wrong verdict': where(
         ({ verdict, counted }) => verdict && !counted.some((it) => it.verdict === verdict),
       ),
+      'never sent': where(({ counted }) => counted.length === 0),
     },
     remarks: {
       'sent, not shown so': where(({ isSent, counted }) => !isSent && counted.length > 0),
-      'not sent': where(({ counted }) => counted.length === 0),
       'with an unsubmitted copy left': where(({ copies }) => copies.some((it) => !it.counts)),
     },
     verdicts: where(({ verdict }) => verdict).length,

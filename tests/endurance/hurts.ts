@@ -91,7 +91,9 @@ export function createHurts({ world, program, library, receivers, moments, sende
     const portal = portals[windows++ % portals.length] as Portal;
     signIns.shun(portal);
     world[portal].endSession();
-    const window = await pollUntil(() => signIns.windowOf(portal), { everyMs: 500, timeoutMs: 90_000 });
+    // Getty's opens only after a minute in which the stored login has its chance.
+    const timeoutMs = portal === 'getty' ? 150_000 : 90_000;
+    const window = await pollUntil(() => signIns.windowOf(portal), { everyMs: 500, timeoutMs });
     if (window.outcome === 'done') {
       await sleep(5000);
       signal(window.value.pid, 'SIGINT');

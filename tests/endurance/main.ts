@@ -17,7 +17,9 @@ import { createWriter, type Writer } from './writer';
 
 const OTHER_WAYS_TO_UPLOAD = ['adobeBrowserUpload', 'gettyApiUpload', 'depositphotosPortalUpload'];
 const PEACE_MS = 25_000;
-const SETTLE_LIMIT_MS = 240_000;
+const PEACE_LIMIT_MS = 120_000;
+const LATER_LIMIT_MS = 240_000;
+const HOUR_MS = 3_600_000;
 
 /** Tells whether the program has stood it. If not, its data folder stays to be looked at. */
 export async function endure({ root, kills, seed }: { root: string; kills: number; seed: number }) {
@@ -44,14 +46,14 @@ export async function endure({ root, kills, seed }: { root: string; kills: numbe
     await settle(scene);
     for (const stop of others) await stop();
     const ending = { played, files: await library.list(), schedules: await sender.schedules() };
-    for (const { name, title } of ending.files) writer.check(name, title, 'the library');
+    for (const file of ending.files) writer.check(file.name, file, 'the library');
     await program.end('SIGTERM');
     isSound = await report(scene, writer, ending);
   } finally {
     await program.end('SIGTERM');
     await world.close();
   }
-  if (isSound) rmSync(world.folder, { recursive: true, force: true });
+  if (isSound && !process.env.ENDURANCE_KEEP) rmSync(world.folder, { recursive: true, force: true });
   console.log(isSound ? '\nAll is well.' : `\nFAULTS. The data and logs are in ${world.folder}`);
   return isSound;
 }
@@ -114,12 +116,29 @@ async function bringWork({ world, program, library, sender }: Scene, writer: Wri
   if (agency && round % 4 === 2) reviewAndCheck(world, program, agency).catch(tellFailure);
 }
 
-/** Leaves the program in peace until all is sent, or what is left is held back for longer than anybody would wait. */
-async function settle({ world, program, library, receivers }: Scene): Promise<void> {
+/**
+ * Leaves the program in peace until all is sent. What may still be on its way is held back for up to twenty minutes,
+ * so the photographer comes back for that an hour later.
+ */
+async function settle({ world, program, library, receivers, sender }: Scene): Promise<void> {
+  const unsent = async () =>
+    (await library.list()).flatMap((file) =>
+      Object.entries(receivers).flatMap(([to, { claim }]) =>
+        claim(file).isSent ? [] : `${file.name} at ${to}: ${sender.reasons.of(to, file.name)}`,
+      ),
+    );
+  const isAllSent = async () => (await unsent()).length === 0;
+  const inPeace = (timeoutMs: number) =>
+    pollUntil(() => isAllSent().catch(() => false), { everyMs: 2000, timeoutMs });
+
   world.say('No more hurts');
-  const isAllSent = async () =>
-    (await library.list()).every((file) => Object.values(receivers).every(({ claim }) => claim(file).isSent));
-  await pollUntil(() => isAllSent().catch(() => false), { everyMs: 2000, timeoutMs: SETTLE_LIMIT_MS });
+  if ((await inPeace(PEACE_LIMIT_MS)).outcome !== 'done') {
+    for (const line of await unsent()) world.say(`unsent: ${line}`);
+    world.say('An hour later');
+    await program.end('SIGTERM');
+    await program.start(HOUR_MS);
+    await inPeace(LATER_LIMIT_MS);
+  }
   const checks = Promise.allSettled(TRACKED_AGENCIES.map((agency) => reviewAndCheck(world, program, agency)));
   await Promise.race([checks, sleep(60_000)]);
 }

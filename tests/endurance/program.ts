@@ -13,7 +13,7 @@ export type Program = ReturnType<typeof createProgram>;
 const START_LIMIT_MS = 90_000;
 const LEFTOVER_LIMIT_MS = 20_000;
 
-export function createProgram(root: string, { folder, address, environment, random, say }: World) {
+export function createProgram(root: string, { folder, address, environment, ollama, random, say }: World) {
   const output = openSync(join(folder, 'console.txt'), 'a');
   let child: ChildProcess | undefined;
 
@@ -33,11 +33,14 @@ export function createProgram(root: string, { folder, address, environment, rand
     /** Ends that nobody asked for. */
     crashes: [] as string[],
     leftovers: [] as string[],
+    /** How many ends met such a process. One that was never there cannot be left. */
+    running: { 'a portal’s Chrome': 0, 'a model server': 0 },
 
-    async start() {
+    /** With its clock so far ahead. */
+    async start(aheadMs = 0) {
       const shortPauses = ['--import', join(root, 'tests/endurance/short-pauses.mjs')];
       const started = spawn(process.execPath, [...shortPauses, join(root, 'dist/desktop/main.js')], {
-        env: environment,
+        env: { ...environment, ENDURANCE_AHEAD_MS: `${aheadMs}` },
         stdio: ['ignore', output, output],
       });
       child = started.once('exit', (code) => {
@@ -57,6 +60,11 @@ export function createProgram(root: string, { folder, address, environment, rand
     /** The signal has left when this returns. Only the program gets it; what it started must end by itself. */
     async end(how: NodeJS.Signals) {
       program.isResumed = false;
+      // The look takes a while, and a kill is aimed at this very moment.
+      if (how === 'SIGKILL') child?.kill('SIGSTOP');
+      const met = processesOf(folder);
+      if (met.some(({ command }) => command.includes('.profile_'))) program.running['a portal’s Chrome']++;
+      if (met.some(({ pid }) => ollama.starts().includes(pid))) program.running['a model server']++;
       if (child?.kill(how)) await once(child, 'exit');
       await pollUntil(() => processesOf(folder).length === 0, { everyMs: 200, timeoutMs: LEFTOVER_LIMIT_MS });
       for (const { pid, command } of processesOf(folder)) {

@@ -1,5 +1,6 @@
 /* The six agencies and the own server: what each truly has, and what the program says that it has. */
-import { readdirSync } from 'node:fs';
+import { readdirSync, readFileSync } from 'node:fs';
+import { basename, join } from 'node:path';
 import type { EnrichedFile } from '../../common/library/records';
 import type { World } from './world';
 
@@ -66,17 +67,14 @@ export function receiversOf(world: World) {
       },
       claim: marked('depositphotos'),
     },
-    // It takes in whatever was stored and not deleted again.
+    // It takes in whatever lies on its server, also half a photo.
     dreamstime: {
       copies() {
-        const names: string[] = [];
-        const nameOf = (path: string) => path.replace(/.*\//, '');
-        for (const { verb, arg } of dreamstime.journal) {
-          if (verb === 'stored') names.push(nameOf(arg));
-          const deleted = verb === 'DELE' ? names.lastIndexOf(nameOf(arg)) : -1;
-          if (deleted >= 0) names.splice(deleted, 1);
-        }
-        return names.filter((name) => !name.endsWith('.csv')).map(arrived);
+        const waiting = dreamstime
+          .waiting()
+          .filter((path) => !path.endsWith('.csv'))
+          .map((path) => ({ name: basename(path), bytes: readOrNothing(join(dreamstime.root, path)) }));
+        return [...dreamstime.takenIn, ...waiting].map((it) => ({ name: it.name, counts: isWhole(it) }));
       },
       claim: marked('dreamstime'),
     },
@@ -86,6 +84,20 @@ export function receiversOf(world: World) {
       claim: (file) => ({ isSent: Boolean(file.ftpUploads?.includes(destinationId)) }),
     },
   } satisfies Record<string, Receiver>;
+}
+
+/** The sample clip is small enough to arrive in one piece. */
+function isWhole({ name, bytes }: { name: string; bytes: Buffer }): boolean {
+  return name.endsWith('.jpg') ? bytes.subarray(-2).toString('hex') === 'ffd9' : bytes.length > 0;
+}
+
+/** The stand-in deletes in the background. */
+function readOrNothing(path: string): Buffer {
+  try {
+    return readFileSync(path);
+  } catch {
+    return Buffer.alloc(0);
+  }
 }
 
 export type Receivers = Record<keyof ReturnType<typeof receiversOf>, Receiver>;

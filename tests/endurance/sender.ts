@@ -1,15 +1,14 @@
 /* A photographer who sends whatever the program shows as not sent, to everybody, until nothing is left. */
 
-import { basename, dirname } from 'node:path';
+import { dirname } from 'node:path';
 import { TRACKED_AGENCIES, type TrackedAgency, UNTRACKED_AGENCIES } from '../../common/agencies/agencies';
-import type { FailureReason } from '../../common/jobs/failure-reasons';
-import type { SubmissionHistoryRecord } from '../../common/jobs/history';
 import { isTerminal } from '../../common/jobs/jobs';
 import type { ProcessingQueueTask } from '../../common/jobs/queue';
 import type { ScheduledSubmission } from '../../common/jobs/schedule';
 import type { EnrichedFile } from '../../common/library/records';
 import { idOf, type Library } from './library';
 import type { Program } from './program';
+import { createReasons } from './reasons';
 import type { Receivers } from './receivers';
 import type { World } from './world';
 
@@ -22,7 +21,7 @@ const PATIENCE_MS = 15_000;
 export function createSender(world: World, program: Program, library: Library, receivers: Receivers) {
   const { ask } = program;
   const triedAt = new Map<string, number>();
-  const rowsRead = new Set<number>();
+  const reasons = createReasons(world, program);
   const runsOf = new Map<string, number>();
   const isDue = (to: string) => (file: EnrichedFile) =>
     Date.now() - (triedAt.get(to + file.path) ?? 0) > PATIENCE_MS;
@@ -63,11 +62,7 @@ export function createSender(world: World, program: Program, library: Library, r
 
   /** Deletes at the portal the unsubmitted namesakes that the history tells of, as it advises. */
   async function followAdvice(agency: TrackedAgency): Promise<void> {
-    const history = await ask<SubmissionHistoryRecord[]>('GET', `/api/microstock/history?agency=${agency}`);
-    const ids = history
-      .filter(({ id }) => !rowsRead.has(id) && rowsRead.add(id))
-      .flatMap((row) => Object.entries<FailureReason>(JSON.parse(row.failure_reasons ?? '{}')))
-      .flatMap(([path, { kind }]) => (kind === 'same-name-on-portal' ? idOf(basename(path)) : []));
+    const ids = await reasons.readHistory(agency);
     const waiting = {
       adobe: () => world.adobe.entries('pending').filter((it) => ids.includes(idOf(it.originalName))),
       shutterstock: () =>
@@ -79,12 +74,29 @@ export function createSender(world: World, program: Program, library: Library, r
 
   async function toUntracked(agency: (typeof UNTRACKED_AGENCIES)[number], files: EnrichedFile[]) {
     if ((await ask<{ running: boolean }>('GET', `/api/${agency}/status`)).running) return;
+    if (agency === 'dreamstime' && (await markWhatDreamstimeHas(files))) return;
     const request = takeFolder(agency, files);
     if (!request) return;
     // What an interrupted run has left at Depositphotos is found only by "Apply CSV".
     const looksOnly = agency === 'depositphotos' && (runsOf.get(agency) ?? 0) % 3 === 0;
     const mode = agency === 'pond5' ? 'submit' : looksOnly ? 'apply-only' : 'upload-apply';
     await ask('POST', `/api/${agency}/upload-apply`, { ...request, mode });
+    reasons.follow(agency);
+  }
+
+  /** Looks into Uploads there, but only for the files of which a run has said so. Tells whether it found any. */
+  async function markWhatDreamstimeHas(files: EnrichedFile[]): Promise<boolean> {
+    const { claim, copies } = receivers.dreamstime;
+    const there = files
+      .filter(
+        (file) => !claim(file).isSent && reasons.of('dreamstime', file.name).includes('look in Uploads'),
+      )
+      .filter(({ name }) => copies().some((copy) => copy.counts && idOf(copy.name) === idOf(name)));
+    if (there.length === 0) return false;
+    const marks = { agency: 'dreamstime', action: 'mark', files: there.map(({ path }) => path) };
+    await ask('POST', '/api/untracked-uploads/files', marks);
+    world.say(`marked by hand, as advised: ${there.map(({ name }) => name)} at dreamstime`);
+    return true;
   }
 
   async function toOwnServer(files: EnrichedFile[]): Promise<void> {
@@ -98,6 +110,7 @@ export function createSender(world: World, program: Program, library: Library, r
 
   return {
     schedules,
+    reasons,
     /** For this very minute. The program's window fires it. */
     async schedule(path: string) {
       const scheduledAt = new Date().toLocaleString('sv').slice(0, 16);

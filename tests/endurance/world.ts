@@ -38,7 +38,7 @@ export async function createWorld(seed: number) {
   runMigrations(initDatabase(), allMigrations);
 
   const beside = await startStandIns([...AGENCIES, 'sftp', 'model']);
-  const { adobe, shutterstock, pond5, depositphotos, model } = beside.standIns;
+  const { adobe, shutterstock, pond5, depositphotos, dreamstime, model } = beside.standIns;
   // Its first session is a word that any log may hold.
   adobe.endSession();
   await beside.signIn();
@@ -47,6 +47,7 @@ export async function createWorld(seed: number) {
   Object.assign(shutterstock.state.delays, { arrival: 1, reviewList: 1 });
   pond5.state.delays.hiddenReads = 1;
   depositphotos.state.delays.hiddenReads = 1;
+  dreamstime.state.listingsToIngest = 2;
 
   const line = createLine();
   const ollama = await installOllamaScript(join(folder, 'bin'), { reply: MODEL_REPLY });

@@ -1,7 +1,7 @@
 import { readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { basename } from 'node:path';
 import sharp from 'sharp';
-import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest';
 import type { BatchProgress } from '../../common/ai/batch';
 import type { PullFrame } from '../../common/ai/ollama';
 import type { WatchEvent } from '../../common/ai/watch';
@@ -300,4 +300,34 @@ test.each([
   ['watch/start-multi', { folders: ['/no/such/folder', ''] }, 404, 'No watchable folders found'],
 ])('%s refuses %j', async (route, body, status, error) => {
   expect(await post(`/api/ai/${route}`, body)).toEqual([status, { error }]);
+});
+
+test.each([1, 2])('a batch on %i server(s) gives no texts to files that took its names', async (servers) => {
+  const second = await startModelServer();
+  onTestFinished(second.close);
+  if (servers > 1) storeSettings({ aiApiUrl: `${model.apiUrl};${second.apiUrl}` });
+  const [a, b] = photos('a.jpg', 'b.jpg', 'x.jpg', 'y.jpg') as [string, string];
+  const { reply } = model.state;
+  const shifts = [
+    ['a', 'c'],
+    ['b', 'd'],
+    ['x', 'a'],
+    ['y', 'b'],
+  ];
+  const renames = shifts.map(([from, to]) => ({ oldPath: at(`${from}.jpg`), newName: `${to}.jpg` }));
+  let renamed: Promise<unknown> | undefined;
+  let asked = 0;
+  model.state.reply = async () => {
+    asked++;
+    await eventually(() => asked).toBeGreaterThanOrEqual(servers);
+    renamed ??= post('/api/files/rename', { renames });
+    await renamed;
+    return reply as string;
+  };
+  second.state.reply = model.state.reply;
+  const frames = await runBatch([a, b]);
+  expect(frames.filter(({ status }) => status === 'error').map(({ error }) => error)).toEqual(
+    Array(2).fill('the file was renamed, moved or deleted after the run began'),
+  );
+  expect([a, b].map(titleOf)).not.toContain(TITLE);
 });

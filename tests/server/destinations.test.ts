@@ -5,6 +5,8 @@ import { describe, expect, it, onTestFinished, vi } from 'vitest';
 import type { DestinationView, FtpProtocol, RunState } from '../../common/agencies/deliveries/destinations';
 import { readDebugLog } from '../../server/lib/logger/debug-log';
 import { stopAllRuns } from '../../server/lib/turns/run-slot';
+import { batchGetUploadRecords } from '../../server/services/status-controller/upload-records';
+import { getDb } from '../../server/services/storage/database';
 import { deleteSetting, setSetting } from '../../server/services/storage/settings';
 import { testSftpConnection } from '../../server/submission/transfer/sftp/sftp-session';
 import { ADOBE_SFTP_CONFIG } from '../../server/submission/transfer/sftp/sftp-uploader';
@@ -18,6 +20,7 @@ import {
   get,
   JSON_HEADERS,
   library,
+  makeFolder,
   post,
   read,
   refused,
@@ -161,6 +164,25 @@ describe.each([
     await ended();
     expect(readdirSync(server.root)).toEqual(files);
   });
+});
+
+it('keeps bytes, CSV row and record with their file when its folder is renamed and made anew', async () => {
+  const { server, id, start, untilHeld, ended } = await destination('ftp');
+  const folder = makeFolder('Shoot');
+  const files = ['sent.mov', 'waiting.mov'];
+  for (const name of files) rememberTitle(write(join(folder, name)), `Own ${name}`);
+  server.faults.store['sent.mov'] = ['hold'];
+  await start(files, { folder, csv: { format: 'dreamstime' } });
+  await untilHeld();
+  expect((await post('/api/folders/rename', { source: folder, name: 'Alps' }))[0]).toBe(200);
+  for (const name of files) rememberTitle(write(join(makeFolder('Shoot'), name)), 'Another');
+  server.release();
+
+  const csv = (await ended())?.result?.csv.names[0] ?? '';
+  expect(readdirSync(server.root).filter((name) => name !== csv)).toEqual(['sent.mov']);
+  expect(readFileSync(join(server.root, csv), 'utf8')).toContain('Own sent.mov');
+  const paths = ['Shoot', 'Alps'].flatMap((place) => files.map((name) => at(place, name)));
+  expect([...batchGetUploadRecords(getDb(), paths).destinations]).toEqual([[at('Alps', 'sent.mov'), [id]]]);
 });
 
 it('refuses a start, an edit and a delete while a run is in the way', async () => {

@@ -1,4 +1,4 @@
-import { mkdirSync, readdirSync, readFileSync } from 'node:fs';
+import { appendFileSync, mkdirSync, readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import type { DreamstimeCompletedEvent } from '../../common/agencies/deliveries/dreamstime';
@@ -9,6 +9,7 @@ import { batchGetUploadRecords } from '../../server/services/status-controller/u
 import { getDb } from '../../server/services/storage/database';
 import { setSetting } from '../../server/services/storage/settings';
 import { safeCsvBase, timestampedCsvName } from '../../server/submission/csv/csv-file-names';
+import { openTransfersFrom } from '../../server/submission/dreamstime/in-transit';
 import { eventsIn } from '../event-frames';
 import type { DreamstimeStandIn } from '../stand-ins/dreamstime';
 import { withStandIns } from '../with-stand-ins';
@@ -43,6 +44,7 @@ beforeEach(async () => {
   Object.assign(pauses, { taken: [], during: () => {} });
   vi.useFakeTimers({ toFake: ['Date'] });
   getDb().exec('DELETE FROM untracked_uploads');
+  getDb().exec("DELETE FROM settings WHERE key LIKE 'unfinished.in-transit:%'");
 });
 
 afterEach(async () => {
@@ -86,6 +88,25 @@ async function run(files: string[], more = {}) {
 }
 
 describe('a run', () => {
+  it('keeps bytes, title and record with their file when names shift meanwhile', async () => {
+    const files = titled('sent.mp4', 'waiting.jpg');
+    titled('other.mp4', 'other.jpg');
+    agency.faults.store['sent.mp4'] = ['hold'];
+    await start(files);
+    await expect.poll(() => agency.seen('held'), PATIENT).toHaveLength(1);
+    const renames = files.flatMap((name) => [
+      { oldPath: at(name), newName: `was-${name}` },
+      { oldPath: at(name.replace(/^\w+/, 'other')), newName: name },
+    ]);
+    expect(await post('/api/files/rename', { renames })).toMatchObject([200, { errors: [] }]);
+    agency.release();
+    const { summary } = await ended();
+
+    expect([summary.sent, summary.failed]).toEqual([['sent.mp4'], ['waiting.jpg']]);
+    expect([...agency.uploads.keys()].map(titleAtAgency)).toEqual(['Title of sent.mp4']);
+    expect(recorded([...files, 'was-sent.mp4', 'was-waiting.jpg'])).toEqual(['was-sent.mp4']);
+  });
+
   it('sends a clip and photos, and their titles only when they were taken in', async () => {
     const files = titled('a.jpg', 'Zürich 1.JPEG', 'clip..final.mp4');
     agency.state.listingsToIngest = 3;
@@ -205,6 +226,59 @@ describe('a run', () => {
     const error =
       "Could not read Dreamstime's / folder (no marker entries in the / listing). Nothing was sent.";
     expect((await run(titled('!sale.jpg'))).events).toMatchObject([{ error }]);
+  });
+});
+
+describe('a transfer whose last reply nobody saw', () => {
+  const errorsOf = (events: PipelineEvent[]) =>
+    events.flatMap((event) => ('status' in event && event.status === 'error' ? [event.error] : []));
+
+  it('is noted while it lasts, as a kill would find it', async () => {
+    const noted = () => openTransfersFrom(library, ['a.jpg']).of('a.jpg');
+    agency.faults.store['a.jpg'] = ['hold'];
+    await start(titled('a.jpg'));
+    await expect.poll(() => agency.seen('held'), PATIENT).toHaveLength(1);
+    expect(noted()).toMatchObject({ name: 'a.jpg', size: readFileSync(at('a.jpg')).length });
+    agency.release();
+    await ended();
+    expect(noted()).toBeUndefined();
+  });
+
+  it('is repeated only after the user was told to look, a refused one at once', async () => {
+    const files = titled('taken.jpg', 'refused.jpg');
+    agency.faults.store = {
+      'taken.jpg': ['collect', 'refuse', 'refuse'],
+      'refused.jpg': ['refuse', 'refuse', 'refuse'],
+    };
+    expect((await run(files)).summary.failed).toEqual(files);
+    vi.setSystemTime(Date.now() + 7 * 24 * 3_600_000);
+
+    const { events, summary } = await run(files);
+    expect(summary).toMatchObject({ sent: ['refused.jpg'], failed: ['taken.jpg'] });
+    expect(errorsOf(events)).toEqual([expect.stringContaining('may have reached Dreamstime just as')]);
+    expect(recorded(files)).toEqual(['refused.jpg']);
+    expect((await run(['taken.jpg'])).summary.sent).toEqual(['taken.jpg']);
+  });
+
+  it('is found on the server although the file was edited or renamed since', async () => {
+    const files = titled('edited.jpg', 'whole.jpg', 'cut.jpg');
+    const transfers = openTransfersFrom(library, files);
+    for (const name of files) {
+      const bytes = readFileSync(at(name));
+      transfers.begin(name, bytes.length);
+      agency.place(`/${name}`, name === 'cut.jpg' ? bytes.subarray(0, 1) : bytes);
+    }
+    agency.state.listingsToIngest = 2;
+    appendFileSync(at('edited.jpg'), 'a longer title');
+    const renames = files.slice(1).map((name) => ({ oldPath: at(name), newName: `new-${name}` }));
+    await post('/api/files/rename', { renames });
+    const now = ['edited.jpg', 'new-whole.jpg', 'new-cut.jpg'];
+    const { events, summary } = await run(now);
+
+    expect(summary).toMatchObject({ alreadyInFtp: ['edited.jpg'], sent: ['new-cut.jpg'] });
+    expect(errorsOf(events)).toEqual([expect.stringContaining('already uploaded as whole.jpg')]);
+    expect([...agency.uploads.keys()].sort()).toEqual(['edited.jpg', 'new-cut.jpg', 'whole.jpg']);
+    expect(recorded(now)).toEqual(now);
   });
 });
 

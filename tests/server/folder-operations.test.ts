@@ -119,6 +119,17 @@ describe('moving and renaming', () => {
     expect(await post('/api/folders/count', { path: library })).toEqual([200, { count: 1 }]);
   });
 
+  it('does not take the types of a deleted folder of its new name, nor drops those of a namesake', async () => {
+    const addType = getDb().prepare('INSERT INTO folder_flags (folder_path, ai_generated) VALUES (?, 1)');
+    for (const path of [at('Gone'), at('Gone', 'deep'), makeFolder('there')]) addType.run(path);
+    makeFolder('Plain', 'deep');
+    await post('/api/folders/rename', { source: at('Plain'), name: 'Gone' });
+    expect([flagsOf(at('Gone')), flagsOf(at('Gone', 'deep'))]).toEqual([undefined, undefined]);
+
+    await post('/api/folders/rename', { source: at('Gone'), name: 'There' });
+    expect(flagsOf(at('there'))).toEqual([0, 0, 1, 0]);
+  });
+
   it('takes the type of its new surroundings when asked to', async () => {
     const setType = (path: string, flag: string) =>
       post('/api/folder-flags/set', { path, flag, value: true });

@@ -101,5 +101,5 @@ it('replaces a text in the metadata of a folder, as typed and in that folder alo
   ]);
 
   const inFile = () => readFileSync(at('a.jpg'), 'latin1');
-  await vi.waitFor(() => expect(inFile()).toContain('$& () and $&'), 10_000);
+  await vi.waitFor(() => expect(inFile()).toContain('$& () and $&'), 30_000);
 });

@@ -4,6 +4,9 @@ import { Agent, fetch, type RequestInit } from 'undici';
 import { afterEach, describe, expect, it } from 'vitest';
 import { createServer, type RunningServer } from '../../server/app';
 import { busEmit } from '../../server/lib/http/event-bus';
+import { outwaitMidnight } from '../midnight';
+
+await outwaitMidnight();
 
 let running: RunningServer;
 let base: string;

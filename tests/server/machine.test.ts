@@ -38,11 +38,12 @@ describe.skipIf(process.platform !== 'linux')('programs of this computer', () =>
   });
 
   it('copies a text although the tool stays in the background', async () => {
-    const record = installProgram('xclip', `{ printf '%s\\n' "$@"; cat; } > "$0.record"; sleep 3 &`);
-    const started = Date.now();
+    // It stays for as long as its record does, so a request that waited for its end would never be answered.
+    const stay = 'while [ -e "$0.record" ]; do sleep 0.1; done &';
+    const record = installProgram('xclip', `{ printf '%s\\n' "$@"; cat; } > "$0.record"; ${stay}`);
     expect(await post('/api/clipboard', { text: 'Höhle 香港' })).toEqual([200, { ok: true }]);
     expect(record()).toBe('-selection\nclipboard\nHöhle 香港');
-    expect(Date.now() - started).toBeLessThan(2500);
+    rmSync(join(programs, 'xclip.record'));
 
     installProgram('xclip', `echo "Error: Can't open display" >&2; exit 1`);
     expect(await post('/api/clipboard', { text: 'x' })).toEqual(

@@ -30,6 +30,8 @@ export async function startDreamstimeStandIn() {
   const state: DreamstimeState = { listingsToIngest: 1, slow: [], csvStays: false, listings: [] };
   /** The contributor's Uploads: what was taken in, with the CSV row that was applied to it. */
   const uploads = new Map<string, { bytes: Buffer; row?: Record<string, string> }>();
+  /** All that was ever taken in: a name that comes again is a second item. */
+  const takenIn: { name: string; bytes: Buffer }[] = [];
   const complaints: string[] = [];
   const timesListed = new Map<string, number>();
 
@@ -79,7 +81,9 @@ export async function startDreamstimeStandIn() {
       timesListed.set(path, times);
       if (!FOLDERS[folder]?.takes.test(name)) complaints.push(`${name} does not belong in ${folder}`);
       else if (times >= state.listingsToIngest && !state.slow.includes(name)) {
-        uploads.set(name, { bytes: takeAway(path) });
+        const bytes = takeAway(path);
+        uploads.set(name, { bytes });
+        takenIn.push({ name, bytes });
       }
     }
   }
@@ -97,6 +101,7 @@ export async function startDreamstimeStandIn() {
     ...ftp,
     state,
     uploads,
+    takenIn,
     complaints,
     waiting,
     /** As if an earlier run had left it there. */

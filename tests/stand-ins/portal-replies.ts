@@ -57,3 +57,14 @@ export function script(path: string): PortalReply {
 export function redirect(location: string, ...setCookies: string[]): PortalReply {
   return { status: 302, headers: { location, 'set-cookie': setCookies } };
 }
+
+/** A user who sends a form once a field is filled. A pause in the typing says nothing on a busy machine. */
+export function sendWhenTyped(field: string, text: string, button: string): string {
+  return `<script>{
+    const watch = setInterval(() => {
+      if (document.querySelector('[name="${field}"]').value !== ${JSON.stringify(text)}) return;
+      clearInterval(watch);
+      document.querySelector('${button}').click();
+    }, 700);
+  }</script>`;
+}

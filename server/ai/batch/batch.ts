@@ -9,7 +9,8 @@ import { debugError, debugLog } from '../../lib/logger/debug-log';
 import { createRunSlots, type Run } from '../../lib/turns/run-slot';
 import { within } from '../../lib/waits';
 import { onStepError } from '../../services/job-coordinator';
-import { clearPendingConsent, isBatchActive, setActiveBatchId } from '../core/batch-state';
+import { followingMoves } from '../../services/storage/moved-files';
+import { BATCH_HOLDER, clearPendingConsent, isBatchActive, setActiveBatchId } from '../core/batch-state';
 import { type BatchEnd, createReporter, type Reporter } from './reports';
 
 export { isBatchActive };
@@ -111,7 +112,7 @@ function start(entry: Batch['entry'], request: PageBatch, note: string): void {
   if (!run) throw new Error('AI batch already running');
   debugLog('ai', `${LOG_PREFIX[entry]} START — ${request.paths.length} files, ${note}`);
   setActiveBatchId(id);
-  work(run)
+  followingMoves(BATCH_HOLDER, () => work(run))
     .catch((error) => fail(run, errorText(error)))
     .then((completed) => tearDown(run, completed))
     .catch((error) => debugError('ai', `${LOG_PREFIX[entry]} end not reported: ${errorTrace(error)}`));

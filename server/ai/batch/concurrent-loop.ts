@@ -2,6 +2,8 @@
 import { basename } from 'node:path';
 import { errorText } from '../../lib/error-text';
 import { debugError, debugLog } from '../../lib/logger/debug-log';
+import { FILE_LEFT_TEXT, hasLeft } from '../../services/storage/moved-files';
+import { BATCH_HOLDER } from '../core/batch-state';
 import { AiRecognitionError } from '../core/errors';
 import { recognizeAndSaveOnce } from '../recognition/save';
 import { createTally, type OnProgress } from './tally';
@@ -27,6 +29,8 @@ export async function recognizeBatchConcurrent(
     const name = basename(filePath);
     tally.tell('processing', filePath);
     for (const endpoint of new Set([preferred, ...endpoints])) {
+      // Before each server: the one before may have failed for just that reason.
+      if (hasLeft(BATCH_HOLDER, filePath)) return tally.tell('error', filePath, { error: FILE_LEFT_TEXT });
       if (!healthy.has(endpoint)) continue;
       try {
         const options = { keywordsOverride, signal, endpointOverride: endpoint };

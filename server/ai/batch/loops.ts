@@ -1,6 +1,8 @@
 import { basename } from 'node:path';
 import { errorText } from '../../lib/error-text';
 import { debugError, debugLog } from '../../lib/logger/debug-log';
+import { failIfLeft } from '../../services/storage/moved-files';
+import { BATCH_HOLDER } from '../core/batch-state';
 import { resolveVisionEndpoints } from '../providers/provider-config';
 import { recognizeAndSaveOnce } from '../recognition/save';
 import { isSinglePass } from '../recognition/tunables';
@@ -36,7 +38,10 @@ async function recognizeInTurn(
   const tally = createTally(total, onProgress);
   let consecutiveInfraFailures = 0;
 
-  async function attempt(filePath: string): Promise<'next' | 'retry' | 'abort' | 'stopped'> {
+  async function attempt(
+    filePath: string,
+    nextFile?: string,
+  ): Promise<'next' | 'retry' | 'abort' | 'stopped'> {
     if (signal.aborted) return 'stopped';
     const fileName = basename(filePath);
     const begun = Date.now();
@@ -44,7 +49,8 @@ async function recognizeInTurn(
     note(`processing ${tally.completed + 1}/${total}: ${fileName}`);
     tally.tell('processing', filePath);
     try {
-      const result = await recognizeAndSaveOnce(filePath, { keywordsOverride, signal });
+      failIfLeft(BATCH_HOLDER, filePath);
+      const result = await recognizeAndSaveOnce(filePath, { keywordsOverride, signal, nextFile });
       consecutiveInfraFailures = 0;
       tally.complete(filePath, result);
       note(`✓ ${took()} — kw=${result.keywords.length}, ${tally.completed}/${total} done`);
@@ -64,8 +70,8 @@ async function recognizeInTurn(
 
   note(`START — ${total} files`);
   let verdict: Awaited<ReturnType<typeof attempt>> = 'next';
-  for (const filePath of filePaths) {
-    do verdict = await attempt(filePath);
+  for (const [at, filePath] of filePaths.entries()) {
+    do verdict = await attempt(filePath, filePaths[at + 1]);
     while (verdict === 'retry');
     if (verdict !== 'next') break;
   }

@@ -4,6 +4,9 @@ import { debugLog } from '../../lib/logger/debug-log';
 
 export const CONSENT_TIMEOUT_MS = 5 * 60_000;
 
+/** The name under which the batch holds the paths of its files. */
+export const BATCH_HOLDER = 'ai';
+
 let activeBatchId: string | null = null;
 let pending: { foreignPid: number; answer(choice: ConsentChoice): void; release(): void } | undefined;
 

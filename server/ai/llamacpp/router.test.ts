@@ -16,10 +16,8 @@ import { endProcess } from './router-process';
 
 // The real port may belong to a Corvalo that runs on this computer.
 vi.mock('./address', async () => {
-  const { startStandIn } = await import('../../../tests/stand-ins/json-service');
-  const { url, close } = await startStandIn(() => ({}));
-  close();
-  return { LLAMACPP_PORT: Number(new URL(url).port), LLAMACPP_ROOT_URL: url };
+  const port = await (await import('../../../tests/stand-ins/models/ollama-script')).freePort();
+  return { LLAMACPP_PORT: port, LLAMACPP_ROOT_URL: `http://127.0.0.1:${port}` };
 });
 
 let standIn: ReturnType<typeof installLlamacppStandIn>;

@@ -13,7 +13,8 @@ import { type FolderHints, formatFolderContext, readFolderData, withShotSpeed } 
 import { autoDetectAndSaveLocation, isGpsOn } from './hints/place';
 import { applyPrefixes } from './hints/prefixes';
 import { checkStop, type Inquiry, note } from './inquiry';
-import { prepareImageForAi, prepareVideoForAi } from './media';
+import { prepareVideoForAi } from './media';
+import { prepareAhead, takePicture } from './picture-ahead';
 import { askInSinglePass } from './single-pass';
 import { categoryPair } from './text/categories';
 import {
@@ -36,6 +37,8 @@ export interface RecognitionOptions {
   signal?: AbortSignal;
   /** Another address for the request of the single pass. */
   endpointOverride?: string;
+  /** The file that will be asked for after this one. */
+  nextFile?: string;
 }
 
 const TEXT_FIELDS = ['title', 'description', 'keywords'] as const;
@@ -49,7 +52,7 @@ export interface Recognition extends AiRecognitionResult {
 
 export async function recognizeImage(
   filePath: string,
-  { includeCategory = true, keywordsOverride, signal, endpointOverride }: RecognitionOptions = {},
+  { includeCategory = true, keywordsOverride, signal, endpointOverride, nextFile }: RecognitionOptions = {},
 ): Promise<Recognition> {
   const name = basename(filePath);
   const started = Date.now();
@@ -73,6 +76,7 @@ export async function recognizeImage(
   const material = await within(Infinity, preparing, signal);
   if (material.outcome !== 'done') throw abortError();
   const [hints, imageBase64] = material.value;
+  if (nextFile && !isVideoFile(nextFile)) prepareAhead(nextFile, imageSize);
   if (keywordsOverride !== undefined) hints.keywords = keywordsOverride;
   const context = withShotSpeed(
     formatFolderContext(hints),
@@ -111,7 +115,7 @@ function shotSpeedOf(filePath: string): string | null | undefined {
 }
 
 async function photoPicture(filePath: string, size: number): Promise<string> {
-  const picture = await prepareImageForAi(filePath, size);
+  const picture = await takePicture(filePath, size);
   note(basename(filePath), `image prepared (base64 ${kilobytes(picture)}KB)`);
   return picture;
 }

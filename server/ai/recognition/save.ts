@@ -10,6 +10,7 @@ import { saveForFiles } from '../../services/metadata/embedded/file-updates';
 import { resolveImageFlags } from '../../services/metadata/folder-flags';
 import { getEditableMetadata } from '../../services/metadata/metadata-index';
 import { isHeld } from '../../services/sources/index-gate';
+import { failIfLeft, followingMoves, type Holder } from '../../services/storage/moved-files';
 import { checkStop } from './inquiry';
 import { type RecognitionOptions, recognizeImage, type TextField } from './pipeline';
 
@@ -29,28 +30,27 @@ export function recognizeAndSaveOnce(
 export async function recognizeAndSave(
   filePath: string,
   keywordsOverride?: string,
-  { signal, endpointOverride }: Omit<SaveOptions, 'keywordsOverride'> = {},
+  { signal, endpointOverride, nextFile }: Omit<SaveOptions, 'keywordsOverride'> = {},
 ): Promise<AiRecognitionResult> {
   const name = basename(filePath);
   const override =
     keywordsOverride === undefined ? '' : ` (keywordsOverride: "${keywordsOverride.slice(0, 60)}")`;
   log(`START ${name}${override}`);
   checkStop(signal);
-  const before = await readMetadataToEdit(filePath);
-  const { editorial, aiGenerated, illustration } = resolveImageFlags(filePath);
-  log(`${name} — flags: editorial=${editorial}, ai=${aiGenerated}, illustration=${illustration}`);
-  const includeCategory = !hasCategory(before);
-  if (!includeCategory) log(`${name} — user category exists (${before.category}), skipping AI category`);
+  const holder = Symbol(name);
+  return followingMoves(holder, async () => {
+    const before = await readMetadataToEdit(filePath);
+    const { editorial, aiGenerated, illustration } = resolveImageFlags(filePath);
+    log(`${name} — flags: editorial=${editorial}, ai=${aiGenerated}, illustration=${illustration}`);
+    const includeCategory = !hasCategory(before);
+    if (!includeCategory) log(`${name} — user category exists (${before.category}), skipping AI category`);
 
-  const { unanswered, ...result } = await recognizeImage(filePath, {
-    includeCategory,
-    keywordsOverride,
-    signal,
-    endpointOverride,
+    const options = { includeCategory, keywordsOverride, signal, endpointOverride, nextFile };
+    const { unanswered, ...result } = await recognizeImage(filePath, options);
+    const kept = await store(holder, filePath, result, unanswered);
+    log(`DONE ${name} — saved to cache + EXIF write started`);
+    return { ...result, ...kept };
   });
-  const kept = await store(filePath, result, unanswered);
-  log(`DONE ${name} — saved to cache + EXIF write started`);
-  return { ...result, ...kept };
 }
 
 type Texts = Partial<Pick<ImageMetadata, TextField>>;
@@ -59,12 +59,18 @@ type Texts = Partial<Pick<ImageMetadata, TextField>>;
  * Reads the record anew: the model has taken its time, in which a release or a category may have been added. Gives
  * the texts that the file has kept.
  */
-async function store(filePath: string, result: AiRecognitionResult, unanswered: TextField[]): Promise<Texts> {
+async function store(
+  holder: Holder,
+  filePath: string,
+  result: AiRecognitionResult,
+  unanswered: TextField[],
+): Promise<Texts> {
   // This read makes the row at once. Only texts that differ from the row are written into the file.
   await readMetadataGroup([filePath]);
   const mtime = (await stat(filePath)).mtimeMs;
   // From here on nothing is awaited, so that no other save can come between reading the row and writing it.
   if (isHeld(filePath)) throw new Error(`${basename(filePath)} is being moved`);
+  failIfLeft(holder, filePath);
   const current = getEditableMetadata(filePath);
   if (!current) throw new Error(`${basename(filePath)} cannot be read, so nothing was changed`);
   const { editorial, aiGenerated, illustration } = resolveImageFlags(filePath);

@@ -2,6 +2,7 @@ import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'nod
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import { outwaitMidnight } from '../../../tests/midnight';
 import {
   clearDebugLog,
   clearErrorLog,
@@ -14,6 +15,8 @@ import {
 } from './debug-log';
 import { dayFileName, localDate, resolveLogDir } from './log-files';
 import { mapLegacyTag } from './tag-map';
+
+await outwaitMidnight();
 
 let home: string;
 let out: string[];

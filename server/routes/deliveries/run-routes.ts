@@ -8,6 +8,7 @@ import { bodyOf } from '../../lib/http/request-body';
 import { setupSse } from '../../lib/http/sse-channel';
 import { getLogger } from '../../lib/logger/registry';
 import { createRunSlots } from '../../lib/turns/run-slot';
+import { followingMoves } from '../../services/storage/moved-files';
 import { loadAgency } from '../../submission/agencies';
 import { emitError } from '../../submission/core/run-voice';
 import type { Answer, Start, UntrackedDelivery } from '../../submission/core/untracked/delivery';
@@ -46,7 +47,7 @@ export function createRunRoutes(agency: UntrackedAgency): Router {
     if (!run) return { status: 409, body: busy };
     const after = async () => {
       try {
-        await start.run(run.publish, run.signal);
+        await followingMoves(agency, () => start.run(run.publish, run.signal));
       } catch (error) {
         const text = errorText(error);
         getLogger(agency).error(`run error: ${text}`);

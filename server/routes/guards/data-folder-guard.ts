@@ -5,6 +5,7 @@ import { apiError } from '../../lib/http/api-error';
 import { bodyOf } from '../../lib/http/request-body';
 import { isPossiblePath } from '../../lib/http/request-values';
 import { inParallel } from '../../lib/turns/in-parallel';
+import { inTurns } from '../../lib/turns/in-turns';
 import { knownUnavailableSource } from '../../services/sources/source-read-gate';
 import { createDataFolderTest, isInDataFolder } from '../../services/storage/data-folder';
 import { isStranger } from './strangers';
@@ -31,13 +32,19 @@ export async function guardDataFolder(ctx: Context, next: Next): Promise<void> {
 /** Answers the refusal when one of the paths lies in the data folder. */
 export async function refuseDataFolder(ctx: Context, paths: readonly string[]): Promise<boolean> {
   // Only a stranger gains anything by a detour, so nobody else waits for the disk.
-  const isInside = paths.some(isInDataFolder) || (isStranger(ctx) && (await leadsInside(paths)));
+  const isInside = (await isSpelledInside(paths)) || (isStranger(ctx) && (await leadsInside(paths)));
   if (isInside) sendDataFolderRefusal(ctx);
   return isInside;
 }
 
 export function sendDataFolderRefusal(ctx: Context): void {
   apiError(ctx, 403, 'files.dataFolder', "Corvalo's own data folder is not part of the library");
+}
+
+/** A request for a job may name ten thousand files, and its route has much to do in the turn that follows. */
+async function isSpelledInside(paths: readonly string[]): Promise<boolean> {
+  for await (const portion of inTurns(paths)) if (portion.some(isInDataFolder)) return true;
+  return false;
 }
 
 async function leadsInside(paths: readonly string[]): Promise<boolean> {

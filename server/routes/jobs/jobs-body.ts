@@ -1,12 +1,12 @@
 import { posix, win32 } from 'node:path';
 import { isTrackedAgency } from '../../../common/agencies/agencies';
 import { validateJobOverride } from '../../../common/agencies/content-type';
+import type { CreateJobInput } from '../../../common/jobs/jobs';
 import { JOB_INTENTS } from '../../../common/jobs/jobs';
 import type { ScheduleKey } from '../../../common/jobs/schedule';
 import { isAbsoluteEntry } from '../../../common/jobs/submit-file-key';
 import { isRecord } from '../../../common/json';
 import { textListOf, textOf } from '../../lib/http/request-values';
-import type { CreateJobInput } from '../../services/job-coordinator';
 
 export type JobRequest = { input: CreateJobInput } | { code: string; message: string };
 

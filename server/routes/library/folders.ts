@@ -6,7 +6,7 @@ import { apiError } from '../../lib/http/api-error';
 import { textOf } from '../../lib/http/request-values';
 import { setupSse } from '../../lib/http/sse-channel';
 import { sendTagged } from '../../lib/http/tagged-answer';
-import { jsonInTurns } from '../../lib/turns/in-turns';
+import { jsonPiecesInTurns } from '../../lib/turns/in-turns';
 import { browseFolders, listFolderTree } from '../../services/library/folders/folder-browser';
 import { addFolderSubscriber } from '../../services/library/folders/folder-events';
 import { listFolder } from '../../services/library/folders/folder-listing';
@@ -28,7 +28,7 @@ folderRoutes.get('/api/folders', async (ctx) => {
     // The tree and the pickers show no files, which may be megabytes.
     const listing =
       ctx.query.only === 'folders' ? { folders: await scanSubfolders(path) } : await listFolder(path);
-    const body = await jsonInTurns(listing);
+    const body = await jsonPiecesInTurns(listing);
     ctx.type = 'json';
     // The page reads an open folder again every few seconds, and mostly nothing has changed.
     sendTagged(ctx, body);

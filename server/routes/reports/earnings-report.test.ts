@@ -1,12 +1,15 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { type EarningsHistoryInput, monthKeyAgo } from '../../../common/reports/earnings';
 import { openMemoryDatabase, storeSettings } from '../../../tests/memory-database';
+import { outwaitMidnight } from '../../../tests/midnight';
 import { serveRoutes } from '../../../tests/serve-routes';
 import { getEarningsHistory, upsertEarningsHistory } from '../../services/reports/earnings-store';
 import { closeDatabase, getDb } from '../../services/storage/database';
 import { backfillEarnings } from '../../submission/checks/earnings/tasks';
 import type { EarningsReading } from '../../submission/core/earnings-source';
 import { earningsReportRoutes } from './earnings-report';
+
+await outwaitMidnight();
 
 const read = vi.hoisted(() => vi.fn<(id: string, months?: readonly string[]) => Promise<EarningsReading>>());
 vi.mock('../../submission/agencies', () => ({

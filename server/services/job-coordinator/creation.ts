@@ -1,6 +1,13 @@
 import type { TrackedAgency } from '../../../common/agencies/agencies';
 import { groupBy } from '../../../common/group-by';
-import type { Job, JobCoverage, JobIntent, JobStep, TaskType } from '../../../common/jobs/jobs';
+import type {
+  CreateJobInput,
+  Job,
+  JobCoverage,
+  JobIntent,
+  JobStep,
+  TaskType,
+} from '../../../common/jobs/jobs';
 import type { ScheduleKey } from '../../../common/jobs/schedule';
 import { submitFileKey } from '../../../common/jobs/submit-file-key';
 import { stampScheduleJobId } from '../schedule/scheduled-submissions';
@@ -21,19 +28,6 @@ import { dropActivelyScheduled, type LivePartition, partitionLiveCovered } from 
 /** Turns a request into a job and its steps. No file gets a second step for work that a live one will do. */
 
 export const AI_SUB_BATCH_SIZE = 25;
-
-export interface CreateJobInput {
-  intent: JobIntent;
-  agency?: TrackedAgency;
-  folder: string;
-  /** For "tavik-submit" only those whose metadata is incomplete. */
-  files: string[];
-  /** What "tavik-submit" submits at once. */
-  readyFiles?: string[];
-  options?: Job['options'];
-  /** The schedule rows whose fire this is. */
-  scheduleKeys?: ScheduleKey[];
-}
 
 /** Stores all or nothing, then starts what can start. Only the intents that submit have a coverage. */
 export function createJobWithCoverage(input: CreateJobInput): { job: Job; coverage?: JobCoverage } {

@@ -18,6 +18,8 @@ export function getExifTool(): ExifTool {
   if (isRetired) throw new Error('Corvalo is ending');
   client ??= new (load().ExifTool)({
     taskTimeoutMillis: 30_000,
+    // Starting a process holds up the server, and a write takes four tasks. Each is renewed after five minutes anyway.
+    maxTasksPerProcess: 5000,
     // Its rules would write further tags than those that are named.
     useMWG: false,
     ...(process.platform === 'win32' ? { processFactory: spawnHidden } : { exiftoolEnv: endWithParent() }),

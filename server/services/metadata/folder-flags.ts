@@ -9,7 +9,13 @@ import { isKeyAtOrUnder } from '../../../common/paths';
 import { debugLog, isDebugVerbose } from '../../lib/logger/debug-log';
 import { pathKey } from '../../lib/path-key';
 import { chunkedInQuery, getDb, prepared } from '../storage/database';
-import { DIRECTLY_IN_FOLDER, folderBounds, storedForm, UNDER_FOLDER } from '../storage/stored-paths';
+import {
+  DIRECTLY_IN_FOLDER,
+  folderBounds,
+  storedForm,
+  UNDER_FOLDER,
+  underFolder,
+} from '../storage/stored-paths';
 
 /**
  * Content types. The user types whole folders; a folder without a type of its own takes that of its nearest
@@ -71,9 +77,12 @@ export function setFolderFlag(folderPath: string, flag: FolderFlagColumn, value:
   if (isDebugVerbose()) debugLog('db', `setFolderFlag: ${basename(folderPath)} ${column}=${value}`);
 }
 
-/** From now on the folder takes the type of its ancestors again. */
+/** From now on the folder, and those in it, take the type of its ancestors again. */
 export function forgetFolderFlags(folderPath: string): void {
-  prepared('DELETE FROM folder_flags WHERE folder_path = ?').run(folderPath);
+  prepared(`DELETE FROM folder_flags WHERE folder_path = @folderPath OR ${underFolder('folder_path')}`).run({
+    folderPath,
+    ...folderBounds(folderPath),
+  });
 }
 
 /** Marks every indexed file under the folder, at any depth; tells how many rows changed. */

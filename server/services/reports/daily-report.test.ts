@@ -5,12 +5,15 @@ import type { Database } from 'better-sqlite3';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { localDay } from '../../../common/local-time';
 import { reportMediaType } from '../../../common/reports/report';
+import { outwaitMidnight } from '../../../tests/midnight';
 import { closeDatabase, initDatabase } from '../storage/database';
 import { runMigrations } from '../storage/migrate';
 import { allMigrations } from '../storage/migrations';
 import { buildMicrostockReport, incrementSubmitted, rebuildReportDaily, todayLocalKey } from './daily-report';
 import { resolveApprovalDayCounts, resolveMediaTypeCounts } from './report-lookups';
 import { sqlLocalDayExpr, sqlReportMediaTypeExpr } from './report-rules';
+
+await outwaitMidnight();
 
 let db: Database;
 

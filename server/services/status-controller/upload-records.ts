@@ -32,7 +32,8 @@ export interface UploadRecords {
   destinations: Map<string, string[]>;
 }
 
-function destinationRecordKey(destinationId: string): string {
+/** Also the name under which the destination's run holds its paths. */
+export function destinationRecordKey(destinationId: string): string {
   return DESTINATION_KEY_PREFIX + destinationId;
 }
 
@@ -160,7 +161,7 @@ function recordRun(
 ): void {
   if (names.length === 0) return;
   try {
-    const paths = names.map((name) => placeNow(resolve(folder, name)));
+    const paths = names.map((name) => placeNow(recordKey, resolve(folder, name)));
     broadcastFoldersOf(insertUntrackedUploads(getDb(), recordKey, paths, 'run'));
   } catch (error) {
     getLogger(domain).error(`could not record ${names.length} ${what}: ${errorText(error)}`);

@@ -1,6 +1,6 @@
 /* Notes of unfinished work that name files. They are JSON, and each `absPath` in them follows its file. */
 import { getDb } from './database';
-import { placeNow } from './moved-files';
+import { type Holder, placeNow } from './moved-files';
 import { listUnfinished, noteUnfinished } from './unfinished-work';
 
 const SUBMIT_KINDS = ['adobe-submit', 'shutterstock-submit', 'getty-submit'] as const;
@@ -9,17 +9,26 @@ const FILE_NOTE_KINDS = [...SUBMIT_KINDS, 'in-transit', 'described'] as const;
 type SubmitKind = (typeof SUBMIT_KINDS)[number];
 type FileNoteKind = (typeof FILE_NOTE_KINDS)[number];
 
-export function noteOfFiles(kind: FileNoteKind, id: string, note: object): void {
-  noteUnfinished(kind, id, withPaths(note, placeNow));
+/** With the holder whose paths the note names, unless they are those of this moment. */
+export function noteOfFiles(kind: FileNoteKind, id: string, note: object, holder?: Holder): void {
+  noteUnfinished(
+    kind,
+    id,
+    withPaths(note, (path) => placeNow(holder, path)),
+  );
 }
 
 /**
  * For a submit that is about to leave. Unlike other notes these are on the disk when it returns, all or none: a
  * note lost with the power would let its file go a second time.
  */
-export function noteBeforeSubmit(kind: SubmitKind, notes: readonly { id: string; note: object }[]): void {
+export function noteBeforeSubmit(
+  kind: SubmitKind,
+  notes: readonly { id: string; note: object }[],
+  holder?: Holder,
+): void {
   getDb().transaction(() => {
-    for (const { id, note } of notes) noteOfFiles(kind, id, note);
+    for (const { id, note } of notes) noteOfFiles(kind, id, note, holder);
   })();
 }
 

@@ -1,72 +1,118 @@
 /*
- * A run holds its files by the paths they had at its start, and the user may rename or move them meanwhile. What it
- * then stored under the old path would be lost to the file, which would show as new and be sent a second time.
+ * A run holds its files by the paths they had at its start, and the user may rename or move them meanwhile, also
+ * each to the name of the next. What the run then stored under the old path would be lost to its file, which would
+ * be sent a second time, and would pass for the result of whichever file lies there now.
  */
 import { existsSync } from 'node:fs';
-import { basename, dirname, join } from 'node:path';
+import { basename, dirname, join, resolve } from 'node:path';
 import { pathKey } from '../../lib/path-key';
-import { prepared } from './database';
-import { storedForm } from './stored-paths';
+
+/** Who holds paths: the one run of an agency under the agency's id, other work under a name or symbol of its own. */
+export type Holder = string | symbol;
+
+export const FILE_LEFT_TEXT = 'the file was renamed, moved or deleted after the run began';
 
 interface Departure {
   /** Paths are used again, so only the order tells which file a move has taken. */
   order: number;
+  time: number;
+  from: string;
   /** None when the file was deleted. */
   to?: string;
 }
 
-/** Of files and folders since the program started, by the key of the path that they left. */
+/** For a page that asks by a name which a run has just changed. */
+const KEPT_MS = 3_600_000;
+
+/** Of files and folders, by the key of the path that they left. */
 const departures = new Map<string, Departure[]>();
+/** The order of the last move before each holder's start. */
+const starts = new Map<Holder, { order: number }>();
 let count = 0;
+let sweptAt = 0;
+
+/** To be called in the turn in which the work gets its paths. */
+export async function followingMoves<Result>(holder: Holder, work: () => Promise<Result>): Promise<Result> {
+  const start = { order: count };
+  starts.set(holder, start);
+  try {
+    return await work();
+  } finally {
+    if (starts.get(holder) === start) starts.delete(holder);
+  }
+}
+
+/**
+ * Where the file or folder is that had this path at the holder's start. A deleted file gets a place where no file
+ * is, so that nothing about it reaches the next one of its name. The answer must not be asked about again.
+ */
+export function placeNow(holder: Holder | undefined, path: string): string {
+  const start = holder === undefined ? undefined : starts.get(holder);
+  if (!start || start.order === count) return path;
+  return follow(path, start.order);
+}
+
+/** Then a file that lies there is another one. */
+export function hasLeft(holder: Holder | undefined, path: string): boolean {
+  return pathKey(placeNow(holder, path)) !== pathKey(path);
+}
+
+export function failIfLeft(holder: Holder, path: string): void {
+  if (hasLeft(holder, path)) throw new Error(FILE_LEFT_TEXT);
+}
+
+/** Whether some holder may mean a file by this path that has left it. It could not tell a second one from that. */
+export function isStillHeld(path: string): boolean {
+  return ownDepartures(path).length > 0 && [...starts.keys()].some((holder) => hasLeft(holder, path));
+}
+
+/** Of the last file that has left the path, if that was lately. */
+export function placeOfLastToLeave(path: string): string | undefined {
+  const last = ownDepartures(path).at(-1);
+  return last?.to && follow(last.to, last.order);
+}
 
 export function rememberMove(oldPath: string, newPath: string): void {
   remember(oldPath, newPath);
 }
 
-/** Or the file would be taken for the one that had its path before, and has moved. */
 export function rememberDeletion(path: string): void {
-  if (departuresFrom(path).length > 0) remember(path);
-}
-
-/** Where the file is that a run knows by this path: the last one that had it. A new file there is itself. */
-export function placeNow(path: string): string {
-  const candidates = departuresFrom(path);
-  if (candidates.length === 0 || isTaken(path)) return path;
-  let place = path;
-  // A folder may have moved when the file had left it already.
-  for (const departure of candidates.reverse()) {
-    const end = follow(path, departure);
-    place = end.place;
-    if (end.isDeleted || isTaken(place)) break;
-  }
-  return place;
+  remember(path);
 }
 
 function remember(path: string, to?: string): void {
-  const key = pathKey(path);
-  departures.set(key, [...(departures.get(key) ?? []), { order: ++count, to }]);
+  const [key, time] = [pathKey(path), Date.now()];
+  if (Math.abs(time - sweptAt) > KEPT_MS) sweep(time);
+  departures.set(key, [...(departures.get(key) ?? []), { order: ++count, time, from: resolve(path), to }]);
 }
 
-function follow(path: string, { order, to }: Departure): { place: string; isDeleted: boolean } {
-  if (to === undefined) return { place: path, isDeleted: true };
-  const next = departuresFrom(to).find((departure) => departure.order > order);
-  return next ? follow(to, next) : { place: to, isDeleted: false };
+function sweep(now: number): void {
+  sweptAt = now;
+  const oldestStart = Math.min(...[...starts.values()].map(({ order }) => order));
+  for (const [key, all] of departures) {
+    const kept = all.filter(({ order, time }) => order > oldestStart || now - time < KEPT_MS);
+    if (kept.length > 0) departures.set(key, kept);
+    else departures.delete(key);
+  }
 }
 
-/** Its own and those with a folder above it, the oldest first. */
-function departuresFrom(path: string): Departure[] {
-  if (departures.size === 0) return [];
-  const above = dirname(path) === path ? [] : departuresFrom(dirname(path));
-  return above
-    .map(({ order, to }): Departure => ({ order, to: to && join(to, basename(path)) }))
-    .concat(departures.get(pathKey(path)) ?? [])
-    .sort((one, other) => one.order - other.order);
+function follow(path: string, after: number): string {
+  const next = nextDeparture(path, after);
+  if (!next) return path;
+  return next.to ? follow(next.to, next.order) : join(dirname(path), '.deleted', basename(path));
 }
 
-/** The index follows every move, and still knows a file whose drive is away. */
-function isTaken(path: string): boolean {
-  const inIndex = prepared(
-    'SELECT 1 FROM image_metadata WHERE file_path = @path AND file_path = @path COLLATE BINARY',
+/** Its own, or with a folder above it. */
+function nextDeparture(path: string, after: number): Pick<Departure, 'order' | 'to'> | undefined {
+  const own = ownDepartures(path).find(({ order }) => order > after);
+  const above = dirname(path) === path ? undefined : nextDeparture(dirname(path), after);
+  if (!above || (own && own.order < above.order)) return own;
+  return { order: above.order, to: above.to && join(above.to, basename(path)) };
+}
+
+/** Where the disk tells letter case apart, it may have been a namesake that left. */
+function ownDepartures(path: string): Departure[] {
+  return (departures.get(pathKey(path)) ?? []).filter(
+    ({ from }) => from === resolve(path) || !existsSync(path),
   );
-  return inIndex.get({ path: storedForm(path) }) !== undefined || existsSync(path);
 }

@@ -8,6 +8,7 @@ import { debugError, debugLog } from '../../lib/logger/debug-log';
 import { createRunSlots, type Run } from '../../lib/turns/run-slot';
 import { onStepCompleted, onStepError, onStepStopped } from '../../services/job-coordinator';
 import { onTaskFinished, setRunId } from '../../services/status-controller/queue/processing-queue';
+import { followingMoves } from '../../services/storage/moved-files';
 import { isAgencyEnabled } from '../../services/storage/settings';
 import { FLOW_IN_FLIGHT_ERROR } from '../browser/profile-lock';
 import type { Agency } from './agency';
@@ -66,7 +67,9 @@ export function startPipelineDirect(
 export function startPipeline(agency: TrackedAgency, request: PipelineRequest, stepId?: string): void {
   const run = slots.take(agency);
   if (!run) throw new Error(alreadyRunning(agency));
-  carryOut(agency, request, run).then((failure) => finish(agency, run, failure, stepId));
+  followingMoves(agency, () => carryOut(agency, request, run)).then((failure) =>
+    finish(agency, run, failure, stepId),
+  );
 }
 
 /** Only asks; the run's own end frees the slot. False when nothing runs. */

@@ -17,7 +17,7 @@ import { shutdownExifTool } from '../../services/metadata/embedded/exiftool';
 import { setFolderFlag } from '../../services/metadata/folder-flags';
 import { countryName } from '../../services/metadata/places/offline-places';
 import { closeDatabase } from '../../services/storage/database';
-import { rememberMove } from '../../services/storage/moved-files';
+import { followingMoves, rememberMove } from '../../services/storage/moved-files';
 import { setSetting } from '../../services/storage/settings';
 import { buildAgencyCsvs, writeAgencyCsvsToFolder } from './agency-csv-export';
 import { readCsvMetadata } from './agency-csv-metadata';
@@ -208,8 +208,10 @@ it('tells the agencies the type of the folder that a file was moved into', async
 });
 
 it('describes a file that was renamed after its upload under the name that the server has', async () => {
-  rememberMove(join(folder, 'sent.jpg'), file('renamed.jpg', { description: 'Sea' }));
-  const { files } = await buildSingleAgencyCsv(db, folder, ['sent.jpg'], '123rf');
+  const { files } = await followingMoves('run', () => {
+    rememberMove(join(folder, 'sent.jpg'), file('renamed.jpg', { description: 'Sea' }));
+    return buildSingleAgencyCsv(db, folder, ['sent.jpg'], '123rf', 'run');
+  });
   expect(files[0]?.body).toContain('\nsent.jpg,,Sea,');
 });
 
@@ -273,7 +275,7 @@ describe('Getty', () => {
     expect(formatDateApi(dateRaw)).toBe('2026-04-22');
   });
 
-  it('writes illustrations without a date, and keywords that are no list as they are stored', () => {
+  it('writes illustrations without a date, and keywords that are no list as they are stored', async () => {
     const keywords = Array.from({ length: 60 }, (_, at) => `k${at}`);
     const row = {
       filename: 'a.jpg',
@@ -287,8 +289,16 @@ describe('Getty', () => {
       ['file name', 'title', 'description', 'country', 'color', 'brief code', 'keywords'],
       ['a.jpg', 'T "1"', 'D', 'Spain', '', '', keywords.slice(0, 50).join(', ')],
     ]);
-    file('A.MP4', { keywords: 'sky, blue' });
-    const csv = generateGettyVideoCsv(['A.MP4'], folder, new Map([['a.mp4', '2025-01-05T00:00:00.000Z']]));
+    file('renamed.mp4', { keywords: 'sky, blue' });
+    const csv = await followingMoves('getty', async () => {
+      rememberMove(join(folder, 'A.MP4'), join(folder, 'renamed.mp4'));
+      return generateGettyVideoCsv(
+        ['A.MP4'],
+        folder,
+        new Map([['a.mp4', '2025-01-05T00:00:00.000Z']]),
+        'getty',
+      );
+    });
     expect(parse(csv)[1]).toEqual([
       'A.MP4',
       '',

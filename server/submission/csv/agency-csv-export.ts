@@ -14,6 +14,7 @@ import { normalizePath } from '../../../common/paths';
 import { resolveCaptureDatesForCsv } from '../../services/metadata/dates/shoot-date-resolution';
 import { isVideoFile } from '../../services/sources/scanner';
 import { getDb } from '../../services/storage/database';
+import type { Holder } from '../../services/storage/moved-files';
 import { getSetting } from '../../services/storage/settings';
 import { readCsvMetadata } from './agency-csv-metadata';
 import {
@@ -54,12 +55,12 @@ export async function buildAgencyCsvs(
   folder: string,
   files: readonly string[],
   pick?: ContentTypePick,
-  { withGetty = true } = {},
+  { withGetty = true, holder }: { withGetty?: boolean; holder?: Holder } = {},
 ): Promise<AgencyCsvBuildResult> {
   const { accepted, skipped } = selectInFolder(folder, files);
   const sets = collectAgencyRows(
     accepted,
-    readCsvMetadata(db, accepted, pick),
+    readCsvMetadata(db, accepted, pick, holder),
     getSetting('defaultCountry') ?? '',
   );
   const getty = withGetty ? await buildGettyBodies(sets, accepted, resolve(folder)) : [];

@@ -9,7 +9,7 @@ import {
   toOwnFlags,
 } from '../../services/metadata/folder-flags';
 import type { MetadataRow } from '../../services/metadata/metadata-row';
-import { placeNow } from '../../services/storage/moved-files';
+import { type Holder, placeNow } from '../../services/storage/moved-files';
 import { readRowsOfFiles } from '../../services/storage/rows-of-files';
 import { storedForm } from '../../services/storage/stored-paths';
 
@@ -42,8 +42,9 @@ export function readCsvMetadata(
   db: Database,
   paths: readonly string[],
   pick?: ContentTypePick,
+  holder?: Holder,
 ): Map<string, MetadataCsvRow> {
-  const rows = readStoredRows(db, paths);
+  const rows = readStoredRows(db, paths, holder);
   const folderTypes = new Map<string, FolderFlags>();
   for (const [path, stored] of rows) {
     const folder = dirname(stored.file_path);
@@ -57,12 +58,16 @@ export function readCsvMetadata(
 
 /**
  * The rows of the paths that have one, each under the path as it was asked for. The index may spell it in another
- * letter case, and the user may have renamed a file between its upload and its CSV.
+ * letter case, and the user may have renamed a holder's file between its upload and its CSV.
  */
-export function readStoredRows(db: Database, paths: readonly string[]): Map<string, MetadataCsvRow> {
+export function readStoredRows(
+  db: Database,
+  paths: readonly string[],
+  holder?: Holder,
+): Map<string, MetadataCsvRow> {
   const rowsAt = readRowsOfFiles<MetadataCsvRow>(
     db,
-    paths.map((path) => storedForm(placeNow(path))),
+    paths.map((path) => storedForm(placeNow(holder, path))),
     COLUMNS.join(', '),
     'image_metadata ON file_path = asked.value',
   );

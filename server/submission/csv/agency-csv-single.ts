@@ -6,6 +6,7 @@ import {
   type CsvAgency,
   type CsvSuffix,
 } from '../../../common/agencies/csv-export';
+import type { Holder } from '../../services/storage/moved-files';
 import { readCsvMetadata } from './agency-csv-metadata';
 import {
   type AgencyRowSets,
@@ -38,11 +39,12 @@ export async function buildSingleAgencyCsv(
   folder: string,
   names: readonly string[],
   format: string,
+  holder?: Holder,
 ): Promise<SingleAgencyCsvResult> {
   const agency = CSV_AGENCIES.find((known) => known === format);
   if (!agency) throw new Error(`Unknown CSV format: ${format}`);
   const paths = names.map((name) => resolve(folder, name));
-  const sets = collectAgencyRows(paths, readCsvMetadata(db, paths), '');
+  const sets = collectAgencyRows(paths, readCsvMetadata(db, paths, undefined, holder), '');
   const bodies = renderAgencyBodies(sets);
   const files = AGENCY_SUFFIXES[agency].flatMap((suffix) => {
     const [body, rows] = [bodies.get(suffix), ROWS_OF[suffix]];

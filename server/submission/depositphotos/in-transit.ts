@@ -1,5 +1,6 @@
 /* Between the FTP root and Unfinished a file is in neither for minutes. Sent again then, it would become two items. */
 import { resolve } from 'node:path';
+import { placeNow } from '../../services/storage/moved-files';
 import {
   forgetTransit,
   isOverdue,
@@ -19,9 +20,14 @@ export const DEPOSITPHOTOS_FALLBACK_SETTLE_MS = SETTLE_MINUTES * 60_000;
 const AGENCY = 'depositphotos';
 
 /** Before its first byte, since the program may end right after the last, and again when it is through. */
-export function noteLeaving(folder: string, name: string, dueInMs = DEPOSITPHOTOS_ARRIVAL_TIMEOUT_MS): void {
-  const dueAt = Date.now() + dueInMs;
+export function noteLeaving(folder: string, name: string): void {
+  const dueAt = Date.now() + DEPOSITPHOTOS_ARRIVAL_TIMEOUT_MS;
   noteTransit(AGENCY, name, { name, absPath: resolve(folder, name), dueAt });
+}
+
+export function noteFailedPost(folder: string, name: string): void {
+  const dueAt = Date.now() + DEPOSITPHOTOS_FALLBACK_SETTLE_MS;
+  noteTransit(AGENCY, name, { name, absPath: resolve(folder, name), dueAt, isDoubtful: true });
 }
 
 /** They have arrived, or never will. */
@@ -29,10 +35,10 @@ export function forgetLeaving(names: readonly string[]): void {
   for (const name of names) forgetTransit(AGENCY, name);
 }
 
-/** By the names that the folder's files have now. */
+/** By the names under which the run knows the folder's files. */
 export function transitsFrom(folder: string): (name: string) => Transit | undefined {
   const find = transitFinder(transitsTo(AGENCY));
-  return (name) => find(resolve(folder, name));
+  return (name) => find(placeNow(AGENCY, resolve(folder, name)));
 }
 
 /** The names under which a file of any folder is still due. */

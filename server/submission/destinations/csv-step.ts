@@ -6,6 +6,7 @@ import type {
 } from '../../../common/agencies/deliveries/destinations';
 import { clockTime, localDay } from '../../../common/local-time';
 import { errorText } from '../../lib/error-text';
+import { destinationRecordKey } from '../../services/status-controller/upload-records';
 import { getDb } from '../../services/storage/database';
 import { buildSingleAgencyCsv, type SingleAgencyCsvResult } from '../csv/agency-csv-single';
 import { ftpMessage } from '../transfer/transfer-errors';
@@ -28,7 +29,13 @@ export async function runCsvStep(
   const time = new Date();
   let built: SingleAgencyCsvResult;
   try {
-    built = await buildSingleAgencyCsv(getDb(), folder, sentNames, format);
+    built = await buildSingleAgencyCsv(
+      getDb(),
+      folder,
+      sentNames,
+      format,
+      destinationRecordKey(run.destination.id),
+    );
   } catch (error) {
     const failure = {
       name: csvRemoteName(folder, AGENCY_SUFFIXES[format][0], time),

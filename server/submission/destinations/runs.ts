@@ -3,6 +3,8 @@ import type { RunState } from '../../../common/agencies/deliveries/destinations'
 import { errorText } from '../../lib/error-text';
 import { createRunSlots, type Run } from '../../lib/turns/run-slot';
 import { broadcast } from '../../services/status-controller/broadcast';
+import { destinationRecordKey } from '../../services/status-controller/upload-records';
+import { followingMoves } from '../../services/storage/moved-files';
 import { destinationLog } from './log';
 import type { DestinationRunOptions } from './run-context';
 
@@ -47,7 +49,7 @@ export function startDestinationRun(options: Omit<DestinationRunOptions, 'starte
   if (!run) throw new Error(`${name} is already uploading.`);
   states.set(id, run.state);
   broadcastDestinationsChanged();
-  void carryOut(run, { ...options, startedAt: Date.now() });
+  void followingMoves(destinationRecordKey(id), () => carryOut(run, { ...options, startedAt: Date.now() }));
   return run.state.runId;
 }
 

@@ -4,7 +4,10 @@ import type {
   DestinationFailure,
   DestinationFileOutcome,
 } from '../../../common/agencies/deliveries/destinations';
-import { recordDestinationUploads } from '../../services/status-controller/upload-records';
+import {
+  destinationRecordKey,
+  recordDestinationUploads,
+} from '../../services/status-controller/upload-records';
 import { uploadViaFtps } from '../transfer/ftp/ftps-uploader';
 import { uploadViaSftp } from '../transfer/sftp/sftp-uploader';
 import { destinationConnectFailure, neverConnected } from '../transfer/transfer-login-errors';
@@ -64,6 +67,7 @@ function upload(
     concurrency: destination.parallelUploads,
     logTag: destinationLogTag(destination.name),
     abortMode: 'cut-and-delete',
+    holder: destinationRecordKey(destination.id),
     remoteDir,
     signal,
   } as const;

@@ -43,6 +43,7 @@ export async function csvPhase(names: readonly string[], run: RunContext): Promi
   if (titled.size === 0) return;
 
   const built = await buildAgencyCsvs(getDb(), folder, [...titled], contentTypeOverride, {
+    holder: 'dreamstime',
     withGetty: false,
   });
   summary.builderWarnings = built.warnings;
@@ -65,7 +66,7 @@ export async function csvPhase(names: readonly string[], run: RunContext): Promi
 
 /** By the builder's own read, so that a file that has a title here never goes out without one. */
 function titledPaths(db: Database, paths: readonly string[]): Set<string> {
-  const rows = readCsvMetadata(db, paths);
+  const rows = readCsvMetadata(db, paths, undefined, 'dreamstime');
   return new Set(paths.filter((path) => rows.get(path)?.title?.trim()));
 }
 
@@ -74,7 +75,8 @@ async function writeTimestampedCsvs(folder: string, bodies: CsvBodies, now: Date
   for (const kind of ['video', 'image'] as const) {
     const suffix = `dreamstime_${kind}` as const;
     const body = bodies.get(suffix);
-    if (body !== undefined) written.push({ kind, path: await writeRunCsv(folder, suffix, body, now) });
+    if (body !== undefined)
+      written.push({ kind, path: await writeRunCsv('dreamstime', folder, suffix, body, now) });
   }
   return written;
 }

@@ -7,6 +7,7 @@ import { ftpMessage } from '../transfer/transfer-errors';
 import { log } from './connection';
 import { listingFailureMessage } from './failure-texts';
 import { DIR_ORDER, listFolder, namesFor, removeIgnoringNotFound } from './folders';
+import type { OpenTransfers } from './in-transit';
 
 /** Dreamstime takes a file in within minutes. What was sent before this is no longer on its server. */
 const STILL_WAITING_MS = 60 * 60_000;
@@ -17,6 +18,10 @@ export interface TransferPlan {
   inFlight: string[];
   /** Another file waits under this name. Dreamstime does not overwrite, and it is not ours to delete. */
   nameTaken: string[];
+  /** A whole copy waits under the name that the file had then. */
+  renamed: string[];
+  /** Its transfer broke off and the server has nothing of it: it was taken in, or never came. */
+  doubtful: string[];
 }
 
 /** The run's first contact, and so its login test: holds the local sizes against what waits on the server. */
@@ -24,8 +29,9 @@ export async function preflight(
   folder: string,
   sizes: ReadonlyMap<string, number>,
   connect: FtpConnect,
+  transfers: OpenTransfers,
 ): Promise<({ ok: true } & TransferPlan) | { ok: false; error: string }> {
-  const plan: TransferPlan = { toSend: [], inFlight: [], nameTaken: [] };
+  const plan: TransferPlan = { toSend: [], inFlight: [], nameTaken: [], renamed: [], doubtful: [] };
   let client: FtpClientLike | undefined;
   try {
     const sentByOthers = namesSentFromOtherFolders(folder);
@@ -33,24 +39,28 @@ export async function preflight(
     for (const dir of DIR_ORDER) {
       const names = namesFor(dir, sizes.keys());
       if (names.length === 0) continue;
-      let listing = await listFolder(client, dir, new Set(names));
+      const ownNames = new Set(names.flatMap((name) => [name, transfers.of(name)?.name ?? name]));
+      let listing = await listFolder(client, dir, ownNames);
       // A listing may be cut short. The upload would then be refused, and delete the other photo to try again.
       const first = listing.valid && listing.files;
       if (first && names.some((name) => sentByOthers.has(name) && !first.has(name))) {
-        listing = await listFolder(client, dir, new Set(names));
+        listing = await listFolder(client, dir, ownNames);
         if (listing.valid) listing.files = new Map([...first, ...listing.files]);
       }
       if (!listing.valid) {
         return { ok: false, error: listingFailureMessage(listing.error || 'unreadable listing', dir) };
       }
       for (const name of names) {
-        const [local = 0, remote] = [sizes.get(name), listing.files.get(name)];
-        if (remote === undefined) plan.toSend.push(name);
-        else if (remote === local) plan.inFlight.push(name);
+        const open = transfers.of(name);
+        const [sentAs, local] = [open?.name ?? name, open?.size ?? sizes.get(name) ?? 0];
+        const remote = listing.files.get(sentAs);
+        if (remote === undefined) (open ? plan.doubtful : plan.toSend).push(name);
+        else if (remote === local) (sentAs === name ? plan.inFlight : plan.renamed).push(name);
+        else if (remote > local || sentByOthers.has(sentAs)) plan.nameTaken.push(name);
         else {
-          const isTruncated = remote < local && !sentByOthers.has(name);
-          if (isTruncated) await deleteTruncated(client, posix.join(dir, name), remote, local);
-          (isTruncated ? plan.toSend : plan.nameTaken).push(name);
+          await deleteTruncated(client, posix.join(dir, sentAs), remote, local);
+          transfers.close(name);
+          (sentAs !== name && listing.files.has(name) ? plan.nameTaken : plan.toSend).push(name);
         }
       }
     }

@@ -9,6 +9,7 @@ import { ftpMessage } from '../transfer/transfer-errors';
 import type { UploadProgress } from '../transfer/upload-contract';
 import { DREAMSTIME_FTPS_CONFIG, type DreamstimeCredentials, LOG_TAG, log } from './connection';
 import { DIR_ORDER, namesFor } from './folders';
+import { mayHaveArrivedText, type OpenTransfers, openTransfersFrom } from './in-transit';
 import { preflight } from './preflight';
 
 const DREAMSTIME_FTP_CONCURRENCY = 6;
@@ -16,6 +17,10 @@ const DREAMSTIME_FTP_CONCURRENCY = 6;
 const IN_FLIGHT_REASON = 'already uploaded, still being processed by Dreamstime';
 const NAME_TAKEN_REASON = 'another file of this name is still being processed by Dreamstime';
 const STOPPED_REASON = 'stopped — not sent';
+
+/** The CSV would name it as it is called now, and so fill nothing. */
+const renamedReason = (sentAs: string) =>
+  `already uploaded as ${sentAs}, before it was renamed — not sent again; fill in its texts on Dreamstime`;
 
 export interface TransferOptions {
   folder: string;
@@ -28,6 +33,11 @@ export interface TransferOptions {
   fileSize?: FileSize;
   /** Told of each file once, as soon as a whole copy is known to be on the server. */
   onConfirmed(names: string[]): void;
+}
+
+interface Sending extends TransferOptions {
+  transfers: OpenTransfers;
+  sizes: ReadonlyMap<string, number>;
 }
 
 export interface Transferred {
@@ -54,20 +64,28 @@ export async function runTransferPhase(
   const sizes = await readSizes(folder, options.names, unreadable, options.fileSize);
   if (sizes.size === 0) return { ok: true, ...result };
 
-  const plan = await preflight(folder, sizes, options.connect);
+  const transfers = openTransfersFrom(folder, sizes.keys());
+  const plan = await preflight(folder, sizes, options.connect, transfers);
   if (!plan.ok) return plan;
+  const sentAs = (name: string) => transfers.of(name)?.name ?? name;
+  for (const name of plan.doubtful) fail(name, mayHaveArrivedText(name, sentAs(name)));
+  for (const name of plan.renamed) fail(name, renamedReason(sentAs(name)));
   for (const name of plan.nameTaken) fail(name, NAME_TAKEN_REASON);
   for (const name of plan.inFlight) emitFile(emit, name, 'skipped', { error: IN_FLIGHT_REASON });
-  if (plan.inFlight.length > 0) options.onConfirmed(plan.inFlight);
+  const whole = [...plan.inFlight, ...plan.renamed];
+  if (whole.length > 0) options.onConfirmed(whole);
+  for (const name of whole) transfers.close(name);
   result.inFlight = plan.inFlight;
 
-  if (plan.toSend.length > 0) await send(plan.toSend, options, result);
+  if (plan.toSend.length > 0) await send(plan.toSend, { ...options, transfers, sizes }, result);
+  // The user has been told, and the next start is their answer.
+  for (const name of plan.doubtful) transfers.close(name);
   return { ok: true, ...result };
 }
 
 /** The videos, then the photos. Stop lets a file in flight finish: Dreamstime would take in half a video. */
-async function send(names: readonly string[], options: TransferOptions, result: Transferred): Promise<void> {
-  const { folder, credentials, emit, signal } = options;
+async function send(names: readonly string[], options: Sending, result: Transferred): Promise<void> {
+  const { folder, credentials, emit, signal, transfers, sizes } = options;
   const total = names.length;
   const fates = new Map<string, 'sent' | 'failed' | 'notSent'>();
   let done = 0;
@@ -86,14 +104,17 @@ async function send(names: readonly string[], options: TransferOptions, result: 
     else emitFile(emit, name, 'error', { error });
   }
 
-  function onProgress({ fileName, status, attempt, error }: UploadProgress): void {
+  function onProgress({ fileName, status, attempt, error, wroteRemote }: UploadProgress): void {
+    if (status === 'uploading') transfers.begin(fileName, sizes.get(fileName));
     if (status === 'completed') {
       fates.set(fileName, 'sent');
       result.transferredAt.set(fileName, Date.now());
       // Not at the end of the batch: the program may be closed before that, and the file would be sent twice.
       options.onConfirmed([fileName]);
+      transfers.close(fileName);
       emitFile(emit, fileName, 'uploaded');
     } else if (status === 'error') {
+      if (!wroteRemote) transfers.close(fileName);
       const reason = error || 'unknown error';
       leaveUnsent(fileName, `upload failed: ${reason}`);
       if (signal.aborted) return;
@@ -124,6 +145,7 @@ async function send(names: readonly string[], options: TransferOptions, result: 
           remoteDir,
           logTag: LOG_TAG,
           removeBeforeRetry: true,
+          holder: 'dreamstime',
         });
       }
       for (const name of batch) {

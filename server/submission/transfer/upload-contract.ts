@@ -1,4 +1,5 @@
 import type { CutFile } from '../../../common/agencies/deliveries/destinations';
+import type { Holder } from '../../services/storage/moved-files';
 
 /** What every upload takes and gives, over FTP, FTPS and SFTP alike. */
 
@@ -30,6 +31,8 @@ export interface UploadOptions {
   /** FTP only: a worker that cannot reconnect leaves the queue to the others. */
   stopWorkerOnReconnectFailure?: boolean;
   abortMode?: AbortMode;
+  /** Whose paths these are. A file that has left its path fails, since another may lie there by now. */
+  holder?: Holder;
 }
 
 /** "retrying" comes with `error` before the pause, and without it before the next attempt. */
@@ -38,6 +41,8 @@ export interface UploadProgress {
   status: 'uploading' | 'retrying' | 'completed' | 'error';
   attempt: number;
   error?: string;
+  /** With "error": bytes have left in one of the attempts, so the server may have the file all the same. */
+  wroteRemote?: true;
 }
 
 export type ProgressCallback = (progress: UploadProgress) => void;

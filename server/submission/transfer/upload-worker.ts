@@ -1,6 +1,7 @@
 import { basename } from 'node:path';
 import { debugError, debugLog } from '../../lib/logger/debug-log';
 import { sleep } from '../../lib/waits';
+import { FILE_LEFT_TEXT, hasLeft } from '../../services/storage/moved-files';
 import { ftpMessage } from './transfer-errors';
 import type { FailedPut, PutTrace, Transport, UploadConnection } from './transport';
 import type { AbortMode, ProgressCallback, UploadOptions, UploadProgress } from './upload-contract';
@@ -74,6 +75,7 @@ async function deliver(worker: Worker, file: Delivery): Promise<void> {
   const { signal, abortMode } = pool;
   do {
     file.attempt++;
+    if (hasLeft(pool.holder, file.path)) return fail(pool, { ...file, error: FILE_LEFT_TEXT });
     report(pool, file, file.attempt === 1 ? 'uploading' : 'retrying');
     if (await attemptPut(worker, file)) return complete(pool, file);
     if (signal?.aborted && abortMode === 'cut-and-delete') break;
@@ -163,5 +165,6 @@ function report(
     status,
     attempt: file.attempt,
     ...(error !== undefined && { error }),
+    ...(status === 'error' && file.lastWrite && { wroteRemote: true }),
   });
 }

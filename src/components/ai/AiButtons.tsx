@@ -1,7 +1,7 @@
 import { Eye, Sparkles } from 'lucide-react';
 import { type ReactElement, useMemo } from 'react';
 import { useTranslation } from 'react-i18next';
-import { countFilesNeedingAi, filesNotInAiWork } from '../../lib/agencies/work-scope';
+import { countFilesToDescribe } from '../../lib/agencies/work-scope';
 import { useWorkspaces } from '../../lib/folders/workspaces';
 import { useWatchEvents, watchLogOf } from '../../processing/ai/watch';
 import { useActiveWatchFolderCount, useFolderWatch } from '../../processing/ai/watch-marks';
@@ -17,10 +17,7 @@ export function GenerateMetadataButton({ compact = false }: { compact?: boolean 
   const { t } = useTranslation('operate');
   const selected = useSelectedFiles();
   const shown = useScreen('shownFiles');
-  const count = useMemo(
-    () => (selected.length > 0 ? filesNotInAiWork(selected).length : countFilesNeedingAi(shown ?? [])),
-    [selected, shown],
-  );
+  const count = useMemo(() => countFilesToDescribe(selected, shown ?? []), [selected, shown]);
   return (
     <GuardedButton
       variant="primary"

@@ -45,7 +45,7 @@ export function AiChatPanel({ path, header }: AiChatPanelProps): ReactElement {
   const placeholder = t(path ? 'chat.placeholder' : 'chat.placeholderNoImage');
   return (
     <div className="flex h-full flex-col">
-      <ScrollArea ref={scroller} className="flex flex-1 flex-col gap-3 p-3">
+      <ScrollArea tabIndex={0} ref={scroller} className="flex flex-1 flex-col gap-3 p-3">
         {header}
         {messages.length === 0 && !isSending && (
           <p className="m-auto text-center text-muted-foreground">

@@ -13,7 +13,6 @@ import { flushPendingEdits } from './pending-edits';
 
 initI18n();
 // Typing letter by letter takes its time where the machine is busy.
-vi.setConfig({ testTimeout: 20_000 });
 
 const A = fileAt('/shoot/a.jpg');
 const B = fileAt('/shoot/b.jpg');

@@ -1,12 +1,15 @@
 import { act, fireEvent, render, screen, waitFor } from '@testing-library/react';
 import { afterEach, expect, test, vi } from 'vitest';
 import { monthKeyAgo } from '../../../common/reports/earnings';
+import { outwaitMidnight } from '../../../tests/midnight';
 import { type Route, refuse, serve } from '../../../tests/page/serve';
 import { inPage } from '../../../tests/page/test-page';
 import { notify } from '../../lib/shell/toast';
 import { EarningHistorySection } from '../settings/agencies/EarningHistorySection';
 import { MsReportScreen } from './MsReportScreen';
 import { RefreshButton } from './RefreshButton';
+
+await outwaitMidnight();
 
 vi.mock('../../lib/shell/toast');
 const running = vi.hoisted((): string[] => []);

@@ -106,7 +106,7 @@ function Answers({ rows, onReschedule }: { rows: Rows; onReschedule: OnReschedul
   const { t } = useTranslation('workspace');
   const keys = rows.map(keyOf);
   return (
-    <div className="flex gap-1">
+    <div className="flex flex-wrap gap-1 max-sm:*:px-1.5 max-sm:*:text-xs">
       <GuardedButton size="sm" onClick={() => tellIfFails(submitNow(keys))}>
         {t('missed.submitNow')}
       </GuardedButton>

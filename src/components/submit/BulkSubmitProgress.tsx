@@ -17,7 +17,15 @@ export function BulkSubmitProgressModal(): ReactElement | null {
   if (!isOpen || agencies.length === 0) return null;
   const title = t(`bulkProgress.title.${agencies.length > 1 ? 'multi' : agencies[0]}`);
   return (
-    <Dialog open closeButton={false} title={title} initialFocus={status} onClose={hideModal}>
+    <Dialog
+      open
+      width={480}
+      className="[&>.dialog-header]:pe-11"
+      closeButton={false}
+      title={title}
+      initialFocus={status}
+      onClose={hideModal}
+    >
       <DialogBody>
         <div
           ref={status}

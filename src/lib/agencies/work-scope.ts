@@ -30,6 +30,14 @@ export function filesNotInAiWork<File extends WorkedOnFile>(files: readonly File
   return files.filter((file) => !isFileInAiWork(file));
 }
 
+/** How many a press on Generate would describe: the selection, or else what is incomplete among the others. */
+export function countFilesToDescribe(
+  selected: readonly WorkedOnFile[],
+  others?: readonly WorkedOnFile[],
+): number {
+  return selected.length > 0 ? filesNotInAiWork(selected).length : countFilesNeedingAi(others);
+}
+
 /** What the rules read of a task of the coordinator. */
 interface Task {
   type: string;

@@ -1,28 +1,13 @@
-import type { TrackedAgency } from '../../../common/agencies/agencies';
-import type { Job, JobCoverage, JobIntent } from '../../../common/jobs/jobs';
-import type { ScheduleKey } from '../../../common/jobs/schedule';
+import type { CreateJobInput, Job, JobCoverage } from '../../../common/jobs/jobs';
 import { isRecord } from '../../../common/json';
 import { callServer, fetchJson } from '../client/api';
 
-export interface RunOptions {
+export type RunOptions = {
   dryRun?: boolean;
   headless?: boolean;
   force?: boolean;
   contentTypeOverride?: string;
-}
-
-/** Body of POST /api/jobs. */
-export interface CreateJobInput {
-  intent: JobIntent;
-  agency?: TrackedAgency;
-  folder: string;
-  /** Full paths, or names in the folder. */
-  files: string[];
-  /** Of a "tavik-submit": those that need no AI first. */
-  readyFiles?: string[];
-  options?: RunOptions;
-  scheduleKeys?: ScheduleKey[];
-}
+};
 
 export type JobPostResult =
   { jobId: string; status: number; coverage?: JobCoverage } | { error: string | null; status: number };

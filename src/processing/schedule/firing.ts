@@ -46,6 +46,8 @@ export const NOT_PREPARED_MESSAGE =
 const START_FAILED_MESSAGE = 'Submission failed to start';
 const STILL_FRESH_MS = 2000;
 
+const runsAi = (settings: SettingsMap) => settingOrDefault(settings, 'scheduleAutoRunAi') === 'true';
+
 /**
  * Submits the rows that are ready and that this page wins. The settings must have been read a moment ago.
  * Resolves to the rows that are not ready and that nothing works on.
@@ -65,7 +67,7 @@ export async function fireScheduleRows(
       Date.now() - began > STILL_FRESH_MS
         ? await readAgain(chosen)
         : { rows: chosen, settings: settingsAtFirst };
-    const autoRunAi = settingOrDefault(settings, 'scheduleAutoRunAi') === 'true';
+    const autoRunAi = runsAi(settings);
     for (const row of rows) waitingScheduleKeys.delete(idOfRow(row));
     const submitted = await alreadySubmitted(rows);
     await markScheduleDone([...submitted].map(keyOf));
@@ -154,8 +156,11 @@ async function submitGroup({ agency, folder, filePaths, keys }: AgencyGroup, set
 }
 
 /** The server writes a failure only over a firing row, so they are claimed first. */
-export async function writeNotFireableFailures(rows: readonly ScheduleRow[]): Promise<void> {
-  const claimed = await claim(rows, 'schedule.fail-claim');
+export async function writeNotFireableFailures(abandoned: readonly ScheduleRow[]): Promise<void> {
+  // They were read before anybody looked for work on them. The AI may have finished in between.
+  const { rows, settings } = await readAgain(abandoned);
+  const notReady = rows.filter((row) => !isScheduleRowReady(row, runsAi(settings)));
+  const claimed = await claim(notReady, 'schedule.fail-claim');
   if (claimed.length === 0) return;
   for (const row of claimed) aiDispatchedPaths.delete(normalizePath(row.file_path));
   try {

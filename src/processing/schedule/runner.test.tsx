@@ -165,6 +165,19 @@ it('gives the AI one try at a file, tells why a job was refused, and tries again
   expect(dispatchAi).toHaveBeenCalledTimes(2);
 });
 
+it('does not fail a row whose file was described, or that was moved, while the tick looked at it', async () => {
+  settings = { scheduleAutoRunAi: 'false' };
+  const bare = (name: string) => row(name, '12:01', { metadata_complete: false });
+  await openPage(bare('described'), bare('moved'), bare('bare'));
+  listFolder = () => {
+    rows[0]!.metadata_complete = true;
+    rows[1]!.scheduled_at = '2030-05-01 18:00';
+  };
+  await tick(2);
+  expect(rows.map(({ status }) => status)).toEqual(['firing', 'pending', 'error']);
+  expect(sent()).toEqual(['described']);
+});
+
 it('goes on to the later times while the row of a deleted file waits', async () => {
   await openPage(row('deleted', '09:00', { metadata_complete: null }), row('a', '10:00'), row('b', '11:00'));
   await tick(2);

@@ -1,8 +1,9 @@
 import { agencyKey, type TrackedAgency } from '../../../common/agencies/agencies';
+import type { CreateJobInput } from '../../../common/jobs/jobs';
 import { getClientLogger } from '../../lib/client/client-log';
 import { pageQueryClient } from '../../lib/client/query-client';
 import { parentFolderOf } from '../../lib/files/paths';
-import { type CreateJobInput, createJob, type JobPostResult, type RunOptions } from '../../lib/jobs/jobs';
+import { createJob, type JobPostResult, type RunOptions } from '../../lib/jobs/jobs';
 import type { AgencySwitches, SettingsMap } from '../../lib/settings/settings';
 import { showJob } from '../tasks/queue-sync';
 

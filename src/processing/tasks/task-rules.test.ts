@@ -13,7 +13,7 @@ import { buildTaskViews } from './task-views';
 const t: Translate = initI18n().t;
 const idle = { adobe: IDLE_PIPELINE, shutterstock: IDLE_PIPELINE, getty: IDLE_PIPELINE };
 const task = (fields: Partial<ProcessingTask>) =>
-  ({ folder: '/p', files: [], logs: [], ...fields }) as ProcessingTask;
+  ({ folder: '/p', files: [], logs: [], pipelineOptions: {}, ...fields }) as ProcessingTask;
 
 it.each([
   ['running', 'stopped', false, null, 'done'],

@@ -50,6 +50,8 @@ export interface TaskView extends OfShownTask, OfRun {
   described?: RunCounts;
   /** One submission makes several runs when some of its files are described first. */
   finishedRunIds?: string[];
+  /** How many of the finished runs had Auto Submit off. Their counts call submitted what was only uploaded. */
+  dryRuns?: 'all' | 'some';
   error: string | null;
   queued: QueuedEntry[];
   waitReason?: 'previous-run-closing';
@@ -103,6 +105,7 @@ export function buildTaskViews(
       ...view,
       ...{ stage, stageMessage, uploadProgress, browserStep, agency, events },
       ...agencyProgress(ofType, pipelines[type]),
+      dryRuns: dryRunsAmong(ofType.filter(isFinished)),
       error: view.error ?? error,
       waitReason: queued.length > 0 && slotWaits.has(type) ? 'previous-run-closing' : undefined,
     };
@@ -142,6 +145,12 @@ function finishedOf(tasks: readonly ProcessingTask[]): ProcessingTask | undefine
     told.find(({ status, runCounts }) => status === 'error' && !runCounts?.failed) ??
     told.find(({ status }) => isAi && status === 'stopped');
   return brokenOff ?? told[0];
+}
+
+function dryRunsAmong(tasks: readonly ProcessingTask[]): TaskView['dryRuns'] {
+  const dry = tasks.filter(({ pipelineOptions }) => pipelineOptions.dryRun);
+  if (dry.length === 0) return undefined;
+  return dry.length === tasks.length ? 'all' : 'some';
 }
 
 function queuedEntryOf({ id, folder, files, status }: ProcessingTask): QueuedEntry {

@@ -195,8 +195,9 @@ test('a file that is gone when its turn comes fails by itself, and is not waited
   expect(errors).toEqual([FILE_GONE_TEXT, FILE_GONE_TEXT]);
   expect(history().map((row) => `${row.submitted}/${row.file_count}`)).toEqual(['1/2', '0/1']);
   await described('c.jpg');
+  await described('news.jpg');
   await run();
-  expect(sorted('review')).toEqual(['a.jpg', 'c.jpg']);
+  expect(sorted('review')).toEqual(['a.jpg', 'c.jpg', 'news.jpg']);
   expectAgreement();
 });
 

@@ -268,6 +268,15 @@ describe('through the website', () => {
     expect(text).toContain('could not be reached — no FTP login is saved');
     expect(recorded(files)).toEqual(['a.jpg']);
     expect(agency.ftp.journal).toEqual([]);
+
+    // A post that failed may have made an item, which takes its time to show.
+    const posts = () => agency.requests('POST /mod_upload*').length;
+    const before = posts();
+    expect((await run(['cut-1.jpg'])).text).toContain('failed a moment ago may still show in Unfinished');
+    expect(posts()).toBe(before);
+    vi.setSystemTime(Date.now() + 180_000);
+    await run(['cut-1.jpg']);
+    expect(posts()).toBe(before + 1);
   });
 
   it('sends nothing by FTP after a Stop in those three minutes', async () => {

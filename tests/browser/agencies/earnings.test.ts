@@ -9,9 +9,12 @@ import {
 } from '../../../server/services/reports/earnings-store';
 import { closeDatabase } from '../../../server/services/storage/database';
 import { openMemoryDatabase, storeSettings } from '../../memory-database';
+import { outwaitMidnight } from '../../midnight';
 import { serveRoutes } from '../../serve-routes';
 import { json, page } from '../../stand-ins/portal-replies';
 import { withStandIns } from '../../with-stand-ins';
+
+await outwaitMidnight(3);
 
 vi.mock(
   '../../../server/submission/browser/navigation',

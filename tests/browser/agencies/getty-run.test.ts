@@ -3,6 +3,7 @@ import { readFileSync, renameSync, rmSync, statSync, utimesSync, writeFileSync }
 import { beforeEach, describe, expect, it, vi } from 'vitest';
 import { GETTY_LANGUAGE_RESTORE_KEY } from '../../../common/settings-defaults';
 import { stopAllRuns } from '../../../server/lib/turns/run-slot';
+import { updateFilePathInDb } from '../../../server/services/library/records/rekey-file';
 import { getSetting, setSetting } from '../../../server/services/storage/settings';
 import { closeAllBrowsers } from '../../../server/submission/browser/chrome/process';
 import { withPortal } from '../../../server/submission/browser/session';
@@ -121,6 +122,32 @@ describe('a run', () => {
     ]);
     await run(await described(['c.jpg']));
     expect(portal.names('review').sort()).toEqual(['a.jpg', 'c.jpg']);
+  });
+
+  it.each(['jpg', 'mp4'])('keeps all with a %s that swaps its name after the upload', async (type) => {
+    const [own, other] = [`a.${type}`, `b.${type}`];
+    await described([own], await releaseOf(`Cy ${type}`));
+    await described([other], { description: 'Never meant for Getty', country: 'Chile' });
+    const swap = () => {
+      for (const [from, to] of [
+        ['a', 'c'],
+        ['b', 'a'],
+        ['c', 'b'],
+      ] as const) {
+        renameSync(at(`${from}.${type}`), at(`${to}.${type}`));
+        updateFilePathInDb(at(`${from}.${type}`), at(`${to}.${type}`));
+      }
+    };
+    once(() => portal.names('pending').length > 0, swap);
+
+    expect((await run([own])).errors).toEqual([]);
+    expect(inReview(own)?.fields).toMatchObject({
+      headline: `Title of ${own}`,
+      caption: 'A quiet morning at the sea',
+      country_of_shoot: 'Norway',
+    });
+    expect(portal.state.releases[0]?.contributionIds).toEqual([inReview(own)?.id]);
+    expect(stored([own, other])).toEqual([undefined, ...idsAtPortal([own])]);
   });
 
   it('uploads in parts through the API, and selects in a portal that stays German', async () => {

@@ -1,12 +1,15 @@
+import { renameSync } from 'node:fs';
 import type { Page } from 'puppeteer-core';
 import { beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
 import { stopAllRuns } from '../../../server/lib/turns/run-slot';
 import { pollUntil } from '../../../server/lib/waits';
 import { reportPortalRefusal } from '../../../server/services/job-coordinator/refusals/portal-refusal-latch';
+import { updateFilePathInDb } from '../../../server/services/library/records/rekey-file';
 import { getDb } from '../../../server/services/storage/database';
 import { deleteSetting, setSetting } from '../../../server/services/storage/settings';
 import { closeAllBrowsers } from '../../../server/submission/browser/chrome/process';
 import { stopPipelineDirect } from '../../../server/submission/core/pipeline-runs';
+import { at } from '../../server/running-library';
 import { json } from '../../stand-ins/portal-replies';
 import {
   cardOf,
@@ -324,6 +327,32 @@ it('finishes the file in hand at a stop in the upload, and lets the others go ag
     { failed_files: ['p1.jpg'], reasons: ['same-name-on-portal'] },
     { counts: [1, 0, 0] },
   ]);
+});
+
+it('keeps the status with its file when names shift in the upload, and a name that never left is free', async () => {
+  setSetting('shutterstockMaxFtpUpload', '1');
+  onTestFinished(() => void deleteSetting('shutterstockMaxFtpUpload'));
+  const files = await photos(2);
+  portal.ftp.faults.reply = (verb) => {
+    if (verb !== 'STOR') return;
+    portal.ftp.faults.reply = undefined;
+    for (const [from, to] of [
+      [2, 3],
+      [1, 2],
+      [3, 1],
+    ]) {
+      renameSync(at(`p${from}.jpg`), at(`p${to}.jpg`));
+      updateFilePathInDb(at(`p${from}.jpg`), at(`p${to}.jpg`));
+    }
+  };
+  await run(files);
+  expect([portal.names('pending'), stored(files)]).toEqual([
+    ['p1.jpg'],
+    [undefined, cardOf('p1.jpg')?.mediaId],
+  ]);
+
+  await run(await described(['other/p2.jpg']));
+  expect(portal.names('pending').sort()).toEqual(files);
 });
 
 it('with Auto Submit off only readies the files, and does not send them a second time', async () => {

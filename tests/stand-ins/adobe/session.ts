@@ -2,7 +2,7 @@
 import { randomUUID } from 'node:crypto';
 import { AGENCIES } from '../../../common/agencies/agencies';
 import type { PortalPlan, PortalVisit } from '../portal';
-import { json, type PortalReply, page, redirect } from '../portal-replies';
+import { json, type PortalReply, page, redirect, sendWhenTyped } from '../portal-replies';
 import type { AdobeState } from './state';
 
 export type Routes = PortalPlan<AdobeState>['routes'];
@@ -62,22 +62,12 @@ export function write<Body>(
   });
 }
 
-// Waits until the typing has ended.
-const SEND_WHEN_FILLED = `<script>{
-  const field = document.querySelector('input');
-  let before;
-  const watch = setInterval(() => {
-    if (field.value && field.value === before) { clearInterval(watch); document.querySelector('#continue').click(); }
-    before = field.value;
-  }, 700);
-}</script>`;
-
-function form(name: 'email' | 'password', { plays }: AdobeState, complaint = ''): PortalReply {
+function form(name: 'email' | 'password', { plays, account }: AdobeState, complaint = ''): PortalReply {
   return page(`<title>Sign in</title><h1>Sign in</h1><p>${complaint}</p>
     <form method="post"><label>Your ${name} <input type="${name}" name="${name}"></label>
     <button id="continue">Continue</button></form>
     <a id="other-sign-in" href="${OTHER_SIGN_IN_SITE}/login">Continue with another account</a>
-    ${plays.userSendsSignIn && !complaint ? SEND_WHEN_FILLED : ''}`);
+    ${plays.userSendsSignIn && !complaint ? sendWhenTyped(name, account[name], '#continue') : ''}`);
 }
 
 function letIn({ query }: PortalVisit, { session }: AdobeState): PortalReply {

@@ -1,8 +1,10 @@
 import { spawn } from 'node:child_process';
+import { randomInt } from 'node:crypto';
 import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { delimiter, join } from 'node:path';
 import { buildSync } from 'esbuild';
-import { type ModelState, startModelServer } from './model-server';
+import { findFreePort } from '../../../desktop/start/free-port';
+import type { ModelState } from './model-server';
 
 export interface OllamaScriptOptions extends Partial<Pick<ModelState, 'models' | 'pullError'>> {
   reply?: string;
@@ -56,8 +58,8 @@ export async function installOllamaScript(folder: string, options: OllamaScriptO
   };
 }
 
+/** Below those that the system hands out: the next server or connection of another test could be given one of them. */
 export async function freePort(): Promise<number> {
-  const server = await startModelServer();
-  await server.close();
-  return Number(new URL(server.url).port);
+  const port = randomInt(12_000, 32_000);
+  return (await findFreePort(port)) === port ? port : freePort();
 }

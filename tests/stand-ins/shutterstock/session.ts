@@ -2,7 +2,7 @@
 import { randomUUID } from 'node:crypto';
 import { AGENCIES } from '../../../common/agencies/agencies';
 import type { PortalPlan, PortalVisit } from '../portal';
-import { json, type PortalReply, page, redirect } from '../portal-replies';
+import { json, type PortalReply, page, redirect, sendWhenTyped } from '../portal-replies';
 import type { LOGIN } from '../transfer/file-server';
 import type { ShutterstockState } from './state';
 
@@ -30,21 +30,11 @@ export function signedIn(route: Route): Route {
   };
 }
 
-// Waits until the typing has ended.
-const SEND_WHEN_FILLED = `<script>{
-  const field = document.querySelector('input[type="password"]');
-  let before;
-  const watch = setInterval(() => {
-    if (field.value && field.value === before) { clearInterval(watch); document.querySelector('#login').click(); }
-    before = field.value;
-  }, 700);
-}</script>`;
-
-function form({ plays }: ShutterstockState, complaint = ''): PortalReply {
+function form({ plays }: ShutterstockState, password: string, complaint = ''): PortalReply {
   const reply = page(`<title>Log in</title><h1>Shutterstock Contributor</h1><p>${complaint}</p>
     <form method="post"><label>User name <input name="username"></label>
     <label>Password <input type="password" name="password"></label> <button id="login">Log In</button></form>
-    ${plays.userSendsSignIn && !complaint ? SEND_WHEN_FILLED : ''}`);
+    ${plays.userSendsSignIn && !complaint ? sendWhenTyped('password', password, '#login') : ''}`);
   // A request of a portal page that is led here gets the form, not a network error.
   const open = { 'access-control-allow-origin': PORTAL, 'access-control-allow-credentials': 'true' };
   return { ...reply, headers: { ...reply.headers, ...open } };
@@ -62,10 +52,10 @@ function redeem({ query }: PortalVisit, state: ShutterstockState): PortalReply {
 /** One account serves the portal and the FTPS server. */
 export function signInRoutes(account: typeof LOGIN): Routes {
   return {
-    'GET /login': (_, state) => form(state),
+    'GET /login': (_, state) => form(state, account.password),
     'POST /login': ({ fields, query }, state) => {
       if (fields.username !== account.username || fields.password !== account.password)
-        return form(state, 'The user name or the password is wrong.');
+        return form(state, account.password, 'The user name or the password is wrong.');
       state.ticket = randomUUID();
       return redirect(`${PORTAL}/welcome?${new URLSearchParams({ ...query, ticket: state.ticket })}`);
     },

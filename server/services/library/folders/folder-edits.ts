@@ -1,5 +1,5 @@
 import { mkdir, readdir, rmdir, unlink } from 'node:fs/promises';
-import { dirname, join, resolve } from 'node:path';
+import { basename, dirname, join, resolve } from 'node:path';
 import { errorText } from '../../../lib/error-text';
 import {
   type FolderFlagColumn,
@@ -37,7 +37,7 @@ export async function createFolder(parent: string, name: string): Promise<Folder
     markFolderKnown(path);
     await mkdir(path);
     // The type of a deleted folder of this name is still stored, and would decide how the new files are sold.
-    if (!(await hasNamesake(parent, name))) forgetFolderFlags(path);
+    if (!(await hasNamesake(path))) forgetFolderFlags(path);
     copyFlags(dirname(path), path);
     return { path };
   } catch (error) {
@@ -66,9 +66,11 @@ export async function deleteEmptyFolder(path: string): Promise<FolderResult> {
 }
 
 /** Where the disk tells "Shoot" from "shoot", the two still share one stored type. */
-async function hasNamesake(parent: string, name: string): Promise<boolean> {
-  const names = await readdir(resolve(parent));
-  return names.some((other) => other !== name && other.toLowerCase() === name.toLowerCase());
+export async function hasNamesake(path: string): Promise<boolean> {
+  const [parent, name] = [dirname(resolve(path)), basename(path)];
+  const names = await readdir(parent).catch(() => []);
+  const isAlike = (other: string) => other !== name && other.toLowerCase() === name.toLowerCase();
+  return names.some(isAlike);
 }
 
 /**

@@ -5,6 +5,7 @@ import type {
   FolderContents,
   FolderFlags,
   MediaFile,
+  ProcessingState,
 } from '../../../../common/library/records';
 import { normalizePath } from '../../../../common/paths';
 import { debugLog, isDebugVerbose } from '../../../lib/logger/debug-log';
@@ -19,22 +20,33 @@ import { enrichFileStatuses } from '../../status-controller/file-status';
 /** A folder may hold many thousand files; after so many, other requests get their turn. */
 const FILES_PER_TURN = 250;
 
+/** The files come in portions, each made when it is asked for: holding them all keeps the garbage collector busy. */
+export interface FolderListing extends Omit<FolderContents, 'files'> {
+  files: AsyncIterable<EnrichedFile[]>;
+}
+
 /**
  * The folder as it is on disk, each file joined with what the library and the agencies know of it. Fails when
  * the folder cannot be read.
  */
-export async function listFolder(folderPath: string): Promise<FolderContents> {
+export async function listFolder(folderPath: string): Promise<FolderListing> {
   const { files, folders, totalFiles } = await scanFolder(folderPath);
-  const folderFlags = getFolderFlags(resolve(folderPath));
-  const minKeywords = resolveReadyMinKeywords();
   debugLog('badge', `/api/folders ${totalFiles} files in ${basename(folderPath)}`);
+  return { files: joinInTurns(files, getFolderFlags(resolve(folderPath))), folders, totalFiles };
+}
 
-  const joined: EnrichedFile[] = [];
+async function* joinInTurns(
+  files: readonly MediaFile[],
+  folderFlags: FolderFlags,
+): AsyncGenerator<EnrichedFile[]> {
+  const minKeywords = resolveReadyMinKeywords();
+  const states: FileState[] = [];
   for await (const slice of inTurns(files, FILES_PER_TURN)) {
-    joined.push(...joinFacts(slice, folderFlags, minKeywords));
+    const joined = joinFacts(slice, folderFlags, minKeywords);
+    states.push(...joined.map(stateOf));
+    yield joined;
   }
-  logStates(joined);
-  return { files: joined, folders, totalFiles };
+  logStates(states);
 }
 
 function joinFacts(
@@ -112,15 +124,25 @@ function isVideo(file: MediaFile): boolean {
   return file.mediaType === 'video';
 }
 
+type FileState = ProcessingState | 'ready' | 'not' | 'nullMeta';
+
+function stateOf({ processingState, metadataComplete }: EnrichedFile): FileState {
+  return processingState ?? (metadataComplete === null ? 'nullMeta' : metadataComplete ? 'ready' : 'not');
+}
+
 /** How many files are in which state, while there is work on them or somebody hunts for a fault. */
-function logStates(files: readonly EnrichedFile[]): void {
-  const counts = { processing: 0, submitting: 0, queued: 0, 'submission-queued': 0 };
-  const readiness = { ready: 0, not: 0, nullMeta: 0 };
-  for (const { processingState, metadataComplete } of files) {
-    if (processingState) counts[processingState]++;
-    else readiness[metadataComplete === null ? 'nullMeta' : metadataComplete ? 'ready' : 'not']++;
-  }
-  if (!isDebugVerbose() && Object.values(counts).every((count) => count === 0)) return;
-  const stats = Object.entries({ ...counts, ...readiness }).map(([state, count]) => `${state}=${count}`);
+function logStates(states: readonly FileState[]): void {
+  const counts = {
+    processing: 0,
+    submitting: 0,
+    queued: 0,
+    'submission-queued': 0,
+    ready: 0,
+    not: 0,
+    nullMeta: 0,
+  };
+  for (const state of states) counts[state]++;
+  if (!isDebugVerbose() && counts.ready + counts.not + counts.nullMeta === states.length) return;
+  const stats = Object.entries(counts).map(([state, count]) => `${state}=${count}`);
   debugLog('badge', `/api/folders stats: ${stats.join(' ')}`);
 }

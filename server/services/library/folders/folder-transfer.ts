@@ -6,6 +6,7 @@ import { debugError, debugLog } from '../../../lib/logger/debug-log';
 import { isAtOrBelow, pathKey } from '../../../lib/path-key';
 import { fileLocksFree } from '../../../lib/turns/file-lock';
 import { repointFileUpdates } from '../../metadata/embedded/file-updates';
+import { forgetFolderFlags } from '../../metadata/folder-flags';
 import { invalidateSourceRoots, repointWorkspaces } from '../../sources/workspaces';
 import { getDb } from '../../storage/database';
 import { beginMove, type OpenMove } from '../records/open-moves';
@@ -17,7 +18,7 @@ import {
   removeRoot,
   retractFolderIndexing,
 } from '../watch/folder-watcher';
-import { type FolderResult, refuse } from './folder-edits';
+import { type FolderResult, hasNamesake, refuse } from './folder-edits';
 import {
   assertFolderCopyComplete,
   releaseFolderMutationLock,
@@ -128,7 +129,7 @@ async function rewriteDbOrCompensate(
   move: OpenMove,
 ): Promise<FolderResult> {
   try {
-    rewritePaths(`${operation} ok (same-drive)`, from, to, expect, move.over);
+    await rewritePaths(`${operation} ok (same-drive)`, from, to, expect, move.over);
     return { path: to };
   } catch (error) {
     const reason = errorText(error);
@@ -193,7 +194,7 @@ async function moveAcrossDrives(
   }
 
   try {
-    rewritePaths('move ok (cross-drive)', from, to, expect, move.arrived);
+    await rewritePaths('move ok (cross-drive)', from, to, expect, move.arrived);
   } catch (error) {
     move.over();
     return keepCopy(from, to, errorText(error));
@@ -227,17 +228,22 @@ function keepCopy(from: string, to: string, reason: string): FolderResult {
   );
 }
 
-function rewritePaths(
+async function rewritePaths(
   success: string,
   from: string,
   to: string,
   expect: FolderPathRowCounts,
   note: () => void,
-): void {
+): Promise<void> {
+  const sharesType = isAtOrBelow(from, to) || (await hasNamesake(to));
   const follow = getDb().transaction(() => {
     note();
+    // The types of a deleted folder of this name are still stored, and would decide how these files are sold.
+    if (!sharesType) forgetFolderFlags(to);
     repointFileUpdates(from, to);
-    return { counts: updateFolderPathInDb(from, to, { expect }), workspaces: repointWorkspaces(from, to) };
+    const workspaces = repointWorkspaces(from, to);
+    // Last: it also tells the runs under way, which no rollback takes back.
+    return { workspaces, counts: updateFolderPathInDb(from, to, { expect }) };
   });
   const { counts, workspaces } = follow.immediate();
   if (workspaces.length > 0) invalidateSourceRoots();

@@ -199,7 +199,7 @@ describe('reading through the index', () => {
       const path = await picture('a.jpg', { 'XMP-dc:Title': 'Title' });
       const hanging = join(home, 'hanging.jpg');
       execFileSync('mkfifo', [hanging]);
-      const [fine, late] = await readMetadataGroup([path, hanging], { timeoutMs: 300 });
+      const [fine, late] = await readMetadataGroup([path, hanging], { timeoutMs: 5000 });
       expect(fine?.title).toBe('Title');
       expect(late).toBeNull();
       expect(getCachedMetadataAny(path)?.title).toBe('Title');

@@ -149,6 +149,31 @@ describe('a write', () => {
     expect(readdirSync(folder).filter((name) => name.endsWith('.part'))).toEqual([]);
   });
 
+  it.each(['jpg', 'png'])('leaves a .%s as it is when the write would change its picture', async (ext) => {
+    const path = await picture(`guarded.${ext}`);
+    const bytes = readFileSync(path);
+    const other = await sharp(path).negate().toBuffer();
+    const write = vi.spyOn(getExifTool(), 'write').mockImplementationOnce(async (draft) => {
+      writeFileSync(draft, other);
+      return { created: 0, updated: 1, unchanged: 0 };
+    });
+    await expect(writeMetadata(path, { title: 'New' })).rejects.toThrow('would have changed the picture');
+    write.mockRestore();
+    expect(readFileSync(path)).toEqual(bytes);
+  });
+
+  it.each([
+    ['fill bytes', [0xff, 0xff]],
+    ['stray bytes', [1, 2, 3]],
+  ])('writes into a JPEG with %s between its segments', async (name, odd) => {
+    const path = await picture(`${name}.jpg`);
+    const bytes = readFileSync(path);
+    const second = 4 + bytes.readUInt16BE(4);
+    writeFileSync(path, Buffer.concat([bytes.subarray(0, second), Buffer.from(odd), bytes.subarray(second)]));
+    await writeMetadata(path, { title: 'New' });
+    expect((await parseMetadataFromFile(path)).title).toBe('New');
+  });
+
   it('keeps to the folder of the photo, whatever that is called', async () => {
     const odd = join(folder, "100%d %f's");
     mkdirSync(odd);

@@ -10,6 +10,7 @@ import { replaceOriginalFile } from '../../media/replace-original';
 import { isVideoFile } from '../../sources/scanner';
 import { resolveFileShootDate } from '../dates/shoot-date-resolution';
 import { updateMetadataMtime } from '../metadata-index';
+import { hashJpegScans } from './jpeg-scans';
 import { type FileTexts, type TagValues, tagsOf, WINDOWS_SUBJECT } from './text-tags';
 import { isDoubtful } from './write-failures';
 
@@ -49,9 +50,12 @@ async function replaceTags(filePath: string, tags: TagValues): Promise<void> {
   const draft = draftIn(dirname(filePath), extname(filePath));
   try {
     await copyFile(filePath, draft, constants.COPYFILE_EXCL | constants.COPYFILE_FICLONE);
-    const before = await inspect(draft);
+    const scans = await hashJpegScans(draft);
+    const before = await inspect(draft, scans);
     await writeTags(draft, tags, before.latinTags);
-    if ((await inspect(draft)).pixels !== before.pixels) {
+    // Hashed in the same way as before, even if the write has tidied up an odd JPEG.
+    const after = await inspect(draft, scans && (await hashJpegScans(draft)));
+    if (after.pixels !== before.pixels) {
       throw new Error('Writing the texts would have changed the picture itself');
     }
     // Without a date of its own, the time of the file is all that tells when the picture was taken.
@@ -78,14 +82,16 @@ interface Inspection {
   latinTags: string[];
 }
 
-async function inspect(filePath: string): Promise<Inspection> {
-  const readArgs = ['-G0', '-b', '-charset', 'iptc=utf8', '-IPTC:all', '-ImageDataHash', '-ImageSize'];
+/** Without a hash of the picture data, ExifTool makes one. */
+async function inspect(filePath: string, hash: string | null): Promise<Inspection> {
+  const readArgs = ['-G0', '-b', '-charset', 'iptc=utf8', '-IPTC:all', '-ImageSize'];
+  if (!hash) readArgs.push('-ImageDataHash');
   const tags: Record<string, unknown> = {
     ...(await getExifTool().readRaw(filePath, { readArgs, useMWG: false })),
   };
   const isLatin = (name: string) => name.startsWith('IPTC:') && [tags[name]].flat().some(binaryOf);
   return {
-    pixels: `${tags['Composite:ImageSize']} ${tags['File:ImageDataHash']}`,
+    pixels: `${tags['Composite:ImageSize']} ${hash ?? tags['File:ImageDataHash']}`,
     latinTags: Object.keys(tags).filter(isLatin),
   };
 }

@@ -96,7 +96,7 @@ it('goes on by itself when the drive is back', async () => {
   await until(() => expect(waiting()).toEqual([]));
   expect(await titleIn(path)).toBe('Back');
   expect(busEmit).not.toHaveBeenCalled();
-}, 30_000);
+});
 
 it('forgets the edit of a file that has left the library', async () => {
   const path = join(folder, 'deleted.jpg');
@@ -131,7 +131,7 @@ it('names what fails for good in one notice, once, when a page is there', async 
   save([locked], { keywords: ['sea'] });
   await settled();
   expect(await titleIn(locked)).toBe('Title');
-}, 30_000);
+});
 
 it('writes the last of several edits', async () => {
   const path = await picture('twice.jpg');

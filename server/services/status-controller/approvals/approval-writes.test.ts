@@ -2,6 +2,7 @@ import type { Database } from 'better-sqlite3';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { localDay } from '../../../../common/local-time';
 import { openMemoryDatabase } from '../../../../tests/memory-database';
+import { outwaitMidnight } from '../../../../tests/midnight';
 import { busEmit } from '../../../lib/http/event-bus';
 import { todayLocalKey } from '../../reports/daily-report';
 import { closeDatabase } from '../../storage/database';
@@ -16,6 +17,8 @@ import {
   upsertDataCatalog,
   upsertRejectedIncremental,
 } from '..';
+
+await outwaitMidnight();
 
 vi.mock('../../../lib/http/event-bus');
 

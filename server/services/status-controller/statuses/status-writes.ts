@@ -3,7 +3,7 @@ import type { FileIdEntry } from '../../../../common/agencies/statuses';
 import type { StatusEvent } from '../../../../common/events';
 import { debugLog } from '../../../lib/logger/debug-log';
 import { getDb } from '../../storage/database';
-import { placeNow } from '../../storage/moved-files';
+import { type Holder, placeNow } from '../../storage/moved-files';
 import { broadcast, broadcastFolderChanged, extractFolder } from '../broadcast';
 import { markFileCompleted } from '../queue/processing-queue';
 import { bumpReportForSubmitted } from '../report-counts';
@@ -67,6 +67,8 @@ export interface CommitBatchOptions {
   queueRowIds?: readonly number[];
   /** Getty's batch on the portal; the other agencies keep none. */
   batchId?: string;
+  /** Whose paths these are: the agency's run unless given. */
+  holder?: Holder;
 }
 
 export interface CommitBatchResult {
@@ -77,11 +79,11 @@ export interface CommitBatchResult {
 
 /** Records a batch that the portal has confirmed, wholly or not at all, wherever its files are by now. */
 export function commitBatch(options: CommitBatchOptions): CommitBatchResult {
-  const { agency, status, queueRowIds = [], batchId } = options;
-  const filePaths = options.filePaths.map(placeNow);
+  const { agency, status, queueRowIds = [], batchId, holder = agency } = options;
+  const filePaths = options.filePaths.map((path) => placeNow(holder, path));
   const fileIdEntries = (options.fileIdEntries ?? []).map((entry) => ({
     ...entry,
-    filePath: placeNow(entry.filePath),
+    filePath: placeNow(holder, entry.filePath),
   }));
   const result = getDb().transaction(() => ({
     // First, since ids are stored only on rows that exist.
@@ -112,7 +114,8 @@ export interface FailBatchOptions {
 
 /** Takes back the statuses of a batch that was lost. */
 export function failBatch(options: FailBatchOptions): { queueCount: number; clearedCount: number } {
-  const { agency, queueRowIds, queueStatus, clearPaths = [] } = options;
+  const { agency, queueRowIds, queueStatus } = options;
+  const clearPaths = (options.clearPaths ?? []).map((path) => placeNow(agency, path));
   const result = getDb().transaction(() => ({
     queueCount: updateQueueStatus(queueRowIds, queueStatus),
     clearedCount: batchClearStatus(agency, clearPaths),

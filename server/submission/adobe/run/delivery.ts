@@ -41,11 +41,14 @@ export async function deliver(run: AdobeRun, planned: Chunk): Promise<Delivery> 
   const gone = new Set<string>();
   const onGone = (path: string) => {
     gone.add(basename(path));
+    // Nothing of it is on its way, so it may be sent at once from another folder.
+    settle('adobe', [basename(path)]);
     log(`${planned.label}: ${basename(path)} is gone from the disk`);
     emitFile(run.emit, basename(path), 'error', { error: FILE_GONE_TEXT });
   };
   const left = () => planned.metas.filter(({ absPath }) => !gone.has(basename(absPath)));
   await stillThere(
+    'adobe',
     planned.metas.map(({ absPath }) => absPath),
     onGone,
   );
@@ -100,7 +103,11 @@ async function bySftp({ signal, emit }: AdobeRun, { metas }: Chunk, route: Extra
     });
   };
   const paths = metas.map(({ absPath }) => absPath);
-  const result = await uploadViaSftp(route.config, paths, onProgress, { concurrency: route.workers, signal });
+  const result = await uploadViaSftp(route.config, paths, onProgress, {
+    concurrency: route.workers,
+    signal,
+    holder: 'adobe',
+  });
   for (const line of adobeSftpStopLines(result.cut ?? [])) {
     emitStage(emit, 'uploading', line);
     log(line);

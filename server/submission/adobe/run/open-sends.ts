@@ -4,6 +4,7 @@
  * file may go out again. One whose id the page did not tell cannot be asked about, and waits for the user.
  */
 
+import { randomUUID } from 'node:crypto';
 import { errorText } from '../../../lib/error-text';
 import { pathKey } from '../../../lib/path-key';
 import { sleep, within } from '../../../lib/waits';
@@ -49,20 +50,21 @@ type Fate = 'taken' | 'pending' | 'gone' | 'unknown';
 
 export function noteSends(sends: readonly OpenSend[]): void {
   if (sends.length === 0) return;
-  const placed = sends.map((send) => ({ ...send, path: placeNow(send.path) }));
+  const placed = sends.map((send) => ({ ...send, path: placeOf(send.path) }));
   getDb().transaction(() => {
     setStatus('adobe', pathsOf(placed), UNCONFIRMED);
     setFileIds('adobe', idEntriesOf(placed));
     noteBeforeSubmit(
       WITHOUT_ID,
-      placed.flatMap(({ path, id }) => (id ? [] : { id: path, note: { absPath: path } })),
+      // Not under its path, which the next file may have when this one was renamed.
+      placed.flatMap(({ path, id }) => (id ? [] : { id: randomUUID(), note: { absPath: path } })),
     );
   })();
 }
 
 /** For copies that the portal no longer has. */
 export function withdrawSends(sends: readonly OpenSend[]): void {
-  if (sends.length > 0) clearStatus('adobe', pathsOf(sends).map(placeNow));
+  if (sends.length > 0) clearStatus('adobe', pathsOf(sends).map(placeOf));
 }
 
 /** After a stop: those of the sends that the portal has taken. */
@@ -85,11 +87,11 @@ export async function settleEarlierSends(
   force: boolean,
 ): Promise<PlannedChunk[] | null> {
   const metas = plan.flatMap((chunk) => chunk.metas);
-  const stored = adobeStoreRead.getStatusForFiles(metas.map(({ absPath }) => absPath));
+  const stored = adobeStoreRead.getStatusForFiles(metas.map(({ absPath }) => placeOf(absPath)));
   const withoutId = openWithoutId();
   const sends = metas.flatMap(({ file: name, absPath: path }) => {
-    const row = stored.get(path);
-    const isOpen = row?.status === UNCONFIRMED && (row.fileId || withoutId.has(pathKey(path)));
+    const row = stored.get(placeOf(path));
+    const isOpen = row?.status === UNCONFIRMED && (row.fileId || withoutId.has(pathKey(placeOf(path))));
     return isOpen ? { name, path, id: row.fileId } : [];
   });
   if (sends.length === 0) return [...plan];
@@ -172,6 +174,10 @@ function fateOf(answer?: Parameters<typeof classifyAdobeHistory>[0]): Fate {
   if (kind === 'notSubmitted') return 'pending';
   // A 404 is no proof: another account's session gets one for a file in review, as would a changed address.
   return kind === 'deleted' ? 'gone' : 'unknown';
+}
+
+function placeOf(path: string): string {
+  return placeNow('adobe', path);
 }
 
 function hasId(send: OpenSend): send is KnownSend {

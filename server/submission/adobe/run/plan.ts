@@ -24,7 +24,7 @@ export async function readFileMetas(
   for (const [place, file] of files.entries()) {
     if (signal.aborted) return metas;
     emitStage(emit, 'csv-generation', `Reading metadata (${place + 1}/${files.length}): ${file.basename}`);
-    const named = await withDeliveryName(file);
+    const named = await withDeliveryName('adobe', file);
     const { metadata, flags } = await readRunFile('adobe', named, contentTypeOverride);
     const lack = !metadata.keywords?.length ? 'No keywords' : !metadata.description && 'No description';
     if (lack) {

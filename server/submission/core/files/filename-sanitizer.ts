@@ -1,4 +1,4 @@
-import { basename, dirname, join, resolve } from 'node:path';
+import { basename, dirname, join } from 'node:path';
 import { sanitizeFilename, splitExtension } from '../../../../common/library/file-names';
 import { pathKey } from '../../../lib/path-key';
 import { createKeyedQueue } from '../../../lib/turns/one-flight';
@@ -6,34 +6,31 @@ import { relocate } from '../../../services/library/files/file-operations';
 import { carryOutRename, type RenamePlan } from '../../../services/library/files/file-rename';
 import { isSameEntry, pathExists } from '../../../services/library/files/file-transfer';
 import { broadcastFolderChanged } from '../../../services/status-controller/broadcast';
-
-/** The runs of three agencies may hold the same file. The first renames it; the others must find it again. */
-const renamedTo = new Map<string, string>();
+import { type Holder, hasLeft, isStillHeld, placeOfLastToLeave } from '../../../services/storage/moved-files';
 
 /** One rename at a time in a folder, or two files could choose the same free name. */
 const folders = createKeyedQueue();
 
 /**
  * Gives a file the name that agencies accept, and answers its path afterwards. All that is stored about it follows.
- * When it fails, the file and its rows are as they were.
+ * When it fails, the file and its rows are as they were. A path that the holder's file has left stays as it is.
  */
-export function sanitizeAndRenameFile(filePath: string): Promise<string> {
+export function sanitizeAndRenameFile(filePath: string, holder?: Holder): Promise<string> {
   if (!needsNewName(filePath)) return Promise.resolve(filePath);
   return folders.run(pathKey(dirname(filePath)), async () => {
     const current = await follow(filePath);
-    if (current !== filePath) return current;
+    if (current !== filePath || hasLeft(holder, filePath)) return current;
     const plan = await planSafeName(filePath);
     await relocate(filePath, plan.newPath, async () => {
       await carryOutRename(filePath, plan);
       return 'moved';
     });
-    renamedTo.set(resolve(filePath), plan.newPath);
     broadcastFolderChanged(dirname(filePath));
     return plan.newPath;
   });
 }
 
-/** Where a file is that may have got its safe name in this session. Waits for a rename that is under way. */
+/** Where a file is that may have got its safe name just now. Waits for a rename that is under way. */
 export function currentPathOf(filePath: string): Promise<string> {
   if (!needsNewName(filePath)) return Promise.resolve(filePath);
   return folders.run(pathKey(dirname(filePath)), () => follow(filePath));
@@ -44,10 +41,11 @@ function needsNewName(filePath: string): boolean {
   return !name.startsWith('._') && sanitizeFilename(name) !== name;
 }
 
-/** A new file at the old path is itself. */
+/** The runs of three agencies may hold the same file: the first renames it. A new file at the old path is itself. */
 async function follow(filePath: string): Promise<string> {
-  const renamed = renamedTo.get(resolve(filePath));
-  return renamed && !(await pathExists(filePath)) ? renamed : filePath;
+  const place = placeOfLastToLeave(filePath);
+  if (!place || pathKey(dirname(place)) !== pathKey(dirname(filePath))) return filePath;
+  return needsNewName(place) || isStillHeld(place) || (await pathExists(filePath)) ? filePath : place;
 }
 
 async function planSafeName(filePath: string): Promise<RenamePlan> {
@@ -56,6 +54,7 @@ async function planSafeName(filePath: string): Promise<RenamePlan> {
     // Made safe once more: "a_" and "_1" give a name that the next run would change again.
     const name = number === 0 ? base + extension : sanitizeFilename(`${base}_${number}${extension}`);
     const newPath = join(dirname(filePath), name);
+    if (isStillHeld(newPath)) continue;
     if (!(await pathExists(newPath))) return { newPath, isSameFile: false };
     if (pathKey(newPath) === pathKey(filePath) && (await isSameEntry(filePath, newPath))) {
       return { newPath, isSameFile: true };

@@ -4,11 +4,13 @@ import { basename, dirname, join } from 'node:path';
 import { afterEach, beforeEach, expect, it } from 'vitest';
 import type { PipelineEvent } from '../../../../common/jobs/pipeline';
 import { openMemoryDatabase } from '../../../../tests/memory-database';
+import { deleteFiles, moveFiles, renameFiles } from '../../../services/library/files/file-operations';
 import { emptyMetadata } from '../../../services/metadata/embedded/embedded-import';
 import { saveMetadataCache } from '../../../services/metadata/metadata-index';
 import { addWorkspace, invalidateSourceRoots } from '../../../services/sources/workspaces';
 import { addTask, getTask } from '../../../services/status-controller/queue/processing-queue';
 import { closeDatabase, getDb } from '../../../services/storage/database';
+import { followingMoves, placeNow } from '../../../services/storage/moved-files';
 import { setSetting } from '../../../services/storage/settings';
 import { listMediaFiles, pipelineFileAt, resolvePipelineFiles } from '../pipeline-shared';
 import { collectImagesRecursive } from './collect-images';
@@ -73,10 +75,10 @@ it('renames a file once for three runs, and those that come later find it', asyn
   const [path, safe] = [put('My Photo.jpg'), join(folder, 'My_Photo.jpg')];
   saveMetadataCache(path, Date.now() + 1000, { ...emptyMetadata(), title: 'Kept', editorial: true });
   const task = addTask({ type: 'getty', folder, files: ['My Photo.jpg'] });
-  expect((await withDeliveryName(pipelineFileAt(path))).absPath).toBe(path);
+  expect((await withDeliveryName('adobe', pipelineFileAt(path))).absPath).toBe(path);
 
   setSetting('autoSanitizeFilenames', '1');
-  const files = await Promise.all([1, 2, 3].map(() => withDeliveryName(pipelineFileAt(path))));
+  const files = await Promise.all([1, 2, 3].map(() => withDeliveryName('adobe', pipelineFileAt(path))));
   expect(files.map((file) => file.absPath)).toEqual([safe, safe, safe]);
   expect(readdirSync(folder)).toEqual(['My_Photo.jpg']);
   expect(await resolvePipelineFiles(folder, ['My Photo.jpg'])).toEqual([pipelineFileAt(safe)]);
@@ -89,6 +91,30 @@ it('renames a file once for three runs, and those that come later find it', asyn
   put('My Photo.jpg');
   expect(await sanitizeAndRenameFile(path)).toBe(join(folder, 'My_Photo_1.jpg'));
 });
+
+it('gives no file a safe name by which a run still means another', () =>
+  followingMoves('adobe', async () => {
+    await renameFiles([{ oldPath: put('a_b.jpg'), newName: 'c.jpg' }]);
+    const safe = await sanitizeAndRenameFile(put('a b.jpg'));
+    expect([safe, placeNow('adobe', safe)]).toEqual([join(folder, 'a_b_1.jpg'), safe]);
+  }));
+
+it('reads the texts of its own file and renames no other, when files leave while the run prepares', () =>
+  followingMoves('adobe', async () => {
+    setSetting('autoSanitizeFilenames', '1');
+    const [moved, deleted] = [put('a b.jpg'), put('c d.jpg')];
+    saveMetadataCache(moved, Date.now() + 1000, { ...emptyMetadata(), title: 'Own' });
+    saveMetadataCache(deleted, Date.now() + 1000, emptyMetadata());
+    await moveFiles([moved], dirname(put('Done/x.jpg')));
+    await deleteFiles([deleted]);
+    put('a b.jpg');
+
+    const read = async (path: string) =>
+      readRunFile('adobe', await withDeliveryName('adobe', pipelineFileAt(path)));
+    expect(await read(moved)).toMatchObject({ absPath: moved, metadata: { title: 'Own' } });
+    expect(await read(deleted)).toMatchObject({ absPath: deleted });
+    expect(readdirSync(folder).sort()).toEqual(['Done', 'a b.jpg']);
+  }));
 
 it.each([
   [false, ['b.jpg'], 'Already stamped'],

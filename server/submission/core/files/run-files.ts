@@ -9,6 +9,7 @@ import { readMetadata } from '../../../services/metadata/embedded/embedded-impor
 import { resolveImageFlags } from '../../../services/metadata/folder-flags';
 import { isVideoFile } from '../../../services/sources/scanner';
 import { statusRank, storeReadOf } from '../../../services/status-controller';
+import { placeNow } from '../../../services/storage/moved-files';
 import { getSetting } from '../../../services/storage/settings';
 import { type PipelineFile, pipelineFileAt } from '../pipeline-shared';
 import { type Emit, emitFile } from '../run-voice';
@@ -36,9 +37,9 @@ export function leaveOutSubmitted(
 }
 
 /** The file under the name that it goes out with: a safe one, if the user wants that. Fails when the rename does. */
-export async function withDeliveryName({ absPath }: PipelineFile): Promise<PipelineFile> {
+export async function withDeliveryName(agency: AgencyId, { absPath }: PipelineFile): Promise<PipelineFile> {
   const rename = getSetting('autoSanitizeFilenames') === '1';
-  return pipelineFileAt(await (rename ? sanitizeAndRenameFile(absPath) : currentPathOf(absPath)));
+  return pipelineFileAt(await (rename ? sanitizeAndRenameFile(absPath, agency) : currentPathOf(absPath)));
 }
 
 export interface RunFile extends PipelineFile {
@@ -55,8 +56,9 @@ export async function readRunFile(
   pick?: ContentTypePick,
 ): Promise<RunFile> {
   const isVideo = isVideoFile(file.basename);
+  const place = () => placeNow(agency, file.absPath);
   // Before the flags: a file that is new to the index has none until it was read.
-  const metadata = await readMetadata(file.absPath, { skipGeo: true });
-  const flags = applyContentTypePick(resolveImageFlags(file.absPath), pickForFile(agency, isVideo, pick));
+  const metadata = await readMetadata(place(), { skipGeo: true });
+  const flags = applyContentTypePick(resolveImageFlags(place()), pickForFile(agency, isVideo, pick));
   return { ...file, isVideo, metadata, flags };
 }

@@ -14,6 +14,8 @@ export interface Transit {
   dueAt: number;
   /** Nobody has seen its transfer end. */
   isDoubtful?: boolean;
+  /** When it left. Every edit of its texts changes the file's own. */
+  size?: number;
 }
 
 const KIND = 'in-transit';
@@ -21,7 +23,7 @@ const KEPT_OVERDUE_MS = 24 * 3_600_000;
 
 /** `key` is what the agency tells names apart by. */
 export function noteTransit(agency: string, key: string, transit: Transit): void {
-  noteOfFiles(KIND, `${agency}:${key}`, transit);
+  noteOfFiles(KIND, `${agency}:${key}`, transit, agency);
 }
 
 export function forgetTransit(agency: string, key: string): void {
@@ -50,5 +52,5 @@ export function isOverdue({ dueAt }: Transit): boolean {
 }
 
 export function sentAsText({ name }: Transit): string {
-  return `an earlier upload began as ${name}, before it was renamed — not sent again`;
+  return `an earlier upload began as ${name}, before it was renamed — not sent again; send it later only if the agency does not list that name`;
 }

@@ -1,6 +1,6 @@
 import { stat, writeFile } from 'node:fs/promises';
 import { resolve } from 'node:path';
-import { placeNow } from '../../../services/storage/moved-files';
+import { type Holder, placeNow } from '../../../services/storage/moved-files';
 import { safeCsvBase, timestampedCsvName } from '../../csv/csv-file-names';
 import { type Emit, emitFile } from '../run-voice';
 
@@ -41,8 +41,14 @@ export async function readSizes(
 }
 
 /** Keeps a copy of a run's CSV beside the media, and gives its path. */
-export async function writeRunCsv(folder: string, suffix: string, body: string, now: Date): Promise<string> {
-  const path = resolve(placeNow(folder), timestampedCsvName(safeCsvBase(folder), suffix, now));
+export async function writeRunCsv(
+  holder: Holder,
+  folder: string,
+  suffix: string,
+  body: string,
+  now: Date,
+): Promise<string> {
+  const path = resolve(placeNow(holder, folder), timestampedCsvName(safeCsvBase(folder), suffix, now));
   await writeFile(path, body);
   return path;
 }

@@ -4,6 +4,7 @@ import { twoDigits } from '../../../../common/local-time';
 import { normalizePath } from '../../../../common/paths';
 import { debugLog } from '../../../lib/logger/debug-log';
 import { prepared } from '../../../services/storage/database';
+import { type Holder, placeNow } from '../../../services/storage/moved-files';
 import { getSetting } from '../../../services/storage/settings';
 import { storedForm } from '../../../services/storage/stored-paths';
 import { buildCsvLine, keywordCell } from '../csv-primitives';
@@ -40,12 +41,13 @@ export function generateGettyVideoCsv(
   entries: readonly string[],
   folder: string,
   dates: GettyVideoDates,
+  holder?: Holder,
 ): string {
   debugLog('getty-csv', `Generating the CSV of ${entries.length} video(s) in ${folder}`);
   const defaultCountry = getSetting('defaultCountry') ?? '';
   const csv = template(
     CSV_HEADER,
-    entries.map((entry) => videoCells(gettyEntryPath(folder, entry), defaultCountry, dates)),
+    entries.map((entry) => videoCells(gettyEntryPath(folder, entry), defaultCountry, dates, holder)),
   );
   debugLog('getty-csv', `${entries.length} data row(s), ${csv.length} characters:\n${csv}`);
   return csv;
@@ -99,12 +101,13 @@ function keywordsOf({ keywords }: Pick<GettyImageCsvRow, 'keywords'>): string {
   return keywordCell(keywords, ', ');
 }
 
-function videoCells(path: string, defaultCountry: string, dates: GettyVideoDates): string[] {
+function videoCells(path: string, defaultCountry: string, dates: GettyVideoDates, holder?: Holder): string[] {
   const name = basename(path);
-  const row = readGettyRow(path);
+  const place = placeNow(holder, path);
+  const row = readGettyRow(place);
   const thumbnail = prepared<{ duration_secs: number | null }>(
     'SELECT duration_secs FROM thumbnails WHERE source_path = ?',
-  ).get(storedForm(path));
+  ).get(storedForm(place));
   const title = row?.title?.trim() ?? '';
   const keywords = parseList(row?.keywords);
   const shotSpeed = row?.shot_speed || 'Real Time';

@@ -17,7 +17,14 @@ import {
 } from '../../transfer/upload-contract';
 import { emitPreparing, emitProgress, STOPPED_REASON, stoppingLine, uploadingLine } from '../events';
 import { listingFailure } from '../failures';
-import { forgetLeaving, isOnItsWay, namesOnTheirWay, noteLeaving, transitsFrom } from '../in-transit';
+import {
+  forgetLeaving,
+  isOnItsWay,
+  namesOnTheirWay,
+  noteLeaving,
+  SETTLE_MINUTES,
+  transitsFrom,
+} from '../in-transit';
 import { log } from '../log';
 import type { UnfinishedIndex } from '../portal/unfinished';
 import {
@@ -34,6 +41,7 @@ const ALREADY_ON_REASON =
 const IN_FTP_REASON = 'already uploaded, still being processed by Depositphotos';
 const PARTIAL_REASON =
   "an incomplete copy from an earlier upload is in Depositphotos' FTP folder — check Unfinished for a broken item";
+const JUST_FAILED_REASON = `not sent: an upload that failed a moment ago may still show in Unfinished — run Upload and apply CSV again in ${SETTLE_MINUTES} minutes`;
 const INTERRUPTED_ADVICE = 'Depositphotos may drop this file; upload it again in about 20 minutes';
 
 const LISTS = [
@@ -113,6 +121,8 @@ export async function planTransfer(
       forgetLeaving([transit.name]);
     } else if (unfinished.has(name) || isAnothers)
       leave(result.alreadyOnDepositphotos, name, 'skipped', ALREADY_ON_REASON);
+    else if (transit?.isDoubtful && isOnItsWay(transit))
+      leave(result.notSent, name, 'error', JUST_FAILED_REASON);
     else newNames.push(name);
   }
   const sizes = await readSizes(folder, newNames, (name, error) =>
@@ -212,6 +222,7 @@ async function transfer(
       logTag: DEPOSITPHOTOS_LOG_TAG,
       signal,
       stopWorkerOnReconnectFailure: true,
+      holder: 'depositphotos',
     });
     if (pool.rejectedWorkers > 0) {
       const [accepted, requested] = [pool.connectedWorkers, pool.connectedWorkers + pool.rejectedWorkers];

@@ -7,7 +7,7 @@ import {
   runDepositphotosTransfer,
   type Transferred,
 } from '../ftp/transfer';
-import { DEPOSITPHOTOS_FALLBACK_SETTLE_MS, forgetLeaving, noteLeaving } from '../in-transit';
+import { forgetLeaving, noteFailedPost, noteLeaving } from '../in-transit';
 import { log } from '../log';
 import type { UnfinishedIndex } from '../portal/unfinished';
 import { type PortalUploadFailure, portalFailureText } from '../portal/upload/rules';
@@ -41,7 +41,7 @@ export async function uploadThroughWebsite(
       if (result.ok) {
         noteLeaving(folder, result.name);
         emitFile(emit, result.name, 'uploaded');
-      } else if (result.posted) noteLeaving(folder, result.name, DEPOSITPHOTOS_FALLBACK_SETTLE_MS);
+      } else if (result.posted) noteFailedPost(folder, result.name);
     },
   });
   return {
@@ -97,13 +97,13 @@ async function sendByFtp(
   index: UnfinishedIndex,
 ): Promise<Transferred> {
   const { credentials, summary, emit } = run;
-  // They count as not sent from here on. Before FTP takes them, the website has had its time to show them.
-  forgetLeaving(namesOf(rest));
   if (!credentials || rest.length === 0) {
     leaveNotSent(run, rest, 'noLogin');
     return nothingTransferred();
   }
   const names = namesOf(rest);
+  // Before FTP takes them, the website has had its time to show them.
+  forgetLeaving(names);
   const files = countOf(names.length);
   log().info(`sending ${files} by FTP that the Depositphotos website did not take: ${names.join(', ')}`);
   const transfer = await runDepositphotosTransfer(run, credentials, names, index);

@@ -7,6 +7,7 @@ import { isVerdict } from '../../../../common/agencies/approvals';
 import { errorText } from '../../../lib/error-text';
 import { commitBatch } from '../../../services/status-controller';
 import { listFileNotes, noteBeforeSubmit } from '../../../services/storage/file-notes';
+import { followingMoves, type Holder } from '../../../services/storage/moved-files';
 import { forgetUnfinished } from '../../../services/storage/unfinished-work';
 import { recordChunk } from '../../core/chunk-record';
 import type { BatchContentType } from '../../core/files/batch-grouping';
@@ -51,8 +52,22 @@ export function listOpenSubmits(): OpenSubmit[] {
   return listFileNotes<OpenSubmit>('getty-submit').map(({ note }) => note);
 }
 
+/** The notes name the files where they are at this call, not at the start of a run. So they have their own holder. */
+export function forEachOpenSubmit(
+  settle: (open: OpenSubmit, holder: Holder) => Promise<void>,
+): Promise<void> {
+  const holder = Symbol('open submits');
+  return followingMoves(holder, async () => {
+    for (const open of listOpenSubmits()) await settle(open, holder);
+  });
+}
+
 /** Replaces what was noted of the batch. Without files nothing is open. */
-export function noteOpenSubmit(batch: NotedBatch, open: readonly NotedFile[]): void {
+export function noteOpenSubmit(
+  batch: NotedBatch,
+  open: readonly NotedFile[],
+  holder: Holder = 'getty',
+): void {
   const { batchId, folder, contentType, startedAt } = batch;
   const files = open.map(({ file, absPath }) => ({ file, absPath }));
   if (files.length === 0) {
@@ -60,16 +75,16 @@ export function noteOpenSubmit(batch: NotedBatch, open: readonly NotedFile[]): v
     return;
   }
   const note: OpenSubmit = { batchId, folder, contentType, startedAt, files };
-  noteBeforeSubmit('getty-submit', [{ id: batchId, note }]);
+  noteBeforeSubmit('getty-submit', [{ id: batchId, note }], holder);
 }
 
 /** Without a browser. What only the batch page can tell stays noted for the next run. */
-export async function settleByLists(access: EspAccess): Promise<void> {
-  for (const open of listOpenSubmits()) {
+export function settleByLists(access: EspAccess): Promise<void> {
+  return forEachOpenSubmit(async (open, holder) => {
     const { went, unknown } = await readListedOutcome(open, access);
-    storeWhatWent(open, went);
-    noteOpenSubmit(open, unknown);
-  }
+    storeWhatWent(open, went, holder);
+    noteOpenSubmit(open, unknown, holder);
+  });
 }
 
 /** Never fails: what cannot be read is unknown. */
@@ -109,11 +124,16 @@ export function listedOutcome(
   return outcome;
 }
 
-export function storeWhatWent(open: OpenSubmit, went: Outcome['went'], runLog?: RunLog): void {
+export function storeWhatWent(
+  open: OpenSubmit,
+  went: Outcome['went'],
+  holder: Holder,
+  runLog?: RunLog,
+): void {
   if (went.length === 0) return;
   const { batchId, folder, contentType, startedAt } = open;
   const filePaths = went.map(({ filePath }) => filePath);
-  commitBatch({ agency: 'getty', filePaths, status: 'submitted', fileIdEntries: went, batchId });
+  commitBatch({ agency: 'getty', filePaths, status: 'submitted', fileIdEntries: went, batchId, holder });
   recordChunk(
     { agency: 'getty', folder, runLog },
     {

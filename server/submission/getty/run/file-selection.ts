@@ -48,7 +48,7 @@ export async function readAndGroupMetadata(
   const groups: GettyGroups = { none: [], editorial: [], illustration: [], ai: [], video: [] };
   for (const [place, found] of files.entries()) {
     if (signal.aborted) break;
-    const named = await withDeliveryName(found);
+    const named = await withDeliveryName('getty', found);
     const { basename: file, absPath } = named;
     logRun(`Reading metadata [${place + 1}/${files.length}]: ${file}`);
     try {

@@ -1,6 +1,8 @@
 /* Before a run sends anything, it learns what became of the submits that were not seen to their end. */
 import type { Page } from 'puppeteer-core';
+import { groupBy } from '../../../../common/group-by';
 import { errorText } from '../../../lib/error-text';
+import { placeNow } from '../../../services/storage/moved-files';
 import { safeGoto } from '../../browser/navigation';
 import { emitBrowser, emitFile } from '../../core/run-voice';
 import { sameNameKey } from '../../core/same-name/same-name-guard';
@@ -10,7 +12,7 @@ import { classOf, readTiles } from '../portal/page/tiles';
 import { BATCH_SEL } from '../portal/selectors';
 import { batchUrl } from '../portal/urls';
 import {
-  listOpenSubmits,
+  forEachOpenSubmit,
   noteOpenSubmit,
   type OpenSubmit,
   type Outcome,
@@ -26,14 +28,15 @@ export async function settleOpenSubmits(
 ): Promise<Set<GettyChunkEntry>> {
   const { emit, summary, options } = run;
   const left = new Set<GettyChunkEntry>();
-  const entriesAt = (path: string) =>
-    entries.filter((entry) => !left.has(entry) && sameNameKey(entry.absPath) === sameNameKey(path));
 
-  for (const open of listOpenSubmits()) {
+  await forEachOpenSubmit(async (open, holder) => {
     emitBrowser(emit, `Checking what became of the earlier submit of batch ${open.batchId}…`, 'navigate');
     const { went, unknown } = await readOutcome(run.session.page, open, run.signal);
     run.signal.throwIfAborted();
-    storeWhatWent(open, went, options.runLog);
+    const byPlace = new Map(groupBy(entries, ({ absPath }) => sameNameKey(placeNow('getty', absPath))));
+    const entriesAt = (path: string) =>
+      byPlace.get(sameNameKey(placeNow(holder, path)))?.filter((entry) => !left.has(entry)) ?? [];
+    storeWhatWent(open, went, holder, options.runLog);
     if (went.length > 0) {
       emitBrowser(
         emit,
@@ -49,7 +52,7 @@ export async function settleOpenSubmits(
 
     // A forced run is the way out, should the portal never tell.
     const stillOpen = unknown.filter(({ absPath }) => !options.force || entriesAt(absPath).length === 0);
-    noteOpenSubmit(open, stillOpen);
+    noteOpenSubmit(open, stillOpen, holder);
     for (const entry of stillOpen.flatMap(({ absPath }) => entriesAt(absPath))) {
       const error = `It may have gone with batch ${open.batchId}, and Getty does not say — not sent again`;
       left.add(entry);
@@ -57,7 +60,7 @@ export async function settleOpenSubmits(
       emitFile(emit, entry.file, 'error', { error });
       emitBrowser(emit, `Held back ${entry.file} — ${error}`, 'submit');
     }
-  }
+  });
   return left;
 }
 

@@ -56,7 +56,7 @@ export async function uploadFilesViaUppy(
   await openPond5Page(page, buildMyUploadsUrl(1));
   await assertPond5Session(page);
   const input = await openDashboard(page);
-  const paths = await stillThere(filePaths, onGone);
+  const paths = await stillThere('pond5', filePaths, onGone);
   if (paths.length === 0) return nothing;
   const names = paths.map((path) => basename(path));
   onLeaving?.({ complete: [], doubtful: names.slice(0, NEXT_IN_LINE) });

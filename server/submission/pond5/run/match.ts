@@ -54,7 +54,7 @@ export function matchBatch(
   for (const name of batch) {
     const clip = listed.get(nameKey(name));
     const transit = transits.get(nameKey(name));
-    const own = ownTransitOf(placeNow(resolve(folder, name)));
+    const own = ownTransitOf(placeNow('pond5', resolve(folder, name)));
     if (clip && isAnothers(name)) skipAsNameTaken(run, name);
     else if (clip) {
       run.targetClipIds.add(clip.clipId);
@@ -113,8 +113,9 @@ function namesUploadedFromElsewhere(
   const lastSent = new Map(byRuns.map(({ path, uploadedAt }) => [keyOf(path), uploadedAt]));
   return (name) => {
     const transit = transits.get(nameKey(name));
-    if (transit) return pathKey(transit.absPath) !== pathKey(placeNow(resolve(folder, name)));
-    const ownTime = uploadTimes.get(pathKey(resolve(folder, name)));
+    const ownKey = pathKey(placeNow('pond5', resolve(folder, name)));
+    if (transit) return pathKey(transit.absPath) !== ownKey;
+    const ownTime = uploadTimes.get(ownKey);
     if (ownTime === undefined) return names.has(nameKey(name));
     // A later namesake could go up only after this file's clip had left the listing.
     return ownTime < (lastSent.get(nameKey(name)) ?? 0);

@@ -34,7 +34,7 @@ export async function readRows(
   for (const [index, found] of files.entries()) {
     if (signal.aborted) return null;
     emitStage(emit, 'csv-generation', `Reading metadata (${index + 1}/${files.length}): ${found.basename}`);
-    const row = rowOf(await readRunFile(agency, await withDeliveryName(found), pick), pick);
+    const row = rowOf(await readRunFile(agency, await withDeliveryName(agency, found), pick), pick);
     const kind = lackOf(row);
     if (!kind) {
       rows.push(row);

@@ -84,7 +84,7 @@ function ApprovalRangeRow({ label, range, span, onChange }: RangeRowProps): Reac
   return (
     <div className="flex min-h-7 flex-wrap items-center gap-2">
       <Checkbox
-        className="w-24"
+        className="w-24 max-sm:w-full"
         checked={isTicked}
         onCheckedChange={(on) => onChange({ ...range, isTicked: on })}
       >

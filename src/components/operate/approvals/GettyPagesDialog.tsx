@@ -26,7 +26,8 @@ const COLUMNS: readonly Column[] = [
   { head: 'pending', field: 'notSubmitted', mark: '◇', color: 'text-muted-foreground' },
 ];
 
-const ROW = 'grid min-h-7 grid-cols-[7rem_repeat(5,1fr)] items-center gap-1 tabular-nums';
+const ROW =
+  'grid min-h-7 grid-cols-[7rem_repeat(5,1fr)] items-center gap-1 tabular-nums max-sm:grid-cols-5 max-sm:py-1 max-sm:*:first:col-span-full';
 
 export interface GettyPagesDialogProps {
   overview: GettyBatchPageCount;

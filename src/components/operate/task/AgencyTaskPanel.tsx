@@ -73,6 +73,9 @@ export function AgencyTaskPanel(props: AgencyTaskPanelProps): ReactElement {
           <FullProgress task={task} pipeline={pipeline} />
         )}
         {status === 'done' && <RunStats task={task} pipeline={pipeline} />}
+        {status === 'done' && task.dryRuns === 'all' && (
+          <Notice tone="warning">{t('autoSubmitOffNotice.head', { agency: label })}</Notice>
+        )}
         {status === 'done' && summary && !pipeline.summary && <div className="text-success">{summary}</div>}
         {status === 'stopped' && (
           <div className="text-muted-foreground">{summary ?? t('agency.stoppedByUser')}</div>
@@ -158,18 +161,21 @@ function UploadBar({
 }
 
 /** As the history has them; else as the run told them. */
-function RunStats({ task: { runCounts: counts }, pipeline: { summary } }: OfRun): ReactElement | null {
+function RunStats({
+  task: { runCounts: counts, dryRuns },
+  pipeline: { summary },
+}: OfRun): ReactElement | null {
   const { t } = useTranslation('operate');
   const stats = counts
     ? {
         attempted: counts.attempted,
-        submitted: counts.succeeded,
+        [dryRuns ? 'uploaded' : 'submitted']: counts.succeeded,
         failed: counts.failed,
         deferred: counts.deferred,
       }
     : summary && {
         uploaded: summary.uploaded,
-        submitted: summary.submitted,
+        ...(dryRuns !== 'all' && { submitted: summary.submitted }),
         failed: summary.failed,
         deferred: summary.limited,
         skipped: summary.skipped,

@@ -7,6 +7,7 @@ import type { ProcessingTask } from '../../../processing/tasks/task';
 import { taskStore } from '../../../processing/tasks/task-store';
 import { useTaskViews } from '../../../processing/tasks/use-tasks';
 import { useRunFailedToasts } from '../operate-actions';
+import { AgencyTaskPanel } from './AgencyTaskPanel';
 import { TaskCard } from './TaskCard';
 import { TaskStatusBadge } from './task-parts';
 
@@ -33,6 +34,9 @@ function Card() {
     <>
       <TaskStatusBadge {...view} />
       <TaskCard type={view.type} task={view} />
+      {view.dryRuns && (
+        <AgencyTaskPanel task={view} pipeline={taskStore.get().pipelines.getty} label="Getty" icon={null} />
+      )}
     </>
   );
 }
@@ -48,6 +52,7 @@ function show(...tasks: Partial<ProcessingTask>[]) {
     folder: '/p',
     files: [],
     logs: [],
+    pipelineOptions: {},
     ...task,
   }));
   taskStore.set({ tasks: whole as ProcessingTask[] });
@@ -65,6 +70,16 @@ it('counts the run of the files that were described first together with the run 
 it('does not let a good run hide a later one that broke off', async () => {
   show({ runId: 'ready' }, { status: 'error', error: 'Login failed.' });
   await screen.findByText('✕ Login failed. · 3 sent · ✓3 · ✗0');
+});
+
+it.each([
+  ['alone', [], '3', true],
+  ['beside a real one', [{ runId: 'old' }], '12', false],
+])('does not call submitted what a dry run has only uploaded, %s', async (_, others, count, isToldWhy) => {
+  show({ runId: 'ready', pipelineOptions: { dryRun: true } }, ...others);
+  expect((await screen.findByText('Uploaded')).previousSibling?.textContent).toBe(count);
+  expect(screen.queryByText('Submitted')).toBeNull();
+  expect(screen.queryByText(/Submit them on Getty yourself/) !== null).toBe(isToldWhy);
 });
 
 it.each([

@@ -3,7 +3,7 @@ import { memo, type ReactElement, useMemo, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { AGENCIES } from '../../../../common/agencies/agencies';
 import { useFtpDestinations } from '../../../lib/agencies/deliveries/destinations';
-import { countFilesNeedingAi, filesNotInAiWork } from '../../../lib/agencies/work-scope';
+import { countFilesToDescribe } from '../../../lib/agencies/work-scope';
 import { readStored, usePersistedChoice, writeStored } from '../../../lib/shell/page-storage';
 import { useIsAnyFtpRunning } from '../../../processing/runs/destinations/use-destination-run';
 import { useTaskViews } from '../../../processing/tasks/use-tasks';
@@ -98,10 +98,7 @@ function AiButton({ listed, status }: { listed: readonly GridFile[]; status: Act
   const selected = useSelectedFiles();
   const inScope = useFilesInScope();
   const hasSelection = selected.length > 0;
-  const count = useMemo(
-    () => (selected.length > 0 ? filesNotInAiWork(selected).length : countFilesNeedingAi(listed)),
-    [selected, listed],
-  );
+  const count = useMemo(() => countFilesToDescribe(selected, listed), [selected, listed]);
   const run = () => {
     flyTilesToProcessing(inScope.map(({ path }) => path));
     clearSelection();

@@ -40,7 +40,7 @@ export function DebugLogPreviewTable({ entries, notice, dimmed }: DebugLogPrevie
             <th className="px-2 py-1 font-medium">{t('debugLog.colTime')}</th>
             <th className="px-2 py-1 font-medium">{t('debugLog.colLevel')}</th>
             <th className="w-[calc(16ch+16px)] px-2 py-1 font-medium">{t('debugLog.colArea')}</th>
-            <th className="w-full px-2 py-1 font-medium">{t('debugLog.colMessage')}</th>
+            <th className="w-full min-w-56 px-2 py-1 font-medium">{t('debugLog.colMessage')}</th>
           </tr>
         </thead>
         <tbody>

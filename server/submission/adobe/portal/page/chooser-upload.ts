@@ -70,7 +70,7 @@ async function deliver(options: BrowserUploadOptions): Promise<Set<string>> {
     await pause(1500, signal);
     const baseline = await countTiles();
     onStep?.('uploading', `Browser upload ${label}: selecting files…`);
-    const chunk = await stillThere(planned, options.onGone);
+    const chunk = await stillThere('adobe', planned, options.onGone);
     if (chunk.length === 0) continue;
     options.onChoosing?.(chunk);
     await chooseFiles(page, chunk);

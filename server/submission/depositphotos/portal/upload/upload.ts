@@ -1,6 +1,7 @@
 import { setMaxListeners } from 'node:events';
 import { access, constants } from 'node:fs/promises';
 import { errorText } from '../../../../lib/error-text';
+import { FILE_LEFT_TEXT, hasLeft } from '../../../../services/storage/moved-files';
 import { localFileSize } from '../../../core/untracked/files';
 import { type Progress, stoppingLine, uploadingLine } from '../../events';
 import { log } from '../../log';
@@ -131,6 +132,7 @@ async function uploadOne(call: Call, index: number, file: UploadFile): Promise<P
   while (!haltCause() && (tokens.busy() || !admission.fits(index, size))) {
     await (tokens.busy() ?? admission.wait(signal));
   }
+  if (hasLeft('depositphotos', file.absPath)) return notPosted(name, 'local', FILE_LEFT_TEXT);
   // Nothing waits from here to the request: a stop comes either before this, or finds the file on its way.
   const record = haltCause() ? undefined : tokens.take();
   return record ? send(call, index, { ...file, size }, record) : halted(name, haltCause() ?? 'noToken');

@@ -23,7 +23,11 @@ export function loadDepositRows(
   pick?: ContentTypePick,
 ): DepositRowSet {
   const paths = names.filter(depositphotosMediaType).map((name) => resolve(folder, name));
-  const { deposit, depositAiGenerated } = collectAgencyRows(paths, readCsvMetadata(db, paths, pick), '');
+  const { deposit, depositAiGenerated } = collectAgencyRows(
+    paths,
+    readCsvMetadata(db, paths, pick, 'depositphotos'),
+    '',
+  );
   return {
     rows: new Map(deposit.map((row) => [row.filename, row])),
     unsupported: names.filter((name) => !depositphotosMediaType(name)),

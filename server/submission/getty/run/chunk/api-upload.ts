@@ -1,6 +1,7 @@
 import { basename } from 'node:path';
 import type { Page } from 'puppeteer-core';
 import { errorText } from '../../../../lib/error-text';
+import { failIfLeft } from '../../../../services/storage/moved-files';
 import { type Emit, emitFile, emitNews } from '../../../core/run-voice';
 import { accessOf } from '../../portal/api/esp-request';
 import { uploadSingleFile } from '../../portal/api/media-upload';
@@ -38,6 +39,7 @@ export async function uploadFilesViaApi(
     const fileName = basename(path);
     emitFile(emit, fileName, 'uploading');
     try {
+      failIfLeft('getty', path);
       await uploadSingleFile(access, batchId, path);
       succeeded.push(path);
       emitFile(emit, fileName, 'uploaded');

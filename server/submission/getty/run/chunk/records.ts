@@ -1,6 +1,7 @@
 /* What a chunk leaves in the status tables and the history. */
 import { clearStatus, commitBatch, gettyStoreRead } from '../../../../services/status-controller';
 import { SUBMITTED_STATUSES } from '../../../../services/status-controller/statuses/status-rank';
+import { placeNow } from '../../../../services/storage/moved-files';
 import type { PipelineOptions } from '../../../core/agency';
 import { type ChunkRow, recordChunk } from '../../../core/chunk-record';
 import { emitBrowser, emitFile } from '../../../core/run-voice';
@@ -45,7 +46,8 @@ export function recordOutcome(
 }
 
 /** For files that this batch has lost. The record of an earlier submission, which was forced again, stays. */
-export function clearOwnStatus(batchId: string, paths: readonly string[]): void {
+export function clearOwnStatus(batchId: string, lost: readonly string[]): void {
+  const paths = lost.map((path) => placeNow('getty', path));
   const stored = gettyStoreRead.getStatusForFiles(paths);
   const own = paths.filter((path) => {
     const record = stored.get(path);

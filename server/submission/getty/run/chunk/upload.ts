@@ -31,7 +31,7 @@ export async function uploadChunk(chunk: Chunk, useApi: boolean): Promise<void> 
 
 /** Gives those of `wanted` that are still on the disk. No later step waits for the others. */
 async function dropGone(chunk: Chunk, wanted: readonly GettyChunkEntry[]): Promise<GettyChunkEntry[]> {
-  const present = await stillThere(pathsOf(wanted));
+  const present = await stillThere('getty', pathsOf(wanted));
   const gone = wanted.filter(({ absPath }) => !present.includes(absPath));
   for (const entry of gone) {
     logRun(`${entry.file} is gone from the disk`);

@@ -4,6 +4,7 @@
  */
 import { normalizePath } from '../../../../../common/paths';
 import { errorText } from '../../../../lib/error-text';
+import { placeNow } from '../../../../services/storage/moved-files';
 import { getSetting } from '../../../../services/storage/settings';
 import { emitBrowser } from '../../../core/run-voice';
 import {
@@ -11,6 +12,7 @@ import {
   loadImageCoreMetas,
   loadVideoCoreMetas,
   preResolveShootDates,
+  type ShootDateMap,
 } from '../../../csv/getty/getty-core-metas';
 import {
   generateGettyCreativeImageCsv,
@@ -67,12 +69,13 @@ async function applyVideoMetadata(chunk: Chunk, rows: GettyContribution[], defau
   const { page, batchId, folder } = chunk;
   const paths = pathsOf(chunk.entries);
   const countryAt = buildFolderCountryFallback(chunk.entries, defaultCountry);
-  const records = loadVideoCoreMetas(paths, folder, await preResolveShootDates(paths, folder)).map(
-    (record, place) => ({ ...record, country: record.country ?? countryAt(paths[place]!) }),
-  );
+  const records = (await readRecords(chunk, loadVideoCoreMetas)).map((record, place) => ({
+    ...record,
+    country: record.country ?? countryAt(paths[place]!),
+  }));
   const dates = new Map(records.map(({ filename, dateRaw }) => [normalizePath(filename), dateRaw]));
   await write(chunk, 'video', buildVideoCoreUpdate(rows, records, defaultCountry), () =>
-    generateGettyVideoCsv(paths, folder, dates),
+    generateGettyVideoCsv(paths, folder, dates, 'getty'),
   );
 
   if (!wantsSuggestions() || chunk.signal.aborted) return;
@@ -88,14 +91,13 @@ async function applyVideoMetadata(chunk: Chunk, rows: GettyContribution[], defau
 }
 
 async function applyImageMetadata(chunk: Chunk, rows: GettyContribution[], defaultCountry: string) {
-  const { folder, entries, contentType } = chunk;
-  const paths = pathsOf(entries);
+  const { entries, contentType } = chunk;
   const countryAt = buildFolderCountryFallback(entries, defaultCountry);
   const localMeta = entries.map(({ absPath, meta }) => ({
     ...meta,
     country: meta.country || countryAt(absPath),
   }));
-  const records = loadImageCoreMetas(paths, folder, await preResolveShootDates(paths, folder));
+  const records = await readRecords(chunk, loadImageCoreMetas);
   let keywordEntries = applyMetadata(rows, localMeta, defaultCountry);
   if (wantsSuggestions()) {
     say(chunk, 'Enriching keywords with suggestions');
@@ -105,6 +107,19 @@ async function applyImageMetadata(chunk: Chunk, rows: GettyContribution[], defau
   await write(chunk, 'image', mergeImageEntries(core, keywordEntries), () =>
     imageCsv(chunk, records, defaultCountry),
   );
+}
+
+/** From where the files are now, under the names that Getty got: they may have been renamed since their upload. */
+async function readRecords<Meta extends ImageCoreMeta>(
+  chunk: Chunk,
+  load: (paths: readonly string[], folder: string, dates: ShootDateMap) => Meta[],
+): Promise<Meta[]> {
+  const { folder, entries } = chunk;
+  const placesNow = () => entries.map(({ absPath }) => placeNow('getty', absPath));
+  const places = placesNow();
+  const dates = await preResolveShootDates(places, folder);
+  if (placesNow().some((place, at) => place !== places[at])) return readRecords(chunk, load);
+  return load(places, folder, dates).map((record, at) => ({ ...record, filename: entries[at]!.file }));
 }
 
 async function write(

@@ -18,6 +18,7 @@ import {
 import { getReleasesRoot } from '../../../../services/releases/model-release-paths';
 import { scanReleaseDocuments } from '../../../../services/releases/model-release-scan';
 import { getModel } from '../../../../services/releases/model-release-store';
+import { placeNow } from '../../../../services/storage/moved-files';
 import { emitBrowser } from '../../../core/run-voice';
 import { sameNameKey } from '../../../core/same-name/same-name-guard';
 import type { GettyContribution } from '../../portal/api/contributions';
@@ -150,7 +151,7 @@ export function buildReleasePayload(
 function defaultDeps(access: EspAccess): ReleaseStepDeps {
   return {
     readSelection(path) {
-      const metadata = getCachedMetadataAny(path);
+      const metadata = getCachedMetadataAny(placeNow('getty', path));
       return metadata?.modelRelease ? metadata.gettyReleaseDocs : [];
     },
     scan: () => scanReleaseDocuments(),

@@ -1,3 +1,4 @@
+import { FILE_LEFT_TEXT } from '../../../../services/storage/moved-files';
 import { getSetting } from '../../../../services/storage/settings';
 import { emitFile, emitStage } from '../../../core/run-voice';
 import { recordLeaving, settle } from '../../../core/same-name/portal-session-memory';
@@ -56,6 +57,7 @@ export async function uploadShutterstockChunk(
   const upload = await uploadWithCsvDelay(config, paths, csvPath, recorder.onProgress, {
     concurrency,
     signal,
+    holder: SHUTTER_AGENCY,
   });
   const check = {
     attempted: rows.length,
@@ -92,7 +94,7 @@ export async function uploadShutterstockChunk(
 export function createUploadRecorder(forward: ProgressCallback) {
   const errors = new Map<string, string[]>();
   const movedNothing = (error: string) =>
-    error === RECONNECT_FAILED_ERROR || error === ALL_CONNECTIONS_REJECTED_ERROR;
+    [RECONNECT_FAILED_ERROR, ALL_CONNECTIONS_REJECTED_ERROR, FILE_LEFT_TEXT].includes(error);
   return {
     onProgress(progress: UploadProgress) {
       const { fileName, error } = progress;

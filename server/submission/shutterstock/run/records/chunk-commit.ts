@@ -6,6 +6,7 @@ import {
   upsertApprovedWithDates,
   upsertRejectedIncremental,
 } from '../../../../services/status-controller';
+import type { Holder } from '../../../../services/storage/moved-files';
 import { emitBrowser } from '../../../core/run-voice';
 import type { BatchSubmitResult } from '../../portal/batch-result';
 import { log, TAG } from '../../portal/log';
@@ -18,6 +19,7 @@ export function commitChunk(
   { agency, emit, summary }: Run,
   chunk: SentChunk,
   result: BatchSubmitResult,
+  holder?: Holder,
 ): void {
   const { labelPrefix: label } = chunk;
   const taken = chunk.rows.filter(({ filename }) => result.submittedNames.includes(filename));
@@ -34,7 +36,13 @@ export function commitChunk(
     log(`${label}${withoutId} files submitted but no Shutterstock ID returned — stored without one`);
 
   const filePaths = taken.map(({ absPath }) => absPath);
-  const { statusCount, fileIdCount } = commitBatch({ agency, filePaths, status: 'submitted', fileIdEntries });
+  const { statusCount, fileIdCount } = commitBatch({
+    agency,
+    filePaths,
+    status: 'submitted',
+    fileIdEntries,
+    holder,
+  });
   summary.submitted += taken.length;
   log(`${label}commitBatch: ${statusCount} status, ${fileIdCount} fileIds`);
   emitBrowser(emit, `${label}Stored ${fileIdCount} file IDs in database.`);

@@ -7,6 +7,7 @@ import { basename } from 'node:path';
 import { groupBy } from '../../../../../common/group-by';
 import { submittedAmong } from '../../../../services/schedule/already-submitted';
 import { listFileNotes, noteBeforeSubmit } from '../../../../services/storage/file-notes';
+import { followingMoves, type Holder, placeNow } from '../../../../services/storage/moved-files';
 import { forgetUnfinished } from '../../../../services/storage/unfinished-work';
 import { recordChunk } from '../../../core/chunk-record';
 import { shutterstockNameKey } from '../../../core/files/collision-guard';
@@ -34,6 +35,8 @@ interface OpenClick {
   clickedAt: number;
 }
 
+type AskingRun = Run & { gate: Pick<SubmitGate, 'readOutcome'> };
+
 export interface EarlierClicks {
   /** The paths of the files that the portal took. They are stored as submitted now. */
   taken: string[];
@@ -50,6 +53,7 @@ export function noteClick({ rows, mediaType }: Chunk, names: readonly string[], 
   noteBeforeSubmit(
     KIND,
     clicks.map((note) => ({ id: note.absPath, note })),
+    'shutterstock',
   );
 }
 
@@ -60,10 +64,13 @@ export function closeClicks({ rows }: Chunk, unanswered: readonly string[] = [])
 }
 
 /** Asks about all of a media type, and before anything is sent: a later namesake would answer in their place. */
-export async function settleEarlierClicks(
-  run: Run & { gate: Pick<SubmitGate, 'readOutcome'> },
-  { mediaType }: Chunk,
-): Promise<EarlierClicks> {
+export function settleEarlierClicks(run: AskingRun, { mediaType }: Chunk): Promise<EarlierClicks> {
+  // The notes name the files where they are now, not at the start of the run.
+  const holder = Symbol('open clicks');
+  return followingMoves(holder, () => settle(run, mediaType, holder));
+}
+
+async function settle(run: AskingRun, mediaType: MediaType, holder: Holder): Promise<EarlierClicks> {
   const earlier: EarlierClicks = { taken: [], openKeys: new Set() };
   const open = listFileNotes<OpenClick>(KIND)
     .map(({ id, note }) => ({ id, ...note }))
@@ -73,7 +80,7 @@ export async function settleEarlierClicks(
     const targets = clicks.map(({ filename }) => filename);
     const { kind, resolved } = await run.gate.readOutcome(mediaType, targets, since);
     const taken = clicks.filter(({ filename }) => resolved.has(filename));
-    store(run, mediaType, taken, resolved);
+    store(run, mediaType, taken, resolved, holder);
     earlier.taken.push(...taken.map(({ absPath }) => absPath));
 
     const wasReadWhole = kind === 'ok' && !run.signal.aborted;
@@ -87,18 +94,24 @@ export async function settleEarlierClicks(
   return earlier;
 }
 
-function store(run: Run, mediaType: MediaType, taken: OpenClick[], resolved: Map<string, Resolution>): void {
+function store(
+  run: Run,
+  mediaType: MediaType,
+  taken: OpenClick[],
+  resolved: Map<string, Resolution>,
+  holder: Holder,
+): void {
   // The user may have marked some as submitted meanwhile, and the report has counted those.
   const marked = submittedAmong(
     run.agency,
-    taken.map(({ absPath }) => absPath),
+    taken.map(({ absPath }) => placeNow(holder, absPath)),
   );
-  const rows = taken.filter(({ absPath }) => !marked.includes(absPath));
+  const rows = taken.filter(({ absPath }) => !marked.includes(placeNow(holder, absPath)));
   if (rows.length === 0) return;
   const result = emptyBatchResult();
   const names = rows.map(({ filename }) => filename);
   recordTaken(result, new Map([...resolved].filter(([name]) => names.includes(name))));
-  commitChunk(run, { mediaType, rows, labelPrefix: '' }, result);
+  commitChunk(run, { mediaType, rows, labelPrefix: '' }, result, holder);
   emitBrowser(
     run.emit,
     `Shutterstock took ${rows.length} file(s) in an earlier run that could not confirm it — stored as submitted, not sent again: ${names.join(', ')}`,

@@ -1,5 +1,5 @@
 import { CircleAlert, CircleCheck, CircleMinus, Upload } from 'lucide-react';
-import type { ReactElement } from 'react';
+import { type ReactElement, useEffect, useRef } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { UploadProgressEntry } from '../../../../lib/files/upload';
 import type { Translate } from '../../../../lib/text/i18n';
@@ -20,6 +20,11 @@ export function UploadProgressDialog({ files, onClose }: UploadProgressDialogPro
   const entries = files ?? [];
   const finished = entries.every(isFinished);
   const title = uploadTitle(entries, t);
+  const close = useRef<HTMLButtonElement>(null);
+  // It was disabled when the dialog opened, so Enter would do nothing.
+  useEffect(() => {
+    if (finished) close.current?.focus();
+  }, [finished]);
   return (
     <Dialog
       open={files !== null}
@@ -35,7 +40,7 @@ export function UploadProgressDialog({ files, onClose }: UploadProgressDialogPro
     >
       <DialogBody className="flex flex-col gap-3">
         <Progress value={overallProgress(entries)} label={title} />
-        <ScrollArea tabIndex={0} className="max-h-72">
+        <ScrollArea tabIndex={0} className="-mx-1.5 max-h-72 rounded-md px-1.5">
           <ul>
             {(finished ? worstFirst(entries) : entries).map((entry, at) => (
               // biome-ignore lint/suspicious/noArrayIndexKey: files of one name may come from several folders
@@ -45,7 +50,7 @@ export function UploadProgressDialog({ files, onClose }: UploadProgressDialogPro
         </ScrollArea>
       </DialogBody>
       <DialogFooter>
-        <Button variant="primary" disabled={!finished} onClick={onClose}>
+        <Button ref={close} variant="primary" disabled={!finished} onClick={onClose}>
           {finished ? t('common:button.close') : t('common:status.loading')}
         </Button>
       </DialogFooter>

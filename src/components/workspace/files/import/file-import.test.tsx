@@ -129,6 +129,7 @@ test('more files than a request may hold go in several, and one that fails does 
   expect(uploads.map(({ names }) => names.length)).toEqual([100, 100, 5]);
   expect(page.getAllByText('HTTP 507')).toHaveLength(100);
   expect(page.getAllByText('bad')).toHaveLength(1);
+  await waitFor(() => expect(document.activeElement?.textContent).toBe('Close'));
 });
 
 test('taken names are asked about, and the answer goes with the upload', async () => {

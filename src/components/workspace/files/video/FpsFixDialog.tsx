@@ -121,7 +121,7 @@ function TableHead(): ReactElement {
   return (
     <thead className="sticky top-0 bg-muted">
       <tr>
-        <th rowSpan={2} scope="col" className="w-2/5">
+        <th rowSpan={2} scope="col" className="sm:w-2/5">
           {t('fpsFix.colFilename')}
         </th>
         <th colSpan={2} scope="colgroup" className="border-s">
@@ -158,8 +158,8 @@ function VideoRow({ row, newRate, isSkipped, result }: VideoRowProps): ReactElem
   const seconds = projectedSeconds(row, newRate);
   const rateColor = currentFps && isAcceptedFrameRate(currentFps) ? 'text-success' : 'text-destructive';
   return (
-    <tr className={cn('border-t align-top', action === 'excluded' && 'opacity-60')}>
-      <td className="truncate max-sm:max-w-24" title={fileName}>
+    <tr className={cn('border-t align-top', action === 'excluded' && 'text-muted-foreground')}>
+      <td className="truncate max-sm:max-w-20" title={fileName}>
         {fileName}
       </td>
       <td className={currentFps === undefined ? undefined : rateColor}>{currentFps ?? '—'}</td>

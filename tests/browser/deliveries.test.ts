@@ -5,7 +5,17 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { FFMPEG_BIN, spawnPromise } from '../../server/services/media/ffmpeg';
 import { LOGIN } from '../stand-ins/transfer/file-server';
 import { withStandIns } from '../with-stand-ins';
-import { address, askServer, element, library, page, press, runPage, shows } from './helpers/page-session';
+import {
+  address,
+  answerDialog,
+  askServer,
+  element,
+  library,
+  page,
+  press,
+  runPage,
+  shows,
+} from './helpers/page-session';
 
 /** Dreamstime's waits between two listings would make minutes of this. */
 vi.mock('../../server/lib/waits', async (original) => {
@@ -212,7 +222,7 @@ it('sends photos and a clip to Dreamstime, and finds the run again after a reloa
   await element('menuitem', 'Clear Uploaded').click();
   await says(DIALOG, 'ALL files in this folder and every subfolder');
   await page.locator(`${DIALOG} input`).fill('Clear');
-  await press('Confirm');
+  await answerDialog('Confirm');
   await page.locator(`[data-folder-path="${join(library, 'Shoot')}"]`).click();
   await says(card('Dreamstime'), 'Select 4 files');
 

@@ -62,6 +62,12 @@ export function element(role: string, name: string) {
 
 export const press = (name: string) => element('button', name).click();
 
+/** A dialog may stay until the server has answered, and takes every click that is meant for the page behind it. */
+export async function answerDialog(button: string): Promise<void> {
+  await press(button);
+  await page.waitForSelector('[role="dialog"], [role="alertdialog"]', { hidden: true });
+}
+
 /** Waits until the page shows what it should. */
 export function shows<Value>(read: () => Promise<Value>, expected: Value): Promise<void> {
   return vi.waitFor(async () => expect(await read()).toEqual(expected), { timeout: 30_000, interval: 50 });

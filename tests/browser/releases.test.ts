@@ -234,6 +234,10 @@ async function sign(): Promise<void> {
 
 async function chooseRelease(fileName: string): Promise<void> {
   await named('Attach Model Release:', 'checkbox').click();
+  // The agencies' lists stand above. When one cannot be read it says so in a new line, which moves all that follows.
+  await page.waitForFunction(
+    `document.querySelectorAll('[aria-label^="Refresh Manage"]:enabled').length === 3`,
+  );
   await click('Show Manage release options');
   await page.locator(`[title$="${fileName}"] [role="checkbox"]`).click();
 }

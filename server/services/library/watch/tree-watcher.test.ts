@@ -10,7 +10,18 @@ import {
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { type TreeWatch, watchTree } from './tree-watcher';
+import { LISTENERS, type TreeWatch, watchTree } from './tree-watcher';
+
+/** Which of the system's records of changes is lost on its way: those that ignore the same share one. */
+const lost = vi.hoisted(() => ({ ignore: undefined as string | undefined }));
+vi.mock('@parcel/watcher', async (original) => {
+  const { default: watcher } = await original<{ default: typeof import('@parcel/watcher') }>();
+  const subscribe: typeof watcher.subscribe = (path, tell, options) => {
+    const isLost = () => lost.ignore === JSON.stringify(options?.ignore ?? []);
+    return watcher.subscribe(path, (error, events) => isLost() || tell(error, events), options);
+  };
+  return { default: { ...watcher, subscribe } };
+});
 
 let folder: string;
 let root: string;
@@ -62,4 +73,18 @@ test('what a link leads to is watched under the name of the link', async () => {
     [join(link, 'New'), 'folder'],
     [join(link, 'circle'), 'other'],
   ]);
+});
+
+test('a change that the system tells only once of two times is seen, also in a new folder', async () => {
+  const { seen } = await watch(root);
+  const records = LISTENERS.map(({ ignore = [] }) => JSON.stringify(ignore));
+  for (const [index, record] of records.entries()) {
+    lost.ignore = record;
+    const file = join(root, `New ${index}`, 'Inner', 'a.jpg');
+    mkdirSync(join(file, '..'), { recursive: true });
+    await until(() => seen.get(join(file, '..')) === 'folder');
+    writeFileSync(file, '');
+    await until(() => seen.get(file) === 'file');
+  }
+  lost.ignore = undefined;
 });

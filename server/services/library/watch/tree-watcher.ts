@@ -27,6 +27,11 @@ export interface TreeWatch {
 const ARRIVALS_QUIET_MS = 100;
 /** How often to look whether the watched drive is still the same one. */
 const PULSE_MS = 30_000;
+/**
+ * The watcher loses what happens just while it hands over what came before. Two that ignore different things each
+ * keep their own record, and do not lose the same event. No file has the ignored name.
+ */
+export const LISTENERS: watcher.Options[] = [{}, { ignore: ['.second-listener'] }];
 
 export async function watchTree(
   root: string,
@@ -42,26 +47,35 @@ export async function watchTree(
   const arrivals = new Set<string>();
   let arrivalsTimer: NodeJS.Timeout | undefined;
   /** The watches of folders that arrived, by path; that of the root is the first. */
-  const subscriptions = new Map<string, watcher.AsyncSubscription>();
+  const subscriptions = new Map<string, watcher.AsyncSubscription[]>();
+  /** By type and path, so that what both listeners tell is looked at once. */
+  const unread = new Map<string, watcher.Event>();
   let work = Promise.resolve();
   const enqueue = (task: () => Promise<void>) => {
     work = work.then(task).catch((error) => debugLog('FolderWatcher', `watching ${root}: ${error}`));
   };
 
   async function unsubscribe(path: string): Promise<void> {
-    const subscription = subscriptions.get(path);
+    const ended = subscriptions.get(path) ?? [];
     subscriptions.delete(path);
     // It complains about folders that are gone; their watches ended by themselves.
-    await subscription?.unsubscribe().catch(() => {});
+    await Promise.all(ended.map((subscription) => subscription.unsubscribe().catch(() => {})));
   }
 
   async function subscribe(path: string): Promise<void> {
-    const subscription = await watcher.subscribe(path, (error, events) => {
-      if (error) end(error.message);
-      else enqueue(() => lookAt(events));
-    });
-    subscriptions.set(path, subscription);
-    if (isOver) await unsubscribe(path);
+    const begun: watcher.AsyncSubscription[] = [];
+    try {
+      for (const options of LISTENERS) begun.push(await watcher.subscribe(path, hear, options));
+    } finally {
+      subscriptions.set(path, begun);
+      if (isOver || begun.length < LISTENERS.length) await unsubscribe(path);
+    }
+  }
+
+  function hear(error: Error | null, events: watcher.Event[]): void {
+    if (error) return void end(error.message);
+    if (unread.size === 0) setImmediate(() => enqueue(lookAtUnread));
+    for (const event of events) unread.set(`${event.type} ${event.path}`, event);
   }
 
   async function close(): Promise<void> {
@@ -81,7 +95,9 @@ export async function watchTree(
     if (!isOver) onChange(join(root, belowRoot(path)), found);
   }
 
-  async function lookAt(events: watcher.Event[]): Promise<void> {
+  async function lookAtUnread(): Promise<void> {
+    const events = [...unread.values()];
+    unread.clear();
     for (const { path, type } of events) {
       if (isOver) return;
       const name = belowRoot(path);

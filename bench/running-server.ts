@@ -24,6 +24,7 @@ export interface BenchServer {
 /** Starts the server on a library below the current HOME. With `pageFolder` it serves the page too, over HTTPS. */
 export async function startServer(pageFolder?: string): Promise<BenchServer> {
   const program = fork(join(import.meta.dirname, 'served.js'), pageFolder ? [pageFolder] : [], {
+    execArgv: ['--enable-source-maps'],
     stdio: ['ignore', 'ignore', 'inherit', 'ipc'],
   });
   atEnd(async () => {

@@ -9,7 +9,8 @@ import { readBody } from '../server/lib/http/request-body';
 export function serveRoutes(...routers: Router[]) {
   const app = new Koa().use(readBody);
   for (const router of routers) app.use(router.routes());
-  const server = createServer(app.callback());
+  // A busy test sees too late that a connection was closed for idleness, and asks over it.
+  const server = createServer({ keepAliveTimeout: 0 }, app.callback());
   beforeAll(() => new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve)));
   afterAll(() => {
     server.closeAllConnections();

@@ -12,4 +12,12 @@ process.env.CVO_SECRET_STORAGE = 'off';
 // Places are looked up offline: no test asks a service outside.
 process.env.CVO_NOMINATIM_URL = '';
 
+// A server hangs up on a connection that has rested for five seconds, perhaps just when a slow test sends on it.
+const { fetch } = globalThis;
+globalThis.fetch = (input, init) => {
+  const headers = new Headers(init?.headers);
+  headers.set('Connection', 'close');
+  return fetch(input, { ...init, headers });
+};
+
 afterAll(() => rmSync(home, { recursive: true, force: true }));

@@ -1,6 +1,7 @@
+import { rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
-import { build } from './build.mjs';
+import { build, programSettings } from './build.mjs';
 import { ensureChromium } from './chromium.mjs';
 import { root } from './prepare.mjs';
 import { threadPool } from './thread-pool.mjs';
@@ -8,18 +9,14 @@ import { threadPool } from './thread-pool.mjs';
 await build();
 ensureChromium();
 const esbuild = await import('esbuild');
+rmSync(join(root, 'dist/bench'), { recursive: true, force: true });
+// What is measured is built and runs as "npm start" does it.
 await esbuild.build({
-  absWorkingDir: root,
+  ...programSettings,
   entryPoints: ['bench/main.ts', 'bench/served.ts', 'bench/sharp-alone.ts'],
   outdir: 'dist/bench',
-  bundle: true,
-  packages: 'external',
-  platform: 'node',
-  format: 'esm',
-  target: 'node20',
-  logLevel: 'warning',
 });
-// What is measured runs as "npm start" runs it.
 Object.assign(process.env, threadPool);
+process.setSourceMapsEnabled(true);
 const { bench } = await import(pathToFileURL(join(root, 'dist/bench/main.js')).href);
 await bench(process.argv.slice(2));

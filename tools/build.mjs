@@ -36,6 +36,30 @@ const packages = {
   },
 };
 
+/**
+ * How the programs are built, and whatever is to run as they do.
+ * @type {import('esbuild').BuildOptions}
+ */
+export const programSettings = {
+  absWorkingDir: root,
+  chunkNames: 'chunks/[name]-[hash]',
+  bundle: true,
+  // The shell loads the server into its own process: both must share one copy of each module's state.
+  splitting: true,
+  // Node opens a few large files much sooner than a thousand small ones.
+  external: OUTSIDE,
+  plugins: [packages],
+  banner: { js: REQUIRE },
+  platform: 'node',
+  format: 'esm',
+  target: 'node20',
+  sourcemap: true,
+  // Both are read at each start. Names stay, for functions that are handed to a page.
+  sourcesContent: false,
+  minifyWhitespace: true,
+  logLevel: 'warning',
+};
+
 const programsAreStale = () => isStale('dist/server/index.js', ['common', 'server', 'desktop', ...settings]);
 const pageIsStale = () => isStale('dist/page/index.html', ['common', 'src', 'vite.config.ts', ...settings]);
 
@@ -58,26 +82,10 @@ async function buildPrograms() {
   rmSync(join(root, 'dist/desktop'), { recursive: true, force: true });
   rmSync(join(root, 'dist/chunks'), { recursive: true, force: true });
   await esbuild.build({
-    absWorkingDir: root,
+    ...programSettings,
     entryPoints: ['server/index.ts', 'desktop/main.ts'],
     outbase: '.',
     outdir: 'dist',
-    chunkNames: 'chunks/[name]-[hash]',
-    bundle: true,
-    // The shell loads the server into its own process: both must share one copy of each module's state.
-    splitting: true,
-    // Node opens a few large files much sooner than a thousand small ones.
-    external: OUTSIDE,
-    plugins: [packages],
-    banner: { js: REQUIRE },
-    platform: 'node',
-    format: 'esm',
-    target: 'node20',
-    sourcemap: true,
-    // Both are read at each start. Names stay, for functions that are handed to a page.
-    sourcesContent: false,
-    minifyWhitespace: true,
-    logLevel: 'warning',
   });
   cpSync(join(root, 'server/scripts'), join(root, 'dist/server/scripts'), { recursive: true });
 }

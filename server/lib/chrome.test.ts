@@ -26,7 +26,7 @@ describe.skipIf(!findChrome())('with an installed browser', () => {
     expect(await page.evaluate('6 * 7')).toBe(42);
     await browser.close();
     await vi.waitFor(() => expect(existsSync(profile)).toBe(false), 30_000);
-  }, 90_000);
+  });
 
   it('outlives the reset of its pipes after it was let go of', async () => {
     const browser = await launchChrome({ pipe: true });
@@ -40,5 +40,5 @@ describe.skipIf(!findChrome())('with an installed browser', () => {
     // As the system tells it when Chrome ends with a message unread, which cannot be brought about every time.
     for (const pipe of program.stdio.slice(3))
       expect(() => pipe?.emit('error', new Error('read ECONNRESET'))).not.toThrow();
-  }, 90_000);
+  });
 });

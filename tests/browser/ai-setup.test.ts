@@ -1,6 +1,15 @@
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { type ModelServer, startModelServer } from '../stand-ins/models/model-server';
-import { address, askServer, element, page, press, runPage, shows } from './helpers/page-session';
+import {
+  address,
+  askServer,
+  element,
+  openSettings,
+  page,
+  press,
+  runPage,
+  shows,
+} from './helpers/page-session';
 
 runPage();
 
@@ -17,8 +26,7 @@ test('a cloud provider is set up and tested, and a wrong key is marked at its fi
   await page.goto(address);
   await askServer('PUT', '/api/settings/ollamaUrl', { value: models.url });
   await page.reload();
-  await pageSays('Add folder');
-  await page.evaluate("dispatchEvent(new Event('cvo:open-settings'))");
+  await openSettings();
   await press('AI Model Configs');
   await press('Test Connection');
   await pageSays('Connected — Ollama (3 models)');

@@ -3,6 +3,7 @@ import { copyFileSync, mkdirSync } from 'node:fs';
 import { join } from 'node:path';
 import sharp from 'sharp';
 import { expect, onTestFinished, test, vi } from 'vitest';
+import { isBatchActive } from '../../server/ai/core/batch-state';
 import { getExifTool } from '../../server/services/media/exiftool-client';
 import { FFMPEG_BIN } from '../../server/services/media/ffmpeg';
 import { STOCK_REPLY, startModelServer } from '../stand-ins/models/model-server';
@@ -67,6 +68,8 @@ test('a shoot is described, stopped and finished; a photo is talked about; Auto 
   await pageSays(TITLE);
   await press('Stop All');
   await pageSays('Generate metadata (31)');
+  // The page may say so first. A reply that came before the stop would describe one file more.
+  await until(() => expect(isBatchActive()).toBe(false));
   release();
   await press('Generate metadata (31)');
   // The texts of a clip stay in the library.

@@ -7,10 +7,10 @@ import { LOGIN } from '../stand-ins/transfer/file-server';
 import { withStandIns } from '../with-stand-ins';
 import {
   address,
-  answerDialog,
   askServer,
   element,
   library,
+  openSettings,
   page,
   press,
   runPage,
@@ -125,7 +125,7 @@ it.each(['ftp', 'ftps', 'sftp'] as const)(
     await openOperate();
 
     const openFtpSettings = async () => {
-      await page.evaluate("window.dispatchEvent(new CustomEvent('cvo:open-settings'))");
+      await openSettings();
       await page.keyboard.down('Control');
       for (let clicks = 0; clicks < 5; clicks++) await pressIn(DIALOG, 'Settings');
       await page.keyboard.up('Control');
@@ -222,7 +222,7 @@ it('sends photos and a clip to Dreamstime, and finds the run again after a reloa
   await element('menuitem', 'Clear Uploaded').click();
   await says(DIALOG, 'ALL files in this folder and every subfolder');
   await page.locator(`${DIALOG} input`).fill('Clear');
-  await answerDialog('Confirm');
+  await press('Confirm');
   await page.locator(`[data-folder-path="${join(library, 'Shoot')}"]`).click();
   await says(card('Dreamstime'), 'Select 4 files');
 

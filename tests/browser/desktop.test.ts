@@ -11,7 +11,7 @@ import { startDisplay } from '../stand-ins/display';
 
 let display: { name: string; program: ChildProcess } | undefined;
 let home: string;
-let started: ChildProcess[];
+let started: Program[];
 
 beforeAll(async () => {
   if (process.platform === 'linux') display = await startDisplay();
@@ -33,9 +33,7 @@ beforeEach(() => {
 });
 
 afterEach(async () => {
-  for (const program of started) {
-    if (program.exitCode === null && program.signalCode === null) await ended(program, 'SIGTERM');
-  }
+  for (const program of started) await ended(program, 'SIGTERM');
   rmSync(home, { recursive: true, force: true, maxRetries: 5 });
 });
 
@@ -129,7 +127,13 @@ describe.skipIf(process.platform === 'win32')('the desktop program', () => {
   });
 });
 
-function start(env: NodeJS.ProcessEnv = {}) {
+interface Program extends ChildProcess {
+  output(): string;
+  /** Gives the exit code once all output has been read, some of which may come after the exit. */
+  closed: Promise<number | null>;
+}
+
+function start(env: NodeJS.ProcessEnv = {}): Program {
   const bin = join(home, 'bin');
   const program = spawn(process.execPath, ['tools/start.mjs'], {
     env: {
@@ -147,16 +151,14 @@ function start(env: NodeJS.ProcessEnv = {}) {
       output += part;
     });
   }
-  started.push(program);
-  return Object.assign(program, { output: () => output });
+  const closed = new Promise<number | null>((resolve) => program.once('close', resolve));
+  started.push(Object.assign(program, { output: () => output, closed }));
+  return started.at(-1)!;
 }
 
-function ended(program: ChildProcess, signal?: NodeJS.Signals): Promise<number | null> {
-  if (program.exitCode !== null) return Promise.resolve(program.exitCode);
-  return new Promise((resolve) => {
-    program.once('exit', resolve);
-    if (signal) program.kill(signal);
-  });
+function ended(program: Program, signal?: NodeJS.Signals): Promise<number | null> {
+  if (signal) program.kill(signal);
+  return program.closed;
 }
 
 function openedPage(): Promise<Page> {

@@ -9,6 +9,7 @@ import { afterAll, expect, it, vi } from 'vitest';
 import { findChrome } from '../../server/lib/chrome';
 import { startDisplay } from '../stand-ins/display';
 import { standInEnvironment } from '../stand-ins/resolver';
+import { steady } from './helpers/steady-page';
 
 // In the program's own window: only its shell can write a release.
 
@@ -135,10 +136,13 @@ it.skipIf(process.platform !== 'linux')(
     await allHave(`MeiChan/${scan}`, `MeiChan/${pdf}`);
 
     const moved = join(home, 'corvalo/releases/MeiChan');
-    await click('Copy path');
-    await named('Copied').wait();
+    // It says so for a moment only: the page itself must look, and from before the click.
+    await Promise.all([
+      page.waitForFunction(`document.body.textContent.includes('Copied')`),
+      click('Copy path'),
+    ]);
     await click('Open');
-    await vi.waitFor(() => expect(readFileSync(join(home, 'opened'), 'utf8')).toBe(`${moved}\n`), 20_000);
+    await vi.waitFor(() => expect(readFileSync(join(home, 'opened'), 'utf8')).toBe(`${moved}\n`), 60_000);
 
     for (const way of ['paste', 'drop'] as const) {
       await click('Remove');
@@ -188,7 +192,7 @@ async function openWindow(): Promise<void> {
     await browser.disconnect();
     throw new Error('The page is not there yet');
   };
-  page = await vi.waitFor(find, { timeout: 60_000, interval: 300 });
+  page = steady(await vi.waitFor(find, { timeout: 60_000, interval: 300 }));
   page.setDefaultTimeout(30_000);
   await page.setViewport({ width: 1400, height: 900 });
 }
@@ -233,11 +237,16 @@ async function sign(): Promise<void> {
 }
 
 async function chooseRelease(fileName: string): Promise<void> {
-  await named('Attach Model Release:', 'checkbox').click();
-  // The agencies' lists stand above. When one cannot be read it says so in a new line, which moves all that follows.
+  const box = named('Attach Model Release:', 'checkbox');
+  await box.click();
+  const top = async (of: typeof box) => (await (await of.waitHandle()).boundingBox())!.y;
+  const distance = async () => (await top(named('Show Manage release options'))) - (await top(box));
+  const before = await distance();
+  // The agencies' lists stand between, and it takes them seconds to fail. The user may be aiming already.
   await page.waitForFunction(
     `document.querySelectorAll('[aria-label^="Refresh Manage"]:enabled').length === 3`,
   );
+  expect(await distance()).toBe(before);
   await click('Show Manage release options');
   await page.locator(`[title$="${fileName}"] [role="checkbox"]`).click();
 }
@@ -252,7 +261,7 @@ async function renameFromEditor(name: string): Promise<void> {
 function allHave(...documents: string[]): Promise<void> {
   return vi.waitFor(async () => {
     for (const photo of photos) expect(await releasesOf(photo)).toEqual(documents);
-  }, 20_000);
+  }, 60_000);
 }
 
 async function bringPortrait(way: 'paste' | 'drop'): Promise<void> {

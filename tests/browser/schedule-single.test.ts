@@ -33,6 +33,8 @@ it('overwrites and clears a single time, submits at once, and retries a failure 
   await press('Clear existing schedules');
   await press('Clear schedules');
   await shows(rows, []);
+  // As long as the page does not know, it would ask whether to overwrite them.
+  await page.waitForSelector('::-p-text(Clear schedules)', { hidden: true });
   await confirm();
   await allAt('09:30');
   await closed();

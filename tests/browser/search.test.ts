@@ -71,12 +71,13 @@ it('finds files of all folders and narrows them to some', async () => {
 
 it('keeps the results true to what is done with them', async () => {
   await searchInTitleBar('peak');
+  // What has not been read yet takes no click.
+  await shows(marks, ['!Rdy', '!Rdy', '!Rdy']);
   await tile('Alps', 'peak-1').click();
   const fill = async (placeholder: string, text: string) => {
     await page.locator(`[placeholder="${placeholder}"]`).click();
     await page.keyboard.type(text);
   };
-  await shows(marks, ['!Rdy', '!Rdy', '!Rdy']);
   await fill('Enter title...', 'A peak');
   await fill('Enter description...', 'A high peak');
   await fill('Add keyword...', Array.from({ length: 20 }, (_, at) => `k${at}`).join());

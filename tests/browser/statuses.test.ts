@@ -6,7 +6,17 @@ import { getSetting } from '../../server/services/storage/settings';
 import { isProfileLockHeld } from '../../server/submission/browser/profile-lock';
 import { PROFILE_DIRS } from '../../server/submission/browser/profiles';
 import { withStandIns } from '../with-stand-ins';
-import { address, askServer, element, library, page, press, runPage, shows } from './helpers/page-session';
+import {
+  address,
+  askServer,
+  element,
+  library,
+  openSettings,
+  page,
+  press,
+  runPage,
+  shows,
+} from './helpers/page-session';
 
 runPage();
 
@@ -61,8 +71,7 @@ test('logins are entered and tested, and the SFTP panel keeps the profile until 
   adobe.state.plays.userSendsSignIn = true;
   shutterstock.state.plays.userSendsSignIn = true;
   await page.goto(address);
-  await page.waitForSelector('[role="tab"]');
-  await page.evaluate("window.dispatchEvent(new Event('cvo:open-settings'))");
+  await openSettings();
   await press('Credentials');
   const inCard = (card: string, text: string) =>
     page.locator(`section[aria-label="${card}"] button::-p-text(${text})`);

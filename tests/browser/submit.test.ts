@@ -48,6 +48,8 @@ async function openShoot(): Promise<void> {
   await page.reload();
   await page.locator(`[data-folder-path="${library}"]`).click();
   await page.locator(`[data-folder-path="${join(library, 'Shoot')}"]`).click();
+  // Until it has been read, the bare file counts as ready, and would leave without the AI.
+  await page.waitForSelector('.tile-mark-ready.tile-mark-bad');
   await element('tab', 'Operate').click();
 }
 

@@ -10,17 +10,7 @@ import { insertSubmissionHistory } from '../../server/services/schedule/submissi
 import { setAgencyLoader } from '../../server/submission/core/pipeline-runs';
 import { emitCompleted, emitNews, emitStage, emptySummary } from '../../server/submission/core/run-voice';
 import { startModelServer } from '../stand-ins/models/model-server';
-import {
-  address,
-  answerDialog,
-  askServer,
-  element,
-  library,
-  page,
-  press,
-  runPage,
-  shows,
-} from './helpers/page-session';
+import { address, askServer, element, library, page, press, runPage, shows } from './helpers/page-session';
 
 runPage();
 
@@ -172,7 +162,7 @@ const read = (path: string) => page.evaluate((url) => fetch(url).then((answer) =
 
 it('offers to resume the job that a kill has interrupted, and finishes it', async () => {
   await interruptJob();
-  await answerDialog('Resume');
+  await press('Resume');
   await page.locator(`[data-folder-path="${library}"]`).click();
   await shows(() => page.$$eval('.tile-mark-good', (marks) => marks.length), 3);
   expect(await read('/api/jobs/interrupted')).toEqual({ jobs: [] });

@@ -13,6 +13,8 @@ vi.mock('../../server/lib/waits', async (original) => {
   return { ...waits, sleep: (ms: number, signal?: AbortSignal) => waits.sleep(ms / 10, signal) };
 });
 
+// By the clock of Shutterstock, whose running month is then the one of this test.
+vi.stubEnv('TZ', 'America/New_York');
 runPage();
 
 const HEIGHT = 1800;
@@ -94,14 +96,10 @@ it('takes a folder from being added, by way of the model and three agencies, to 
   await answerFolderPicker(library);
   await press('Add folder');
   await page.locator('[role="menuitem"]').click();
-  // The dialog of the first scan covers the tree until it goes by itself.
-  await shows(
-    async () => {
-      await page.locator(`[data-folder-path="${library}"]`).click();
-      return marks();
-    },
-    Object.fromEntries(NAMES.map((name) => [name, ''])),
-  );
+  // Of the first scan, whose dialog covers the tree.
+  await press('Close');
+  await page.locator(`[data-folder-path="${library}"]`).click();
+  await shows(marks, Object.fromEntries(NAMES.map((name) => [name, ''])));
   await element('tab', 'Operate').click();
   await press('Generate metadata (3)');
   await says('body', 'Processed 3 files');

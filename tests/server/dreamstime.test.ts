@@ -253,11 +253,27 @@ describe('a transfer whose last reply nobody saw', () => {
     expect((await run(files)).summary.failed).toEqual(files);
     vi.setSystemTime(Date.now() + 7 * 24 * 3_600_000);
 
+    const isOpen: boolean[] = [];
+    pauses.during = () => isOpen.push(openTransfersFrom(library, files).of('taken.jpg') !== undefined);
     const { events, summary } = await run(files);
     expect(summary).toMatchObject({ sent: ['refused.jpg'], failed: ['taken.jpg'] });
+    // Or a kill in the wait for the other file would let it go again.
+    expect(new Set(isOpen)).toEqual(new Set([true]));
     expect(errorsOf(events)).toEqual([expect.stringContaining('may have reached Dreamstime just as')]);
     expect(recorded(files)).toEqual(['refused.jpg']);
     expect((await run(['taken.jpg'])).summary.sent).toEqual(['taken.jpg']);
+  });
+
+  it('is told of again after a run that was cut short, as by the end of the program', async () => {
+    const files = titled('taken.jpg', 'held.jpg');
+    agency.faults.store = { 'taken.jpg': ['collect', 'refuse', 'refuse'], 'held.jpg': ['hold'] };
+    await run(['taken.jpg']);
+    await start(files);
+    await expect.poll(() => agency.seen('held'), PATIENT).toHaveLength(1);
+    await stop();
+    agency.release();
+    await ended();
+    expect((await run(['taken.jpg'])).summary).toMatchObject({ sent: [], failed: ['taken.jpg'] });
   });
 
   it('is found on the server although the file was edited or renamed since', async () => {

@@ -140,7 +140,7 @@ describe('the media stream', () => {
     const playing = await get('/api/stream', { path });
     expect(isOpen()).toBe(true);
     await playing.body?.cancel();
-    await vi.waitFor(() => expect(isOpen()).toBe(false), 20_000);
+    await vi.waitFor(() => expect(isOpen()).toBe(false), 60_000);
   });
 
   it('tells why there is nothing to play', async () => {

@@ -173,7 +173,7 @@ describe('readiness', () => {
     standIn.play({ loadMs: 3_600_000 });
     const stop = new AbortController();
     const ready = ensureLlamacppReady('llamacpp', { signal: stop.signal });
-    await expect.poll(loads, { timeout: 15_000 }).toHaveLength(1);
+    await expect.poll(loads).toHaveLength(1);
     stop.abort();
     await expect(ready).rejects.toThrow('aborted');
 

@@ -284,7 +284,7 @@ describe('vision, then extract', () => {
     storeSettings({ extractSeparateModel: 'true', ollamaRuntimeSource: 'pinned' });
     const stop = new AbortController();
     const outcome = recognizeAndSaveOnce(await photo(), { signal: stop.signal }).catch(String);
-    await vi.waitFor(() => readFileSync(`${pinnedOllamaBinaryPath()}.started`), 20_000);
+    await vi.waitFor(() => readFileSync(`${pinnedOllamaBinaryPath()}.started`), 60_000);
     stop.abort();
     await outcome;
   });

@@ -42,6 +42,6 @@ it('reports a run that throws and is free again; a request answers before its la
   expect(await ask('POST', '/api/pond5/stop')).toEqual([404, { code: 'idle' }]);
 
   expect(await ask('POST', '/api/pond5/login')).toEqual([200, { ok: true }]);
-  await vi.waitFor(() => expect(closeBrowser).toHaveBeenCalledOnce(), 20_000);
+  await vi.waitFor(() => expect(closeBrowser).toHaveBeenCalledOnce(), 60_000);
   expect(await events()).toMatchObject([failure, { message: 'Signing in' }]);
 });

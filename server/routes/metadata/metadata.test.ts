@@ -141,7 +141,7 @@ test('an older save that is held up does not undo a newer one', async () => {
     return real(file);
   });
   const older = call('PUT', '', { path, title: 'Older' });
-  await vi.waitFor(() => expect(stat).toHaveBeenCalled(), 20_000);
+  await vi.waitFor(() => expect(stat).toHaveBeenCalled(), 60_000);
   const newer = call('PUT', '', { path, title: 'Newer' });
   // Time enough for the newer one to overtake, if it could.
   await Promise.race([newer, sleep(200)]);

@@ -30,7 +30,7 @@ it.each<[string, object | undefined, number, object]>([
   ['adobe/submit', undefined, 200, { aiGenerated: false, dryRun: true, headless: false }],
   ['adobe/submit', { dryRun: null }, 200, { aiGenerated: false, dryRun: true, headless: false }],
   ['adobe/submit', { dryRun: false }, 200, { aiGenerated: false, dryRun: false, headless: false }],
-])('POST %s with %j', { timeout: 60_000 }, async (route, body, status, answer) => {
+])('POST %s with %j', async (route, body, status, answer) => {
   expect(await ask('POST', `/api/microstock/${route}`, body)).toEqual([status, answer]);
 });
 

@@ -2,7 +2,8 @@ import { expect, it, onTestFinished } from 'vitest';
 import { openMemoryDatabase } from '../../../tests/memory-database';
 import { serveRoutes } from '../../../tests/serve-routes';
 import { closeDatabase } from '../../services/storage/database';
-import { heldFields, recordChunk } from '../../submission/core/chunk-record';
+import { followingMoves, rememberMove } from '../../services/storage/moved-files';
+import { heldFields, recordChunk, refusedFields } from '../../submission/core/chunk-record';
 import { historyRoutes } from './history';
 
 const { ask } = serveRoutes(historyRoutes);
@@ -24,5 +25,20 @@ it("lists and deletes one agency's rows only", async () => {
   expect(await ask('GET', `${HISTORY}?agency=getty`)).toMatchObject([
     200,
     [{ skipped: 1, deferred_files: '["/w/a.jpg"]' }],
+  ]);
+});
+
+it('offers a file that was renamed in the run, and not the next one of its name, to be sent again', async () => {
+  openMemoryDatabase();
+  onTestFinished(closeDatabase);
+  await followingMoves('getty', async () => {
+    rememberMove('/w/a.jpg', '/w/b.jpg');
+    const refused = refusedFields([{ absPath: '/w/a.jpg', kind: 'upload-failed' }]);
+    const row = { batch_type: 'none', started_at: new Date().toISOString(), ...refused };
+    recordChunk({ agency: 'getty', folder: '/w' }, row);
+  });
+  expect(await ask('GET', `${HISTORY}?agency=getty`)).toMatchObject([
+    200,
+    [{ failed_files: '["/w/b.jpg"]', failure_reasons: '{"/w/b.jpg":{"kind":"upload-failed"}}' }],
   ]);
 });

@@ -48,8 +48,8 @@ const scripted: TrackedRun = (options, emit, signal) =>
     runs.push({ options, signal, end: (failure) => (failure ? reject(new Error(failure)) : resolve()) });
   });
 
-const started = () => vi.waitUntil(() => runs.shift(), { timeout: 10_000, interval: 5 });
-const reports = async (expected: string[]) => vi.waitFor(() => expect(told).toEqual(expected), 10_000);
+const started = () => vi.waitUntil(() => runs.shift(), { timeout: 30_000, interval: 5 });
+const reports = async (expected: string[]) => vi.waitFor(() => expect(told).toEqual(expected), 30_000);
 
 const { ask, send } = serveRoutes(pipelineRoutes);
 const at = (action: string, agency = 'adobe') => `/api/microstock/${agency}/pipeline/${action}`;

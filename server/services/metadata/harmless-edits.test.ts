@@ -96,9 +96,7 @@ const RICH = [
   ...['-GPSLongitude=77.04', '-GPSLongitudeRef=W'],
 ];
 
-it("gives a file the default credits with its first title, and keeps a file's own", {
-  timeout: 60_000,
-}, async () => {
+it("gives a file the default credits with its first title, and keeps a file's own", async () => {
   setSetting('defaultCopyright', '© Mia Roth');
   setSetting('defaultCreator', 'Mia Roth');
   onTestFinished(() => void ['defaultCopyright', 'defaultCreator'].map(deleteSetting));
@@ -142,7 +140,7 @@ describe.each(['jpg', 'png', 'tif', 'webp'])("ExifTool's full listing of a .%s",
       async ([path]: readonly string[], patch: MetadataEdit) =>
         saveMetadataEdit(path!, { ...toWritableMetadata(await readMetadata(path!)), ...patch }),
     ],
-  ])('differs after %s only in what was edited', { timeout: 60_000 }, async (_way, save) => {
+  ])('differs after %s only in what was edited', async (_way, save) => {
     const path = await picture(ext, ...RICH);
     let before = listing(path);
     for (const [patch, tags] of EDITS) {

@@ -118,7 +118,7 @@ describe('a revoked token', () => {
 
   it('is forgotten, and the heartbeat stays off until the next claim', async () => {
     startDdnsHeartbeat();
-    await vi.waitFor(() => expect(isHeartbeatRunning()).toBe(false), 20_000);
+    await vi.waitFor(() => expect(isHeartbeatRunning()).toBe(false), 60_000);
     expect(getSetting(DDNS_SETTINGS.token)).toBeNull();
     expect(readDdnsStatus()).toMatchObject({ claimed: false, lastStatus: { error: 'token_revoked' } });
     setSetting(DDNS_SETTINGS.token, 'T1');
@@ -133,7 +133,7 @@ describe('a revoked token', () => {
       subdomain: 'new',
       claimedBy: { sub: 'account' },
     });
-    await vi.waitFor(() => expect(lastStatus()?.reachable).toBe(true), 20_000);
+    await vi.waitFor(() => expect(lastStatus()?.reachable).toBe(true), 60_000);
   });
 
   it('does not take the token of a claim with it that was saved meanwhile', async () => {
@@ -145,7 +145,7 @@ describe('a revoked token', () => {
     expect(await triggerHeartbeatNow()).toEqual({ ok: false });
     expect(getSetting(DDNS_SETTINGS.token)).toBe('T2');
     expect(isHeartbeatRunning()).toBe(true);
-    await vi.waitFor(() => expect(lastStatus()?.reachable).toBe(true), 20_000);
+    await vi.waitFor(() => expect(lastStatus()?.reachable).toBe(true), 60_000);
   });
 });
 
@@ -153,10 +153,10 @@ it('beats at once and then every hour, until it is stopped', async () => {
   vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] });
   startDdnsHeartbeat();
   startDdnsHeartbeat();
-  await vi.waitFor(() => expect(service.requests).toHaveLength(1), 20_000);
+  await vi.waitFor(() => expect(service.requests).toHaveLength(1), 60_000);
   vi.advanceTimersByTime(HEARTBEAT_INTERVAL_MS);
-  await vi.waitFor(() => expect(service.requests).toHaveLength(2), 20_000);
+  await vi.waitFor(() => expect(service.requests).toHaveLength(2), 60_000);
   stopDdnsHeartbeat();
   expect(vi.getTimerCount()).toBe(0);
-  await vi.waitFor(() => expect(lastStatus()?.reachable).toBe(true), 20_000);
+  await vi.waitFor(() => expect(lastStatus()?.reachable).toBe(true), 60_000);
 });

@@ -29,6 +29,9 @@ it.each([
 const ip = (address: unknown) => ({ body: { ip: address } });
 
 describe('the two sources', () => {
+  // They have two or three seconds to answer, which says nothing on a busy machine.
+  beforeEach(() => void vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'] }));
+
   it.each([
     ['matched', '203.0.113.7', ip('203.0.113.7')],
     ['split', '203.0.113.7', ip('198.51.100.1')],

@@ -42,10 +42,7 @@ export async function followingMoves<Result>(holder: Holder, work: () => Promise
   }
 }
 
-/**
- * Where the file or folder is that had this path at the holder's start. A deleted file gets a place where no file
- * is, so that nothing about it reaches the next one of its name. The answer must not be asked about again.
- */
+/** Where the file or folder is that had this path at the holder's start. The answer must not be asked about again. */
 export function placeNow(holder: Holder | undefined, path: string): string {
   const start = holder === undefined ? undefined : starts.get(holder);
   if (!start || start.order === count) return path;
@@ -70,6 +67,11 @@ export function isStillHeld(path: string): boolean {
 export function placeOfLastToLeave(path: string): string | undefined {
   const last = ownDepartures(path).at(-1);
   return last?.to && follow(last.to, last.order);
+}
+
+/** No file is there, so nothing about a deleted one reaches the next one of its name. */
+export function placeOfDeleted(path: string): string {
+  return join(dirname(path), '.deleted', basename(path));
 }
 
 export function rememberMove(oldPath: string, newPath: string): void {
@@ -99,7 +101,7 @@ function sweep(now: number): void {
 function follow(path: string, after: number): string {
   const next = nextDeparture(path, after);
   if (!next) return path;
-  return next.to ? follow(next.to, next.order) : join(dirname(path), '.deleted', basename(path));
+  return next.to ? follow(next.to, next.order) : placeOfDeleted(path);
 }
 
 /** Its own, or with a folder above it. */

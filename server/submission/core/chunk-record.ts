@@ -3,6 +3,7 @@ import type { FailureKind } from '../../../common/jobs/failure-reasons';
 import { errorText } from '../../lib/error-text';
 import { debugError } from '../../lib/logger/debug-log';
 import { insertSubmissionHistory, type NewHistoryRecord } from '../../services/schedule/submission-history';
+import { placeNow } from '../../services/storage/moved-files';
 import { LOG_TAGS, type RunLog } from './run-log';
 
 /** What all history rows of one run have in common. */
@@ -22,11 +23,17 @@ export type ChunkRow = Omit<NewHistoryRecord, 'agency' | 'folder' | 'runId' | 'l
  */
 export function recordChunk(run: RecordingRun, row: ChunkRow, what = 'submission history'): void {
   const { agency, folder, runId, runLog } = run;
+  // The history offers them to be sent again, when another file may have their name.
+  const placed = (path: string) => placeNow(agency, path);
+  const reasons = Object.entries(row.failure_reasons ?? {});
   try {
     const now = new Date();
     insertSubmissionHistory({
       duration_ms: Math.max(0, now.getTime() - Date.parse(row.started_at)),
       ...row,
+      failed_files: row.failed_files?.map(placed),
+      deferred_files: row.deferred_files?.map(placed),
+      failure_reasons: Object.fromEntries(reasons.map(([path, reason]) => [placed(path), reason])),
       agency,
       folder,
       runId,

@@ -179,7 +179,7 @@ it('applies a pick to all but AI-generated files, and stores nothing of it', () 
   for (const name of ['ai', 'both']) setFolderFlag(join(folder, name), 'ai_generated', true);
   setFolderFlag(join(folder, 'both'), 'commercial', true);
   const marksUnder = (pick?: 'commercial' | 'ai') =>
-    [...readCsvMetadata(db, paths, pick).values()].map(
+    [...readCsvMetadata(db, paths, undefined, pick).values()].map(
       (row) => `${row.editorial}${row.ai_generated}${row.illustration}`,
     );
   expect(marksUnder('commercial')).toEqual(['000', '111', '011', '000']);
@@ -225,7 +225,7 @@ it('knows every country that a GPS position can give', () => {
 it('builds one format for a destination, and no file without rows', async () => {
   file('ai.jpg', { ai_generated: 1 });
   const build = async (format: string, ...names: string[]) => {
-    const { files, warnings } = await buildSingleAgencyCsv(db, folder, names, format);
+    const { files, warnings } = await buildSingleAgencyCsv(db, folder, names, format, 'run');
     return [...files.map(({ suffix, body }) => `${suffix}: ${parse(body)[1]?.[0]}`), ...warnings];
   };
   expect(await build('dreamstime', 'ai.jpg', 'b.mp4')).toEqual([

@@ -60,7 +60,7 @@ export async function buildAgencyCsvs(
   const { accepted, skipped } = selectInFolder(folder, files);
   const sets = collectAgencyRows(
     accepted,
-    readCsvMetadata(db, accepted, pick, holder),
+    readCsvMetadata(db, accepted, holder, pick),
     getSetting('defaultCountry') ?? '',
   );
   const getty = withGetty ? await buildGettyBodies(sets, accepted, resolve(folder)) : [];

@@ -41,8 +41,8 @@ export type MetadataCsvRow = Pick<MetadataRow, (typeof COLUMNS)[number]>;
 export function readCsvMetadata(
   db: Database,
   paths: readonly string[],
+  holder: Holder | undefined,
   pick?: ContentTypePick,
-  holder?: Holder,
 ): Map<string, MetadataCsvRow> {
   const rows = readStoredRows(db, paths, holder);
   const folderTypes = new Map<string, FolderFlags>();

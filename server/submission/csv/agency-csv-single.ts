@@ -39,12 +39,12 @@ export async function buildSingleAgencyCsv(
   folder: string,
   names: readonly string[],
   format: string,
-  holder?: Holder,
+  holder: Holder,
 ): Promise<SingleAgencyCsvResult> {
   const agency = CSV_AGENCIES.find((known) => known === format);
   if (!agency) throw new Error(`Unknown CSV format: ${format}`);
   const paths = names.map((name) => resolve(folder, name));
-  const sets = collectAgencyRows(paths, readCsvMetadata(db, paths, undefined, holder), '');
+  const sets = collectAgencyRows(paths, readCsvMetadata(db, paths, holder), '');
   const bodies = renderAgencyBodies(sets);
   const files = AGENCY_SUFFIXES[agency].flatMap((suffix) => {
     const [body, rows] = [bodies.get(suffix), ROWS_OF[suffix]];

@@ -20,7 +20,7 @@ export function buildPond5Rows(
   pick?: 'commercial' | 'editorial',
 ): Pond5Batch {
   const { accepted, skipped } = selectInFolder(folder, files);
-  const stored = readCsvMetadata(db, accepted, pick, 'pond5');
+  const stored = readCsvMetadata(db, accepted, 'pond5', pick);
   const batch: Pond5Batch = { rows: [], skipped };
   for (const path of accepted) {
     const row = pond5RowFromMetadata(basename(path), stored.get(path), defaultCountry);

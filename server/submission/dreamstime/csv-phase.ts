@@ -66,7 +66,7 @@ export async function csvPhase(names: readonly string[], run: RunContext): Promi
 
 /** By the builder's own read, so that a file that has a title here never goes out without one. */
 function titledPaths(db: Database, paths: readonly string[]): Set<string> {
-  const rows = readCsvMetadata(db, paths, undefined, 'dreamstime');
+  const rows = readCsvMetadata(db, paths, 'dreamstime');
   return new Set(paths.filter((path) => rows.get(path)?.title?.trim()));
 }
 

@@ -41,6 +41,11 @@ export function openTransfersFrom(folder: string, names: Iterable<string>) {
   };
 }
 
+export function forgetTransfers(folder: string, names: readonly string[]): void {
+  const transfers = openTransfersFrom(folder, names);
+  for (const name of names) transfers.close(name);
+}
+
 export function mayHaveArrivedText(name: string, sentAs: string): string {
   const as = sentAs === name ? '' : ` as ${sentAs}`;
   return `may have reached Dreamstime${as} just as an earlier upload broke off — look in Uploads there: mark it as uploaded if it is whole, else send it again`;

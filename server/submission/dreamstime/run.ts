@@ -9,6 +9,7 @@ import { dreamstimeConnect, log, readDreamstimeCredentials } from './connection'
 import { csvPhase, type RunContext } from './csv-phase';
 import { DREAMSTIME_LOGIN_REFUSED_RUN, DREAMSTIME_MISSING_CREDENTIALS } from './failure-texts';
 import { dreamstimeTargetDir } from './folders';
+import { forgetTransfers } from './in-transit';
 import { type IngestProgress, waitForIngest } from './ingest-gate';
 import { buildDreamstimeResult, emptyDreamstimeSummary } from './summary';
 import { runTransferPhase } from './transfer-phase';
@@ -41,6 +42,7 @@ export async function runDreamstimePipeline(
 
   let awaited = supported;
   let transferredAt: Map<string, number> | undefined;
+  let doubtful: string[] = [];
   if (mode === 'upload-apply') {
     const transfer = await runTransferPhase({
       folder,
@@ -61,9 +63,9 @@ export async function runDreamstimePipeline(
     summary.failed = transfer.failed;
     summary.notSent = transfer.notSent;
     awaited = [...transfer.sent, ...transfer.inFlight];
-    transferredAt = transfer.transferredAt;
+    ({ transferredAt, doubtful } = transfer);
   }
-  if (awaited.length === 0 || signal.aborted) return finish(run);
+  if (awaited.length === 0 || signal.aborted) return finish(run, doubtful);
 
   const onProgress = (progress: IngestProgress) => emitIngest(emit, progress);
   const gate = await waitForIngest(awaited, { connect, signal, transferredAt, onProgress });
@@ -83,7 +85,7 @@ export async function runDreamstimePipeline(
       log().error(`CSV step failed: ${summary.csvError}`);
     });
   }
-  finish(run);
+  finish(run, doubtful);
 }
 
 function emitIngest(emit: Emit, { remaining: count, total, elapsedSec }: IngestProgress): void {
@@ -92,7 +94,7 @@ function emitIngest(emit: Emit, { remaining: count, total, elapsedSec }: IngestP
   emitCode(emit, DREAMSTIME_PROGRESS_CODES.ingesting, message, { count, total, elapsed, elapsedSec });
 }
 
-function finish({ summary, emit, signal }: RunContext): void {
+function finish({ options, summary, emit, signal }: RunContext, doubtful: readonly string[]): void {
   summary.stopped = signal.aborted;
   const { outcome, message } = buildDreamstimeResult(summary);
   logLists(log(), {
@@ -107,4 +109,6 @@ function finish({ summary, emit, signal }: RunContext): void {
   const gate = summary.gate ?? 'not reached';
   log().info(`run end: outcome=${outcome} gate=${gate} stopped=${summary.stopped} — ${message}`);
   emitOutcome(emit, outcome, message, { dreamstime: summary });
+  // The user has been told, and the next start is their answer. A stop may be the program's end, with nobody there.
+  if (!signal.aborted) forgetTransfers(options.folder, doubtful);
 }

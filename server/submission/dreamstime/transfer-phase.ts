@@ -44,6 +44,8 @@ export interface Transferred {
   sent: string[];
   inFlight: string[];
   failed: string[];
+  /** Those of the failed that an earlier run may have sent. */
+  doubtful: string[];
   notSent: string[];
   /** When each sent file was confirmed. */
   transferredAt: Map<string, number>;
@@ -53,7 +55,8 @@ export async function runTransferPhase(
   options: TransferOptions,
 ): Promise<({ ok: true } & Transferred) | { ok: false; error: string }> {
   const { folder, emit } = options;
-  const result: Transferred = { sent: [], inFlight: [], failed: [], notSent: [], transferredAt: new Map() };
+  const lists = { sent: [], inFlight: [], failed: [], doubtful: [], notSent: [] };
+  const result: Transferred = { ...lists, transferredAt: new Map() };
   const fail = (name: string, error: string) => {
     result.failed.push(name);
     emitFile(emit, name, 'error', { error });
@@ -76,10 +79,9 @@ export async function runTransferPhase(
   if (whole.length > 0) options.onConfirmed(whole);
   for (const name of whole) transfers.close(name);
   result.inFlight = plan.inFlight;
+  result.doubtful = plan.doubtful;
 
   if (plan.toSend.length > 0) await send(plan.toSend, { ...options, transfers, sizes }, result);
-  // The user has been told, and the next start is their answer.
-  for (const name of plan.doubtful) transfers.close(name);
   return { ok: true, ...result };
 }
 

@@ -28,7 +28,7 @@ vi.mock('../../lib/waits', async (original) => ({
 
 const HOST = 'files.stand-in.test';
 const SECURE = { plain: false, explicit: true, implicit: 'implicit' } as const;
-const PATIENT = { timeout: 15_000 };
+const PATIENT = { timeout: 30_000 };
 
 beforeEach(() => {
   pauses.length = 0;

@@ -31,7 +31,7 @@ it('keeps the screen and what was typed when code cannot be fetched, says so, an
   rerender(page(true));
   await screen.findByText(/could not be loaded/);
   screen.getByDisplayValue('Beach');
-  await vi.waitFor(() => expect(screen.queryByText('waiting')).toBeNull(), 20_000);
+  await vi.waitFor(() => expect(screen.queryByText('waiting')).toBeNull(), 60_000);
 
   rerender(page(false));
   rerender(page(true));

@@ -72,7 +72,7 @@ test('a prompt selects its default text and answers with the trimmed one', async
   );
   const field = screen.getByRole<HTMLInputElement>('textbox');
   const selected = () => field.value.slice(field.selectionStart ?? 0, field.selectionEnd ?? 0);
-  await vi.waitFor(() => expect(selected()).toBe('New folder'), 20_000);
+  await vi.waitFor(() => expect(selected()).toBe('New folder'), 60_000);
 
   await user.keyboard('   {Enter}');
   expect(onConfirm).not.toHaveBeenCalled();

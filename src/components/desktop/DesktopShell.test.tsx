@@ -55,7 +55,7 @@ it('acts on the results while they are shown, and on the open folder under every
   names.push('b.jpg');
   await act(() => client.invalidateQueries({ queryKey: folderContentsKey('/p') }));
   await untilInView(['/p/a.jpg', '/p/b.jpg']);
-}, 60_000);
+});
 
 it.each(['/p', null])(
   'offers a search hit the keywords of its own folder, with %s open',

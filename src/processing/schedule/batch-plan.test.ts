@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import { type PlanInput, planScheduleBatches } from './batch-plan';
+import { firstPlanDate, type PlanInput, planScheduleBatches } from './batch-plan';
 
 const MONDAY = '2037-03-02';
 const only = (day: number) => Array.from({ length: 7 }, (_, at) => at === day);
@@ -29,4 +29,13 @@ it.each<[Partial<PlanInput>, string]>([
   expect(plan.invalid ?? plan.entries.map(({ date, count }) => `${date.slice(8)}:${count}`).join(' ')).toBe(
     expected,
   );
+});
+
+it.each([
+  ['2037-03-02 08:20', '09', [], '2037-03-02'],
+  ['2036-12-31 23:20', '00', [], '2037-01-01'],
+  ['2037-03-02 14:00', '09', ['2037-03-02 13:00'], '2037-03-03'],
+  ['2037-02-27 14:00', '15', ['2037-02-28 09:00', '2037-02-27 15:00'], '2037-03-01'],
+])('at %s a plan for %s:00 with %j before it begins on %s', (now, hour, scheduled, date) => {
+  expect(firstPlanDate(scheduled, now, { hour, minute: '00' })).toBe(date);
 });

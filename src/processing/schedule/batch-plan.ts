@@ -1,4 +1,6 @@
+import type { ScheduleTime } from '../../../common/jobs/schedule';
 import { localDay } from '../../../common/local-time';
+import { composeScheduleTime, scheduleDatePart } from '../../lib/agencies/schedule-rules';
 
 /** Spreads files over release days, one batch a day. Dates are local, "YYYY-MM-DD". */
 
@@ -38,6 +40,21 @@ export interface BatchPlan {
 export function noonOf(date: string, daysLater = 0): Date {
   const [year = Number.NaN, month = Number.NaN, day = Number.NaN] = date.split('-').map(Number);
   return new Date(year, month - 1, day + daysLater, 12);
+}
+
+/**
+ * A new plan goes on where the last one ends. Without one it begins today, but never at an hour that has passed:
+ * late in the evening the next whole hour is already tomorrow's.
+ */
+export function firstPlanDate(
+  scheduled: readonly ScheduleTime[],
+  now: ScheduleTime,
+  { hour, minute }: { hour: string; minute: string },
+): string {
+  const latest = [now, ...scheduled].sort().at(-1) ?? now;
+  const today = scheduleDatePart(now);
+  const fitsToday = latest === now && (composeScheduleTime(today, hour, minute) ?? now) > now;
+  return fitsToday ? today : localDay(noonOf(scheduleDatePart(latest), 1));
 }
 
 export function planScheduleBatches(input: PlanInput): BatchPlan {

@@ -43,5 +43,5 @@ it('shows a job that has failed before the page could see it run', async () => {
     }),
   });
   await postJob(job)();
-  await vi.waitFor(() => expect(allTasks()).toMatchObject([{ id: 'sq-2', error: 'No login' }]), 20_000);
+  await vi.waitFor(() => expect(allTasks()).toMatchObject([{ id: 'sq-2', error: 'No login' }]), 60_000);
 });

@@ -14,6 +14,8 @@ import { serveRoutes } from '../../serve-routes';
 import { json, page } from '../../stand-ins/portal-replies';
 import { withStandIns } from '../../with-stand-ins';
 
+// By the clock of Shutterstock, whose running month is then the one of these tests.
+vi.stubEnv('TZ', 'America/New_York');
 await outwaitMidnight(3);
 
 vi.mock(

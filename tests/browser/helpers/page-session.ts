@@ -5,6 +5,7 @@ import type { Browser, Page } from 'puppeteer-core';
 import { afterAll, afterEach, beforeAll, beforeEach, expect, vi } from 'vitest';
 import { createServer, type RunningServer } from '../../../server/app';
 import { launchChrome } from '../../../server/lib/chrome';
+import { steady } from './steady-page';
 
 let running: RunningServer;
 let browser: Browser;
@@ -33,7 +34,7 @@ export function runPage(): void {
     failures = [];
     library = mkdtempSync(join(tmpdir(), 'corvalo-page-'));
     const context = await browser.createBrowserContext();
-    page = await context.newPage();
+    page = steady(await context.newPage());
     page.setDefaultTimeout(30_000);
     await page.setViewport({ width: 1400, height: 900 });
     page.on('pageerror', (error) => failures.push(String(error)));
@@ -62,10 +63,9 @@ export function element(role: string, name: string) {
 
 export const press = (name: string) => element('button', name).click();
 
-/** A dialog may stay until the server has answered, and takes every click that is meant for the page behind it. */
-export async function answerDialog(button: string): Promise<void> {
-  await press(button);
-  await page.waitForSelector('[role="dialog"], [role="alertdialog"]', { hidden: true });
+export async function openSettings(): Promise<void> {
+  await page.locator('img[alt="CVO"]').click();
+  await element('menuitem', 'Settings').click();
 }
 
 /** Waits until the page shows what it should. */

@@ -97,10 +97,10 @@ export function newAdobeState() {
     /** Oldest first. */
     entries: [] as AdobeEntry[],
     releases: [
-      { id: 501, title: 'Ann Sample', creationDate: 1_700_000_000, isArchived: false, releaseState: 2 },
-      { id: 502, title: 'Sample, Ben', creationDate: 1_710_000_000, isArchived: false, releaseState: 0 },
-      { id: 503, title: 'Hidden', creationDate: 1_600_000_000, isArchived: true, releaseState: 2 },
-      { id: 504, title: 'Unsigned', creationDate: 1_650_000_000, isArchived: false, releaseState: 3 },
+      { id: 501, title: 'Ann Sample', creationDate: 1_700_000_000_000, isArchived: false, releaseState: 2 },
+      { id: 502, title: 'Sample, Ben', creationDate: 1_710_000_000_000, isArchived: false, releaseState: 0 },
+      { id: 503, title: 'Hidden', creationDate: 1_600_000_000_000, isArchived: true, releaseState: 2 },
+      { id: 504, title: 'Unsigned', creationDate: 1_650_000_000_000, isArchived: false, releaseState: 3 },
     ],
     /** `month` is YYYY-MM. */
     sales: [] as { month: string; dollars: number; downloads: number }[],

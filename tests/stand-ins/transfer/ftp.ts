@@ -69,12 +69,16 @@ export async function startFtpStandIn(mode: FtpMode = 'explicit') {
     const answer = session.reply.bind(session);
     session.reply = (code, ...lines) => {
       if (PORT_OPENED.includes(Number(code))) turnAwayCutConnections(session);
-      return answer(code, ...lines);
+      const sent = answer(code, ...lines);
+      // Until this reply to STOR has left, the package hears a cut data connection, but nobody the promise it breaks.
+      return Number(code) === 150 && isStoring ? (sent.constructor as typeof Promise).resolve() : sent;
     };
+    let isStoring = false;
     const handle = session.commands.handle.bind(session.commands);
     session.commands.handle = (line) => {
       const [, verb = '', arg = ''] = /^(\S*) ?(.*)$/.exec(line) ?? [];
       journal.push({ verb, arg: verb === 'PASS' ? '' : arg });
+      isStoring = verb === 'STOR';
       const reply = replyInstead(session, verb, arg) ?? sizeOfEmptyFile(session, verb, arg);
       if (!reply && verb === 'AUTH' && mode === 'explicit' && !session.secure) return startTls(session, tls);
       if (!reply) return handle(line);

@@ -1,5 +1,5 @@
 import { join } from 'node:path';
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { openMemoryDatabase, storeSettings } from '../../../../tests/memory-database';
 import { type ModelServer, startModelServer } from '../../../../tests/stand-ins/models/model-server';
 import { freePort, installOllamaScript } from '../../../../tests/stand-ins/models/ollama-script';
@@ -41,6 +41,9 @@ async function ollamaOnPath(name: string, silent = false) {
 }
 
 test('a running Ollama must have both models, under their exact names', async () => {
+  // It has three seconds to answer, which says nothing on a busy machine.
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  onTestFinished(() => void vi.useRealTimers());
   expect(await preflightAi()).toEqual({ ok: true });
   storeSettings({
     extractSeparateModel: 'true',

@@ -37,13 +37,13 @@ afterEach(async () => {
   foreign?.kill();
   await stopOurSpawnedOllama();
   vi.unstubAllEnvs();
-  await expect.poll(() => pingOllama(script.url), { timeout: 10_000 }).toBe(false);
+  await expect.poll(() => pingOllama(script.url)).toBe(false);
   closeDatabase();
 });
 
 async function startForeign() {
   foreign = script.startForeign();
-  await expect.poll(() => pingOllama(script.url), { timeout: 10_000 }).toBe(true);
+  await expect.poll(() => pingOllama(script.url)).toBe(true);
   return foreign.pid;
 }
 

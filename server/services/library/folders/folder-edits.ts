@@ -1,6 +1,7 @@
 import { mkdir, readdir, rmdir, unlink } from 'node:fs/promises';
 import { basename, dirname, join, resolve } from 'node:path';
 import { errorText } from '../../../lib/error-text';
+import { isAtOrBelow } from '../../../lib/path-key';
 import {
   type FolderFlagColumn,
   forgetFolderFlags,
@@ -65,8 +66,16 @@ export async function deleteEmptyFolder(path: string): Promise<FolderResult> {
   }
 }
 
+/**
+ * Whether the place that a folder moves to has its stored types from a folder that is there. Else they are those of a
+ * deleted one, and would decide how the files that come are sold.
+ */
+export async function sharesType(from: string, to: string): Promise<boolean> {
+  return isAtOrBelow(from, to) || (await hasNamesake(to));
+}
+
 /** Where the disk tells "Shoot" from "shoot", the two still share one stored type. */
-export async function hasNamesake(path: string): Promise<boolean> {
+async function hasNamesake(path: string): Promise<boolean> {
   const [parent, name] = [dirname(resolve(path)), basename(path)];
   const names = await readdir(parent).catch(() => []);
   const isAlike = (other: string) => other !== name && other.toLowerCase() === name.toLowerCase();

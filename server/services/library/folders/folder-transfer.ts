@@ -10,7 +10,8 @@ import { forgetFolderFlags } from '../../metadata/folder-flags';
 import { invalidateSourceRoots, repointWorkspaces } from '../../sources/workspaces';
 import { getDb } from '../../storage/database';
 import { beginMove, type OpenMove } from '../records/open-moves';
-import { countFolderPathRows, type FolderPathRowCounts, updateFolderPathInDb } from '../records/rekey-folder';
+import { countFolderPathRows, type FolderPathRowCounts, updateFolderRows } from '../records/rekey-folder';
+import { repointQueue } from '../records/rekey-jobs';
 import {
   addRoot,
   holdFolderIndexing,
@@ -18,7 +19,7 @@ import {
   removeRoot,
   retractFolderIndexing,
 } from '../watch/folder-watcher';
-import { type FolderResult, hasNamesake, refuse } from './folder-edits';
+import { type FolderResult, refuse, sharesType } from './folder-edits';
 import {
   assertFolderCopyComplete,
   releaseFolderMutationLock,
@@ -83,24 +84,32 @@ function statOf(path: string) {
   return lstat(path).catch(() => undefined);
 }
 
+/** Asked before the folder moves, so that nothing can come between disk and database. */
+interface BeforeMove {
+  isTypeShared: boolean;
+  expect: FolderPathRowCounts;
+}
+
 async function relocate(operation: Operation, from: string, to: string): Promise<FolderResult> {
   // The watcher must not announce files that may go back to where they were, and nobody may change them meanwhile.
   for (const folder of [from, to]) holdFolderIndexing(folder);
   try {
     // A link is none either: across drives, the files that it leads to would move.
     if (!(await lstat(from)).isDirectory()) throw new Error(`"${from}" is not a folder`);
+    const isTypeShared = await sharesType(from, to);
     // Metadata on its way into a file would not find it any more.
     const folderKey = pathKey(from);
     await fileLocksFree((key) => isKeyAtOrUnder(key, folderKey));
     const expect = countFolderPathRows(from);
+    const before = { isTypeShared, expect };
     log(`${operation} start: ${route(from, to)} expected ${expect.total} row(s)`, expect.perTable);
     const move = beginMove(from, to);
     const isMoved = await renameOnDrive(from, to).catch((error) => {
       move.over();
       throw error;
     });
-    if (isMoved) return await rewriteDbOrCompensate(operation, from, to, expect, move);
-    return await moveAcrossDrives(from, to, expect, move);
+    if (isMoved) return await rewriteDbOrCompensate(operation, from, to, before, move);
+    return await moveAcrossDrives(from, to, before, move);
   } catch (error) {
     const code = operation === 'move' ? 'folders.moveFailed' : 'folders.renameFailed';
     return refuse(500, code, errorText(error));
@@ -125,11 +134,11 @@ async function rewriteDbOrCompensate(
   operation: Operation,
   from: string,
   to: string,
-  expect: FolderPathRowCounts,
+  before: BeforeMove,
   move: OpenMove,
 ): Promise<FolderResult> {
   try {
-    await rewritePaths(`${operation} ok (same-drive)`, from, to, expect, move.over);
+    rewritePaths(`${operation} ok (same-drive)`, from, to, before, move.over);
     return { path: to };
   } catch (error) {
     const reason = errorText(error);
@@ -172,7 +181,7 @@ function reportDivergence(
 async function moveAcrossDrives(
   from: string,
   to: string,
-  expect: FolderPathRowCounts,
+  before: BeforeMove,
   move: OpenMove,
 ): Promise<FolderResult> {
   const copied: CopiedTree = { folders: [], files: [] };
@@ -194,7 +203,7 @@ async function moveAcrossDrives(
   }
 
   try {
-    await rewritePaths('move ok (cross-drive)', from, to, expect, move.arrived);
+    rewritePaths('move ok (cross-drive)', from, to, before, move.arrived);
   } catch (error) {
     move.over();
     return keepCopy(from, to, errorText(error));
@@ -228,24 +237,21 @@ function keepCopy(from: string, to: string, reason: string): FolderResult {
   );
 }
 
-async function rewritePaths(
+function rewritePaths(
   success: string,
   from: string,
   to: string,
-  expect: FolderPathRowCounts,
+  { isTypeShared, expect }: BeforeMove,
   note: () => void,
-): Promise<void> {
-  const sharesType = isAtOrBelow(from, to) || (await hasNamesake(to));
+): void {
   const follow = getDb().transaction(() => {
     note();
-    // The types of a deleted folder of this name are still stored, and would decide how these files are sold.
-    if (!sharesType) forgetFolderFlags(to);
+    if (!isTypeShared) forgetFolderFlags(to);
     repointFileUpdates(from, to);
-    const workspaces = repointWorkspaces(from, to);
-    // Last: it also tells the runs under way, which no rollback takes back.
-    return { workspaces, counts: updateFolderPathInDb(from, to, { expect }) };
+    return { counts: updateFolderRows(from, to, { expect }), workspaces: repointWorkspaces(from, to) };
   });
   const { counts, workspaces } = follow.immediate();
+  repointQueue(from, to);
   if (workspaces.length > 0) invalidateSourceRoots();
   for (const { oldPath, newPath } of workspaces) {
     removeRoot(oldPath);

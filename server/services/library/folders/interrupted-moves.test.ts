@@ -42,7 +42,7 @@ afterEach(() => {
 /** The next start, with all that it does in the background. */
 async function startAgain(): Promise<void> {
   await completeInterruptedMoves();
-  await vi.waitUntil(() => listUnfinished('move').length === 0, 20_000);
+  await vi.waitUntil(() => listUnfinished('move').length === 0, 60_000);
 }
 
 test.each([

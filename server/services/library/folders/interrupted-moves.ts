@@ -5,12 +5,14 @@ import { errorText } from '../../../lib/error-text';
 import { debugError, debugLog } from '../../../lib/logger/debug-log';
 import { pathKey } from '../../../lib/path-key';
 import { repointFileUpdates } from '../../metadata/embedded/file-updates';
+import { forgetFolderFlags } from '../../metadata/folder-flags';
 import { checkSourceFor } from '../../sources/source-probe';
 import { invalidateSourceRoots, repointWorkspaces } from '../../sources/workspaces';
 import { getDb } from '../../storage/database';
 import { type End, type InterruptedMove, listInterruptedMoves } from '../records/open-moves';
 import { updateFilePathInDb } from '../records/rekey-file';
 import { updateFolderPathInDb } from '../records/rekey-folder';
+import { sharesType } from './folder-edits';
 import { findCopied, removeCopy, removeOriginals } from './tree-copy';
 
 /** Start-up waits for the rows to be put right, so it waits this long at most for a workspace. */
@@ -30,7 +32,7 @@ export async function completeInterruptedMoves(): Promise<void> {
     // Where only the letter case changed, both are the same, and so are the rows.
     if (pathKey(move.from) === pathKey(move.to)) move.over();
     else if (original && moved) atBothPlaces.push(move);
-    else putRowsRight(move, original, moved);
+    else await putRowsRight(move, original, moved);
   });
   void forEach(atBothPlaces, removeOne);
 }
@@ -62,15 +64,17 @@ async function isUnmounted(move: InterruptedMove, end: End): Promise<boolean> {
   return (await readdir(dirname(move[end])).catch(() => [])).length === 0;
 }
 
-function putRowsRight(move: InterruptedMove, original?: Stats, moved?: Stats): void {
+async function putRowsRight(move: InterruptedMove, original?: Stats, moved?: Stats): Promise<void> {
   const { from, to, hasArrived } = move;
-  if (moved && !hasArrived) repoint(from, to, moved.isDirectory());
-  if (original && hasArrived) repoint(to, from, original.isDirectory());
+  if (moved && !hasArrived) await repoint(from, to, moved.isDirectory());
+  if (original && hasArrived) await repoint(to, from, original.isDirectory());
   move.over();
 }
 
-function repoint(from: string, to: string, isFolder: boolean): void {
+async function repoint(from: string, to: string, isFolder: boolean): Promise<void> {
+  const isTypeShared = !isFolder || (await sharesType(from, to));
   getDb().transaction(() => {
+    if (!isTypeShared) forgetFolderFlags(to);
     if (isFolder) updateFolderPathInDb(from, to);
     else updateFilePathInDb(from, to, { wasUnknown: true });
     repointFileUpdates(from, to);

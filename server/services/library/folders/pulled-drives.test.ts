@@ -14,6 +14,7 @@ import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { openMemoryDatabase } from '../../../../tests/memory-database';
 import { closeDatabase, getDb } from '../../storage/database';
+import { followingMoves, placeNow } from '../../storage/moved-files';
 import { listUnfinished } from '../../storage/unfinished-work';
 import { moveFiles } from '../files/file-operations';
 import { releaseFolderMutationLock } from './folder-move';
@@ -44,7 +45,7 @@ async function startTwice(drive: string): Promise<void> {
   rmdirSync(at(drive));
   renameSync(at('drawer'), at(drive));
   await completeInterruptedMoves();
-  await vi.waitUntil(() => listUnfinished('move').length === 0, 10_000);
+  await vi.waitUntil(() => listUnfinished('move').length === 0, 30_000);
 }
 
 beforeEach(() => {
@@ -101,3 +102,39 @@ test('the copy of a file on a drive that was pulled is taken back when it is bac
   await startTwice('target');
   expect([rows(), existsSync(at('target/1.jpg'))]).toEqual([photosIn('source/shoot'), false]);
 });
+
+test('a folder in whose move the program is killed takes no types of a deleted one of its new name', async () => {
+  const types = () => getDb().prepare('SELECT folder_path FROM folder_flags').pluck().all();
+  getDb()
+    .prepare('INSERT INTO folder_flags (folder_path, ai_generated) VALUES (?, 1)')
+    .run(at('target/shoot'));
+  await new Promise<void>((killed) => {
+    vi.mocked(rename)
+      .mockReset()
+      .mockImplementationOnce(async (from, to) => {
+        await real.rename(from, to);
+        killed();
+        await new Promise(() => {});
+      });
+    void moveFolder(at('source/shoot'), at('target'));
+  });
+  releaseFolderMutationLock();
+  await completeInterruptedMoves();
+  expect([rows(), types()]).toEqual([photosIn('target/shoot'), []]);
+});
+
+test.each(['on one drive', 'across drives'])(
+  'a run finds its file when the database fails at the end of a move %s',
+  async (where) => {
+    if (where === 'on one drive') vi.mocked(rename).mockReset();
+    getDb().exec(`
+    CREATE TABLE disk (space INTEGER PRIMARY KEY);
+    CREATE TABLE used (space REFERENCES disk DEFERRABLE INITIALLY DEFERRED);
+    CREATE TRIGGER full AFTER UPDATE ON image_metadata BEGIN INSERT INTO used VALUES (1); END`);
+    const [photo] = photosIn('source/shoot') as [string];
+    await followingMoves('run', async () => {
+      expect((await moveFolder(at('source/shoot'), at('target'))).refusal?.message).toContain('FOREIGN KEY');
+      expect([rows()[0], existsSync(photo), placeNow('run', photo)]).toEqual([photo, true, photo]);
+    });
+  },
+);

@@ -8,7 +8,7 @@ import { saveMetadataCache } from '../../metadata/metadata-index';
 import { commitBatch } from '../../status-controller';
 import { recordProvenUploads } from '../../status-controller/upload-records';
 import { closeDatabase, getDb } from '../../storage/database';
-import { noteOfFiles } from '../../storage/file-notes';
+import { listFileNotes, noteOfFiles } from '../../storage/file-notes';
 import { followingMoves, placeNow, placeOfLastToLeave } from '../../storage/moved-files';
 import { listUnfinished } from '../../storage/unfinished-work';
 import { deleteFileRecordsFromDb, updateFilePathInDb } from './rekey-file';
@@ -53,6 +53,17 @@ test('what a run noted before a move, and stores after it, reaches the file and 
       expect(rows('SELECT file_path FROM untracked_uploads')).toEqual([[now]]);
     }),
   ));
+
+test('what was noted of a deleted file does not reach the next one of its path', () => {
+  const notes = () => listFileNotes('getty-submit').map(({ note }) => note);
+  const [gone, stays] = [{ absPath: at('a') }, { absPath: at('ab') }];
+  play('+a');
+  noteOfFiles('getty-submit', '7', { files: [gone, stays] });
+  play('-b');
+  expect(notes()).toEqual([{ files: [gone, stays] }]);
+  play('-a +a');
+  expect(notes()).toEqual([{ files: [{ absPath: at('.deleted', 'a') }, stays] }]);
+});
 
 test.each([
   ['it goes in a circle', '', 'In/a>In/b In/b>In/a', 'In/a'],

@@ -1,9 +1,10 @@
 import { basename, dirname } from 'node:path';
 import { renameThumbnailSource } from '../../media/thumbnails';
 import { getDb, prepared } from '../../storage/database';
-import { rememberDeletion } from '../../storage/moved-files';
+import { repointFileNotes } from '../../storage/file-notes';
+import { placeOfDeleted, rememberDeletion } from '../../storage/moved-files';
 import { FILE_PATH_TABLES, LARGE_THUMBNAILS, type PathTable, QUEUE_TABLE } from './path-tables';
-import { repointJobs, repointQueue } from './rekey-jobs';
+import { rebaser, repointJobs, repointQueue } from './rekey-jobs';
 
 /**
  * Lets all that is stored about a file follow it to its new path. A row that is there already stays, and the
@@ -45,8 +46,10 @@ export function updateFilePathInDb(oldPath: string, newPath: string, { wasUnknow
 /** Forgets a file that is gone. */
 export function deleteFileRecordsFromDb(filePath: string): void {
   // The watcher also reports the old path of a file that has moved; that one has no row any more.
-  if (prepared('SELECT 1 FROM image_metadata WHERE file_path = ?').get(filePath)) rememberDeletion(filePath);
+  const isThere = prepared('SELECT 1 FROM image_metadata WHERE file_path = ?').get(filePath) !== undefined;
+  if (isThere) rememberDeletion(filePath);
   getDb().transaction(() => {
+    if (isThere) repointFileNotes(rebaser(filePath, placeOfDeleted(filePath)));
     for (const { name, column } of FILE_PATH_TABLES) {
       prepared(`DELETE FROM ${name} WHERE ${column} = ?`).run(filePath);
     }

@@ -52,6 +52,17 @@ export function countFolderPathRows(folderPath: string): FolderPathRowCounts {
 export function updateFolderPathInDb(
   oldPath: string,
   newPath: string,
+  options?: { expect?: FolderPathRowCounts },
+): FolderPathRewriteCounts {
+  const counts = updateFolderRows(oldPath, newPath, options);
+  if (oldPath !== newPath) repointQueue(oldPath, newPath);
+  return counts;
+}
+
+/** The part of it that a rollback takes back, for a caller's own transaction. Next comes `repointQueue`. */
+export function updateFolderRows(
+  oldPath: string,
+  newPath: string,
   { expect }: { expect?: FolderPathRowCounts } = {},
 ): FolderPathRewriteCounts {
   const perTable: Record<string, RewriteCount> = Object.fromEntries(
@@ -65,7 +76,6 @@ export function updateFolderPathInDb(
       repointAutoSubmitMarks(oldPath, newPath);
       if (expect) assertRepointedMeetsExpectation(perTable, expect);
     })();
-    repointQueue(oldPath, newPath);
   }
   const sum = (key: keyof RewriteCount) =>
     Object.values(perTable).reduce((total, count) => total + count[key], 0);

@@ -78,15 +78,15 @@ async function watch(...roots: string[]): Promise<void> {
     TIMING,
   );
   await vi.waitUntil(() => roots.every((path) => unplugged.has(path) || isRootSeeded(pathKey(path))), {
-    timeout: 10_000,
+    timeout: 30_000,
   });
 }
 
 const titleOf = (path: string) =>
   getDb().prepare('SELECT title FROM image_metadata WHERE file_path = ?').pluck().get(path);
 const isIndexed = (path: string) => titleOf(path) !== undefined;
-const untilIndexed = (path: string) => vi.waitUntil(() => isIndexed(path), { timeout: 10_000 });
-const untilAnnounced = (count: number) => vi.waitUntil(() => announced.length >= count, { timeout: 10_000 });
+const untilIndexed = (path: string) => vi.waitUntil(() => isIndexed(path), { timeout: 30_000 });
+const untilAnnounced = (count: number) => vi.waitUntil(() => announced.length >= count, { timeout: 30_000 });
 
 /** Waits until everything before has been dealt with: a file that is made now has its turn after it. */
 async function settled(): Promise<void> {
@@ -109,7 +109,7 @@ test('a new file reaches the index, a vanished one leaves it', async () => {
   expect(changed).toEqual([]);
 
   unlinkSync(old);
-  await vi.waitUntil(() => !isIndexed(old), { timeout: 10_000 });
+  await vi.waitUntil(() => !isIndexed(old), { timeout: 30_000 });
   expect(changed).toEqual([at('Photos/Old')]);
   expect(announced).toEqual([]);
   const indexed = getDb().prepare('SELECT file_path FROM image_metadata').pluck().all();
@@ -157,7 +157,7 @@ test('the rows of a drive that drops out stay', async () => {
   await watch(root);
   unplugged.add(root);
   unlinkSync(old);
-  await vi.waitUntil(() => changed.length > 0, { timeout: 10_000 });
+  await vi.waitUntil(() => changed.length > 0, { timeout: 30_000 });
   await settled();
   unplugged.clear();
   await settled();

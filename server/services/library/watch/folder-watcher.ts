@@ -258,10 +258,14 @@ function scheduleFolderChanged(folder: string): void {
 function scheduleSettle(): void {
   if (!session) return;
   clearTimeout(settleTimer);
-  settleTimer = setTimeout(settle, session.timing.settleMs).unref();
+  // After a pause of the whole computer, this lets the news be read that came in meanwhile.
+  settleTimer = setTimeout(() => setImmediate(settle), session.timing.settleMs).unref();
 }
 
 function settle(): void {
+  if (!session) return;
+  // What is still being looked at may lie in a new folder, or be the end of one.
+  if ([...activeWatchers.values()].some(({ watch }) => watch.isBusy())) return void scheduleSettle();
   void drainFileChanges();
   void persistKnownDirsGuarded(knownDirs);
 
@@ -270,7 +274,7 @@ function settle(): void {
   const folders = ready.map(([, folder]) => folder).filter((folder) => !isRetracted(folder));
   if (folders.length === 0) return;
   log(`settled: ${folders.length} new folder(s)`);
-  session?.newFoldersEmit(folders);
+  session.newFoldersEmit(folders);
 }
 
 function log(message: string): void {

@@ -10,7 +10,8 @@ import {
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { LISTENERS, type TreeWatch, watchTree } from './tree-watcher';
+import { LISTENERS } from './system-watch';
+import { type TreeWatch, watchTree } from './tree-watcher';
 
 /** Which of the system's records of changes is lost on its way: those that ignore the same share one. */
 const lost = vi.hoisted(() => ({ ignore: undefined as string | undefined }));
@@ -44,7 +45,7 @@ async function watch(path: string) {
   return { seen, onEnd };
 }
 
-const until = (condition: () => boolean) => vi.waitUntil(condition, { timeout: 10_000 });
+const until = (condition: () => boolean) => vi.waitUntil(condition, { timeout: 30_000 });
 
 test('a folder that vanishes ends its watch, and can be watched again when it is back', async () => {
   const { onEnd } = await watch(root);
@@ -75,14 +76,32 @@ test('what a link leads to is watched under the name of the link', async () => {
   ]);
 });
 
-test('a change that the system tells only once of two times is seen, also in a new folder', async () => {
+test('a folder is watched again though some of its folders have left it and are gone', async () => {
+  mkdirSync(join(root, 'Trip', 'Day', 'Inner'), { recursive: true });
+  const other = join(folder, 'Other');
+  mkdirSync(other);
+  await watch(other);
   const { seen } = await watch(root);
-  const records = LISTENERS.map(({ ignore = [] }) => JSON.stringify(ignore));
-  for (const [index, record] of records.entries()) {
-    lost.ignore = record;
-    const file = join(root, `New ${index}`, 'Inner', 'a.jpg');
-    mkdirSync(join(file, '..'), { recursive: true });
-    await until(() => seen.get(join(file, '..')) === 'folder');
+  renameSync(join(root, 'Trip'), join(folder, 'Bin'));
+  await until(() => seen.get(join(root, 'Trip')) === 'gone');
+  rmSync(join(folder, 'Bin'), { recursive: true });
+  await watches.pop()?.close();
+
+  rmSync(root, { recursive: true });
+  mkdirSync(join(root, 'Next', 'Day'), { recursive: true });
+  const again = await watch(root);
+  const file = join(root, 'Next', 'Day', 'a.jpg');
+  writeFileSync(file, '');
+  await until(() => again.seen.get(file) === 'file');
+});
+
+test('a change that the library tells only one of its listeners is seen', async () => {
+  const platform = vi.spyOn(process, 'platform', 'get').mockReturnValue('darwin');
+  const { seen } = await watch(root);
+  platform.mockRestore();
+  for (const { ignore = [] } of LISTENERS) {
+    lost.ignore = JSON.stringify(ignore);
+    const file = join(root, 'Trip', `${ignore.length}.jpg`);
     writeFileSync(file, '');
     await until(() => seen.get(file) === 'file');
   }

@@ -1,8 +1,9 @@
-import { lstat, readdir, realpath } from 'node:fs/promises';
+import { lstat, realpath } from 'node:fs/promises';
 import { join, relative } from 'node:path';
-import watcher from '@parcel/watcher';
+import type { Event } from '@parcel/watcher';
 import { debugLog } from '../../../lib/logger/debug-log';
 import { probeSourceRoot } from '../../sources/source-probe';
+import { listVisible, systemWatch } from './system-watch';
 
 /**
  * Watches a folder with all that is below it, and tells what the disk holds at each path that changed. Hidden
@@ -20,18 +21,17 @@ export interface TreeListener {
 }
 
 export interface TreeWatch {
+  /** Whether it has heard of changes that it has not told yet. */
+  isBusy(): boolean;
   close(): Promise<void>;
 }
 
+/** What the system tells while a file is written is looked at this often. */
+const GATHER_MS = 50;
 /** How long no further folder must appear before those that did are looked through. */
 const ARRIVALS_QUIET_MS = 100;
 /** How often to look whether the watched drive is still the same one. */
 const PULSE_MS = 30_000;
-/**
- * The watcher loses what happens just while it hands over what came before. Two that ignore different things each
- * keep their own record, and do not lose the same event. No file has the ignored name.
- */
-export const LISTENERS: watcher.Options[] = [{}, { ignore: ['.second-listener'] }];
 
 export async function watchTree(
   root: string,
@@ -46,43 +46,29 @@ export async function watchTree(
   let isOver = false;
   const arrivals = new Set<string>();
   let arrivalsTimer: NodeJS.Timeout | undefined;
-  /** The watches of folders that arrived, by path; that of the root is the first. */
-  const subscriptions = new Map<string, watcher.AsyncSubscription[]>();
-  /** By type and path, so that what both listeners tell is looked at once. */
-  const unread = new Map<string, watcher.Event>();
+  /** By type and path, so that what is told more than once is looked at once. */
+  const unread = new Map<string, Event>();
+  const system = systemWatch(realRoot, { hear, fail: end });
   let work = Promise.resolve();
+  let tasks = 0;
   const enqueue = (task: () => Promise<void>) => {
-    work = work.then(task).catch((error) => debugLog('FolderWatcher', `watching ${root}: ${error}`));
+    tasks += 1;
+    work = work
+      .then(task)
+      .catch((error) => debugLog('FolderWatcher', `watching ${root}: ${error}`))
+      .finally(() => (tasks -= 1));
   };
 
-  async function unsubscribe(path: string): Promise<void> {
-    const ended = subscriptions.get(path) ?? [];
-    subscriptions.delete(path);
-    // It complains about folders that are gone; their watches ended by themselves.
-    await Promise.all(ended.map((subscription) => subscription.unsubscribe().catch(() => {})));
-  }
-
-  async function subscribe(path: string): Promise<void> {
-    const begun: watcher.AsyncSubscription[] = [];
-    try {
-      for (const options of LISTENERS) begun.push(await watcher.subscribe(path, hear, options));
-    } finally {
-      subscriptions.set(path, begun);
-      if (isOver || begun.length < LISTENERS.length) await unsubscribe(path);
-    }
-  }
-
-  function hear(error: Error | null, events: watcher.Event[]): void {
-    if (error) return void end(error.message);
-    if (unread.size === 0) setImmediate(() => enqueue(lookAtUnread));
-    for (const event of events) unread.set(`${event.type} ${event.path}`, event);
+  function hear(event: Event): void {
+    if (unread.size === 0) setTimeout(() => enqueue(lookAtUnread), GATHER_MS).unref();
+    unread.set(`${event.type} ${event.path}`, event);
   }
 
   async function close(): Promise<void> {
     isOver = true;
     clearTimeout(arrivalsTimer);
     clearInterval(pulse);
-    await Promise.all([...subscriptions.keys()].map(unsubscribe));
+    await system.close();
   }
 
   function end(reason: string): void {
@@ -107,14 +93,14 @@ export async function watchTree(
         const found = await findAt(path);
         report(path, found);
         if (found === 'folder' && type === 'create') noteArrival(path);
-        else if (found === 'gone' && subscriptions.has(path)) await unsubscribe(path);
+        else if (found === 'gone') system.forget?.(path);
       }
     }
   }
 
   /**
    * Of a tree that is moved in, systems report only the top. On Linux, moreover, the watch of a new folder begins
-   * a moment after the folder: what was put into it meanwhile is not reported, and subfolders are not watched.
+   * a moment after the folder, and what was put into it meanwhile is not reported.
    */
   function noteArrival(folder: string): void {
     arrivals.add(folder);
@@ -127,13 +113,9 @@ export async function watchTree(
     arrivals.clear();
     for (const folder of folders) {
       if (isOver) return;
-      if (process.platform === 'linux' && (await hasSubfolder(folder))) {
-        const replaced = [...subscriptions.keys()].filter((path) => isAtOrBelow(path, folder));
-        for (const path of replaced) await unsubscribe(path);
-        await subscribe(folder).catch((error) => {
-          debugLog('FolderWatcher', `failed to watch ${folder}: ${error.message}`);
-        });
-      }
+      await system.follow?.(folder).catch((error) => {
+        debugLog('FolderWatcher', `failed to watch ${folder}: ${error.message}`);
+      });
       await reportContents(folder);
     }
   }
@@ -158,14 +140,14 @@ export async function watchTree(
 
   const pulse = setInterval(checkDrive, pulseMs).unref();
   try {
-    await subscribe(realRoot);
+    await system.open();
     // Nobody had the watch yet who could have been told of its end.
     if (isOver) throw new Error('the folder went away meanwhile');
   } catch (error) {
-    clearInterval(pulse);
+    await close();
     throw error;
   }
-  return { close };
+  return { isBusy: () => unread.size + arrivals.size + tasks > 0, close };
 }
 
 async function findAt(path: string): Promise<Found> {
@@ -180,15 +162,6 @@ async function findAt(path: string): Promise<Found> {
 function kindOf(entry: { isDirectory(): boolean; isFile(): boolean }): Found {
   if (entry.isDirectory()) return 'folder';
   return entry.isFile() ? 'file' : 'other';
-}
-
-async function listVisible(folder: string) {
-  const entries = await readdir(folder, { withFileTypes: true }).catch(() => []);
-  return entries.filter((entry) => !entry.name.startsWith('.'));
-}
-
-async function hasSubfolder(folder: string): Promise<boolean> {
-  return (await listVisible(folder)).some((entry) => entry.isDirectory());
 }
 
 function topmost(folders: string[]): string[] {

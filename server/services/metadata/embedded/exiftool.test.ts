@@ -1,10 +1,12 @@
 import {
   chmodSync,
+  copyFileSync,
   existsSync,
   mkdirSync,
   mkdtempSync,
   readdirSync,
   readFileSync,
+  renameSync,
   rmSync,
   statSync,
   writeFileSync,
@@ -18,6 +20,7 @@ import type { ImageMetadata } from '../../../../common/library/records';
 import { toWritableMetadata, type WritableMetadata } from '../../../../common/library/writable-metadata';
 import { openMemoryDatabase } from '../../../../tests/memory-database';
 import { withFileLock } from '../../../lib/turns/file-lock';
+import { sleep } from '../../../lib/waits';
 import { buildExifToolSpawnOptions, getExifTool, shutdownExifTool } from '../../media/exiftool-client';
 import { closeDatabase } from '../../storage/database';
 import { getEditableMetadata, saveMetadataCache } from '../metadata-index';
@@ -147,6 +150,17 @@ describe('a write', () => {
     await other.end();
     expect(await sharp(path).metadata()).toMatchObject({ width: 64, height: 48 });
     expect(readdirSync(folder).filter((name) => name.endsWith('.part'))).toEqual([]);
+  });
+
+  it('leaves another program the copy that it is slow to put in the place of the photo', async () => {
+    const path = await picture('slow.jpg');
+    const copy = `${path}_exiftool_tmp`;
+    copyFileSync(path, copy);
+    const ours = writeMetadata(path, metadata({ title: 'Ours' }));
+    await sleep(2000);
+    renameSync(copy, path);
+    await ours;
+    expect((await parseMetadataFromFile(path)).title).toBe('Ours');
   });
 
   it.each(['jpg', 'png'])('leaves a .%s as it is when the write would change its picture', async (ext) => {

@@ -112,8 +112,9 @@ async function writeTags(draft: string, tags: TagValues, latinTags: readonly str
   }
 }
 
-/** Longer than ExifTool needs from the last byte of its copy to the renaming. */
-const LEFTOVER_REST_MS = 300;
+/** Looks at a copy before it counts as left. From its last byte to the renaming, ExifTool may be held up for long. */
+const LEFTOVER_LOOKS = 50;
+const LOOK_EVERY_MS = 100;
 
 /**
  * Earlier versions had ExifTool replace the file, which leaves a half-written copy behind when it is killed. A copy
@@ -123,7 +124,11 @@ async function removeLeftover(filePath: string): Promise<void> {
   const leftover = `${filePath}_exiftool_tmp`;
   const found = await stat(leftover).catch(() => undefined);
   if (!found) return;
-  await sleep(LEFTOVER_REST_MS);
-  const { ino, mtimeMs } = await stat(leftover).catch(() => found);
-  if (ino === found.ino && mtimeMs === found.mtimeMs) await rm(leftover, { force: true }).catch(() => {});
+  // Counted, not timed: while the whole computer stands still, so does the other program.
+  for (let look = 0; look < LEFTOVER_LOOKS; look++) {
+    await sleep(LOOK_EVERY_MS);
+    const now = await stat(leftover).catch(() => undefined);
+    if (now?.ino !== found.ino || now.mtimeMs !== found.mtimeMs) return;
+  }
+  await rm(leftover, { force: true }).catch(() => {});
 }

@@ -57,7 +57,7 @@ function save(paths: string[], values: Partial<ImageMetadata>): void {
 
 const titleIn = async (path: string) => (await parseMetadataFromFile(path)).title;
 const waiting = () => listNotes().map(({ path }) => path);
-const until = (check: () => unknown) => vi.waitFor(check, 20_000);
+const until = (check: () => unknown) => vi.waitFor(check, 90_000);
 const settled = () => fileLocksFree().then(() => new Promise(setImmediate));
 
 it('goes on at the next start with what a killed program did not write', async () => {

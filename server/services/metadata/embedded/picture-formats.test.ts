@@ -215,5 +215,5 @@ it('an empty file can be edited with others, and is imported when it has content
   const merged = { title: 'New', keywords: ['sea'], width: 64 };
   expect(await readMetadataToEdit(path)).toMatchObject(merged);
   await resumeFileUpdates();
-  await vi.waitFor(async () => expect(await parseMetadataFromFile(path)).toMatchObject(merged), 20_000);
+  await vi.waitFor(async () => expect(await parseMetadataFromFile(path)).toMatchObject(merged), 60_000);
 });

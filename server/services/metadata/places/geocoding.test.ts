@@ -73,23 +73,16 @@ describe('one look-up', () => {
 
   it('waits longer each time it is told to slow down, and gives up after three', async () => {
     answers['18'] = { status: 429 };
-    const realTimeout = setTimeout;
-    /** Lets the answer arrive, while the clock of the code stands still. */
-    const arrival = () => new Promise((resolve) => realTimeout(resolve, 60));
     vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+    const timers = vi.spyOn(globalThis, 'setTimeout');
 
-    const result = vi.fn();
-    const lookUp = reverseGeocode(1, 2).then(result);
+    const lookUp = reverseGeocode(1, 2);
     for (const [attempt, pause] of [2000, 4000, 6000].entries()) {
-      await arrival();
-      vi.advanceTimersByTime(pause - 1);
-      await arrival();
+      while (!timers.mock.calls.some(([, ms]) => ms === pause)) await new Promise(setImmediate);
       expect(asked).toHaveLength(attempt + 1);
-      expect(result).not.toHaveBeenCalled();
-      vi.advanceTimersByTime(1);
+      vi.advanceTimersByTime(pause);
     }
-    await lookUp;
-    expect(result).toHaveBeenCalledWith(null);
+    expect(await lookUp).toBeNull();
     expect(asked).toHaveLength(3);
   });
 });

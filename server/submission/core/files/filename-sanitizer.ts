@@ -15,7 +15,7 @@ const folders = createKeyedQueue();
  * Gives a file the name that agencies accept, and answers its path afterwards. All that is stored about it follows.
  * When it fails, the file and its rows are as they were. A path that the holder's file has left stays as it is.
  */
-export function sanitizeAndRenameFile(filePath: string, holder?: Holder): Promise<string> {
+export function sanitizeAndRenameFile(filePath: string, holder: Holder): Promise<string> {
   if (!needsNewName(filePath)) return Promise.resolve(filePath);
   return folders.run(pathKey(dirname(filePath)), async () => {
     const current = await follow(filePath);

@@ -66,7 +66,7 @@ it.each([
   ['._My Photo.jpg', [], '._My Photo.jpg'],
 ])('%s beside %j becomes %s', async (name, others, expected) => {
   others.forEach(put);
-  expect(await sanitizeAndRenameFile(put(name))).toBe(join(folder, expected));
+  expect(await sanitizeAndRenameFile(put(name), 'adobe')).toBe(join(folder, expected));
   for (const other of others) expect(readFileSync(join(folder, other), 'utf8')).toBe(other);
   expect(readFileSync(join(folder, expected), 'utf8')).toBe(name);
 });
@@ -89,13 +89,13 @@ it('renames a file once for three runs, and those that come later find it', asyn
   });
 
   put('My Photo.jpg');
-  expect(await sanitizeAndRenameFile(path)).toBe(join(folder, 'My_Photo_1.jpg'));
+  expect(await sanitizeAndRenameFile(path, 'adobe')).toBe(join(folder, 'My_Photo_1.jpg'));
 });
 
 it('gives no file a safe name by which a run still means another', () =>
   followingMoves('adobe', async () => {
     await renameFiles([{ oldPath: put('a_b.jpg'), newName: 'c.jpg' }]);
-    const safe = await sanitizeAndRenameFile(put('a b.jpg'));
+    const safe = await sanitizeAndRenameFile(put('a b.jpg'), 'adobe');
     expect([safe, placeNow('adobe', safe)]).toEqual([join(folder, 'a_b_1.jpg'), safe]);
   }));
 

@@ -3,6 +3,7 @@ import { mkdtemp, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { debugError } from '../../../lib/logger/debug-log';
+import { pathKey } from '../../../lib/path-key';
 import { emitBrowser, emitError, emitNews, emitStage } from '../../core/run-voice';
 import { generateShutterstockCsv } from '../../csv/csv-generator';
 import type { FtpsConfig } from '../../transfer/ftp/ftp-session';
@@ -30,7 +31,7 @@ const CARD_POLL = { maxWaitMs: 300_000, pollIntervalMs: 30_000 };
 export interface SendingRun extends Run {
   gate: SubmitGate;
   ftps: FtpsConfig;
-  /** Files that turned out to have been taken in an earlier run. */
+  /** The path keys of files that turned out to have been taken in an earlier run. */
   takenEarlier: Set<string>;
   sameNames: ShutterChunkRun;
   /** Those whose limit the portal has confirmed in this run. */
@@ -54,8 +55,9 @@ export async function sendChunk(
     throw new Error(login.error);
   }
   const { taken, openKeys } = await settleEarlierClicks(run, planned);
-  for (const path of taken) takenEarlier.add(path);
-  const rows = planned.rows.filter(({ absPath }) => !takenEarlier.has(absPath));
+  // A name of which only the letter case has changed since the run began still leads to the file.
+  for (const path of taken) takenEarlier.add(pathKey(path));
+  const rows = planned.rows.filter(({ absPath }) => !takenEarlier.has(pathKey(absPath)));
   const chunk = await prepareShutterstockChunk(run, { ...planned, rows }, openKeys);
   if (!chunk) return 'stopped';
   if (chunk.rows.length === 0) return 'all-refused';

@@ -101,21 +101,18 @@ export function ShutterstockReleasePicker({
   );
 }
 
-function ReleaseListStatusLine({
-  status,
-}: {
-  status: ReleaseListTexts['statusMessage'];
-}): ReactElement | null {
-  if (!status?.text) return null;
+/** Keeps its one line when it has nothing to say: a list may come late, and must not move what the user aims at. */
+function ReleaseListStatusLine({ status }: { status: ReleaseListTexts['statusMessage'] }): ReactElement {
   return (
     <p
       role="status"
+      title={status?.text}
       className={cn(
-        'mt-0.5 ps-6 text-xs',
-        status.tone === 'error' ? 'text-destructive' : 'text-muted-foreground',
+        'mt-0.5 h-4 truncate ps-6 text-xs',
+        status?.tone === 'error' ? 'text-destructive' : 'text-muted-foreground',
       )}
     >
-      {status.text}
+      {status?.text}
     </p>
   );
 }

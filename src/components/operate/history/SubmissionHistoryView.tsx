@@ -9,6 +9,7 @@ import {
   historyKey,
 } from '../../../lib/jobs/history';
 import { notify } from '../../../lib/shell/toast';
+import { useToday } from '../../../lib/view/use-today';
 import { Button } from '../../ui/button';
 import { type HistoryRunActions, HistoryRunRow } from './HistoryRunRow';
 import { dayHeading, groupRunsByDay, toHistoryViewRuns } from './history-runs';
@@ -25,6 +26,7 @@ export const SubmissionHistoryView = memo(function SubmissionHistoryView({
   ...actions
 }: SubmissionHistoryViewProps): ReactElement {
   const { t } = useTranslation('submission');
+  const today = useToday();
   const queryClient = useQueryClient();
   const { data: runs = [], isLoading } = useQuery({
     queryKey: historyKey(agency),
@@ -58,7 +60,9 @@ export const SubmissionHistoryView = memo(function SubmissionHistoryView({
       </Button>
       {groupRunsByDay(runs).map(([day, runsOfDay]) => (
         <section key={day} className="flex flex-col gap-1.5">
-          <h3 className="text-xs leading-6 font-semibold text-muted-foreground">{dayHeading(day, t)}</h3>
+          <h3 className="text-xs leading-6 font-semibold text-muted-foreground">
+            {dayHeading(day, today, t)}
+          </h3>
           {runsOfDay.map((run) => (
             <HistoryRunRow
               key={run.runId ?? run.id}

@@ -49,8 +49,8 @@ export function groupRunsByDay<Run extends HistoryRun>(runs: readonly Run[]): [d
   return groupBy(newestFirst, (run) => localDay(new Date(timeOf(run.datetime))));
 }
 
-export function dayHeading(day: string, t: Translate): string {
-  return day === localDay(new Date()) ? `${t('submission:history.today')} — ${day}` : day;
+export function dayHeading(day: string, today: string, t: Translate): string {
+  return day === today ? `${t('submission:history.today')} — ${day}` : day;
 }
 
 export function formatHistoryTime(text: string): string {

@@ -1,4 +1,4 @@
-import { cleanup, fireEvent, render, screen } from '@testing-library/react';
+import { act, cleanup, fireEvent, render, screen } from '@testing-library/react';
 import { afterEach, expect, it, vi } from 'vitest';
 import { serve } from '../../../../tests/page/serve';
 import { inPage } from '../../../../tests/page/test-page';
@@ -6,6 +6,7 @@ import { SubmissionHistoryView } from './SubmissionHistoryView';
 
 afterEach(() => {
   cleanup();
+  vi.useRealTimers();
   vi.unstubAllGlobals();
 });
 
@@ -74,4 +75,19 @@ it("joins a run's chunks, says why files failed, and asks for the quota of the t
   ]);
   expect(actions.onResubmit).toHaveBeenCalledWith('shutterstock', '/p', [...failed, '/p/e.jpg'], ['1', '2']);
   expect(asked.filter((name) => name.startsWith('DELETE'))).toHaveLength(2);
+});
+
+it('no longer calls a run one of today when midnight has passed', async () => {
+  vi.useFakeTimers({
+    now: new Date('2026-12-31T23:59:30'),
+    toFake: ['Date', 'setInterval', 'clearInterval'],
+  });
+  const at = new Date().toISOString();
+  const run = { id: 1, folder: '/p', batch_type: 'photo', started_at: at, completed_at: at, file_count: 1 };
+  serve({ 'GET /api/microstock/history': () => [run] });
+  const actions = { onResubmit: vi.fn(), onNavigateToFile: vi.fn() };
+  render(<SubmissionHistoryView agency="adobe" {...actions} />, { wrapper: inPage().wrapper });
+  await vi.waitFor(() => screen.getByText('Today — 2026-12-31'));
+  act(() => void vi.advanceTimersByTime(60_000));
+  screen.getByText('2026-12-31');
 });

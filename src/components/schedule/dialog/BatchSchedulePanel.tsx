@@ -1,7 +1,6 @@
 import { type ReactElement, useMemo, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { TrackedAgency } from '../../../../common/agencies/agencies';
-import { localDay } from '../../../../common/local-time';
 import { normalizePath } from '../../../../common/paths';
 import { type ScheduleRow, scheduleDatePart } from '../../../lib/agencies/schedule-rules';
 import { AGENCY_TITLE_KEYS } from '../../../lib/agencies/statuses/file-status';
@@ -10,6 +9,7 @@ import { notify } from '../../../lib/shell/toast';
 import { createSchedulePlan } from '../../../processing/schedule/actions';
 import {
   type BatchPlan,
+  firstPlanDate,
   noonOf,
   type PlanField,
   planScheduleBatches,
@@ -34,13 +34,11 @@ type AgencyPlan = AgencyChoice & BatchPlan;
 const isActive = ({ status }: ScheduleRow) =>
   status === 'pending' || status === 'firing' || status === 'snoozed';
 
-/** A new plan goes on where the last one ends. */
-function firstFreeDate({ scheduleRows, ticked, now }: PanelProps): string {
+function firstStart({ scheduleRows, ticked, now }: PanelProps, initialTime: TimeFields): TimeFields {
   const times = scheduleRows
     .filter((row) => isActive(row) && ticked.some(({ agency }) => agency === row.agency))
     .map((row) => row.scheduled_at);
-  const latest = times.sort().at(-1) ?? now;
-  return latest > now ? localDay(noonOf(scheduleDatePart(latest), 1)) : scheduleDatePart(now);
+  return { ...initialTime, date: firstPlanDate(times, now, initialTime) };
 }
 
 export function BatchSchedulePanel(
@@ -48,7 +46,7 @@ export function BatchSchedulePanel(
 ): ReactElement {
   const { choices, ticked, scheduleRows, paths } = props;
   const { t } = useTranslation('operate');
-  const [start, setStart] = useState(() => ({ ...props.initialTime, date: firstFreeDate(props) }));
+  const [start, setStart] = useState(() => firstStart(props, props.initialTime));
   const [figure, setFigure] = useState({ editedField: 'batches' as PlanField, value: '1' });
   const [allowedWeekdays, setWeekdays] = useState(() => WEEKDAY_ORDER.map(() => true));
   const [skipsOccupied, setSkipsOccupied] = useState(false);

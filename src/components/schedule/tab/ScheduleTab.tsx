@@ -10,6 +10,7 @@ import {
   type ScheduleRow,
 } from '../../../lib/agencies/schedule-rules';
 import { settingOrDefault, useSettings } from '../../../lib/settings/settings';
+import { useToday } from '../../../lib/view/use-today';
 import { cachedFile } from '../../../processing/schedule/environment';
 import { useScheduleRows } from '../../../processing/schedule/rows';
 import { Switch } from '../../ui/choices';
@@ -29,7 +30,8 @@ export function ScheduleTab({ onRevealFile }: { onRevealFile?: (path: string) =>
   const { settings, updateSetting } = useSettings();
   const rows = useScheduleRows();
   const now = formatScheduleTime();
-  const partitions = useMemo(() => bucketScheduleRows(rows ?? [], now), [rows, now]);
+  const today = useToday();
+  const partitions = useMemo(() => bucketScheduleRows(rows ?? [], now, today), [rows, now, today]);
   const sections = SECTIONS.filter((section) => partitions[section].length > 0);
   const isOn = (setting: string) => settingOrDefault(settings, setting) === 'true';
   const look = { now, autoRunAi: isOn('scheduleAutoRunAi'), onRevealFile };

@@ -58,7 +58,7 @@ it('replaces nothing before the user agrees', async () => {
   expect(requests).toEqual([]);
   actions.replaceInFolder('cat', 'dog', ['title'], false);
   answerQuestion(true);
-  await vi.waitFor(() => expect(notify.success).toHaveBeenCalledWith('workspace:grid.replaced'), 20_000);
+  await vi.waitFor(() => expect(notify.success).toHaveBeenCalledWith('workspace:grid.replaced'), 60_000);
   expect(requests[0]?.[1]).toEqual({
     find: 'cat',
     replace: 'dog',

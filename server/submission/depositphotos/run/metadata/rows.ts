@@ -25,7 +25,7 @@ export function loadDepositRows(
   const paths = names.filter(depositphotosMediaType).map((name) => resolve(folder, name));
   const { deposit, depositAiGenerated } = collectAgencyRows(
     paths,
-    readCsvMetadata(db, paths, pick, 'depositphotos'),
+    readCsvMetadata(db, paths, 'depositphotos', pick),
     '',
   );
   return {

@@ -1,7 +1,8 @@
 /* The earnings of each month. Asked from inside the page: the site's content network refuses any other client. */
 import type { Page } from 'puppeteer-core';
 import { parseRecord } from '../../../../../common/json';
-import { type EarningsHistoryInput, monthKeyAgo } from '../../../../../common/reports/earnings';
+import { type EarningsHistoryInput, monthKeyAgo, monthOf } from '../../../../../common/reports/earnings';
+import { agencyDayKey, DEFAULT_QUOTA_CONFIG } from '../../../../services/reports/shutterstock-quota';
 import { isSignedOutAnswer } from '../../../browser/login-page';
 import { isOk, type PortalAnswer, requestFromPage } from '../../../browser/portal-request';
 import { type EarningsScrapeResult, SignedOut, scrape } from '../../../checks/earnings/scrape-result';
@@ -60,11 +61,16 @@ export function figuresOf(
   return body && { earnings: Number(body.earnings) || 0, downloads: Number(body.downloads) || 0 };
 }
 
+/** By the portal's clock: east of it, a month begins up to a day earlier. */
+export function runningMonth(): string {
+  return monthOf(agencyDayKey(Date.now(), DEFAULT_QUOTA_CONFIG.timeZone));
+}
+
 /** Up to the running month, whose figures the endpoint also gives for every month to come. */
 function monthsSince(first: string): string[] {
   const months: string[] = [];
   for (let ago = 0; monthKeyAgo(ago) >= first && monthKeyAgo(ago) >= FIRST_MONTH; ago++) {
     months.unshift(monthKeyAgo(ago));
   }
-  return months;
+  return months.filter((month) => month <= runningMonth());
 }

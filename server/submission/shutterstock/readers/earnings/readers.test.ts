@@ -1,7 +1,13 @@
-import { expect, test } from 'vitest';
+import type { Page } from 'puppeteer-core';
+import { afterEach, expect, test, vi } from 'vitest';
 import type { PortalAnswer } from '../../../browser/portal-request';
 import { parseShutterDashboard } from './dashboard';
-import { figuresOf } from './months';
+import { figuresOf, scrapeShutterEarningsHistory } from './months';
+
+afterEach(() => {
+  vi.unstubAllEnvs();
+  vi.useRealTimers();
+});
 
 const read = (answer: Partial<PortalAnswer>) =>
   figuresOf(
@@ -32,4 +38,16 @@ test('the dashboard gives all three figures or none', () => {
   });
   expect(parseShutterDashboard({ ...texts, downloads: undefined })).toBeNull();
   expect(parseShutterDashboard({ ...texts, unpaid: 'Earnings: $5' })).toBeNull();
+});
+
+test.each([
+  ['2026-12-31T23:00Z', ['2026-11', '2026-12']],
+  ['2027-01-01T06:00Z', ['2026-11', '2026-12', '2027-01']],
+])('in Hong Kong at %s, the months are read that have begun in New York', async (now, months) => {
+  vi.stubEnv('TZ', 'Asia/Hong_Kong');
+  vi.useFakeTimers({ toFake: ['Date'], now: new Date(now) });
+  const answer = { status: 200, text: '{"earnings":80,"downloads":9}' };
+  const page = { url: () => 'https://portal.test/earnings', evaluate: async () => answer };
+  const { data } = await scrapeShutterEarningsHistory(page as unknown as Page, { first: '2026-11' });
+  expect(data?.map(({ period }) => period)).toEqual(months);
 });

@@ -1,10 +1,6 @@
 import type { Page } from 'puppeteer-core';
 import type { BrowserLockFlow } from '../../../../../common/agencies/browser';
-import {
-  currentMonthKey,
-  type EarningsHistoryRow,
-  runningMonthOfBalance,
-} from '../../../../../common/reports/earnings';
+import { type EarningsHistoryRow, runningMonthOfBalance } from '../../../../../common/reports/earnings';
 import type { NavigationOptions } from '../../../browser/navigation';
 import { historyReading } from '../../../checks/earnings/scrape-result';
 import type { EarningsReading, EarningsSource } from '../../../core/earnings-source';
@@ -17,7 +13,7 @@ import {
   scrapeShutterCurrentMonthFromDashboard,
   scrapeShutterLiveEarnings,
 } from './dashboard';
-import { scrapeShutterEarningsHistory, shutterRow } from './months';
+import { runningMonth, scrapeShutterEarningsHistory, shutterRow } from './months';
 
 const SHUTTER_EARNINGS_URL = `${PORTAL_URLS.portal}/earnings`;
 
@@ -47,7 +43,7 @@ async function readRecentMonths(
   stored: readonly EarningsHistoryRow[],
   lifetime: number | null | undefined,
 ): Promise<Pick<EarningsReading, 'rows' | 'error'>> {
-  const period = currentMonthKey();
+  const period = runningMonth();
   const first = stored[0]?.period ?? period;
   const months = await scrapeShutterEarningsHistory(page, { first, keepEmpty: [first, period] });
   // Without the running month too: its row would be the newest, and the gap behind it would never be read.

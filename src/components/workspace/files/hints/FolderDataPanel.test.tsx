@@ -19,6 +19,8 @@ const NO_HINTS = Object.fromEntries(HINTS.split(' ').map((key) => [key, '']));
 /** Stands in for the folders' files. Values are trimmed as the server does it. */
 let stored: Record<string, Partial<FolderData>>;
 let calls: string[];
+/** The keywords of each save that arrived. */
+let arrived: string[];
 let isAway: boolean;
 /** While set, writes wait for it. */
 let gate: Promise<void> | undefined;
@@ -26,6 +28,7 @@ let gate: Promise<void> | undefined;
 beforeEach(() => {
   stored = {};
   calls = [];
+  arrived = [];
   isAway = false;
   gate = undefined;
   serve({
@@ -37,6 +40,7 @@ beforeEach(() => {
       if (method !== 'GET') calls.push(`${method} ${pathname.slice('/api/folder-data'.length)} ${path}`);
       if (method === 'PUT') {
         await gate;
+        arrived.push(String(values.keywords));
         const trimmed = Object.entries(values).map(([key, value]) => [key, String(value).trim()]);
         stored[path] = Object.fromEntries(trimmed);
       }
@@ -87,11 +91,13 @@ test('typing on while a save is under way loses neither letters nor the blank at
   });
   openPanel()('/typing');
   const field = await keywords();
-  await user.type(field, 'sunset, ');
+  await user.click(field);
+  // In one piece: a pause between two letters would begin the save.
+  await user.paste('sunset, ');
   await waitFor(() => expect(calls).toHaveLength(1));
   await user.type(field, 'beach, ');
   open();
-  await waitFor(() => expect(stored['/typing']).toMatchObject({ keywords: 'sunset,' }));
+  await waitFor(() => expect(arrived).toEqual(['sunset, ', 'sunset, beach, ']));
   await waitFor(() => expect(stored['/typing']).toMatchObject({ keywords: 'sunset, beach,' }));
   await user.type(field, 'sea');
   expect(field.value).toBe('sunset, beach, sea');

@@ -1,0 +1,139 @@
+import { type FSWatcher, watch } from 'node:fs';
+import { lstat, readdir } from 'node:fs/promises';
+import { join } from 'node:path';
+import watcher from '@parcel/watcher';
+import { inParallel } from '../../../lib/turns/in-parallel';
+
+/** So many folders are asked for at once when a watch begins. More would keep the server from other work. */
+const AT_ONCE = 8;
+
+/** How the system is asked to tell what happens in a folder and in all that is below it. */
+export interface SystemWatch {
+  /** Whoever is told that it failed has to close it too. */
+  open(): Promise<void>;
+  /** A folder appeared, perhaps in the place of another: it is watched with all that it brought. */
+  follow?(folder: string): Promise<void>;
+  /** What was there is gone, but may live on elsewhere. */
+  forget?(path: string): void;
+  close(): Promise<void>;
+}
+
+export interface SystemListener {
+  /** May repeat itself, and call "create" what is old. A "delete" of the root is the end of the watch. */
+  hear(event: watcher.Event): void;
+  fail(reason: string): void;
+}
+
+export function systemWatch(root: string, listener: SystemListener): SystemWatch {
+  return process.platform === 'linux' ? eachFolder(root, listener) : wholeTree(root, listener);
+}
+
+/**
+ * Linux watches single folders. The library could do that for us, but remembers the folders of a drive that was
+ * unplugged, and fails for good when one of them is missing on its return.
+ */
+function eachFolder(root: string, { hear }: SystemListener): SystemWatch {
+  const watches = new Map<string, FSWatcher>();
+  let isOver = false;
+  let identity: string | undefined;
+
+  /** The system also speaks of the root when only its rights or its date have changed. */
+  async function lookAtRoot(): Promise<void> {
+    if ((await identify(root)) !== identity) hear({ type: 'delete', path: root });
+  }
+
+  async function add(top: string): Promise<void> {
+    let level = await begin(top);
+    while (level.length > 0 && !isOver) {
+      const next: string[] = [];
+      await inParallel(level, AT_ONCE, async (folder) => {
+        next.push(...(await begin(folder).catch(passOver)));
+      });
+      level = next;
+    }
+  }
+
+  /** Gives its subfolders, which need a watch of their own. */
+  async function begin(folder: string): Promise<string[]> {
+    // The system finds it faster afterwards: the next call holds up the whole server until the disk has answered.
+    await lstat(`${folder}/.`);
+    if (isOver) return [];
+    // The dot keeps what happens to the folder apart from what happens in it to one of the same name.
+    const begun = watch(`${folder}/.`, { persistent: false }, (event, name) => {
+      const path = join(folder, name ?? '.');
+      if (path === root) void lookAtRoot();
+      else hear({ type: event === 'change' ? 'update' : 'create', path });
+    });
+    // Only now, so that nothing is missed if it is still the same folder.
+    watches.get(folder)?.close();
+    watches.set(folder, begun);
+    const entries = await listVisible(folder);
+    return entries.filter((entry) => entry.isDirectory()).map(({ name }) => join(folder, name));
+  }
+
+  const atOrBelow = (path: string) =>
+    [...watches].filter(([folder]) => folder === path || folder.startsWith(`${path}/`));
+
+  function end(ended: [string, FSWatcher][]): void {
+    for (const [folder, begun] of ended) {
+      begun.close();
+      watches.delete(folder);
+    }
+  }
+
+  return {
+    async open() {
+      identity = await identify(root);
+      await add(root);
+    },
+    async follow(folder) {
+      const before = atOrBelow(folder);
+      await add(folder);
+      end(before.filter(([path, begun]) => watches.get(path) === begun));
+    },
+    forget(path) {
+      if (watches.has(path)) end(atOrBelow(path));
+    },
+    async close() {
+      isOver = true;
+      end([...watches]);
+    },
+  };
+}
+
+async function identify(folder: string): Promise<string | undefined> {
+  const stats = await lstat(folder).catch(() => undefined);
+  return stats && `${stats.dev}:${stats.ino}`;
+}
+
+/** A folder that vanished, or that nobody may read, has nothing to tell. Too many folders are another matter. */
+function passOver(error: NodeJS.ErrnoException): string[] {
+  if (error.code === 'ENOSPC') throw error;
+  return [];
+}
+
+/**
+ * The library loses what happens just while it hands over what came before. Two that ignore different things each
+ * keep their own record, and do not lose the same event. No file has the ignored name.
+ */
+export const LISTENERS: watcher.Options[] = [{}, { ignore: ['.second-listener'] }];
+
+function wholeTree(root: string, { hear, fail }: SystemListener): SystemWatch {
+  const begun: watcher.AsyncSubscription[] = [];
+  const tell: watcher.SubscribeCallback = (error, events) =>
+    error ? fail(error.message) : events.forEach(hear);
+  return {
+    async open() {
+      for (const options of LISTENERS) begun.push(await watcher.subscribe(root, tell, options));
+    },
+    async close() {
+      // It complains about folders that are gone; their watches ended by themselves.
+      await Promise.all(begun.splice(0).map((subscription) => subscription.unsubscribe().catch(() => {})));
+    },
+  };
+}
+
+export async function listVisible(folder: string) {
+  const entries = await readdir(folder, { withFileTypes: true }).catch(() => []);
+  return entries.filter((entry) => !entry.name.startsWith('.'));
+}

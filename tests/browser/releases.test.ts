@@ -239,8 +239,15 @@ async function sign(): Promise<void> {
 async function chooseRelease(fileName: string): Promise<void> {
   const box = named('Attach Model Release:', 'checkbox');
   await box.click();
-  const top = async (of: typeof box) => (await (await of.waitHandle()).boundingBox())!.y;
-  const distance = async () => (await top(named('Show Manage release options'))) - (await top(box));
+  type Placed = { getBoundingClientRect(): { top: number } };
+  const distance = async () =>
+    page.evaluate(
+      (row, options) =>
+        (options as unknown as Placed).getBoundingClientRect().top -
+        (row as unknown as Placed).getBoundingClientRect().top,
+      await box.waitHandle(),
+      await named('Show Manage release options').waitHandle(),
+    );
   const before = await distance();
   // The agencies' lists stand between, and it takes them seconds to fail. The user may be aiming already.
   await page.waitForFunction(

@@ -1,4 +1,5 @@
 import { mkdirSync, mkdtempSync, renameSync, rmSync, unlinkSync, writeFileSync } from 'node:fs';
+import { lstat } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
@@ -19,6 +20,9 @@ import {
   stopWatching,
 } from './folder-watcher';
 import { isRootSeeded } from './known-folders';
+
+vi.mock('node:fs/promises', { spy: true });
+const { lstat: lookAt } = await vi.importActual<typeof import('node:fs/promises')>('node:fs/promises');
 
 /** Lets a test unplug a drive. */
 const unplugged = vi.hoisted(() => new Set<string>());
@@ -54,6 +58,7 @@ beforeEach(async () => {
 
 afterEach(async () => {
   await stopWatching();
+  vi.mocked(lstat).mockReset();
   unplugged.clear();
   closeDatabase();
   rmSync(folder, { recursive: true, force: true });
@@ -162,6 +167,22 @@ test('the rows of a drive that drops out stay', async () => {
   unplugged.clear();
   await settled();
   expect(titleOf(old)).toBe('Mine');
+});
+
+test('a share that never answers holds up no other workspace', async () => {
+  const share = at('Share');
+  mkdirSync(share);
+  await watch(root, share);
+  const asked = vi.fn();
+  vi.mocked(lstat).mockImplementation((path) => {
+    if (!String(path).startsWith(share)) return lookAt(path);
+    asked();
+    return new Promise(() => {});
+  });
+  makeFile('Share/a.jpg');
+  await vi.waitUntil(() => asked.mock.calls.length > 0, { timeout: 30_000 });
+  unplugged.add(share);
+  await settled();
 });
 
 test('only what is gone from the disk is forgotten, whatever was reported', async () => {

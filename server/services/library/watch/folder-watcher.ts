@@ -12,6 +12,7 @@ import {
   releaseKey,
   retractKey,
 } from '../../sources/index-gate';
+import { lastKnownState } from '../../sources/source-probe';
 import { drainFileChanges, dropPendingFileChanges, queueFileAdd, queueFileDelete } from './file-changes';
 import {
   isRootSeeded,
@@ -264,8 +265,10 @@ function scheduleSettle(): void {
 
 function settle(): void {
   if (!session) return;
-  // What is still being looked at may lie in a new folder, or be the end of one.
-  if ([...activeWatchers.values()].some(({ watch }) => watch.isBusy())) return void scheduleSettle();
+  // What is still being looked at may lie in a new folder, or be the end of one. But a share that is away may never
+  // answer.
+  const isBusy = ({ root, watch }: WatchedRoot) => watch.isBusy() && lastKnownState(root) === 'ok';
+  if ([...activeWatchers.values()].some(isBusy)) return void scheduleSettle();
   void drainFileChanges();
   void persistKnownDirsGuarded(knownDirs);
 

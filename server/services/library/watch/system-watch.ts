@@ -1,6 +1,6 @@
 import { type FSWatcher, watch } from 'node:fs';
 import { lstat, readdir } from 'node:fs/promises';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import watcher from '@parcel/watcher';
 import { inParallel } from '../../../lib/turns/in-parallel';
 
@@ -37,9 +37,14 @@ function eachFolder(root: string, { hear }: SystemListener): SystemWatch {
   let isOver = false;
   let identity: string | undefined;
 
-  /** The system also speaks of the root when only its rights or its date have changed. */
+  /**
+   * The system also speaks of the root when only its rights or its date have changed. A drive that has gone and come
+   * back looks the same, but has ended the watch.
+   */
   async function lookAtRoot(): Promise<void> {
-    if ((await identify(root)) !== identity) hear({ type: 'delete', path: root });
+    const tellGone = () => hear({ type: 'delete', path: root });
+    if ((await identify(root)) !== identity) tellGone();
+    else await begin(root).catch(tellGone);
   }
 
   async function add(top: string): Promise<void> {
@@ -87,6 +92,8 @@ function eachFolder(root: string, { hear }: SystemListener): SystemWatch {
       await add(root);
     },
     async follow(folder) {
+      // The folder above has gone meanwhile. If there is a link in its place, it leads out of the tree.
+      if (!watches.has(dirname(folder))) return;
       const before = atOrBelow(folder);
       await add(folder);
       end(before.filter(([path, begun]) => watches.get(path) === begun));

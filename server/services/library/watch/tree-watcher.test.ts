@@ -9,6 +9,7 @@ import {
 } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { LISTENERS } from './system-watch';
 import { type TreeWatch, watchTree } from './tree-watcher';
@@ -74,6 +75,29 @@ test('what a link leads to is watched under the name of the link', async () => {
     [join(link, 'New'), 'folder'],
     [join(link, 'circle'), 'other'],
   ]);
+});
+
+test('a folder in whose place a link has come is watched no more', async () => {
+  const { seen } = await watch(root);
+  const [trip, away] = [join(root, 'Trip'), join(folder, 'Away')];
+  mkdirSync(join(trip, 'Day'));
+  renameSync(trip, away);
+  symlinkSync(away, trip, 'junction');
+  await until(() => seen.get(trip) === 'other' && !watches[0]?.isBusy());
+  seen.clear();
+  const later = join(root, 'b.jpg');
+  for (const path of [join(away, 'a.jpg'), join(away, 'Day', 'a.jpg'), later]) writeFileSync(path, '');
+  await until(() => seen.has(later));
+  expect([...seen.keys()]).toEqual([later]);
+});
+
+test('nobody waits for what is written under a hidden name', async () => {
+  await watch(root);
+  for (let part = 0; part < 10; part++) {
+    writeFileSync(join(root, '.a.jpg.part'), `${part}`);
+    await sleep(5);
+    expect(watches[0]?.isBusy()).toBe(false);
+  }
 });
 
 test('a folder is watched again though some of its folders have left it and are gone', async () => {

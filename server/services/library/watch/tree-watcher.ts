@@ -60,6 +60,7 @@ export async function watchTree(
   };
 
   function hear(event: Event): void {
+    if (/(^|[\\/])\./.test(belowRoot(event.path))) return;
     if (unread.size === 0) setTimeout(() => enqueue(lookAtUnread), GATHER_MS).unref();
     unread.set(`${event.type} ${event.path}`, event);
   }
@@ -89,11 +90,11 @@ export async function watchTree(
       const name = belowRoot(path);
       if (name === '') {
         if (type === 'delete') end('the folder is gone');
-      } else if (!/(^|[\\/])\./.test(name)) {
+      } else {
         const found = await findAt(path);
         report(path, found);
-        if (found === 'folder' && type === 'create') noteArrival(path);
-        else if (found === 'gone') system.forget?.(path);
+        if (found !== 'folder') system.forget?.(path);
+        else if (type === 'create') noteArrival(path);
       }
     }
   }

@@ -1,4 +1,4 @@
-import { act, fireEvent, render, renderHook, screen, waitFor } from '@testing-library/react';
+import { act, fireEvent, render, renderHook, screen, waitFor, within } from '@testing-library/react';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { EMPTY_RECORD } from '../tests/page/fake-server';
 import { serve } from '../tests/page/serve';
@@ -65,10 +65,13 @@ it('asks before closing drops the edits of several files', async () => {
   const shell = openWindow();
   const edit = renderHook(useGridEditLock).result.current;
   act(edit.lock);
+  // The editor says what is unsaved as soon as it is there, so the edits come after that.
+  await screen.findByRole('button', { name: 'Save' });
   act(() => edit.setDirtyCount(2));
   const closeAndAnswer = async (button: string) => {
     await act(async () => shell.close());
-    fireEvent.click(await screen.findByRole('button', { name: button }));
+    const question = await screen.findByRole('alertdialog', { name: 'Discard 2 unsaved changes?' });
+    fireEvent.click(within(question).getByRole('button', { name: button }));
   };
   await closeAndAnswer('Cancel');
   expect(shell.sendCloseDecision.mock.calls).toEqual([['defer'], ['cancel']]);

@@ -29,6 +29,14 @@ export function sanitizeMetadataFields(fields: {
   };
 }
 
+/** Chinese keyboards type "，" and "、" where others type a comma; a spreadsheet's column has one keyword a line. */
+export function parseKeywordList(text: string): string[] {
+  return text
+    .split(/[,，、\n\r]/)
+    .map((keyword) => keyword.trim())
+    .filter(Boolean);
+}
+
 /** The only definition of "ready to submit". Resolve the floor once a batch, not once a file. */
 export function isMetadataReady(fields: MetadataFields, minKeywords: number): boolean {
   return (

@@ -232,8 +232,8 @@ export interface FolderData {
 export type EffectiveMetadata = ImageMetadata & ContentFlags;
 
 /**
- * What an edit may change. Saving one file clears the texts and switches that are left out and keeps the
- * releases; a patch of several files keeps everything that it does not name.
+ * What an edit may change. Saving the whole record of one file clears the texts and switches that are left out and
+ * keeps the releases; any other edit keeps everything that it does not name.
  */
 export type MetadataEdit = Partial<
   Omit<ImageMetadata, 'width' | 'height' | 'dateCreated' | 'releaseName' | 'copyright' | 'creator'> & {

@@ -29,14 +29,14 @@ export function startFakeServer(records: Record<string, Partial<ImageMetadata>>)
   };
 
   const handle = ({ method, path, body }: Omit<HeldRequest, 'answer'>, url: URL): unknown => {
-    const { path: filePath, paths, patch, ...fields } = body;
+    const { path: filePath, paths, patch, edited, ...fields } = body;
     switch (`${method} ${path}`) {
       case 'GET /api/metadata':
         return stored.get(url.searchParams.get('path')!);
       case 'POST /api/metadata/read':
         return { results: (paths as string[]).map((one) => ({ path: one, metadata: stored.get(one) })) };
       case 'PUT /api/metadata':
-        return save(filePath as string, fields);
+        return save(filePath as string, pick(fields, edited as string[]));
       case 'PATCH /api/metadata/batch':
         return {
           results: (paths as string[]).map((one) => ({ path: one, metadata: save(one, patch as object) })),
@@ -77,6 +77,9 @@ export function startFakeServer(records: Record<string, Partial<ImageMetadata>>)
     saves: () => requests.filter(({ method }) => method === 'PUT' || method === 'PATCH'),
   };
 }
+
+const pick = (fields: object, names: readonly string[]) =>
+  Object.fromEntries(Object.entries(fields).filter(([name]) => names.includes(name)));
 
 export const EMPTY_RECORD: EffectiveMetadata = {
   ...EMPTY_METADATA,

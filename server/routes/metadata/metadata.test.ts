@@ -128,6 +128,16 @@ test('a saved edit clears what it leaves out, but keeps the releases', async () 
   );
 });
 
+test('of a record that another page has changed meanwhile, only the edited fields are stored', async () => {
+  const path = await makePicture('a.jpg');
+  const shown = { title: 'Old', description: '', country: 'Spain', mature: false };
+  await call('PUT', '', { path, ...shown, description: 'Typed elsewhere', mature: true });
+  const edit = { path, ...shown, title: 'New', country: '', edited: ['title', 'country'] };
+  const { body } = await call('PUT', '', edit);
+  expect(body).toMatchObject({ title: 'New', description: 'Typed elsewhere', country: '', mature: true });
+  expect((await read(path)).body).toEqual(body);
+});
+
 test('an older save that is held up does not undo a newer one', async () => {
   const path = await makePicture('a.jpg');
   const real = vi.mocked(stat).getMockImplementation()!;

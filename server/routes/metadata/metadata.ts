@@ -67,7 +67,9 @@ metadataRoutes.put('/', async (ctx) => {
   await withFileLock(`${path}/edit`, async () => {
     if ((await guardSourceRead(ctx, path)) === 'sent') return;
     try {
-      ctx.body = await saveMetadataEdit(path, editOf(body));
+      // Another page may have changed the others since this one read them.
+      const edited = textListOf(body.edited);
+      ctx.body = await saveMetadataEdit(path, editOf(body, edited), { isWhole: !edited });
     } catch (error) {
       // The failed read may be the first sign of a drive that went away.
       if ((await guardSourceRead(ctx, path)) === 'sent') return;
@@ -175,8 +177,10 @@ const EDITABLE: Record<keyof MetadataEdit, Test> = {
 };
 
 /** Null counts as left out. A value of a wrong type fails: taken as left out, it would clear what is stored. */
-function editOf(values: Record<string, unknown>): MetadataEdit {
-  const given = Object.entries(EDITABLE).filter(([name]) => (values[name] ?? null) !== null);
+function editOf(values: Record<string, unknown>, names = Object.keys(EDITABLE)): MetadataEdit {
+  const given = Object.entries(EDITABLE).filter(
+    ([name]) => names.includes(name) && (values[name] ?? null) !== null,
+  );
   for (const [name, isValid] of given) {
     if (!isValid(values[name])) throw new Error(`'${name}' has a value of the wrong type`);
   }

@@ -7,7 +7,7 @@ import type {
   PatchedFile,
 } from '../../../common/library/records';
 import type { ShotSpeed } from '../../../common/library/shot-speeds';
-import { toWritableMetadata } from '../../../common/library/writable-metadata';
+import { toWritableMetadata, withoutReleases } from '../../../common/library/writable-metadata';
 import { normalizePath } from '../../../common/paths';
 import { debugLog } from '../../lib/logger/debug-log';
 import { inTurns } from '../../lib/turns/in-turns';
@@ -30,25 +30,20 @@ export function withEffectiveFlags(filePath: string, metadata: ImageMetadata): E
 }
 
 /**
- * Saves what the editor shows of one file: texts and switches that the edit leaves out are cleared, releases are
- * kept. Fails when the file cannot be reached, and saves nothing then.
+ * Saves what the editor shows of one file. Of texts and switches that the edit leaves out, a whole record clears
+ * those that are stored; releases are kept. Fails when the file cannot be reached, and saves nothing then.
  */
-export async function saveMetadataEdit(filePath: string, edit: MetadataEdit): Promise<EffectiveMetadata> {
+export async function saveMetadataEdit(
+  filePath: string,
+  edit: MetadataEdit,
+  { isWhole = true } = {},
+): Promise<EffectiveMetadata> {
   const mtime = await readMtime(filePath);
   const imported = await ensureIndexed([filePath]);
-  const { modelRelease, adobeReleaseTitles, shutterReleases, gettyReleaseDocs, ...fields } = edit;
-  const writable = withoutConflict({ ...EMPTY_FIELDS, ...fields });
 
   // From here on nothing is awaited, so that no other save can come between reading the row and writing it.
   const base = getEditableMetadata(filePath) ?? imported.get(filePath) ?? emptyMetadata();
-  const metadata: ImageMetadata = {
-    ...base,
-    ...writable,
-    modelRelease: modelRelease ?? base.modelRelease,
-    adobeReleaseTitles: adobeReleaseTitles ?? base.adobeReleaseTitles,
-    shutterReleases: shutterReleases ?? base.shutterReleases,
-    gettyReleaseDocs: gettyReleaseDocs ?? base.gettyReleaseDocs,
-  };
+  const metadata = withoutConflict({ ...base, ...(isWhole && CLEARED), ...edit });
   saveForFiles([{ filePath, mtime, metadata }]);
   return withEffectiveFlags(filePath, metadata);
 }
@@ -85,7 +80,7 @@ export async function setShotSpeed(filePaths: readonly string[], shotSpeed: Shot
   })();
 }
 
-const EMPTY_FIELDS = toWritableMetadata(emptyMetadata());
+const CLEARED = withoutReleases(toWritableMetadata(emptyMetadata()));
 
 /** Agencies take no picture as both. */
 function withoutConflict<Fields extends { editorial: boolean; aiGenerated: boolean }>(

@@ -6,10 +6,12 @@ import { addKeywords } from './fields/keywords';
 
 /* The edits of one file that are not known to be stored, and what follows from them. */
 
-type Field = keyof WritableMetadata;
+export type Field = keyof WritableMetadata;
 
 interface Save {
   fields: WritableMetadata;
+  /** Which of them the server is to store. */
+  edited: readonly Field[];
   sentAt: number;
   /** What it failed with, or null. */
   outcome: Promise<Error | null>;
@@ -48,6 +50,11 @@ export function fieldsNow(draft: Draft): WritableMetadata {
 export function isDirty(draft: Draft): boolean {
   const stored = draft.saves.at(-1)?.fields ?? storedFields(draft);
   return JSON.stringify(toSend(fieldsNow(draft))) !== JSON.stringify(toSend(stored));
+}
+
+/** With those on their way: what is sent later must hold for them too. */
+export function editedFields({ values, saves }: Draft): Field[] {
+  return [...new Set([...(Object.keys(values) as Field[]), ...saves.flatMap(({ edited }) => edited)])];
 }
 
 export function addsKeyword(draft: Draft): boolean {

@@ -63,6 +63,18 @@ describe('edits of one file', () => {
     expect(server.stored.get(A)?.title).toBe('second');
   });
 
+  it('leaves alone what another page has written since the file was read', async () => {
+    server.stored.set(A, {
+      ...server.stored.get(A)!,
+      description: 'typed elsewhere',
+      keywords: ['sea', 'sky'],
+    });
+    editFile(queryClient, A, { title: 'new' });
+    expect(await flushPendingEdits()).toBe(true);
+    expect(shown()).toMatchObject({ title: 'new', description: 'typed elsewhere', keywords: ['sea', 'sky'] });
+    expect(server.stored.get(A)).toEqual(shown());
+  });
+
   it('is not undone by a read that began before the save', async () => {
     server.hold(() => true);
     const reading = queryClient.refetchQueries({ queryKey: ['metadata', A] });
@@ -140,7 +152,7 @@ describe('edits of one file', () => {
     editFile(queryClient, A, { title: 'old' });
     await saveEdits(A);
     expect(server.saves()).toEqual([]);
-    queryClient.setQueryData(metadataQuery(A).queryKey, { ...shown()!, title: 'from another window' });
+    server.stored.set(A, { ...server.stored.get(A)!, title: 'from another window' });
     editFile(queryClient, A, { country: 'Portugal' });
     await saveEdits(A);
     expect(server.stored.get(A)).toMatchObject({ title: 'from another window', country: 'Portugal' });

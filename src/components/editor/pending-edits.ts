@@ -12,7 +12,16 @@ import {
 import { afterFolderMove, onFolderMove } from '../../lib/releases/folder-moves';
 import { isAiWriting } from '../../processing/ai/write-lock';
 import { addKeywords } from './fields/keywords';
-import { addsKeyword, type Draft, fieldsNow, isDirty, toSend, withoutEdits } from './file-draft';
+import {
+  addsKeyword,
+  type Draft,
+  editedFields,
+  type Field,
+  fieldsNow,
+  isDirty,
+  toSend,
+  withoutEdits,
+} from './file-draft';
 
 /*
  * What was typed into the editor of one file and is not known to be stored. It belongs to the file, not to the
@@ -152,7 +161,9 @@ export function sendPendingEditsAndLeave(): void {
     if (draft.saves.length === 0 && !isDirty(draft) && !addsKeyword(draft)) continue;
     const fields = fieldsNow(draft);
     const keywords = addKeywords(fields.keywords, draft.typedKeyword);
-    sendMetadataAndLeave(draft.path, toSend({ ...fields, keywords }));
+    const edited = editedFields(draft);
+    if (addsKeyword(draft)) edited.push('keywords');
+    sendMetadataAndLeave(draft.path, toSend({ ...fields, keywords }), edited);
   }
 }
 
@@ -164,25 +175,30 @@ export function dropEdits(paths: readonly string[], fields: readonly string[]): 
   }
 }
 
-function send(draft: Draft): Promise<Error | null> {
+function send(draft: Draft, edited = editedFields(draft)): Promise<Error | null> {
   const { path } = draft;
   clock += 1;
   const sentAt = clock;
   const fields = toSend(fieldsNow(draft));
-  const outcome = saveFileMetadata(path, fields).then(
-    (record) => settle(path, sentAt, record),
+  const outcome = saveFileMetadata(path, fields, edited).then(
+    (record) => settle(path, sentAt, record, edited),
     (error: unknown) => fail(path, sentAt, error),
   );
-  replace({ ...draft, saves: [...draft.saves, { fields, sentAt, outcome }] });
+  replace({ ...draft, saves: [...draft.saves, { fields, edited, sentAt, outcome }] });
   return outcome;
 }
 
-async function settle(path: string, sentAt: number, record: EffectiveMetadata): Promise<Error | null> {
+async function settle(
+  path: string,
+  sentAt: number,
+  record: EffectiveMetadata,
+  edited: readonly Field[],
+): Promise<Error | null> {
   await cancelReads(drafts.get(path)!.queryClient, [path]);
 
   const draft = afterSave(path, sentAt);
   // The two changed places on their way, and the file holds the older values now.
-  if (sentAt < draft.storedAt) return send(draft);
+  if (sentAt < draft.storedAt) return send(draft, [...edited, ...editedFields(draft)]);
   const { queryClient } = draft;
   queryClient.setQueryData(metadataQuery(path).queryKey, record);
   const rest = withoutEdits(draft, (field) => draft.editedAt[field]! < sentAt);
@@ -201,7 +217,7 @@ function fail(path: string, sentAt: number, error: unknown): Error {
   return failure;
 }
 
-/** A save sends the whole record, so it waits for the AI, and then goes over what the AI has written. */
+/** A save waits for the AI, and then goes over what the AI has written. */
 async function retrySave(path: string, hasWaited = false): Promise<void> {
   const draft = drafts.get(path);
   if (!draft) return;

@@ -31,21 +31,28 @@ async function fetchFileMetadata(path: string, signal?: AbortSignal): Promise<Ef
   throw parseSourceUnavailable(answer, path) ?? new ServerError(answer, 'Failed to fetch metadata');
 }
 
+/** Of the record only the edited fields are stored: another page may have changed the others. */
 export async function saveFileMetadata(
   path: string,
   fields: Omit<WritableMetadata, keyof ReleaseChoices>,
+  edited: readonly (keyof WritableMetadata)[],
 ): Promise<EffectiveMetadata> {
   const answer = await callServer<EffectiveMetadata>('/api/metadata', {
     method: 'PUT',
-    body: { path, ...fields },
+    body: { path, ...fields, edited },
   });
   if (answer.ok && answer.body) return answer.body;
   throw parseSourceUnavailable(answer, path) ?? new ServerError(answer, 'Failed to save metadata');
 }
 
 /** For a page that goes away: nobody hears the answer. */
-export function sendMetadataAndLeave(path: string, fields: WritableMetadata): void {
-  callServer('/api/metadata', { method: 'PUT', body: { path, ...fields }, keepalive: true }).catch(() => {});
+export function sendMetadataAndLeave(
+  path: string,
+  fields: WritableMetadata,
+  edited: readonly (keyof WritableMetadata)[],
+): void {
+  const body = { path, ...fields, edited };
+  callServer('/api/metadata', { method: 'PUT', body, keepalive: true }).catch(() => {});
 }
 
 /** Changes the named fields of all files, or of none when one of them fails. */

@@ -67,7 +67,7 @@ export function useMultiFileMetadata(files: readonly EnrichedFile[]): MultiFileM
       const title = typedDescription ?? record?.description;
       if (!record || !title || (record.title && !overwrite)) return [];
       const fields = { ...withoutReleases(toWritableMetadata(record)), title };
-      return [{ path, metadata: await saves.run(() => saveFileMetadata(path, fields)) }];
+      return [{ path, metadata: await saves.run(() => saveFileMetadata(path, fields, ['title'])) }];
     });
     const results = await Promise.allSettled(copies);
     // What was written is shown, also when other files could not be.

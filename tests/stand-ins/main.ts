@@ -1,4 +1,5 @@
 import { createServer } from '../../server/app';
+import { addRoot } from '../../server/services/library/watch/folder-watcher';
 import { addWorkspace, invalidateSourceRoots } from '../../server/services/sources/workspaces';
 import { STAND_INS } from './list';
 import { type StandInName, startStandIns } from './starter';
@@ -11,6 +12,7 @@ export async function serveBesideStandIns(options: { port: number; staticDir: st
   const beside = await startStandIns(Object.keys(STAND_INS) as StandInName[], { hasScreen });
   addWorkspace(library);
   invalidateSourceRoots();
+  addRoot(library);
 
   for (const [name, standIn] of Object.entries(beside.standIns)) {
     console.log(`  ${name.padEnd(14)}${'root' in standIn ? `files arrive in ${standIn.root}` : 'runs'}`);

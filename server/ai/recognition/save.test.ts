@@ -178,7 +178,7 @@ describe('saving', () => {
 describe('hints', () => {
   it('sends only what is meant for the model, and shapes the result in the right order', async () => {
     const hints =
-      'Keywords: Sunset, sunsets, Hong Kong\ncategory2: Nature\ntitle-prefix: Old\nprefix: Desc: Aerial\n';
+      'Keywords: Sunset, sunsets，Hong Kong\ncategory2: Nature\ntitle-prefix: Old\nprefix: Desc: Aerial\n';
     writeFileSync(hintsFile(), `${hints}gps-enabled: false\ngps-location: Stale\ngps-keywords: stale\n`);
     storeSettings({ aiKeywordsMin: '6', aiDescriptionWords: '2' });
     model.state.reply =
@@ -191,7 +191,7 @@ describe('hints', () => {
       category: 'Nature',
     });
     expect(prompts()[0]).toMatch(
-      /^Hints for image:\nkeywords: Sunset, sunsets, Hong Kong\nprefix: Desc: Aerial\n\n/,
+      /^Hints for image:\nkeywords: Sunset, sunsets，Hong Kong\nprefix: Desc: Aerial\n\n/,
     );
 
     expect((await recognizeAndSaveOnce(file, { keywordsOverride: '' })).keywords[0]).toBe('golden');

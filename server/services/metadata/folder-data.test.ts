@@ -54,6 +54,12 @@ it.each<[string, string, Partial<FolderData>, string]>([
   ['drops blank lines at the end', 'prefix: p\n\n\n', { prefix: 'p' }, 'prefix: p\n'],
   ['may leave nothing', 'prefix: p\n\n', {}, ''],
   ['keeps one key a line', '', { description: ' two\r\n lines ' }, 'description: two lines\n'],
+  [
+    'makes a list of a column',
+    '',
+    { keywords: 'lake\r\nlate sun,\n\nsnow\n' },
+    'keywords: lake, late sun, snow\n',
+  ],
 ])('merging %s', (_case, existing, values, expected) => {
   expect(mergeDataTxt(existing, withValues(values))).toBe(expected);
 });

@@ -106,11 +106,11 @@ export function mergeDataTxt(existing: string, data: Readonly<FolderData>): stri
     if (!isKnownKey(key)) lines.push(line);
     else {
       missing.delete(key);
-      if (storable(data[key])) lines.push(lineOf(key, data));
+      if (storable(key, data)) lines.push(lineOf(key, data));
     }
   }
   while (lines.length > 0 && lines.at(-1)!.trim() === '') lines.pop();
-  for (const key of missing) if (storable(data[key])) lines.push(lineOf(key, data));
+  for (const key of missing) if (storable(key, data)) lines.push(lineOf(key, data));
   return lines.map((line) => `${line}\n`).join('');
 }
 
@@ -204,12 +204,15 @@ function splitLine(line: string): [key: string, value: string] | null {
 }
 
 function lineOf(key: keyof FolderData, data: Readonly<FolderData>): string {
-  return `${key}: ${storable(data[key])}`;
+  return `${key}: ${storable(key, data)}`;
 }
 
-/** A value ends with its line, so text of several lines is joined into one. */
-function storable(value: string): string {
-  return value.replace(/\s*[\r\n]+\s*/g, ' ').trim();
+/** A value ends with its line, so text of several lines is joined into one, and a column of keywords into a list. */
+function storable(key: keyof FolderData, data: Readonly<FolderData>): string {
+  const value = data[key].trim();
+  return key === 'keywords'
+    ? value.replace(/[\s,]*[\r\n][\s,]*/g, ', ')
+    : value.replace(/\s*[\r\n]+\s*/g, ' ');
 }
 
 function isKnownKey(key: string): key is keyof FolderData {

@@ -142,6 +142,20 @@ describe('one file', () => {
     await waitFor(() => expect(server.stored.get(A.path)?.keywords).toEqual(['sea', '日落', 'beach']));
   });
 
+  it('takes a pasted column as one keyword a line, as labels and as text', async () => {
+    const user = userEvent.setup({ delay: null });
+    await select(A);
+    await user.click(await field(/Keywords/));
+    await user.paste('port\r\nlate sun\r\n');
+    await user.keyboard('{Enter}');
+    await user.click(screen.getByRole('button', { name: 'Switch to text view' }));
+    await user.type(await field(/Keywords/), ', ');
+    await user.paste('quay\ncrane');
+    await user.tab();
+    const keywords = ['sea', 'boat', 'port', 'late sun', 'quay', 'crane'];
+    await waitFor(() => expect(server.stored.get(A.path)?.keywords).toEqual(keywords));
+  });
+
   it('shows a saved keyword in the listing without reading it again', async () => {
     const { queryClient } = await select(A);
     const key = folderContentsKey('/shoot');

@@ -1,3 +1,5 @@
+import { parseKeywordList } from '../../../../common/library/metadata-text';
+
 /* The clean-up of what a model gave. */
 
 export const STOP_WORDS: ReadonlySet<string> = new Set(
@@ -18,8 +20,8 @@ export function splitToSingleWords(keywords: readonly string[]): string[] {
 
 /** Puts the user's own keywords, separated by commas, in front. They are never split. */
 export function withForcedKeywords(keywords: readonly string[], typed: string): string[] {
-  const forced = typed.split(',').map((keyword) => keyword.trim().toLowerCase());
-  return [...new Set([...forced.filter(Boolean), ...keywords])];
+  const forced = parseKeywordList(typed).map((keyword) => keyword.toLowerCase());
+  return [...new Set([...forced, ...keywords])];
 }
 
 export function deduplicatePlurals(keywords: readonly string[]): string[] {

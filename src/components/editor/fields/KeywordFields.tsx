@@ -1,12 +1,13 @@
 import { Plus, Tags, TextCursorInput, X } from 'lucide-react';
-import { memo, type ReactElement, useId } from 'react';
+import { type ClipboardEvent, memo, type ReactElement, useId } from 'react';
 import { useTranslation } from 'react-i18next';
+import { parseKeywordList } from '../../../../common/library/metadata-text';
 import { usePersistedChoice } from '../../../lib/shell/page-storage';
 import { IconButton } from '../../ui/button';
 import { cn } from '../../ui/cn';
 import { Input } from '../../ui/field';
 import { AutoGrowTextArea } from './AutoGrowTextArea';
-import { addKeywords, parseKeywordList } from './keywords';
+import { addKeywords } from './keywords';
 
 export interface KeywordFieldsProps {
   keywords: string[];
@@ -124,6 +125,7 @@ function KeywordLabels({
           className={cn(isMissing && 'field-missing')}
           value={typedKeyword}
           onChange={(event) => onTypedKeywordChange(event.target.value)}
+          onPaste={(event) => pasteColumn(event, onTypedKeywordChange)}
           onKeyDown={(event) => {
             // This Enter only picks a Chinese word from the list of the keyboard.
             if (event.key !== 'Enter' || event.nativeEvent.isComposing) return;
@@ -164,4 +166,15 @@ function KeywordLabels({
       )}
     </div>
   );
+}
+
+/** An entry of one line would make blanks of the line ends, and one keyword of a whole column. */
+function pasteColumn(event: ClipboardEvent<HTMLInputElement>, onChange: (text: string) => void): void {
+  const text = event.clipboardData.getData('text').trim();
+  if (!/[\r\n]/.test(text)) return;
+  event.preventDefault();
+  const entry = event.currentTarget;
+  const list = text.replace(/[\r\n]+/g, ', ');
+  entry.setRangeText(list, entry.selectionStart ?? 0, entry.selectionEnd ?? 0, 'end');
+  onChange(entry.value);
 }

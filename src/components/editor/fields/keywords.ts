@@ -1,10 +1,4 @@
-/** Chinese keyboards type "，" and "、" where others type a comma. */
-export function parseKeywordList(text: string): string[] {
-  return text
-    .split(/[,，、]/)
-    .map((keyword) => keyword.trim())
-    .filter(Boolean);
-}
+import { parseKeywordList } from '../../../../common/library/metadata-text';
 
 /** The same list when the text holds nothing new. */
 export function addKeywords(keywords: string[], text: string): string[] {

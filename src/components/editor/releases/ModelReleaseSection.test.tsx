@@ -49,6 +49,14 @@ it('repeats a failed read only on request, and keeps the list through a failed r
   expect(asked.filter((name) => name === `GET ${ADOBE}`)).toHaveLength(1);
 });
 
+it('dates a release of Adobe, whether that counts seconds or milliseconds', async () => {
+  const time = Date.UTC(2024, 5, 15, 12);
+  const releases = [time, time / 1000].map((creationDate, id) => ({ id, title: `Kim ${id}`, creationDate }));
+  show({}, { [`GET ${ADOBE}`]: () => ({ releases }) });
+  click('Show Manage Adobe release options');
+  expect(await screen.findAllByText(new Date(time).toLocaleDateString())).toHaveLength(2);
+});
+
 it('refuses a second title beside one with a comma', () => {
   const { onEdit } = show({ adobeReleaseTitles: ['Lee, Kim'] });
   const input = screen.getByLabelText('Manage Adobe release');

@@ -52,11 +52,14 @@ function adobeReleaseOption({ title, creationDate, releaseState, recognised }: A
   return {
     value: title,
     label: title,
-    secondary: creationDate ? new Date(creationDate).toLocaleDateString() : undefined,
+    secondary: creationDate ? dateOf(creationDate).toLocaleDateString() : undefined,
     muted: !recognised,
     note: recognised ? undefined : `state ${releaseState} · unrecognised`,
   };
 }
+
+/** Adobe does not say whether it counts seconds or milliseconds. */
+const dateOf = (time: number) => new Date(time < 1e11 ? time * 1000 : time);
 
 function adobeTitleConflict(candidate: string, current: readonly string[]): string | undefined {
   const title = current.length > 0 && findCommaBearingTitle([...current, candidate]);
@@ -101,19 +104,27 @@ export function ShutterstockReleasePicker({
   );
 }
 
-/** Keeps its one line when it has nothing to say: a list may come late, and must not move what the user aims at. */
+/**
+ * Keeps its one line whatever comes: a list may come late, and must not move what the user aims at. Only a press
+ * shows the whole of a longer text.
+ */
 function ReleaseListStatusLine({ status }: { status: ReleaseListTexts['statusMessage'] }): ReactElement {
   return (
-    <p
+    <div
       role="status"
-      title={status?.text}
       className={cn(
-        'mt-0.5 h-4 truncate ps-6 text-xs',
+        'mt-0.5 min-h-4 ps-6 text-xs',
         status?.tone === 'error' ? 'text-destructive' : 'text-muted-foreground',
       )}
     >
-      {status?.text}
-    </p>
+      {status && (
+        <details key={status.text} className="group">
+          <summary title={status.text} className="block truncate group-open:whitespace-normal">
+            {status.text}
+          </summary>
+        </details>
+      )}
+    </div>
   );
 }
 

@@ -254,8 +254,17 @@ async function chooseRelease(fileName: string): Promise<void> {
     `document.querySelectorAll('[aria-label^="Refresh Manage"]:enabled').length === 3`,
   );
   expect(await distance()).toBe(before);
+  await failureCanBeReadByKeyboard();
   await click('Show Manage release options');
   await page.locator(`[title$="${fileName}"] [role="checkbox"]`).click();
+}
+
+async function failureCanBeReadByKeyboard(): Promise<void> {
+  const text = (await page.waitForSelector('[role="status"] summary'))!;
+  const isCut = () => text.evaluate(({ scrollWidth, clientWidth }) => scrollWidth > clientWidth);
+  expect(await isCut()).toBe(true);
+  await text.press('Enter');
+  expect(await isCut()).toBe(false);
 }
 
 async function renameFromEditor(name: string): Promise<void> {

@@ -200,6 +200,20 @@ describe('a run', () => {
     expect((await run(['IMG_1.jpg'])).summary.sent).toEqual(['IMG_1.jpg']);
   });
 
+  it('never deletes the photo that was sent under a name before names shifted', async () => {
+    const [first, next] = titled('IMG_1.jpg', 'IMG_2.jpg') as [string, string];
+    appendFileSync(at(next), 'the larger one');
+    agency.state.slow = [first];
+    expect((await run([first])).summary.sent).toEqual([first]);
+    const renames = [
+      { oldPath: at(first), newName: 'IMG_0.jpg' },
+      { oldPath: at(next), newName: first },
+    ];
+    expect(await post('/api/files/rename', { renames })).toMatchObject([200, { errors: [] }]);
+    expect((await run([first])).summary.failed).toEqual([first]);
+    expect(agency.seen('DELE')).toEqual([]);
+  });
+
   it("does not delete another folder's photo that one listing leaves out", async () => {
     const other = join(makeFolder('yesterday'), 'IMG_1.jpg');
     await post('/api/untracked-uploads/files', { agency: 'dreamstime', action: 'mark', files: [other] });

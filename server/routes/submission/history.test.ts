@@ -1,8 +1,16 @@
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
 import { expect, it, onTestFinished } from 'vitest';
 import { openMemoryDatabase } from '../../../tests/memory-database';
 import { serveRoutes } from '../../../tests/serve-routes';
 import { closeDatabase } from '../../services/storage/database';
-import { followingMoves, rememberMove } from '../../services/storage/moved-files';
+import {
+  followingMoves,
+  placeOfDeleted,
+  rememberDeletion,
+  rememberMove,
+} from '../../services/storage/moved-files';
 import { heldFields, recordChunk, refusedFields } from '../../submission/core/chunk-record';
 import { historyRoutes } from './history';
 
@@ -40,5 +48,25 @@ it('offers a file that was renamed in the run, and not the next one of its name,
   expect(await ask('GET', `${HISTORY}?agency=getty`)).toMatchObject([
     200,
     [{ failed_files: '["/w/b.jpg"]', failure_reasons: '{"/w/b.jpg":{"kind":"upload-failed"}}' }],
+  ]);
+});
+
+it('names a file that was deleted in the run by its own path, but never another one that lies there now', async () => {
+  openMemoryDatabase();
+  const folder = mkdtempSync(join(tmpdir(), 'history-'));
+  onTestFinished(() => {
+    closeDatabase();
+    rmSync(folder, { recursive: true });
+  });
+  const [gone, replaced] = [join(folder, 'gone.jpg'), join(folder, 'replaced.jpg')];
+  await followingMoves('getty', async () => {
+    for (const path of [gone, replaced]) rememberDeletion(path);
+    writeFileSync(replaced, 'another');
+    const row = { batch_type: 'none', started_at: new Date().toISOString(), ...heldFields([gone, replaced]) };
+    recordChunk({ agency: 'getty', folder }, row);
+  });
+  expect(await ask('GET', `${HISTORY}?agency=getty`)).toMatchObject([
+    200,
+    [{ deferred_files: JSON.stringify([gone, placeOfDeleted(replaced)]) }],
   ]);
 });

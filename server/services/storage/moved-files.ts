@@ -42,11 +42,14 @@ export async function followingMoves<Result>(holder: Holder, work: () => Promise
   }
 }
 
-/** Where the file or folder is that had this path at the holder's start. The answer must not be asked about again. */
-export function placeNow(holder: Holder | undefined, path: string): string {
+/**
+ * Where the file or folder is that had this path at the holder's start. The answer must not be asked about again.
+ * `ofDeleted` is given the last path of a file that was deleted.
+ */
+export function placeNow(holder: Holder | undefined, path: string, ofDeleted = placeOfDeleted): string {
   const start = holder === undefined ? undefined : starts.get(holder);
   if (!start || start.order === count) return path;
-  return follow(path, start.order);
+  return follow(path, start.order, ofDeleted);
 }
 
 /** Then a file that lies there is another one. */
@@ -98,10 +101,10 @@ function sweep(now: number): void {
   }
 }
 
-function follow(path: string, after: number): string {
+function follow(path: string, after: number, ofDeleted = placeOfDeleted): string {
   const next = nextDeparture(path, after);
   if (!next) return path;
-  return next.to ? follow(next.to, next.order) : placeOfDeleted(path);
+  return next.to ? follow(next.to, next.order, ofDeleted) : ofDeleted(path);
 }
 
 /** Its own, or with a folder above it. */

@@ -1,7 +1,8 @@
-import { basename, dirname, posix } from 'node:path';
+import { basename, dirname, posix, resolve } from 'node:path';
 import { pathKey } from '../../lib/path-key';
 import { uploadsSince } from '../../services/status-controller/upload-records';
 import { getDb } from '../../services/storage/database';
+import { placeOfLastToLeave } from '../../services/storage/moved-files';
 import { closeQuietly, type FtpClientLike, type FtpConnect } from '../transfer/ftp/ftp-session';
 import { ftpMessage } from '../transfer/transfer-errors';
 import { log } from './connection';
@@ -34,7 +35,7 @@ export async function preflight(
   const plan: TransferPlan = { toSend: [], inFlight: [], nameTaken: [], renamed: [], doubtful: [] };
   let client: FtpClientLike | undefined;
   try {
-    const sentByOthers = namesSentFromOtherFolders(folder);
+    const isAnothers = otherUploadsSeenFrom(folder);
     client = await connect();
     for (const dir of DIR_ORDER) {
       const names = namesFor(dir, sizes.keys());
@@ -43,7 +44,7 @@ export async function preflight(
       let listing = await listFolder(client, dir, ownNames);
       // A listing may be cut short. The upload would then be refused, and delete the other photo to try again.
       const first = listing.valid && listing.files;
-      if (first && names.some((name) => sentByOthers.has(name) && !first.has(name))) {
+      if (first && names.some((name) => isAnothers(name) && !first.has(name))) {
         listing = await listFolder(client, dir, ownNames);
         if (listing.valid) listing.files = new Map([...first, ...listing.files]);
       }
@@ -56,7 +57,7 @@ export async function preflight(
         const remote = listing.files.get(sentAs);
         if (remote === undefined) (open ? plan.doubtful : plan.toSend).push(name);
         else if (remote === local) (sentAs === name ? plan.inFlight : plan.renamed).push(name);
-        else if (remote > local || sentByOthers.has(sentAs)) plan.nameTaken.push(name);
+        else if (remote > local || isAnothers(sentAs, name)) plan.nameTaken.push(name);
         else {
           await deleteTruncated(client, posix.join(dir, sentAs), remote, local);
           transfers.close(name);
@@ -72,10 +73,19 @@ export async function preflight(
   }
 }
 
-function namesSentFromOtherFolders(folder: string): Set<string> {
+/** Tells whether a copy that waits under a name may be of another file than the folder's `name`. */
+function otherUploadsSeenFrom(folder: string): (sentAs: string, name?: string) => boolean {
   const recent = uploadsSince(getDb(), 'dreamstime', Date.now() - STILL_WAITING_MS);
-  const others = recent.filter((path) => pathKey(dirname(path)) !== pathKey(folder));
-  return new Set(others.map((path) => basename(path)));
+  const keys = new Set(recent.map(pathKey));
+  const elsewhere = recent.filter((path) => pathKey(dirname(path)) !== pathKey(folder));
+  const namesElsewhere = new Set(elsewhere.map((path) => basename(path)));
+  return (sentAs, name = sentAs) => {
+    const path = resolve(folder, sentAs);
+    // The file that was sent may have left the name to the next one.
+    const senders = [path, placeOfLastToLeave(path) ?? path].map(pathKey);
+    const own = pathKey(resolve(folder, name));
+    return namesElsewhere.has(sentAs) || senders.some((key) => key !== own && keys.has(key));
+  };
 }
 
 async function deleteTruncated(client: FtpClientLike, path: string, remote: number, local: number) {

@@ -80,7 +80,8 @@ it('asks for a restart when the server runs on other values than the stored ones
   // The dialog closes in the middle of the typing.
   await user.type(port(), '6001{Escape}');
   await waitFor(() => expect(restartQuestion()).not.toBeNull());
-  expect(writes).toEqual(['remotePort=6001']);
+  // Who pauses before typing goes back to the usual port meanwhile.
+  expect(writes.filter((write) => write !== 'remotePort=')).toEqual(['remotePort=6001']);
   await user.click(screen.getByRole('button', { name: 'Cancel' }));
 
   await reopen();

@@ -12,7 +12,6 @@ import { MetadataEditorSwitch } from './MetadataEditorSwitch';
 import { flushPendingEdits } from './pending-edits';
 
 initI18n();
-// Typing letter by letter takes its time where the machine is busy.
 
 const A = fileAt('/shoot/a.jpg');
 const B = fileAt('/shoot/b.jpg');

@@ -35,6 +35,8 @@ export interface Draft {
   /** Failures since the last success, and what the last of them was. */
   failures: number;
   failure?: Error;
+  /** When the save that failed last was sent. */
+  failedAt: number;
   retry?: ReturnType<typeof setTimeout>;
 }
 

@@ -119,6 +119,24 @@ describe('edits of one file', () => {
     }
   });
 
+  it('never saves half a word because an earlier save had failed', async () => {
+    vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+    try {
+      holdSaves();
+      editFile(queryClient, A, { title: 'Har' });
+      const saved = saveEdits(A);
+      await server.saves()[0]?.answer(500);
+      await saved;
+      server.hold(() => false);
+      await saveEdits(A);
+      editFile(queryClient, A, { title: 'Harbo' });
+      await vi.advanceTimersByTimeAsync(60_000);
+      expect(server.stored.get(A)?.title).toBe('Har');
+    } finally {
+      vi.useRealTimers();
+    }
+  });
+
   it('tries no save again while the AI has the file, and keeps what the AI wrote', async () => {
     vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
     try {

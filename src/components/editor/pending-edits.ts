@@ -202,7 +202,10 @@ async function settle(
   const { queryClient } = draft;
   queryClient.setQueryData(metadataQuery(path).queryKey, record);
   const rest = withoutEdits(draft, (field) => draft.editedAt[field]! < sentAt);
-  showSaved({ ...rest, record, storedAt: sentAt, failures: 0, failure: undefined });
+  const isMended = sentAt > draft.failedAt;
+  // Left running, it would save the middle of a word.
+  if (isMended) clearTimeout(draft.retry);
+  showSaved({ ...rest, record, storedAt: sentAt, ...(isMended && { failures: 0, failure: undefined }) });
   announceSavedRecord(queryClient, path, record);
   return null;
 }
@@ -213,7 +216,7 @@ function fail(path: string, sentAt: number, error: unknown): Error {
   const delay = Math.min(FIRST_RETRY_MS * 2 ** draft.failures, LAST_RETRY_MS);
   const retry = setTimeout(() => void retrySave(path), delay);
   const failure = error instanceof Error ? error : new Error(String(error));
-  replace({ ...draft, retry, failures: draft.failures + 1, failure });
+  replace({ ...draft, retry, failures: draft.failures + 1, failure, failedAt: sentAt });
   return failure;
 }
 
@@ -257,6 +260,7 @@ function draftOf(queryClient: QueryClient, path: string): Draft | undefined {
     saves: [],
     storedAt: 0,
     failures: 0,
+    failedAt: 0,
     ...known,
     queryClient,
     record,

@@ -258,6 +258,15 @@ test('folders made while the program was closed are registered at the next start
   expect(announced).toEqual([]);
 });
 
+test('a folder that came just before the program ended is registered at the next start', async () => {
+  await watch(root);
+  const late = makeFile('Photos/Late/1.jpg');
+  await vi.waitUntil(() => changed.includes(root), { timeout: 30_000 });
+  await stopWatching();
+  await watch(root);
+  await untilIndexed(late);
+});
+
 test('a workspace that is removed is left alone, but not what another one still shows', async () => {
   await watch(root, at('Photos/Old'));
   removeRoot(at('Photos/Old'));

@@ -17,6 +17,7 @@ import { drainFileChanges, dropPendingFileChanges, queueFileAdd, queueFileDelete
 import {
   isRootSeeded,
   isUnderTrackedRoot,
+  learnWhenRegistered,
   markRootUnseeded,
   persistKnownDirsGuarded,
   persistKnownDirsOnStop,
@@ -93,7 +94,7 @@ export async function stopWatching(): Promise<void> {
   for (const timer of changeTimers.values()) clearTimeout(timer);
   changeTimers.clear();
   clearTimeout(settleTimer);
-  persistKnownDirsOnStop(knownDirs);
+  persistKnownDirsOnStop(knownDirs, readyNewFolders());
   pendingNewFolders.clear();
   dropPendingFileChanges(() => true);
   knownDirs.clear();
@@ -269,16 +270,19 @@ function settle(): void {
   // answer.
   const isBusy = ({ root, watch }: WatchedRoot) => watch.isBusy() && lastKnownState(root) === 'ok';
   if ([...activeWatchers.values()].some(isBusy)) return void scheduleSettle();
-  void drainFileChanges();
+  const registered = drainFileChanges();
   void persistKnownDirsGuarded(knownDirs);
 
-  const ready = [...pendingNewFolders].filter(([, folder]) => !isHeld(folder));
-  for (const [key] of ready) pendingNewFolders.delete(key);
-  const folders = ready.map(([, folder]) => folder).filter((folder) => !isRetracted(folder));
+  const ready = readyNewFolders();
+  for (const folder of ready) pendingNewFolders.delete(pathKey(folder));
+  const folders = ready.filter((folder) => !isRetracted(folder));
   if (folders.length === 0) return;
+  void learnWhenRegistered(folders, registered, knownDirs);
   log(`settled: ${folders.length} new folder(s)`);
   session.newFoldersEmit(folders);
 }
+
+const readyNewFolders = () => [...pendingNewFolders.values()].filter((folder) => !isHeld(folder));
 
 function log(message: string): void {
   debugLog('FolderWatcher', message);

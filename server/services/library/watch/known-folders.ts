@@ -9,6 +9,7 @@ import { pathKey } from '../../../lib/path-key';
 import { lastKnownState, probeSourceRoot } from '../../sources/source-probe';
 import { getSetting, setSetting } from '../../storage/settings';
 import { backfillFolders } from './backfill';
+import { isWithin } from './system-watch';
 
 /**
  * Remembers across restarts which folders the watcher knew. A folder that is on disk but not in this baseline was
@@ -28,7 +29,7 @@ interface TrackedRoot {
  * tells a seed that it was overtaken.
  */
 const roots = new Map<string, TrackedRoot>();
-/** Top folders whose files are being registered. Until that is done they do not count as known. */
+/** Keys of top folders whose files are not all registered yet. Until they are, the baseline lacks them. */
 const unfinished = new Set<string>();
 let epoch = 0;
 
@@ -86,7 +87,12 @@ export async function seedKnownDirs(
   log(`seed complete: ${root}`);
 
   const appeared = diffNewSinceLastRun(walked, baseline);
-  if (appeared.length > 0) void registerAppeared(appeared, known);
+  if (appeared.length > 0) {
+    log(`startup backfill: ${appeared.length} folder(s) new since last run`);
+    const startedIn = epoch;
+    const registered = backfillFolders(appeared, () => epoch !== startedIn);
+    void learnWhenRegistered(appeared, registered, known);
+  }
   await persistKnownDirsGuarded(known);
   return 'seeded';
 }
@@ -119,8 +125,12 @@ export async function persistKnownDirsGuarded(known: Set<string>): Promise<void>
   persistKeeping(known, away);
 }
 
-/** Writes the baseline at once, from what is known of the roots without a look at them. */
-export function persistKnownDirsOnStop(known: ReadonlySet<string>): void {
+/**
+ * Writes the baseline at once, from what is known of the roots without a look at them. The files of the new folders
+ * are left to the next start.
+ */
+export function persistKnownDirsOnStop(known: ReadonlySet<string>, newFolders: readonly string[]): void {
+  for (const folder of newFolders) unfinished.add(pathKey(folder));
   const away = [...roots].filter(([, root]) => lastKnownState(root.path) !== 'ok').map(([key]) => key);
   persistKeeping(known, away);
 }
@@ -128,7 +138,7 @@ export function persistKnownDirsOnStop(known: ReadonlySet<string>): void {
 /** Keeps what was saved of roots that are away, and of those that nobody has read yet. */
 function persistKeeping(known: ReadonlySet<string>, downKeys: string[]): void {
   const unread = [...roots].filter(([, root]) => !root.isSeeded).map(([key]) => key);
-  const keys = new Set([...known].filter((key) => !isUnfinished(key)));
+  const keys = new Set([...known].filter((key) => !isWithin(key, unfinished)));
   // An empty set would only say that nothing could be read.
   if (keys.size === 0) return;
   for (const key of savedUnder([...downKeys, ...unread])) keys.add(key);
@@ -149,21 +159,22 @@ function savedUnder(rootKeys: readonly string[]): string[] {
   return [...loadPersistedKnownDirs()].filter((key) => rootKeys.some((root) => isKeyAtOrUnder(key, root)));
 }
 
-/** When the program ends before this is done, the next start finds the same folders new and goes on. */
-async function registerAppeared(folders: string[], known: Set<string>): Promise<void> {
-  log(`startup backfill: ${folders.length} folder(s) new since last run`);
+/**
+ * Keeps these new folders out of the baseline until their files are registered. When the program ends before that, the
+ * next start finds them new and goes on.
+ */
+export async function learnWhenRegistered(
+  folders: string[],
+  registered: Promise<unknown>,
+  known: Set<string>,
+): Promise<void> {
   const startedIn = epoch;
   const keys = folders.map(pathKey);
   for (const key of keys) unfinished.add(key);
-  await backfillFolders(folders, () => epoch !== startedIn);
+  await registered;
   if (epoch !== startedIn) return;
   for (const key of keys) unfinished.delete(key);
   await persistKnownDirsGuarded(known);
-}
-
-function isUnfinished(key: string): boolean {
-  if (unfinished.size === 0) return false;
-  return [...unfinished].some((top) => isKeyAtOrUnder(key, top));
 }
 
 /** Key to path of every folder below, parents first. Fails when the root itself cannot be read. */

@@ -11,10 +11,10 @@ const AT_ONCE = 8;
 export interface SystemWatch {
   /** Whoever is told that it failed has to close it too. */
   open(): Promise<void>;
-  /** A folder appeared, perhaps in the place of another: it is watched with all that it brought. */
-  follow?(folder: string): Promise<void>;
+  /** Folders appeared, perhaps in the place of others: they are watched with all that they brought. */
+  follow?(folders: string[]): Promise<void>;
   /** What was there is gone, but may live on elsewhere. */
-  forget?(path: string): void;
+  forget?(paths: string[]): void;
   close(): Promise<void>;
 }
 
@@ -47,8 +47,9 @@ function eachFolder(root: string, { hear }: SystemListener): SystemWatch {
     else await begin(root).catch(tellGone);
   }
 
-  async function add(top: string): Promise<void> {
-    let level = await begin(top);
+  /** Each with all that is below it. */
+  async function add(folders: string[]): Promise<void> {
+    let level = folders;
     while (level.length > 0 && !isOver) {
       const next: string[] = [];
       await inParallel(level, AT_ONCE, async (folder) => {
@@ -76,8 +77,10 @@ function eachFolder(root: string, { hear }: SystemListener): SystemWatch {
     return entries.filter((entry) => entry.isDirectory()).map(({ name }) => join(folder, name));
   }
 
-  const atOrBelow = (path: string) =>
-    [...watches].filter(([folder]) => folder === path || folder.startsWith(`${path}/`));
+  function atOrBelow(paths: string[]): [string, FSWatcher][] {
+    const tops = new Set(paths);
+    return [...watches].filter(([folder]) => isWithin(folder, tops));
+  }
 
   function end(ended: [string, FSWatcher][]): void {
     for (const [folder, begun] of ended) {
@@ -89,17 +92,18 @@ function eachFolder(root: string, { hear }: SystemListener): SystemWatch {
   return {
     async open() {
       identity = await identify(root);
-      await add(root);
+      await add(await begin(root));
     },
-    async follow(folder) {
-      // The folder above has gone meanwhile. If there is a link in its place, it leads out of the tree.
-      if (!watches.has(dirname(folder))) return;
-      const before = atOrBelow(folder);
-      await add(folder);
+    async follow(folders) {
+      // Where the folder above has gone meanwhile, there may be a link in its place, which leads out of the tree.
+      const inTree = folders.filter((folder) => watches.has(dirname(folder)));
+      const before = atOrBelow(inTree);
+      await add(inTree);
       end(before.filter(([path, begun]) => watches.get(path) === begun));
     },
-    forget(path) {
-      if (watches.has(path)) end(atOrBelow(path));
+    forget(paths) {
+      const watched = paths.filter((path) => watches.has(path));
+      if (watched.length > 0) end(atOrBelow(watched));
     },
     async close() {
       isOver = true;
@@ -138,6 +142,12 @@ function wholeTree(root: string, { hear, fail }: SystemListener): SystemWatch {
       await Promise.all(begun.splice(0).map((subscription) => subscription.unsubscribe().catch(() => {})));
     },
   };
+}
+
+/** Whether the path is one of these folders or lies below one. */
+export function isWithin(path: string, folders: ReadonlySet<string>): boolean {
+  const above = dirname(path);
+  return folders.has(path) || (above !== path && isWithin(above, folders));
 }
 
 export async function listVisible(folder: string) {

@@ -1,9 +1,9 @@
 import { lstat, realpath } from 'node:fs/promises';
-import { join, relative } from 'node:path';
+import { dirname, join, relative } from 'node:path';
 import type { Event } from '@parcel/watcher';
 import { debugLog } from '../../../lib/logger/debug-log';
 import { probeSourceRoot } from '../../sources/source-probe';
-import { listVisible, systemWatch } from './system-watch';
+import { isWithin, listVisible, systemWatch } from './system-watch';
 
 /**
  * Watches a folder with all that is below it, and tells what the disk holds at each path that changed. Hidden
@@ -85,6 +85,7 @@ export async function watchTree(
   async function lookAtUnread(): Promise<void> {
     const events = [...unread.values()];
     unread.clear();
+    const notFolders: string[] = [];
     for (const { path, type } of events) {
       if (isOver) return;
       const name = belowRoot(path);
@@ -93,10 +94,11 @@ export async function watchTree(
       } else {
         const found = await findAt(path);
         report(path, found);
-        if (found !== 'folder') system.forget?.(path);
+        if (found !== 'folder') notFolders.push(path);
         else if (type === 'create') noteArrival(path);
       }
     }
+    system.forget?.(notFolders);
   }
 
   /**
@@ -110,20 +112,17 @@ export async function watchTree(
   }
 
   async function lookThroughArrivals(): Promise<void> {
-    const folders = topmost([...arrivals]);
+    const topmost = [...arrivals].filter((folder) => !isWithin(dirname(folder), arrivals));
     arrivals.clear();
-    for (const folder of folders) {
-      if (isOver) return;
-      await system.follow?.(folder).catch((error) => {
-        debugLog('FolderWatcher', `failed to watch ${folder}: ${error.message}`);
-      });
-      await reportContents(folder);
-    }
+    await system.follow?.(topmost).catch((error) => {
+      debugLog('FolderWatcher', `failed to watch new folders in ${root}: ${error.message}`);
+    });
+    for (const folder of topmost) await reportContents(folder);
   }
 
   async function reportContents(folder: string): Promise<void> {
+    if (isOver) return;
     for (const entry of await listVisible(folder)) {
-      if (isOver) return;
       const path = join(folder, entry.name);
       report(path, kindOf(entry));
       if (entry.isDirectory()) await reportContents(path);
@@ -163,16 +162,4 @@ async function findAt(path: string): Promise<Found> {
 function kindOf(entry: { isDirectory(): boolean; isFile(): boolean }): Found {
   if (entry.isDirectory()) return 'folder';
   return entry.isFile() ? 'file' : 'other';
-}
-
-function topmost(folders: string[]): string[] {
-  const tops: string[] = [];
-  for (const folder of folders.sort((a, b) => a.length - b.length)) {
-    if (!tops.some((top) => isAtOrBelow(folder, top))) tops.push(folder);
-  }
-  return tops;
-}
-
-function isAtOrBelow(path: string, folder: string): boolean {
-  return path === folder || (path.startsWith(folder) && /[\\/]/.test(path.charAt(folder.length)));
 }

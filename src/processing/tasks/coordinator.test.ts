@@ -25,6 +25,7 @@ async function openPage() {
     ...(await import('./starting')),
     ...(await import('./stopping')),
     ...(await import('./task-store')),
+    ...(await import('./queue-sync')),
   };
   stop = (await import('./coordinator')).startCoordinator();
   await pass(0);
@@ -134,6 +135,32 @@ it('takes up a task whose page went away after the claim, and tells nothing of t
   row.status = 'queued';
   await pass();
   expect([statuses(), starts()]).toEqual([['adobe running'], 1]);
+});
+
+it('tells of a submission that was over in a moment after its AI work, until the user dismisses it', async () => {
+  const described = addRow({ type: 'ai', status: 'running', batchGroup: 'job-1' });
+  await page.showJob('job-1');
+  await pass();
+  described.status = 'done';
+  const missed = addRow({ type: 'adobe', status: 'done', batchGroup: 'job-1', runId: 'r' });
+  addRow({ type: 'getty', status: 'done', batchGroup: 'job-of-another-page' });
+  await pass();
+  expect(statuses()).toContain('adobe done');
+  expect(statuses()).not.toContain('getty done');
+  const summary = { uploaded: 0, submitted: 0, failed: 0, limited: 0, skipped: 0 };
+  const reason = {
+    type: 'pipeline:stage-changed',
+    stage: 'completed',
+    message: 'No images found in folder.',
+  };
+  runs.at(-1)?.send(STARTED, reason, { type: 'pipeline:completed', summary });
+  await pass();
+  expect(page.taskStore.get().pipelines.adobe.summary).toEqual(summary);
+  expect(page.findTask(missed.id)).toMatchObject({ status: 'done', submittedCount: 0 });
+  expect(page.findTask(missed.id)?.logs.join()).toContain(reason.message);
+  page.removeTask(missed.id);
+  await pass();
+  expect(statuses()).not.toContain('adobe done');
 });
 
 it('sends a file that was renamed while it waited by its new name', async () => {

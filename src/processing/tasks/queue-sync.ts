@@ -2,7 +2,7 @@ import { TRACKED_AGENCIES } from '../../../common/agencies/agencies';
 import type { ProcessingQueueTask } from '../../../common/jobs/queue';
 import { clearFinishedQueueTasks, fetchQueueTasks } from '../../lib/jobs/queue';
 import { fetchAiBatchStatus, isBatch, isPipelineRunning } from '../../lib/jobs/runs';
-import { followAgencyTask } from './agency/agency-tasks';
+import { followAgencyTask, pipelineRuns } from './agency/agency-tasks';
 import { followAiBatchEvents } from './ai/ai-tasks';
 import { attended, isBeingStarted, refusedClaims, runElsewhere } from './starting';
 import {
@@ -30,8 +30,8 @@ import {
 /** Keeps the page's list in step with the server's queue. It starts nothing: that is left to `promote`. */
 
 let pass: Promise<void> | undefined;
-/** Jobs that this page has just posted. */
-const awaitedJobs = new Set<string>();
+/** Jobs that this page has posted. A submission that follows on AI work may be over minutes later, in a moment. */
+const ownJobs = new Set<string>();
 
 /** Two passes never overlap: who asks during one shares it. */
 export function syncQueue(): Promise<void> {
@@ -44,7 +44,7 @@ export function syncQueue(): Promise<void> {
 /** Shows a new job at once, also one that has failed before the page could see it run. */
 export async function showJob(jobId: string): Promise<void> {
   await pass;
-  awaitedJobs.add(jobId);
+  ownJobs.add(jobId);
   await syncQueue();
 }
 
@@ -87,9 +87,8 @@ async function readQueue(): Promise<void> {
   // A task that was registered after the question is missing from the answer, but not gone.
   const kept = allTasks().filter(({ id }) => rowOf.has(id) || !listedBefore.has(id));
   const isNews = (row: ProcessingQueueTask) =>
-    !listed.has(row.id) && (!isFinished(row) || awaitedJobs.has(row.batchGroup ?? ''));
+    !listed.has(row.id) && (!isFinished(row) || ownJobs.has(row.batchGroup ?? ''));
   const adopted = hasChangedQueue() ? [] : rows.filter(isNews).map(adopt);
-  if (!hasChangedQueue()) awaitedJobs.clear();
 
   // A page that only watches would otherwise learn of each by a refused claim, and fall further and further behind.
   for (const task of hasChangedQueue() ? [] : kept) {
@@ -107,6 +106,7 @@ async function readQueue(): Promise<void> {
   if (mayClaimAgain || tasks.length !== before.length || tasks.some((task, at) => task !== before[at])) {
     taskStore.set({ tasks });
   }
+  joinMissedRuns(before);
 
   const ids = new Set(tasks.map(({ id }) => id));
   for (const marks of [attended, runElsewhere]) for (const id of marks) if (!ids.has(id)) marks.delete(id);
@@ -162,6 +162,20 @@ function followRunningTasks(): void {
     attended.add(task.id);
     const following = task.type === 'ai' ? followAiBatchEvents(task) : followAgencyTask(task.type, task);
     void following.then(() => attended.delete(task.id));
+  }
+}
+
+/**
+ * A run may be over before the page could join it, and the panels would show the figures of the one before. The
+ * server tells its last run again.
+ */
+function joinMissedRuns(before: readonly ProcessingTask[]): void {
+  const wereOver = new Set(before.filter(isFinished).map(({ id }) => id));
+  for (const task of allTasks()) {
+    const { id, type, runId } = task;
+    if (type === 'ai' || !runId || !isFinished(task) || wereOver.has(id) || taskUnderWay(type)) continue;
+    const known = taskStore.get().pipelines[type];
+    if (!known.isRunning && known.runId !== runId) void pipelineRuns[type].subscribePipeline();
   }
 }
 

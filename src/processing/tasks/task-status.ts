@@ -54,6 +54,7 @@ export function applyPipelineStateToTask(
   const changes: Partial<ProcessingTask> = {
     folder: task.folder || state.folder || '',
     runId: state.runId ?? task.runId,
+    submittedCount: state.summary?.submitted ?? task.submittedCount,
     ...newEvents.reduce(appendPipelineLogLine, { logs: task.logs, logRepeat: task.logRepeat }),
   };
   if (!state.isRunning && isUnderWay(task)) {

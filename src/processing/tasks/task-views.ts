@@ -100,10 +100,10 @@ export function buildTaskViews(
       queued,
     };
     if (type === 'ai') return { ...view, ...aiProgress(shown, ofType), runCounts: aiFailures(ofType) };
-    const { stage, stageMessage, uploadProgress, browserStep, agency, events, error } = pipelines[type];
+    const { stage, stageMessage, uploadProgress, browserStep, events, error } = pipelines[type];
     return {
       ...view,
-      ...{ stage, stageMessage, uploadProgress, browserStep, agency, events },
+      ...{ stage, stageMessage, uploadProgress, browserStep, agency: type, events },
       ...agencyProgress(ofType, pipelines[type]),
       dryRuns: dryRunsAmong(ofType.filter(isFinished)),
       error: view.error ?? error,

@@ -5,6 +5,7 @@ import type { StepProgress } from '../../../../common/jobs/jobs';
 import { translateErrorCode } from '../../../lib/text/i18n';
 import type { PipelineRunState } from '../../../processing/tasks/agency/pipeline-state';
 import { isFinished, isUnderWay } from '../../../processing/tasks/task';
+import { runOutcomeKind } from '../../../processing/tasks/task-status';
 import { previousRunClosingNotice, type TaskView } from '../../../processing/tasks/task-views';
 import { Button } from '../../ui/button';
 import { cn } from '../../ui/cn';
@@ -111,12 +112,15 @@ function FullProgress({ task, pipeline }: OfRun): ReactElement {
   const { t } = useTranslation('operate');
   const { stage, isRunning, browserStep, agency, stageMessage, uploadProgress } = pipeline;
   const isDone = task.status === 'done';
+  const allFailed = task.runCounts && runOutcomeKind(task.runCounts) === 'failure';
   return (
     <>
       {isUnderWay(task) && (
         <PipelineStageStrip stage={stage} isRunning={isRunning} browserStep={browserStep} agency={agency} />
       )}
-      {isDone && <PipelineStageStrip stage="completed" isRunning={false} agency={task.agency} />}
+      {isDone && !allFailed && (
+        <PipelineStageStrip stage="completed" isRunning={false} agency={task.agency} />
+      )}
       {isUnderWay(task) && stageMessage && (
         <div className="flex items-center gap-2 rounded-md bg-muted px-2 py-1.5">
           {task.status === 'running' ? (

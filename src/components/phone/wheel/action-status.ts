@@ -1,12 +1,15 @@
 import type { TaskType } from '../../../../common/jobs/jobs';
 import type { RunTone } from '../../../processing/runs/run-end';
+import { runOutcomeKind } from '../../../processing/tasks/task-status';
 import { type TaskView, viewOf } from '../../../processing/tasks/task-views';
 
 export type ActionStatus = 'idle' | 'running' | 'stopping' | 'done' | 'error';
 
 export function taskStatusOf(tasks: readonly TaskView[], type: TaskType): ActionStatus {
-  const status = viewOf(tasks, type)?.status;
+  const { status, runCounts } = viewOf(tasks, type) ?? {};
   if (status === 'stopped') return 'done';
+  // A run may come to its end without a file that arrived.
+  if (status === 'done' && runCounts && runOutcomeKind(runCounts) === 'failure') return 'error';
   return status === 'running' || status === 'stopping' || status === 'done' || status === 'error'
     ? status
     : 'idle';

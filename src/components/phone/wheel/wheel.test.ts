@@ -1,4 +1,6 @@
 import { expect, it } from 'vitest';
+import type { TaskView } from '../../../processing/tasks/task-views';
+import { taskStatusOf } from './action-status';
 import { snapWheelIndex, wheelOffset, wheelScrollStep } from './wheel-motion';
 import { buildAgencyWheelSlots, initialWheelIndex, type SlotInput } from './wheel-slots';
 
@@ -65,4 +67,13 @@ it.each<[Partial<SlotInput>, object]>([
 it('opens on the stored agency, unless that is switched off or unknown', () => {
   const slots = [slot({ off: true }), slot({ key: 'getty' }), slot({ key: 'pond5' })];
   expect(['pond5', 'adobe', 'other'].map((key) => initialWheelIndex(slots, key))).toEqual([2, 1, 1]);
+});
+
+it.each([
+  [0, 2, 'error'],
+  [1, 1, 'done'],
+])('marks a run of which %i files arrived and %i failed as "%s"', (succeeded, failed, status) => {
+  const runCounts = { attempted: 2, succeeded, failed, deferred: 0 };
+  const view = { type: 'getty', status: 'done', runCounts } as TaskView;
+  expect(taskStatusOf([view], 'getty')).toBe(status);
 });

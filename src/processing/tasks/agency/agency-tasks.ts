@@ -40,7 +40,8 @@ function runOf(agency: TrackedAgency): PipelineRun {
   return createPipelineRun(agency, (state, newEvents) => {
     taskStore.set({ pipelines: { ...taskStore.get().pipelines, [agency]: state } });
     busyBackoff.pipelineEvents(agency, newEvents);
-    const task = taskUnderWay(agency);
+    // Of a run that was over before the page could join it, the task still wants the log.
+    const task = taskUnderWay(agency) ?? allTasks().find(({ runId }) => runId && runId === state.runId);
     if (!task) return;
     const changed = applyPipelineStateToTask(state, task, newEvents, applied);
     if (changed !== task) updateTask(task.id, () => changed);

@@ -214,6 +214,31 @@ describe('a run', () => {
     expect(agency.seen('DELE')).toEqual([]);
   });
 
+  it("never deletes another folder's photo that was renamed after it was sent", async () => {
+    const other = join(makeFolder('yesterday'), 'IMG_1.jpg');
+    rememberTitle(write(other), 'Yesterday');
+    await post('/api/untracked-uploads/files', { agency: 'dreamstime', action: 'mark', files: [other] });
+    const renames = [{ oldPath: other, newName: 'beach.jpg' }];
+    expect(await post('/api/files/rename', { renames })).toMatchObject([200, { errors: [] }]);
+    agency.state.slow = ['IMG_1.jpg'];
+    agency.place('/IMG_1.jpg', 'the other');
+    expect((await run(titled('IMG_1.jpg'))).summary.failed).toEqual(['IMG_1.jpg']);
+    expect(agency.seen('DELE')).toEqual([]);
+  });
+
+  it('replaces what a broken transfer left though names had shifted before it', async () => {
+    const [first, next] = titled('IMG_1.jpg', 'IMG_2.jpg') as [string, string];
+    const renames = [
+      { oldPath: at(first), newName: 'IMG_0.jpg' },
+      { oldPath: at(next), newName: first },
+    ];
+    expect(await post('/api/files/rename', { renames })).toMatchObject([200, { errors: [] }]);
+    expect((await run(['IMG_0.jpg'])).summary.sent).toEqual(['IMG_0.jpg']);
+    openTransfersFrom(library, [first]).begin(first, readFileSync(at(first)).length);
+    agency.place(`/${first}`, 'x');
+    expect((await run([first])).summary.sent).toEqual([first]);
+  });
+
   it("does not delete another folder's photo that one listing leaves out", async () => {
     const other = join(makeFolder('yesterday'), 'IMG_1.jpg');
     await post('/api/untracked-uploads/files', { agency: 'dreamstime', action: 'mark', files: [other] });

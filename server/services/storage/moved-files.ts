@@ -72,6 +72,12 @@ export function placeOfLastToLeave(path: string): string | undefined {
   return last?.to && follow(last.to, last.order);
 }
 
+/** For each path that was left lately by a move: where the file or folder is now that had it. */
+export function recentMoves(): { from: string; to: string }[] {
+  const all = [...departures.values()].flat();
+  return all.flatMap(({ from, to, order }) => (to ? [{ from, to: follow(to, order) }] : []));
+}
+
 /** No file is there, so nothing about a deleted one reaches the next one of its name. */
 export function placeOfDeleted(path: string): string {
   return join(dirname(path), '.deleted', basename(path));

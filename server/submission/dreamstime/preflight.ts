@@ -1,8 +1,9 @@
-import { basename, dirname, posix, resolve } from 'node:path';
+import { basename, posix, resolve } from 'node:path';
+import { groupBy } from '../../../common/group-by';
 import { pathKey } from '../../lib/path-key';
 import { uploadsSince } from '../../services/status-controller/upload-records';
 import { getDb } from '../../services/storage/database';
-import { placeOfLastToLeave } from '../../services/storage/moved-files';
+import { recentMoves } from '../../services/storage/moved-files';
 import { closeQuietly, type FtpClientLike, type FtpConnect } from '../transfer/ftp/ftp-session';
 import { ftpMessage } from '../transfer/transfer-errors';
 import { log } from './connection';
@@ -35,7 +36,7 @@ export async function preflight(
   const plan: TransferPlan = { toSend: [], inFlight: [], nameTaken: [], renamed: [], doubtful: [] };
   let client: FtpClientLike | undefined;
   try {
-    const isAnothers = otherUploadsSeenFrom(folder);
+    const isAnothers = otherUploadsSeenFrom(folder, transfers);
     client = await connect();
     for (const dir of DIR_ORDER) {
       const names = namesFor(dir, sizes.keys());
@@ -74,17 +75,18 @@ export async function preflight(
 }
 
 /** Tells whether a copy that waits under a name may be of another file than the folder's `name`. */
-function otherUploadsSeenFrom(folder: string): (sentAs: string, name?: string) => boolean {
+function otherUploadsSeenFrom(folder: string, transfers: OpenTransfers) {
   const recent = uploadsSince(getDb(), 'dreamstime', Date.now() - STILL_WAITING_MS);
-  const keys = new Set(recent.map(pathKey));
-  const elsewhere = recent.filter((path) => pathKey(dirname(path)) !== pathKey(folder));
-  const namesElsewhere = new Set(elsewhere.map((path) => basename(path)));
-  return (sentAs, name = sentAs) => {
-    const path = resolve(folder, sentAs);
-    // The file that was sent may have left the name to the next one.
-    const senders = [path, placeOfLastToLeave(path) ?? path].map(pathKey);
+  const sent = new Set(recent.map(pathKey));
+  const renamed = recentMoves().filter(({ to }) => sent.has(pathKey(to)));
+  const byName = new Map(groupBy(recent, (path) => basename(path)));
+  const byOldName = new Map(groupBy(renamed, ({ from }) => basename(from)));
+  return (sentAs: string, name = sentAs): boolean => {
     const own = pathKey(resolve(folder, name));
-    return namesElsewhere.has(sentAs) || senders.some((key) => key !== own && keys.has(key));
+    if (byName.get(sentAs)?.some((path) => pathKey(path) !== own)) return true;
+    // A transfer of its own began under this name only when no copy of an earlier namesake waited any more.
+    if (sentAs === name && transfers.of(name)?.name === name) return false;
+    return byOldName.get(sentAs)?.some(({ to }) => pathKey(to) !== own) === true;
   };
 }
 

@@ -155,6 +155,16 @@ describe('one file', () => {
     await waitFor(() => expect(server.stored.get(A.path)?.keywords).toEqual(keywords));
   });
 
+  it('adds nothing of a pasted column that was deleted again', async () => {
+    await select(A);
+    const entry = await field(/Keywords/);
+    fireEvent.paste(entry, { clipboardData: { getData: () => 'wrong\ncolumn' } });
+    expect(entry.value).toBe('wrong, column');
+    fireEvent.change(entry, { target: { value: '' } });
+    await act(flushPendingEdits);
+    expect(server.stored.get(A.path)?.keywords).toEqual(['sea', 'boat']);
+  });
+
   it('shows a saved keyword in the listing without reading it again', async () => {
     const { queryClient } = await select(A);
     const key = folderContentsKey('/shoot');

@@ -137,6 +137,46 @@ describe('edits of one file', () => {
     }
   });
 
+  it('takes no failure of a save to heart that a newer one has made good', async () => {
+    vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+    try {
+      holdSaves();
+      editFile(queryClient, A, { title: 'Har' });
+      const stuck = saveEdits(A);
+      editFile(queryClient, A, { country: 'Spain' });
+      void saveEdits(A);
+      const [first, second] = server.saves();
+      await second?.answer();
+      await first?.answer(500);
+      expect(await stuck).toBeNull();
+      server.hold(() => false);
+      editFile(queryClient, A, { title: 'Harbo' });
+      await vi.advanceTimersByTimeAsync(60_000);
+      expect(server.stored.get(A)).toMatchObject({ title: 'Har', country: 'Spain' });
+    } finally {
+      vi.useRealTimers();
+    }
+  });
+
+  it('does not try again what was taken back after its save had failed', async () => {
+    vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+    try {
+      holdSaves();
+      editFile(queryClient, A, { title: 'Har' });
+      const saved = saveEdits(A);
+      await server.saves()[0]?.answer(500);
+      await saved;
+      server.hold(() => false);
+      editFile(queryClient, A, { title: 'old' });
+      await saveEdits(A);
+      editFile(queryClient, A, { title: 'Harbo' });
+      await vi.advanceTimersByTimeAsync(60_000);
+      expect(server.stored.get(A)?.title).toBe('old');
+    } finally {
+      vi.useRealTimers();
+    }
+  });
+
   it('tries no save again while the AI has the file, and keeps what the AI wrote', async () => {
     vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
     try {

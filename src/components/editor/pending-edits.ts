@@ -210,8 +210,13 @@ async function settle(
   return null;
 }
 
-function fail(path: string, sentAt: number, error: unknown): Error {
+function fail(path: string, sentAt: number, error: unknown): Error | null {
   const draft = afterSave(path, sentAt);
+  // A newer save has stored these edits too.
+  if (sentAt < draft.storedAt) {
+    replace(draft);
+    return null;
+  }
   clearTimeout(draft.retry);
   const delay = Math.min(FIRST_RETRY_MS * 2 ** draft.failures, LAST_RETRY_MS);
   const retry = setTimeout(() => void retrySave(path), delay);
@@ -269,8 +274,10 @@ function draftOf(queryClient: QueryClient, path: string): Draft | undefined {
 
 function replace(draft: Draft): void {
   const { path, values, typedKeyword, saves, justSaved } = draft;
-  const isNeeded = Object.keys(values).length > 0 || typedKeyword !== '' || saves.length > 0 || justSaved;
-  if (isNeeded) drafts.set(path, draft);
+  const hasEdits = Object.keys(values).length > 0;
+  // What failed was taken back or dropped.
+  if (!hasEdits) clearTimeout(draft.retry);
+  if (hasEdits || typedKeyword !== '' || saves.length > 0 || justSaved) drafts.set(path, draft);
   else drafts.delete(path);
   for (const listener of listeners) listener();
 }

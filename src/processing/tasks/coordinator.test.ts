@@ -153,14 +153,32 @@ it('tells of a submission that was over in a moment after its AI work, until the
     stage: 'completed',
     message: 'No images found in folder.',
   };
+  const onSubmissionDone = vi.fn();
+  page.observeTasks({ onSubmissionDone });
   runs.at(-1)?.send(STARTED, reason, { type: 'pipeline:completed', summary });
   await pass();
+  expect(onSubmissionDone).toHaveBeenCalledTimes(1);
   expect(page.taskStore.get().pipelines.adobe.summary).toEqual(summary);
   expect(page.findTask(missed.id)).toMatchObject({ status: 'done', submittedCount: 0 });
   expect(page.findTask(missed.id)?.logs.join()).toContain(reason.message);
   page.removeTask(missed.id);
   await pass();
   expect(statuses()).not.toContain('adobe done');
+});
+
+it('ends no task with the last words of the run before it', async () => {
+  const first = addRow({ type: 'adobe', status: 'running', runId: 'r' });
+  await pass();
+  runs[0]?.send(STARTED);
+  await pass(0);
+  first.status = 'done';
+  routes['GET /api/microstock/adobe/pipeline/status'] = () => ({ running: false });
+  addRow({ type: 'adobe', status: 'running' });
+  await pass();
+  const summary = { totalFiles: 3, submitted: 2, failed: 1 };
+  runs[0]?.send({ type: 'pipeline:completed', summary });
+  await pass(0);
+  expect(page.allTasks()).toMatchObject([{ status: 'done', submittedCount: 2 }, { status: 'running' }]);
 });
 
 it('sends a file that was renamed while it waited by its new name', async () => {

@@ -8,9 +8,11 @@ import { openMemoryDatabase } from '../../../../tests/memory-database';
 import { pathKey } from '../../../lib/path-key';
 import { addWorkspace, invalidateSourceRoots } from '../../sources/workspaces';
 import { closeDatabase, getDb } from '../../storage/database';
+import { getSetting, setSetting } from '../../storage/settings';
 import { updateFilePathInDb } from '../records/rekey-file';
 import { drainFileChanges, queueFileDelete } from './file-changes';
 import {
+  addRoot,
   holdFolderIndexing,
   markFolderKnown,
   releaseFolderIndexing,
@@ -265,6 +267,37 @@ test('a folder that came just before the program ended is registered at the next
   await stopWatching();
   await watch(root);
   await untilIndexed(late);
+});
+
+test('a folder that came just before the program was killed is registered at the next start', async () => {
+  await watch(root);
+  const late = makeFile('Photos/Late/1.jpg');
+  await vi.waitUntil(() => changed.includes(root), { timeout: 30_000 });
+  // Another workspace that has just been read writes the folders down. Then the program is killed.
+  makeFile('Second/Old/a.jpg');
+  addRoot(at('Second'));
+  const written = () => getSetting('folder-watcher.known-dirs') ?? '';
+  await vi.waitUntil(() => written().includes(pathKey(at('Second/Old'))), { timeout: 30_000 });
+  const left = written();
+  await stopWatching();
+  setSetting('folder-watcher.known-dirs', left);
+  await watch(root);
+  await untilIndexed(late);
+});
+
+test('what a failed move left behind is kept out after a stop, too', async () => {
+  await watch(root);
+  const left = at('Photos/Retracted');
+  holdFolderIndexing(left);
+  makeFile('Photos/Retracted/a.jpg');
+  await settled();
+  retractFolderIndexing(left);
+  const late = makeFile('Photos/Retracted/Sub/b.jpg');
+  await vi.waitUntil(() => changed.includes(left), { timeout: 30_000 });
+  await stopWatching();
+  await watch(root);
+  await untilIndexed(makeFile('Photos/Old/marker.jpg'));
+  expect(isIndexed(late)).toBe(false);
 });
 
 test('a workspace that is removed is left alone, but not what another one still shows', async () => {

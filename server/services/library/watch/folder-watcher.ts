@@ -7,7 +7,6 @@ import {
   clearFolderIndexGate,
   clearRetracted,
   holdKey,
-  isHeld,
   isRetracted,
   releaseKey,
   retractKey,
@@ -19,8 +18,10 @@ import {
   isUnderTrackedRoot,
   learnWhenRegistered,
   markRootUnseeded,
+  pendingNewFolders,
   persistKnownDirsGuarded,
   persistKnownDirsOnStop,
+  readyNewFolders,
   resetRootTracking,
   seedKnownDirs,
   untrackRoot,
@@ -68,8 +69,6 @@ let session: Session | undefined;
 const activeWatchers = new Map<string, WatchedRoot>();
 const changeTimers = new Map<string, NodeJS.Timeout>();
 const knownDirs = new Set<string>();
-/** New folders that wait to be announced. Never holds a folder together with one below it. */
-const pendingNewFolders = new Map<string, string>();
 let settleTimer: NodeJS.Timeout | undefined;
 
 /** Returns at once; each root is watched as soon as it can be reached. */
@@ -94,7 +93,7 @@ export async function stopWatching(): Promise<void> {
   for (const timer of changeTimers.values()) clearTimeout(timer);
   changeTimers.clear();
   clearTimeout(settleTimer);
-  persistKnownDirsOnStop(knownDirs, readyNewFolders());
+  persistKnownDirsOnStop(knownDirs);
   pendingNewFolders.clear();
   dropPendingFileChanges(() => true);
   knownDirs.clear();
@@ -233,7 +232,7 @@ function noteFolder(rootKey: string, path: string): void {
   if (knownDirs.has(key)) return;
   knownDirs.add(key);
   // While the root's folders are still being read, nobody can tell a new one from an old one.
-  if (isRootSeeded(rootKey)) addPendingCandidate(path, key);
+  if (isRootSeeded(rootKey) && !isRetracted(path)) addPendingCandidate(path, key);
 }
 
 /** A copied tree is announced once, as its top folder, in whatever order its folders were reported. */
@@ -273,16 +272,13 @@ function settle(): void {
   const registered = drainFileChanges();
   void persistKnownDirsGuarded(knownDirs);
 
-  const ready = readyNewFolders();
-  for (const folder of ready) pendingNewFolders.delete(pathKey(folder));
-  const folders = ready.filter((folder) => !isRetracted(folder));
+  const folders = readyNewFolders();
   if (folders.length === 0) return;
+  for (const folder of folders) pendingNewFolders.delete(pathKey(folder));
   void learnWhenRegistered(folders, registered, knownDirs);
   log(`settled: ${folders.length} new folder(s)`);
   session.newFoldersEmit(folders);
 }
-
-const readyNewFolders = () => [...pendingNewFolders.values()].filter((folder) => !isHeld(folder));
 
 function log(message: string): void {
   debugLog('FolderWatcher', message);

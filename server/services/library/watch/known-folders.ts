@@ -6,6 +6,7 @@ import { isDraft, removeLeftDrafts } from '../../../lib/drafts';
 import { errorText } from '../../../lib/error-text';
 import { debugLog } from '../../../lib/logger/debug-log';
 import { pathKey } from '../../../lib/path-key';
+import { isHeld } from '../../sources/index-gate';
 import { lastKnownState, probeSourceRoot } from '../../sources/source-probe';
 import { getSetting, setSetting } from '../../storage/settings';
 import { backfillFolders } from './backfill';
@@ -29,7 +30,9 @@ interface TrackedRoot {
  * tells a seed that it was overtaken.
  */
 const roots = new Map<string, TrackedRoot>();
-/** Keys of top folders whose files are not all registered yet. Until they are, the baseline lacks them. */
+/** New folders that wait to be announced, by key. Never holds a folder together with one below it. */
+export const pendingNewFolders = new Map<string, string>();
+/** Keys of those whose files are being registered. Until that is done, the baseline lacks both kinds. */
 const unfinished = new Set<string>();
 let epoch = 0;
 
@@ -125,20 +128,22 @@ export async function persistKnownDirsGuarded(known: Set<string>): Promise<void>
   persistKeeping(known, away);
 }
 
-/**
- * Writes the baseline at once, from what is known of the roots without a look at them. The files of the new folders
- * are left to the next start.
- */
-export function persistKnownDirsOnStop(known: ReadonlySet<string>, newFolders: readonly string[]): void {
-  for (const folder of newFolders) unfinished.add(pathKey(folder));
+/** Writes the baseline at once, from what is known of the roots without a look at them. */
+export function persistKnownDirsOnStop(known: ReadonlySet<string>): void {
   const away = [...roots].filter(([, root]) => lastKnownState(root.path) !== 'ok').map(([key]) => key);
   persistKeeping(known, away);
+}
+
+/** Without those that a move still works on. */
+export function readyNewFolders(): string[] {
+  return [...pendingNewFolders.values()].filter((folder) => !isHeld(folder));
 }
 
 /** Keeps what was saved of roots that are away, and of those that nobody has read yet. */
 function persistKeeping(known: ReadonlySet<string>, downKeys: string[]): void {
   const unread = [...roots].filter(([, root]) => !root.isSeeded).map(([key]) => key);
-  const keys = new Set([...known].filter((key) => !isWithin(key, unfinished)));
+  const unregistered = new Set([...unfinished, ...readyNewFolders().map(pathKey)]);
+  const keys = new Set([...known].filter((key) => !isWithin(key, unregistered)));
   // An empty set would only say that nothing could be read.
   if (keys.size === 0) return;
   for (const key of savedUnder([...downKeys, ...unread])) keys.add(key);

@@ -77,10 +77,12 @@ test('what a link leads to is watched under the name of the link', async () => {
   ]);
 });
 
-test('a folder in whose place a link has come is watched no more', async () => {
+test.each(['Trip', 'New'])('a folder in whose place a link has come is watched no more: %s', async (name) => {
   const { seen } = await watch(root);
-  const [trip, away] = [join(root, 'Trip'), join(folder, 'Away')];
-  mkdirSync(join(trip, 'Day'));
+  const [trip, away] = [join(root, name), join(folder, 'Away')];
+  mkdirSync(join(trip, 'Day'), { recursive: true });
+  // A new one is replaced before its own watch has begun.
+  await vi.waitUntil(() => seen.size > 0, { timeout: 30_000, interval: 1 });
   renameSync(trip, away);
   symlinkSync(away, trip, 'junction');
   await until(() => seen.get(trip) === 'other' && !watches[0]?.isBusy());

@@ -99,6 +99,9 @@ export async function watchTree(
       }
     }
     system.forget?.(notFolders);
+    // In the place of a new folder there may be a link by now, which leads out of the tree.
+    const tops = new Set(notFolders);
+    for (const folder of arrivals) if (isWithin(folder, tops)) arrivals.delete(folder);
   }
 
   /**

@@ -125,7 +125,7 @@ function KeywordLabels({
           className={cn(isMissing && 'field-missing')}
           value={typedKeyword}
           onChange={(event) => onTypedKeywordChange(event.target.value)}
-          onPaste={(event) => pasteColumn(event, onTypedKeywordChange)}
+          onPaste={pasteColumn}
           onKeyDown={(event) => {
             // This Enter only picks a Chinese word from the list of the keyboard.
             if (event.key !== 'Enter' || event.nativeEvent.isComposing) return;
@@ -169,12 +169,13 @@ function KeywordLabels({
 }
 
 /** An entry of one line would make blanks of the line ends, and one keyword of a whole column. */
-function pasteColumn(event: ClipboardEvent<HTMLInputElement>, onChange: (text: string) => void): void {
+function pasteColumn(event: ClipboardEvent<HTMLInputElement>): void {
   const text = event.clipboardData.getData('text').trim();
   if (!/[\r\n]/.test(text)) return;
   event.preventDefault();
   const entry = event.currentTarget;
   const list = text.replace(/[\r\n]+/g, ', ');
   entry.setRangeText(list, entry.selectionStart ?? 0, entry.selectionEnd ?? 0, 'end');
-  onChange(entry.value);
+  // React learns only from this event what stands there, and would miss that it is deleted again.
+  entry.dispatchEvent(new Event('input', { bubbles: true }));
 }

@@ -40,12 +40,12 @@ function runOf(agency: TrackedAgency): PipelineRun {
   return createPipelineRun(agency, (state, newEvents) => {
     taskStore.set({ pipelines: { ...taskStore.get().pipelines, [agency]: state } });
     busyBackoff.pipelineEvents(agency, newEvents);
-    // Of a run that was over before the page could join it, the task still wants the log.
-    const task = taskUnderWay(agency) ?? allTasks().find(({ runId }) => runId && runId === state.runId);
+    // The run's own task may be over already and still wants the log; its last words must not end the next one.
+    const task = allTasks().find(({ runId }) => runId && runId === state.runId) ?? taskUnderWay(agency);
     if (!task) return;
     const changed = applyPipelineStateToTask(state, task, newEvents, applied);
     if (changed !== task) updateTask(task.id, () => changed);
-    if (isFinished(changed)) tellObservers((observer) => observer.onSubmissionDone?.());
+    if (!state.isRunning && isFinished(changed)) tellObservers((observer) => observer.onSubmissionDone?.());
   });
 }
 

@@ -102,109 +102,6 @@ describe('edits of one file', () => {
     expect(server.stored.get(A)).toMatchObject({ title: 'newer', country: 'Portugal' });
   });
 
-  it('tries again by itself when the drive was away, but never over what others wrote since', async () => {
-    vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
-    try {
-      holdSaves();
-      editFile(queryClient, A, { title: 'typed', country: 'Spain' });
-      const flushed = flushPendingEdits();
-      await server.saves()[0]?.answer(503, UNPLUGGED);
-      expect(await flushed).toBe(false);
-      dropEdits([A], ['country']);
-      server.hold(() => false);
-      await vi.advanceTimersByTimeAsync(15_000);
-      expect(server.saves()[1]?.body).toMatchObject({ title: 'typed', country: '' });
-    } finally {
-      vi.useRealTimers();
-    }
-  });
-
-  it('never saves half a word because an earlier save had failed', async () => {
-    vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
-    try {
-      holdSaves();
-      editFile(queryClient, A, { title: 'Har' });
-      const saved = saveEdits(A);
-      await server.saves()[0]?.answer(500);
-      await saved;
-      server.hold(() => false);
-      await saveEdits(A);
-      editFile(queryClient, A, { title: 'Harbo' });
-      await vi.advanceTimersByTimeAsync(60_000);
-      expect(server.stored.get(A)?.title).toBe('Har');
-    } finally {
-      vi.useRealTimers();
-    }
-  });
-
-  it('takes no failure of a save to heart that a newer one has made good', async () => {
-    vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
-    try {
-      holdSaves();
-      editFile(queryClient, A, { title: 'Har' });
-      const stuck = saveEdits(A);
-      editFile(queryClient, A, { country: 'Spain' });
-      void saveEdits(A);
-      const [first, second] = server.saves();
-      await second?.answer();
-      await first?.answer(500);
-      expect(await stuck).toBeNull();
-      server.hold(() => false);
-      editFile(queryClient, A, { title: 'Harbo' });
-      await vi.advanceTimersByTimeAsync(60_000);
-      expect(server.stored.get(A)).toMatchObject({ title: 'Har', country: 'Spain' });
-    } finally {
-      vi.useRealTimers();
-    }
-  });
-
-  it('does not try again what was taken back after its save had failed', async () => {
-    vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
-    try {
-      holdSaves();
-      editFile(queryClient, A, { title: 'Har' });
-      const saved = saveEdits(A);
-      await server.saves()[0]?.answer(500);
-      await saved;
-      server.hold(() => false);
-      editFile(queryClient, A, { title: 'old' });
-      await saveEdits(A);
-      editFile(queryClient, A, { title: 'Harbo' });
-      await vi.advanceTimersByTimeAsync(60_000);
-      expect(server.stored.get(A)?.title).toBe('old');
-    } finally {
-      vi.useRealTimers();
-    }
-  });
-
-  it('tries no save again while the AI has the file, and keeps what the AI wrote', async () => {
-    vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
-    try {
-      holdSaves();
-      editFile(queryClient, A, { country: 'Portugal' });
-      const saved = saveEdits(A);
-      await server.saves()[0]?.answer(503, UNPLUGGED);
-      await saved;
-      server.hold(() => false);
-      taskStore.set({
-        tasks: [
-          { id: '1', type: 'ai', folder: '/', files: [A], pipelineOptions: {}, status: 'running', logs: [] },
-        ],
-      });
-      await vi.advanceTimersByTimeAsync(60_000);
-      expect(server.saves()).toHaveLength(1);
-      server.stored.set(A, { ...server.stored.get(A)!, title: 'by the AI' });
-      taskStore.set({ tasks: [] });
-      await vi.advanceTimersByTimeAsync(15_000);
-      await vi.waitFor(
-        () => expect(server.stored.get(A)).toMatchObject({ title: 'by the AI', country: 'Portugal' }),
-        20_000,
-      );
-    } finally {
-      vi.useRealTimers();
-    }
-  });
-
   it('forgets what was typed and taken back, so that it hides nothing later', async () => {
     editFile(queryClient, A, { title: 'x' });
     editFile(queryClient, A, { title: 'old' });
@@ -222,5 +119,88 @@ describe('edits of one file', () => {
     expect(server.saves()[0]?.body.keywords).toEqual(['sea', '日落', 'beach']);
     await finishEdits(A);
     expect(server.stored.get(A)?.keywords).toEqual(['sea', '日落', 'beach']);
+  });
+});
+
+describe('a save that failed', () => {
+  beforeEach(() => void vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] }));
+  afterEach(() => void vi.useRealTimers());
+
+  it('tries again by itself when the drive was away, but never over what others wrote since', async () => {
+    holdSaves();
+    editFile(queryClient, A, { title: 'typed', country: 'Spain' });
+    const flushed = flushPendingEdits();
+    await server.saves()[0]?.answer(503, UNPLUGGED);
+    expect(await flushed).toBe(false);
+    dropEdits([A], ['country']);
+    server.hold(() => false);
+    await vi.advanceTimersByTimeAsync(15_000);
+    expect(server.saves()[1]?.body).toMatchObject({ title: 'typed', country: '' });
+  });
+
+  it('never saves half a word because an earlier save had failed', async () => {
+    holdSaves();
+    editFile(queryClient, A, { title: 'Har' });
+    const saved = saveEdits(A);
+    await server.saves()[0]?.answer(500);
+    await saved;
+    server.hold(() => false);
+    await saveEdits(A);
+    editFile(queryClient, A, { title: 'Harbo' });
+    await vi.advanceTimersByTimeAsync(60_000);
+    expect(server.stored.get(A)?.title).toBe('Har');
+  });
+
+  it('takes no failure of a save to heart that a newer one has made good', async () => {
+    holdSaves();
+    editFile(queryClient, A, { title: 'Har' });
+    const stuck = saveEdits(A);
+    editFile(queryClient, A, { country: 'Spain' });
+    void saveEdits(A);
+    const [first, second] = server.saves();
+    await second?.answer();
+    await first?.answer(500);
+    expect(await stuck).toBeNull();
+    server.hold(() => false);
+    editFile(queryClient, A, { title: 'Harbo' });
+    await vi.advanceTimersByTimeAsync(60_000);
+    expect(server.stored.get(A)).toMatchObject({ title: 'Har', country: 'Spain' });
+  });
+
+  it('does not try again what was taken back after its save had failed', async () => {
+    holdSaves();
+    editFile(queryClient, A, { title: 'Har' });
+    const saved = saveEdits(A);
+    await server.saves()[0]?.answer(500);
+    await saved;
+    server.hold(() => false);
+    editFile(queryClient, A, { title: 'old' });
+    await saveEdits(A);
+    editFile(queryClient, A, { title: 'Harbo' });
+    await vi.advanceTimersByTimeAsync(60_000);
+    expect(server.stored.get(A)?.title).toBe('old');
+  });
+
+  it('tries no save again while the AI has the file, and keeps what the AI wrote', async () => {
+    holdSaves();
+    editFile(queryClient, A, { country: 'Portugal' });
+    const saved = saveEdits(A);
+    await server.saves()[0]?.answer(503, UNPLUGGED);
+    await saved;
+    server.hold(() => false);
+    taskStore.set({
+      tasks: [
+        { id: '1', type: 'ai', folder: '/', files: [A], pipelineOptions: {}, status: 'running', logs: [] },
+      ],
+    });
+    await vi.advanceTimersByTimeAsync(60_000);
+    expect(server.saves()).toHaveLength(1);
+    server.stored.set(A, { ...server.stored.get(A)!, title: 'by the AI' });
+    taskStore.set({ tasks: [] });
+    await vi.advanceTimersByTimeAsync(15_000);
+    await vi.waitFor(
+      () => expect(server.stored.get(A)).toMatchObject({ title: 'by the AI', country: 'Portugal' }),
+      20_000,
+    );
   });
 });

@@ -3,7 +3,6 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { EMPTY_RECORD } from '../tests/page/fake-server';
 import { serve } from '../tests/page/serve';
 import { App } from './App';
-import { editFile } from './components/editor/pending-edits';
 import { useModalDialogOpen } from './components/shell/AppToaster';
 import { useIsMobileLayout } from './components/shell/mobile-layout';
 import { RootErrorBoundary } from './components/shell/RootErrorBoundary';
@@ -14,6 +13,7 @@ import { createQueryClient } from './lib/client/query-client';
 import { metadataQuery } from './lib/files/stored-metadata';
 import { initI18n } from './lib/text/i18n';
 import { isGridEditLocked, useGridEditLock } from './lib/view/grid-edit-lock';
+import { editFile } from './processing/edits/pending-edits';
 
 const i18n = initI18n();
 const settings: Record<string, string> = {};

@@ -19,12 +19,40 @@ interface AgencyFacts {
   transferHost?: string;
   /** The domains whose cookies hold a sign-in. */
   cookieDomains: readonly string[];
+  /** For the CSV export, where it is not `name`. */
+  csvName?: string;
+}
+
+/** What a tracked agency is called where `name` does not fit. */
+interface Spellings {
+  /** In sentences. */
+  shortName: string;
+  /** Where room is scarcest: on buttons, in group headers and in the report. */
+  shortestName: string;
+  phoneName: string;
+  phoneTab: string;
+  /** Marks a file. */
+  letter: string;
+  /** In the events of an approval check. */
+  stamp: string;
+  /** In the program's own log. */
+  logTag: string;
+  /** Ends the keys of its name among the page's texts. */
+  textKey: string;
 }
 
 export const AGENCIES = {
   adobe: {
     name: 'Adobe Stock',
     key: 'adobe',
+    shortName: 'Adobe',
+    shortestName: 'Adobe',
+    phoneName: 'Adobe',
+    phoneTab: 'Adobe',
+    letter: 'A',
+    stamp: 'AS',
+    logTag: 'AdobeStock',
+    textKey: 'adobeStock',
     website: 'https://contributor.stock.adobe.com',
     transferHost: 'sftp.contributor.adobestock.com',
     cookieDomains: ['adobe.com'],
@@ -32,6 +60,14 @@ export const AGENCIES = {
   shutterstock: {
     name: 'Shutterstock',
     key: 'shutter',
+    shortName: 'Shutterstock',
+    shortestName: 'Shutter',
+    phoneName: 'ShutterStock',
+    phoneTab: 'Shutter',
+    letter: 'S',
+    stamp: 'SS',
+    logTag: 'ShutterStock',
+    textKey: 'shutterStock',
     website: 'https://submit.shutterstock.com',
     transferHost: 'ftps.shutterstock.com',
     cookieDomains: ['shutterstock.com'],
@@ -39,6 +75,15 @@ export const AGENCIES = {
   getty: {
     name: 'Getty / iStock',
     key: 'getty',
+    shortName: 'Getty',
+    shortestName: 'Getty',
+    phoneName: 'Getty',
+    phoneTab: 'Getty/iStock',
+    letter: 'G',
+    stamp: 'GT',
+    logTag: 'Getty/Istock',
+    textKey: 'gettyIstock',
+    csvName: 'Getty Images',
     website: 'https://esp.gettyimages.com',
     cookieDomains: ['gettyimages.com', 'istockphoto.com'],
   },
@@ -62,7 +107,7 @@ export const AGENCIES = {
     transferHost: 'ftp.depositphotos.com',
     cookieDomains: ['depositphotos.com'],
   },
-} as const satisfies Record<AgencyId, AgencyFacts>;
+} as const satisfies Record<TrackedAgency, AgencyFacts & Spellings> & Record<UntrackedAgency, AgencyFacts>;
 
 /** A tracked agency as its switch, its tables and the report spell it. */
 export type AgencyKey = (typeof AGENCIES)[TrackedAgency]['key'];
@@ -71,6 +116,14 @@ export const AGENCY_KEYS: readonly AgencyKey[] = TRACKED_AGENCIES.map(agencyKey)
 
 export function agencyKey(agency: TrackedAgency): AgencyKey {
   return AGENCIES[agency].key;
+}
+
+/** A table of the tracked agencies, read from their facts. */
+export function byTrackedAgency<Value>(
+  read: (agency: (typeof AGENCIES)[TrackedAgency]) => Value,
+): Record<TrackedAgency, Value> {
+  const { adobe, shutterstock, getty } = AGENCIES;
+  return { adobe: read(adobe), shutterstock: read(shutterstock), getty: read(getty) };
 }
 
 export function isTrackedAgency(value: unknown): value is TrackedAgency {

@@ -1,4 +1,4 @@
-import type { TrackedAgency } from './agencies';
+import type { AGENCIES, TrackedAgency } from './agencies';
 
 /** What an agency decided about a file. */
 export type Verdict = 'approved' | 'rejected';
@@ -22,13 +22,7 @@ export interface ApprovalListItem {
 }
 
 /** How the events of a check spell their agency. */
-export const APPROVAL_STAMPS = {
-  adobe: 'AS',
-  shutterstock: 'SS',
-  getty: 'GT',
-} as const satisfies Record<TrackedAgency, string>;
-
-export type ApprovalStamp = (typeof APPROVAL_STAMPS)[TrackedAgency];
+export type ApprovalStamp = (typeof AGENCIES)[TrackedAgency]['stamp'];
 
 /** Pages of a hundred files, counted from 1. Both ends belong to it. */
 export interface PageRange {

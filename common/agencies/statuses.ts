@@ -1,4 +1,17 @@
+import type { TrackedAgency } from './agencies';
+
 /** How far a file has come at a tracked agency. */
+
+/** The ranks in a file's `adobeStatus` and its like. Below them are 0 for none and 1 for new. */
+export const UPLOADED_RANK = 2;
+export const SUBMITTED_RANK = 3;
+
+export function isSubmittedTo(
+  file: Partial<Record<`${TrackedAgency}Status`, number>>,
+  agency: TrackedAgency,
+): boolean {
+  return (file[`${agency}Status`] ?? 0) >= SUBMITTED_RANK;
+}
 
 export interface FileIdEntry {
   filePath: string;

@@ -1,6 +1,7 @@
 /* The six agencies and the own server: what each truly has, and what the program says that it has. */
 import { readdirSync, readFileSync } from 'node:fs';
 import { basename, join } from 'node:path';
+import { isSubmittedTo } from '../../common/agencies/statuses';
 import type { EnrichedFile } from '../../common/library/records';
 import type { World } from './world';
 
@@ -18,8 +19,6 @@ export interface Receiver {
   claim(file: EnrichedFile): { isSent: boolean; id?: string | null; verdict?: string | null };
 }
 
-const SUBMITTED = 3;
-
 export function receiversOf(world: World) {
   const { adobe, shutterstock, getty, pond5, depositphotos, dreamstime, sftp, destinationId } = world;
   const tracked = (name: string, id: unknown, place: string, waitsIn: string): Copy | [] =>
@@ -33,7 +32,7 @@ export function receiversOf(world: World) {
     adobe: {
       copies: () => adobe.entries().flatMap((it) => tracked(it.originalName, it.id, it.place, 'pending')),
       claim: (it) => ({
-        isSent: it.adobeStatus === SUBMITTED,
+        isSent: isSubmittedTo(it, 'adobe'),
         id: it.adobeFileId,
         verdict: it.adobeApproval,
       }),
@@ -44,7 +43,7 @@ export function receiversOf(world: World) {
           .assets()
           .flatMap((it) => tracked(it.originalFilename, it.mediaId, it.place, 'not-submitted')),
       claim: (it) => ({
-        isSent: it.shutterstockStatus === SUBMITTED,
+        isSent: isSubmittedTo(it, 'shutterstock'),
         id: it.shutterstockFileId,
         verdict: it.shutterstockApproval,
       }),
@@ -52,7 +51,7 @@ export function receiversOf(world: World) {
     getty: {
       copies: () => getty.contributions().flatMap((it) => tracked(it.name, it.masterId, it.place, 'pending')),
       claim: (it) => ({
-        isSent: it.gettyStatus === SUBMITTED,
+        isSent: isSubmittedTo(it, 'getty'),
         id: it.gettyFileId,
         verdict: it.gettyApproval,
       }),

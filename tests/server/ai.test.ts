@@ -8,7 +8,7 @@ import type { WatchEvent } from '../../common/ai/watch';
 import { awaitConsent, getActiveBatchId, isBatchActive } from '../../server/ai/core/batch-state';
 import { fileLocksFree } from '../../server/lib/turns/file-lock';
 import { createJob, getActiveJobs, getStepsForJob } from '../../server/services/job-coordinator';
-import { getExifTool } from '../../server/services/metadata/embedded/exiftool';
+import { getExifTool } from '../../server/services/media/exiftool-client';
 import { listTasks } from '../../server/services/status-controller';
 import { addTask, claimTask } from '../../server/services/status-controller/queue/processing-queue';
 import { getSetting } from '../../server/services/storage/settings';

@@ -5,7 +5,7 @@ import type { WorkspaceListEntry } from '../../common/library/records';
 import {
   releaseFolderMutationLock,
   tryAcquireFolderMutationLock,
-} from '../../server/services/library/folders/folder-move';
+} from '../../server/services/library/folders/folder-lock';
 import { getDb } from '../../server/services/storage/database';
 import {
   at,

@@ -26,7 +26,8 @@ async function shown(agency: string): Promise<Record<string, string>> {
 
 test('statuses are set and cleared by hand, for files and for whole trees', async () => {
   makeFolder('sub');
-  for (const name of ['a.jpg', 'b.PNG', 'c.mp4', 'd.webp', '._a.jpg', 'sub/e.tif']) write(at(name));
+  const notTheirs = ['._a.jpg', '.0b9ffb2c-5d53-4d52-8e0a-6a4b3f6c1d2e.jpg'];
+  for (const name of ['a.jpg', 'b.PNG', 'c.mp4', 'd.webp', 'sub/e.tif', ...notTheirs]) write(at(name));
   for (const agency of ['adobe', 'getty']) {
     expect(await tell(`${agency}/set-status`, { files: [at('a.jpg')], status: 'failed' })).toEqual([
       200,

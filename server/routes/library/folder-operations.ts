@@ -12,7 +12,7 @@ import {
   deleteEmptyFolder,
   type FolderResult,
 } from '../../services/library/folders/folder-edits';
-import { countFolderFiles } from '../../services/library/folders/folder-move';
+import { countFolderFiles } from '../../services/library/folders/folder-lock';
 import { moveFolder, renameFolder } from '../../services/library/folders/folder-transfer';
 import { takeTypeOfParent } from '../../services/library/folders/folder-typing';
 import { copyToClipboard } from '../../services/machine/clipboard';

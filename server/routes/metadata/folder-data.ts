@@ -12,7 +12,7 @@ import {
   batchSetFolderImageCategory,
   EMPTY_DATA,
   handDownCategory,
-  readFolderData,
+  readDataTxt,
   updateFolderData,
 } from '../../services/metadata/folder-data';
 import {
@@ -33,7 +33,7 @@ folderDataRoutes.get('/', async (ctx) => {
     return apiError(ctx, 400, 'folderData.missingPath', "Missing 'path' query parameter");
   }
   await answer(ctx, 'folderData.readFailed', async () => {
-    const data = await readFolderData(path);
+    const data = await readDataTxt(path);
     // An unplugged drive looks like a folder without hints, and the page would save those over the user's own.
     if (!data && (await guardSource(ctx, path, { fresh: true })) === 'sent') return;
     ctx.body = data ?? EMPTY_DATA;
@@ -58,7 +58,7 @@ folderDataRoutes.put(
 folderDataRoutes.post(
   '/sync-categories',
   forFolder('folderData.syncFailed', async (ctx, folder) => {
-    const { category, category2 } = (await readFolderData(folder)) ?? EMPTY_DATA;
+    const { category, category2 } = (await readDataTxt(folder)) ?? EMPTY_DATA;
     const updatedImages =
       handDownCategory(folder, 'category', category) + handDownCategory(folder, 'category2', category2);
     ctx.body = { updatedImages };
@@ -68,7 +68,7 @@ folderDataRoutes.post(
 folderDataRoutes.post(
   '/detect-location',
   forFolder('folderData.detectLocationFailed', async (ctx, folder, { file }) => {
-    const data = (await readFolderData(folder)) ?? EMPTY_DATA;
+    const data = (await readDataTxt(folder)) ?? EMPTY_DATA;
     const [locationZoom, keywordsZoom] = zoomsOf(data);
     const preferred = typeof file === 'string' ? file : undefined;
     const fallback = parseStoredCoords(data['gps-coords']);
@@ -85,7 +85,7 @@ folderDataRoutes.post(
       const message = "'lat'/'lon' must be numbers in range (lat -90..90, lon -180..180)";
       return apiError(ctx, 400, 'folderData.invalidCoords', message);
     }
-    const [locationZoom, keywordsZoom] = zoomsOf((await readFolderData(folder)) ?? EMPTY_DATA);
+    const [locationZoom, keywordsZoom] = zoomsOf((await readDataTxt(folder)) ?? EMPTY_DATA);
     // May take a minute; what the user changes meanwhile must stay, so the file is read again afterwards.
     const place = await resolveLocationForCoords(lat, lon, locationZoom, keywordsZoom);
     const coords = `${decimalText(lat)}, ${decimalText(lon)}`;

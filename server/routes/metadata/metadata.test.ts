@@ -12,7 +12,7 @@ import { openMemoryDatabase } from '../../../tests/memory-database';
 import { readBody } from '../../lib/http/request-body';
 import { updateFilePathInDb } from '../../services/library/records/rekey-file';
 import { holdFolderIndexing, releaseFolderIndexing } from '../../services/library/watch/folder-watcher';
-import { writeMetadata } from '../../services/metadata/embedded/exiftool';
+import { writeMetadata } from '../../services/metadata/embedded/exiftool-writer';
 import { setFolderFlag } from '../../services/metadata/folder-flags';
 import { probeSourceRoot } from '../../services/sources/source-probe';
 import { addWorkspace, invalidateSourceRoots } from '../../services/sources/workspaces';
@@ -23,8 +23,8 @@ vi.mock('node:fs/promises', async (original) => {
   const real = await original<typeof import('node:fs/promises')>();
   return { ...real, stat: vi.fn(real.stat) };
 });
-vi.mock('../../services/metadata/embedded/exiftool', async (original) => ({
-  ...(await original<typeof import('../../services/metadata/embedded/exiftool')>()),
+vi.mock('../../services/metadata/embedded/exiftool-writer', async (original) => ({
+  ...(await original<typeof import('../../services/metadata/embedded/exiftool-writer')>()),
   writeMetadata: vi.fn(async () => {}),
 }));
 

@@ -6,11 +6,11 @@ import { join } from 'node:path';
 import Koa from 'koa';
 import sharp from 'sharp';
 import { afterAll, beforeAll, expect, it, vi } from 'vitest';
+import { getExifTool, shutdownExifTool } from '../../services/media/exiftool-client';
 import {
   resolveCaptureDatesForCsv,
   resolveShootDatesForFiles,
 } from '../../services/metadata/dates/shoot-date-resolution';
-import { getExifTool, shutdownExifTool } from '../../services/metadata/embedded/exiftool';
 import { shootDateRoutes } from './shoot-date';
 
 vi.hoisted(() => {

@@ -1,4 +1,3 @@
-import { basename } from 'node:path';
 import Router from '@koa/router';
 import type { TrackedAgency } from '../../../common/agencies/agencies';
 import type { StatusWriteAnswer } from '../../../common/agencies/statuses';
@@ -63,8 +62,7 @@ function forWholeTree(action: string, write: (agency: TrackedAgency, paths: stri
     if (!(await folderExists(folder))) return plainError(ctx, 400, "Missing or invalid 'folder'.");
     const log = getLogger(agency);
     try {
-      const found = await collectImagesRecursive(folder, ALL_MEDIA_EXTENSIONS);
-      const paths = found.filter((path) => !basename(path).startsWith('._'));
+      const paths = await collectImagesRecursive(folder, ALL_MEDIA_EXTENSIONS);
       log.info(`${agency} ${action}: ${paths.length} images in ${folder}`);
       ctx.body = { succeeded: await write(agency, paths), failed: 0 } satisfies StatusWriteAnswer;
     } catch (error) {

@@ -1,14 +1,19 @@
-import { readdir } from 'node:fs/promises';
-import { extname, join } from 'node:path';
+import { join } from 'node:path';
 import type { TrackedAgency } from '../../../common/agencies/agencies';
-import type { FolderStatusAnswer, ShownStatus } from '../../../common/agencies/statuses';
+import {
+  type FolderStatusAnswer,
+  type ShownStatus,
+  SUBMITTED_RANK,
+  UPLOADED_RANK,
+} from '../../../common/agencies/statuses';
+import { readUserEntries } from '../../services/sources/scanner';
 import { statusRank, storeReadOf } from '../../services/status-controller';
-import { SUPPORTED_EXTENSIONS } from '../../submission/core/pipeline-shared';
+import { hasExtension, SUPPORTED_EXTENSIONS } from '../../submission/core/pipeline-shared';
 
 /** How far each image directly in the folder has come at the agency. */
 export async function readFolderStatus(agency: TrackedAgency, folder: string): Promise<FolderStatusAnswer> {
-  const files = (await readdir(folder, { withFileTypes: true }))
-    .filter((entry) => !entry.isDirectory() && isImageName(entry.name))
+  const files = (await readUserEntries(folder))
+    .filter((entry) => !entry.isDirectory() && hasExtension(entry.name, SUPPORTED_EXTENSIONS))
     .map(({ name }) => ({ name, path: join(folder, name) }));
   const entries = storeReadOf(agency).getStatusForFiles(files.map((file) => file.path));
   const images = files.map((file) => {
@@ -20,13 +25,9 @@ export async function readFolderStatus(agency: TrackedAgency, folder: string): P
   return { images, counts, total: images.length };
 }
 
-function isImageName(name: string): boolean {
-  return !name.startsWith('._') && SUPPORTED_EXTENSIONS.has(extname(name).toLowerCase());
-}
-
 function shownStatus(agency: TrackedAgency, stored: string | undefined): ShownStatus {
   if (agency === 'getty' && stored === 'failed') return 'new';
   const rank = statusRank(stored);
-  if (rank === 3) return 'submitted';
-  return rank === 2 ? 'uploaded' : 'new';
+  if (rank === SUBMITTED_RANK) return 'submitted';
+  return rank === UPLOADED_RANK ? 'uploaded' : 'new';
 }

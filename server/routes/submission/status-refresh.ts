@@ -1,6 +1,6 @@
 import { isAbsolute } from 'node:path';
 import Router, { type RouterContext } from '@koa/router';
-import type { TrackedAgency } from '../../../common/agencies/agencies';
+import { AGENCIES, type TrackedAgency } from '../../../common/agencies/agencies';
 import {
   MAX_REFRESH_FILES,
   PROFILE_BUSY_CODES,
@@ -20,12 +20,6 @@ import { refreshStatus } from '../../submission/checks/verdicts/status-refresh';
 import { LOG_TAGS } from '../../submission/core/run-log';
 import { loadVerdictReaders, refuseDisabled } from './approval-checks';
 import { forTrackedAgency, plainError } from './plain-answers';
-
-const SHORT_NAMES: Record<TrackedAgency, string> = {
-  adobe: 'Adobe',
-  shutterstock: 'Shutterstock',
-  getty: 'Getty',
-};
 
 type Parsed = StatusRefreshTarget | { refusal: string };
 
@@ -54,7 +48,7 @@ statusRefreshRoutes.post(
     // Nothing may be awaited from here until the run has the lock, or two runs would count the same verdicts.
     const items = selectItemsToRefresh(agency, refresher, paths);
     if (isProfileLockHeld(PROFILE_DIRS[agency])) {
-      const message = `${SHORT_NAMES[agency]} is busy with another job. Try again when it finishes.`;
+      const message = `${AGENCIES[agency].shortName} is busy with another job. Try again when it finishes.`;
       return apiError(ctx, 409, PROFILE_BUSY_CODES[agency], message);
     }
     const client = new AbortController();

@@ -9,7 +9,7 @@ import {
   EMPTY_DATA,
   mergeDataTxt,
   parseDataTxt,
-  readFolderData,
+  readDataTxt,
   serializeDataTxt,
   updateFolderData,
 } from './folder-data';
@@ -95,7 +95,7 @@ describe('changing a folder', () => {
       'latin1',
     );
     store(Buffer.concat([old, Buffer.from('keywords: 台北\n')]));
-    expect(await readFolderData(folder)).toMatchObject({ location: 'München', keywords: '台北' });
+    expect(await readDataTxt(folder)).toMatchObject({ location: 'München', keywords: '台北' });
     await updateFolderData(folder, (data) => ({ ...data, prefix: 'Größe' }));
     expect(readFileSync(hintsFile())).toEqual(
       Buffer.concat([old, Buffer.from('keywords: 台北\nprefix: Größe\n')]),
@@ -106,7 +106,7 @@ describe('changing a folder', () => {
     const error = /EISDIR/;
     mkdirSync(hintsFile());
     await expect(updateFolderData(folder, () => withValues({ prefix: 'p' }))).rejects.toThrow(error);
-    await expect(readFolderData(folder)).rejects.toThrow(error);
+    await expect(readDataTxt(folder)).rejects.toThrow(error);
     expect(readdirSync(folder)).toEqual(['data.txt']);
     // The next change is not held up.
     rmSync(hintsFile(), { recursive: true });

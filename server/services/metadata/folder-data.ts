@@ -41,7 +41,7 @@ export const EMPTY_DATA = Object.freeze(
 ) as Readonly<FolderData>;
 
 /** The folder's hints; null when it has no data.txt. Any other failure to read it is thrown. */
-export async function readFolderData(folder: string): Promise<FolderData | null> {
+export async function readDataTxt(folder: string): Promise<FolderData | null> {
   const hints = await readHints(folder);
   return hints && parseDataTxt(hints.text);
 }

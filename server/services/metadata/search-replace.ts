@@ -1,10 +1,10 @@
-import { readdir } from 'node:fs/promises';
 import { basename, join } from 'node:path';
 import { parseList } from '../../../common/json';
 import { type MetadataFields, sanitizeMetadataText } from '../../../common/library/metadata-text';
 import { debugError } from '../../lib/logger/debug-log';
 import { inTurns } from '../../lib/turns/in-turns';
 import { isHeld } from '../sources/index-gate';
+import { readUserEntries } from '../sources/scanner';
 import { prepared } from '../storage/database';
 import { storedForm } from '../storage/stored-paths';
 import { isTaggedPicture } from './embedded/embedded-tags';
@@ -41,11 +41,11 @@ export async function replaceInFolder(folder: string, replacement: Replacement):
 
 const FILES_PER_TURN = 50;
 
-/** The folder's own pictures that can hold metadata, without the "._" companions that macOS leaves. */
+/** The pictures directly in the folder that can hold metadata. */
 export async function picturesIn(folder: string): Promise<string[]> {
-  const entries = await readdir(folder, { withFileTypes: true });
+  const entries = await readUserEntries(folder);
   return entries
-    .filter((entry) => entry.isFile() && isTaggedPicture(entry.name) && !entry.name.startsWith('._'))
+    .filter((entry) => entry.isFile() && isTaggedPicture(entry.name))
     .map(({ name }) => join(folder, name));
 }
 

@@ -2,6 +2,10 @@ import { REPORT_VIDEO_EXTENSIONS, type ReportAgency } from '../../../common/repo
 
 /** How files are counted, as SQL. What these functions take goes into the text as it is: never request data. */
 
+/**
+ * Narrower than `SUBMITTED_STATUSES` on purpose: the report has left out "stamped", a word of early versions, since
+ * its first count. With it, a rebuild would raise the figures of days long past.
+ */
 export const SQL_COUNTS_AS_SUBMITTED = "status IN ('completed', 'submitted')";
 
 /** `reportMediaType` of a column. */

@@ -1,9 +1,7 @@
 import { agencyKey, isTrackedAgency } from '../../../common/agencies/agencies';
+import { SQL_SUBMITTED_STATUSES } from '../status-controller/statuses/status-rank';
 import { getDb } from '../storage/database';
 import { readRowsOfFiles } from '../storage/rows-of-files';
-
-/** "completed" and "stamped" stand in rows of earlier versions. */
-const SUBMITTED_STATUSES = `('completed', 'submitted', 'stamped')`;
 
 /** Those of the paths that the agency has, in the caller's order and spelling. Only tracked agencies have any. */
 export function submittedAmong(agency: string, filePaths: readonly string[]): string[] {
@@ -12,7 +10,7 @@ export function submittedAmong(agency: string, filePaths: readonly string[]): st
     getDb(),
     filePaths,
     'status',
-    `${agencyKey(agency)}_submissions ON file_path = asked.value AND status IN ${SUBMITTED_STATUSES}`,
+    `${agencyKey(agency)}_submissions ON file_path = asked.value AND status IN ${SQL_SUBMITTED_STATUSES}`,
   );
   return filePaths.filter((_, place) => rowsAt(place).length > 0);
 }

@@ -13,7 +13,7 @@ import { errorText } from '../../lib/error-text';
 import { debugError } from '../../lib/logger/debug-log';
 import { getDb } from '../storage/database';
 import { submittedAmong } from './already-submitted';
-import { writeRows } from './scheduled-submissions';
+import { writeJobOutcome } from './scheduled-submissions';
 
 /**
  * Carries the end of a job into the schedule rows that it was stamped on: "done" when the file reached the agency,
@@ -59,7 +59,7 @@ export function resolveScheduleRowsForJob(jobId: string, end: JobEnd, limit = -1
       const explain = explainer(agency, since, end);
       const keys = paths.map((filePath) => ({ filePath, agency }));
       const byMessage = groupBy(keys, ({ filePath }) => (submitted.has(filePath) ? null : explain(filePath)));
-      for (const [message, alike] of byMessage) written += writeRows(jobId, alike, message);
+      for (const [message, alike] of byMessage) written += writeJobOutcome(jobId, alike, message);
     }
     return written;
   })();

@@ -84,7 +84,7 @@ export function stampScheduleJobId(jobId: string, keys: Keys): number {
  * A job's outcome for its rows: "error" with the message, or "done" without one. It never overwrites what the user
  * or another writer has made of a row since.
  */
-export function writeRows(jobId: string, keys: Keys, message: string | null): number {
+export function writeJobOutcome(jobId: string, keys: Keys, message: string | null): number {
   return updateTogether(keys, {
     set: 'status = @status, last_error = @message, job_id = NULL',
     where: `status = 'firing' AND job_id = @jobId`,

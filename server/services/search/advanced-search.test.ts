@@ -31,6 +31,7 @@ const FILES: [string, string, string[], string?][] = [
   ['/lib/aXb/IMG_1.cr2', 'Ärchiv der Stadt', []],
   ['/lib/typed/late.jpg', '100% Горы', ['[x]']],
   ['/lib/typed/._late.jpg', 'dog', ['dog']],
+  ['/lib/typed/.0b9ffb2c-5d53-4d52-8e0a-6a4b3f6c1d2e.jpg', 'dog', ['dog']],
   ['E:\\Win\\Trip\\fox.jpg', 'fox', ['fox']],
 ];
 

@@ -11,6 +11,7 @@ import { inTurns } from '../../lib/turns/in-turns';
 import { type OwnFlags, toOwnFlags } from '../metadata/folder-flags';
 import { type MetadataRow, parseKeywords } from '../metadata/metadata-row';
 import { resolveReadyMinKeywords } from '../metadata/readiness';
+import { isUserEntry } from '../sources/scanner';
 import { allOf, anyOf, type Condition } from './conditions';
 import { readSubmitEligibility } from './eligibility';
 import { batchGetFileMtimes, enrichFilePaths, type FolderFlagsMemo, isVideoName } from './enrichment';
@@ -63,7 +64,7 @@ export async function searchList(
     for (const row of rows) {
       const path = row.file_path;
       if (!isInFolders(path)) continue;
-      if (isSidecar(path) || !isOfType(path, request.mediaType) || !matchesPattern(row)) continue;
+      if (!isUserPath(path) || !isOfType(path, request.mediaType) || !matchesPattern(row)) continue;
       paths.push(path);
       if (request.includeSortKeys) sortKeys.push(row.file_mtime);
       if (request.includeMetadataStatus) metadataComplete.push(isReady(row, minKeywords));
@@ -168,9 +169,9 @@ function compileQuery(
   }
 }
 
-/** What macOS leaves beside files on foreign drives. */
-function isSidecar(path: string): boolean {
-  return path.includes('/._') || path.includes('\\._') || path.startsWith('._');
+/** The index may still know files that nobody lists any more. */
+function isUserPath(path: string): boolean {
+  return !/(^|[/\\])\./.test(path) || path.split(/[/\\]/).every(isUserEntry);
 }
 
 function isOfType(path: string, mediaType: AdvancedSearchListRequest['mediaType']): boolean {

@@ -2,6 +2,7 @@ import type { TrackedAgency } from '../../../common/agencies/agencies';
 import { TRACKED_AGENCIES } from '../../../common/agencies/agencies';
 import type { AdvancedSearchListRequest, SubmissionFilter } from '../../../common/library/search';
 import { normalizePath } from '../../../common/paths';
+import { SQL_SUBMITTED_STATUSES } from '../status-controller/statuses/status-rank';
 import { folderBounds } from '../storage/stored-paths';
 import { allOf, anyOf, type Condition } from './conditions';
 
@@ -90,10 +91,9 @@ const AGENCY_TABLES: Record<TrackedAgency, { submissions: string; approval: stri
   getty: { submissions: 'getty_submissions', approval: 'getty_approval' },
 };
 
-const SUBMITTED_STATUSES = "'completed', 'submitted', 'stamped'";
 const ACTIVE_SCHEDULE_STATUSES = "'pending', 'firing', 'snoozed'";
 
-const wasSubmitted = `submission.status IN (${SUBMITTED_STATUSES})`;
+const wasSubmitted = `submission.status IN ${SQL_SUBMITTED_STATUSES}`;
 const hasVerdict = (verdict: string) => (approvals: string) =>
   `EXISTS (SELECT 1 FROM ${approvals} AS approval
     WHERE approval.file_id = submission.file_id AND approval.status = '${verdict}')`;

@@ -29,9 +29,22 @@ export interface FolderExistenceResult {
   missingFiles: string[];
 }
 
+/** By the name: neither a working copy of this program nor a "._" companion that macOS leaves on foreign drives. */
+export function isUserEntry(name: string): boolean {
+  return !name.startsWith('.') || !(name.startsWith('._') || isDraft(name));
+}
+
+/** What the user has directly in a folder, links too. Fails when the folder cannot be read. */
+export async function readUserEntries(folder: string): Promise<Dirent[]> {
+  const entries = await readdir(folder, { withFileTypes: true });
+  return entries.filter(
+    (entry) => isUserEntry(entry.name) && !(entry.isDirectory() && isInDataFolder(join(folder, entry.name))),
+  );
+}
+
 /** Lists one folder. Fails with the file system's error when the folder cannot be read. */
 export async function scanFolder(folderPath: string): Promise<ScannedFolder> {
-  const { folders, media } = sortOut(folderPath, await readdir(folderPath, { withFileTypes: true }));
+  const { folders, media } = sortOut(folderPath, await readUserEntries(folderPath));
   const reads: Promise<MediaFile | null>[] = [];
   for await (const portion of inTurns(media)) reads.push(...portion.map(readAttributes));
   const files = (await Promise.all(reads)).filter((file) => file !== null);
@@ -42,14 +55,14 @@ export async function scanFolder(folderPath: string): Promise<ScannedFolder> {
 
 /** The same folders as `scanFolder` gives, without a look at any file. */
 export async function scanSubfolders(folderPath: string): Promise<FolderEntry[]> {
-  return sortOut(folderPath, await readdir(folderPath, { withFileTypes: true })).folders.sort(byName);
+  return sortOut(folderPath, await readUserEntries(folderPath)).folders.sort(byName);
 }
 
 /** Walks a tree, parents first, and hands out each folder's media before it reads any deeper. */
 export async function* scanFolderRecursive(rootPath: string): AsyncGenerator<FolderChunk> {
   const waiting = [rootPath];
   for (let folder = waiting.pop(); folder !== undefined; folder = waiting.pop()) {
-    const entries = await readdir(folder, { withFileTypes: true }).catch(() => []);
+    const entries = await readUserEntries(folder).catch(() => []);
     const { folders, media } = sortOut(folder, entries);
     if (media.length > 0) yield { folder, files: media.map((file) => file.path) };
     for (const subfolder of folders.reverse()) waiting.push(subfolder.path);
@@ -92,7 +105,7 @@ interface FoundMedia extends FolderEntry {
   mediaType: MediaType;
 }
 
-/** Links, devices, drafts and the "._" companions that macOS leaves on foreign drives are neither. */
+/** Links and devices are neither. */
 function sortOut(
   folder: string,
   entries: readonly Dirent[],
@@ -102,9 +115,8 @@ function sortOut(
   const media: FoundMedia[] = [];
   for (const entry of entries) {
     const { name } = entry;
-    if (name.startsWith('._') || (name.startsWith('.') && isDraft(name))) continue;
     if (entry.isDirectory()) {
-      if (!isInDataFolder(prefix + name)) folders.push({ name, path: prefix + name });
+      folders.push({ name, path: prefix + name });
     } else if (entry.isFile()) {
       const mediaType = getMediaType(extname(name));
       if (mediaType) media.push({ name, path: prefix + name, mediaType });

@@ -2,7 +2,9 @@ import { readdir, stat } from 'node:fs/promises';
 import { basename, extname, join } from 'node:path';
 import { SUPPORTED_EXTENSIONS } from '../../../common/agencies/still-extensions';
 import { isAbsoluteEntry } from '../../../common/jobs/submit-file-key';
+import { VIDEO_EXTENSIONS } from '../../../common/library/media-types';
 import { inTurns } from '../../lib/turns/in-turns';
+import { isUserEntry } from '../../services/sources/scanner';
 import {
   checkSourcesFor,
   firstUnavailable,
@@ -12,7 +14,6 @@ import { resolveSourceRoots } from '../../services/sources/workspaces';
 import { currentPathOf } from './files/filename-sanitizer';
 
 export { SUPPORTED_EXTENSIONS };
-export const VIDEO_EXTENSIONS: ReadonlySet<string> = new Set(['.mp4', '.mov', '.avi', '.mkv']);
 export const ALL_MEDIA_EXTENSIONS: ReadonlySet<string> = new Set([
   ...SUPPORTED_EXTENSIONS,
   ...VIDEO_EXTENSIONS,
@@ -49,8 +50,9 @@ export async function resolvePipelineFiles(
   const paths = files?.length
     ? files.map((entry) => (isAbsoluteEntry(entry) ? entry : join(folder, entry)))
     : await scan(folder);
+  const isMedia = (path: string) => hasExtension(path, extensions) && isUserEntry(basename(path));
   const found: PipelineFile[] = [];
-  for await (const portion of inTurns(paths.filter((path) => hasExtension(path, extensions)))) {
+  for await (const portion of inTurns(paths.filter(isMedia))) {
     for (const path of await Promise.all(portion.map(whereItIs))) if (path) found.push(pipelineFileAt(path));
   }
   if (found.length === 0) await failIfDriveIsAway(paths);
@@ -72,9 +74,7 @@ export function batchHasRelease(
 }
 
 async function scan(folder: string): Promise<string[]> {
-  // "._" names are what macOS leaves beside a file on foreign disks.
-  const names = (await readdir(folder)).filter((name) => !name.startsWith('._'));
-  return names.sort().map((name) => join(folder, name));
+  return (await readdir(folder)).sort().map((name) => join(folder, name));
 }
 
 async function whereItIs(path: string): Promise<string | null> {

@@ -1,4 +1,4 @@
-import type { TrackedAgency } from '../../../common/agencies/agencies';
+import { byTrackedAgency, type TrackedAgency } from '../../../common/agencies/agencies';
 import type { PipelineEvent } from '../../../common/jobs/pipeline';
 import { clockTime } from '../../../common/local-time';
 import { debugError, debugLog } from '../../lib/logger/debug-log';
@@ -35,11 +35,7 @@ function narrationOf(event: PipelineEvent): string {
   return text ? `[${clockTime(new Date(event.timestamp))}] ${text}` : '';
 }
 
-export const LOG_TAGS: Record<TrackedAgency, string> = {
-  adobe: 'AdobeStock',
-  shutterstock: 'ShutterStock',
-  getty: 'Getty/Istock',
-};
+export const LOG_TAGS = byTrackedAgency(({ logTag }) => logTag);
 
 /** The event's line in the program's own log. */
 export function logEvent(agency: TrackedAgency, event: PipelineEvent): void {

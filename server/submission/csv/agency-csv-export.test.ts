@@ -13,7 +13,7 @@ import type { Database } from 'better-sqlite3';
 import { parse } from 'csv-parse/sync';
 import { afterAll, afterEach, beforeEach, describe, expect, it, test, vi } from 'vitest';
 import { openMemoryDatabase } from '../../../tests/memory-database';
-import { shutdownExifTool } from '../../services/metadata/embedded/exiftool';
+import { shutdownExifTool } from '../../services/media/exiftool-client';
 import { setFolderFlag } from '../../services/metadata/folder-flags';
 import { countryName } from '../../services/metadata/places/offline-places';
 import { closeDatabase } from '../../services/storage/database';

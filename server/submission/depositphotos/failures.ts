@@ -3,7 +3,7 @@ import type {
   DepositphotosErrorCode,
   DepositphotosFailure,
 } from '../../../common/agencies/deliveries/depositphotos';
-import { classifyFtpError, errorCode, ftpMessage } from '../transfer/transfer-errors';
+import { classifyFtpError, errorCode, ftpMessage } from '../transfer/transfer-error-kinds';
 
 const HOST = AGENCIES.depositphotos.transferHost;
 const LOGIN_REFUSED = 'Depositphotos refused the FTP login — check the FTP username and password';

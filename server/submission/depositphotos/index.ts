@@ -6,7 +6,7 @@ import { getSetting } from '../../services/storage/settings';
 import type { Agency } from '../core/agency';
 import type { Answer, Start } from '../core/untracked/delivery';
 import { parseRunBody, strictMode } from '../core/untracked/run-request';
-import { ftpMessage } from '../transfer/transfer-errors';
+import { ftpMessage } from '../transfer/transfer-error-kinds';
 import {
   busyFailure,
   loginInProgressFailure,

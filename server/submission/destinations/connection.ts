@@ -6,7 +6,7 @@ import { within } from '../../lib/waits';
 import { type Address, type Endpoint, resolveAddress } from '../transfer/endpoint';
 import { closeQuietly, connectFtps, type FtpsConfig } from '../transfer/ftp/ftp-session';
 import { connectSftp } from '../transfer/sftp/sftp-session';
-import { codedError } from '../transfer/transfer-errors';
+import { codedError } from '../transfer/transfer-error-kinds';
 import { ftpFolderSource, type RemoteFolderSource, sftpFolderSource } from './remote-folders';
 
 const DESTINATION_CONNECT_TIMEOUT_MS = 15_000;

@@ -9,7 +9,7 @@ import { errorText } from '../../lib/error-text';
 import { destinationRecordKey } from '../../services/status-controller/upload-records';
 import { getDb } from '../../services/storage/database';
 import { buildSingleAgencyCsv, type SingleAgencyCsvResult } from '../csv/agency-csv-single';
-import { ftpMessage } from '../transfer/transfer-errors';
+import { ftpMessage } from '../transfer/transfer-error-kinds';
 import { destinationConnectFailure } from '../transfer/transfer-login-errors';
 import { type DestinationConnection, openDestinationConnection } from './connection';
 import type { RunContext } from './run-context';

@@ -2,7 +2,12 @@ import { posix } from 'node:path';
 import type { RemoteBrowseResult } from '../../../common/agencies/deliveries/destinations';
 import type { FtpClientLike } from '../transfer/ftp/ftp-session';
 import type { SftpConnection } from '../transfer/sftp/sftp-session';
-import { ftpMessage, isFileNotFoundError, isFtpNotFound, isServerRefusal } from '../transfer/transfer-errors';
+import {
+  ftpMessage,
+  isFileNotFoundError,
+  isFtpNotFound,
+  isServerRefusal,
+} from '../transfer/transfer-error-kinds';
 
 /** What the folder browser needs of a connection. */
 export interface RemoteFolderSource {

@@ -3,7 +3,7 @@ import type { DreamstimeCsvStatus } from '../../../common/agencies/deliveries/dr
 import { sleep } from '../../lib/waits';
 import { createLine } from '../transfer/ftp/ftp-line';
 import { type FtpConnect, putFtpFile } from '../transfer/ftp/ftp-session';
-import { ftpMessage } from '../transfer/transfer-errors';
+import { ftpMessage } from '../transfer/transfer-error-kinds';
 import { DREAMSTIME_POLL_MS, log } from './connection';
 import { filesIn, removeIgnoringNotFound } from './folders';
 

@@ -1,4 +1,4 @@
-import { classifyFtpError, ftpMessage } from '../transfer/transfer-errors';
+import { classifyFtpError, ftpMessage } from '../transfer/transfer-error-kinds';
 import { DREAMSTIME_FTPS_CONFIG } from './connection';
 
 /** A refused login points at the credentials; a fault of the network is never blamed on them. */

@@ -1,6 +1,6 @@
 import { isVideoFile } from '../../services/sources/scanner';
 import type { FtpClientLike } from '../transfer/ftp/ftp-session';
-import { ftpMessage, isFtpNotFound } from '../transfer/transfer-errors';
+import { ftpMessage, isFtpNotFound } from '../transfer/transfer-error-kinds';
 
 /** Dreamstime's two folders. Their listings are all it ever tells: a name that has left was taken in. */
 

@@ -3,7 +3,7 @@ import type { Agency } from '../core/agency';
 import type { Answer, Start } from '../core/untracked/delivery';
 import { parseRunBody, strictMode } from '../core/untracked/run-request';
 import { closeQuietly, type FtpClientLike } from '../transfer/ftp/ftp-session';
-import { ftpMessage } from '../transfer/transfer-errors';
+import { ftpMessage } from '../transfer/transfer-error-kinds';
 import { dreamstimeConnect, log, readDreamstimeCredentials } from './connection';
 import { DREAMSTIME_MISSING_CREDENTIALS, testConnectionError } from './failure-texts';
 import { runDreamstimePipeline } from './run';

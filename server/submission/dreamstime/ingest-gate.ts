@@ -2,7 +2,7 @@ import type { DreamstimeGateStatus } from '../../../common/agencies/deliveries/d
 import { sleep } from '../../lib/waits';
 import { createLine } from '../transfer/ftp/ftp-line';
 import type { FtpConnect } from '../transfer/ftp/ftp-session';
-import { classifyFtpError, ftpMessage } from '../transfer/transfer-errors';
+import { classifyFtpError, ftpMessage } from '../transfer/transfer-error-kinds';
 import { DREAMSTIME_POLL_MS, log } from './connection';
 import { dreamstimeTargetDir, filesIn, namesFor, type TargetDir } from './folders';
 

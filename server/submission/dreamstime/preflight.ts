@@ -5,7 +5,7 @@ import { uploadsSince } from '../../services/status-controller/upload-records';
 import { getDb } from '../../services/storage/database';
 import { recentMoves } from '../../services/storage/moved-files';
 import { closeQuietly, type FtpClientLike, type FtpConnect } from '../transfer/ftp/ftp-session';
-import { ftpMessage } from '../transfer/transfer-errors';
+import { ftpMessage } from '../transfer/transfer-error-kinds';
 import { log } from './connection';
 import { listingFailureMessage } from './failure-texts';
 import { DIR_ORDER, listFolder, namesFor, removeIgnoringNotFound } from './folders';

@@ -4,7 +4,7 @@ import { recordProvenUploads } from '../../services/status-controller/upload-rec
 import { countOf, type Emit, emitError } from '../core/run-voice';
 import { type FileSize, leaveOutUnsupported } from '../core/untracked/files';
 import { emitCode, emitOutcome, logLists, minutesAndSeconds } from '../core/untracked/voice';
-import { ftpMessage } from '../transfer/transfer-errors';
+import { ftpMessage } from '../transfer/transfer-error-kinds';
 import { dreamstimeConnect, log, readDreamstimeCredentials } from './connection';
 import { csvPhase, type RunContext } from './csv-phase';
 import { DREAMSTIME_LOGIN_REFUSED_RUN, DREAMSTIME_MISSING_CREDENTIALS } from './failure-texts';

@@ -5,7 +5,7 @@ import { type FileSize, readSizes } from '../core/untracked/files';
 import { emitCode, emitStageCode } from '../core/untracked/voice';
 import type { FtpConnect } from '../transfer/ftp/ftp-session';
 import { uploadViaFtps } from '../transfer/ftp/ftps-uploader';
-import { ftpMessage } from '../transfer/transfer-errors';
+import { ftpMessage } from '../transfer/transfer-error-kinds';
 import type { UploadProgress } from '../transfer/upload-contract';
 import { DREAMSTIME_FTPS_CONFIG, type DreamstimeCredentials, LOG_TAG, log } from './connection';
 import { DIR_ORDER, namesFor } from './folders';

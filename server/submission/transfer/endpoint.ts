@@ -1,7 +1,7 @@
 import { readFileSync } from 'node:fs';
 import tls, { type SecureContext } from 'node:tls';
 import { parseResolverRules } from '../../lib/resolver-rules';
-import { codedError } from './transfer-errors';
+import { codedError } from './transfer-error-kinds';
 
 /** A server with its login. The password is never logged. */
 export interface Endpoint {

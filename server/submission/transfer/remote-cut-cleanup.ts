@@ -1,7 +1,7 @@
 import { basename } from 'node:path';
 import type { CutFile } from '../../../common/agencies/deliveries/destinations';
 import { sleep } from '../../lib/waits';
-import { ftpMessage } from './transfer-errors';
+import { ftpMessage } from './transfer-error-kinds';
 
 /**
  * The server may still be closing a cut file: Windows then refuses the delete, and elsewhere the file can come

@@ -5,7 +5,7 @@ import {
   type FtpProtocol,
   PROTOCOL_WORD,
 } from '../../../common/agencies/deliveries/destinations';
-import { classifyFtpError, classifySftpError, ftpMessage } from './transfer-errors';
+import { classifyFtpError, classifySftpError, ftpMessage } from './transfer-error-kinds';
 import type { UploadResult } from './upload-contract';
 
 /*

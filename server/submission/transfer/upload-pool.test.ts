@@ -12,7 +12,7 @@ import { uploadViaFtps, uploadWithCsvDelay } from './ftp/ftps-uploader';
 import { forgetHostKey } from './sftp/host-keys';
 import { testSftpConnection } from './sftp/sftp-session';
 import { uploadViaSftp } from './sftp/sftp-uploader';
-import { classifyFtpError, classifySftpError, ftpMessage } from './transfer-errors';
+import { classifyFtpError, classifySftpError, ftpMessage } from './transfer-error-kinds';
 import {
   ALL_CONNECTIONS_REJECTED_ERROR,
   RECONNECT_FAILED_ERROR,

@@ -3,7 +3,7 @@ import { basename } from 'node:path';
 import type { CutFile } from '../../../common/agencies/deliveries/destinations';
 import { debugError, debugLog } from '../../lib/logger/debug-log';
 import { cleanupCutFiles, inSendOrder } from './remote-cut-cleanup';
-import { ftpMessage } from './transfer-errors';
+import { ftpMessage } from './transfer-error-kinds';
 import type { Transport, UploadConnection } from './transport';
 import {
   type AbortMode,

@@ -2,7 +2,7 @@ import { basename } from 'node:path';
 import { debugError, debugLog } from '../../lib/logger/debug-log';
 import { sleep } from '../../lib/waits';
 import { FILE_LEFT_TEXT, hasLeft } from '../../services/storage/moved-files';
-import { ftpMessage } from './transfer-errors';
+import { ftpMessage } from './transfer-error-kinds';
 import type { FailedPut, PutTrace, Transport, UploadConnection } from './transport';
 import type { AbortMode, ProgressCallback, UploadOptions, UploadProgress } from './upload-contract';
 

@@ -5,8 +5,8 @@ import { countFilesToDescribe } from '../../lib/agencies/work-scope';
 import { useWorkspaces } from '../../lib/folders/workspaces';
 import { useWatchEvents, watchLogOf } from '../../processing/ai/watch';
 import { useActiveWatchFolderCount, useFolderWatch } from '../../processing/ai/watch-marks';
-import { AI_START_BUTTON, GuardedButton, START_BUTTON } from '../operate/GuardedButton';
-import { TaskLog } from '../operate/task/task-parts';
+import { AI_START_BUTTON, GuardedButton, START_BUTTON } from '../common/GuardedButton';
+import { RunLogView } from '../common/RunLogView';
 import { cn } from '../ui/cn';
 import { useScreen } from '../workspace/state/screen-state';
 import { useSelectedFiles } from '../workspace/state/selection';
@@ -52,5 +52,5 @@ export function AutoWatchButton(): ReactElement {
 /** What Auto has done since it was last switched on. */
 export function WatchLog(): ReactElement {
   const { t } = useTranslation('operate');
-  return <TaskLog title={`${t('ai.auto')} · ${t('agency.log')}`} logs={watchLogOf(useWatchEvents())} />;
+  return <RunLogView title={`${t('ai.auto')} · ${t('agency.log')}`} lines={watchLogOf(useWatchEvents())} />;
 }

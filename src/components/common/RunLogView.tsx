@@ -1,63 +1,38 @@
-import { ChevronDown, ChevronRight } from 'lucide-react';
-import { type ReactElement, useState } from 'react';
+import type { ReactElement } from 'react';
 import { useTranslation } from 'react-i18next';
-import { Badge, ScrollArea } from '../ui/display';
+import { ScrollArea } from '../ui/display';
+import { Foldable, type FoldableProps } from './Foldable';
 
-export interface RunLogViewProps {
+export interface RunLogViewProps extends Pick<FoldableProps, 'open' | 'onOpenChange'> {
   lines: readonly string[];
+  /** "Log", unless it needs to say whose. */
+  title?: string;
   defaultOpen?: boolean;
-  /** For a host that keeps the state. */
-  open?: boolean;
-  onOpenChange?: (open: boolean) => void;
 }
 
-/** The log of a run, folded away. */
-export function RunLogView({
-  lines,
-  defaultOpen = false,
-  open,
-  onOpenChange,
-}: RunLogViewProps): ReactElement | null {
+/** The log of a run or a task, folded away. */
+export function RunLogView({ lines, title, defaultOpen, ...foldable }: RunLogViewProps): ReactElement | null {
   const { t } = useTranslation('submission');
-  const [ownOpen, setOwnOpen] = useState(defaultOpen);
   if (lines.length === 0) return null;
-  const isOpen = open ?? ownOpen;
-  const Chevron = isOpen ? ChevronDown : ChevronRight;
   return (
-    <div className="flex flex-col gap-1">
-      <button
-        type="button"
-        aria-expanded={isOpen}
-        className="flex items-center gap-1 self-start text-xs text-muted-foreground hover:text-foreground"
-        onClick={(event) => {
-          event.stopPropagation();
-          setOwnOpen(!isOpen);
-          onOpenChange?.(!isOpen);
-        }}
+    <Foldable {...foldable} title={title ?? t('history.log')} count={lines.length} startsOpen={defaultOpen}>
+      <ScrollArea
+        tabIndex={0}
+        role="log"
+        className="max-h-48 rounded-md bg-muted p-2 font-mono text-2xs wrap-anywhere select-text"
       >
-        <Chevron className="size-3" aria-hidden />
-        {t('history.log')}
-        <Badge>{lines.length}</Badge>
-      </button>
-      {isOpen && (
-        <ScrollArea
-          tabIndex={0}
-          role="log"
-          className="max-h-48 rounded-sm border bg-background p-1.5 font-mono text-xs wrap-anywhere select-text"
-        >
-          {lines.map((line, at) => (
-            // biome-ignore lint/suspicious/noArrayIndexKey: lines repeat, and never change places
-            <div key={at} className={logLineTone(line)}>
-              {line}
-            </div>
-          ))}
-        </ScrollArea>
-      )}
-    </div>
+        {lines.map((line, at) => (
+          // biome-ignore lint/suspicious/noArrayIndexKey: lines repeat, and have no state
+          <div key={at} className={logLineTone(line)}>
+            {line}
+          </div>
+        ))}
+      </ScrollArea>
+    </Foldable>
   );
 }
 
 export function logLineTone(line: string): string {
   if (line.includes('✓')) return 'text-success';
-  return line.includes('✗') || line.includes('error') ? 'text-destructive' : 'text-muted-foreground';
+  return /✗|error/.test(line) ? 'text-destructive' : 'text-muted-foreground';
 }

@@ -1,7 +1,7 @@
 import { memo, type ReactElement } from 'react';
 import { filesNotUploadedTo, type UploadTargetKey } from '../../lib/agencies/upload-targets';
 import { actionFolderForTab } from '../../lib/agencies/work-scope';
-import type { GridFile } from '../workspace/grid/grid-file';
+import type { GridFile } from '../workspace/lists/grid-file';
 import { guarded } from '../workspace/state/questions';
 import { screen, useScreen } from '../workspace/state/screen-state';
 import { select, useSelectedFiles } from '../workspace/state/selection';

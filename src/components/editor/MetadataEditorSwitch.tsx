@@ -6,11 +6,11 @@ import { anyFileInAiWork } from '../../lib/agencies/work-scope';
 import { firstUnavailableState, type UnavailableSourceState } from '../../lib/files/sources';
 import { useGridEditLock } from '../../lib/view/grid-edit-lock';
 import type { AiDispatch } from '../../processing/ai/enqueue';
+import { saveAllEdits, sendPendingEditsAndLeave } from '../../processing/edits/pending-edits';
 import { LockedAiButton, LockedAiHint, MultiSelectAiHeader } from '../ai/editor-parts';
 import { SourceUnavailableLine } from '../common/source-unavailable';
 import { Button } from '../ui/button';
 import { EmptyState } from '../ui/display';
-import { saveAllEdits, sendPendingEditsAndLeave } from './pending-edits';
 import { SingleFileMetadataEditor } from './SingleFileMetadataEditor';
 import { MultiFileMetadataEditor } from './several/MultiFileMetadataEditor';
 

@@ -1,11 +1,11 @@
 import { type ReactElement, useEffect } from 'react';
 import type { EnrichedFile } from '../../../common/library/records';
+import { saveAllEdits } from '../../processing/edits/pending-edits';
 import { AiPanelErrorBoundary } from '../ai/AiPanelErrorBoundary';
 import { ReportTab } from '../report/ReportTab';
 import { TabPanel } from '../ui/tabs';
 import { AiDetailsTab } from './AiDetailsTab';
 import { type EditorAiProps, MetadataEditorSwitch } from './MetadataEditorSwitch';
-import { saveAllEdits } from './pending-edits';
 
 export interface RightPanelProps extends EditorAiProps {
   activeTab: string;

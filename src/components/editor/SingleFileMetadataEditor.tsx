@@ -10,6 +10,14 @@ import { metadataQuery } from '../../lib/files/stored-metadata';
 import { notify } from '../../lib/shell/toast';
 import type { AiDispatch } from '../../processing/ai/enqueue';
 import { useAiWriteLock } from '../../processing/ai/write-lock';
+import {
+  editFile,
+  finishEdits,
+  type PendingEdits,
+  saveEdits,
+  typeKeyword,
+  usePendingEdits,
+} from '../../processing/edits/pending-edits';
 import { AiGenerateButton, AiWriteLockBanner } from '../ai/editor-parts';
 import { SourceUnavailableLine } from '../common/source-unavailable';
 import { Button, IconButton } from '../ui/button';
@@ -19,14 +27,6 @@ import { Spinner } from '../ui/spinner';
 import { CategoryCountryFields } from './fields/CategoryCountryFields';
 import { ContentFlagBoxes } from './fields/ContentFlagBoxes';
 import { MetadataTextFields } from './fields/MetadataTextFields';
-import {
-  editFile,
-  finishEdits,
-  type PendingEdits,
-  saveEdits,
-  typeKeyword,
-  usePendingEdits,
-} from './pending-edits';
 import { ModelReleaseSection } from './releases/ModelReleaseSection';
 
 const BUTTON_MODES = { writing: 'generating', waiting: 'waiting' } as const;

@@ -8,8 +8,8 @@ import { folderContentsKey } from '../../lib/client/queries';
 import { createQueryClient } from '../../lib/client/query-client';
 import { initI18n } from '../../lib/text/i18n';
 import { isGridEditLocked, unlockGridEdits } from '../../lib/view/grid-edit-lock';
+import { flushPendingEdits } from '../../processing/edits/pending-edits';
 import { MetadataEditorSwitch } from './MetadataEditorSwitch';
-import { flushPendingEdits } from './pending-edits';
 
 initI18n();
 

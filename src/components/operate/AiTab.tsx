@@ -3,7 +3,7 @@ import { removeTask, skipAiBatch } from '../../processing/tasks/stopping';
 import { isUnderWay } from '../../processing/tasks/task';
 import type { TaskView } from '../../processing/tasks/task-views';
 import { AutoWatchButton, GenerateMetadataButton, WatchLog } from '../ai/AiButtons';
-import { StopAllButton } from './GuardedButton';
+import { StopAllButton } from '../common/GuardedButton';
 import { AiTaskEtaLine, AiTaskPanel } from './task/AiTaskPanel';
 import { TaskStatusPill } from './task/task-parts';
 

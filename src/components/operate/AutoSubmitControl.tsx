@@ -1,7 +1,8 @@
 import { ChevronDown } from 'lucide-react';
 import { type ReactElement, useState } from 'react';
 import { useTranslation } from 'react-i18next';
-import type { TrackedAgency } from '../../../common/agencies/agencies';
+import { AGENCIES, type TrackedAgency } from '../../../common/agencies/agencies';
+import { AGENCY_LABEL_KEYS } from '../../lib/agencies/agency-names';
 import {
   AUTO_SUBMIT_INTERVAL_PRESETS,
   findAutoSubmitEntry,
@@ -10,7 +11,7 @@ import {
 } from '../../lib/agencies/auto-submit-config';
 import { toggleAutoSubmit, useAutoSubmitStatus } from '../../processing/submit/auto-submit';
 import { useSubmitLocks } from '../../processing/submit/run-lock';
-import { AGENCY_LABEL_KEYS } from '../../processing/tasks/task-views';
+import { GuardedButton, START_BUTTON } from '../common/GuardedButton';
 import { AutoSubmitBadge } from '../submit/AutoSubmitBadge';
 import { useAgencyOffer } from '../submit/submit-source';
 import { Button } from '../ui/button';
@@ -18,14 +19,8 @@ import { cn } from '../ui/cn';
 import { Input } from '../ui/field';
 import { DropdownMenu, MenuItem, MenuLabel, MenuSeparator } from '../ui/menu';
 import { useScreen } from '../workspace/state/screen-state';
-import { GuardedButton, START_BUTTON } from './GuardedButton';
 import { requestAgencySubmit } from './operate-actions';
 
-const BUTTON_NAMES: Record<TrackedAgency, string> = {
-  adobe: 'Adobe',
-  shutterstock: 'Shutter',
-  getty: 'Getty',
-};
 const FIRST_CUSTOM_MIN = 45;
 
 /** The submit button of an agency's tab. In a folder that is marked for automatic submission, it steers that too. */
@@ -38,7 +33,7 @@ export function AutoSubmitControl({ agency }: { agency: TrackedAgency }): ReactE
   const isLocked = useSubmitLocks()[agency];
   const entry = folder ? findAutoSubmitEntry(config, folder, agency) : null;
   const mark = entry?.enabled ? entry : null;
-  const name = BUTTON_NAMES[agency];
+  const name = AGENCIES[agency].shortestName;
   const look = cn(START_BUTTON, 'flex-1', mark && 'rounded-e-none');
 
   const label = () => {

@@ -3,18 +3,11 @@ import { Tabs } from 'radix-ui';
 import type { ReactElement } from 'react';
 import { useTranslation } from 'react-i18next';
 import { AGENCY_COLORS } from '../../lib/agencies/agency-colors';
+import { agencyWord } from '../../lib/agencies/agency-names';
 import { type TaskView, viewOf } from '../../processing/tasks/task-views';
 import { cn } from '../ui/cn';
 import type { OperateTab } from './operate-state';
 import { allTabSummary, statusTabSummary, TONE_CLASSES } from './status-texts';
-
-const LABEL_KEYS: Record<OperateTab, string> = {
-  all: 'all.tab',
-  ai: 'all.ai',
-  adobe: 'common:agency.adobe',
-  shutterstock: 'common:agency.shutter',
-  getty: 'common:agency.getty',
-};
 
 /** The tabs of the panel, each of which tells at a glance how its work stands. */
 export function OperateStatusTabs({
@@ -43,7 +36,7 @@ export function OperateStatusTabs({
                 tab === 'all' ? TONE_CLASSES.muted : AGENCY_COLORS[tab].name,
               )}
             >
-              {t(LABEL_KEYS[tab])}
+              {tab === 'all' ? t('all.tab') : tab === 'ai' ? t('all.ai') : agencyWord(tab, t)}
             </span>
             <span className={cn('flex h-5 items-center font-semibold', TONE_CLASSES[tone], pulse)}>
               {value === 'partial' ? (

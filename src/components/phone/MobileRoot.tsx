@@ -4,7 +4,7 @@ import { type ReactElement, useEffect, useLayoutEffect, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { registerPendingSettingFlush } from '../../lib/client/pending-writes';
 import { settingsQuery } from '../../lib/settings/settings';
-import { flushPendingEdits } from '../editor/pending-edits';
+import { flushPendingEdits } from '../../processing/edits/pending-edits';
 import { WorkHost } from '../operate/WorkHost';
 import { rememberSettingsAtStart } from '../settings/restart-required';
 import { InterruptedPickBanner } from '../workspace/files/import/InterruptedPickBanner';

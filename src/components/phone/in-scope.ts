@@ -1,7 +1,7 @@
 import { useMemo } from 'react';
 import type { UploadInputs } from '../../processing/runs/use-upload-targets';
-import type { GridFile } from '../workspace/grid/grid-file';
 import type { OpenFolder } from '../workspace/library/open-folder';
+import type { GridFile } from '../workspace/lists/grid-file';
 import { useScreen } from '../workspace/state/screen-state';
 import { useSelectedFiles } from '../workspace/state/selection';
 

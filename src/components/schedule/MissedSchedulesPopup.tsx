@@ -1,6 +1,7 @@
 import { ChevronRight } from 'lucide-react';
 import { type ReactElement, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
+import { AGENCY_SHORT_LABELS } from '../../lib/agencies/agency-names';
 import {
   type AgencyDayGroup,
   groupScheduleRowsByAgencyDay,
@@ -11,11 +12,11 @@ import {
 import { fileNameOf } from '../../lib/files/paths';
 import { snooze, submitNow, tellIfFails } from '../../processing/schedule/actions';
 import { dismissMissed } from '../../processing/schedule/missed';
-import { GuardedButton } from '../operate/GuardedButton';
+import { GuardedButton } from '../common/GuardedButton';
 import { Button } from '../ui/button';
 import { cn } from '../ui/cn';
 import { Dialog, DialogBody, DialogFooter } from '../ui/dialog';
-import { AGENCY_SHORT_LABELS, ClearSchedulesButton, RescheduleForm } from './row-controls';
+import { ClearSchedulesButton, RescheduleForm } from './row-controls';
 import { ScheduleRowList } from './ScheduleRowList';
 
 type Rows = readonly ScheduleRow[];

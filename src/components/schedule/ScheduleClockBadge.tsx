@@ -1,6 +1,6 @@
 import type { ReactElement } from 'react';
 import { TRACKED_AGENCIES, type TrackedAgency } from '../../../common/agencies/agencies';
-import { AGENCY_SHORT_NAMES } from '../../lib/agencies/credentials';
+import { AGENCY_SHORT_NAMES } from '../../lib/agencies/agency-names';
 import { isSubmittedOrApproved, type SchedulableFile } from '../../lib/agencies/schedule-rules';
 import type { Translate } from '../../lib/text/i18n';
 

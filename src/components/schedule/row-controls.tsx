@@ -15,12 +15,6 @@ import { fieldsOfTime, ScheduleTimePicker, timeOfFields } from './ScheduleTimePi
 
 /** What the tab and the missed popup share. */
 
-export const AGENCY_SHORT_LABELS: Record<string, string> = {
-  adobe: 'Adobe',
-  shutterstock: 'Shutter',
-  getty: 'Getty',
-};
-
 export function ClearSchedulesButton({
   keys,
   label,

@@ -3,7 +3,7 @@ import type { KeyboardEvent, ReactElement } from 'react';
 import { useTranslation } from 'react-i18next';
 import { TRACKED_AGENCIES } from '../../../common/agencies/agencies';
 import { SEARCH_FIELDS, type SearchField } from '../../../common/library/search';
-import { agencyWord } from '../../lib/agencies/statuses/file-status';
+import { agencyWord } from '../../lib/agencies/agency-names';
 import { CONTENT_TYPE_GROUPS, getWorkspaceGroup } from '../../lib/folders/folder-types';
 import type { Library } from '../../lib/search/list-request';
 import { disambiguateLeafNames } from '../../lib/view/search-scope';

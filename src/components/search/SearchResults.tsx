@@ -20,17 +20,17 @@ import { EmptyState } from '../ui/display';
 import { Spinner } from '../ui/spinner';
 import type { FileActions } from '../workspace/files/file-actions';
 import { FileGrid } from '../workspace/grid/FileGrid';
-import type { GridFile } from '../workspace/grid/grid-file';
-import type { ListView } from '../workspace/lists/file-lists';
-import { hasSearchText } from '../workspace/lists/in-folder-search';
-import { type SearchLists, useSearchLists } from '../workspace/lists/search-lists';
-import { showFiles } from '../workspace/state/follow-folder';
 import {
   setFilter,
   useListView,
   useSelectionControls,
   useTileControls,
-} from '../workspace/state/list-controls';
+} from '../workspace/grid/list-controls';
+import type { ListView } from '../workspace/lists/file-lists';
+import type { GridFile } from '../workspace/lists/grid-file';
+import { hasSearchText } from '../workspace/lists/in-folder-search';
+import { type SearchLists, useSearchLists } from '../workspace/lists/search-lists';
+import { showFiles } from '../workspace/state/follow-folder';
 import { screen, useScreen } from '../workspace/state/screen-state';
 import { ActiveFilterBar } from '../workspace/toolbar/ActiveFilterBar';
 import { type OpenFolderActions, useBackgroundAction } from '../workspace/toolbar/background-actions';

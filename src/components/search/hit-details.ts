@@ -2,7 +2,7 @@ import { getClientLogger } from '../../lib/client/client-log';
 import { fetchHitRecords } from '../../lib/search/lookups';
 import { SEARCH_REREAD_CHUNK, searchPathsTouched } from '../../lib/view/search-options';
 import type { Store } from '../../lib/view/store';
-import type { GridFile } from '../workspace/grid/grid-file';
+import type { GridFile } from '../workspace/lists/grid-file';
 import { listedFacts } from './hits';
 import type { SearchState } from './search-state';
 

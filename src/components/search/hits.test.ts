@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest';
 import type { FolderGroup } from '../../../common/library/search';
-import type { GridFile } from '../workspace/grid/grid-file';
+import type { GridFile } from '../workspace/lists/grid-file';
 import { detailsKept } from './hit-details';
 import type { HitOrder, Hits } from './hits';
 import { orderFolderGroups, pageCount, pageFiles, rangeSelectFolderGroups, visibleHits } from './hits';

@@ -1,7 +1,7 @@
 import { getMediaType } from '../../../common/library/media-types';
 import type { AdvancedSearchListResponse, FolderGroup } from '../../../common/library/search';
 import { fileNameOf, parentFolderOf } from '../../lib/files/paths';
-import type { GridFile } from '../workspace/grid/grid-file';
+import type { GridFile } from '../workspace/lists/grid-file';
 
 /** What of the hits is shown, and in which order. A search may find the whole library: no step here is slow. */
 

@@ -9,8 +9,8 @@ import {
 } from '../../../common/library/editorial-date';
 import { SETTINGS_DEFAULTS } from '../../../common/settings-defaults';
 import { settingOrDefault } from '../../lib/settings/settings';
+import { DebouncedSettingInput, type SectionProps, SettingsRow } from '../common/setting-controls';
 import { Select } from '../ui/select';
-import { DebouncedSettingInput, type SectionProps, SettingsRow } from './setting-controls';
 
 const DEFAULT_PATTERN = SETTINGS_DEFAULTS.editorialDateFormat;
 const CUSTOM = '__custom__';

@@ -5,9 +5,6 @@ import { SETTINGS_DEFAULTS } from '../../../common/settings-defaults';
 import { settingOrDefault } from '../../lib/settings/settings';
 import { APP_VERSION } from '../../lib/shell/build-info';
 import { canCheckForUpdates, useAutoUpdateCheck } from '../../lib/shell/update-feed';
-import { Switch } from '../ui/choices';
-import { Select } from '../ui/select';
-import { EditorialDateFormatField } from './EditorialDateFormatField';
 import {
   DebouncedSettingInput,
   type SectionProps,
@@ -15,7 +12,10 @@ import {
   SettingsRow,
   SettingsSectionHeading,
   settingBinder,
-} from './setting-controls';
+} from '../common/setting-controls';
+import { Switch } from '../ui/choices';
+import { Select } from '../ui/select';
+import { EditorialDateFormatField } from './EditorialDateFormatField';
 
 const CREDITS = [
   ['defaultCopyright', 'general.copyright'],

@@ -18,6 +18,7 @@ import {
 } from '../../lib/settings/sections';
 import { settingsQuery, useSettings } from '../../lib/settings/settings';
 import { atFirstUse } from '../common/at-first-use';
+import type { SectionProps } from '../common/setting-controls';
 import { cn } from '../ui/cn';
 import { Dialog } from '../ui/dialog';
 import { ScrollArea } from '../ui/display';
@@ -25,7 +26,6 @@ import { Spinner } from '../ui/spinner';
 import { makeDraggable } from './dialog-drag';
 import { RestartRequiredDialog } from './RestartRequiredDialog';
 import { rememberSettingsAtStart, restartDirtyState } from './restart-required';
-import type { SectionProps } from './setting-controls';
 
 const AiModeSwitches = atFirstUse(async () => (await import('../ai/setup/AiModeSwitches')).AiModeSwitches);
 

@@ -1,6 +1,6 @@
 import { within } from '../../../common/within';
 import { flushPendingSettingWrites } from '../../lib/client/pending-writes';
-import { countUnsavedFiles, discardPendingEdits } from '../editor/pending-edits';
+import { countUnsavedFiles, discardPendingEdits } from '../../processing/edits/pending-edits';
 import { ask } from '../workspace/state/questions';
 
 /** The shell closes the window by itself when it has had no answer for 5 s. */

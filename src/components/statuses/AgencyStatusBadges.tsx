@@ -1,10 +1,9 @@
 import type { ReactElement } from 'react';
-import type { TrackedAgency } from '../../../common/agencies/agencies';
+import { AGENCIES, byTrackedAgency, type TrackedAgency } from '../../../common/agencies/agencies';
 import type { EnrichedFile } from '../../../common/library/records';
+import { agencyWord } from '../../lib/agencies/agency-names';
 import {
-  AGENCY_LETTERS,
   agencyStatusEntries,
-  agencyWord,
   type GlyphStatus,
   isAgencyIdMissing,
 } from '../../lib/agencies/statuses/file-status';
@@ -13,7 +12,7 @@ import { untrackedUploadsOf, untrackedUploadTooltip } from '../../lib/agencies/u
 import type { Translate } from '../../lib/text/i18n';
 import './statuses.css';
 
-const AGENCY_ID_LABELS = { adobe: 'Adobe ID', shutterstock: 'Shutterstock ID', getty: 'Getty ID' };
+const AGENCY_ID_LABELS = byTrackedAgency(({ shortName }) => `${shortName} ID`);
 
 export interface AgencyStatusBadgesProps {
   file: EnrichedFile;
@@ -36,7 +35,7 @@ export function AgencyStatusBadges({ file, size = 'md', t }: AgencyStatusBadgesP
         className={`agency-mark mark-${agency} mark-${lacksId ? 'no-id' : status}`}
         title={markTitle(agency, status, lacksId, t)}
       >
-        {AGENCY_LETTERS[agency]}
+        {AGENCIES[agency].letter}
       </span>
     );
   };

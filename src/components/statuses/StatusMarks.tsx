@@ -3,9 +3,9 @@ import { type ReactElement, type ReactNode, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { TRACKED_AGENCIES, type TrackedAgency } from '../../../common/agencies/agencies';
 import { AGENCY_COLORS } from '../../lib/agencies/agency-colors';
+import { AGENCY_LABEL_KEYS } from '../../lib/agencies/agency-names';
 import { enabledAgencyIds } from '../../lib/agencies/agency-switches';
 import type { MarkScope } from '../../lib/agencies/deliveries/upload-marks';
-import { AGENCY_TITLE_KEYS } from '../../lib/agencies/statuses/file-status';
 import {
   batchClearStatus,
   batchMarkSubmitted,
@@ -44,7 +44,7 @@ export function MsStatusSubmenu(props: MsStatusSubmenuProps): ReactElement {
       {(listsAll ? TRACKED_AGENCIES : enabled).map((agency) => (
         <MenuSub
           key={agency}
-          label={<span className={AGENCY_COLORS[agency].name}>{t(AGENCY_TITLE_KEYS[agency])}</span>}
+          label={<span className={AGENCY_COLORS[agency].name}>{t(AGENCY_LABEL_KEYS[agency])}</span>}
         >
           <MenuItem
             title={t('contextMenu.markAsSubmittedHint')}
@@ -120,7 +120,7 @@ export function useStatusWriter(): (question: Question) => Promise<void> {
   return async (question) => {
     const { agency, status, scope } = question;
     const isClearing = status === 'clear';
-    const name = t(AGENCY_TITLE_KEYS[agency]);
+    const name = t(AGENCY_LABEL_KEYS[agency]);
     try {
       const { succeeded } = await write(question);
       const line = `${name} ${isClearing ? 'Clear Status' : 'Set Submitted'}: ${succeeded} files`;

@@ -1,7 +1,8 @@
 import type { ReactElement } from 'react';
 import { useTranslation } from 'react-i18next';
-import type { TrackedAgency } from '../../../common/agencies/agencies';
+import { AGENCIES, type TrackedAgency } from '../../../common/agencies/agencies';
 import { AGENCY_COLORS } from '../../lib/agencies/agency-colors';
+import { AGENCY_LABEL_KEYS } from '../../lib/agencies/agency-names';
 import { enabledAgencyIds } from '../../lib/agencies/agency-switches';
 import {
   autoSubmitEnabledAt,
@@ -10,14 +11,7 @@ import {
 } from '../../lib/agencies/auto-submit-config';
 import { refusesAiWork } from '../../lib/agencies/schedule-rules';
 import { useAgencyEnabled } from '../../lib/settings/settings';
-import { AGENCY_LABEL_KEYS } from '../../processing/tasks/task-views';
 import { MenuItem, MenuSub } from '../ui/menu';
-
-const MENU_NAME_KEYS: Record<TrackedAgency, string> = {
-  adobe: 'submission:agency.adobeStock',
-  shutterstock: 'submission:agency.shutterStock',
-  getty: 'submission:agency.gettyIstock',
-};
 
 export interface SubmitToMenuProps {
   /** Of the file that the menu was opened on. */
@@ -39,7 +33,7 @@ export function SubmitToMenu({ isAiGenerated, counted, onChoose }: SubmitToMenuP
           disabled={isAiGenerated && refusesAiWork(agency)}
           onSelect={() => onChoose(agency)}
         >
-          {counted(t(MENU_NAME_KEYS[agency]))}
+          {counted(t(`submission:agency.${AGENCIES[agency].textKey}`))}
         </MenuItem>
       ))}
     </MenuSub>

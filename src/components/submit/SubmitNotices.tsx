@@ -7,7 +7,7 @@ import {
   useSubmitLimitStatus,
 } from '../../lib/agencies/submit-limits';
 import { useSettings } from '../../lib/settings/settings';
-import { runOptionsOf } from '../../processing/submit/post-job';
+import { runOptionsOf } from '../../processing/submit/run-options';
 import { agencyDisplayName } from '../../processing/tasks/agency/run-messages';
 import { Notice } from '../ui/display';
 

@@ -4,13 +4,9 @@ import { sendableFilesFor } from '../../lib/agencies/unsubmitted';
 import { getClientLogger } from '../../lib/client/client-log';
 import { folderContentsKey } from '../../lib/client/queries';
 import { pageQueryClient } from '../../lib/client/query-client';
-import { withContentTypeOverride } from '../../processing/submit/post-job';
-import {
-  leaveOutAiBlocked,
-  prepareSubmit,
-  type SubmitRequest,
-  submitToAgency,
-} from '../../processing/submit/submit-flow';
+import { leaveOutAiBlocked } from '../../processing/submit/gates';
+import { prepareSubmit, withContentTypeOverride } from '../../processing/submit/run-options';
+import { type SubmitRequest, submitToAgency } from '../../processing/submit/submit-flow';
 import { submitToAll } from '../../processing/submit/submit-to-all';
 import { folderPartOf } from '../../processing/tasks/task';
 import { blockUnavailableFiles } from '../workspace/folders/source-guard';

@@ -1,4 +1,3 @@
-import type { TrackedAgency } from '../../../common/agencies/agencies';
 import type { SettingsMap } from '../settings/settings';
 
 /** The settings that must hold a text before an agency counts as set up. */
@@ -9,12 +8,6 @@ export const AGENCY_CREDENTIAL_KEYS = {
   dreamstime: ['dreamstime_ftp_user', 'dreamstime_ftp_pass'],
   depositphotos: ['depositphotos_ftp_user', 'depositphotos_ftp_pass'],
 } as const;
-
-export const AGENCY_SHORT_NAMES: Record<TrackedAgency, string> = {
-  adobe: 'Adobe',
-  shutterstock: 'Shutterstock',
-  getty: 'Getty',
-};
 
 /** The mask of a stored secret counts as filled in. */
 export function hasAgencyCredentials(

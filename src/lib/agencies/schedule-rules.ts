@@ -1,4 +1,5 @@
 import type { TrackedAgency } from '../../../common/agencies/agencies';
+import { isSubmittedTo } from '../../../common/agencies/statuses';
 import { groupBy } from '../../../common/group-by';
 import type {
   ScheduledSubmission,
@@ -48,7 +49,6 @@ type StatusField = `${TrackedAgency}Status` | `${TrackedAgency}Approval`;
 /** What these rules read of a file of the grid. */
 export type SchedulableFile = Partial<Pick<EnrichedFile, StatusField | 'aiGenerated' | 'scheduled'>>;
 
-const SUBMITTED = 3;
 const ACTIVE_STATUSES: readonly unknown[] = ['pending', 'firing', 'snoozed'] satisfies ScheduleStatus[];
 
 export function hasActiveSchedule(file: SchedulableFile, agency: TrackedAgency): boolean {
@@ -61,7 +61,7 @@ export function isFinalForAgency(file: SchedulableFile, agency: TrackedAgency): 
 }
 
 export function isSubmittedOrApproved(file: SchedulableFile, agency: TrackedAgency): boolean {
-  return (file[`${agency}Status`] ?? 0) >= SUBMITTED || file[`${agency}Approval`] === 'approved';
+  return isSubmittedTo(file, agency) || file[`${agency}Approval`] === 'approved';
 }
 
 export function isUnscheduledFor(file: SchedulableFile, agency: TrackedAgency): boolean {

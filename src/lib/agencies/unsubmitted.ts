@@ -1,16 +1,16 @@
 import type { TrackedAgency } from '../../../common/agencies/agencies';
+import { isSubmittedTo } from '../../../common/agencies/statuses';
 import type { EnrichedFile } from '../../../common/library/records';
 import { hasActiveSchedule, isAiBlockedFor, type SchedulableFile } from './schedule-rules';
 import { isFileSubmittingTo } from './work-scope';
 
 type CountedFile = SchedulableFile & Pick<EnrichedFile, 'processingState' | 'processingAgency'>;
 
-const SUBMITTED = 3;
-
 /** Not submitted, not on its way there, and not planned for later. */
 export function isUnsubmittedFor(file: CountedFile, agency: TrackedAgency): boolean {
-  const rank = file[`${agency}Status`] ?? 0;
-  return rank < SUBMITTED && !isFileSubmittingTo(file, agency) && !hasActiveSchedule(file, agency);
+  return (
+    !isSubmittedTo(file, agency) && !isFileSubmittingTo(file, agency) && !hasActiveSchedule(file, agency)
+  );
 }
 
 export function unsubmittedFilesFor<File extends CountedFile>(

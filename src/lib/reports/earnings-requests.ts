@@ -1,4 +1,5 @@
 import { queryOptions } from '@tanstack/react-query';
+import { AGENCIES, TRACKED_AGENCIES } from '../../../common/agencies/agencies';
 import { BROWSER_LAUNCH_CODES } from '../../../common/agencies/browser';
 import type {
   AgencyTaskResults,
@@ -14,11 +15,9 @@ const EARNINGS = '/api/microstock/report/earnings';
 
 export const NO_EARNINGS: EarningsPayload = { history: [], live: {} };
 
-export const EARNING_HISTORY_AGENCIES: readonly { key: ReportAgency; label: string }[] = [
-  { key: 'adobe', label: 'Adobe Stock' },
-  { key: 'shutter', label: 'Shutterstock' },
-  { key: 'getty', label: 'Getty / iStock' },
-];
+export const EARNING_HISTORY_AGENCIES: readonly { key: ReportAgency; label: string }[] = TRACKED_AGENCIES.map(
+  (agency) => ({ key: AGENCIES[agency].key, label: AGENCIES[agency].name }),
+);
 
 /** Changes only when somebody fetches, and who does so invalidates it. */
 export const earningsQuery = queryOptions({

@@ -1,10 +1,11 @@
 /* The report reads the same in every language: its figures are the agencies' own, in US dollars. */
+import { AGENCIES } from '../../../common/agencies/agencies';
 import type { ReportAgency } from '../../../common/reports/report';
 
 export const REPORT_AGENCIES: Record<ReportAgency, { name: string; color: string }> = {
-  adobe: { name: 'Adobe', color: '#60a5fa' },
-  shutter: { name: 'Shutter', color: '#f87171' },
-  getty: { name: 'Getty', color: '#4ade80' },
+  adobe: { name: AGENCIES.adobe.shortestName, color: '#60a5fa' },
+  shutter: { name: AGENCIES.shutterstock.shortestName, color: '#f87171' },
+  getty: { name: AGENCIES.getty.shortestName, color: '#4ade80' },
 };
 
 export const formatCount = (count: number) => count.toLocaleString('en-US');

@@ -2,7 +2,7 @@ import i18next from 'i18next';
 import { useEffect, useMemo } from 'react';
 import type { TrackedAgency } from '../../../common/agencies/agencies';
 import type { ApprovalCheckEvent, Verdict } from '../../../common/agencies/approvals';
-import { AGENCY_SHORT_NAMES } from '../../lib/agencies/credentials';
+import { AGENCY_SHORT_NAMES } from '../../lib/agencies/agency-names';
 import { msReportQuery } from '../../lib/agencies/ms-report';
 import {
   type CheckStream,

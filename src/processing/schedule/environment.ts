@@ -1,4 +1,5 @@
 import { TRACKED_AGENCIES } from '../../../common/agencies/agencies';
+import { isSubmittedTo } from '../../../common/agencies/statuses';
 import type { EnrichedFile, FolderContents } from '../../../common/library/records';
 import { normalizePath } from '../../../common/paths';
 import { type ScheduleRow, splitFolderAndName } from '../../lib/agencies/schedule-rules';
@@ -20,7 +21,6 @@ export interface ScheduleRunnerEnv {
 }
 
 const WARM_MS = 30_000;
-const SUBMITTED = 3;
 
 const filesByName = new WeakMap<FolderContents, Map<string, EnrichedFile>>();
 
@@ -45,7 +45,7 @@ export async function alreadySubmitted(rows: readonly ScheduleRow[]): Promise<Se
   for (const row of rows) {
     const file = cachedFile(row.file_path);
     if (!file) unknown.push(row);
-    else if ((file[`${row.agency}Status`] ?? 0) >= SUBMITTED) submitted.add(row);
+    else if (isSubmittedTo(file, row.agency)) submitted.add(row);
   }
   for (const agency of TRACKED_AGENCIES) {
     const asked = unknown.filter((row) => row.agency === agency);

@@ -15,7 +15,8 @@ import {
   moveSchedules,
 } from '../../lib/jobs/schedule';
 import { readSettingsAfresh, type SettingsMap, settingOrDefault } from '../../lib/settings/settings';
-import { runOptionsOf, submitOnlyJob } from '../submit/post-job';
+import { submitOnlyJob } from '../submit/job-request';
+import { runOptionsOf } from '../submit/run-options';
 import {
   aiDispatchedPaths,
   countAndFiles,

@@ -16,8 +16,8 @@ import { createStore, useField } from '../../lib/view/store';
 import { useLatest } from '../../lib/view/use-latest';
 import { useClosePending } from '../closing';
 import { jobsLog } from '../tasks/task-store';
-import { runOptionsOf } from './post-job';
-import { leaveOutAiBlocked } from './submit-flow';
+import { leaveOutAiBlocked } from './gates';
+import { runOptionsOf } from './run-options';
 
 /** A timer for each marked folder and agency. They run only in this page, and only once the user has started them. */
 

@@ -2,12 +2,12 @@ import i18next from 'i18next';
 import { useSyncExternalStore } from 'react';
 import type { TrackedAgency } from '../../../common/agencies/agencies';
 import type { JobCoverage } from '../../../common/jobs/jobs';
+import { AGENCY_LABEL_KEYS } from '../../lib/agencies/agency-names';
 import type { JobPostResult } from '../../lib/jobs/jobs';
 import { notify } from '../../lib/shell/toast';
 import type { Translate } from '../../lib/text/i18n';
 import { createStore } from '../../lib/view/store';
-import { AGENCY_LABEL_KEYS } from '../tasks/task-views';
-import type { JobExecutor } from './post-job';
+import type { JobExecutor } from './job-request';
 
 /** The wait for the server to take a submission, and what is left to say when it does not. */
 

@@ -1,15 +1,19 @@
+import i18next from 'i18next';
 import type { TrackedAgency } from '../../../common/agencies/agencies';
 import type { DurationPreflight } from '../../../common/agencies/preflight';
 import type { EnrichedFile } from '../../../common/library/records';
 import { createSlotPool } from '../../../common/slot-pool';
+import { AGENCY_LABEL_KEYS } from '../../lib/agencies/agency-names';
 import {
   audioPreflight,
   gettyPreflight,
   shutterstockPreflight,
   videoDurationPreflight,
 } from '../../lib/agencies/preflight';
+import { isAiBlockedFor, type SchedulableFile } from '../../lib/agencies/schedule-rules';
 import { getClientLogger } from '../../lib/client/client-log';
 import { hasNormalizedPath, toNormalizedPathSet } from '../../lib/files/paths';
+import { notify } from '../../lib/shell/toast';
 import { createStore, useField } from '../../lib/view/store';
 
 /**
@@ -41,6 +45,20 @@ let lastId = 0;
 
 /** Submissions to several agencies may ask at the same time; the user sees one question after the other. */
 export const usePendingGate = (): PendingGate | undefined => useField(questions, 'pending')[0];
+
+/** Asks nothing, but tells the user how many it leaves out. */
+export function leaveOutAiBlocked<File extends SchedulableFile>(
+  files: readonly File[],
+  agency: TrackedAgency,
+): File[] {
+  const allowed = files.filter((file) => !isAiBlockedFor(file, agency));
+  const count = files.length - allowed.length;
+  if (count > 0)
+    notify.info(
+      i18next.t('operate:submit.aiLeftOut', { count, agency: i18next.t(AGENCY_LABEL_KEYS[agency]) }),
+    );
+  return allowed;
+}
 
 /** All that the agency needs, in their order. Empty when nothing is to be sent. */
 export async function runGates<File extends GateFile>(

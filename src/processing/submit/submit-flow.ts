@@ -1,23 +1,25 @@
-import i18next from 'i18next';
 import { agencyKey, type TrackedAgency } from '../../../common/agencies/agencies';
 import type { EnrichedFile } from '../../../common/library/records';
-import { isAiBlockedFor, type SchedulableFile } from '../../lib/agencies/schedule-rules';
 import { unsubmittedFilesFor } from '../../lib/agencies/unsubmitted';
-import type { RunOptions } from '../../lib/jobs/jobs';
-import { type FreshSettings, readSettingsAfresh } from '../../lib/settings/settings';
-import { notify } from '../../lib/shell/toast';
+import { pageQueryClient } from '../../lib/client/query-client';
+import type { JobPostResult, RunOptions } from '../../lib/jobs/jobs';
+import type { AgencySwitches } from '../../lib/settings/settings';
 import { jobsLog } from '../tasks/task-store';
-import { AGENCY_LABEL_KEYS } from '../tasks/task-views';
 import { bulkSubmit } from './bulk-progress';
-import { runGates } from './gates';
+import { leaveOutAiBlocked, runGates } from './gates';
 import {
-  runOptionsOf,
-  runSubmitOnlyWithProgress,
+  buildAcrossFoldersJob,
+  buildFolderJob,
+  postJob,
+  type SubmitJob,
   shouldOpenProcessingPanel,
-  submitAcrossFolders,
+  submitOnlyJob,
   tavikSubmitJob,
-} from './post-job';
+} from './job-request';
 import { runLocked } from './run-lock';
+import { prepareSubmit } from './run-options';
+
+/** From the press of an agency's button to its job. */
 
 export interface SubmitRequest {
   agency: TrackedAgency;
@@ -35,7 +37,7 @@ export interface SubmitRequest {
   onLeaving?: (paths: string[]) => void;
 }
 
-/** From the press of a button to the job. Tells whether there is new work to look at. */
+/** Tells whether there is new work to look at. */
 export async function submitToAgency(request: SubmitRequest): Promise<boolean> {
   const { agency } = request;
   const hasWork = await runLocked(agency, async () => {
@@ -44,57 +46,65 @@ export async function submitToAgency(request: SubmitRequest): Promise<boolean> {
     const options = files.length > 0 && (await prepareSubmit(agency));
     if (!options) return false;
     request.onLeaving?.(files.map(({ path }) => path));
-    return shouldOpenProcessingPanel(await post(request, files, { ...options, ...request.options }));
+    return shouldOpenProcessingPanel(await send(request, files, { ...options, ...request.options }));
   });
   return Boolean(hasWork);
 }
 
-/** The last step before anything is sent. Null when nothing may be; the user has then been told why. */
-export async function prepareSubmit(agency: TrackedAgency): Promise<ReturnType<typeof runOptionsOf> | null> {
-  const fresh = await readSubmitSettings();
-  if (!fresh) return null;
-  if (fresh.switches[agencyKey(agency)] !== false) return runOptionsOf(fresh.settings);
-  jobsLog.warn(`${agency} is disabled in Settings`, { op: 'submit' });
-  notify.error(i18next.t('operate:submit.asgSkip.disabled', { agency: labelOf(agency) }));
-  return null;
-}
-
-/** Auto Submit may have been switched off on another device, and a submission cannot be taken back. */
-export async function readSubmitSettings(): Promise<FreshSettings | null> {
-  try {
-    return await readSettingsAfresh();
-  } catch (error) {
-    jobsLog.warn('settings could not be read, nothing submitted', { op: 'submit', error: String(error) });
-    notify.error(i18next.t('operate:submit.settingsUnread'));
-    return null;
-  }
-}
-
-/** Tells the user how many it leaves out. */
-export function leaveOutAiBlocked<File extends SchedulableFile>(
-  files: readonly File[],
-  agency: TrackedAgency,
-): File[] {
-  const allowed = files.filter((file) => !isAiBlockedFor(file, agency));
-  const count = files.length - allowed.length;
-  if (count > 0) notify.info(i18next.t('operate:submit.aiLeftOut', { count, agency: labelOf(agency) }));
-  return allowed;
-}
-
-function post(
+function send(
   { agency, folder, onAiFirst, withoutAi }: SubmitRequest,
   files: readonly EnrichedFile[],
   options: RunOptions,
-) {
-  if (folder === null) return submitAcrossFolders(bulkSubmit, agency, files, options);
-  const needsAi = (file: EnrichedFile) => !withoutAi && file.metadataComplete === false;
-  const incomplete = files.filter(needsAi).map(({ path }) => path);
-  const ready = files.filter((file) => !needsAi(file)).map(({ name }) => name);
-  if (incomplete.length === 0)
-    return runSubmitOnlyWithProgress(bulkSubmit, { agency, folder, files: ready, options });
+): Promise<JobPostResult | null> {
+  if (folder === null) return submitAcrossFolders(agency, files, options);
+  if (withoutAi)
+    return runSubmitOnlyWithProgress({ agency, folder, files: files.map(({ name }) => name), options });
+  const job = buildFolderJob(agency, folder, files, options);
+  if (job.intent === 'submit-only') return runSubmitOnlyWithProgress(job);
   onAiFirst?.();
-  const job = { agency, folder, files: incomplete, ...(ready.length > 0 && { readyFiles: ready }), options };
   return bulkSubmit.submitWithProgress(agency, files.length, tavikSubmitJob(job));
 }
 
-const labelOf = (agency: TrackedAgency) => i18next.t(AGENCY_LABEL_KEYS[agency]);
+async function submitAcrossFolders(
+  agency: TrackedAgency,
+  files: readonly EnrichedFile[],
+  options: RunOptions,
+): Promise<JobPostResult | null> {
+  refuseIfDisabled(agency, 'submit-across-folders');
+  const job = buildAcrossFoldersJob(agency, files, options);
+  const line = `submitAcrossFolders: intent=${job.intent} agency=${agency} files=${files.length} folder=${job.folder}`;
+  jobsLog.debug(line, { op: 'submit-across-folders' });
+  return bulkSubmit.submitWithProgress(agency, files.length, postJob(job));
+}
+
+async function runSubmitOnlyWithProgress(job: Omit<SubmitJob, 'intent'>): Promise<JobPostResult | null> {
+  const { agency, folder, files } = job;
+  refuseIfDisabled(agency, 'submit-only');
+  jobsLog.debug(`submit-only: agency=${agency} folder=${folder} files=${files.length}`, {
+    op: 'submit-only',
+  });
+  return bulkSubmit.submitWithProgress(agency, files.length, submitOnlyJob(job));
+}
+
+function refuseIfDisabled(agency: TrackedAgency, op: string): void {
+  if (isAgencyEnabledCached(agency)) return;
+  const error = new AgencyDisabledError(agency);
+  jobsLog.warn(error.message, { op });
+  throw error;
+}
+
+/** Asks nobody: the server refuses a switched-off agency in any case. */
+function isAgencyEnabledCached(agency: TrackedAgency): boolean {
+  return pageQueryClient()?.getQueryData<AgencySwitches>(['agency-enabled'])?.[agencyKey(agency)] !== false;
+}
+
+export class AgencyDisabledError extends Error {
+  readonly code = 'AGENCY_DISABLED';
+  readonly agency: TrackedAgency;
+
+  constructor(agency: TrackedAgency) {
+    super(`${agency} is disabled in Settings`);
+    this.name = 'AgencyDisabledError';
+    this.agency = agency;
+  }
+}

@@ -14,10 +14,10 @@ import {
 } from '../tasks/agency/run-messages';
 import { logStep } from '../tasks/task-store';
 import { bulkSubmit } from './bulk-progress';
-import { agencyGate, audioGate, videoDurationGate } from './gates';
-import { buildAcrossFoldersJob, postJob, runOptionsOf, shouldOpenProcessingPanel } from './post-job';
+import { agencyGate, audioGate, leaveOutAiBlocked, videoDurationGate } from './gates';
+import { buildAcrossFoldersJob, postJob, shouldOpenProcessingPanel } from './job-request';
 import { runLocked } from './run-lock';
-import { leaveOutAiBlocked, readSubmitSettings } from './submit-flow';
+import { readSubmitSettings, runOptionsOf } from './run-options';
 
 /** One press for Adobe, Shutterstock and Getty ("ASG"): each question is asked once, and one toast tells the end. */
 

@@ -1,5 +1,6 @@
 import { isTrackedAgency, type TrackedAgency } from '../../../common/agencies/agencies';
 import type { StepProgress, TaskType } from '../../../common/jobs/jobs';
+import { AGENCY_LABEL_KEYS } from '../../lib/agencies/agency-names';
 import { aiPathKey } from '../../lib/files/paths';
 import type { Translate } from '../../lib/text/i18n';
 import type { PipelineRunState } from './agency/pipeline-state';
@@ -62,12 +63,6 @@ export interface ActiveCounts {
   submission: number;
   busy: boolean;
 }
-
-export const AGENCY_LABEL_KEYS: Record<TrackedAgency, string> = {
-  adobe: 'common:agency.adobeStock',
-  shutterstock: 'common:agency.shutterStock',
-  getty: 'common:agency.gettyIstock',
-};
 
 export function buildTaskViews(
   tasks: readonly ProcessingTask[],

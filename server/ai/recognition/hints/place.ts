@@ -4,7 +4,7 @@ import { gpsEnabledForFolder, resolveZoom } from '../../../../common/library/gps
 import type { FolderData } from '../../../../common/library/records';
 import { errorText } from '../../../lib/error-text';
 import { debugError } from '../../../lib/logger/debug-log';
-import { readFolderData, updateFolderData } from '../../../services/metadata/folder-data';
+import { readDataTxt, updateFolderData } from '../../../services/metadata/folder-data';
 import {
   extractGps,
   parseStoredCoords,
@@ -26,7 +26,7 @@ export function isGpsOn(hints: FolderHints): boolean {
  */
 export async function autoDetectAndSaveLocation(filePath: string): Promise<DetectedPlace | null> {
   const folder = dirname(filePath);
-  const stored = await readFolderData(folder).catch(() => null);
+  const stored = await readDataTxt(folder).catch(() => null);
   const coords = (await extractGps(filePath)) ?? parseStoredCoords(stored?.['gps-coords']);
   if (!coords) return null;
   const { location, keywords } = await resolveLocationForCoords(

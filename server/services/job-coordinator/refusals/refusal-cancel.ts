@@ -4,7 +4,7 @@ import type { ScheduleKey } from '../../../../common/jobs/schedule';
 import { submitFileKey } from '../../../../common/jobs/submit-file-key';
 import { normalizePath } from '../../../../common/paths';
 import { submittedAmong } from '../../schedule/already-submitted';
-import { writeRows } from '../../schedule/scheduled-submissions';
+import { writeJobOutcome } from '../../schedule/scheduled-submissions';
 import { isVideoFile } from '../../sources/scanner';
 import { prepared } from '../../storage/database';
 import { removeLegacyTaskForStep } from '../queue-bridge/legacy-bridge';
@@ -47,5 +47,5 @@ function resolveScheduleRows({ jobId, type, files }: JobStep, message: string): 
     ),
   );
   const byMessage = groupBy(rows, ({ filePath }) => (submitted.has(filePath) ? null : message));
-  for (const [text, alike] of byMessage) writeRows(jobId, alike, text);
+  for (const [text, alike] of byMessage) writeJobOutcome(jobId, alike, text);
 }

@@ -3,6 +3,7 @@ import type { FileError, FileImportResult } from '../../../../common/library/ope
 import { errorText } from '../../../lib/error-text';
 import { debugError } from '../../../lib/logger/debug-log';
 import { resolveStampShootDate, stampVideoDates } from '../../metadata/dates/video-dates';
+import { isVideoFile } from '../../sources/scanner';
 import { getSetting } from '../../storage/settings';
 import { findAvailablePath, isTaken } from './file-transfer';
 
@@ -47,11 +48,9 @@ export async function importFiles(
   return { saved, skipped, errors };
 }
 
-const STAMPED_VIDEO = /\.(mov|mp4|avi|mkv)$/i;
-
 /** Gives a video that was copied or received its shoot date back as creation date. Never fails. */
 export async function maybeStampVideoDate(path: string): Promise<void> {
-  if (!STAMPED_VIDEO.test(path)) return;
+  if (!isVideoFile(path)) return;
   try {
     const date = await resolveStampShootDate(path);
     if (date) await stampVideoDates(path, date);

@@ -24,7 +24,7 @@ import {
   assertFolderCopyComplete,
   releaseFolderMutationLock,
   tryAcquireFolderMutationLock,
-} from './folder-move';
+} from './folder-lock';
 import { type CopiedTree, copyTree, removeCopy, removeOriginals } from './tree-copy';
 
 /**

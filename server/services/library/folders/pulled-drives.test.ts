@@ -17,7 +17,7 @@ import { closeDatabase, getDb } from '../../storage/database';
 import { followingMoves, placeNow } from '../../storage/moved-files';
 import { listUnfinished } from '../../storage/unfinished-work';
 import { moveFiles } from '../files/file-operations';
-import { releaseFolderMutationLock } from './folder-move';
+import { releaseFolderMutationLock } from './folder-lock';
 import { moveFolder } from './folder-transfer';
 import { completeInterruptedMoves } from './interrupted-moves';
 

@@ -1,29 +1,30 @@
 import { dirname, extname } from 'node:path';
 import { getMediaType } from '../../../../common/library/media-types';
-import { deleteKeysAtOrUnder, isDescendantKey, isKeyAtOrUnder } from '../../../../common/paths';
+import { isKeyAtOrUnder } from '../../../../common/paths';
 import { debugLog } from '../../../lib/logger/debug-log';
 import { pathKey } from '../../../lib/path-key';
 import {
   clearFolderIndexGate,
   clearRetracted,
   holdKey,
-  isRetracted,
   releaseKey,
   retractKey,
 } from '../../sources/index-gate';
 import { lastKnownState } from '../../sources/source-probe';
 import { drainFileChanges, dropPendingFileChanges, queueFileAdd, queueFileDelete } from './file-changes';
 import {
-  isRootSeeded,
+  addKnownFolder,
+  dropNewFolders,
+  forgetFolder,
+  forgetFoldersWhere,
   isUnderTrackedRoot,
-  learnWhenRegistered,
   markRootUnseeded,
-  pendingNewFolders,
+  noteFolder,
   persistKnownDirsGuarded,
   persistKnownDirsOnStop,
-  readyNewFolders,
   resetRootTracking,
   seedKnownDirs,
+  takeNewFolders,
   untrackRoot,
 } from './known-folders';
 import { type Found, type TreeWatch, watchTree } from './tree-watcher';
@@ -68,7 +69,6 @@ interface WatchedRoot {
 let session: Session | undefined;
 const activeWatchers = new Map<string, WatchedRoot>();
 const changeTimers = new Map<string, NodeJS.Timeout>();
-const knownDirs = new Set<string>();
 let settleTimer: NodeJS.Timeout | undefined;
 
 /** Returns at once; each root is watched as soon as it can be reached. */
@@ -93,10 +93,8 @@ export async function stopWatching(): Promise<void> {
   for (const timer of changeTimers.values()) clearTimeout(timer);
   changeTimers.clear();
   clearTimeout(settleTimer);
-  persistKnownDirsOnStop(knownDirs);
-  pendingNewFolders.clear();
+  persistKnownDirsOnStop();
   dropPendingFileChanges(() => true);
-  knownDirs.clear();
   resetRootTracking();
   clearFolderIndexGate();
   log('all watchers stopped');
@@ -121,9 +119,7 @@ export function removeRoot(root: string): void {
 
   // Workspaces may lie in one another; what another one still shows stays.
   const isOver = (key: string) => isKeyAtOrUnder(key, rootKey) && !isUnderTrackedRoot(key);
-  for (const keys of [knownDirs, pendingNewFolders]) {
-    for (const key of [...keys.keys()]) if (isOver(key)) keys.delete(key);
-  }
+  forgetFoldersWhere(isOver);
   dropPendingFileChanges(isOver);
   clearRetracted(isOver);
   log(`stopped watching: ${root}`);
@@ -131,7 +127,7 @@ export function removeRoot(root: string): void {
 
 /** For folders that the program makes itself: to be called before the folder exists. */
 export function markFolderKnown(folderPath: string): void {
-  if (session) knownDirs.add(pathKey(folderPath));
+  if (session) addKnownFolder(folderPath);
 }
 
 /**
@@ -150,10 +146,9 @@ export function releaseFolderIndexing(path: string): void {
 
 /** Keeps what a failed move left behind out of the index for good. */
 export function retractFolderIndexing(path: string): void {
-  const key = pathKey(path);
-  retractKey(key);
-  if (session) knownDirs.add(key);
-  deleteKeysAtOrUnder(pendingNewFolders, key);
+  retractKey(pathKey(path));
+  if (session) addKnownFolder(path);
+  dropNewFolders(path);
 }
 
 function watchRoot(root: string): void {
@@ -191,7 +186,7 @@ async function attachWatcher(root: string): Promise<boolean> {
 
 /** A root never stays watched without a completed seed: all its folders would look new. */
 async function seed(watched: WatchedRoot): Promise<void> {
-  if ((await seedKnownDirs(watched.root, knownDirs)) === 'seeded') noteSeeded(pathKey(watched.root));
+  if ((await seedKnownDirs(watched.root)) === 'seeded') noteSeeded(pathKey(watched.root));
   else detach(watched, { seedSkipped: true });
 }
 
@@ -213,35 +208,19 @@ function handleFsEvent(rootKey: string, path: string, found: Found): void {
   scheduleSettle();
   if (found === 'file' && getMediaType(extname(path))) queueFileAdd(path);
   if (found === 'gone') noteVanished(path);
-  if (found === 'folder') noteFolder(rootKey, path);
+  if (found === 'folder') {
+    scheduleFolderChanged(dirname(path));
+    noteFolder(rootKey, path);
+  }
 }
 
 /** Whether it was a file or a folder nobody can tell any more. */
 function noteVanished(path: string): void {
   const key = pathKey(path);
-  knownDirs.delete(key);
-  deleteKeysAtOrUnder(pendingNewFolders, key);
+  forgetFolder(path);
   clearRetracted((retracted) => isKeyAtOrUnder(retracted, key));
   queueFileDelete(path);
   scheduleFolderChanged(dirname(path));
-}
-
-function noteFolder(rootKey: string, path: string): void {
-  const key = pathKey(path);
-  scheduleFolderChanged(dirname(path));
-  if (knownDirs.has(key)) return;
-  knownDirs.add(key);
-  // While the root's folders are still being read, nobody can tell a new one from an old one.
-  if (isRootSeeded(rootKey) && !isRetracted(path)) addPendingCandidate(path, key);
-}
-
-/** A copied tree is announced once, as its top folder, in whatever order its folders were reported. */
-function addPendingCandidate(path: string, key: string): void {
-  for (const pending of pendingNewFolders.keys()) if (isKeyAtOrUnder(key, pending)) return;
-  for (const pending of pendingNewFolders.keys()) {
-    if (isDescendantKey(pending, key)) pendingNewFolders.delete(pending);
-  }
-  pendingNewFolders.set(key, path);
 }
 
 function scheduleFolderChanged(folder: string): void {
@@ -270,12 +249,10 @@ function settle(): void {
   const isBusy = ({ root, watch }: WatchedRoot) => watch.isBusy() && lastKnownState(root) === 'ok';
   if ([...activeWatchers.values()].some(isBusy)) return void scheduleSettle();
   const registered = drainFileChanges();
-  void persistKnownDirsGuarded(knownDirs);
+  void persistKnownDirsGuarded();
 
-  const folders = readyNewFolders();
+  const folders = takeNewFolders(registered);
   if (folders.length === 0) return;
-  for (const folder of folders) pendingNewFolders.delete(pathKey(folder));
-  void learnWhenRegistered(folders, registered, knownDirs);
   log(`settled: ${folders.length} new folder(s)`);
   session.newFoldersEmit(folders);
 }

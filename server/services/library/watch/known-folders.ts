@@ -1,20 +1,21 @@
 import { readdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { parseList } from '../../../../common/json';
-import { isDescendantKey, isKeyAtOrUnder } from '../../../../common/paths';
+import { deleteKeysAtOrUnder, isDescendantKey, isKeyAtOrUnder } from '../../../../common/paths';
 import { isDraft, removeLeftDrafts } from '../../../lib/drafts';
 import { errorText } from '../../../lib/error-text';
 import { debugLog } from '../../../lib/logger/debug-log';
 import { pathKey } from '../../../lib/path-key';
-import { isHeld } from '../../sources/index-gate';
+import { isHeld, isRetracted } from '../../sources/index-gate';
 import { lastKnownState, probeSourceRoot } from '../../sources/source-probe';
 import { getSetting, setSetting } from '../../storage/settings';
 import { backfillFolders } from './backfill';
 import { isWithin } from './system-watch';
 
 /**
- * Remembers across restarts which folders the watcher knew. A folder that is on disk but not in this baseline was
- * made while the program was closed; its files are registered as soon as its workspace has been walked.
+ * Knows the folders of all workspaces, and so which ones are new. Across restarts it remembers them in a baseline: a
+ * folder that is on disk but not in there was made while the program was closed; its files are registered as soon as
+ * its workspace has been walked.
  */
 
 const KNOWN_DIRS_SETTING_KEY = 'folder-watcher.known-dirs';
@@ -30,8 +31,10 @@ interface TrackedRoot {
  * tells a seed that it was overtaken.
  */
 const roots = new Map<string, TrackedRoot>();
+/** By key. */
+const knownDirs = new Set<string>();
 /** New folders that wait to be announced, by key. Never holds a folder together with one below it. */
-export const pendingNewFolders = new Map<string, string>();
+const pendingNewFolders = new Map<string, string>();
 /** Keys of those whose files are being registered. Until that is done, the baseline lacks both kinds. */
 const unfinished = new Set<string>();
 let epoch = 0;
@@ -44,10 +47,12 @@ export function untrackRoot(rootKey: string): void {
   roots.delete(rootKey);
 }
 
-/** Ends whatever seeds, writes and registrations still run. */
+/** Forgets all folders, and ends whatever seeds, writes and registrations still run. */
 export function resetRootTracking(): void {
   epoch += 1;
   roots.clear();
+  knownDirs.clear();
+  pendingNewFolders.clear();
   unfinished.clear();
 }
 
@@ -59,6 +64,54 @@ export function isUnderTrackedRoot(key: string): boolean {
   return [...roots.keys()].some((rootKey) => isKeyAtOrUnder(key, rootKey));
 }
 
+/** A known folder is never announced as new. */
+export function addKnownFolder(path: string): void {
+  knownDirs.add(pathKey(path));
+}
+
+/** For a folder that is on disk. */
+export function noteFolder(rootKey: string, path: string): void {
+  const key = pathKey(path);
+  if (knownDirs.has(key)) return;
+  knownDirs.add(key);
+  // While the root's folders are still being read, nobody can tell a new one from an old one.
+  if (isRootSeeded(rootKey) && !isRetracted(path)) addPendingCandidate(path, key);
+}
+
+/** A copied tree is announced once, as its top folder, in whatever order its folders were reported. */
+function addPendingCandidate(path: string, key: string): void {
+  for (const pending of pendingNewFolders.keys()) if (isKeyAtOrUnder(key, pending)) return;
+  for (const pending of pendingNewFolders.keys()) {
+    if (isDescendantKey(pending, key)) pendingNewFolders.delete(pending);
+  }
+  pendingNewFolders.set(key, path);
+}
+
+/** For what is gone, folder or not. */
+export function forgetFolder(path: string): void {
+  knownDirs.delete(pathKey(path));
+  dropNewFolders(path);
+}
+
+/** Neither the folder nor any below it is announced. */
+export function dropNewFolders(path: string): void {
+  deleteKeysAtOrUnder(pendingNewFolders, pathKey(path));
+}
+
+export function forgetFoldersWhere(isOver: (key: string) => boolean): void {
+  for (const keys of [knownDirs, pendingNewFolders]) {
+    for (const key of [...keys.keys()]) if (isOver(key)) keys.delete(key);
+  }
+}
+
+/** Hands over the new folders to be announced, and learns them for good when their files are registered. */
+export function takeNewFolders(registered: Promise<unknown>): string[] {
+  const folders = readyNewFolders();
+  for (const folder of folders) pendingNewFolders.delete(pathKey(folder));
+  if (folders.length > 0) void learnWhenRegistered(folders, registered);
+  return folders;
+}
+
 /** Empty when nothing was stored yet, or nothing that can be read. */
 function loadPersistedKnownDirs(): Set<string> {
   return new Set(parseList(getSetting(KNOWN_DIRS_SETTING_KEY))?.filter((key) => typeof key === 'string'));
@@ -68,10 +121,7 @@ function loadPersistedKnownDirs(): Set<string> {
  * Reads the folders of a root that can be reached and adds them to the known ones. "skipped" when the root could
  * not be read, "stopped" when it is no longer wanted or was asked for anew meanwhile.
  */
-export async function seedKnownDirs(
-  root: string,
-  known: Set<string>,
-): Promise<'seeded' | 'skipped' | 'stopped'> {
+export async function seedKnownDirs(root: string): Promise<'seeded' | 'skipped' | 'stopped'> {
   const rootKey = pathKey(root);
   const tracked = roots.get(rootKey);
   if (!tracked) return 'stopped';
@@ -85,7 +135,7 @@ export async function seedKnownDirs(
     log(`seed skipped, root not readable: ${root}`);
     return 'skipped';
   }
-  for (const key of walked.keys()) known.add(key);
+  for (const key of walked.keys()) knownDirs.add(key);
   tracked.isSeeded = true;
   log(`seed complete: ${root}`);
 
@@ -94,9 +144,9 @@ export async function seedKnownDirs(
     log(`startup backfill: ${appeared.length} folder(s) new since last run`);
     const startedIn = epoch;
     const registered = backfillFolders(appeared, () => epoch !== startedIn);
-    void learnWhenRegistered(appeared, registered, known);
+    void learnWhenRegistered(appeared, registered);
   }
-  await persistKnownDirsGuarded(known);
+  await persistKnownDirsGuarded();
   return 'seeded';
 }
 
@@ -118,32 +168,32 @@ function diffNewSinceLastRun(walked: ReadonlyMap<string, string>, baseline: Read
  * Writes the baseline. A drive that dropped out has reported its folders as gone; they are taken back into the
  * known ones, or all of them would look new when it returns.
  */
-export async function persistKnownDirsGuarded(known: Set<string>): Promise<void> {
+export async function persistKnownDirsGuarded(): Promise<void> {
   const startedIn = epoch;
   const seeded = [...roots].filter(([, root]) => root.isSeeded);
   const states = await Promise.all(seeded.map(([, root]) => probeSourceRoot(root.path, { fresh: true })));
   if (epoch !== startedIn) return;
   const away = seeded.filter((_, index) => states[index] !== 'ok').map(([key]) => key);
-  if (known.size > 0) for (const key of savedUnder(away)) known.add(key);
-  persistKeeping(known, away);
+  if (knownDirs.size > 0) for (const key of savedUnder(away)) knownDirs.add(key);
+  persistKeeping(away);
 }
 
 /** Writes the baseline at once, from what is known of the roots without a look at them. */
-export function persistKnownDirsOnStop(known: ReadonlySet<string>): void {
+export function persistKnownDirsOnStop(): void {
   const away = [...roots].filter(([, root]) => lastKnownState(root.path) !== 'ok').map(([key]) => key);
-  persistKeeping(known, away);
+  persistKeeping(away);
 }
 
 /** Without those that a move still works on. */
-export function readyNewFolders(): string[] {
+function readyNewFolders(): string[] {
   return [...pendingNewFolders.values()].filter((folder) => !isHeld(folder));
 }
 
 /** Keeps what was saved of roots that are away, and of those that nobody has read yet. */
-function persistKeeping(known: ReadonlySet<string>, downKeys: string[]): void {
+function persistKeeping(downKeys: string[]): void {
   const unread = [...roots].filter(([, root]) => !root.isSeeded).map(([key]) => key);
   const unregistered = new Set([...unfinished, ...readyNewFolders().map(pathKey)]);
-  const keys = new Set([...known].filter((key) => !isWithin(key, unregistered)));
+  const keys = new Set([...knownDirs].filter((key) => !isWithin(key, unregistered)));
   // An empty set would only say that nothing could be read.
   if (keys.size === 0) return;
   for (const key of savedUnder([...downKeys, ...unread])) keys.add(key);
@@ -168,18 +218,14 @@ function savedUnder(rootKeys: readonly string[]): string[] {
  * Keeps these new folders out of the baseline until their files are registered. When the program ends before that, the
  * next start finds them new and goes on.
  */
-export async function learnWhenRegistered(
-  folders: string[],
-  registered: Promise<unknown>,
-  known: Set<string>,
-): Promise<void> {
+async function learnWhenRegistered(folders: string[], registered: Promise<unknown>): Promise<void> {
   const startedIn = epoch;
   const keys = folders.map(pathKey);
   for (const key of keys) unfinished.add(key);
   await registered;
   if (epoch !== startedIn) return;
   for (const key of keys) unfinished.delete(key);
-  await persistKnownDirsGuarded(known);
+  await persistKnownDirsGuarded();
 }
 
 /** Key to path of every folder below, parents first. Fails when the root itself cannot be read. */

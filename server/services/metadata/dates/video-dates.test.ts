@@ -3,8 +3,8 @@ import { copyFileSync, mkdtempSync, readdirSync, readFileSync, rmSync, statSync,
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, describe, expect, it, vi } from 'vitest';
+import { getExifTool, shutdownExifTool } from '../../media/exiftool-client';
 import { FFMPEG_BIN } from '../../media/ffmpeg';
-import { getExifTool, shutdownExifTool } from '../embedded/exiftool';
 import {
   parseFilenameDate,
   readEmbeddedCreateDate,

@@ -11,7 +11,7 @@ import { EMPTY_FILE_MTIME } from '../metadata-upsert';
 import { isNoFixPosition } from '../places/geocoding';
 import { findOfflinePlace } from '../places/offline-places';
 import { type EmbeddedTags, parseExifDate, readEmbeddedTags, type TagValue } from './embedded-tags';
-import { readTagsWithExifTool } from './exiftool-tags';
+import { readTagsWithExifTool } from './exiftool-reader';
 import { fullerKeywords, fullerText } from './poor-copies';
 
 export interface ReadOptions {

@@ -17,7 +17,7 @@ import {
 } from '../metadata-index';
 import { creditsToFill, readDefaultCredits } from './default-credits';
 import { emptyMetadata, readMetadata } from './embedded-import';
-import { writeMetadata } from './exiftool';
+import { writeMetadata } from './exiftool-writer';
 import { changedFields, pickTexts } from './text-tags';
 import { isDoubtful, mayPass, tellUnwritten } from './write-failures';
 import { forgetNote, listNotes, readNote, saveNote, type WriteNote } from './write-notes';

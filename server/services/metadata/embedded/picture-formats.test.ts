@@ -5,6 +5,7 @@ import sharp from 'sharp';
 import { afterAll, beforeAll, expect, it, vi } from 'vitest';
 import { openMemoryDatabase } from '../../../../tests/memory-database';
 import { fileLocksFree } from '../../../lib/turns/file-lock';
+import { getExifTool, shutdownExifTool } from '../../media/exiftool-client';
 import { closeDatabase } from '../../storage/database';
 import { patchMetadata } from '../metadata-edits';
 import { getCachedMetadataAny } from '../metadata-index';
@@ -14,7 +15,6 @@ import {
   readMetadataGroup,
   readMetadataToEdit,
 } from './embedded-import';
-import { getExifTool, shutdownExifTool } from './exiftool';
 import { resumeFileUpdates, stopFileUpdates } from './file-updates';
 
 let folder: string;

@@ -6,7 +6,7 @@ import { isVideoFile } from '../../sources/scanner';
 import { getCachedMetadataAny } from '../metadata-index';
 import { metadataFromTags, readTags } from './embedded-import';
 import type { EmbeddedTags } from './embedded-tags';
-import { writeMetadata } from './exiftool';
+import { writeMetadata } from './exiftool-writer';
 import { changedFields, FILE_FIELDS, pickTexts } from './text-tags';
 import { readNote } from './write-notes';
 

@@ -1,7 +1,7 @@
-import { readdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { httpRequest } from '../../../lib/http-client';
 import { sleep } from '../../../lib/waits';
+import { readUserEntries } from '../../sources/scanner';
 import { type Coordinates, isTaggedPicture, readGpsPosition } from '../embedded/embedded-tags';
 import { findOfflinePlace } from './offline-places';
 
@@ -154,8 +154,8 @@ function describe(city: string, country: string, addressKeywords: string[]): Res
 }
 
 async function findFolderGps(folderPath: string): Promise<Coordinates | null> {
-  const names = await readdir(folderPath).catch(() => []);
-  const pictures = names.filter(isTaggedPicture);
+  const entries = await readUserEntries(folderPath).catch(() => []);
+  const pictures = entries.map(({ name }) => name).filter(isTaggedPicture);
   for (const name of pictures.sort(new Intl.Collator().compare)) {
     const coords = await extractGps(join(folderPath, name));
     if (coords) return coords;

@@ -4,12 +4,12 @@ import { join } from 'node:path';
 import sharp from 'sharp';
 import { afterAll, afterEach, beforeEach, expect, it } from 'vitest';
 import { openMemoryDatabase } from '../../../../tests/memory-database';
+import { getExifTool, shutdownExifTool } from '../../media/exiftool-client';
 import { probeSourceRoot } from '../../sources/source-probe';
 import { addWorkspace, invalidateSourceRoots } from '../../sources/workspaces';
 import { closeDatabase } from '../../storage/database';
 import { getSetting } from '../../storage/settings';
 import { emptyMetadata } from '../embedded/embedded-import';
-import { getExifTool, shutdownExifTool } from '../embedded/exiftool';
 import { getEditableMetadata, saveMetadataCache } from '../metadata-index';
 import { repairNullIslandCountries } from './null-island';
 

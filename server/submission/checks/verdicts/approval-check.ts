@@ -1,11 +1,10 @@
 /* Reads an agency's verdict lists when its profile is free. Each run tells its start, its pages and one ending. */
-import type { TrackedAgency } from '../../../../common/agencies/agencies';
-import {
-  APPROVAL_STAMPS,
-  type ApprovalCheckEvent,
-  type ApprovalCheckRequest,
-  type PageRange,
-  type Verdict,
+import { AGENCIES, type TrackedAgency } from '../../../../common/agencies/agencies';
+import type {
+  ApprovalCheckEvent,
+  ApprovalCheckRequest,
+  PageRange,
+  Verdict,
 } from '../../../../common/agencies/approvals';
 import type { BrowserLockFlow } from '../../../../common/agencies/browser';
 import { errorText } from '../../../lib/error-text';
@@ -33,7 +32,7 @@ export function checkApproval(run: ApprovalRun, { maxPages, pages }: ApprovalChe
   const flow = 'approval-check';
   return tellEnding(run, () =>
     inProfileFlow({ agency, flow }, async () => {
-      publish({ type: 'check:start', agency: APPROVAL_STAMPS[agency] });
+      publish({ type: 'check:start', agency: AGENCIES[agency].stamp });
       // The wait for the profile may have been long.
       if (signal.aborted) return {};
       const range = maxPages ? { startPage: 1, endPage: maxPages } : getPageRange();
@@ -49,7 +48,7 @@ export function fetchApproval(run: ApprovalRun, verdict: Verdict, range = getPag
   const profile = PROFILE_DIRS[agency];
   const name = `${flow}|${verdict}|${range.startPage}-${range.endPage}`;
   debugLog('approval', `${agency}: ${verdict}, pages ${range.startPage}-${range.endPage}`);
-  publish({ type: 'check:start', agency: APPROVAL_STAMPS[agency] });
+  publish({ type: 'check:start', agency: AGENCIES[agency].stamp });
   const read = async (): Promise<Totals> =>
     signal.aborted ? {} : { [verdict]: await readers.fetchList?.(verdict, checkRunOf(run, flow, range)) };
   return tellEnding(run, () =>
@@ -66,7 +65,7 @@ function checkRunOf(
     ...range,
     flow,
     signal,
-    onPage: (progress) => publish({ ...progress, type: 'check:page', agency: APPROVAL_STAMPS[agency] }),
+    onPage: (progress) => publish({ ...progress, type: 'check:page', agency: AGENCIES[agency].stamp }),
   };
 }
 
@@ -77,7 +76,7 @@ function publishVerdicts(agency: TrackedAgency): void {
 }
 
 async function tellEnding({ agency, readers, signal, publish }: ApprovalRun, read: () => Promise<Totals>) {
-  const stamp = APPROVAL_STAMPS[agency];
+  const stamp = AGENCIES[agency].stamp;
   try {
     const { approved = 0, rejected = 0 } = await read().finally(() => publishVerdicts(agency));
     debugLog('approval', `${agency}: done, ${approved} approved, ${rejected} rejected`);

@@ -5,6 +5,7 @@ export const CONTENT_TYPE_ORDER = ['none', 'editorial', 'illustration', 'ai', 'v
 
 export type BatchContentType = (typeof CONTENT_TYPE_ORDER)[number];
 
+/** An AI-generated illustration counts as AI. Getty wants it the other way round, and has its own function for that. */
 export function resolveContentType(
   flags: Pick<ContentFlags, 'editorial' | 'aiGenerated' | 'illustration'>,
 ): Exclude<BatchContentType, 'video'> {

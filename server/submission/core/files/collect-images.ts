@@ -1,10 +1,10 @@
-import { readdir } from 'node:fs/promises';
 import { join } from 'node:path';
+import { readUserEntries } from '../../../services/sources/scanner';
 import { hasExtension, SUPPORTED_EXTENSIONS } from '../pipeline-shared';
 
 /**
- * The files of these extensions at any depth, a folder's own before those below it. It skips no name of its own
- * accord, follows no link and never fails: a folder that cannot be listed is passed over.
+ * The user's files of these extensions at any depth, a folder's own before those below it. It lists links but follows
+ * none, and never fails: a folder that cannot be listed is passed over.
  */
 export async function collectImagesRecursive(
   root: string,
@@ -13,7 +13,7 @@ export async function collectImagesRecursive(
   const found: string[] = [];
   const folders = [root];
   for (let folder = folders.pop(); folder !== undefined; folder = folders.pop()) {
-    for (const entry of await readdir(folder, { withFileTypes: true }).catch(() => [])) {
+    for (const entry of await readUserEntries(folder).catch(() => [])) {
       if (entry.isDirectory()) folders.push(join(folder, entry.name));
       else if (hasExtension(entry.name, exts)) found.push(join(folder, entry.name));
     }

@@ -5,6 +5,7 @@ import { createKeyedQueue } from '../../../lib/turns/one-flight';
 import { relocate } from '../../../services/library/files/file-operations';
 import { carryOutRename, type RenamePlan } from '../../../services/library/files/file-rename';
 import { isSameEntry, pathExists } from '../../../services/library/files/file-transfer';
+import { isUserEntry } from '../../../services/sources/scanner';
 import { broadcastFolderChanged } from '../../../services/status-controller/broadcast';
 import { type Holder, hasLeft, isStillHeld, placeOfLastToLeave } from '../../../services/storage/moved-files';
 
@@ -38,7 +39,7 @@ export function currentPathOf(filePath: string): Promise<string> {
 
 function needsNewName(filePath: string): boolean {
   const name = basename(filePath);
-  return !name.startsWith('._') && sanitizeFilename(name) !== name;
+  return isUserEntry(name) && sanitizeFilename(name) !== name;
 }
 
 /** The runs of three agencies may hold the same file: the first renames it. A new file at the old path is itself. */

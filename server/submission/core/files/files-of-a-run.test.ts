@@ -1,9 +1,18 @@
-import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import {
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs';
 import { tmpdir } from 'node:os';
 import { basename, dirname, join } from 'node:path';
 import { afterEach, beforeEach, expect, it } from 'vitest';
 import type { PipelineEvent } from '../../../../common/jobs/pipeline';
 import { openMemoryDatabase } from '../../../../tests/memory-database';
+import { draftIn } from '../../../lib/drafts';
 import { deleteFiles, moveFiles, renameFiles } from '../../../services/library/files/file-operations';
 import { emptyMetadata } from '../../../services/metadata/embedded/embedded-import';
 import { saveMetadataCache } from '../../../services/metadata/metadata-index';
@@ -38,7 +47,7 @@ function put(name: string): string {
 }
 
 it('takes the named files that exist, or else the whole folder', async () => {
-  for (const name of ['a.jpg', 'Z.MOV', '._a.jpg', 'b.webp', 'dir.jpg/c.png']) put(name);
+  for (const name of ['a.jpg', 'Z.MOV', 'b.webp', 'dir.jpg/c.png']) put(name);
   expect(await listMediaFiles(folder)).toEqual(['Z.MOV', 'a.jpg']);
   expect(await resolvePipelineFiles(folder, ['gone.jpg', 'b.webp', 'dir.jpg'])).toEqual([]);
   const named = await resolvePipelineFiles(folder, [join(folder, 'dir.jpg/c.png'), 'a.jpg']);
@@ -46,8 +55,19 @@ it('takes the named files that exist, or else the whole folder', async () => {
   await expect(listMediaFiles(join(folder, 'gone'))).rejects.toThrow('ENOENT');
 
   const walked = (await collectImagesRecursive(folder)).map((path) => basename(path));
-  expect([walked.slice(0, 2).sort(), walked[2]]).toEqual([['._a.jpg', 'a.jpg'], 'c.png']);
+  expect(walked).toEqual(['a.jpg', 'c.png']);
   expect(await collectImagesRecursive(join(folder, 'gone'))).toEqual([]);
+});
+
+it('takes no working copy and no "._" file for a photo, but a link to one', async () => {
+  const others = [basename(draftIn(folder, '.jpg')), '._a.jpg'];
+  for (const name of ['a.jpg', 'sub/b.jpg', '._sub/c.jpg', ...others]) put(name);
+  symlinkSync(join(folder, 'a.jpg'), join(folder, 'link.jpg'));
+
+  expect(await listMediaFiles(folder)).toEqual(['a.jpg', 'link.jpg']);
+  expect(await resolvePipelineFiles(folder, others)).toEqual([]);
+  const walked = await collectImagesRecursive(folder);
+  expect(walked.sort()).toEqual(['a.jpg', 'link.jpg', 'sub/b.jpg'].map((name) => join(folder, name)));
 });
 
 it('fails for files whose drive is away, and not for files that are gone', async () => {

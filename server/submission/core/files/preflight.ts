@@ -1,4 +1,3 @@
-import { extname } from 'node:path';
 import type { TrackedAgency } from '../../../../common/agencies/agencies';
 import type { DurationPreflight } from '../../../../common/agencies/preflight';
 import { resolveVideoDurationLimits } from '../../../../common/agencies/video-duration';
@@ -9,9 +8,9 @@ import { withFfmpegSlot } from '../../../services/media/ffmpeg';
 import { updateVideoInfo } from '../../../services/media/stored-video-info';
 import { hasAudioTrack, probeVideoInfo } from '../../../services/media/video-probe';
 import { resolveShootDatesForFiles } from '../../../services/metadata/dates/shoot-date-resolution';
+import { isVideoFile } from '../../../services/sources/scanner';
 import { chunkedInQuery, getDb } from '../../../services/storage/database';
 import { getSetting } from '../../../services/storage/settings';
-import { VIDEO_EXTENSIONS } from '../pipeline-shared';
 
 /** What an agency would refuse, found before anything leaves. The user is waiting meanwhile. */
 
@@ -36,7 +35,7 @@ export function filesWithoutCategory(paths: readonly string[]): string[] {
 
 /** A video that cannot be read holds no submission back. */
 export async function videosWithSound(paths: readonly string[]): Promise<string[]> {
-  const videos = paths.filter(isVideo);
+  const videos = paths.filter(isVideoFile);
   const probes = createSlotPool(PROBE_CONCURRENCY);
   const hasSound = await Promise.all(videos.map((path) => probes.run(() => hasAudioTrack(path))));
   return videos.filter((_, at) => hasSound[at]);
@@ -52,7 +51,7 @@ export async function checkVideoDurations(
   paths: readonly string[],
 ): Promise<DurationPreflight> {
   const answer: DurationPreflight = { tooShort: [], tooLong: [], unknown: [] };
-  const videos = firstForms(paths.filter(isVideo));
+  const videos = firstForms(paths.filter(isVideoFile));
   if (videos.length === 0) return answer;
   const limits = resolveVideoDurationLimits(getSetting('videoMinSeconds'), getSetting('videoMaxSeconds'));
   const { minSec, maxSec } = limits[agency];
@@ -88,8 +87,6 @@ async function probeDuration(path: string, storedPath?: string): Promise<number 
   }
   return info.duration;
 }
-
-const isVideo = (path: string) => VIDEO_EXTENSIONS.has(extname(path).toLowerCase());
 
 /** Each file once, as it was first spelled. */
 function firstForms(paths: readonly string[]): string[] {

@@ -4,6 +4,7 @@ import {
   type ContentTypePick,
   pickForFile,
 } from '../../../../common/agencies/content-type';
+import { SUBMITTED_RANK } from '../../../../common/agencies/statuses';
 import type { ContentFlags, ImageMetadata } from '../../../../common/library/records';
 import { readMetadata } from '../../../services/metadata/embedded/embedded-import';
 import { resolveImageFlags } from '../../../services/metadata/folder-flags';
@@ -16,8 +17,6 @@ import { type Emit, emitFile } from '../run-voice';
 import { currentPathOf, sanitizeAndRenameFile } from './filename-sanitizer';
 
 /** The steps between `resolvePipelineFiles` and `cutIntoChunks`. What a file must have is each agency's own rule. */
-
-const SUBMITTED_RANK = 3;
 
 /** The files that go on, and a line in the feed for each that the agency has already. */
 export function leaveOutSubmitted(

@@ -4,7 +4,7 @@ import { within } from '../../../lib/waits';
 import { getSetting } from '../../../services/storage/settings';
 import { createLine, type Line } from '../../transfer/ftp/ftp-line';
 import { connectFtps, type FtpConnect } from '../../transfer/ftp/ftp-session';
-import { ftpMessage } from '../../transfer/transfer-errors';
+import { ftpMessage } from '../../transfer/transfer-error-kinds';
 import { listingFailure } from '../failures';
 import { log } from '../log';
 

@@ -9,7 +9,7 @@ import { type Emit, emitFile } from '../../core/run-voice';
 import { sentAsText } from '../../core/same-name/in-transit';
 import { readSizes } from '../../core/untracked/files';
 import { uploadViaFtps } from '../../transfer/ftp/ftps-uploader';
-import { ftpMessage } from '../../transfer/transfer-errors';
+import { ftpMessage } from '../../transfer/transfer-error-kinds';
 import {
   ALL_CONNECTIONS_REJECTED_ERROR,
   RECONNECT_FAILED_ERROR,

@@ -9,7 +9,7 @@ import { sleep } from '../../../lib/waits';
 import { isVideoFile } from '../../../services/sources/scanner';
 import { createLine, type Line } from '../../transfer/ftp/ftp-line';
 import type { FtpConnect } from '../../transfer/ftp/ftp-session';
-import { ftpMessage } from '../../transfer/transfer-errors';
+import { ftpMessage } from '../../transfer/transfer-error-kinds';
 import { listRoot } from '../ftp/connection';
 import { DEPOSITPHOTOS_ARRIVAL_TIMEOUT_MS } from '../in-transit';
 import { log } from '../log';

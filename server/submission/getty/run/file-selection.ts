@@ -27,7 +27,7 @@ export async function selectFiles(
   return [...new Map(files.map((file) => [file.absPath, file])).values()];
 }
 
-/** Unlike at the other agencies, an illustration stays one when it is AI-generated. */
+/** Differs from the function of this name in `core/`: an AI-generated illustration goes to Getty as an illustration. */
 export function resolveContentType(
   flags: Pick<ContentFlags, 'editorial' | 'illustration' | 'aiGenerated'>,
 ): Exclude<BatchContentType, 'video'> {

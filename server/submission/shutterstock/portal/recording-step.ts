@@ -2,7 +2,7 @@
 import type { PortalAnswer } from '../../browser/portal-request';
 import { recordAgencyReply } from '../../recorder/recorder';
 import type { AgencyReplyInput } from '../../recorder/recording';
-import { classifyFtpError, errorCode, ftpMessage } from '../../transfer/transfer-errors';
+import { classifyFtpError, errorCode, ftpMessage } from '../../transfer/transfer-error-kinds';
 import type { UploadResult } from '../../transfer/upload-contract';
 import type { MediaType } from './media';
 import { isSubmissionLimitText } from './page/notifications';

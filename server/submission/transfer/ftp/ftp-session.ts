@@ -5,7 +5,7 @@ import type { Readable } from 'node:stream';
 import type { AccessOptions, Client } from 'basic-ftp';
 import { debugError, debugLog } from '../../../lib/logger/debug-log';
 import { DEFAULT_SILENCE_MS, type Endpoint, resolveAddress, trustedAuthorities } from '../endpoint';
-import { ftpMessage } from '../transfer-errors';
+import { ftpMessage } from '../transfer-error-kinds';
 
 export const DEFAULT_FTP_LOG_TAG = 'ShutterStock';
 

@@ -4,7 +4,7 @@ import type { Client } from 'basic-ftp';
 import { AGENCIES } from '../../../../common/agencies/agencies';
 import { debugLog } from '../../../lib/logger/debug-log';
 import { sleep } from '../../../lib/waits';
-import { isFtpNotFound } from '../transfer-errors';
+import { isFtpNotFound } from '../transfer-error-kinds';
 import type { Transport, UploadConnection } from '../transport';
 import {
   type ProgressCallback,

@@ -5,7 +5,7 @@ import { isRecord } from '../../../../common/json';
 import { getAppDataDir } from '../../../lib/app-data-dir';
 import { draftIn } from '../../../lib/drafts';
 import type { Address } from '../endpoint';
-import { errorCode } from '../transfer-errors';
+import { errorCode } from '../transfer-error-kinds';
 
 /*
  * The key that each SSH server showed first. Read and written without a wait, so that the workers of one upload

@@ -1,6 +1,6 @@
 import { open } from 'node:fs/promises';
 import type { SFTPWrapper } from 'ssh2';
-import { isFileNotFoundError, isServerRefusal } from '../transfer-errors';
+import { isFileNotFoundError, isServerRefusal } from '../transfer-error-kinds';
 import type { FailedPut, PutTrace } from '../transport';
 import type { SshLink } from './ssh-link';
 

@@ -1,7 +1,7 @@
 import type { FileEntryWithStats, Stats } from 'ssh2';
 import { debugError, debugLog } from '../../../lib/logger/debug-log';
 import { withinAfterStop } from '../../../lib/waits';
-import { ftpMessage } from '../transfer-errors';
+import { ftpMessage } from '../transfer-error-kinds';
 import type { PutTrace } from '../transport';
 import { putFile } from './sftp-put';
 import { dialSsh, type SftpConfig } from './ssh-link';

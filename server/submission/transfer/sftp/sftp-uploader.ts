@@ -1,6 +1,6 @@
 import { basename, posix } from 'node:path';
 import { AGENCIES } from '../../../../common/agencies/agencies';
-import { isFileNotFoundError } from '../transfer-errors';
+import { isFileNotFoundError } from '../transfer-error-kinds';
 import type { Transport, UploadConnection } from '../transport';
 import type { ProgressCallback, UploadOptions, UploadResult } from '../upload-contract';
 import { runUploadPool } from '../upload-pool';

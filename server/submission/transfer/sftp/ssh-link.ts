@@ -2,7 +2,7 @@ import { connect } from 'node:net';
 import type { Algorithms, SFTPWrapper } from 'ssh2';
 import { HOST_KEY_CHANGED } from '../../../../common/agencies/deliveries/destinations';
 import { DEFAULT_SILENCE_MS, type Endpoint, resolveAddress } from '../endpoint';
-import { codedError } from '../transfer-errors';
+import { codedError } from '../transfer-error-kinds';
 import { acceptHostKey } from './host-keys';
 
 export interface SftpConfig extends Endpoint {

@@ -1,7 +1,7 @@
 import type { ReactElement } from 'react';
 import { useTranslation } from 'react-i18next';
 import { hasSeparateTextModel, isPresetInForce, isSinglePass } from '../../../lib/ai/providers/setting-keys';
-import { LabeledSwitch, type SectionProps } from '../../settings/setting-controls';
+import { LabeledSwitch, type SectionProps } from '../../common/setting-controls';
 
 /** Beside the title of the AI section: how many models, and how many questions to them, a file takes. */
 export function AiModeSwitches({ settings, updateSetting, showAdvanced }: SectionProps): ReactElement {

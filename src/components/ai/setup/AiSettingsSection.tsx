@@ -13,7 +13,7 @@ import {
   SettingsCard,
   SettingsRow,
   SettingsSectionHeading,
-} from '../../settings/setting-controls';
+} from '../../common/setting-controls';
 import { Switch } from '../../ui/choices';
 import { cn } from '../../ui/cn';
 import { aiSettingBinder } from './field-parts';

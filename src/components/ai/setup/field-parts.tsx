@@ -3,7 +3,7 @@ import { useTranslation } from 'react-i18next';
 import { parseEndpoints } from '../../../../common/ai/endpoints';
 import { aiSettingOrDefault, isSinglePass } from '../../../lib/ai/providers/setting-keys';
 import type { SettingsMap } from '../../../lib/settings/settings';
-import type { SectionProps } from '../../settings/setting-controls';
+import type { SectionProps } from '../../common/setting-controls';
 import { cn } from '../../ui/cn';
 
 /** Value and change handler of the control that shows an AI setting. */

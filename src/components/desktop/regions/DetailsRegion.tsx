@@ -1,8 +1,8 @@
 import { memo, type ReactElement, useEffect } from 'react';
 import { registerPendingSettingFlush } from '../../../lib/client/pending-writes';
 import { useIsWatching } from '../../../processing/ai/watch';
+import { flushPendingEdits } from '../../../processing/edits/pending-edits';
 import { useEditorDispatch } from '../../ai/entry-points';
-import { flushPendingEdits } from '../../editor/pending-edits';
 import { RightPanel } from '../../editor/RightPanel';
 import { useScreen } from '../../workspace/state/screen-state';
 import { useSelectedFiles } from '../../workspace/state/selection';

@@ -7,7 +7,7 @@ import {
   setSortField,
   useSelectionControls,
   useTileControls,
-} from '../../workspace/state/list-controls';
+} from '../../workspace/grid/list-controls';
 import { setterOf, useScreen } from '../../workspace/state/screen-state';
 import type { FolderContentProps } from './folder-props';
 

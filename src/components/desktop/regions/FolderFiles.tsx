@@ -4,7 +4,7 @@ import { EmptyState } from '../../ui/display';
 import { Spinner } from '../../ui/spinner';
 import { FolderProblem } from '../../workspace/folders/FolderProblem';
 import { canActOnFolder, useSourceUnavailable } from '../../workspace/folders/source-guard';
-import { setFilter } from '../../workspace/state/list-controls';
+import { setFilter } from '../../workspace/grid/list-controls';
 import { useScreen } from '../../workspace/state/screen-state';
 import { ActiveFilterBar } from '../../workspace/toolbar/ActiveFilterBar';
 import { AddFolderMenu } from './AddFolderMenu';

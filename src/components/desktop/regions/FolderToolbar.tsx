@@ -3,12 +3,12 @@ import type { EnrichedFile } from '../../../../common/library/records';
 import { fileNameOf } from '../../../lib/files/paths';
 import { useBreadcrumbs } from '../../../lib/folders/breadcrumbs';
 import { folderContentTypeLabel } from '../../../lib/folders/content-type-colors';
-import { useAgencyRowActions } from '../../operate/approvals/agency-row-actions';
+import { useToolbarControls } from '../../workspace/grid/list-controls';
 import type { GridMeasure } from '../../workspace/grid/row-size';
 import type { FileLists } from '../../workspace/lists/file-lists';
-import { useToolbarControls } from '../../workspace/state/list-controls';
 import { guarded } from '../../workspace/state/questions';
 import { setterOf, useScreen } from '../../workspace/state/screen-state';
+import { useAgencyRowActions } from '../../workspace/toolbar/agency-row-actions';
 import { FileGridToolbar } from '../../workspace/toolbar/FileGridToolbar';
 import type { FolderViewProps } from './folder-props';
 

@@ -1,11 +1,11 @@
 import { Activity, memo, type ReactElement, useState } from 'react';
 import type { EnrichedFile } from '../../../../common/library/records';
-import type { GridFile } from '../../workspace/grid/grid-file';
+import { useListView } from '../../workspace/grid/list-controls';
 import { useThumbnailWarmup } from '../../workspace/grid/thumbnails/thumbnail-warmup';
 import type { OpenFolder } from '../../workspace/library/open-folder';
 import { type FileLists, useFileLists } from '../../workspace/lists/file-lists';
+import type { GridFile } from '../../workspace/lists/grid-file';
 import { useFollowFolder } from '../../workspace/state/follow-folder';
-import { useListView } from '../../workspace/state/list-controls';
 import { tabShowsGrid } from '../../workspace/state/panel-tabs';
 import { useScreen } from '../../workspace/state/screen-state';
 import { FolderCards } from './FolderCards';

@@ -3,11 +3,11 @@ import { type ClipboardEvent, memo, type ReactElement, useId } from 'react';
 import { useTranslation } from 'react-i18next';
 import { parseKeywordList } from '../../../../common/library/metadata-text';
 import { usePersistedChoice } from '../../../lib/shell/page-storage';
+import { addKeywords } from '../../../processing/edits/keywords';
 import { IconButton } from '../../ui/button';
 import { cn } from '../../ui/cn';
 import { Input } from '../../ui/field';
 import { AutoGrowTextArea } from './AutoGrowTextArea';
-import { addKeywords } from './keywords';
 
 export interface KeywordFieldsProps {
   keywords: string[];

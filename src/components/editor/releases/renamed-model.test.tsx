@@ -5,7 +5,7 @@ import { inPage } from '../../../../tests/page/test-page';
 import { subscribeServerEvents } from '../../../lib/client/event-bus';
 import { metadataQuery } from '../../../lib/files/stored-metadata';
 import { useReleaseFolderMoves } from '../../../lib/releases/folder-moves';
-import { editFile, saveEdits } from '../pending-edits';
+import { editFile, saveEdits } from '../../../processing/edits/pending-edits';
 
 vi.mock('../../../lib/client/event-bus');
 

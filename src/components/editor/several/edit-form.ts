@@ -2,7 +2,7 @@ import { useEffect, useEffectEvent, useRef, useState } from 'react';
 import { toWritableMetadata, type WritableMetadata } from '../../../../common/library/writable-metadata';
 import type { FolderMove } from '../../../../common/releases/documents';
 import { afterFolderMove, onFolderMove } from '../../../lib/releases/folder-moves';
-import { addKeywords } from '../fields/keywords';
+import { addKeywords } from '../../../processing/edits/keywords';
 import { EMPTY_METADATA, type MergedMetadata, MIXED } from './merge-metadata';
 
 type Field = keyof WritableMetadata;

@@ -8,7 +8,7 @@ import {
 } from '../../../../common/library/writable-metadata';
 import { createSlotPool } from '../../../../common/slot-pool';
 import { announceSaved, cancelReads, patchFiles, saveFileMetadata } from '../../../lib/files/stored-metadata';
-import { dropEdits, flushPendingEdits } from '../pending-edits';
+import { dropEdits, flushPendingEdits } from '../../../processing/edits/pending-edits';
 import { useFileRecords } from './file-records';
 import { type MergedMetadata, mergeFileMetadata } from './merge-metadata';
 

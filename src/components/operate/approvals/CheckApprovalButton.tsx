@@ -14,8 +14,8 @@ import {
   rangesFromValues,
 } from '../../../processing/approvals/ranges';
 import { atFirstUse } from '../../common/at-first-use';
+import { GuardedButton } from '../../common/GuardedButton';
 import { cn } from '../../ui/cn';
-import { GuardedButton } from '../GuardedButton';
 
 const RangeDialog = atFirstUse(async () => (await import('./ApprovalRangeDialog')).ApprovalRangeDialog);
 const PagesDialog = atFirstUse(async () => (await import('./GettyPagesDialog')).GettyPagesDialog);

@@ -1,10 +1,10 @@
 import { type ReactElement, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
+import { AGENCY_LABEL_KEYS } from '../../../lib/agencies/agency-names';
 import { describeServerError } from '../../../lib/client/api';
 import { shortFolderLabel } from '../../../lib/files/paths';
 import { notify } from '../../../lib/shell/toast';
 import type { InterruptedJobs } from '../../../processing/interrupted-jobs';
-import { AGENCY_LABEL_KEYS } from '../../../processing/tasks/task-views';
 import { Button } from '../../ui/button';
 import { Dialog, DialogBody, DialogFooter } from '../../ui/dialog';
 import { ScrollArea } from '../../ui/display';

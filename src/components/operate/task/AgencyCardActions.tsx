@@ -2,16 +2,16 @@ import { History, Send } from 'lucide-react';
 import { type ReactElement, useMemo } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { TrackedAgency } from '../../../../common/agencies/agencies';
-import { AGENCY_SHORT_NAMES } from '../../../lib/agencies/credentials';
+import { AGENCY_SHORT_NAMES } from '../../../lib/agencies/agency-names';
 import { useAgencyEnabled, useSettings } from '../../../lib/settings/settings';
 import { useSubmitLocks } from '../../../processing/submit/run-lock';
 import { countAsgUnion, resolveAsgTargets } from '../../../processing/submit/submit-to-all';
+import { GuardedButton, START_BUTTON } from '../../common/GuardedButton';
 import { ScheduleIconButton } from '../../schedule/ScheduleButton';
 import { submitInViewToAll } from '../../submit/entry-points';
 import { type AgencyOffer, useSubmitSource } from '../../submit/submit-source';
 import { IconButton } from '../../ui/button';
 import { cn } from '../../ui/cn';
-import { GuardedButton, START_BUTTON } from '../GuardedButton';
 import { requestAgencySubmit } from '../operate-actions';
 import { openAgencyHistory } from '../operate-state';
 

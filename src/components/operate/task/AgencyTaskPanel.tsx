@@ -7,12 +7,13 @@ import type { PipelineRunState } from '../../../processing/tasks/agency/pipeline
 import { isFinished, isUnderWay } from '../../../processing/tasks/task';
 import { runOutcomeKind } from '../../../processing/tasks/task-status';
 import { previousRunClosingNotice, type TaskView } from '../../../processing/tasks/task-views';
+import { RunLogView } from '../../common/RunLogView';
 import { Button } from '../../ui/button';
 import { cn } from '../../ui/cn';
 import { EmptyState, Notice, Progress } from '../../ui/display';
 import { Spinner } from '../../ui/spinner';
 import { PipelineStageStrip } from './PipelineStageStrip';
-import { TaskBox, TaskFolderLink, TaskLog, TaskQueue, TaskStatusBadge } from './task-parts';
+import { TaskBox, TaskFolderLink, TaskQueue, TaskStatusBadge } from './task-parts';
 
 export interface AgencyTaskPanelProps {
   task?: TaskView;
@@ -87,7 +88,7 @@ export function AgencyTaskPanel(props: AgencyTaskPanelProps): ReactElement {
           </Notice>
         )}
       </TaskBox>
-      <TaskLog logs={task.logs} />
+      <RunLogView lines={task.logs} />
       <TaskQueue
         queued={task.queued}
         notice={previousRunClosingNotice(task, t)}

@@ -4,10 +4,11 @@ import { useTranslation } from 'react-i18next';
 import { isUnderWay } from '../../../processing/tasks/task';
 import type { TaskView } from '../../../processing/tasks/task-views';
 import { AiResultCard } from '../../ai/AiResultCard';
+import { GuardedButton } from '../../common/GuardedButton';
+import { RunLogView } from '../../common/RunLogView';
 import { EmptyState, Progress } from '../../ui/display';
-import { GuardedButton } from '../GuardedButton';
 import { percentOf } from '../status-texts';
-import { TaskBox, TaskFolderLink, TaskLog, TaskQueue, TaskStatusBadge } from './task-parts';
+import { TaskBox, TaskFolderLink, TaskQueue, TaskStatusBadge } from './task-parts';
 
 export interface AiTaskPanelProps {
   task?: TaskView;
@@ -76,7 +77,7 @@ export function AiTaskPanel({
         {status === 'error' && error && <div className="text-destructive wrap-anywhere">{error}</div>}
       </TaskBox>
       {task.latestResult && <AiResultCard result={task.latestResult} fileName={task.latestFileName} />}
-      <TaskLog logs={task.logs} />
+      <RunLogView lines={task.logs} />
       <TaskQueue queued={task.queued} onRemove={onRemoveQueued} onNavigate={onNavigateToFolder} />
     </>
   );

@@ -1,5 +1,6 @@
 import type { ReactElement, ReactNode } from 'react';
 import { useTranslation } from 'react-i18next';
+import { AGENCIES } from '../../../../common/agencies/agencies';
 import type { TaskType } from '../../../../common/jobs/jobs';
 import { AGENCY_COLORS } from '../../../lib/agencies/agency-colors';
 import { isUnderWay } from '../../../processing/tasks/task';
@@ -9,13 +10,6 @@ import { Progress } from '../../ui/display';
 import { minutesLeft, percentOf, TONE_CLASSES, taskStatusLine } from '../status-texts';
 import { WithIcons } from '../WithIcons';
 import { useWeeklySubmitted } from '../weekly-submitted';
-
-const NAME_KEYS: Record<TaskType, string> = {
-  ai: 'all.aiOperations',
-  adobe: 'all.adobeStock',
-  shutterstock: 'all.shutterStock',
-  getty: 'all.gettyIstock',
-};
 
 export interface TaskCardProps {
   type: TaskType;
@@ -37,7 +31,7 @@ export function TaskCard(props: TaskCardProps): ReactElement {
   const { t } = useTranslation('operate');
   const weekly = useWeeklySubmitted(type);
   const colors = AGENCY_COLORS[type];
-  const name = t(NAME_KEYS[type]);
+  const name = t(type === 'ai' ? 'all.aiOperations' : `all.${AGENCIES[type].textKey}`);
   const heading = (
     <>
       <span aria-hidden className={cn('size-2 flex-none rounded-full', colors.dot)} />

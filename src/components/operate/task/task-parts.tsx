@@ -1,13 +1,13 @@
-import { Check, ChevronRight, Folder, Square, TriangleAlert, X } from 'lucide-react';
+import { Check, Folder, Square, TriangleAlert, X } from 'lucide-react';
 import type { ReactElement, ReactNode } from 'react';
-import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { ProcessingTaskStatus, RunCounts } from '../../../processing/tasks/task';
 import { runOutcomeKind } from '../../../processing/tasks/task-status';
 import type { QueuedEntry } from '../../../processing/tasks/task-views';
+import { Foldable } from '../../common/Foldable';
 import { IconButton } from '../../ui/button';
 import { cn } from '../../ui/cn';
-import { Badge, ScrollArea, type Tone } from '../../ui/display';
+import { Badge, type Tone } from '../../ui/display';
 import { Spinner } from '../../ui/spinner';
 
 /** What the views of an AI task and of an agency's task have in common. */
@@ -111,28 +111,6 @@ export function TaskFolderLink({ folder, extraFolders = 0, onNavigate }: TaskFol
   );
 }
 
-export function TaskLog({ logs, title }: { logs: readonly string[]; title?: string }): ReactElement | null {
-  const { t } = useTranslation('operate');
-  if (logs.length === 0) return null;
-  const toneOf = (line: string) =>
-    line.includes('✓') ? 'text-success' : /✗|error/.test(line) && 'text-destructive';
-  return (
-    <Foldable title={title ?? t('agency.log')} count={logs.length}>
-      <ScrollArea
-        tabIndex={0}
-        className="max-h-48 rounded-md bg-muted p-2 font-mono text-2xs text-muted-foreground select-text"
-      >
-        {logs.map((line, at) => (
-          // biome-ignore lint/suspicious/noArrayIndexKey: lines repeat, and have no state
-          <div key={at} className={cn('wrap-anywhere', toneOf(line))}>
-            {line}
-          </div>
-        ))}
-      </ScrollArea>
-    </Foldable>
-  );
-}
-
 export interface TaskQueueProps {
   queued: readonly QueuedEntry[];
   /** Why they wait. It shows also while the list is folded. */
@@ -161,36 +139,5 @@ export function TaskQueue({ queued, notice, onRemove, onNavigate }: TaskQueuePro
         ))}
       </ol>
     </Foldable>
-  );
-}
-
-interface FoldableProps {
-  title: string;
-  count: number;
-  notice?: string;
-  startsOpen?: boolean;
-  children: ReactNode;
-}
-
-function Foldable({ title, count, notice, startsOpen = false, children }: FoldableProps): ReactElement {
-  const [isOpen, setOpen] = useState(startsOpen);
-  return (
-    <div className="flex flex-col gap-1">
-      <button
-        type="button"
-        aria-expanded={isOpen}
-        className="flex items-center gap-1 text-xs font-medium text-muted-foreground hover:text-foreground"
-        onClick={() => setOpen(!isOpen)}
-      >
-        <ChevronRight size={12} aria-hidden className={cn(isOpen && 'rotate-90')} />
-        {title} <Badge>{count}</Badge>
-      </button>
-      {notice && (
-        <div role="status" className="text-xs text-warning">
-          {notice}
-        </div>
-      )}
-      {isOpen && children}
-    </div>
   );
 }

@@ -4,10 +4,10 @@ import type { TrackedAgency } from '../../../../common/agencies/agencies';
 import type { Translate } from '../../../lib/text/i18n';
 import { ScheduleClockBadge } from '../../schedule/ScheduleClockBadge';
 import { AgencyStatusBadges } from '../../statuses/AgencyStatusBadges';
-import { type FlagColors, type GridFile, mediaBadgeInfo } from '../../workspace/grid/grid-file';
 import { ProcessingBadge } from '../../workspace/grid/ProcessingBadge';
 import { ThumbnailImage } from '../../workspace/grid/thumbnails/Thumbnail';
 import { useThumbnail } from '../../workspace/grid/thumbnails/use-thumbnail';
+import { type FlagColors, type GridFile, mediaBadgeInfo } from '../../workspace/lists/grid-file';
 import '../../workspace/grid/grid.css';
 
 export const TILE_PICTURE_SIZE = 200;

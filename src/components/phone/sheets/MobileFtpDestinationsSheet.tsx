@@ -9,7 +9,7 @@ import { FtpDestinationTitle, FtpUploadStatusRow } from '../../deliveries/destin
 import { FtpUploadBox } from '../../deliveries/destinations/FtpUploadBox';
 import { Button } from '../../ui/button';
 import { DialogBody } from '../../ui/dialog';
-import type { GridFile } from '../../workspace/grid/grid-file';
+import type { GridFile } from '../../workspace/lists/grid-file';
 import { select } from '../../workspace/state/selection';
 import { useShownFiles, useUploadInputs } from '../in-scope';
 import { closeOverlay } from '../phone-state';

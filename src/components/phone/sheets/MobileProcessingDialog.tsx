@@ -1,6 +1,7 @@
 import { RefreshCw, Sparkles } from 'lucide-react';
 import type { ReactElement } from 'react';
 import { useTranslation } from 'react-i18next';
+import { AGENCIES, byTrackedAgency } from '../../../../common/agencies/agencies';
 import type { TaskType } from '../../../../common/jobs/jobs';
 import { agencyDisplayName } from '../../../processing/tasks/agency/run-messages';
 import { syncTasks } from '../../../processing/tasks/queue-sync';
@@ -22,12 +23,7 @@ import { Spinner } from '../../ui/spinner';
 import { closeOverlay } from '../phone-state';
 import { Sheet, TouchIconButton } from './Sheet';
 
-const TAB_LABELS: Record<TaskType, string> = {
-  ai: 'AI',
-  adobe: 'Adobe',
-  shutterstock: 'Shutter',
-  getty: 'Getty/iStock',
-};
+const TAB_LABELS: Record<TaskType, string> = { ai: 'AI', ...byTrackedAgency(({ phoneTab }) => phoneTab) };
 const MARK_COLORS = { adobe: 'bg-red-600', shutterstock: 'bg-orange-500', getty: 'bg-emerald-600' };
 
 function close(): void {
@@ -129,7 +125,7 @@ function Mark({ type, large }: { type: TaskType; large?: boolean }): ReactElemen
         large ? 'size-8' : 'size-4 text-2xs',
       )}
     >
-      {TAB_LABELS[type].charAt(0)}
+      {AGENCIES[type].letter}
     </span>
   );
 }

@@ -23,7 +23,7 @@ import { useStatusWriter } from '../../statuses/StatusMarks';
 import { Button } from '../../ui/button';
 import { DialogBody } from '../../ui/dialog';
 import type { FileActions } from '../../workspace/files/file-actions';
-import type { ContextActionId } from '../../workspace/grid/context-actions';
+import type { ContextActionId } from '../../workspace/state/context-actions';
 import {
   clearSelection,
   selectAllFiles,
@@ -34,8 +34,6 @@ import { useShownFiles } from '../in-scope';
 import { closeOverlay, showOverlay } from '../phone-state';
 import { MobileActionButton } from '../wheel/MobileActionButton';
 import { ListRow, Sheet } from './Sheet';
-
-const AGENCY_LABELS = { adobe: 'Adobe', shutterstock: 'ShutterStock', getty: 'Getty' };
 
 /** Every entry that acts closes the sheet. */
 const closing = (action: () => void) => () => {
@@ -69,7 +67,7 @@ export function MobileToolsSheet({ fileActions }: { fileActions: FileActions }):
           <ListRow
             key={agency}
             icon={<CalendarClock aria-hidden size={20} />}
-            label={AGENCY_LABELS[agency]}
+            label={AGENCIES[agency].phoneName}
             onClick={closing(() => openScheduleDialog(selected, [agency]))}
           />
         ))}
@@ -152,7 +150,7 @@ function MobileStatusMarkPanel({ files }: { files: string[] }): ReactElement {
   return (
     <DialogBody className="flex flex-col gap-2">
       {agencies.map((agency) =>
-        row(agency, AGENCY_LABELS[agency], t('grid.filter.submitted'), (isMarked) =>
+        row(agency, AGENCIES[agency].phoneName, t('grid.filter.submitted'), (isMarked) =>
           writeStatus({ agency, status: isMarked ? 'submitted' : 'clear', scope: { files } }),
         ),
       )}

@@ -5,7 +5,7 @@ import { thumbnailAddress } from '../../../lib/files/media';
 import { useLatest } from '../../../lib/view/use-latest';
 import { cn } from '../../ui/cn';
 import { Dialog } from '../../ui/dialog';
-import type { GridFile } from '../../workspace/grid/grid-file';
+import type { GridFile } from '../../workspace/lists/grid-file';
 import { listenTo } from '../folder/long-press';
 import { TILE_PICTURE_SIZE } from '../folder/MobileFileTile';
 import { useShownFiles } from '../in-scope';

@@ -10,7 +10,7 @@ import { useTaskViews } from '../../../processing/tasks/use-tasks';
 import { generateFiles, generateIncomplete } from '../../ai/entry-points';
 import { UntrackedUploadConfirmDialog } from '../../deliveries/untracked/UntrackedUploadConfirmDialog';
 import { DialogBody } from '../../ui/dialog';
-import type { GridFile } from '../../workspace/grid/grid-file';
+import type { GridFile } from '../../workspace/lists/grid-file';
 import { clearSelection, useSelectedFiles } from '../../workspace/state/selection';
 import { sortByProcess } from '../../workspace/state/work';
 import { flyTilesToProcessing } from '../fly-tiles';

@@ -9,15 +9,15 @@ import {
   UNTRACKED_AGENCIES,
   type UntrackedAgency,
 } from '../../../../common/agencies/agencies';
-import { agencyWord } from '../../../lib/agencies/statuses/file-status';
+import { agencyWord } from '../../../lib/agencies/agency-names';
 import { useAgencyEnabled } from '../../../lib/settings/settings';
 import { type UploadApplyRun, useUploadApplyRun } from '../../../processing/runs/untracked/upload-apply';
 import { UNTRACKED_RUNS } from '../../../processing/runs/use-delivery-runs';
 import { useSubmitLocks } from '../../../processing/submit/run-lock';
 import type { TaskView } from '../../../processing/tasks/task-views';
-import { handleAgencyTap } from '../../submit/agency-tap';
 import { type AgencyOffer, useAgencyOffer } from '../../submit/submit-source';
-import type { GridFile } from '../../workspace/grid/grid-file';
+import type { GridFile } from '../../workspace/lists/grid-file';
+import { handleAgencyTap } from '../agency-tap';
 import { flyTilesToProcessing } from '../fly-tiles';
 import { useUploadInputs } from '../in-scope';
 import { taskStatusOf, untrackedRunStatus } from './action-status';

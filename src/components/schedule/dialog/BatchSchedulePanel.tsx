@@ -2,8 +2,8 @@ import { type ReactElement, useMemo, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { TrackedAgency } from '../../../../common/agencies/agencies';
 import { normalizePath } from '../../../../common/paths';
+import { AGENCY_LABEL_KEYS } from '../../../lib/agencies/agency-names';
 import { type ScheduleRow, scheduleDatePart } from '../../../lib/agencies/schedule-rules';
-import { AGENCY_TITLE_KEYS } from '../../../lib/agencies/statuses/file-status';
 import { toNormalizedPathSet } from '../../../lib/files/paths';
 import { notify } from '../../../lib/shell/toast';
 import { createSchedulePlan } from '../../../processing/schedule/actions';
@@ -160,7 +160,7 @@ function BatchPlanPreview({ plans }: { plans: readonly AgencyPlan[] }): ReactEle
       {plans.map(({ agency, entries }) => (
         <div key={agency} className="rounded-md border">
           <div className="border-b px-2 py-1 font-medium">
-            {t(AGENCY_TITLE_KEYS[agency])} · {t('schedule.previewBatches', { count: entries.length })}
+            {t(AGENCY_LABEL_KEYS[agency])} · {t('schedule.previewBatches', { count: entries.length })}
           </div>
           <ScrollArea tabIndex={0} className="max-h-28 px-2 py-1 tabular-nums">
             <ol>

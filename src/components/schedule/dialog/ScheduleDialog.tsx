@@ -2,6 +2,7 @@ import { type ReactElement, useMemo, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { TrackedAgency } from '../../../../common/agencies/agencies';
 import type { ScheduleKey } from '../../../../common/jobs/schedule';
+import { AGENCY_LABEL_KEYS } from '../../../lib/agencies/agency-names';
 import { enabledAgencyIds } from '../../../lib/agencies/agency-switches';
 import {
   allAiBlocked,
@@ -10,7 +11,6 @@ import {
   schedulableFiles,
   scheduleKeysFor,
 } from '../../../lib/agencies/schedule-rules';
-import { AGENCY_TITLE_KEYS } from '../../../lib/agencies/statuses/file-status';
 import { useAgencyEnabled } from '../../../lib/settings/settings';
 import { notify } from '../../../lib/shell/toast';
 import { clearSchedules, createSchedulePlan } from '../../../processing/schedule/actions';
@@ -104,7 +104,7 @@ function SingleSchedulePanel(props: PanelProps & { time: TimeFields; setTime: (t
       targets.map(({ agency, paths }) => ({ agency, filePaths: paths, scheduledAt })),
     );
     const namesOf = (ok: boolean) =>
-      results.flatMap((result) => (result.ok === ok ? t(AGENCY_TITLE_KEYS[result.agency]) : [])).join(', ');
+      results.flatMap((result) => (result.ok === ok ? t(AGENCY_LABEL_KEYS[result.agency]) : [])).join(', ');
     const [succeeded, failed] = [namesOf(true), namesOf(false)];
     if (!succeeded) return notify.error(t('schedule.allFailed', { failed }));
     if (failed) notify.error(t('schedule.partialFailure', { succeeded, failed }));

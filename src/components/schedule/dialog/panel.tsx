@@ -2,12 +2,12 @@ import { type ReactElement, type ReactNode, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { TrackedAgency } from '../../../../common/agencies/agencies';
 import type { ScheduleTime } from '../../../../common/jobs/schedule';
+import { AGENCY_LABEL_KEYS } from '../../../lib/agencies/agency-names';
 import {
   formatScheduleTime,
   pendingScheduledPaths,
   type ScheduleRow,
 } from '../../../lib/agencies/schedule-rules';
-import { AGENCY_TITLE_KEYS } from '../../../lib/agencies/statuses/file-status';
 import { Button } from '../../ui/button';
 import { Checkbox } from '../../ui/choices';
 import { DialogBody, DialogFooter } from '../../ui/dialog';
@@ -47,7 +47,7 @@ export function ScheduleAgencyPicker({ choices, ticked, onToggle }: PanelProps):
             disabled={choice.isAiBlocked}
             onCheckedChange={() => onToggle(choice.agency)}
           >
-            {t(AGENCY_TITLE_KEYS[choice.agency])}
+            {t(AGENCY_LABEL_KEYS[choice.agency])}
           </Checkbox>
           <span className="text-sm text-muted-foreground">
             {choice.isAiBlocked

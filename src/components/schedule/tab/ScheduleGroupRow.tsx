@@ -3,6 +3,7 @@ import { type ReactElement, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { ScheduleTime } from '../../../../common/jobs/schedule';
 import { AGENCY_COLORS } from '../../../lib/agencies/agency-colors';
+import { AGENCY_SHORT_LABELS } from '../../../lib/agencies/agency-names';
 import {
   type AgencyDayGroup,
   isScheduleRowReady,
@@ -14,12 +15,12 @@ import { fileNameOf } from '../../../lib/files/paths';
 import { hasTextSelection } from '../../../lib/shell/text-selection';
 import { type Translate, translateErrorCode } from '../../../lib/text/i18n';
 import { submitNow, tellIfFails } from '../../../processing/schedule/actions';
-import { GuardedButton } from '../../operate/GuardedButton';
+import { GuardedButton } from '../../common/GuardedButton';
 import { Button } from '../../ui/button';
 import { cn } from '../../ui/cn';
 import { Dialog } from '../../ui/dialog';
 import { Badge, type Tone } from '../../ui/display';
-import { AGENCY_SHORT_LABELS, ClearSchedulesButton, RescheduleForm } from '../row-controls';
+import { ClearSchedulesButton, RescheduleForm } from '../row-controls';
 import { ScheduleRowList } from '../ScheduleRowList';
 
 /** What the rows of a section share. */

@@ -2,7 +2,7 @@ import type { ReactElement, ReactNode } from 'react';
 import { useTranslation } from 'react-i18next';
 import { AGENCIES, type AgencyId, agencyKey, isTrackedAgency } from '../../../../common/agencies/agencies';
 import { AGENCY_COLORS } from '../../../lib/agencies/agency-colors';
-import { AGENCY_TITLE_KEYS } from '../../../lib/agencies/statuses/file-status';
+import { AGENCY_LABEL_KEYS } from '../../../lib/agencies/agency-names';
 import { useAgencyEnabled, useSettings } from '../../../lib/settings/settings';
 import { Switch } from '../../ui/choices';
 import { cn } from '../../ui/cn';
@@ -63,7 +63,7 @@ function AgencyCredentialsCard({
   const { t } = useTranslation('settings');
   const { isEnabled, setEnabled } = useAgencyEnabled();
   const key = isTrackedAgency(agency) ? agencyKey(agency) : undefined;
-  const title = isTrackedAgency(agency) ? t(AGENCY_TITLE_KEYS[agency]) : AGENCIES[agency].name;
+  const title = isTrackedAgency(agency) ? t(AGENCY_LABEL_KEYS[agency]) : AGENCIES[agency].name;
   const isOff = key !== undefined && !isEnabled(key);
   const colors = AGENCY_COLORS[agency];
   return (

@@ -17,9 +17,9 @@ import { formatDollars, REPORT_AGENCIES } from '../../../lib/reports/formats';
 import { useSubmittingAgencies } from '../../../lib/reports/use-report';
 import { useAgencyEnabled } from '../../../lib/settings/settings';
 import type { Translate } from '../../../lib/text/i18n';
+import { SettingsCard, SettingsRow } from '../../common/setting-controls';
 import { Button } from '../../ui/button';
 import { cn } from '../../ui/cn';
-import { SettingsCard, SettingsRow } from '../setting-controls';
 
 interface ResultLine {
   text: string;

@@ -2,8 +2,8 @@ import { type ReactElement, useEffect, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { readChromePreflight, runChromePreflight } from '../../../lib/agencies/logins';
 import { MacPermissionNotice } from '../../common/MacPermissionNotice';
+import { SettingsCard, SettingsGroupCaption, SettingsRow } from '../../common/setting-controls';
 import { Button } from '../../ui/button';
-import { SettingsCard, SettingsGroupCaption, SettingsRow } from '../setting-controls';
 
 const STATE_TEXTS: Record<string, string> = {
   ok: 'macPermission.stateOk',

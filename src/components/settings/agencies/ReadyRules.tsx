@@ -4,7 +4,7 @@ import { useTranslation } from 'react-i18next';
 import { SETTINGS_DEFAULTS } from '../../../../common/settings-defaults';
 import { ALL_FOLDER_CONTENTS } from '../../../lib/client/queries';
 import { settingOrDefault } from '../../../lib/settings/settings';
-import { type SectionProps, SettingsCard, SettingsGroupCaption } from '../setting-controls';
+import { type SectionProps, SettingsCard, SettingsGroupCaption } from '../../common/setting-controls';
 import { SliderRow } from './SliderRow';
 
 const MOST_KEYWORDS = 60;

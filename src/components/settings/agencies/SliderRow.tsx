@@ -1,8 +1,8 @@
 import type { ReactElement } from 'react';
 import { useTranslation } from 'react-i18next';
+import { useDraft } from '../../common/draft';
+import { SettingsRow } from '../../common/setting-controls';
 import { Slider } from '../../ui/choices';
-import { useDraft } from '../draft';
-import { SettingsRow } from '../setting-controls';
 
 export interface SliderRowProps {
   /** The key of its title; that of its description ends in ".desc". */

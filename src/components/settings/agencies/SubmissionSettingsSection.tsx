@@ -4,15 +4,15 @@ import { SETTINGS_DEFAULTS, type SettingKey } from '../../../../common/settings-
 import { AGENCY_COLORS, type AgencyColors } from '../../../lib/agencies/agency-colors';
 import { settingOrDefault } from '../../../lib/settings/settings';
 import { isMac } from '../../../lib/shell/desktop';
-import { Switch } from '../../ui/choices';
-import { cn } from '../../ui/cn';
 import {
   type SectionProps,
   SettingsCard,
   SettingsGroupCaption,
   SettingsRow,
   SettingsSectionHeading,
-} from '../setting-controls';
+} from '../../common/setting-controls';
+import { Switch } from '../../ui/choices';
+import { cn } from '../../ui/cn';
 import { MacPermissionCheck } from './MacPermissionCheck';
 import { ReadyRules } from './ReadyRules';
 import { SliderRow, type SliderRowProps } from './SliderRow';

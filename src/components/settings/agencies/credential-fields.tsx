@@ -1,10 +1,10 @@
 import { Fragment, type KeyboardEvent, type ReactElement, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useSettings } from '../../../lib/settings/settings';
+import { SecretInput } from '../../common/SecretInput';
 import { Button } from '../../ui/button';
 import { cn } from '../../ui/cn';
 import { Input } from '../../ui/field';
-import { SecretInput } from '../SecretInput';
 
 /** A name and its password: the setting of each, and its label in the agency's own words. */
 export type LoginFields = readonly [name: Field, password: Field];

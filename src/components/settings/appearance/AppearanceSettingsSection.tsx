@@ -1,16 +1,16 @@
 import type { ReactElement } from 'react';
 import { useTranslation } from 'react-i18next';
 import { settingOrDefault } from '../../../lib/settings/settings';
-import { Segmented, Slider } from '../../ui/choices';
-import { Select } from '../../ui/select';
-import { useDraft } from '../draft';
+import { useDraft } from '../../common/draft';
 import {
   type SectionProps,
   SettingsCard,
   SettingsRow,
   SettingsSectionHeading,
   settingBinder,
-} from '../setting-controls';
+} from '../../common/setting-controls';
+import { Segmented, Slider } from '../../ui/choices';
+import { Select } from '../../ui/select';
 import { resolveThemeStyle, THEME_STYLE_OPTION_GROUPS } from './theme-styles';
 
 /** Named as on the badges, which are English in every language. */

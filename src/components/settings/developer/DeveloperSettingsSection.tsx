@@ -5,8 +5,6 @@ import {
   formatRecordingMegabytes,
   useAgencyRecordingsSummary,
 } from '../../../lib/settings/agency-recordings';
-import { Button } from '../../ui/button';
-import { Switch } from '../../ui/choices';
 import {
   type SectionProps,
   SettingsCard,
@@ -14,7 +12,9 @@ import {
   SettingsSectionHeading,
   settingBinder,
   switchBinder,
-} from '../setting-controls';
+} from '../../common/setting-controls';
+import { Button } from '../../ui/button';
+import { Switch } from '../../ui/choices';
 import { DbCleanupDialog } from './DbCleanupDialog';
 import { DebugTagPicker } from './DebugTagPicker';
 import { DebugLogViewer, ErrorLogViewer } from './LogViewers';

@@ -3,9 +3,9 @@ import { type ReactElement, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { type Log, useLog } from '../../../lib/settings/logs';
 import { copyToClipboard } from '../../../lib/shell/clipboard';
+import { type SectionProps, switchBinder } from '../../common/setting-controls';
 import { Button } from '../../ui/button';
 import { cn } from '../../ui/cn';
-import { type SectionProps, switchBinder } from '../setting-controls';
 import { LogRows } from './LogRows';
 
 const POLL_MS = 2000;

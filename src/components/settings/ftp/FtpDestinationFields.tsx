@@ -14,9 +14,9 @@ import {
   NAME_MAX_LENGTH,
   switchFormProtocol,
 } from '../../../lib/agencies/deliveries/destination-form';
+import { SecretInput } from '../../common/SecretInput';
 import { Segmented, Slider, type SliderProps } from '../../ui/choices';
 import { Field, Input } from '../../ui/field';
-import { SecretInput } from '../SecretInput';
 
 export interface FtpDestinationFieldsProps {
   values: FtpFormValues;

@@ -4,9 +4,14 @@ import { useTranslation } from 'react-i18next';
 import { type DestinationView, PROTOCOL_WORD } from '../../../../common/agencies/deliveries/destinations';
 import { useFtpDestinations } from '../../../lib/agencies/deliveries/destinations';
 import { settingOrDefault } from '../../../lib/settings/settings';
+import {
+  type SectionProps,
+  SettingsCard,
+  SettingsRow,
+  SettingsSectionHeading,
+} from '../../common/setting-controls';
 import { Button } from '../../ui/button';
 import { Badge } from '../../ui/display';
-import { type SectionProps, SettingsCard, SettingsRow, SettingsSectionHeading } from '../setting-controls';
 import { FtpDestinationDeleteDialog } from './FtpDestinationDeleteDialog';
 import { NumberSlider } from './FtpDestinationFields';
 import { FtpDestinationForm } from './FtpDestinationForm';

@@ -4,8 +4,8 @@ import { type Ddns, releaseDdnsSubdomain, updateDdnsAddress } from '../../../lib
 import { secureApi } from '../../../lib/shell/desktop';
 import { notify } from '../../../lib/shell/toast';
 import { ConfirmDialog } from '../../common/ConfirmDialog';
+import { SettingsRow } from '../../common/setting-controls';
 import { Button } from '../../ui/button';
-import { SettingsRow } from '../setting-controls';
 import { DdnsClaimDialog } from './DdnsClaimDialog';
 
 /** The name under which this computer can be reached. Only the desktop window can claim or delete one. */

@@ -1,7 +1,7 @@
 import type { ReactElement, Ref } from 'react';
 import { useTranslation } from 'react-i18next';
-import { useDraft } from '../draft';
-import { SecretInput } from '../SecretInput';
+import { useDraft } from '../../common/draft';
+import { SecretInput } from '../../common/SecretInput';
 
 export interface RemotePasswordInputProps {
   ref?: Ref<HTMLInputElement>;

@@ -3,9 +3,6 @@ import { type ReactElement, type ReactNode, useRef } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useDdns } from '../../../lib/settings/ddns';
 import { settingOrDefault, settingsQuery } from '../../../lib/settings/settings';
-import { Switch } from '../../ui/choices';
-import { Notice } from '../../ui/display';
-import { type RestartRequiredKey, restartDirtyState } from '../restart-required';
 import {
   DebouncedSettingInput,
   type SectionProps,
@@ -14,7 +11,10 @@ import {
   SettingsSectionHeading,
   settingBinder,
   switchBinder,
-} from '../setting-controls';
+} from '../../common/setting-controls';
+import { Switch } from '../../ui/choices';
+import { Notice } from '../../ui/display';
+import { type RestartRequiredKey, restartDirtyState } from '../restart-required';
 import type { Reach } from './AccessUrlRow';
 import { AccessUrls } from './AccessUrls';
 import { DdnsRow } from './DdnsRow';

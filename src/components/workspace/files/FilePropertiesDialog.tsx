@@ -6,7 +6,7 @@ import type { Translate } from '../../../lib/text/i18n';
 import { AgencyFileIdRows } from '../../statuses/AgencyFileIdRows';
 import { Button } from '../../ui/button';
 import { Dialog, DialogBody, DialogFooter } from '../../ui/dialog';
-import type { GridFile } from '../grid/grid-file';
+import type { GridFile } from '../lists/grid-file';
 
 const MEDIA_TYPE_LABELS: Readonly<Record<MediaType, string>> = {
   photo: 'properties.photo',

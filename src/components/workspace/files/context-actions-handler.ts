@@ -16,8 +16,8 @@ import { statusRefreshFilesLabel } from '../../../processing/approvals/status-re
 import { askForHints } from '../../ai/entry-points';
 import { openScheduleDialog } from '../../schedule/schedule-request';
 import { submitDirectly } from '../../submit/entry-points';
-import type { ContextActionId } from '../grid/context-actions';
-import type { GridFile } from '../grid/grid-file';
+import type { GridFile } from '../lists/grid-file';
+import type { ContextActionId } from '../state/context-actions';
 import { confirmExitEdit } from '../state/questions';
 import { screen } from '../state/screen-state';
 import { clearSelection, selectAllFiles, targetsOf } from '../state/selection';

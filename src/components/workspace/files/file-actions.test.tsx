@@ -8,7 +8,7 @@ import { createQueryClient } from '../../../lib/client/query-client';
 import { initI18n } from '../../../lib/text/i18n';
 import { unlockGridEdits, useGridEditLock } from '../../../lib/view/grid-edit-lock';
 import { AppToaster } from '../../shell/AppToaster';
-import type { GridFile } from '../grid/grid-file';
+import type { GridFile } from '../lists/grid-file';
 import { screen } from '../state/screen-state';
 import { type FileActions, useFileActions } from './file-actions';
 

@@ -8,7 +8,7 @@ import { atFirstUse } from '../../common/at-first-use';
 import { ConfirmDialog } from '../../common/ConfirmDialog';
 import { useUploadMarkActions } from '../../deliveries/UploadMarks';
 import { useStatusMarkActions } from '../../statuses/StatusMarks';
-import type { GridFile } from '../grid/grid-file';
+import type { GridFile } from '../lists/grid-file';
 import { guarded } from '../state/questions';
 import { clearSelection, forgetFiles, getSelectedFiles } from '../state/selection';
 import {

@@ -1,7 +1,7 @@
 import { fireEvent, screen as page, renderHook } from '@testing-library/react';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { useGridEditLock } from '../../../lib/view/grid-edit-lock';
-import type { GridFile } from '../grid/grid-file';
+import type { GridFile } from '../lists/grid-file';
 import { answerQuestion } from '../state/questions';
 import { screen } from '../state/screen-state';
 import { useScreenShortcuts } from './shortcuts';

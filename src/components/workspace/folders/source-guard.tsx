@@ -16,7 +16,7 @@ import { notify } from '../../../lib/shell/toast';
 import { useLatest } from '../../../lib/view/use-latest';
 import { Button } from '../../ui/button';
 import { Notice } from '../../ui/display';
-import type { ContextActionId } from '../grid/context-actions';
+import type { ContextActionId } from '../state/context-actions';
 
 /** Actions that need the file itself, not only what the library knows of it. */
 const SOURCE_GUARDED_ACTIONS: ReadonlySet<ContextActionId> = new Set([

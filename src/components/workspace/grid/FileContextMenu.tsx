@@ -7,8 +7,8 @@ import { StatusRefreshMenuItem } from '../../operate/approvals/StatusRefresh';
 import { MsStatusSubmenu } from '../../statuses/StatusMarks';
 import { SubmitToMenu } from '../../submit/SubmitMenus';
 import { ContextMenu, MenuItem, MenuSeparator, MenuSub } from '../../ui/menu';
-import type { ContextActionId } from './context-actions';
-import type { GridFile, SelectFile } from './grid-file';
+import type { GridFile, SelectFile } from '../lists/grid-file';
+import type { ContextActionId } from '../state/context-actions';
 
 export interface FileContextMenuProps {
   /** The file under an element of the list; none between and below the files. */

@@ -4,10 +4,7 @@ import { useTranslation } from 'react-i18next';
 import { agencyKey } from '../../../../common/agencies/agencies';
 import { useAgencyEnabled } from '../../../lib/settings/settings';
 import type { Translate } from '../../../lib/text/i18n';
-import type { ContextActionId } from './context-actions';
-import { FileContextMenu } from './FileContextMenu';
-import { type FlagColors, type GridFile, modifiersOf, type SelectFile } from './grid-file';
-import { useContentWidth, useScrollToFile, useVisiblePaths } from './grid-hooks';
+import { type FlagColors, type GridFile, modifiersOf, type SelectFile } from '../lists/grid-file';
 import {
   buildRows,
   type FileGroup,
@@ -17,7 +14,10 @@ import {
   pathsInRectangle,
   rowHeight,
   rowOffsets,
-} from './grid-rows';
+} from '../lists/grid-rows';
+import type { ContextActionId } from '../state/context-actions';
+import { FileContextMenu } from './FileContextMenu';
+import { useContentWidth, useScrollToFile, useVisiblePaths } from './grid-hooks';
 import { thumbnailSizeFor } from './thumbnails/use-thumbnail';
 import { HeaderRow, SeparatorRow, TileRow } from './tiles/GridRows';
 import { useMarqueeSelection } from './tiles/lasso';

@@ -3,9 +3,9 @@ import { type ComponentProps, useState } from 'react';
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { inPage } from '../../../../tests/page/test-page';
 import { initI18n } from '../../../lib/text/i18n';
+import type { GridFile } from '../lists/grid-file';
 import { FileGrid } from './FileGrid';
 import { FileTable } from './FileTable';
-import type { GridFile } from './grid-file';
 
 initI18n('en');
 

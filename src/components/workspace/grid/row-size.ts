@@ -1,6 +1,6 @@
 import { useEffect, useEffectEvent, useState } from 'react';
 import type { GridViewState } from '../../../lib/view/grid-view-state';
-import { fillingThumbSize, gridGeometry, mostColumnsIn, thumbSizeForColumns } from './grid-rows';
+import { fillingThumbSize, gridGeometry, mostColumnsIn, thumbSizeForColumns } from '../lists/grid-rows';
 
 export interface RowSizeProps {
   thumbSize: number;

@@ -1,9 +1,9 @@
 import { renderHook } from '@testing-library/react';
 import { expect, it } from 'vitest';
 import { GRID_VIEW_DEFAULTS } from '../../../lib/view/grid-view-state';
-import type { GridFile } from '../grid/grid-file';
 import { NO_FILTER } from '../state/view-state';
 import { type ListView, useFileLists } from './file-lists';
+import type { GridFile } from './grid-file';
 import { type SearchListView, useSearchLists } from './search-lists';
 
 const file = (path: string, more: Partial<GridFile> = {}) =>

@@ -10,7 +10,7 @@ import {
 import { formatBitrateBucket } from '../../../lib/text/format';
 import type { Translate } from '../../../lib/text/i18n';
 import type { SavedGridFilter } from '../../../lib/view/grid-view-state';
-import type { GridFile } from '../grid/grid-file';
+import type { GridFile } from './grid-file';
 
 /** What the lists read of a file. Search hits are listed before their details are known. */
 export type ListedFile = MediaFile & Partial<Omit<GridFile, keyof MediaFile>>;

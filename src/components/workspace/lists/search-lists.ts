@@ -1,7 +1,5 @@
 import { useMemo } from 'react';
 import { parentFolderOf } from '../../../lib/files/paths';
-import type { GridFile } from '../grid/grid-file';
-import type { FileGroup } from '../grid/grid-rows';
 import {
   type FileCounts,
   type ListView,
@@ -9,6 +7,8 @@ import {
   useCounts,
   useNarrowedFiles,
 } from './file-lists';
+import type { GridFile } from './grid-file';
+import type { FileGroup } from './grid-rows';
 
 /** What the search tab adds to the view. */
 export interface SearchListView {

@@ -1,6 +1,6 @@
 import { useLayoutEffect } from 'react';
 import { isGridEditLocked } from '../../../lib/view/grid-edit-lock';
-import type { GridFile } from '../grid/grid-file';
+import type { GridFile } from '../lists/grid-file';
 import { type AwaitedFile, screen, useScreen } from './screen-state';
 import { clearSelection, select } from './selection';
 

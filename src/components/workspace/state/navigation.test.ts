@@ -1,7 +1,7 @@
 import { renderHook } from '@testing-library/react';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { isGridEditLocked, unlockGridEdits, useGridEditLock } from '../../../lib/view/grid-edit-lock';
-import type { GridFile } from '../grid/grid-file';
+import type { GridFile } from '../lists/grid-file';
 import { followFiles, showFiles } from './follow-folder';
 import { createNavigation } from './navigation';
 import { answerQuestion } from './questions';

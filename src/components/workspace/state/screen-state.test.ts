@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, it, test, vi } from 'vitest';
 import { loadGridViewState, saveGridViewState } from '../../../lib/view/grid-view-state';
 import { createStore } from '../../../lib/view/store';
-import type { GridFile } from '../grid/grid-file';
+import type { GridFile } from '../lists/grid-file';
 import { PICKER_RECOVERY_KEY } from './interrupted-pick';
 import { keepViewSaved, startState } from './screen-state';
 

@@ -1,5 +1,5 @@
 import { createStore, type Store, useField } from '../../../lib/view/store';
-import type { GridFile } from '../grid/grid-file';
+import type { GridFile } from '../lists/grid-file';
 import { takeInterruptedPick } from './interrupted-pick';
 import type { Question } from './question-types';
 import { readView, sameView, type ViewState, writeView } from './view-state';

@@ -1,7 +1,7 @@
 import { renderHook } from '@testing-library/react';
 import { beforeEach, expect, it, test } from 'vitest';
 import { unlockGridEdits, useGridEditLock } from '../../../lib/view/grid-edit-lock';
-import type { GridFile } from '../grid/grid-file';
+import type { GridFile } from '../lists/grid-file';
 import { followFiles, showFiles } from './follow-folder';
 import { screen, startState } from './screen-state';
 import {

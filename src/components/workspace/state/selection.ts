@@ -2,7 +2,7 @@ import { useMemo } from 'react';
 import { normalizePath } from '../../../../common/paths';
 import { hasNormalizedPath, toNormalizedPathSet, withoutNormalizedPaths } from '../../../lib/files/paths';
 import { isGridEditLocked } from '../../../lib/view/grid-edit-lock';
-import type { GridFile, SelectModifiers } from '../grid/grid-file';
+import type { GridFile, SelectModifiers } from '../lists/grid-file';
 import { unlessEditing } from './questions';
 import { screen, useScreen } from './screen-state';
 

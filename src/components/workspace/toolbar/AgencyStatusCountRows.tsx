@@ -3,7 +3,7 @@ import type { ReactElement } from 'react';
 import { useTranslation } from 'react-i18next';
 import { TRACKED_AGENCIES, type TrackedAgency } from '../../../../common/agencies/agencies';
 import { AGENCY_COLORS } from '../../../lib/agencies/agency-colors';
-import { agencyWord } from '../../../lib/agencies/statuses/file-status';
+import { agencyWord } from '../../../lib/agencies/agency-names';
 import {
   type AgencyStatusCounts,
   STATUS_FACET_NAMES,

@@ -1,8 +1,8 @@
 import { Funnel } from 'lucide-react';
 import type { ReactElement } from 'react';
 import { useTranslation } from 'react-i18next';
-import { TRACKED_AGENCIES } from '../../../../common/agencies/agencies';
-import { AGENCY_LETTERS, agencyWord } from '../../../lib/agencies/statuses/file-status';
+import { AGENCIES, TRACKED_AGENCIES } from '../../../../common/agencies/agencies';
+import { agencyWord } from '../../../lib/agencies/agency-names';
 import {
   STATUS_FACET_NAMES,
   STATUS_FACETS,
@@ -118,7 +118,7 @@ export function FilterPopover({
                 return (
                   <FilterChip
                     key={code}
-                    label={AGENCY_LETTERS[agency] + STATUS_FACETS[facet].glyph}
+                    label={AGENCIES[agency].letter + STATUS_FACETS[facet].glyph}
                     title={statusFacetLabel(code, t)}
                     status={facet}
                     {...chipOf('microstockStatus', code)}

@@ -1,7 +1,7 @@
 import type { ReactElement } from 'react';
 import { useTranslation } from 'react-i18next';
 import { ContextMenu, MenuItem, MenuSeparator } from '../../ui/menu';
-import type { ContextActionId } from '../grid/context-actions';
+import type { ContextActionId } from '../state/context-actions';
 
 /** What can be done with the open folder as a whole. */
 export type GridBackgroundActionId = Extract<

@@ -5,6 +5,7 @@ import { folderPathPrefixes, isPathWithin, parentFolderOf, pathInRootStyle } fro
 import type { FolderWatch } from '../../../processing/ai/watch-marks';
 import { ContextMenu } from '../../ui/menu';
 import { useSetFolderFlag } from '../folders/folder-flags';
+import type { TreeGroup } from '../folders/workspace-groups';
 import { FolderMenu, type FolderOperations } from './actions/FolderMenu';
 import { useFolderActions } from './actions/folder-actions';
 import { GroupHelpDialog } from './actions/GroupHelpDialog';
@@ -14,7 +15,7 @@ import { useTreeInput } from './input/tree-input';
 import { FolderTreeNode, type TreeLook, UnavailableRoot } from './rows/FolderRow';
 import { type GroupActions, GroupHeader, GroupMenuItems } from './rows/GroupHeader';
 import { TreeSections } from './rows/TreeSections';
-import { heightOf, isFolderRow, type TreeGroup, type TreeRow } from './rows/tree-rows';
+import { heightOf, isFolderRow, type TreeRow } from './rows/tree-rows';
 import { GroupTabs, TreeToolbar } from './TreeToolbar';
 import { useTreeModel } from './tree-model';
 import { type GroupHeights, type TreeOpeningState, useOpenSelected, useTreeOpening } from './tree-opening';

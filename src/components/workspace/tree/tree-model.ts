@@ -5,8 +5,9 @@ import { useContentTypeColors } from '../../../lib/folders/content-type-colors';
 import { orderedContentTypeGroups } from '../../../lib/folders/folder-types';
 import { settingOrDefault, useSettings } from '../../../lib/settings/settings';
 import { useFolderFlags } from '../folders/folder-flags';
+import { groupWorkspaces } from '../folders/workspace-groups';
 import { useOpenFoldersLoaded, useSubfolderLists } from './rows/subfolder-lists';
-import { groupWorkspaces, rowsOfGroup } from './rows/tree-rows';
+import { rowsOfGroup } from './rows/tree-rows';
 
 export interface TreeModelOptions {
   workspaces: readonly WorkspaceListEntry[];

@@ -4,9 +4,10 @@ import type { ContentTypeGroup } from '../../../../common/library/records';
 import { rebasePath, rootPathKey } from '../../../lib/files/paths';
 import { FOLDER_TYPE_GROUPS, getWorkspaceGroup } from '../../../lib/folders/folder-types';
 import { useLatest } from '../../../lib/view/use-latest';
+import type { TreeGroup } from '../folders/workspace-groups';
 import { closeBranch, shareHeight, toggleFolder, toggleGroup } from './expansion';
 import { loadFoldersBelow } from './rows/subfolder-lists';
-import { isFolderRow, type TreeGroup, type TreeRow } from './rows/tree-rows';
+import { isFolderRow, type TreeRow } from './rows/tree-rows';
 import type { TreeModel } from './tree-model';
 
 type Groups = ReadonlySet<ContentTypeGroup>;

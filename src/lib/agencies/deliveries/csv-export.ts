@@ -1,5 +1,6 @@
 import { useQueryClient } from '@tanstack/react-query';
 import { useTranslation } from 'react-i18next';
+import { AGENCIES } from '../../../../common/agencies/agencies';
 import {
   type AgencyCsvExportResult,
   CSV_AGENCIES,
@@ -13,13 +14,13 @@ import type { Translate } from '../../text/i18n';
 import { httpStatus, type Outcome, requestJson } from './answers';
 
 export const CSV_AGENCY_LABELS: Record<CsvAgency, string> = {
-  adobe: 'Adobe Stock',
-  shutter: 'Shutterstock',
-  getty: 'Getty Images',
-  pond5: 'Pond5',
-  dreamstime: 'Dreamstime',
+  adobe: AGENCIES.adobe.name,
+  shutter: AGENCIES.shutterstock.name,
+  getty: AGENCIES.getty.csvName,
+  pond5: AGENCIES.pond5.name,
+  dreamstime: AGENCIES.dreamstime.name,
   storyblocks: 'Storyblocks',
-  deposit: 'Depositphotos',
+  deposit: AGENCIES.depositphotos.name,
   '123rf': '123RF',
   vecteezy: 'Vecteezy',
   yayimages: 'YayImages',

@@ -1,6 +1,6 @@
-import { agencyKey, TRACKED_AGENCIES, type TrackedAgency } from '../../../../common/agencies/agencies';
+import { TRACKED_AGENCIES, type TrackedAgency } from '../../../../common/agencies/agencies';
+import { SUBMITTED_RANK, UPLOADED_RANK } from '../../../../common/agencies/statuses';
 import type { EnrichedFile } from '../../../../common/library/records';
-import type { Translate } from '../../text/i18n';
 import type { SchedulableFile } from '../schedule-rules';
 
 /** Where a file stands at a tracked agency, as its mark shows it and as it is sorted. */
@@ -8,11 +8,6 @@ import type { SchedulableFile } from '../schedule-rules';
 export type StatusFile = SchedulableFile & Partial<Pick<EnrichedFile, `${TrackedAgency}FileId`>>;
 
 export type GlyphStatus = 'uploaded' | 'submitted' | 'approved' | 'rejected';
-
-export const AGENCY_LETTERS = { adobe: 'A', shutterstock: 'S', getty: 'G' } as const;
-
-const UPLOADED = 2;
-export const SUBMITTED = 3;
 
 /** Written out: a name that is put together for each of ten thousand files makes sorting several times dearer. */
 const FIELDS = {
@@ -31,8 +26,8 @@ export function verdictAt(file: StatusFile, agency: TrackedAgency): 'approved' |
 /** None before the file has left, whatever verdict is stored. */
 export function agencyBadgeStatus(file: StatusFile, agency: TrackedAgency): GlyphStatus | undefined {
   const rank = rankAt(file, agency);
-  if (rank < UPLOADED) return undefined;
-  return verdictAt(file, agency) ?? (rank === UPLOADED ? 'uploaded' : 'submitted');
+  if (rank < UPLOADED_RANK) return undefined;
+  return verdictAt(file, agency) ?? (rank === UPLOADED_RANK ? 'uploaded' : 'submitted');
 }
 
 export function agencyStatusEntries(file: StatusFile): { agency: TrackedAgency; status: GlyphStatus }[] {
@@ -50,22 +45,11 @@ export function isAgencyIdMissing(file: StatusFile, agency: TrackedAgency): bool
 /** None, new, uploaded, submitted, approved, rejected. */
 export function agencySortRank(file: StatusFile, agency: TrackedAgency): number {
   const rank = rankAt(file, agency);
-  if (rank < SUBMITTED) return rank;
+  if (rank < SUBMITTED_RANK) return rank;
   const verdict = verdictAt(file, agency);
-  return verdict === 'rejected' ? 5 : verdict === 'approved' ? 4 : SUBMITTED;
+  return verdict === 'rejected' ? 5 : verdict === 'approved' ? 4 : SUBMITTED_RANK;
 }
 
 export function msStatusSortRank(file: StatusFile): number {
   return Math.max(...TRACKED_AGENCIES.map((agency) => agencySortRank(file, agency)));
 }
-
-/** "Adobe", "Shutter", "Getty": for columns, chips and marks. */
-export const agencyWord = (agency: TrackedAgency, t: Translate): string =>
-  t(`common:agency.${agencyKey(agency)}`);
-
-/** Keys of the names in menus, notices and settings. */
-export const AGENCY_TITLE_KEYS = {
-  adobe: 'common:agency.adobeStock',
-  shutterstock: 'common:agency.shutterStock',
-  getty: 'common:agency.gettyIstock',
-} as const;

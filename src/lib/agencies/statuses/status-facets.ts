@@ -1,8 +1,10 @@
-import { TRACKED_AGENCIES, type TrackedAgency } from '../../../../common/agencies/agencies';
+import { AGENCIES, TRACKED_AGENCIES, type TrackedAgency } from '../../../../common/agencies/agencies';
+import { SUBMITTED_RANK } from '../../../../common/agencies/statuses';
 import type { Translate } from '../../text/i18n';
 import type { StatusFacetCode } from '../../view/grid-view-state';
+import { agencyWord } from '../agency-names';
 import { hasActiveSchedule, isNotSubmittedNorScheduled, isUnscheduledFor } from '../schedule-rules';
-import { AGENCY_LETTERS, agencyWord, rankAt, type StatusFile, SUBMITTED, verdictAt } from './file-status';
+import { rankAt, type StatusFile, verdictAt } from './file-status';
 
 /** What files can be filtered and counted by at each agency. A file may have several of these at once. */
 
@@ -31,7 +33,7 @@ export const STATUS_FACETS = {
     ending: 'U',
     glyph: '□',
     wordKey: 'uploaded',
-    matches: (file, agency) => rankAt(file, agency) > 0 && rankAt(file, agency) < SUBMITTED,
+    matches: (file, agency) => rankAt(file, agency) > 0 && rankAt(file, agency) < SUBMITTED_RANK,
   },
   unscheduled: {
     ending: '-UNSCHED',
@@ -45,7 +47,7 @@ export const STATUS_FACETS = {
     ending: 'S',
     glyph: '●',
     wordKey: 'submitted',
-    matches: (file, agency) => rankAt(file, agency) >= SUBMITTED && !verdictAt(file, agency),
+    matches: (file, agency) => rankAt(file, agency) >= SUBMITTED_RANK && !verdictAt(file, agency),
   },
   approved: {
     ending: 'P',
@@ -65,7 +67,7 @@ export type StatusFacet = keyof typeof STATUS_FACETS;
 export const STATUS_FACET_NAMES = Object.keys(STATUS_FACETS) as StatusFacet[];
 
 export function statusFacetCode(agency: TrackedAgency, facet: StatusFacet): StatusFacetCode {
-  return (AGENCY_LETTERS[agency] + STATUS_FACETS[facet].ending) as StatusFacetCode;
+  return (AGENCIES[agency].letter + STATUS_FACETS[facet].ending) as StatusFacetCode;
 }
 
 const CODES: readonly (FacetRules & { code: string; agency: TrackedAgency; facet: StatusFacet })[] =

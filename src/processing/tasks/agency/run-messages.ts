@@ -1,12 +1,13 @@
 import { useEffect, useRef } from 'react';
 import { useTranslation } from 'react-i18next';
 import { AGENCIES, TRACKED_AGENCIES, type TrackedAgency } from '../../../../common/agencies/agencies';
+import { AGENCY_LABEL_KEYS } from '../../../lib/agencies/agency-names';
 import { notify } from '../../../lib/shell/toast';
 import { type Translate, translateErrorCode } from '../../../lib/text/i18n';
 import type { ProcessingTaskStatus } from '../task';
 import type { RunSummary } from '../task-status';
 import type { PipelineStates } from '../task-store';
-import { AGENCY_LABEL_KEYS, type TaskView, viewOf } from '../task-views';
+import { type TaskView, viewOf } from '../task-views';
 import { isOutcomeReadAfter, outcomeCounts, type RunOutcome, useRunOutcomes } from './run-outcomes';
 
 export const agencyDisplayName = (agency: TrackedAgency): string => AGENCIES[agency].name;

@@ -3,7 +3,7 @@ import { useTranslation } from 'react-i18next';
 import { formatGigabytes } from '../../../../lib/ai/download-stream';
 import { entryOrFirst, installedRuntimeName, visionModelsOnly } from '../../../../lib/ai/llamacpp/catalogue';
 import type { LlamacppRuntimeState } from '../../../../lib/ai/llamacpp/runtime';
-import { SettingField } from '../../../settings/setting-controls';
+import { SettingField } from '../../../common/setting-controls';
 import { Button } from '../../../ui/button';
 import { Select } from '../../../ui/select';
 import { RuntimeNotes } from './RuntimeNotes';

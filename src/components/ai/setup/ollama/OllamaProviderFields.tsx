@@ -10,7 +10,7 @@ import {
   isPresetInForce,
   type ProviderSettingKeys,
 } from '../../../../lib/ai/providers/setting-keys';
-import { DebouncedSettingInput, type SectionProps, SettingField } from '../../../settings/setting-controls';
+import { DebouncedSettingInput, type SectionProps, SettingField } from '../../../common/setting-controls';
 import { Button, IconButton } from '../../../ui/button';
 import { Input } from '../../../ui/field';
 import { Select } from '../../../ui/select';

@@ -5,9 +5,9 @@ import { findPresetByUrl, modelDocsUrlFor, OPENAI_PRESET } from '../../../../lib
 import type { ProviderSelection } from '../../../../lib/ai/providers/selection';
 import { aiSettingOrDefault, type ProviderSettingKeys } from '../../../../lib/ai/providers/setting-keys';
 import type { SettingsMap } from '../../../../lib/settings/settings';
-import { useDraft } from '../../../settings/draft';
-import { SecretInput } from '../../../settings/SecretInput';
-import { DebouncedSettingInput, SettingField } from '../../../settings/setting-controls';
+import { useDraft } from '../../../common/draft';
+import { SecretInput } from '../../../common/SecretInput';
+import { DebouncedSettingInput, SettingField } from '../../../common/setting-controls';
 import { EndpointNotes } from '../field-parts';
 import { StageBadge, StageFailureDetail } from './TestConnectionRow';
 

@@ -14,7 +14,7 @@ import {
   isPresetInForce,
   STEP_KEYS,
 } from '../../../../lib/ai/providers/setting-keys';
-import type { SectionProps } from '../../../settings/setting-controls';
+import type { SectionProps } from '../../../common/setting-controls';
 import { aiSettingBinder } from '../field-parts';
 import { LlamacppModelPicker } from '../llamacpp/LlamacppModelPicker';
 import { LlamacppSetupDialog } from '../llamacpp/LlamacppSetupDialog';

@@ -1,7 +1,7 @@
 import type { ReactElement } from 'react';
 import { useTranslation } from 'react-i18next';
 import { CUSTOM_PROVIDER_KEY, LOCAL_PRESETS, PROVIDER_PRESETS } from '../../../../lib/ai/providers/presets';
-import { SettingField } from '../../../settings/setting-controls';
+import { SettingField } from '../../../common/setting-controls';
 import { Select } from '../../../ui/select';
 import { Note } from '../field-parts';
 

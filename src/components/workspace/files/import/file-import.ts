@@ -1,7 +1,7 @@
 import { useQueryClient } from '@tanstack/react-query';
 import { type ChangeEvent, type RefObject, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
-import { LIBRARY_EXTENSIONS, LIBRARY_VIDEO_EXTENSIONS } from '../../../../../common/library/media-types';
+import { LIBRARY_EXTENSIONS, VIDEO_EXTENSIONS } from '../../../../../common/library/media-types';
 import { describeServerError } from '../../../../lib/client/api';
 import { getClientLogger } from '../../../../lib/client/client-log';
 import { folderContentsKey } from '../../../../lib/client/queries';
@@ -170,7 +170,7 @@ function forgetPick(): void {
 const CAMERA_FORMATS = ['.dng', '.raw', '.cr2', '.cr3', '.nef', '.arw', '.orf', '.rw2'];
 const PICTURE_FORMATS = ['.jpg', '.jpeg', '.png', '.gif', '.webp', '.heic', '.heif', ...CAMERA_FORMATS];
 /** By itself the picker takes for videos only those that the browser can play. */
-const VIDEO_FORMATS = [...LIBRARY_VIDEO_EXTENSIONS];
+const VIDEO_FORMATS = [...VIDEO_EXTENSIONS];
 const PICKER_INPUT_ACCEPT = ['image/*', 'video/*', ...CAMERA_FORMATS, ...VIDEO_FORMATS].join(',');
 /** Only what the library lists: a phone that is not offered its own format hands over a JPEG. */
 const MEDIA_PICKER_ACCEPT = [

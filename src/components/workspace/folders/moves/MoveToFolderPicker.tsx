@@ -16,8 +16,8 @@ import { Button } from '../../../ui/button';
 import { cn } from '../../../ui/cn';
 import { Dialog, DialogBody, DialogFooter } from '../../../ui/dialog';
 import { ScrollArea } from '../../../ui/display';
-import { groupWorkspaces } from '../../tree/rows/tree-rows';
 import { useFolderFlags } from '../folder-flags';
+import { groupWorkspaces } from '../workspace-groups';
 import { FolderPickerNode } from './FolderPickerNode';
 
 export interface MoveToFolderPickerProps {

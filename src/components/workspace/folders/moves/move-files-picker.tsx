@@ -2,7 +2,7 @@ import { useQueryClient } from '@tanstack/react-query';
 import { type ReactElement, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { WorkspaceListEntry } from '../../../../../common/library/records';
-import type { GridFile } from '../../grid/grid-file';
+import type { GridFile } from '../../lists/grid-file';
 import { MoveToFolderPicker } from './MoveToFolderPicker';
 import { moveFilesToFolder } from './move-files';
 

@@ -4,7 +4,7 @@ import { thumbnailAddress, videoAddress } from '../../../../lib/files/media';
 import type { UnavailableSourceState } from '../../../../lib/files/sources';
 import { SourceUnavailableLine } from '../../../common/source-unavailable';
 import { cn } from '../../../ui/cn';
-import type { GridFile } from '../grid-file';
+import type { GridFile } from '../../lists/grid-file';
 import '../grid.css';
 
 const PREVIEW_STREAM_RETRY_MS = 1000;

@@ -1,7 +1,7 @@
 import { act, fireEvent, render, screen } from '@testing-library/react';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { initI18n } from '../../../../lib/text/i18n';
-import type { GridFile } from '../grid-file';
+import type { GridFile } from '../../lists/grid-file';
 import { Lightbox } from './Lightbox';
 import { PreviewPane } from './PreviewPane';
 

@@ -1,7 +1,7 @@
 import { type RefObject, useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from 'react';
 import { isFileInAiWork } from '../../../../lib/agencies/work-scope';
 import { thumbnailAddress } from '../../../../lib/files/media';
-import type { GridFile } from '../grid-file';
+import type { GridFile } from '../../lists/grid-file';
 import { keepPicture, requestPicture } from './picture-loader';
 
 const THUMBNAIL_MAX_RETRIES = 5;

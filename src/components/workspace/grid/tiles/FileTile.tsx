@@ -2,7 +2,7 @@ import { FileX } from 'lucide-react';
 import { memo, type ReactElement } from 'react';
 import { sourceUnavailableMessageKey } from '../../../../lib/files/sources';
 import { cn } from '../../../ui/cn';
-import type { GridFile } from '../grid-file';
+import type { GridFile } from '../../lists/grid-file';
 import { ThumbnailImage } from '../thumbnails/Thumbnail';
 import { useThumbnail } from '../thumbnails/use-thumbnail';
 import { type TileLook, TileMarks, type TileMarksProps } from './TileMarks';

@@ -1,5 +1,5 @@
 import { memo, type ReactElement, type SyntheticEvent } from 'react';
-import type { GridFile } from '../grid-file';
+import type { GridFile } from '../../lists/grid-file';
 import { FileTile } from './FileTile';
 import type { TileLook } from './TileMarks';
 

@@ -6,7 +6,7 @@ import type { Translate } from '../../../../lib/text/i18n';
 import { ScheduleClockBadge } from '../../../schedule/ScheduleClockBadge';
 import { AgencyStatusBadges } from '../../../statuses/AgencyStatusBadges';
 import { cn } from '../../../ui/cn';
-import { type FlagColors, type GridFile, mediaBadgeInfo } from '../grid-file';
+import { type FlagColors, type GridFile, mediaBadgeInfo } from '../../lists/grid-file';
 import { ProcessingBadge } from '../ProcessingBadge';
 
 /** What all tiles of a grid share. One object, so that a tile sees at a glance whether anything changed. */

@@ -1,6 +1,6 @@
 import { type PointerEvent as ReactPointerEvent, type RefObject, useEffect, useRef, useState } from 'react';
 import { useLatest } from '../../../../lib/view/use-latest';
-import type { Rectangle } from '../grid-rows';
+import type { Rectangle } from '../../lists/grid-rows';
 import { followDrag, swallowClickOfDrag } from '../pointer-drag';
 
 const THRESHOLD = 5;

@@ -1,5 +1,5 @@
 import { type RefObject, useLayoutEffect, useRef } from 'react';
-import type { GridRow } from '../grid-rows';
+import type { GridRow } from '../../lists/grid-rows';
 
 export interface PlacedRows {
   rows: readonly GridRow[];

@@ -3,8 +3,8 @@ import { useTranslation } from 'react-i18next';
 import { CONTENT_TYPE_NAMES, type ContentTypeColors } from '../../../../lib/folders/folder-types';
 import { Button } from '../../../ui/button';
 import { Dialog, DialogBody, DialogFooter } from '../../../ui/dialog';
+import type { TreeGroup } from '../../folders/workspace-groups';
 import { GroupBadge } from '../rows/content-type-badge';
-import type { TreeGroup } from '../rows/tree-rows';
 
 export interface GroupHelpDialogProps {
   group: TreeGroup;

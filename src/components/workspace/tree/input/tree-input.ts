@@ -8,7 +8,8 @@ import {
   useRef,
   useState,
 } from 'react';
-import { type FolderRow, isFolderRow, type TreeGroup, type TreeRow } from '../rows/tree-rows';
+import type { TreeGroup } from '../../folders/workspace-groups';
+import { type FolderRow, isFolderRow, type TreeRow } from '../rows/tree-rows';
 import type { TreeOpening } from '../tree-opening';
 import { commandOf } from './tree-keys';
 

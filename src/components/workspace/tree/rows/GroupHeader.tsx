@@ -4,8 +4,9 @@ import { useTranslation } from 'react-i18next';
 import { folderProcessingMarkers } from '../../../../lib/folders/processing-marks';
 import { cn } from '../../../ui/cn';
 import { DropdownMenu, MenuItem } from '../../../ui/menu';
+import type { TreeGroup } from '../../folders/workspace-groups';
 import { AiWorkMark, TreeChevron, type TreeLook } from './FolderRow';
-import type { GroupRow, TreeGroup } from './tree-rows';
+import type { GroupRow } from './tree-rows';
 import { GroupWatchToggle } from './WatchToggle';
 
 export interface GroupActions {

@@ -7,16 +7,12 @@ import type {
 } from '../../../../../common/library/records';
 import type { UnavailableSourceState } from '../../../../lib/files/sources';
 import type { FolderFlagsMap } from '../../../../lib/folders/folder-flags';
-import { type ContentTypeGroupInfo, getWorkspaceGroup } from '../../../../lib/folders/folder-types';
+import type { TreeGroup } from '../../folders/workspace-groups';
 
 /*
  * The tree as a flat list of what is open, top to bottom. Only a screenful of it is ever in the page, so its
  * length may be that of the whole library.
  */
-
-export interface TreeGroup extends ContentTypeGroupInfo {
-  roots: WorkspaceListEntry[];
-}
 
 interface RowOf<Kind extends string> {
   kind: Kind;
@@ -71,17 +67,6 @@ export const ROW_HEIGHTS: Readonly<Record<TreeRow['kind'], number>> = {
 
 export function isFolderRow(row: TreeRow | undefined): row is FolderRow {
   return row?.kind === 'root' || row?.kind === 'subfolder';
-}
-
-export function groupWorkspaces(
-  workspaces: readonly WorkspaceListEntry[],
-  groups: readonly ContentTypeGroupInfo[],
-  flags: FolderFlagsMap,
-): TreeGroup[] {
-  return groups.map((group) => ({
-    ...group,
-    roots: workspaces.filter(({ path }) => getWorkspaceGroup(flags[path]) === group.id),
-  }));
 }
 
 /** Paths as the server writes them. */

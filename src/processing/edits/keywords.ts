@@ -1,4 +1,4 @@
-import { parseKeywordList } from '../../../../common/library/metadata-text';
+import { parseKeywordList } from '../../../common/library/metadata-text';
 
 /** The same list when the text holds nothing new. */
 export function addKeywords(keywords: string[], text: string): string[] {

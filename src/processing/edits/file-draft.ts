@@ -2,7 +2,7 @@ import type { QueryClient } from '@tanstack/react-query';
 import type { EffectiveMetadata } from '../../../common/library/records';
 import { toWritableMetadata, type WritableMetadata } from '../../../common/library/writable-metadata';
 import { metadataQuery } from '../../lib/files/stored-metadata';
-import { addKeywords } from './fields/keywords';
+import { addKeywords } from './keywords';
 
 /* The edits of one file that are not known to be stored, and what follows from them. */
 

@@ -4,9 +4,9 @@ import { fileNameOf } from '../../../lib/files/paths';
 import { useAgencyEnabled } from '../../../lib/settings/settings';
 import { requestStatusRefresh, useRefreshingAgencies } from '../../../processing/approvals/status-refresh';
 import { statusRefreshMenuKey } from '../../../processing/approvals/status-refresh-texts';
-import { guarded } from '../../workspace/state/questions';
-import { useScreen } from '../../workspace/state/screen-state';
-import type { AgencyStatusCountRowsProps } from '../../workspace/toolbar/AgencyStatusCountRows';
+import { guarded } from '../state/questions';
+import { useScreen } from '../state/screen-state';
+import type { AgencyStatusCountRowsProps } from './AgencyStatusCountRows';
 
 /** The "Update Status" buttons above the open folder's files; for all of them, whatever the filter shows. */
 export function useAgencyRowActions(

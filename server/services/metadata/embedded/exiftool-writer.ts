@@ -14,8 +14,6 @@ import { hashJpegScans } from './jpeg-scans';
 import { type FileTexts, type TagValues, tagsOf, WINDOWS_SUBJECT } from './text-tags';
 import { isDoubtful } from './write-failures';
 
-export { getExifTool, shutdownExifTool } from '../../media/exiftool-client';
-
 /**
  * Writes these texts into the picture itself, and changes nothing else in it. Videos are left alone: rewriting a large
  * one on a slow disk may run past the time limit, which would lose it. Fails with ExifTool's error.

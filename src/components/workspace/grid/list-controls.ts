@@ -2,12 +2,12 @@ import { useMemo } from 'react';
 import { resolveVideoDurationLimits } from '../../../../common/agencies/video-duration';
 import { useSettings } from '../../../lib/settings/settings';
 import type { SortField } from '../../../lib/view/grid-view-state';
-import { type GridMeasure, isRowClamped, mostColumns, toggleGridLock } from '../grid/row-size';
 import type { ListView } from '../lists/file-lists';
 import { nextSortSeed } from '../lists/sort';
-import { guarded, unlessEditing } from './questions';
-import { type SearchTextName, screen, setterOf, useScreen } from './screen-state';
-import { clearSelection, clickFile, lassoFiles, selectAllFiles, useSelectedFiles } from './selection';
+import { guarded, unlessEditing } from '../state/questions';
+import { type SearchTextName, screen, setterOf, useScreen } from '../state/screen-state';
+import { clearSelection, clickFile, lassoFiles, selectAllFiles, useSelectedFiles } from '../state/selection';
+import { type GridMeasure, isRowClamped, mostColumns, toggleGridLock } from './row-size';
 
 /** What the open folder and the search results have in common: how files are narrowed, ordered, sized and chosen. */
 

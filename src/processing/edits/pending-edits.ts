@@ -10,8 +10,7 @@ import {
   sendMetadataAndLeave,
 } from '../../lib/files/stored-metadata';
 import { afterFolderMove, onFolderMove } from '../../lib/releases/folder-moves';
-import { isAiWriting } from '../../processing/ai/write-lock';
-import { addKeywords } from './fields/keywords';
+import { isAiWriting } from '../ai/write-lock';
 import {
   addsKeyword,
   type Draft,
@@ -22,6 +21,7 @@ import {
   toSend,
   withoutEdits,
 } from './file-draft';
+import { addKeywords } from './keywords';
 
 /*
  * What was typed into the editor of one file and is not known to be stored. It belongs to the file, not to the

@@ -1,7 +1,7 @@
 import { afterEach, expect, it, vi } from 'vitest';
 import { refuse, serve } from '../../../tests/page/serve';
 import { allTasks } from '../tasks/task-store';
-import { buildAcrossFoldersJob, postJob, shouldOpenProcessingPanel } from './post-job';
+import { buildAcrossFoldersJob, postJob, shouldOpenProcessingPanel } from './job-request';
 
 afterEach(() => vi.unstubAllGlobals());
 

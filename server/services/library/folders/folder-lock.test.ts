@@ -7,7 +7,7 @@ import {
   countFolderFiles,
   releaseFolderMutationLock,
   tryAcquireFolderMutationLock,
-} from './folder-move';
+} from './folder-lock';
 
 let folder: string;
 let source: string;

@@ -1,15 +1,15 @@
 import i18next from 'i18next';
 import type { TrackedAgency } from '../../../common/agencies/agencies';
-import { AGENCY_SHORT_NAMES } from '../../lib/agencies/credentials';
+import { AGENCY_SHORT_NAMES } from '../../lib/agencies/agency-names';
 import { sendableFilesFor } from '../../lib/agencies/unsubmitted';
-import { withContentTypeOverride } from '../../processing/submit/post-job';
+import { withContentTypeOverride } from '../../processing/submit/run-options';
 import type { SubmitRequest } from '../../processing/submit/submit-flow';
 import { agencyDisplayName } from '../../processing/tasks/agency/run-messages';
 import { canAskToSubmit } from '../operate/operate-actions';
 import { operate } from '../operate/operate-state';
+import { listedIn, submitAndShow } from '../submit/entry-points';
 import { screen } from '../workspace/state/screen-state';
 import { getSelectedFiles } from '../workspace/state/selection';
-import { listedIn, submitAndShow } from './entry-points';
 
 /**
  * The touch layout's submission. Asks, and submits the selection as it is, or else the whole folder with its

@@ -2,7 +2,7 @@ import { QueryClient } from '@tanstack/react-query';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { startFakeServer } from '../../../tests/page/fake-server';
 import { metadataQuery } from '../../lib/files/stored-metadata';
-import { taskStore } from '../../processing/tasks/task-store';
+import { taskStore } from '../tasks/task-store';
 import {
   dropEdits,
   editFile,

@@ -25,7 +25,7 @@ import { buildExifToolSpawnOptions, getExifTool, shutdownExifTool } from '../../
 import { closeDatabase } from '../../storage/database';
 import { getEditableMetadata, saveMetadataCache } from '../metadata-index';
 import { emptyMetadata, parseMetadataFromFile } from './embedded-import';
-import { writeMetadata } from './exiftool';
+import { writeMetadata } from './exiftool-writer';
 import { writeStoredMetadata } from './write-back';
 
 let folder: string;

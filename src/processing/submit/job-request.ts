@@ -1,0 +1,67 @@
+import type { TrackedAgency } from '../../../common/agencies/agencies';
+import type { CreateJobInput } from '../../../common/jobs/jobs';
+import { parentFolderOf } from '../../lib/files/paths';
+import { createJob, type JobPostResult, type RunOptions } from '../../lib/jobs/jobs';
+import { showJob } from '../tasks/queue-sync';
+
+/** The one request that every way of submitting ends in. */
+
+export type SubmitJob = CreateJobInput & { agency: TrackedAgency };
+
+interface SubmittableFile {
+  path: string;
+  /** Only false asks for AI first. */
+  metadataComplete?: boolean | null;
+}
+
+export function buildFolderJob(
+  agency: TrackedAgency,
+  folder: string,
+  files: readonly (SubmittableFile & { name: string })[],
+  options: RunOptions,
+): SubmitJob {
+  return { agency, folder, options, ...partFiles(files, ({ name }) => name) };
+}
+
+/** The job's folder is only shown; its files are full paths. */
+export function buildAcrossFoldersJob(
+  agency: TrackedAgency,
+  files: readonly SubmittableFile[],
+  options: RunOptions,
+): SubmitJob {
+  const folder = files[0] ? parentFolderOf(files[0].path) : '';
+  return { agency, folder, options, ...partFiles(files, ({ path }) => path) };
+}
+
+/** Incomplete files go by their paths in any case. */
+function partFiles<File extends SubmittableFile>(
+  files: readonly File[],
+  readyAs: (file: File) => string,
+): Pick<CreateJobInput, 'intent' | 'files' | 'readyFiles'> {
+  const incomplete = files.filter((file) => file.metadataComplete === false).map(({ path }) => path);
+  const ready = files.filter((file) => file.metadataComplete !== false).map(readyAs);
+  if (incomplete.length === 0) return { intent: 'submit-only', files: ready };
+  return { intent: 'tavik-submit', files: incomplete, ...(ready.length > 0 && { readyFiles: ready }) };
+}
+
+/** Each call sends the request. It rejects only when the server cannot be reached. */
+export type JobExecutor = () => Promise<JobPostResult>;
+
+export function postJob(input: CreateJobInput): JobExecutor {
+  return async () => {
+    const result = await createJob(input);
+    if ('jobId' in result) void showJob(result.jobId);
+    return result;
+  };
+}
+
+type Request = Omit<CreateJobInput, 'intent'>;
+
+export const tavikSubmitJob = (request: Request) => postJob({ ...request, intent: 'tavik-submit' });
+export const submitOnlyJob = (request: Request) => postJob({ ...request, intent: 'submit-only' });
+
+/** False also for a job whose files were all left to their schedule: there is nothing to look at. */
+export function shouldOpenProcessingPanel(result?: JobPostResult | null): boolean {
+  if (!result || !('jobId' in result)) return false;
+  return !result.coverage || result.coverage.queued > 0 || result.coverage.alreadyInFlight > 0;
+}

@@ -1,7 +1,7 @@
 export type LogLevel = 'debug' | 'info' | 'warn' | 'error';
 
 /** Their entries are always written: a refused upload must be traceable without switching anything on first. */
-export const AGENCY_DOMAINS = [
+const AGENCY_DOMAINS = [
   'adobe',
   'shutterstock',
   'getty',
@@ -54,7 +54,7 @@ export const DOMAIN_DESCRIPTIONS: Record<LogDomain, string> = {
 };
 
 /** So talkative that they start deselected in the filter. */
-export const DEFAULT_DEBUG_EXCLUDED_DOMAINS: readonly LogDomain[] = ['watcher', 'ms-report'];
+const DEFAULT_DEBUG_EXCLUDED_DOMAINS: readonly LogDomain[] = ['watcher', 'ms-report'];
 
 /** The filter that a fresh installation starts with, as the setting `debugLogTags` stores it. */
 export const DEFAULT_DEBUG_TAGS = LOG_DOMAINS.filter(

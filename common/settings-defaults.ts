@@ -83,7 +83,7 @@ export type SettingKey = keyof typeof SETTINGS_DEFAULTS;
 /** What stands in for a stored credential wherever it must not be shown. */
 export const MASKED_SENTINEL = '••••••';
 
-export const SENSITIVE_KEYS: readonly string[] = [
+const SENSITIVE_KEYS: readonly string[] = [
   'adobestock_pass',
   'adobestock_sftp_pass',
   'shutterstock_pass',
@@ -101,11 +101,7 @@ export const FTP_DEST_RETIRED_IDS_KEY = 'ftpDestRetiredIds';
 export const FTP_DEST_PASSWORD_PREFIX = 'ftpDestPassword:';
 
 /** The colon is part of each prefix: `aiApiKeyLegacyOwner` names a provider and is no secret. */
-export const SENSITIVE_KEY_PREFIXES: readonly string[] = [
-  'aiApiKey:',
-  'extractApiKey:',
-  FTP_DEST_PASSWORD_PREFIX,
-];
+const SENSITIVE_KEY_PREFIXES: readonly string[] = ['aiApiKey:', 'extractApiKey:', FTP_DEST_PASSWORD_PREFIX];
 
 export function isSensitiveKey(key: string): boolean {
   return SENSITIVE_KEYS.includes(key) || SENSITIVE_KEY_PREFIXES.some((prefix) => key.startsWith(prefix));

@@ -1,5 +1,5 @@
 /** Lets a fixed number of jobs run at once; the others wait in the order in which they came. */
-export interface SlotPool {
+interface SlotPool {
   /** Whoever takes a slot gives it back at the end, also after a failure, and takes no second one meanwhile. */
   acquire(): Promise<void>;
   release(): void;

@@ -44,7 +44,7 @@ export interface DebugLogIpcDeps<Window extends { isDestroyed(): boolean }> {
   now?: () => Date;
 }
 
-export interface DebugLogIpc {
+interface DebugLogIpc {
   preview: DesktopApi['debugLogPreview'];
   save: DesktopApi['debugLogSave'];
 }

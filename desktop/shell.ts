@@ -19,7 +19,7 @@ import { CloseGuard } from './window/close-guard';
 import { openWindow, type WindowHost } from './window/window-host';
 import { centred, loadWindowState, trackWindow } from './window/window-state';
 
-export interface ShellOptions {
+interface ShellOptions {
   nets: FailureNets;
   ending: Ending;
   appVersion: string;

@@ -5,7 +5,7 @@ import { type ErrorReporter, NoopReporter } from './lib/logger/error-reporter';
 import { getLogger, initProcessLogger } from './lib/logger/registry';
 import { startServices, stopServices } from './startup';
 
-export interface ServerOptions extends FrontDoorOptions {
+interface ServerOptions extends FrontDoorOptions {
   errorReporter?: ErrorReporter;
 }
 

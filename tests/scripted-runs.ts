@@ -20,7 +20,7 @@ import {
 import { closeDatabase, getDb } from '../server/services/storage/database';
 import { openMemoryDatabase } from './memory-database';
 
-export interface ScriptedRun {
+interface ScriptedRun {
   stepId: string;
   type: TaskType;
   files: string[];

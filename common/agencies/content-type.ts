@@ -5,7 +5,7 @@ import { AGENCIES, type AgencyId } from './agencies';
 /** The content type chosen for one upload. Keeping each file's own marks is the absence of a pick. */
 export type ContentTypePick = 'commercial' | 'editorial' | 'ai' | 'illustration';
 
-export type PickResult = { ok: true; pick?: ContentTypePick } | { ok: false; error: string };
+type PickResult = { ok: true; pick?: ContentTypePick } | { ok: false; error: string };
 
 /** What each agency's delivery can carry, in display order. */
 export const CONTENT_TYPE_PICKS = {
@@ -18,7 +18,7 @@ export const CONTENT_TYPE_PICKS = {
 } as const satisfies Record<AgencyId, readonly ContentTypePick[]>;
 
 /** The job intents with a submit step, the only place where a pick takes effect. */
-export const PICK_INTENTS: readonly string[] = ['submit-only', 'tavik-submit'];
+const PICK_INTENTS: readonly string[] = ['submit-only', 'tavik-submit'];
 
 /** The CSV layouts that a custom FTP destination may send beside its files. */
 export const CSV_FTP_FORMATS = [

@@ -1,13 +1,13 @@
 import type { TrackedAgency } from './agencies';
 
 /** The accepted length of a video, in seconds. Both ends belong to it. */
-export interface DurationWindow {
+interface DurationWindow {
   minSec: number;
   maxSec: number;
 }
 
-export const DEFAULT_MIN_SEC = 5;
-export const DEFAULT_MAX_SEC = 60;
+const DEFAULT_MIN_SEC = 5;
+const DEFAULT_MAX_SEC = 60;
 
 /** The window that the settings `videoMinSeconds` and `videoMaxSeconds` give, from their stored texts. */
 export function resolveVideoDurationLimits(

@@ -60,8 +60,6 @@ export type PipelineNews =
 export type PipelineEvent =
   (PipelineNews & { timestamp: number }) | ({ type: 'captcha:show' } & CaptchaChallenge);
 
-export type PipelineErrorEvent = Extract<PipelineEvent, { type: 'pipeline:error' }>;
-
 /** What a run to a tracked agency is asked to do. */
 export interface PipelineRequest {
   folder: string;
@@ -73,10 +71,4 @@ export interface PipelineRequest {
   /** Also files that are stored as submitted. */
   force?: boolean;
   contentTypeOverride?: ContentTypePick;
-}
-
-/** Body of POST /api/microstock/:agency/pipeline/start. */
-export interface PipelineStartBody extends PipelineRequest {
-  /** The step of a job that the run's end is reported to. */
-  _stepId?: string;
 }

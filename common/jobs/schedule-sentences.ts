@@ -6,8 +6,8 @@ import type { ChunkFates } from './history';
 export const LIMIT_REACHED_MESSAGE = 'Weekly limit reached';
 export const FAILED_NO_DETAIL_MESSAGE = 'Submission failed';
 export const STOPPED_MESSAGE = 'Stopped before completion — Submit now to retry';
-export const BLOCKED_GENERIC_MESSAGE = 'The agency will not accept this file';
-export const METADATA_EXCLUDED_GENERIC_MESSAGE = 'Metadata could not be repaired';
+const BLOCKED_GENERIC_MESSAGE = 'The agency will not accept this file';
+const METADATA_EXCLUDED_GENERIC_MESSAGE = 'Metadata could not be repaired';
 export const NOT_SUBMITTED_MESSAGE = 'Uploaded but not submitted';
 
 /** How many of an agency's newest records are searched for a file when the start of its job is unknown. */
@@ -48,7 +48,7 @@ const RULE_MESSAGES = new Map<unknown, string>([
 const HELD_ONLY_REASONS: readonly FailureKind[] = ['payment-not-set-up'];
 
 /** Null for a kind without a sentence: the caller goes on to its next guess, and no raw kind is ever shown. */
-export function messageForReason(reason: FailureReason | null): string | null {
+function messageForReason(reason: FailureReason | null): string | null {
   if (!reason) return null;
   if (reason.kind === 'metadata-excluded') return reason.detail || METADATA_EXCLUDED_GENERIC_MESSAGE;
   if (reason.kind !== 'blocked') return REASON_KIND_MESSAGES.get(reason.kind) ?? null;

@@ -1,7 +1,7 @@
 /** What the agencies take as a video's frame rate, and where a rate is moved to that they refuse. */
 
 /** The three odd ones are broadcast rates in their own right and are never moved to a whole one. */
-export const ACCEPTED_RATES = [23.98, 24, 25, 29.97, 30, 50, 59.94, 60] as const;
+const ACCEPTED_RATES = [23.98, 24, 25, 29.97, 30, 50, 59.94, 60] as const;
 export const INTEGER_TARGETS = [24, 25, 30, 50, 60] as const;
 
 /** Frames per second on either side of an accepted rate. */

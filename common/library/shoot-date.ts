@@ -25,11 +25,11 @@ export interface ShootDateReport {
 }
 
 /** What devices write when their clock was never set lies below this year. */
-export const SHOOT_DATE_MIN_YEAR = 2000;
+const SHOOT_DATE_MIN_YEAR = 2000;
 /** Scanned film may be old, but nothing is older than photography: this only catches slips of the finger. */
 export const SHOOT_DATE_TYPED_MIN_YEAR = 1826;
 /** The zero of QuickTime, Unix and FAT clocks. */
-export const SENTINEL_EPOCHS: readonly string[] = ['1904-01-01', '1970-01-01', '1980-01-01'];
+const SENTINEL_EPOCHS: readonly string[] = ['1904-01-01', '1970-01-01', '1980-01-01'];
 
 /** The keys of a folder's hints that hold its typed day, and "false" when that day applies. */
 export const SHOOT_DATE_KEY = 'shoot-date';
@@ -93,7 +93,7 @@ export function folderShootDateOverride(
   return parseUserShootDate(folderData?.[SHOOT_DATE_KEY], now);
 }
 
-export interface ShootDateCandidates {
+interface ShootDateCandidates {
   override?: Date | null;
   /** Already found plausible. */
   autoDate?: Date | null;

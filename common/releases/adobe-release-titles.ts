@@ -1,5 +1,5 @@
 /** What stands between two release titles in the `Releases` cell of Adobe's CSV: no space. */
-export const ADOBE_RELEASE_TITLE_SEPARATOR = ',';
+const ADOBE_RELEASE_TITLE_SEPARATOR = ',';
 
 /**
  * The first title that holds the separator and so cannot be written beside another one, or null. Such a

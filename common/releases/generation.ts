@@ -41,14 +41,14 @@ export interface NamedModel {
 
 /** The body of a 400 from the release routes. */
 export interface ReleaseRefusal {
-  /** An English sentence, or one of `ReleaseRefusalCode`. */
-  error: string;
+  /** A code that the page words, or an English sentence. */
+  error: ReleaseRefusalCode | (string & {});
   fileName?: string;
   unsigned?: NamedModel[];
   invalid?: NamedModel[];
 }
 
-export type ReleaseRefusalCode =
+type ReleaseRefusalCode =
   | 'filename-taken'
   | 'signature-invalid'
   | 'signatures-outstanding'

@@ -1,4 +1,4 @@
-export interface ReleaseDate {
+interface ReleaseDate {
   year: number;
   month: number;
   day: number;

@@ -1,5 +1,5 @@
 /** Move, line and curve commands with their numbers. No quote, bracket or letter that markup could use. */
-export const SIGNATURE_PATH_PATTERN = /^[MLQ0-9. -]*$/;
+const SIGNATURE_PATH_PATTERN = /^[MLQ0-9. -]*$/;
 
 /** Whether a drawn signature is geometry and nothing else. The empty path of an unsigned form is fine. */
 export function isSignaturePath(value: unknown): value is string {

@@ -65,7 +65,7 @@ export interface BackfillAnswer extends EarningsPayload {
   backfillResults: AgencyTaskResults;
 }
 
-export interface RunningMonthFigures {
+interface RunningMonthFigures {
   balance: number;
   lifetime: number | null | undefined;
   /** The sum of the closed months that are known. */

@@ -22,7 +22,7 @@ import { fetchUpdateJson, updateFeedUrl } from '../machine/update-feed';
 import type { WindowHost } from '../window/window-host';
 import { type BridgeHandlers, isCloseDecision } from './bridge';
 
-export interface BridgeDeps {
+interface BridgeDeps {
   server: OwnServer;
   appVersion: string;
   language: string;

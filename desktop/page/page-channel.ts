@@ -9,7 +9,7 @@ export interface PageChannel {
   send(message: ShellMessage): void;
 }
 
-export interface PageChannelOptions {
+interface PageChannelOptions {
   session: CDPSession;
   mainFrame: string;
   origin: string;

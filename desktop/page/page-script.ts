@@ -2,7 +2,7 @@ import { isBrowserShortcut, type Keystroke } from './browser-keys';
 import type { leavesPage } from './menu-links';
 
 /** What the page script needs to know. It travels as JSON. */
-export interface PageScriptConfig {
+interface PageScriptConfig {
   /** The only origin that gets the bridge. */
   origin: string;
   /** The two ends of the wire: what the page calls, and what the shell calls. */

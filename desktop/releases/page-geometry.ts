@@ -10,7 +10,7 @@ export const USABLE_PAGE_HEIGHT = PAGE_HEIGHT;
 export const JPG_SCALE = 3;
 
 /** In device pixels. */
-export interface PageRectangle {
+interface PageRectangle {
   left: number;
   top: number;
   width: number;

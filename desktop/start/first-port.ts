@@ -4,7 +4,7 @@ import Database from 'better-sqlite3';
 import { getAppDataDir } from '../../server/lib/app-data-dir';
 import { DATABASE_FILE } from '../../server/services/storage/database';
 
-export interface FirstPortDeps {
+interface FirstPortDeps {
   /** A development run works on a port of its own. */
   isInstalled: boolean;
   generate(): number;

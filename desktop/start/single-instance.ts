@@ -6,9 +6,9 @@ import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 
 /** What the running program tells a second one. It hangs up without an answer when it is about to end. */
-export type SecondStartAnswer = 'shown' | 'starting';
+type SecondStartAnswer = 'shown' | 'starting';
 
-export type Instance = { isFirst: true } | { isFirst: false; answer: SecondStartAnswer };
+type Instance = { isFirst: true } | { isFirst: false; answer: SecondStartAnswer };
 
 const ANSWER_TIMEOUT_MS = 15_000;
 

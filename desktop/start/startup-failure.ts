@@ -4,13 +4,13 @@ import { dirname, join } from 'node:path';
 import type { Logger } from '../../server/lib/logger/types';
 import { STARTUP_LOG_FILENAME, TMPDIR_FALLBACK_FILENAME } from '../debug-log-export';
 
-export interface StartupFailure {
+interface StartupFailure {
   name: string;
   message: string;
   stack?: string;
 }
 
-export type GlobalFailureKind = 'uncaughtException' | 'unhandledRejection';
+type GlobalFailureKind = 'uncaughtException' | 'unhandledRejection';
 
 export interface FailureNetDeps {
   appVersion(): string;

@@ -2,7 +2,7 @@ import type { CloseDecision } from '../../common/desktop-bridge';
 
 const CLOSE_DECISION_TIMEOUT_MS = 5000;
 
-export interface CloseGuardDeps<Timer> {
+interface CloseGuardDeps<Timer> {
   /** Keeps the window open at the close that is being handled. */
   preventDefault(): void;
   sendCloseRequested(): void;

@@ -40,7 +40,7 @@ export interface WindowEvents {
   processGone: [{ reason: string; exitCode: number }];
 }
 
-export interface WindowOptions {
+interface WindowOptions {
   /** A folder for the browser's own files, apart from the user's profile. */
   profile: string;
   /** The local page's origin: only it reaches the shell. */

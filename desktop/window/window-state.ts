@@ -64,7 +64,7 @@ function rectsIntersect(a: Rect, b: Rect): boolean {
   return a.x < b.x + b.width && b.x < a.x + a.width && a.y < b.y + b.height && b.y < a.y + a.height;
 }
 
-export interface TrackedWindow {
+interface TrackedWindow {
   state(): WindowState;
   on(event: 'stateChange' | 'close' | 'closed', listener: () => void): unknown;
 }

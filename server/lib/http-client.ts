@@ -47,7 +47,7 @@ export interface HttpAnswer {
  * Why no answer came: "stopped" by the signal, "timeout", "unreachable" (no connection, or it broke), or
  * "invalid" (an address or body that cannot be sent).
  */
-export type HttpFailureReason = 'stopped' | 'timeout' | 'unreachable' | 'invalid';
+type HttpFailureReason = 'stopped' | 'timeout' | 'unreachable' | 'invalid';
 
 export class HttpFailure extends Error {
   constructor(

@@ -1,10 +1,10 @@
 /** Where a connection really goes; `undefined` when the rules say that the host does not exist. */
-export interface Target {
+interface Target {
   hostname: string;
   port: string;
 }
 
-export type HostResolver = (target: Target) => Target | undefined;
+type HostResolver = (target: Target) => Target | undefined;
 
 /**
  * Reads resolver rules in Chrome's form ("MAP *.example.com 127.0.0.1:8443, EXCLUDE localhost"), so that a

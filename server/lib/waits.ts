@@ -5,7 +5,7 @@
 
 import { type Done, type Stopped, sleep, type TimedOut, type Waited, within } from '../../common/within';
 
-export { type Done, type Stopped, sleep, type TimedOut, type Waited, within };
+export { sleep, within };
 
 /** For work that may finish after a stop: it has all the time it needs before one, and `graceMs` from then on. */
 export async function withinAfterStop<Value>(
@@ -20,7 +20,7 @@ export async function withinAfterStop<Value>(
 
 type NotYet = undefined | null | false;
 
-export interface PollOptions {
+interface PollOptions {
   /** From the end of one look to the start of the next. */
   everyMs: number;
   /** For all looks together. No limit unless given. */
@@ -52,7 +52,7 @@ export async function pollUntil<Value>(
   }
 }
 
-export interface RetryOptions {
+interface RetryOptions {
   /** The first one included. */
   attempts: number;
   /** The pause after a failed attempt. Attempts count from 1. */
@@ -94,7 +94,7 @@ export interface Clock {
 
 export const REAL_CLOCK: Clock = { random: () => Math.random(), now: () => Date.now(), sleep };
 
-export interface Pacer {
+interface Pacer {
   /** Awaited before each step, by one caller at a time. Pauses before all but the first. */
   next(signal?: AbortSignal): Promise<'done' | 'stopped'>;
   /** The pauses so far, and how long they really lasted. */

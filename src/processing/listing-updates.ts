@@ -24,11 +24,11 @@ export function listingObserver(queryClient: QueryClient, openFolder: () => stri
   };
 }
 
-export function patchFileProcessing(queryClient: QueryClient, folder: string | null, path: string): void {
+function patchFileProcessing(queryClient: QueryClient, folder: string | null, path: string): void {
   patchFile(queryClient, folder, path, { processingState: 'processing' });
 }
 
-export function patchFileAiDone(
+function patchFileAiDone(
   queryClient: QueryClient,
   folder: string | null,
   path: string,

@@ -11,7 +11,7 @@ import { startCoordinator } from './tasks/coordinator';
 import { observeTasks } from './tasks/task-store';
 import { usePipelineStates, useTaskViews } from './tasks/use-tasks';
 
-export interface Work {
+interface Work {
   interrupted: InterruptedJobs;
 }
 

@@ -5,7 +5,7 @@ import { type Route, serve } from './serve';
 
 /** A server for the tests of the editors. It keeps records as the real one does and answers when it is told to. */
 
-export interface HeldRequest {
+interface HeldRequest {
   method: string;
   path: string;
   body: Record<string, unknown>;

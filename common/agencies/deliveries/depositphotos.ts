@@ -146,7 +146,7 @@ export function depositphotosCounts(run: DepositphotosSummary) {
   return { sendable, describable, toSend: less(sendable, 'alreadyOnDepositphotos'), onDepositphotos };
 }
 
-export type TitleCase =
+type TitleCase =
   | 'nothingToSend'
   | 'nothingToApply'
   | 'stopped'

@@ -37,12 +37,6 @@ export const MAX_UNTRACKED_UPLOAD_FILES = 50_000;
 
 export type UploadMarkAction = 'mark' | 'clear';
 
-/** Body of POST /api/untracked-uploads/files or /folder. `agency` may also be "ftp:" and a destination's id. */
-export type UploadMarkRequest = { agency: string; action: UploadMarkAction } & (
-  | { files: string[] }
-  | { folder: string }
-);
-
 export interface UploadMarkAnswer {
   /** The distinct files that are now as the action asks, also those that were so before. */
   succeeded: number;

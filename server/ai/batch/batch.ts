@@ -15,7 +15,7 @@ import { type BatchEnd, createReporter, type Reporter } from './reports';
 
 export { isBatchActive };
 
-export interface PageBatch {
+interface PageBatch {
   paths: string[];
   /** In place of the folder's keywords, even when empty. */
   keywordsOverride?: string;

@@ -4,7 +4,7 @@ import { execConsole } from '../../lib/process-gateway';
 
 const TOOL_TIMEOUT_MS = 15_000;
 
-export interface ToolAnswer {
+interface ToolAnswer {
   error: (Pick<ExecException, 'message'> & { code?: unknown }) | null;
   stdout: string;
   stderr: string;

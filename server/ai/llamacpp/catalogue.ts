@@ -101,7 +101,7 @@ export function requiredBytes(entry: CatalogueEntry): number {
   return sumOf(entryFiles(entry));
 }
 
-export function requiredBytesWithoutDraft(entry: CatalogueEntry): number {
+function requiredBytesWithoutDraft(entry: CatalogueEntry): number {
   return sumOf(mandatoryFiles(entry));
 }
 

@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { type CatalogueEntry, type CatalogueFile, filePath } from './catalogue';
 import { pinnedLlamacppDir } from './runtime';
 
-export interface PresetOptions {
+interface PresetOptions {
   modelsDir?: string;
   entries: readonly CatalogueEntry[];
   /** Without it, every drafter counts as present. */

@@ -8,13 +8,13 @@ import { errorText } from '../../lib/error-text';
 import { getLogger } from '../../lib/logger/registry';
 import { execFileAsync } from '../../lib/process-gateway';
 
-export interface ProcessIdentity {
+interface ProcessIdentity {
   /** In lower case. */
   imageName: string;
   startedAt: number;
 }
 
-export interface LlamacppProcessRecord extends ProcessIdentity {
+interface LlamacppProcessRecord extends ProcessIdentity {
   pid: number;
   asset: string;
   bootAt: number;

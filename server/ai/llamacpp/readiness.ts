@@ -8,7 +8,7 @@ import { readRuntimeState } from './runtime';
 
 const START_WAIT_SECONDS = 30;
 
-export interface ReadyOptions {
+interface ReadyOptions {
   /** Whose model is needed. "extract" is for an extract step that has a model of its own. */
   step?: 'vision' | 'extract';
   /** Ends the wait with the error "aborted". The router goes on starting. */

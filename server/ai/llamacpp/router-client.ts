@@ -9,7 +9,7 @@ import { LLAMACPP_ROOT_URL } from './address';
 import { readProcessRecord } from './process-record';
 import { ensureApiKey } from './spawn-plan';
 
-export type WarmOutcome =
+type WarmOutcome =
   { kind: 'ok' } | { kind: 'load-failed'; reason: string } | { kind: 'timeout'; lastStatus: string };
 
 /** Enough to read some gigabytes from a slow disk. */
@@ -29,7 +29,7 @@ export async function probeHealth(): Promise<'ready' | 'loading' | 'down'> {
   }
 }
 
-export function loadBudgetMs(backend?: Backend | null): number {
+function loadBudgetMs(backend?: Backend | null): number {
   return !backend || backend === 'CPU' ? LOAD_BUDGET_MS.cpu : LOAD_BUDGET_MS.accel;
 }
 

@@ -24,7 +24,7 @@ const BACKEND_LIBRARY: Partial<Record<Backend, string>> = {
   Vulkan: 'ggml-vulkan.dll',
 };
 
-export function runtimeDirGlobPrefix(): string {
+function runtimeDirGlobPrefix(): string {
   return join(getAppDataDir(), `llamacpp-${PINNED_LLAMACPP_TAG}-`);
 }
 

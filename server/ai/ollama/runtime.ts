@@ -12,7 +12,7 @@ import { setting } from '../core/settings';
 
 export const OLLAMA_PORT = 11434;
 
-export interface OllamaSpawnSpec {
+interface OllamaSpawnSpec {
   command: string;
   args: string[];
   /** On top of our own environment. */

@@ -8,8 +8,8 @@ const POLL_INTERVAL_MS = 250;
 const SIGKILL_AFTER_MS = 2000;
 const POLL_TIMEOUT_MS = 5000;
 
-export type KillReason = 'unsupported' | 'service' | 'permission' | 'tcc-denied' | 'timeout';
-export type KillResult = { ok: true } | { ok: false; reason: KillReason };
+type KillReason = 'unsupported' | 'service' | 'permission' | 'tcc-denied' | 'timeout';
+type KillResult = { ok: true } | { ok: false; reason: KillReason };
 
 const THIS_COMPUTER = {
   platform: process.platform,

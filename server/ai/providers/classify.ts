@@ -33,7 +33,7 @@ const isOllamaModelMissing = (text: string) =>
 const isOllamaTimeout = (text: string) => /Request timed out/i.test(text);
 const isProviderRejection = (text: string) => /\bAPI error 4\d\d\b/.test(text);
 
-export function classifyOllamaError(message: string): AiFailureCode {
+function classifyOllamaError(message: string): AiFailureCode {
   if (isOllamaConnectionError(message)) return 'connection';
   if (isOllamaModelCrash(message)) return 'model-crash';
   if (isOllamaServerError(message)) return 'server-5xx';

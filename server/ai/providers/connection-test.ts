@@ -7,7 +7,7 @@ import type { ConnectionStage, ConnectionTestResult, EndpointProbe } from '../..
 import { LLAMACPP_ROOT_URL } from '../llamacpp/address';
 import { probeApiEndpoint, probeCloudModel, probeLlamacppRoot, probeOllamaEndpoint } from './probes';
 
-export interface ConnectionTest {
+interface ConnectionTest {
   /** Anything but "ollama" and "llamacpp" is an OpenAI-compatible endpoint. */
   provider: string;
   /** Either may list several endpoints, which must all pass. */

@@ -9,7 +9,7 @@ export const BODY_PREFIX_LEN = 200;
 const MIN_SECRET_LENGTH = 8;
 
 /** One span of time for all requests of a call, so that a hanging server costs it only once. */
-export interface Budget {
+interface Budget {
   totalMs: number;
   endsAt: number;
 }
@@ -65,7 +65,7 @@ export function withoutKey(body: string, apiKey: string): string {
   return key.length < MIN_SECRET_LENGTH ? body : body.replaceAll(key, '***');
 }
 
-export function firstNonLatin1Index(value: string): number {
+function firstNonLatin1Index(value: string): number {
   return value.search(/[\u0100-\uffff]/);
 }
 

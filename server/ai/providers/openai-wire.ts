@@ -22,7 +22,7 @@ import {
   rememberCorrections,
 } from './openai-corrections';
 
-export interface ChatWireOptions {
+interface ChatWireOptions {
   /** For all attempts together. */
   timeoutMs: number;
   bodyExtras: BodyExtras;
@@ -77,7 +77,7 @@ export async function performOpenAiChat(
   }
 }
 
-export function readCompletion(
+function readCompletion(
   rawBody: string,
   { apiUrl, apiKey, model }: ProviderConfig,
   { requireContent = true }: ChatWireOptions,

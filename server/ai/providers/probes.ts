@@ -62,7 +62,7 @@ export async function askForModels(
 }
 
 /** Quotes the body, for that is often the only place where a provider says that the key is wrong. */
-export function httpFailureError(status: number, body: string): string {
+function httpFailureError(status: number, body: string): string {
   const quote = body.trim().slice(0, BODY_PREFIX_LEN);
   return quote ? `AI API returned ${status}: ${quote}` : `AI API returned ${status}`;
 }

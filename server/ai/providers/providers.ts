@@ -56,7 +56,7 @@ export const llamacppProvider: AiProvider = {
   },
 };
 
-export function requestTimeoutMs(backend?: string): number {
+function requestTimeoutMs(backend?: string): number {
   return !backend || backend === 'CPU' ? REQUEST_TIMEOUT_MS.cpu : REQUEST_TIMEOUT_MS.accelerator;
 }
 

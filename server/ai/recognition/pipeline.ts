@@ -45,7 +45,7 @@ const TEXT_FIELDS = ['title', 'description', 'keywords'] as const;
 
 export type TextField = (typeof TEXT_FIELDS)[number];
 
-export interface Recognition extends AiRecognitionResult {
+interface Recognition extends AiRecognitionResult {
   /** What the model said nothing of. Such a field need not be empty: prefixes and the folder's keywords fill it. */
   unanswered: TextField[];
 }

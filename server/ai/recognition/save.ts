@@ -14,7 +14,7 @@ import { failIfLeft, followingMoves, type Holder } from '../../services/storage/
 import { checkStop } from './inquiry';
 import { type RecognitionOptions, recognizeImage, type TextField } from './pipeline';
 
-export type SaveOptions = Omit<RecognitionOptions, 'includeCategory'>;
+type SaveOptions = Omit<RecognitionOptions, 'includeCategory'>;
 
 const flights = createFlights<AiRecognitionResult>();
 
@@ -27,7 +27,7 @@ export function recognizeAndSaveOnce(
 }
 
 /** Gives what the model found, which is not quite what is stored: the user's own categories win. */
-export async function recognizeAndSave(
+async function recognizeAndSave(
   filePath: string,
   keywordsOverride?: string,
   { signal, endpointOverride, nextFile }: Omit<SaveOptions, 'keywordsOverride'> = {},

@@ -3,7 +3,7 @@ import { errorText } from '../error-text';
 import { debugError } from '../logger/debug-log';
 
 /** Sends records as soon as they are there, each as one line of JSON. */
-export type SendRecords = (records: readonly object[]) => void;
+type SendRecords = (records: readonly object[]) => void;
 
 /**
  * Answers with a stream of records. Its headers leave before the work starts. The work runs to its end even when

@@ -1,4 +1,4 @@
-export interface RateLimit {
+interface RateLimit {
   /** Whether the address has used up what it may do within the window. */
   isReached(address: string): boolean;
   count(address: string): void;

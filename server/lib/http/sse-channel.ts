@@ -73,7 +73,7 @@ export function hasClosed({ res, writable }: Context): boolean {
 }
 
 /** Streams that all get the same events. */
-export interface Audience {
+interface Audience {
   readonly size: number;
   /** Adds a stream until it closes, and gives the number there are now. */
   join(stream: EventStream, onLeave?: (remaining: number) => void): number;
@@ -104,7 +104,7 @@ export function createAudience(): Audience {
 }
 
 /** Event streams by key (one key is one run slot), with everything the key's current run has published. */
-export interface SseChannel {
+interface SseChannel {
   subscribe(key: string, stream: EventStream): void;
   publish(key: string, event: object): void;
   /** Sends one late listener what the run has published so far. */

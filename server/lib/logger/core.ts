@@ -27,7 +27,7 @@ export function passesGate(level: LogLevel, domain: LogDomain): boolean {
   return passesLogGate({ enabled: debugLogs, domains: domainFilter }, level, domain);
 }
 
-export interface LoggerOptions {
+interface LoggerOptions {
   domain: LogDomain;
   source: LogSource;
   sinks: readonly LogSink[];

@@ -62,7 +62,7 @@ const IPV6 = /(?<![\w:.]|<host>)(?:[0-9a-f]{0,4}:){2,7}[0-9a-f]{0,4}(?![\w:]|<ho
 
 const MIN_HOST_NAME_LENGTH = 4;
 
-export interface TextMaskerOptions {
+interface TextMaskerOptions {
   homeDir: string;
   hostName: string;
   tagEmail: (email: string) => string;

@@ -20,7 +20,7 @@ const LOG_MAX_DEPTH = 8;
 const MAX_CACHED_TAGS = 1000;
 const SALT_RE = /^[0-9a-f]{64}$/;
 
-export interface MaskerOptions {
+interface MaskerOptions {
   homeDir: string;
   hostName: string;
   /** The folder of the salt file; the data folder when absent. */
@@ -84,7 +84,6 @@ export function createMasker(options: MaskerOptions): Masker {
 
 export const maskText: TextMasker = (text) => defaultMasker().maskText(text);
 export const maskEntry: Masker['maskEntry'] = (entry) => defaultMasker().maskEntry(entry);
-export const maskEmailTag: Masker['maskEmailTag'] = (email) => defaultMasker().maskEmailTag(email);
 export const maskJson: Masker['maskJson'] = (value, maxDepth) => defaultMasker().maskJson(value, maxDepth);
 
 let machineMasker: Masker | undefined;

@@ -1,6 +1,6 @@
 import type { LogDomain } from './types';
 
-export interface TagTarget {
+interface TagTarget {
   domain: LogDomain;
   op?: string;
 }

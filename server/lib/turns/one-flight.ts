@@ -1,4 +1,4 @@
-export interface Flights<Result> {
+interface Flights<Result> {
   /**
    * Joins the run that is under way for the key, or starts `run` within this call. All callers get the one
    * result or error, and the key is free again before they do.
@@ -29,7 +29,7 @@ export function createFlights<Result>(): Flights<Result> {
   };
 }
 
-export interface KeyedQueue {
+interface KeyedQueue {
   /**
    * Runs the tasks of one key one after the other, in the order of the calls, and never within the call. A
    * failed one does not stop the next. A task that waits for another of its own key waits for ever.

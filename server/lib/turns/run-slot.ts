@@ -4,7 +4,7 @@ import { createSseChannel, type EventStream } from '../http/sse-channel';
  * Long work of which only one may run for a key. A stop only asks: the slot stays taken until the run's own end
  * frees it, so that two runs never overlap while the first is still closing its browser or connection.
  */
-export interface RunSlots<State = void> {
+interface RunSlots<State = void> {
   /** Takes a free slot and forgets the events of its last run. Null when it is taken. */
   take(key: string, state: State): Run<State> | null;
   current(key: string): Run<State> | undefined;

@@ -21,7 +21,7 @@ import { resolveSourceRoots } from '../../services/sources/workspaces';
 export const SOURCE_UNAVAILABLE_HEADER = 'X-Source-Unavailable';
 
 /** "sent" means that the refusal is answered and the route must stop. */
-export type GuardResult = 'continue' | 'sent';
+type GuardResult = 'continue' | 'sent';
 
 interface GuardOptions {
   fresh?: boolean;

@@ -8,7 +8,7 @@ import { isAbsoluteEntry } from '../../../common/jobs/submit-file-key';
 import { isRecord } from '../../../common/json';
 import { textListOf, textOf } from '../../lib/http/request-values';
 
-export type JobRequest = { input: CreateJobInput } | { code: string; message: string };
+type JobRequest = { input: CreateJobInput } | { code: string; message: string };
 
 /** Reads the body of a request for a job; the first check that fails answers. */
 export function parseJobRequest(body: Record<string, unknown>): JobRequest {

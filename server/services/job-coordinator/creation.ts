@@ -27,7 +27,7 @@ import { dropActivelyScheduled, type LivePartition, partitionLiveCovered } from 
 
 /** Turns a request into a job and its steps. No file gets a second step for work that a live one will do. */
 
-export const AI_SUB_BATCH_SIZE = 25;
+const AI_SUB_BATCH_SIZE = 25;
 
 /** Stores all or nothing, then starts what can start. Only the intents that submit have a coverage. */
 export function createJobWithCoverage(input: CreateJobInput): { job: Job; coverage?: JobCoverage } {

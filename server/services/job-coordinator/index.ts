@@ -21,7 +21,7 @@ export {
   recoverOnStartup,
   resumeInterruptedJobs,
 } from './recovery';
-export { type PortalRefusal, reportPortalRefusal } from './refusals/portal-refusal-latch';
+export { reportPortalRefusal } from './refusals/portal-refusal-latch';
 export {
   initCoordinator,
   type JobExecutor,

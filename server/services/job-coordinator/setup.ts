@@ -21,7 +21,7 @@ export interface JobExecutor {
 }
 
 export type ActiveCheck = (type: TaskType) => boolean;
-export type SlotWaitProvider = (agency: TrackedAgency) => SubmitSlotWait['reason'] | null;
+type SlotWaitProvider = (agency: TrackedAgency) => SubmitSlotWait['reason'] | null;
 
 let given: { executor: JobExecutor; broadcast: () => void } | null = null;
 let suspended = false;

@@ -24,7 +24,7 @@ export function inTransaction<Result>(work: () => Result): Result {
   return getDb().transaction(work)();
 }
 
-export interface NewJob extends Pick<Job, 'intent' | 'folder' | 'totalFiles'> {
+interface NewJob extends Pick<Job, 'intent' | 'folder' | 'totalFiles'> {
   agency?: TrackedAgency;
   options?: Job['options'];
 }
@@ -77,7 +77,7 @@ export function clearFinishedJobs(): number {
   return write(`DELETE FROM jobs WHERE status IN ${TERMINAL}`);
 }
 
-export interface NewStep extends Pick<JobStep, 'jobId' | 'type' | 'files' | 'seq'> {
+interface NewStep extends Pick<JobStep, 'jobId' | 'type' | 'files' | 'seq'> {
   dependsOn?: string;
 }
 

@@ -10,10 +10,10 @@ import { getHoldingSteps, getStep, updateStepStatus } from './store';
 
 /** Bounds the two ways in which a step, or the task of a page, can hang: running with no run behind it, and stopping without end. */
 
-export const WATCHDOG_INTERVAL_MS = 60_000;
-export const WATCHDOG_STUCK_THRESHOLD_MS = 300_000;
-export const WATCHDOG_MAX_RETRIES = 2;
-export const WATCHDOG_TEARDOWN_GRACE_MS = 120_000;
+const WATCHDOG_INTERVAL_MS = 60_000;
+const WATCHDOG_STUCK_THRESHOLD_MS = 300_000;
+const WATCHDOG_MAX_RETRIES = 2;
+const WATCHDOG_TEARDOWN_GRACE_MS = 120_000;
 
 let timer: NodeJS.Timeout | undefined;
 /** How often each step was queued again. */

@@ -1,6 +1,6 @@
 import { binaryOf, getExifTool } from './exiftool-client';
 
-export interface RawPreviews {
+interface RawPreviews {
   /** Whole picture files, in no order. */
   previews: Buffer[];
   /** How the camera was held, as EXIF counts it. The previews are stored as the sensor saw them. */

@@ -2,7 +2,7 @@ import { chunkedInQuery, getDb, prepared } from '../storage/database';
 import type { VideoInfo } from './video-probe';
 
 /** The facts of a video as they were probed with its thumbnail. */
-export type StoredVideoInfo = Omit<VideoInfo, 'creationTime'>;
+type StoredVideoInfo = Omit<VideoInfo, 'creationTime'>;
 
 interface FactsRow {
   source_path: string;

@@ -71,7 +71,7 @@ export function generateVideoThumbnail(
   });
 }
 
-export interface ThumbnailSource {
+interface ThumbnailSource {
   path: string;
   mediaType: MediaType;
 }

@@ -51,7 +51,7 @@ export async function readFolderText(folder: string): Promise<string> {
   return (await readHints(folder))?.text ?? '';
 }
 
-export interface FolderDataChange {
+interface FolderDataChange {
   before: FolderData;
   /** As stored now. */
   after: FolderData;

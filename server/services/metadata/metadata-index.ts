@@ -149,7 +149,7 @@ export function batchGetMetadataFlags(filePaths: readonly string[]): Map<string,
   return readRows(filePaths, FLAG_COLUMNS, toOwnFlags);
 }
 
-export interface MetadataSearchFields {
+interface MetadataSearchFields {
   title: string;
   description: string;
   keywords: string[];

@@ -12,9 +12,9 @@ import { saveForFiles } from './embedded/file-updates';
 import { getEditableMetadata } from './metadata-index';
 
 export const REPLACEABLE_FIELDS = ['title', 'description', 'keywords'] as const;
-export type ReplaceableField = (typeof REPLACEABLE_FIELDS)[number];
+type ReplaceableField = (typeof REPLACEABLE_FIELDS)[number];
 
-export interface Replacement {
+interface Replacement {
   /** Taken literally. */
   find: string;
   replace: string;

@@ -35,7 +35,7 @@ export function toGettyGender(gender: string): string {
   return gender === 'Male' || gender === 'Female' ? gender : 'Other - refer to release';
 }
 
-export function toGettyEthnicity(label: string): string {
+function toGettyEthnicity(label: string): string {
   return ETHNICITY_VALUES.get(label) ?? label;
 }
 

@@ -37,7 +37,7 @@ export function reconcileWithDisk({ id, folderName }: FolderOwner): ModelRelease
   );
 }
 
-export interface FolderPlan {
+interface FolderPlan {
   folderName: string;
   /** Makes the disk agree. */
   carryOut(): void;

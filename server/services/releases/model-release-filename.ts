@@ -20,12 +20,12 @@ export function releaseFilenameIsTaken(folder: string, fileName: string): boolea
   return existsSync(join(folder, fileName));
 }
 
-export function sanitiseFilenamePart(text: string): string {
+function sanitiseFilenamePart(text: string): string {
   return withoutRefusedCharacters(text)
     .replace(/[\s-]+/g, '-')
     .replace(/^-|-$/g, '');
 }
 
-export function compactDate(text: string): string {
+function compactDate(text: string): string {
   return text.replace(/\D/g, '').slice(0, 8);
 }

@@ -23,7 +23,7 @@ export function withoutRefusedCharacters(text: string): string {
   return [...text].filter((character) => character >= ' ' && !'\\/:*?"<>|'.includes(character)).join('');
 }
 
-export function sanitiseFolderSegment(text: string): string {
+function sanitiseFolderSegment(text: string): string {
   // Windows drops trailing dots, and the stored name would disagree with the folder.
   return withoutRefusedCharacters(text).replace(/\s+/g, '').replace(/\.+$/, '');
 }

@@ -23,12 +23,12 @@ export const HEARTBEAT_INTERVAL_MS = 60 * 60 * 1000;
 /** What the dynamic-DNS service may send in its handshake, and what our heartbeats announce. */
 export const NONCE_REGEX = /^[a-z0-9]{16,32}$/;
 
-export interface HeartbeatTarget {
+interface HeartbeatTarget {
   port: string;
   protocol: 'http' | 'https';
 }
 
-export interface HeartbeatResult {
+interface HeartbeatResult {
   ok: boolean;
   /** The service no longer knows the token; it has been forgotten here too. */
   revoked?: true;
@@ -138,7 +138,7 @@ export function computeExpected(token: string, nonce: string): string {
   return createHmac('sha256', token).update(nonce).digest('hex');
 }
 
-export interface DdnsClaim {
+interface DdnsClaim {
   subdomain: string;
   token: string;
   sub?: string;

@@ -6,7 +6,7 @@ import { ownNetworkAddresses } from './own-addresses';
 const SEARCH_GROUP = { address: '239.255.255.250', port: 1900 };
 const GATEWAY_TYPES = [1, 2].map((version) => `urn:schemas-upnp-org:device:InternetGatewayDevice:${version}`);
 
-export interface RouterSearch {
+interface RouterSearch {
   /** The own addresses to search from. */
   from: string[];
   group: { address: string; port: number };

@@ -8,7 +8,7 @@ const EXTERNAL_PRIMARY_TIMEOUT_MS = 2000;
 const EXTERNAL_TOTAL_BUDGET_MS = 3000;
 
 /** Asks the router for its outer address. Stops, also inwardly, when the signal fires. */
-export type RouterClient = (signal: AbortSignal) => Promise<unknown>;
+type RouterClient = (signal: AbortSignal) => Promise<unknown>;
 
 /**
  * Finds the address under which the internet sees this home. The router and an echo service are asked at the

@@ -79,7 +79,7 @@ export function buildMicrostockReport(): MicrostockReport {
   return buildMicrostockReportFromDb(getDb());
 }
 
-export function buildMicrostockReportFromDb(db: Database): MicrostockReport {
+function buildMicrostockReportFromDb(db: Database): MicrostockReport {
   const daily = db
     .prepare<[], ReportDailyRow>(
       `SELECT agency, day, media_type AS mediaType, submitted, approved, rejected FROM ms_report_daily

@@ -4,14 +4,14 @@ import { sqlVerdictCells } from './report-rules';
 
 /** From an agency's file ids to what the report counts. No id counts twice, and none that no file carries. */
 
-export interface ApprovalDayCell {
+interface ApprovalDayCell {
   day: string;
   mediaType: ReportMediaType;
   approved: number;
   rejected: number;
 }
 
-export type MediaTypeCounts = Record<ReportMediaType, number>;
+type MediaTypeCounts = Record<ReportMediaType, number>;
 
 /** As one value, so that a list of any length fits into one statement. */
 const IN_IDS = 'IN (SELECT value FROM json_each(?))';

@@ -25,7 +25,7 @@ const REVIEW_TIME_COLUMNS: Partial<Record<ReportAgency, string>> = {
 };
 
 /** A verdict counts on the day of its review where the agency tells that readably, else on the day it was read. */
-export function sqlApprovalBucketDayExpr(agency: ReportAgency, alias: string): string {
+function sqlApprovalBucketDayExpr(agency: ReportAgency, alias: string): string {
   const checked = sqlLocalDayExpr(`${alias}.checked_at`);
   const reviewed = REVIEW_TIME_COLUMNS[agency];
   return reviewed ? `coalesce(${sqlLocalDayExpr(`${alias}.${reviewed}`)}, ${checked})` : checked;

@@ -33,7 +33,7 @@ export function resolveQuotaConfig(): ShutterstockQuotaConfig {
 }
 
 /** More days than the window has: the database knows no time zones and cannot tell where it begins. */
-export function readRecentSubmissions(days = 12): QuotaRow[] {
+function readRecentSubmissions(days = 12): QuotaRow[] {
   return prepared<QuotaRow>(
     `SELECT submitted_at AS submittedAt, file_path AS filePath FROM shutter_submissions
      WHERE ${SQL_COUNTS_AS_SUBMITTED} AND submitted_at >= datetime('now', ?)`,

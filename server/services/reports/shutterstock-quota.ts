@@ -53,12 +53,12 @@ export function quotaStatus(
   return { mediaType, used, cap, remaining: Math.max(0, cap - used), nextCapacity, windowDays };
 }
 
-export function windowDayKeys(now: Instant, { timeZone, windowDays }: ShutterstockQuotaConfig): string[] {
+function windowDayKeys(now: Instant, { timeZone, windowDays }: ShutterstockQuotaConfig): string[] {
   const today = agencyDayKey(now, timeZone);
   return Array.from({ length: windowDays }, (_, place) => addDays(today, place + 1 - windowDays));
 }
 
-export function bucketByAgencyDay(
+function bucketByAgencyDay(
   rows: readonly QuotaRow[],
   timeZone: string,
 ): Map<string, Record<ReportMediaType, number>> {

@@ -42,7 +42,7 @@ interface JobEnd {
   fallback: string;
 }
 
-export function resolveScheduleRowsForJob(jobId: string, end: JobEnd, limit = -1): number {
+function resolveScheduleRowsForJob(jobId: string, end: JobEnd, limit = -1): number {
   const rows = getDb()
     .prepare<[string, number], { file_path: string; agency: string }>(
       `SELECT file_path, agency FROM scheduled_submissions WHERE status = 'firing' AND job_id = ? LIMIT ?`,

@@ -16,7 +16,7 @@ import { submittedAmong } from './already-submitted';
  * may race for a row, so each change is guarded by the row's status and answers the keys that it really wrote.
  */
 
-export interface NewSchedules {
+interface NewSchedules {
   filePaths: readonly string[];
   agency: string;
   scheduledAt: ScheduleTime;

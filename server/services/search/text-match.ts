@@ -4,7 +4,7 @@ import { allOf, anyOf, type Condition } from './conditions';
 
 /** How a typed term is looked for in the columns of the index. */
 
-export interface TextOptions {
+interface TextOptions {
   caseSensitive: boolean;
   /** The whole column, or one whole keyword, must equal the term. */
   exactMatch: boolean;

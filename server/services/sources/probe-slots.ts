@@ -7,7 +7,7 @@
 const MAX_PROBE_STATS = 2;
 const MAX_SUSPECT_STATS = 1;
 
-export interface ProbeSlots {
+interface ProbeSlots {
   /**
    * True once the slot is taken, false when none came free before `deadline` (epoch milliseconds).
    * `onGrant` runs at the very moment of the grant.

@@ -13,18 +13,18 @@ import { isInDataFolder } from '../storage/data-folder';
  * a deleted folder from an unplugged drive: whoever acts on "gone" asks the source probe first.
  */
 
-export interface ScannedFolder {
+interface ScannedFolder {
   files: MediaFile[];
   folders: FolderEntry[];
   totalFiles: number;
 }
 
-export interface FolderChunk {
+interface FolderChunk {
   folder: string;
   files: string[];
 }
 
-export interface FolderExistenceResult {
+interface FolderExistenceResult {
   folderExists: boolean;
   missingFiles: string[];
 }

@@ -13,7 +13,7 @@ import { findSourceRoot, sourceKey } from './workspaces';
 
 export const SOURCE_UNAVAILABLE_MESSAGE = 'Source folder unavailable';
 
-export const PROBE_TIMEOUT_MS = 3000;
+const PROBE_TIMEOUT_MS = 3000;
 /** How long a probe without `fresh` may repeat an "ok". Other states are never repeated. */
 const OK_REUSE_MS = 10_000;
 /** A local disk that answers late is busy (or waking up), not gone. */
@@ -31,14 +31,14 @@ export interface Attributes {
   isDirectory(): boolean;
 }
 
-export interface SourceProbe {
+interface SourceProbe {
   /** Never fails. */
   probeSourceRoot(root: string, options?: ProbeOptions): Promise<SourceState>;
   /** The state last recorded for the root; nothing when it was never checked. */
   lastKnownState(root: string): SourceState | undefined;
 }
 
-export interface ProbeEnvironment {
+interface ProbeEnvironment {
   platform: NodeJS.Platform;
   /** Reads a path's attributes, following links. May take as long as it likes. */
   readAttributes(path: string): Promise<Attributes>;

@@ -6,7 +6,7 @@ import { getDb, prepared } from '../storage/database';
 import { invalidateDriveKinds } from './drive-kinds';
 
 /** Every path looks for its workspace, so the list is read from the table at most this often. */
-export const ROOTS_TTL_MS = 2000;
+const ROOTS_TTL_MS = 2000;
 
 /** In the user's order. */
 export function listWorkspaces(): Workspace[] {
@@ -46,7 +46,7 @@ export function removeWorkspace(folderPath: string): boolean {
   })();
 }
 
-export interface MovedWorkspace {
+interface MovedWorkspace {
   oldPath: string;
   newPath: string;
 }

@@ -1,7 +1,7 @@
 import type { TrackedAgency, UntrackedAgency } from '../../../common/agencies/agencies';
 import { TRACKED_AGENCIES, UNTRACKED_AGENCIES } from '../../../common/agencies/agencies';
 
-export interface SubmitTime {
+interface SubmitTime {
   file_id: string | null;
   submitted_at: string | null;
 }

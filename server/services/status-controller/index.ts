@@ -4,17 +4,17 @@
  */
 
 export type { AdobeRejection } from './approvals/adobe-approvals';
-export type { ApprovalEntry, ApprovalListRange } from './approvals/approval-store';
+export type { ApprovalEntry } from './approvals/approval-store';
 export * from './approvals/approval-writes';
-export type { GettyApproval, GettyRejection } from './approvals/getty-approvals';
+
 export type { DataCatalogEntry, ShutterApproval, ShutterRejection } from './approvals/shutter-approvals';
-export { broadcast, broadcastFolderChanged, subscribe } from './broadcast';
-export { enrichFileStatuses, enrichFolderStatuses, getSnapshot } from './file-status';
+export { subscribe } from './broadcast';
+export { enrichFileStatuses, getSnapshot } from './file-status';
 export * from './queue/processing-queue';
 export * from './queue/processing-state';
 export { bumpReportForApproval, bumpReportOnRecordedDays } from './report-counts';
-export type { AgencyStatusEntry } from './statuses/status-map';
-export { SUBMITTED_STATUSES, statusRank } from './statuses/status-rank';
+
+export { statusRank } from './statuses/status-rank';
 export type { Statuses } from './statuses/status-store';
 export * from './statuses/status-writes';
 export { deleteAllQueueRows, deleteQueueRowsByBatchIds, getAllQueueRows } from './statuses/submission-queue';

@@ -10,7 +10,7 @@ import { type StatusReads, statusReads } from './statuses/status-store';
  * that write often, and announce and count once for many.
  */
 
-export type StoreRead = StatusReads & ApprovalReads;
+type StoreRead = StatusReads & ApprovalReads;
 
 /** What is the same for all three. */
 export function storeReadOf(agency: TrackedAgency): StoreRead {

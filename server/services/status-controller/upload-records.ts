@@ -17,16 +17,16 @@ import { broadcastFolderChanged } from './broadcast';
 
 export const DESTINATION_KEY_PREFIX = 'ftp:';
 
-export type UploadSource = 'run' | 'manual';
+type UploadSource = 'run' | 'manual';
 
-export interface UntrackedRecord {
+interface UntrackedRecord {
   agencies: UntrackedAgency[];
   /** Epoch milliseconds; an agency without a valid time is left out. */
   uploadedAt: Partial<Record<UntrackedAgency, number>>;
 }
 
 /** Both are keyed by the paths as they were asked for; files without a record are left out. */
-export interface UploadRecords {
+interface UploadRecords {
   untracked: Map<string, UntrackedRecord>;
   /** The ids of the destinations, sorted. */
   destinations: Map<string, string[]>;
@@ -103,7 +103,7 @@ export function uploadsSince(db: Database, agency: UntrackedAgency, time: number
     .all(agency, time);
 }
 
-export interface Upload {
+interface Upload {
   path: string;
   source: UploadSource;
   uploadedAt: number;

@@ -7,9 +7,9 @@ import { getLogger } from '../../lib/logger/registry';
 export const DATABASE_FILE = 'microstock.db';
 
 /** Items per statement in `chunkedInQuery`: far below SQLite's limit on bound values. */
-export const SQLITE_IN_CHUNK = 500;
+const SQLITE_IN_CHUNK = 500;
 
-export interface DatabaseConfig {
+interface DatabaseConfig {
   /** Full path of a database file to open in place of the one in the data folder. */
   dbPath?: string;
 }
@@ -18,7 +18,7 @@ export interface DatabaseConfig {
  * A statement shared by everyone who prepares the same text. It leaves out `iterate`, which would block the
  * statement for others, and `pluck` and `raw`, which would change the rows that others get.
  */
-export interface SharedStatement<Row> {
+interface SharedStatement<Row> {
   run(...values: unknown[]): Database.RunResult;
   get(...values: unknown[]): Row | undefined;
   all(...values: unknown[]): Row[];

@@ -8,7 +8,7 @@ export interface Migration {
   up(db: Database): void;
 }
 
-export interface MigrationResult {
+interface MigrationResult {
   /** The versions applied by this run, in their order. */
   applied: number[];
   currentVersion: number;

@@ -5,7 +5,7 @@ import { getAppDataDir } from '../../lib/app-data-dir';
 import { DATABASE_FILE } from './database';
 import { isSealed } from './seal';
 
-export interface SettingsSnapshot {
+interface SettingsSnapshot {
   settings: Record<string, string>;
   /** There is a file, but what it holds could not be read: nobody may take the user's settings for absent. */
   isUnreadable: boolean;

@@ -4,7 +4,7 @@ import { getDb, prepared } from './database';
  * Notes of work that changes both files and database. The program can be killed in between, or the power fail; the
  * next start then finds the note and completes the work. Whoever leaves a note takes it away when all is done.
  */
-export type UnfinishedKind =
+type UnfinishedKind =
   | 'move'
   | 'write-back'
   | 'described'
@@ -13,7 +13,7 @@ export type UnfinishedKind =
   | 'getty-submit'
   | 'shutterstock-submit';
 
-export interface UnfinishedWork {
+interface UnfinishedWork {
   id: string;
   value: string;
 }

@@ -8,7 +8,7 @@ import { errorText } from '../../lib/error-text';
 import { logBrowser } from './log';
 import { resolveProfileDir } from './profiles';
 
-export const COOKIES_FILE = 'cookies.json';
+const COOKIES_FILE = 'cookies.json';
 
 export type SavedCookie = Protocol.Network.Cookie;
 

@@ -10,7 +10,7 @@ export interface ListPage<Item> {
   pageCount?: number;
 }
 
-export interface ListRules<Item> {
+interface ListRules<Item> {
   /** Pages count from 1. Throws for whatever is no page of the list: never answer a failure with no items. */
   readPage(number: number): Promise<ListPage<Item>>;
   /** Stops a list that never ends, as when the portal ignores the page number. */

@@ -1,7 +1,7 @@
 import type { Page } from 'puppeteer-core';
 import type { PortalAnswer } from './portal-request';
 
-export const LOGIN_KEYWORDS = ['login', 'auth', 'signin', 'ims', 'accounts'];
+const LOGIN_KEYWORDS = ['login', 'auth', 'signin', 'ims', 'accounts'];
 export const EMAIL_FIELD = 'input[type="email"], input[name="username"], input[name="email"]';
 export const PASSWORD_FIELD = 'input[type="password"], input[name="password"]';
 export const KEY_DELAY_MS = 30;

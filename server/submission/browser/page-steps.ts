@@ -3,7 +3,7 @@ import { pollUntil } from '../../lib/waits';
 import { logBrowser } from './log';
 import type { DomElement, DomParent } from './page-dom';
 
-export interface PollSettings {
+interface PollSettings {
   timeout?: number;
   interval?: number;
   /** Names the wait in the log when it runs out. */

@@ -42,7 +42,7 @@ export interface SignInRules<Reason = never> extends UserWaitRules {
 
 export type SignInStage = 'checking' | 'unattended' | 'window' | 'waiting' | 'signed-in-by-user';
 
-export interface SignInOptions {
+interface SignInOptions {
   /** False where nobody expects a window. */
   allowWindow?: boolean;
   /** For the agency to put into its own words. */
@@ -55,10 +55,10 @@ export interface SignedIn {
   confirmed: boolean;
 }
 
-export type UserWaitResult = SignedIn | { outcome: 'closed' | 'stopped' | 'timeout' };
+type UserWaitResult = SignedIn | { outcome: 'closed' | 'stopped' | 'timeout' };
 
 /** "not-kept": the user signed in, but no new browser is let in with those cookies. */
-export type SignInResult<Reason = never> =
+type SignInResult<Reason = never> =
   UserWaitResult | Refused<Reason> | { outcome: 'window-needed' | 'not-kept' };
 
 /** Chrome fails the commands under way a moment before it says that the window has gone. */

@@ -47,7 +47,7 @@ function describeRule(broken: PortalRule | undefined): string {
   }
 }
 
-export const MAX_NAMES_PER_REASON = 4;
+const MAX_NAMES_PER_REASON = 4;
 
 /** One line about the files that the metadata check held back; empty when there are none. */
 export function summariseExclusions(excluded: readonly { name: string; reason: string }[]): string {

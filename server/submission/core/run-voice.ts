@@ -50,7 +50,7 @@ export function countOf(count: number, noun = 'file'): string {
   return `${count} ${noun}${count === 1 ? '' : 's'}`;
 }
 
-export const MAX_LISTED_NAMES = 5;
+const MAX_LISTED_NAMES = 5;
 
 /** "a.jpg, b.jpg and 3 more" */
 export function listNames(names: readonly string[], max = MAX_LISTED_NAMES): string {

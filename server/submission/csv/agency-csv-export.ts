@@ -36,7 +36,7 @@ import {
   generateGettyVideoCsv,
 } from './getty/getty-csv';
 
-export interface AgencyCsvBuildResult {
+interface AgencyCsvBuildResult {
   bodies: CsvBodies;
   skipped: OutsideFolder[];
   /** All sentences of `warningsByAgency`. */

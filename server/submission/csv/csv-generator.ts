@@ -9,7 +9,6 @@ export {
   type QueueCsvRow,
 } from './formats/adobe';
 export {
-  DEPOSITPHOTOS_HEADER,
   type DepositphotosCsvRow,
   generateDepositphotosCsv,
 } from './formats/depositphotos';

@@ -9,7 +9,7 @@ export const BYTE_ORDER_MARK = '\uFEFF';
 const MAX_ADOBE_TITLE = 200;
 
 /** Quotes a cell where RFC 4180 asks for it, and changes nothing else. */
-export function escapeCsvField(value: string): string {
+function escapeCsvField(value: string): string {
   return /[",\r\n]/.test(value) ? quoteCsvField(value) : value;
 }
 

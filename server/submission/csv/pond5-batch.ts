@@ -6,7 +6,7 @@ import { selectInFolder } from './folder-selection';
 import type { Pond5CsvRow } from './formats/pond5';
 import { pond5RowFromMetadata } from './pond5-rows';
 
-export interface Pond5Batch {
+interface Pond5Batch {
   rows: Pond5CsvRow[];
   skipped: (OutsideFolder | { path: string; reason: 'no metadata to apply' })[];
 }

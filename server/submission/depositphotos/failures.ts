@@ -45,7 +45,7 @@ export function portalUnreadableFailure(error: unknown): DepositphotosFailure {
 }
 
 /** 421 is the limit of connections, and says nothing about the login. */
-export function classifyDepositphotosFtpError(error: unknown) {
+function classifyDepositphotosFtpError(error: unknown) {
   const isFull = errorCode(error) === 421 || /^421\b/.test(ftpMessage(error));
   return isFull ? 'too-many-connections' : classifyFtpError(error);
 }

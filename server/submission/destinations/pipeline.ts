@@ -14,7 +14,7 @@ import { runDestinationTransfer } from './transfer-step';
 const METADATA_WRITE_REASON = 'could not write its metadata into the file; not sent';
 
 /** An error means that no connection opened at all. */
-export type DestinationRunOutcome =
+type DestinationRunOutcome =
   { kind: 'completed'; result: DestinationRunResult } | { kind: 'error'; error: DestinationFailure };
 
 /** One upload to a destination: metadata into the photos, the files, then the CSV of those that arrived. */

@@ -29,7 +29,7 @@ import { type Invalid, type Valid, validateDestinationInput } from './validation
 const ID_LENGTH = 10;
 const MOST_RUNS = 10;
 
-export type SavedDestination = Valid<FtpDestination> | Invalid<DestinationField>;
+type SavedDestination = Valid<FtpDestination> | Invalid<DestinationField>;
 
 /** In the order of their creation. A damaged list reads as what is left of it. */
 export function readDestinations(): FtpDestination[] {

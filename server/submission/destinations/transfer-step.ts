@@ -15,7 +15,7 @@ import type { ProgressCallback, UploadResult } from '../transfer/upload-contract
 import { destinationLogTag, ftpSecureFor, loginOf } from './connection';
 import type { RunContext } from './run-context';
 
-export type DestinationTransferOutcome =
+type DestinationTransferOutcome =
   | { kind: 'done'; files: DestinationFileOutcome[]; cut: CutFile[] }
   | { kind: 'error'; error: DestinationFailure };
 

@@ -10,7 +10,7 @@ import { filesIn, removeIgnoringNotFound } from './folders';
 const DREAMSTIME_CSV_WINDOW_MS = 60_000;
 const DREAMSTIME_CSV_MAX_ATTEMPTS = 3;
 
-export interface CsvDeliveryOptions {
+interface CsvDeliveryOptions {
   connect: FtpConnect;
   signal: AbortSignal;
   /** The run's media, which are no markers. */
@@ -21,7 +21,7 @@ export interface CsvDeliveryOptions {
   maxAttempts?: number;
 }
 
-export interface CsvDelivery {
+interface CsvDelivery {
   status: DreamstimeCsvStatus;
   attempts: number;
   error?: string;

@@ -17,7 +17,7 @@ export function namesFor(dir: TargetDir, names: Iterable<string>): string[] {
 }
 
 /** Sizes by name. */
-export type Listing = { valid: true; files: Map<string, number> } | { valid: false; error: string };
+type Listing = { valid: true; files: Map<string, number> } | { valid: false; error: string };
 
 /**
  * Both folders always hold notices such as "! UPLOAD YOUR VIDEO FILES HERE !". A listing without one is a failed

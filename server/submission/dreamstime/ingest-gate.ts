@@ -19,7 +19,7 @@ export interface IngestProgress {
   failedPolls: number;
 }
 
-export interface GateOptions {
+interface GateOptions {
   connect: FtpConnect;
   signal: AbortSignal;
   transferredAt?: ReadonlyMap<string, number>;
@@ -29,7 +29,7 @@ export interface GateOptions {
   maxFailedPolls?: number;
 }
 
-export interface GateResult {
+interface GateResult {
   status: DreamstimeGateStatus;
   /** In the order in which they were confirmed. */
   ingested: string[];

@@ -14,7 +14,7 @@ import type { OpenTransfers } from './in-transit';
 /** Dreamstime takes a file in within minutes. What was sent before this is no longer on its server. */
 const STILL_WAITING_MS = 60 * 60_000;
 
-export interface TransferPlan {
+interface TransferPlan {
   toSend: string[];
   /** A whole copy waits on the server. */
   inFlight: string[];

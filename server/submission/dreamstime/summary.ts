@@ -45,7 +45,7 @@ export function buildDreamstimeResult(summary: DreamstimeSummary) {
   return { outcome: dreamstimeOutcome(summary), summary, message: sentences.join(' ') };
 }
 
-export function dreamstimeOutcome(summary: DreamstimeSummary): RunOutcome {
+function dreamstimeOutcome(summary: DreamstimeSummary): RunOutcome {
   const { gate, stopped, csvs } = summary;
   if (summary.csvError !== undefined) return 'failed';
   // Never "ok": Dreamstime does not tell whether it knew the files.

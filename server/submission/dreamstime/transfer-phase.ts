@@ -22,7 +22,7 @@ const STOPPED_REASON = 'stopped — not sent';
 const renamedReason = (sentAs: string) =>
   `already uploaded as ${sentAs}, before it was renamed — not sent again; fill in its texts on Dreamstime`;
 
-export interface TransferOptions {
+interface TransferOptions {
   folder: string;
   /** Only those that have a target folder. */
   names: readonly string[];
@@ -40,7 +40,7 @@ interface Sending extends TransferOptions {
   sizes: ReadonlyMap<string, number>;
 }
 
-export interface Transferred {
+interface Transferred {
   sent: string[];
   inFlight: string[];
   failed: string[];

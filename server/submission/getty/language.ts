@@ -21,13 +21,13 @@ import {
   writePreferences,
 } from './portal/preferences';
 
-export interface LanguageTakeover {
+interface LanguageTakeover {
   /** Empty when the account had none. */
   originalLocale: string;
   blob: Preferences;
 }
 
-export function isEnglishLocale(locale = ''): boolean {
+function isEnglishLocale(locale = ''): boolean {
   return /^en(-|$)/i.test(locale);
 }
 

@@ -5,7 +5,7 @@ import { type SignedIn, type SignInRules, type SignInStage, signIn } from '../br
 import { log } from './portal/log';
 import { type GettyCredentials, type GettySignInOptions, gettySignInRules } from './portal/sign-in-rules';
 
-export interface GettyLoginOptions extends GettySignInOptions {
+interface GettyLoginOptions extends GettySignInOptions {
   /** Whether the user may be called to a window. Yes unless given. */
   allowVisible?: boolean;
   onStatus?(text: string): void;

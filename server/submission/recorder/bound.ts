@@ -2,8 +2,8 @@ import { WALK_DEPTH } from './strip';
 
 /** In bytes. */
 export const BODY_LIMITS = { json: 512 * 1024, html: 2 * 1024 * 1024, text: 64 * 1024 };
-export const ARRAY_KEEP = 25;
-export const WHOLE_PAGE_KEEP = 100;
+const ARRAY_KEEP = 25;
+const WHOLE_PAGE_KEEP = 100;
 
 export interface TrimmedArray {
   path: string;
@@ -31,7 +31,7 @@ export function boundJson(
   return { ...trimmed, cut: cutText(JSON.stringify(trimmed.value, null, 2), BODY_LIMITS.json, 'space') };
 }
 
-export function trimArrays(whole: unknown, limit: number): { value: unknown; arrays: TrimmedArray[] } {
+function trimArrays(whole: unknown, limit: number): { value: unknown; arrays: TrimmedArray[] } {
   const arrays: TrimmedArray[] = [];
   const trim = (value: unknown, path: string, depth: number): unknown => {
     if (typeof value !== 'object' || value === null || depth > WALK_DEPTH) return value;

@@ -7,7 +7,7 @@ export interface HtmlAttribute {
   span?: [start: number, end: number];
 }
 
-export interface TagVisitor {
+interface TagVisitor {
   onOpen(tag: string, attributes: HtmlAttribute[], selfClosing: boolean): void;
   onClose(tag: string): void;
   /** `code` tells where the content of a script or style element starts. */

@@ -16,8 +16,8 @@ import type { RecordedAgency } from './steps';
 import { createFsRecordingStore, RECORDINGS_CAP_BYTES, RECORDINGS_RETENTION_DAYS } from './store';
 import { cvoVersion } from './version';
 
-export const MAX_PENDING_RECORDINGS = 20;
-export const PAGE_READ_TIMEOUT_MS = 1000;
+const MAX_PENDING_RECORDINGS = 20;
+const PAGE_READ_TIMEOUT_MS = 1000;
 
 const WARN_EVERY_MS = 60_000;
 
@@ -68,7 +68,7 @@ export async function recordAgencyPage(
 }
 
 /** The page's HTML, or null when it does not come in time. */
-export async function readPageBounded(page: ReadablePage, timeoutMs: number): Promise<string | null> {
+async function readPageBounded(page: ReadablePage, timeoutMs: number): Promise<string | null> {
   try {
     const read = await within(timeoutMs, page.content());
     return read.outcome === 'done' && typeof read.value === 'string' ? read.value : null;

@@ -22,7 +22,7 @@ export function recordingRelPath({ agency, step, variant, recordedAt, shape }: R
   return `${agency}/${localDay(at)}/${name}`;
 }
 
-export function parseRecordingFileName(name: string) {
+function parseRecordingFileName(name: string) {
   const [, step, variant = null, time, hash] = FILE_NAME.exec(name) ?? [];
   return step && time && hash ? { step, variant, time, hash } : null;
 }

@@ -19,7 +19,7 @@ export interface SanitizeInput {
   parsed?: { value: unknown } | null;
 }
 
-export type StrippedReply =
+type StrippedReply =
   | { kind: 'json'; value: unknown }
   | { kind: 'html' | 'text'; value: string }
   | { kind: 'ftp-error'; value: FtpErrorBody };
@@ -41,7 +41,7 @@ export interface SanitizeDeps {
   pause?: () => Promise<unknown>;
 }
 
-export interface ShapedReply {
+interface ShapedReply {
   stripped: StrippedReply;
   shape: ReplyShape;
   timings: { strip: number; shape: number };
@@ -72,7 +72,7 @@ export function tryParseJson(text: string): { value: unknown } | null {
   }
 }
 
-export function stripReply({ expected, body, parsed }: SanitizeInput): StrippedReply {
+function stripReply({ expected, body, parsed }: SanitizeInput): StrippedReply {
   if (expected === 'ftp-error') {
     const { code, message } = typeof body === 'string' ? { code: null, message: body } : body;
     return { kind: 'ftp-error', value: { code, message: String(message) } };

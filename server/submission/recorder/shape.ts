@@ -23,7 +23,7 @@ export function computeShape(kind: ReplyKind, value: unknown): ReplyShape {
   return { signature, hash: shapeHash(signature) };
 }
 
-export function shapeHash(signature: string): string {
+function shapeHash(signature: string): string {
   return createHash('sha256').update(signature).digest('hex');
 }
 
@@ -145,6 +145,6 @@ export function textShape(text: string): string {
     .join('\n');
 }
 
-export function ftpShape({ code, message }: FtpErrorBody): string {
+function ftpShape({ code, message }: FtpErrorBody): string {
   return `ftp:${code}\n${textShape(message)}`;
 }

@@ -4,7 +4,7 @@ import type { ReplyKind } from './shape';
 
 export type RecordedAgency = 'adobe' | 'shutterstock' | 'getty' | 'pond5';
 
-export interface StepRoute {
+interface StepRoute {
   /** With `endpoint` only a description of the step. */
   method: 'GET' | 'POST' | 'PAGE' | 'FTPS';
   endpoint?: string;
@@ -31,7 +31,7 @@ const mediaPages = (endpoint: string): StepRoute => ({
   variants: /^(photo|video)$/,
 });
 
-export const STEP_ROUTE: Record<RecordedAgency, Record<string, StepRoute>> = {
+const STEP_ROUTE: Record<RecordedAgency, Record<string, StepRoute>> = {
   adobe: {
     'uploads-list': list('/en/uploads'),
     'review-list': list('/en/uploads/review'),
@@ -56,7 +56,7 @@ export const STEP_ROUTE: Record<RecordedAgency, Record<string, StepRoute>> = {
   pond5: { 'apply-csv-dry-run': PAGE_TEXT, 'apply-csv-result': PAGE_TEXT },
 };
 
-export const SIGN_IN_MARKERS: Record<RecordedAgency, string> = {
+const SIGN_IN_MARKERS: Record<RecordedAgency, string> = {
   adobe: 'auth.services.adobe.com',
   shutterstock: 'accounts.shutterstock',
   getty: '/sign-in',
@@ -67,7 +67,7 @@ export function routeOf(agency: RecordedAgency, step: string): StepRoute | undef
   return isStepOf(agency, step) ? STEP_ROUTE[agency][step] : undefined;
 }
 
-export function isStepOf(agency: RecordedAgency, step: string): boolean {
+function isStepOf(agency: RecordedAgency, step: string): boolean {
   return Object.hasOwn(STEP_ROUTE, agency) && Object.hasOwn(STEP_ROUTE[agency], step);
 }
 
@@ -75,7 +75,7 @@ export function keepsWholePage(agency: RecordedAgency, step: string): boolean {
   return routeOf(agency, step)?.wholePages ?? false;
 }
 
-export function normalVariant(agency: RecordedAgency, step: string, variant?: string | null): string | null {
+function normalVariant(agency: RecordedAgency, step: string, variant?: string | null): string | null {
   return variant && routeOf(agency, step)?.variants?.test(variant) ? variant : null;
 }
 
@@ -84,11 +84,7 @@ interface ReplyText {
   text: string;
 }
 
-export function isLoginWallReply(
-  agency: RecordedAgency,
-  step: string,
-  { finalUrl, text }: ReplyText,
-): boolean {
+function isLoginWallReply(agency: RecordedAgency, step: string, { finalUrl, text }: ReplyText): boolean {
   const marker = SIGN_IN_MARKERS[agency];
   if (finalUrl?.includes(marker)) return true;
   if (routeOf(agency, step)?.kind !== 'json' || !text.includes(marker)) return false;

@@ -10,7 +10,7 @@ const DATA_URI = /data:[a-z]+\/[a-z\d.+-]+(?:;[a-z\d=.+-]*)*,[^"'\s)<>\\]*/gi;
 const MEDIA_QUERY =
   /(\.(?:jpe?g|png|gif|webp|avif|tiff?|heic|svg|mp4|mov|m4v|webm|mp3|wav|m3u8))\?(?!<stripped>)[^"'\s<>)\\]*/gi;
 
-export function stripMediaText(text: string): string {
+function stripMediaText(text: string): string {
   if (!text.includes('data:') && !text.includes('?')) return text;
   return text.replace(DATA_URI, 'data:<stripped>').replace(MEDIA_QUERY, '$1?<stripped>');
 }
@@ -71,7 +71,7 @@ const TOKEN_MEMBERS = Object.entries({
 
 const HEADER_RUN = /(Authorization|X-Auth-Token|X-CSRF-Token)[^<>]{5,200}/gi;
 
-export function redactCaptureHtml(html: string, userEmail?: string): string {
+function redactCaptureHtml(html: string, userEmail?: string): string {
   let text = html;
   for (const { pattern, redacted } of TOKEN_MEMBERS) text = text.replace(pattern, redacted);
   // Only the name stays: a short token would fit into any longer beginning.

@@ -9,7 +9,7 @@ export function cvoVersion(): string {
   return version;
 }
 
-export function readRootPackageVersion(folder?: string): string | null {
+function readRootPackageVersion(folder?: string): string | null {
   try {
     const { version } = JSON.parse(readFileSync(join(folder ?? process.cwd(), 'package.json'), 'utf8'));
     return typeof version === 'string' ? version : null;

@@ -19,11 +19,11 @@ import {
 
 export { shutterstockSession };
 
-export const SHUTTER_LOGIN_NOT_COMPLETED = 'Shutterstock login not completed';
+const SHUTTER_LOGIN_NOT_COMPLETED = 'Shutterstock login not completed';
 
-export type SignInAnswer = { ok: true } | { ok: false; error: string };
+type SignInAnswer = { ok: true } | { ok: false; error: string };
 
-export interface LoginOptions {
+interface LoginOptions {
   /** Names the flow in the log. */
   flow?: BrowserLockFlow;
   loginTimeoutMs?: number;

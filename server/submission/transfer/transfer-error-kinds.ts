@@ -36,7 +36,7 @@ export function isServerRefusal(error: unknown): boolean {
   return typeof errorCode(error) === 'number';
 }
 
-export function isNetworkErrorCode(code: unknown): boolean {
+function isNetworkErrorCode(code: unknown): boolean {
   return NETWORK_CODES.includes(code);
 }
 

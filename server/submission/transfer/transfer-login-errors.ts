@@ -14,13 +14,13 @@ import type { UploadResult } from './upload-contract';
  */
 
 /** Codes, so that the page can name its own Settings labels in the user's language. */
-export const ADOBE_SFTP_LOGIN_REFUSED_CODE = 'submission.adobe.sftpLoginRefused';
-export const SHUTTERSTOCK_FTPS_LOGIN_REFUSED_CODE = 'submission.shutterstock.ftpsLoginRefused';
+const ADOBE_SFTP_LOGIN_REFUSED_CODE = 'submission.adobe.sftpLoginRefused';
+const SHUTTERSTOCK_FTPS_LOGIN_REFUSED_CODE = 'submission.shutterstock.ftpsLoginRefused';
 
 const STOPPED = 'The run stopped; no further files were sent.';
 const SSH_IDENT_LINE = /^SSH-/m;
 
-export interface TransferCheck {
+interface TransferCheck {
   /** How many files the upload was given. */
   attempted: number;
   aborted: boolean;

@@ -8,7 +8,7 @@ import { ScrollArea } from '../ui/display';
 import { Textarea } from '../ui/field';
 import { Spinner } from '../ui/spinner';
 
-export interface AiChatPanelProps {
+interface AiChatPanelProps {
   /** The file that goes with the next message. */
   path: string | null;
   /** Stands above the conversation, and scrolls away with it where room is short. */

@@ -4,7 +4,7 @@ import { Button } from '../ui/button';
 import { Dialog, DialogBody, DialogFooter } from '../ui/dialog';
 import { Textarea } from '../ui/field';
 
-export interface AiHintsDialogProps {
+interface AiHintsDialogProps {
   defaultKeywords: string;
   fileCount: number;
   onConfirm: (keywords: string) => void;

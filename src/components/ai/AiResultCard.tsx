@@ -6,7 +6,7 @@ import { Badge } from '../ui/display';
 
 const SHOWN_KEYWORDS = 20;
 
-export interface AiResultCardProps {
+interface AiResultCardProps {
   result: AiRecognitionResult;
   fileName?: string;
   failed?: boolean;

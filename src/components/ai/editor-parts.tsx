@@ -13,7 +13,7 @@ import { Spinner } from '../ui/spinner';
 
 const LINE = 'flex flex-none items-center gap-2 border-b bg-muted px-3 py-1.5 text-sm text-muted-foreground';
 
-export interface AiGenerateButtonProps {
+interface AiGenerateButtonProps {
   mode: 'idle' | 'pending' | 'generating' | 'waiting' | 'queued';
   count?: number;
   queuedCount?: number;
@@ -60,7 +60,7 @@ export function AiWriteLockBanner(props: { phase: AiLockPhase; showStopHint: boo
   );
 }
 
-export interface MultiSelectAiHeaderProps {
+interface MultiSelectAiHeaderProps {
   files: readonly EnrichedFile[];
   aiDispatch: AiDispatch;
 }

@@ -51,7 +51,7 @@ export function useEditorDispatch(): AiDispatch {
   return useMemo(() => ({ run: (files) => generateFiles(files), activePaths }), [activePaths]);
 }
 
-export interface HintsRequest {
+interface HintsRequest {
   files: string[];
   folder: string;
   defaultKeywords: string;

@@ -4,7 +4,7 @@ import { Button } from '../ui/button';
 import { Dialog, DialogBody, DialogFooter } from '../ui/dialog';
 import { Input } from '../ui/field';
 
-export interface PromptDialogProps {
+interface PromptDialogProps {
   open: boolean;
   title: string;
   description?: string;

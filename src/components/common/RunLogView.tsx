@@ -3,7 +3,7 @@ import { useTranslation } from 'react-i18next';
 import { ScrollArea } from '../ui/display';
 import { Foldable, type FoldableProps } from './Foldable';
 
-export interface RunLogViewProps extends Pick<FoldableProps, 'open' | 'onOpenChange'> {
+interface RunLogViewProps extends Pick<FoldableProps, 'open' | 'onOpenChange'> {
   lines: readonly string[];
   /** "Log", unless it needs to say whose. */
   title?: string;
@@ -32,7 +32,7 @@ export function RunLogView({ lines, title, defaultOpen, ...foldable }: RunLogVie
   );
 }
 
-export function logLineTone(line: string): string {
+function logLineTone(line: string): string {
   if (line.includes('✓')) return 'text-success';
   return /✗|error/.test(line) ? 'text-destructive' : 'text-muted-foreground';
 }

@@ -8,7 +8,7 @@ import { IconButton } from '../ui/button';
 import { cn } from '../ui/cn';
 import { Input, type InputProps } from '../ui/field';
 
-export interface SecretInputProps extends Omit<InputProps, 'value' | 'onChange' | 'type'> {
+interface SecretInputProps extends Omit<InputProps, 'value' | 'onChange' | 'type'> {
   /** `SECRET_MASK` stands for a stored secret that the user has not replaced. */
   value: string;
   /** Gets what was typed, without the bullets of the mask. A mask that was only shortened is no change. */

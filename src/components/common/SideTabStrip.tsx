@@ -2,7 +2,7 @@ import type { ReactElement } from 'react';
 import { cn } from '../ui/cn';
 import { Tooltip } from '../ui/tooltip';
 
-export interface SideTabStripProps<Id extends string = string> {
+interface SideTabStripProps<Id extends string = string> {
   tabs: readonly { id: Id; label: string }[];
   activeTab: Id;
   onTabChange: (id: Id) => void;

@@ -11,7 +11,7 @@ export type WritePace = 'pause' | 'steady' | 'leave';
 const PAUSE_MS = 500;
 const INTERVAL_MS = 100;
 
-export interface Draft {
+interface Draft {
   /** What the control shows: the edited text as long as it is not stored, else the stored one. */
   text: string;
   isValid: boolean;

@@ -28,7 +28,7 @@ export function switchBinder({ settings, updateSetting }: SectionProps) {
   });
 }
 
-export interface SettingsSectionHeadingProps {
+interface SettingsSectionHeadingProps {
   title: string;
   /** Class names. */
   dotColor?: string;
@@ -60,7 +60,7 @@ export function SettingsCard({
   return <div className={cn('divide-y rounded-lg border bg-card', className)}>{children}</div>;
 }
 
-export interface SettingsRowProps {
+interface SettingsRowProps {
   title: ReactNode;
   description?: ReactNode;
   /** The control, which needs an accessible name of its own. */
@@ -79,7 +79,7 @@ export function SettingsRow({ title, description, children }: SettingsRowProps):
   );
 }
 
-export interface SettingFieldProps {
+interface SettingFieldProps {
   label: string;
   /** Beside the label. */
   status?: ReactNode;
@@ -104,7 +104,7 @@ export function SettingField({ label, status, description, children }: SettingFi
   );
 }
 
-export interface LabeledSwitchProps {
+interface LabeledSwitchProps {
   label: string;
   on: boolean;
   disabled?: boolean;
@@ -120,7 +120,7 @@ export function LabeledSwitch({ label, on, disabled, onToggle }: LabeledSwitchPr
   );
 }
 
-export interface DebouncedSettingInputProps
+interface DebouncedSettingInputProps
   extends Omit<InputProps, 'value' | 'onChange'>,
     Pick<DraftOptions, 'accepts'> {
   value: string;

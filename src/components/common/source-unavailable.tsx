@@ -14,7 +14,7 @@ import { Notice } from '../ui/display';
 
 /** How the screens say that a drive is unplugged, or that a folder may not be read. */
 
-export interface SourceUnavailableNoticeProps {
+interface SourceUnavailableNoticeProps {
   /** Any other error is left to the screen. */
   error: unknown;
   onRetry: () => void;

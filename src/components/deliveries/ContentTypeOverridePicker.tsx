@@ -15,7 +15,7 @@ import { Badge } from '../ui/display';
 
 const AS_MARKED = 'asMarked';
 
-export interface ContentTypeOverridePickerProps {
+interface ContentTypeOverridePickerProps {
   agency: AgencyId;
   files: readonly MarkedFile[];
   /** None leaves each file as it is marked. */

@@ -17,7 +17,7 @@ import {
   type RightPanelTabId,
 } from '../workspace/state/panel-tabs';
 
-export interface SidePanelWidths {
+interface SidePanelWidths {
   left: number;
   right: number;
 }
@@ -35,7 +35,7 @@ function fittingPanelWidths({ left, right }: SidePanelWidths, windowWidth: numbe
 
 const DEFAULT_PREVIEW_HEIGHT_PCT = 35;
 
-export interface DesktopLayoutProps {
+interface DesktopLayoutProps {
   titleBar: ReactNode;
   leftTab: LeftTabId;
   onLeftTabChange: (tab: LeftTabId) => void;

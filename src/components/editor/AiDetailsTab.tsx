@@ -7,7 +7,7 @@ import { AiChatPanel } from '../ai/AiChatPanel';
 import { EmptyState, Separator } from '../ui/display';
 import { FileDetailsPanel } from './FileDetails';
 
-export interface AiDetailsTabProps {
+interface AiDetailsTabProps {
   selectedCount: number;
   /** The file in focus. */
   file: EnrichedFile | null;

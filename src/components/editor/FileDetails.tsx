@@ -54,6 +54,6 @@ function InfoRow({ label, value }: { label: string; value: string }): ReactEleme
 
 const MEGABYTE = 1024 * 1024;
 
-export function formatFileSize(bytes: number): string {
+function formatFileSize(bytes: number): string {
   return bytes >= MEGABYTE ? `${(bytes / MEGABYTE).toFixed(1)} MB` : `${Math.round(bytes / 1024)} KB`;
 }

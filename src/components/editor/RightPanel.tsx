@@ -7,7 +7,7 @@ import { TabPanel } from '../ui/tabs';
 import { AiDetailsTab } from './AiDetailsTab';
 import { type EditorAiProps, MetadataEditorSwitch } from './MetadataEditorSwitch';
 
-export interface RightPanelProps extends EditorAiProps {
+interface RightPanelProps extends EditorAiProps {
   activeTab: string;
   /** The selection of the grid. */
   selectedFiles: EnrichedFile[];

@@ -31,7 +31,7 @@ import { ModelReleaseSection } from './releases/ModelReleaseSection';
 
 const BUTTON_MODES = { writing: 'generating', waiting: 'waiting' } as const;
 
-export interface SingleFileMetadataEditorProps {
+interface SingleFileMetadataEditorProps {
   file: EnrichedFile;
   aiDispatch?: AiDispatch;
 }

@@ -23,7 +23,7 @@ import { AgencyTaskPanel } from './task/AgencyTaskPanel';
 import { WithIcons } from './WithIcons';
 import { useWeeklySubmitted } from './weekly-submitted';
 
-export interface AgencyTabProps {
+interface AgencyTabProps {
   agency: TrackedAgency;
   task?: TaskView;
   navigation: Navigation;

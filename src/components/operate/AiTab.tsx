@@ -7,7 +7,7 @@ import { StopAllButton } from '../common/GuardedButton';
 import { AiTaskEtaLine, AiTaskPanel } from './task/AiTaskPanel';
 import { TaskStatusPill } from './task/task-parts';
 
-export interface AiTabProps {
+interface AiTabProps {
   task?: TaskView;
   onNavigateToFolder: (folder: string) => void;
 }

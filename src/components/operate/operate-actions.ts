@@ -101,7 +101,7 @@ export function useRunEnds(views: readonly TaskView[]): void {
   }, [stage, summary]);
 }
 
-export type RequestResubmit = (
+type RequestResubmit = (
   agency: TrackedAgency,
   folder: string,
   files: readonly string[] | undefined,

@@ -15,9 +15,9 @@ export const TONE_CLASSES = {
   emerald: 'text-success',
 };
 
-export type StatusTone = keyof typeof TONE_CLASSES;
+type StatusTone = keyof typeof TONE_CLASSES;
 
-export interface TabSummary {
+interface TabSummary {
   /** "partial" stands for the mark of a run that partly failed. */
   value: string;
   tone: StatusTone;
@@ -28,7 +28,7 @@ export interface TabSummary {
   running?: boolean;
 }
 
-export interface StatusLine {
+interface StatusLine {
   text: string;
   long?: string;
   tone: StatusTone;
@@ -122,7 +122,7 @@ export function taskStatusLine(view: TaskView | undefined, t: Translate): Status
   return { text, tone: 'emerald' };
 }
 
-export function runBreakdownLine(counts: RunCounts, t: Translate): StatusLine {
+function runBreakdownLine(counts: RunCounts, t: Translate): StatusLine {
   const form = counts.deferred > 0 ? 'Deferred' : '';
   return {
     text: t(`operate:status.runBreakdown${form}`, { ...counts }),

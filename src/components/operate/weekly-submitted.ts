@@ -6,7 +6,7 @@ import { msReportQuery } from '../../lib/agencies/ms-report';
 import { shutterQuotaQuery } from '../../lib/agencies/shutter-quota';
 import { summarizeReportPeriods } from '../../lib/reports/counts';
 
-export interface WeeklySubmitted {
+interface WeeklySubmitted {
   images: number;
   videos: number;
 }

@@ -26,7 +26,7 @@ import { Select } from '../ui/select';
 import { ChartCard, ReportCard, SectionHeading, Tile } from './cards';
 import { EarningsChart } from './charts';
 
-export interface EarningsSectionProps {
+interface EarningsSectionProps {
   stored: EarningsPayload;
   filter: ReportAgencyFilter;
   enabled: EnabledSet;

@@ -6,7 +6,7 @@ import { Tooltip } from '../ui/tooltip';
 
 const LONG_PRESS_MS = 2000;
 
-export interface RefreshButtonProps {
+interface RefreshButtonProps {
   autoRefresh: boolean;
   onShortPress(): void;
   onLongPress(): void;

@@ -27,7 +27,7 @@ const MEDIA_TYPE_OPTIONS = [
 
 const REPORT_PERIODS = (['7d', '30d', '1y'] as const).map((value) => ({ value, label: value }));
 
-export interface SubmissionsSectionProps {
+interface SubmissionsSectionProps {
   daily: readonly ReportDailyRow[];
   filter: ReportAgencyFilter;
   enabled: EnabledSet;

@@ -1,7 +1,7 @@
 import type { ReactElement, ReactNode } from 'react';
 import { cn } from '../ui/cn';
 
-export interface ReportCardProps {
+interface ReportCardProps {
   label: string;
   /** At the right of the label. */
   headline: string;
@@ -33,7 +33,7 @@ export function ReportCard({ label, headline, tone, shares = [], children }: Rep
   );
 }
 
-export interface TileProps {
+interface TileProps {
   value: string;
   caption: string;
   tone?: string;

@@ -15,7 +15,7 @@ const FACE =
   '<circle cx="12" cy="12" r="5" fill="#fff" stroke="#cbd5e1" stroke-width=".5"/>' +
   '<path d="M12 8.6V12h2.6" stroke="#0f172a" stroke-width="2"/><circle cx="12" cy="12" r="1.2" fill="#0f172a"/>';
 
-export interface ScheduleClockBadgeProps {
+interface ScheduleClockBadgeProps {
   file: SchedulableFile;
   isAgencyEnabled?: (agency: TrackedAgency) => boolean;
   t: Translate;

@@ -5,7 +5,7 @@ import type { ScheduleRow } from '../../lib/agencies/schedule-rules';
 const SCHEDULE_ROW_HEIGHT = 24;
 const SCHEDULE_LIST_MAX_HEIGHT = 240;
 
-export interface ScheduleRowListProps {
+interface ScheduleRowListProps {
   rows: readonly ScheduleRow[];
   children: (row: ScheduleRow) => ReactNode;
 }

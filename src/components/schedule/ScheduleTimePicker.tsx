@@ -21,7 +21,7 @@ export function fieldsOfTime(time: ScheduleTime): TimeFields {
 const HOURS = Array.from({ length: 24 }, (_, hour) => twoDigits(hour));
 const MINUTE_SUGGESTIONS = ['00', '10', '20', '30', '40', '50'];
 
-export interface ScheduleTimePickerProps {
+interface ScheduleTimePickerProps {
   value: TimeFields;
   onChange: (value: TimeFields) => void;
   /** Days and hours before it are not offered. */

@@ -9,7 +9,7 @@ import { SearchFolderList } from './SearchFolderList';
 import { SearchForm } from './SearchForm';
 import { SearchStatusBar } from './SearchStatusBar';
 
-export interface AdvancedSearchPanelProps extends Library {
+interface AdvancedSearchPanelProps extends Library {
   search: AdvancedSearch;
   colors: ContentTypeColors;
   /** The folder was there a moment ago. */

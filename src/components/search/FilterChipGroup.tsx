@@ -2,7 +2,7 @@ import type { ReactElement } from 'react';
 import { useTranslation } from 'react-i18next';
 import { Segmented } from '../ui/choices';
 
-export interface FilterChipGroupProps<Value extends string> {
+interface FilterChipGroupProps<Value extends string> {
   label: string;
   options: readonly { value: Value; label: string; disabled?: boolean; title?: string }[];
   /** For more options than a line holds. */

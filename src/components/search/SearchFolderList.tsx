@@ -14,7 +14,7 @@ import { toggleInSet } from '../workspace/lists/filter';
 import { type AdvancedSearch, useSearchField } from './advanced-search';
 import { orderFolderGroups, rangeSelectFolderGroups } from './hits';
 
-export interface SearchFolderListProps {
+interface SearchFolderListProps {
   search: AdvancedSearch;
   colors: ContentTypeColors;
   onOpenInWorkspace: (folder: string) => void;

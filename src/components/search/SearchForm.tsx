@@ -16,7 +16,7 @@ import { type AdvancedSearch, canSearch, useSearchField } from './advanced-searc
 import { FilterChipGroup } from './FilterChipGroup';
 import { SearchOptionsPopover } from './SearchOptionsPopover';
 
-export interface SearchFormProps extends Library {
+interface SearchFormProps extends Library {
   search: AdvancedSearch;
 }
 

@@ -9,7 +9,7 @@ import { Popover } from '../ui/popover';
 
 const TEXT_OPTIONS = ['caseSensitive', 'regex', 'wholeWord'] as const;
 
-export interface SearchOptionsPopoverProps {
+interface SearchOptionsPopoverProps {
   filters: Readonly<AdvancedSearchFilters>;
   onFiltersChange: (changes: Partial<AdvancedSearchFilters>) => void;
   autoRefresh: boolean;

@@ -39,7 +39,7 @@ import { type AdvancedSearch, canSearch, useSearchField } from './advanced-searc
 import { pageFiles } from './hits';
 import { SearchToolbar } from './SearchToolbar';
 
-export interface SearchResultsProps {
+interface SearchResultsProps {
   search: AdvancedSearch;
   workspaces: readonly WorkspaceListEntry[];
   colors: ContentTypeColors;

@@ -14,7 +14,7 @@ import { FileGridToolbar } from '../workspace/toolbar/FileGridToolbar';
 import { type AdvancedSearch, useSearchField } from './advanced-search';
 import { pageCount } from './hits';
 
-export interface SearchToolbarProps {
+interface SearchToolbarProps {
   search: AdvancedSearch;
   lists: SearchLists;
   /** What the grid reports of itself. */

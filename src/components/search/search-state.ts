@@ -27,7 +27,7 @@ export interface SearchState extends HitsView {
   autoRefresh: boolean;
 }
 
-export const NO_HITS: Hits = { paths: [], folderGroups: [] };
+const NO_HITS: Hits = { paths: [], folderGroups: [] };
 
 /** What goes with the hits. */
 export const NOTHING_SHOWN = {

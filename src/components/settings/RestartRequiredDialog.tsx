@@ -3,7 +3,7 @@ import { useTranslation } from 'react-i18next';
 import { desktopApi } from '../../lib/shell/desktop';
 import { ConfirmDialog } from '../common/ConfirmDialog';
 
-export interface RestartRequiredDialogProps {
+interface RestartRequiredDialogProps {
   open: boolean;
   onClose: () => void;
 }

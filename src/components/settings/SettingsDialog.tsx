@@ -56,7 +56,7 @@ export const SECTION_BODIES: Partial<Record<SettingsSectionId, ComponentType<Sec
 
 const FIRST_SECTION: SettingsSectionId = 'general';
 
-export interface SettingsDialogProps {
+interface SettingsDialogProps {
   open: boolean;
   onOpenChange: (open: boolean) => void;
   /** Shown when the dialog opens, in place of the section that was shown last. */

@@ -5,7 +5,7 @@ const RESTART_REQUIRED_KEYS = ['remotePort', 'httpsEnabled', 'remoteAccess'] as 
 
 export type RestartRequiredKey = (typeof RESTART_REQUIRED_KEYS)[number];
 
-export interface RestartDirtyState {
+interface RestartDirtyState {
   hasDirty: boolean;
   dirtyKeys: RestartRequiredKey[];
   isDirty: (key: RestartRequiredKey) => boolean;

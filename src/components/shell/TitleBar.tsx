@@ -7,7 +7,7 @@ import { BrandMenu } from './BrandMenu';
 import { GlobalSearchBox, type GlobalSearchBoxProps } from './GlobalSearchBox';
 import { useIsFullScreen, WindowControls } from './WindowControls';
 
-export interface ToolbarProps {
+interface ToolbarProps {
   runningTaskCount?: number;
   /** Shows the running tasks. Without it there is no button for them. */
   onOpenProcessing?: () => void;

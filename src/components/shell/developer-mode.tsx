@@ -9,7 +9,7 @@ import {
   useState,
 } from 'react';
 
-export interface DeveloperMode {
+interface DeveloperMode {
   /** Screens show their developer-only controls while this is true. It lasts until the page reloads. */
   enabled: boolean;
   registerClick: (event: { ctrlKey: boolean; metaKey: boolean }) => void;

@@ -8,7 +8,7 @@ import { untrackedUploadsOf } from '../../lib/agencies/upload-targets';
 import { formatEpochDate, formatZonedTimestamp } from '../../lib/text/format';
 import './statuses.css';
 
-export interface AgencyFileIdRowsProps {
+interface AgencyFileIdRowsProps {
   file: EnrichedFile;
   /** The details list every agency; the properties only those that have the file. */
   variant: 'details' | 'properties';

@@ -14,7 +14,7 @@ import './statuses.css';
 
 const AGENCY_ID_LABELS = byTrackedAgency(({ shortName }) => `${shortName} ID`);
 
-export interface AgencyStatusBadgesProps {
+interface AgencyStatusBadgesProps {
   file: EnrichedFile;
   size?: 'sm' | 'md';
   /** Handed in: a subscription to the language for each tile would slow scrolling down. */

@@ -24,7 +24,7 @@ import { ConfirmDialog } from '../common/ConfirmDialog';
 import { UntrackedUploadMenuItems } from '../deliveries/UploadMarks';
 import { MenuItem, MenuSeparator, MenuSub } from '../ui/menu';
 
-export interface MsStatusSubmenuProps {
+interface MsStatusSubmenuProps {
   label: string;
   /** Also the agencies that are switched off. */
   listsAll?: boolean;

@@ -13,7 +13,7 @@ import { refusesAiWork } from '../../lib/agencies/schedule-rules';
 import { useAgencyEnabled } from '../../lib/settings/settings';
 import { MenuItem, MenuSub } from '../ui/menu';
 
-export interface SubmitToMenuProps {
+interface SubmitToMenuProps {
   /** Of the file that the menu was opened on. */
   isAiGenerated: boolean;
   /** Adds the number of files to a text. */

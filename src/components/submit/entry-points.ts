@@ -16,7 +16,7 @@ import { enqueueTask, showOperate, sortByProcess } from '../workspace/state/work
 
 /** The ways in which the screen starts a submission. */
 
-export type SubmitScope = 'selected' | 'all';
+type SubmitScope = 'selected' | 'all';
 
 export const scopeInView = (): SubmitScope => (getSelectedFiles().length > 0 ? 'selected' : 'all');
 

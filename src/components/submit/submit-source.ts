@@ -9,7 +9,7 @@ import { useScreen } from '../workspace/state/screen-state';
 import { useSelectedFiles } from '../workspace/state/selection';
 
 /** What a press on a submit button would act on. */
-export interface SubmitSource {
+interface SubmitSource {
   /** The selection, or else what is in view. */
   files: readonly EnrichedFile[];
   selectedCount: number;

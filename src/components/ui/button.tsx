@@ -37,7 +37,7 @@ export function Button({
   );
 }
 
-export interface IconButtonProps extends Omit<ButtonProps, 'busy'> {
+interface IconButtonProps extends Omit<ButtonProps, 'busy'> {
   /** What the button does: its accessible name and its tooltip. */
   label: string;
   /** On or off, for buttons that switch something. */

@@ -18,7 +18,7 @@ interface OnOffProps {
   className?: string;
 }
 
-export interface SwitchProps extends OnOffProps {
+interface SwitchProps extends OnOffProps {
   checked: boolean;
 }
 
@@ -46,7 +46,7 @@ export function Switch({
   );
 }
 
-export interface CheckboxProps extends OnOffProps {
+interface CheckboxProps extends OnOffProps {
   checked: boolean | 'indeterminate';
 }
 
@@ -86,7 +86,7 @@ function withText(control: ReactElement, text: ReactNode, className: string | un
   );
 }
 
-export interface SegmentedProps<Value extends string = string> {
+interface SegmentedProps<Value extends string = string> {
   value: Value;
   onValueChange: (value: Value) => void;
   options: readonly { value: Value; label: ReactNode; title?: string; disabled?: boolean }[];

@@ -6,7 +6,7 @@ import { IconButton } from './button';
 import { cn } from './cn';
 import { keepToItself } from './keys';
 
-export interface DialogProps {
+interface DialogProps {
   open: boolean;
   /** Escape, a click outside or the close cross. The dialog never closes itself. */
   onClose: () => void;

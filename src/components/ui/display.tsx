@@ -4,7 +4,7 @@ import { cn } from './cn';
 
 export type Tone = 'neutral' | 'accent' | 'success' | 'warning' | 'danger' | 'info';
 
-export interface BadgeProps extends ComponentProps<'span'> {
+interface BadgeProps extends ComponentProps<'span'> {
   tone?: Tone;
   /** A colour of the user's own (content types) in place of a tone. */
   color?: string;
@@ -22,7 +22,7 @@ export function Badge({ tone = 'neutral', color, className, style, ...rest }: Ba
 
 const NOTICE_ICONS = { info: Info, success: CircleCheck, warning: TriangleAlert, danger: CircleAlert };
 
-export interface NoticeProps {
+interface NoticeProps {
   tone?: keyof typeof NOTICE_ICONS;
   className?: string;
   children: ReactNode;
@@ -39,7 +39,7 @@ export function Notice({ tone = 'info', className, children }: NoticeProps): Rea
   );
 }
 
-export interface ProgressProps {
+interface ProgressProps {
   /** From 0 to 1; null while the end is not known. */
   value: number | null;
   /** Accessible name. */
@@ -84,7 +84,7 @@ export function Separator({
   );
 }
 
-export interface EmptyStateProps {
+interface EmptyStateProps {
   icon?: ReactNode;
   title: ReactNode;
   description?: ReactNode;

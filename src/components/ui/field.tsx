@@ -21,7 +21,7 @@ export function Input({ size = 'md', invalid, className, ...rest }: InputProps):
   );
 }
 
-export interface TextareaProps extends ComponentProps<'textarea'> {
+interface TextareaProps extends ComponentProps<'textarea'> {
   invalid?: boolean;
 }
 
@@ -29,7 +29,7 @@ export function Textarea({ invalid, className, ...rest }: TextareaProps): ReactE
   return <textarea aria-invalid={invalid || undefined} className={cn('field', className)} {...rest} />;
 }
 
-export interface SearchInputProps extends Omit<InputProps, 'value' | 'onChange'> {
+interface SearchInputProps extends Omit<InputProps, 'value' | 'onChange'> {
   value: string;
   onValueChange: (value: string) => void;
   /** Accessible name; the placeholder alone is none. */
@@ -80,7 +80,7 @@ export function SearchInput({
   );
 }
 
-export interface FieldProps {
+interface FieldProps {
   label: ReactNode;
   hint?: ReactNode;
   error?: ReactNode;

@@ -15,7 +15,7 @@ function useMenu(): typeof RadixDropdownMenu {
   return use(MenuKind) as typeof RadixDropdownMenu;
 }
 
-export interface DropdownMenuProps {
+interface DropdownMenuProps {
   /** The element that opens it; takes a ref (any piece of this folder does). */
   trigger: ReactElement;
   open?: boolean;
@@ -56,7 +56,7 @@ export function DropdownMenu({
   );
 }
 
-export interface ContextMenuProps {
+interface ContextMenuProps {
   /** The area that answers to a right click: one element, best a whole list and not each of its rows. */
   trigger: ReactElement;
   onOpenChange?: (open: boolean) => void;
@@ -92,7 +92,7 @@ export function ContextMenu({
   );
 }
 
-export interface MenuItemProps {
+interface MenuItemProps {
   icon?: ReactNode;
   shortcut?: string;
   title?: string;
@@ -165,7 +165,7 @@ export function MenuRadioItem({
   );
 }
 
-export interface MenuCheckboxItemProps extends Pick<MenuItemProps, 'title' | 'disabled' | 'children'> {
+interface MenuCheckboxItemProps extends Pick<MenuItemProps, 'title' | 'disabled' | 'children'> {
   checked: boolean;
   onSelect: () => void;
 }
@@ -185,7 +185,7 @@ export function MenuCheckboxItem({ onSelect, ...rest }: MenuCheckboxItemProps): 
   );
 }
 
-export interface MenuSubProps {
+interface MenuSubProps {
   label: ReactNode;
   icon?: ReactNode;
   disabled?: boolean;

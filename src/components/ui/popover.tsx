@@ -3,7 +3,7 @@ import type { ReactElement, ReactNode } from 'react';
 import { cn } from './cn';
 import { keepToItself } from './keys';
 
-export interface PopoverProps {
+interface PopoverProps {
   /** The element that opens it; takes a ref (any piece of this folder does). */
   trigger: ReactElement;
   /** Accessible name of the panel. */

@@ -5,18 +5,18 @@ import { cn } from './cn';
 import { keepToItself } from './keys';
 import { PageAtRest } from './page-at-rest';
 
-export interface SelectOption<Value extends string = string> {
+interface SelectOption<Value extends string = string> {
   value: Value;
   label: ReactNode;
   disabled?: boolean;
 }
 
-export interface SelectGroup<Value extends string = string> {
+interface SelectGroup<Value extends string = string> {
   group: string;
   options: readonly SelectOption<Value>[];
 }
 
-export interface SelectProps<Value extends string = string> {
+interface SelectProps<Value extends string = string> {
   /** Undefined while nothing is chosen; the empty text is a value like any other. */
   value: Value | undefined;
   onValueChange: (value: Value) => void;

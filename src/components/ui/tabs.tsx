@@ -2,7 +2,7 @@ import { Tabs as RadixTabs } from 'radix-ui';
 import type { CSSProperties, ReactElement, ReactNode } from 'react';
 import { cn } from './cn';
 
-export interface TabsProps<Value extends string = string> {
+interface TabsProps<Value extends string = string> {
   value: Value;
   onValueChange: (value: Value) => void;
   /** `accent` is the colour that a tab takes while it is active. */
@@ -46,7 +46,7 @@ export function Tabs<Value extends string = string>({
   );
 }
 
-export interface TabPanelProps {
+interface TabPanelProps {
   value: string;
   /** Keeps the panel's state while another tab shows. */
   keepMounted?: boolean;

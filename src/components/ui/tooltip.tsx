@@ -1,7 +1,7 @@
 import { Tooltip as RadixTooltip } from 'radix-ui';
 import type { ReactElement, ReactNode } from 'react';
 
-export interface TooltipProps {
+interface TooltipProps {
   /** Nothing, or an empty text, shows no tooltip. */
   content: ReactNode;
   side?: 'top' | 'right' | 'bottom' | 'left';

@@ -7,7 +7,7 @@ import { settingsQuery, useSettings } from '../settings/settings';
 
 /** Which folders submit by themselves. A mark covers the folders below, unless they have an entry of their own. */
 
-export interface AutoSubmitEntry {
+interface AutoSubmitEntry {
   /** False switches a folder off under a marked one. */
   enabled: boolean;
   intervalMin: number;
@@ -32,7 +32,7 @@ export const AUTO_SUBMIT_BADGES: Record<TrackedAgency, { color: string; letter: 
   getty: { color: '#4ade80', letter: 'G' },
 };
 
-export interface AutoSubmitMarks {
+interface AutoSubmitMarks {
   config: AutoSubmitConfig;
   /** Null switches it off: the folder's own entry goes, and an inherited one is overruled. */
   setConfig: (folder: string, agency: TrackedAgency, intervalMin: number | null) => void;

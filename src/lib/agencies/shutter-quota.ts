@@ -5,7 +5,7 @@ import { callServer } from '../client/api';
 
 const REREAD_MS = 30_000;
 
-export async function fetchShutterQuota(mediaType: ReportMediaType): Promise<ShutterQuotaAnswer> {
+async function fetchShutterQuota(mediaType: ReportMediaType): Promise<ShutterQuotaAnswer> {
   const { ok, status, body } = await callServer<ShutterQuotaAnswer>(
     `/api/microstock/shutter-quota?mediaType=${mediaType}`,
   );

@@ -15,9 +15,9 @@ export interface QuotaLine {
 
 export type SubmitNoticeLine = LimitHit | QuotaLine;
 
-export const EMPTY_LIMIT_STATUS: SubmitLimitStatus = { limits: [] };
+const EMPTY_LIMIT_STATUS: SubmitLimitStatus = { limits: [] };
 
-export const hasLimitStatus = (agency: TrackedAgency) => agency !== 'getty';
+const hasLimitStatus = (agency: TrackedAgency) => agency !== 'getty';
 
 /** Read afresh for each question, and empty until then. */
 export function useSubmitLimitStatus(agency: TrackedAgency): SubmitLimitStatus {
@@ -33,7 +33,7 @@ export function useSubmitLimitStatus(agency: TrackedAgency): SubmitLimitStatus {
 }
 
 /** Never fails: the notice is only advice. */
-export async function fetchSubmitLimitStatus(agency: TrackedAgency): Promise<SubmitLimitStatus> {
+async function fetchSubmitLimitStatus(agency: TrackedAgency): Promise<SubmitLimitStatus> {
   const address = `/api/microstock/limit-status?agency=${agency}`;
   const answer = await callServer<SubmitLimitStatus>(address).catch(() => null);
   if (!answer?.ok || !Array.isArray(answer.body?.limits)) return EMPTY_LIMIT_STATUS;
@@ -61,7 +61,7 @@ export function submitLimitLines(
   return [...refusals, ...overQuota];
 }
 
-export function limitMediaTypeOfName(name: string): ReportMediaType | undefined {
+function limitMediaTypeOfName(name: string): ReportMediaType | undefined {
   if (/.\.(jpe?g|png|tiff?)$/i.test(name)) return 'photo';
   return /.\.(mp4|mov|avi|mkv)$/i.test(name) ? 'video' : undefined;
 }

@@ -7,7 +7,7 @@ import { isFileSubmittingTo } from './work-scope';
 type CountedFile = SchedulableFile & Pick<EnrichedFile, 'processingState' | 'processingAgency'>;
 
 /** Not submitted, not on its way there, and not planned for later. */
-export function isUnsubmittedFor(file: CountedFile, agency: TrackedAgency): boolean {
+function isUnsubmittedFor(file: CountedFile, agency: TrackedAgency): boolean {
   return (
     !isSubmittedTo(file, agency) && !isFileSubmittingTo(file, agency) && !hasActiveSchedule(file, agency)
   );

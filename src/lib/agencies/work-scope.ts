@@ -74,7 +74,7 @@ export function aiEnqueueScopeForTab(leftTab: string, openFolder: string | null)
   return { groupByFolder: leftTab === 'search', folder: actionFolderForTab(leftTab, openFolder) };
 }
 
-export interface FolderFiles {
+interface FolderFiles {
   folder: string;
   files: string[];
 }

@@ -3,7 +3,7 @@ import type { BatchProgress } from '../../../common/ai/batch';
 import { useOneRequest } from '../client/one-request';
 import { openAiBatchEvents, readAiBatchStream } from '../jobs/runs';
 
-export interface BatchRecognition {
+interface BatchRecognition {
   /** Replays the running or the last batch, then follows it. Resolves when the stream ends, however it ends. */
   subscribeBatch: (onEvent?: (event: BatchProgress) => void) => Promise<void>;
   progress: BatchProgress | null;

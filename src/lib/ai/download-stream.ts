@@ -1,7 +1,7 @@
 import { ServerError, sendRequest } from '../client/api';
 import { readEventStream } from '../client/event-stream';
 
-export interface DownloadOptions<Frame> {
+interface DownloadOptions<Frame> {
   body?: object;
   signal?: AbortSignal;
   /** Gets the last frame too. */
@@ -33,7 +33,7 @@ export async function followDownload<Frame extends { done: boolean }>(
   return last;
 }
 
-export interface ByteProgress {
+interface ByteProgress {
   completed?: number;
   total?: number;
 }

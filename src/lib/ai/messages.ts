@@ -4,7 +4,7 @@ import type { PreflightCode } from '../../../common/ai/readiness';
 import { parseJson } from '../client/text-lines';
 
 /** For `t(key, values)`. */
-export interface AiMessage {
+interface AiMessage {
   key: string;
   values: Record<string, string>;
 }

@@ -10,7 +10,7 @@ export interface AiPreflightState {
   startingKey: string;
 }
 
-export const IDLE_PREFLIGHT_STATE = { starting: false, failure: null };
+const IDLE_PREFLIGHT_STATE = { starting: false, failure: null };
 
 const preflight = createStore<Omit<AiPreflightState, 'startingKey'>>(IDLE_PREFLIGHT_STATE);
 let checks = 0;
@@ -43,7 +43,7 @@ export function useAiPreflight(provider: string | undefined) {
   return { state, checkPreflight, clearFailure };
 }
 
-export function preflightStartingKey(provider: string | undefined): string {
+function preflightStartingKey(provider: string | undefined): string {
   if (provider === 'llamacpp') return 'ai:preflight.startingLlamacpp';
   return provider === 'ollama' ? 'ai:preflight.starting' : 'ai:preflight.startingGeneric';
 }

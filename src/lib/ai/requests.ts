@@ -6,7 +6,7 @@ import { readEventStream } from '../client/event-stream';
 import { parseSourceUnavailable } from '../files/sources';
 import { fetchFolderData } from '../folders/folder-data';
 
-export interface ChatRequest {
+interface ChatRequest {
   message: string;
   imagePath: string | null;
   /** Ends with the message itself. */

@@ -21,7 +21,7 @@ export interface ClientLogEntry {
 type Context = Record<string, unknown>;
 type Log = (message: string, context?: Context) => void;
 
-export interface ClientLogger extends Record<LogLevel, Log> {
+interface ClientLogger extends Record<LogLevel, Log> {
   /** A logger that adds this context to everything it writes. */
   child: (context: Context) => ClientLogger;
 }
@@ -40,7 +40,7 @@ export function getClientLogger(domain: LogDomain): ClientLogger {
   return logger;
 }
 
-export interface ClientLoggerOptions {
+interface ClientLoggerOptions {
   domain: LogDomain;
   enqueue: (entry: ClientLogEntry) => void;
   context?: Context;

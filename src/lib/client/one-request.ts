@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react';
 
-export interface OneRequest {
+interface OneRequest {
   /** Aborts the request under way, and gives the signal of the next. */
   begin: () => AbortSignal;
   abort: () => void;

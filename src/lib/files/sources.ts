@@ -69,7 +69,7 @@ export interface SourceRoot {
   availability?: SourceState;
 }
 
-export interface UnavailableRoot {
+interface UnavailableRoot {
   root: string;
   state: UnavailableSourceState;
 }

@@ -21,7 +21,7 @@ export function useContentTypeColors(settings: SettingsMap): ContentTypeColors {
   }, [settings]);
 }
 
-export interface FolderContentType {
+interface FolderContentType {
   /** Absent for a folder without a type. */
   label?: string;
   color: string;

@@ -27,7 +27,7 @@ export async function refreshFolderMetadata(path: string): Promise<void> {
   await fetchJson('/api/metadata/refresh-folder', { method: 'POST', body: { path } });
 }
 
-export interface Replacement {
+interface Replacement {
   folder: string;
   find: string;
   replace: string;

@@ -19,7 +19,7 @@ interface Refusable {
   error?: unknown;
 }
 
-export type MoveFolderAnswer =
+type MoveFolderAnswer =
   /** `typeFailed`: it has moved, but kept its content type. */
   | { path: string; typeFailed?: boolean; error?: undefined }
   | { path?: undefined; typeFailed?: undefined; error: FolderError };
@@ -42,8 +42,7 @@ export async function moveFolder(
   return { path: body?.path ?? '', ...(body?.typeFailed && { typeFailed: true }) };
 }
 
-export type CreateFolderOutcome =
-  { ok: true; path: string; name: string } | { ok: false; error: FolderError };
+type CreateFolderOutcome = { ok: true; path: string; name: string } | { ok: false; error: FolderError };
 
 /** The server leaves out what no system takes in a name, so the folder may be called a little differently. */
 export async function createFolder(parent: string, name: string): Promise<CreateFolderOutcome> {
@@ -51,8 +50,7 @@ export async function createFolder(parent: string, name: string): Promise<Create
   return error ? { ok: false, error } : { ok: true, path: path ?? '', name: newName ?? name };
 }
 
-export type RenameFolderOutcome =
-  { path: string; error?: undefined } | { path?: undefined; error: FolderError };
+type RenameFolderOutcome = { path: string; error?: undefined } | { path?: undefined; error: FolderError };
 
 export async function renameFolder(source: string, name: string): Promise<RenameFolderOutcome> {
   // What was typed for its files is stored under their old paths.

@@ -5,7 +5,7 @@ import { aiPathKey } from '../files/paths';
  * "/.submission", or the bare path of a file that an AI watch folder works on.
  */
 
-export interface ProcessingMarks {
+interface ProcessingMarks {
   ai: boolean;
   submission: boolean;
 }

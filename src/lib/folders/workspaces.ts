@@ -12,7 +12,7 @@ import { CONTENT_TYPE_GROUPS } from './folder-types';
 const WORKSPACES_KEY = ['workspaces'];
 const NO_WORKSPACES: WorkspaceListEntry[] = [];
 
-export type AddWorkspaceOutcome = { ok: true } | { ok: false; error: string };
+type AddWorkspaceOutcome = { ok: true } | { ok: false; error: string };
 
 interface WorkspaceActions {
   addWorkspace: (path: string, groupId?: ContentTypeGroup) => Promise<AddWorkspaceOutcome>;

@@ -93,7 +93,7 @@ export function mergeHistoryByRun(entries: readonly HistoryRun[]): HistoryRun[] 
   );
 }
 
-export function mergeRunRows(unordered: readonly HistoryRun[], runId: string): HistoryRun {
+function mergeRunRows(unordered: readonly HistoryRun[], runId: string): HistoryRun {
   const rows = unordered.toSorted((a, b) => timeOf(a.datetime) - timeOf(b.datetime) || byId(a.id, b.id));
   const [first, last] = [rows[0]!, rows.at(-1)!];
   const sum = (field: 'batchCount' | 'submitted' | 'failed' | 'skipped') =>

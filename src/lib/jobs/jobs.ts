@@ -27,7 +27,7 @@ export async function createJob(input: CreateJobInput): Promise<JobPostResult> {
   return { error: typeof error === 'string' ? error : null, status };
 }
 
-export function parseJobCoverage(value: unknown): JobCoverage | undefined {
+function parseJobCoverage(value: unknown): JobCoverage | undefined {
   if (!isRecord(value)) return undefined;
   const { requested, queued, alreadyInFlight, scheduledSkipped } = value;
   const coverage = { requested, queued, alreadyInFlight, scheduledSkipped };

@@ -9,7 +9,7 @@ const QUEUE = '/api/processing/queue';
 const log = getClientLogger('jobs');
 const OP = { op: 'coordinator' };
 
-export type NewQueueTask = Pick<
+type NewQueueTask = Pick<
   ProcessingQueueTask,
   'type' | 'folder' | 'files' | 'options' | 'batchGroup' | 'batchGroupTotal'
 >;

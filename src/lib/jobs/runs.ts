@@ -1,6 +1,6 @@
 import type { TrackedAgency } from '../../../common/agencies/agencies';
 import type { BatchProgress, BatchStatus } from '../../../common/ai/batch';
-import type { AiDebugLog, AiRecognitionResult } from '../../../common/ai/recognition';
+import type { AiRecognitionResult } from '../../../common/ai/recognition';
 import type { CaptchaSolution, PipelineRequest } from '../../../common/jobs/pipeline';
 import { sendRequest } from '../client/api';
 import { readEventStream } from '../client/event-stream';
@@ -63,7 +63,7 @@ export function isBatch(
   return status !== null && 'pendingPaths' in status;
 }
 
-export interface AiBatchHandlers {
+interface AiBatchHandlers {
   onEvent: (event: BatchProgress) => void;
   onResult?: (path: string, result: AiRecognitionResult) => void;
 }
@@ -81,15 +81,4 @@ export function readAiBatchStream(
     onEvent(event);
     if (event.status === 'completed' && event.result) onResult?.(event.currentFile, event.result);
   });
-}
-
-/** A failure that the server reported, with what the model was asked and answered. */
-export class AiClientError extends Error {
-  readonly debugLog?: AiDebugLog;
-
-  constructor(message: string, debugLog?: AiDebugLog) {
-    super(message);
-    this.name = 'AiClientError';
-    this.debugLog = debugLog;
-  }
 }

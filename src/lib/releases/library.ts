@@ -16,10 +16,10 @@ import type {
 import { EMPTY_MODEL } from '../../../common/releases/models';
 import { type CallOptions, callServer, fetchJson } from '../client/api';
 
-export const RELEASE_API_BASE = '/api/model-releases';
+const RELEASE_API_BASE = '/api/model-releases';
 
 /** `error` is an English sentence or a code; empty when the server gave neither, or did not answer. */
-export type Outcome<Body = unknown> = { ok: true; body: Body } | { ok: false; error: string };
+type Outcome<Body = unknown> = { ok: true; body: Body } | { ok: false; error: string };
 
 async function send<Body>(
   method: CallOptions['method'],

@@ -1,12 +1,12 @@
 import type { ReleaseModelSummary } from '../../../common/releases/models';
 import { isReleaseDate, parseReleaseDate } from '../../../common/releases/release-date';
 
-export const ADULT_AGE_YEARS = 18;
+const ADULT_AGE_YEARS = 18;
 
 export const MONTH_NAMES =
   'January February March April May June July August September October November December'.split(' ');
 
-export function ageAtDate(dateOfBirth: string, date: string): number | null {
+function ageAtDate(dateOfBirth: string, date: string): number | null {
   const [born, then] = [parseReleaseDate(dateOfBirth), parseReleaseDate(date)];
   if (!born || !then) return null;
   const isBeforeBirthday = then.month < born.month || (then.month === born.month && then.day < born.day);
@@ -28,7 +28,7 @@ export function nameInitials(name: string): string {
 
 export const counted = (count: number, noun: string) => `${count} ${noun}${count === 1 ? '' : 's'}`;
 
-export function latestShootLabel({ releaseCount, latestShootDate }: ReleaseModelSummary): string {
+function latestShootLabel({ releaseCount, latestShootDate }: ReleaseModelSummary): string {
   if (releaseCount === 0 || !latestShootDate) return '';
   const [year, month = ''] = latestShootDate.split('-');
   return `${MONTH_NAMES[Number(month) - 1]?.slice(0, 3) ?? month} ${year}`;

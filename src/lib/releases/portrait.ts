@@ -1,9 +1,9 @@
 /* Which part of a picture becomes the portrait, and pictures from the clipboard. */
 import { desktopApi } from '../shell/desktop';
 
-export const PORTRAIT_ASPECT = 96 / 116;
-export const PORTRAIT_OUTPUT_WIDTH = 480;
-export const PORTRAIT_OUTPUT_HEIGHT = Math.round(PORTRAIT_OUTPUT_WIDTH / PORTRAIT_ASPECT);
+const PORTRAIT_ASPECT = 96 / 116;
+const PORTRAIT_OUTPUT_WIDTH = 480;
+const PORTRAIT_OUTPUT_HEIGHT = Math.round(PORTRAIT_OUTPUT_WIDTH / PORTRAIT_ASPECT);
 export const PORTRAIT_FRAME_WIDTH = 240;
 export const PORTRAIT_FRAME_HEIGHT = Math.round(PORTRAIT_FRAME_WIDTH / PORTRAIT_ASPECT);
 export const PORTRAIT_MAX_ZOOM = 4;
@@ -19,14 +19,14 @@ export interface Framing {
 }
 
 /** At which the picture just covers the frame. */
-export function coverScale({ width, height }: Framing): number {
+function coverScale({ width, height }: Framing): number {
   if (width <= 0 || height <= 0) return 1;
   return Math.max(PORTRAIT_FRAME_WIDTH / width, PORTRAIT_FRAME_HEIGHT / height);
 }
 
 export const shownScale = (framing: Framing) => coverScale(framing) * Math.max(1, framing.zoom);
 
-export function maxPortraitOffset(framing: Framing): { x: number; y: number } {
+function maxPortraitOffset(framing: Framing): { x: number; y: number } {
   const scale = shownScale(framing);
   return {
     x: Math.max(0, (framing.width * scale - PORTRAIT_FRAME_WIDTH) / 2),

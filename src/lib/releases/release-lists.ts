@@ -9,13 +9,13 @@ import type {
 } from '../../../common/releases/portal-lists';
 import { type CallOptions, callServer } from '../client/api';
 
-export const ADOBE_RELEASES_QUERY_KEY = ['adobe-releases'];
-export const SHUTTERSTOCK_RELEASES_QUERY_KEY = ['shutterstock-releases'];
+const ADOBE_RELEASES_QUERY_KEY = ['adobe-releases'];
+const SHUTTERSTOCK_RELEASES_QUERY_KEY = ['shutterstock-releases'];
 export const GETTY_RELEASE_DOCS_QUERY_KEY = ['getty-release-documents'];
 
 export type ReleaseListErrorKind = ReleaseListFailure['reason'];
 
-export class ReleaseListError extends Error {
+class ReleaseListError extends Error {
   readonly kind: ReleaseListErrorKind;
 
   constructor(kind: ReleaseListErrorKind) {

@@ -7,7 +7,7 @@ export interface Point {
 
 export type Stroke = readonly Point[];
 
-export const SIGNATURE_BOX = { width: 230, height: 40, pad: 3 };
+const SIGNATURE_BOX = { width: 230, height: 40, pad: 3 };
 export const SIGNATURE_VIEW_BOX = `0 0 ${SIGNATURE_BOX.width} ${SIGNATURE_BOX.height}`;
 export const SIGNATURE_INK = '#10233f';
 export const SIGNATURE_STROKE_WIDTH = 2.2;

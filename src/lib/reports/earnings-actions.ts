@@ -27,7 +27,7 @@ import { fetchedInstant, formatDollars } from './formats';
 const LIVE_EARNINGS_FRESH_MS = 300_000;
 const MAX_STATEMENTS_DUE = 120;
 
-export interface EarningsActionContext {
+interface EarningsActionContext {
   queryClient: QueryClient;
   t: Translate;
 }

@@ -136,7 +136,7 @@ export type AgencySwitches = Record<AgencyKey, boolean>;
 
 const DEFAULT_AGENCY_ENABLED: AgencySwitches = { adobe: true, shutter: true, getty: true };
 
-export interface AgencyEnabled extends AgencySwitches {
+interface AgencyEnabled extends AgencySwitches {
   isEnabled: (key: AgencyKey) => boolean;
   enabledList: AgencyKey[];
   enabledSet: Set<AgencyKey>;

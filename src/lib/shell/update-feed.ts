@@ -4,7 +4,7 @@ import { desktopApi } from './desktop';
 import { readStored, usePersistedChoice, writeStored } from './page-storage';
 import { DOWNLOAD_HOST } from './vendor-links';
 
-export interface UpdateManifest {
+interface UpdateManifest {
   schemaVersion: 1;
   version: string;
   highlights: string[];

@@ -3,7 +3,7 @@ import { fileNameOf, segmentsOf } from '../files/paths';
 import type { AdvancedSearchFilters } from './search-options';
 
 /** The folders to which the advanced search is limited, as the user added them. */
-export type SearchScope = readonly string[];
+type SearchScope = readonly string[];
 
 export type ScopeChange =
   | { status: 'duplicate'; scope: string[]; existingLeaf: string }

@@ -13,7 +13,7 @@ export interface ChatMessage extends ChatTurn {
   timestamp: number;
 }
 
-export interface AiChat {
+interface AiChat {
   messages: readonly ChatMessage[];
   sendMessage: (text: string, imagePath: string | null) => Promise<void>;
   clearMessages: () => void;

@@ -1,8 +1,8 @@
 import { useEffect, useState } from 'react';
 
-export const AI_SENT_NOTICE_MS = 2000;
+const AI_SENT_NOTICE_MS = 2000;
 
-export type AiSendState = { kind: 'idle' | 'pending' } | { kind: 'confirmed'; count: number };
+type AiSendState = { kind: 'idle' | 'pending' } | { kind: 'confirmed'; count: number };
 
 const IDLE: AiSendState = { kind: 'idle' };
 

@@ -13,7 +13,7 @@ import { createStore, useField } from '../../lib/view/store';
 
 const KEPT_EVENTS = 500;
 
-export interface WatchEntry {
+interface WatchEntry {
   id: string;
   event: WatchEvent;
 }

@@ -7,13 +7,13 @@ import { allTasks } from '../tasks/task-store';
 
 /** The editor of a file is locked from the moment AI is asked for until its result has been read back. */
 
-export const AI_LOCK_HANDOFF_TIMEOUT_MS = 10_000;
-export const AI_LOCK_SETTLE_TIMEOUT_MS = 5000;
+const AI_LOCK_HANDOFF_TIMEOUT_MS = 10_000;
+const AI_LOCK_SETTLE_TIMEOUT_MS = 5000;
 
-export type AiLockReason = 'pending' | 'ownRun' | 'inFlight' | 'settling';
+type AiLockReason = 'pending' | 'ownRun' | 'inFlight' | 'settling';
 export type AiLockPhase = 'writing' | 'waiting';
 
-export interface AiWriteLock {
+interface AiWriteLock {
   reason: AiLockReason | null;
   locked: boolean;
   phase: AiLockPhase | null;

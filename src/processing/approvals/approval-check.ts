@@ -27,15 +27,15 @@ import { type ApprovalRange, rememberApprovalRanges } from './ranges';
 
 /** Reading an agency's verdicts: one run for each agency, whichever views show it. */
 
-export interface ApprovalCheckState {
+interface ApprovalCheckState {
   running: boolean;
   /** How the last run ended: its gains, "Done" when they are not known, "Stopped", or "Error: …". */
   summary: string | null;
 }
 
-export type ApprovalDelta = Record<Verdict, number>;
+type ApprovalDelta = Record<Verdict, number>;
 
-export const CHECK_DONE_SUMMARY = 'Done';
+const CHECK_DONE_SUMMARY = 'Done';
 const STOPPED_SUMMARY = 'Stopped';
 const APPROVAL_CHECK_MAX_PAGES = 30;
 const IDLE: ApprovalCheckState = { running: false, summary: null };

@@ -2,7 +2,7 @@ import { createStore, useField } from '../../lib/view/store';
 
 /** Adobe refuses quick reads of its older pages for a while. The cooldown only informs; it blocks nothing. */
 
-export const ADOBE_THROTTLE_COOLDOWN_MS = 60_000;
+const ADOBE_THROTTLE_COOLDOWN_MS = 60_000;
 export const ADOBE_OLDER_PAGE_THRESHOLD = 200;
 
 const cooldown = createStore<{ start: number | null }>({ start: null });

@@ -59,7 +59,7 @@ export function statusRefreshFilesLabel(
   return (files.length === 1 && files[0]?.name) || wordsOf(agency, t)('filesLabel', { count: files.length });
 }
 
-export interface StatusRefreshMessage {
+interface StatusRefreshMessage {
   text: string;
   severity: 'success' | 'warning' | 'error';
 }

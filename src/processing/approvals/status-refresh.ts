@@ -11,7 +11,7 @@ import { folderStatusRefreshMessage, wordsOf } from './status-refresh-texts';
 
 /** "Update status": count, ask the user, run, and tell the result. The agencies may run side by side. */
 
-export interface PendingRefresh {
+interface PendingRefresh {
   agency: TrackedAgency;
   target: StatusRefreshTarget;
   displayName: string;

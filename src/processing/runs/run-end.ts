@@ -15,7 +15,7 @@ export interface RunEnd {
   toast: { text: string; sticky: boolean } | null;
 }
 
-export interface RunEndInput {
+interface RunEndInput {
   runError?: string;
   /** Of the final event, when there was one. */
   result?: RunSummary;

@@ -24,7 +24,7 @@ type Keys = readonly ScheduleKey[];
 
 const t: Translate = (key, values) => i18next.t(key, { ns: 'workspace', ...values });
 
-export interface ScheduleResult extends ScheduleRequest {
+interface ScheduleResult extends ScheduleRequest {
   ok: boolean;
   created: number | null;
   requested: number;
@@ -44,7 +44,7 @@ export async function createSchedulePlan(requests: readonly ScheduleRequest[]): 
   return results;
 }
 
-export interface RescheduleOutcome {
+interface RescheduleOutcome {
   requested: number;
   moved: number;
   ok: boolean;

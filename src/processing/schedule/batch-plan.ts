@@ -4,7 +4,7 @@ import { composeScheduleTime, scheduleDatePart } from '../../lib/agencies/schedu
 
 /** Spreads files over release days, one batch a day. Dates are local, "YYYY-MM-DD". */
 
-export const MAX_PLAN_BATCHES = 100;
+const MAX_PLAN_BATCHES = 100;
 const MAX_PLAN_DAYS = 1000;
 
 export type PlanField = 'batches' | 'perBatch' | 'finishBy';

@@ -42,7 +42,7 @@ import {
 } from './environment';
 import { loadScheduleRows, refreshSchedules } from './rows';
 
-export const NOT_PREPARED_MESSAGE =
+const NOT_PREPARED_MESSAGE =
   'This file could not be prepared — add a title, description and keywords, then Retry';
 const START_FAILED_MESSAGE = 'Submission failed to start';
 const STILL_FRESH_MS = 2000;

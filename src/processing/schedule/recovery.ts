@@ -29,8 +29,8 @@ import { loadScheduleRows, refreshSchedules } from './rows';
 
 /** The server ends a job's rows itself. These are the three nets under it, so that no row stays firing. */
 
-export const INTERRUPTED_MESSAGE = 'Interrupted before completion — review and Submit now to retry';
-export const STUCK_FIRING_TICKS = 5;
+const INTERRUPTED_MESSAGE = 'Interrupted before completion — review and Submit now to retry';
+const STUCK_FIRING_TICKS = 5;
 const CLAIM_GRACE_MS = 60_000;
 
 let sweeps = 0;

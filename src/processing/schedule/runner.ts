@@ -26,7 +26,7 @@ import { knownScheduleRows, loadScheduleRows, refreshSchedules } from './rows';
 
 /** The server never fires a row by itself: every open page looks once a minute at what is due. */
 
-export const SCHEDULE_TICK_MS = 60_000;
+const SCHEDULE_TICK_MS = 60_000;
 /** After so many looks without an answer, the program counts as having been closed. */
 const CLOSED_AFTER_LOOKS = 2;
 

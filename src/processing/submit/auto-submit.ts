@@ -21,7 +21,7 @@ import { runOptionsOf } from './run-options';
 
 /** A timer for each marked folder and agency. They run only in this page, and only once the user has started them. */
 
-export interface AutoSubmitActions {
+interface AutoSubmitActions {
   /** The folder's own files as they are now, whether it is open or not. */
   getFiles(folder: string): Promise<readonly EnrichedFile[]>;
   isFolderAiGenerated(folder: string): Promise<boolean>;
@@ -59,7 +59,7 @@ export const toggleAutoSubmit = () => state.set({ running: !state.get().running 
 /** The marks for the rows of a long list, which should not each ask for the settings. */
 export const useAutoSubmitMarks = () => useField(state, 'config');
 
-export interface AutoSubmitStatus {
+interface AutoSubmitStatus {
   running: boolean;
   /** Minutes, counted from the last submission. Null for a folder that only inherits its mark. */
   countdown: number | null;

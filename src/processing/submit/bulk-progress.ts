@@ -11,7 +11,7 @@ import type { JobExecutor } from './job-request';
 
 /** The wait for the server to take a submission, and what is left to say when it does not. */
 
-export interface BulkSubmitState {
+interface BulkSubmitState {
   isOpen: boolean;
   agencies: readonly TrackedAgency[];
   /** Empty for a failure without words of its own. */
@@ -77,7 +77,7 @@ export const bulkSubmit = {
 };
 
 /** What became of the files that were not simply added; empty when there are none. */
-export function describeSubmitCoverage(
+function describeSubmitCoverage(
   agency: TrackedAgency,
   { requested, queued, alreadyInFlight, scheduledSkipped }: JobCoverage,
   t: Translate,

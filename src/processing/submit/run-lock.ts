@@ -3,8 +3,8 @@ import type { TrackedAgency } from '../../../common/agencies/agencies';
 import { createStore } from '../../lib/view/store';
 
 /** "asg" is the submission to all agencies. */
-export type RunLockName = TrackedAgency | 'asg';
-export type SubmitLocks = Record<RunLockName, boolean>;
+type RunLockName = TrackedAgency | 'asg';
+type SubmitLocks = Record<RunLockName, boolean>;
 
 /** An action that hangs must not keep its button for ever. */
 const RUN_LOCK_MAX_MS = 60_000;

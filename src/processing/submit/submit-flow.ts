@@ -98,7 +98,7 @@ function isAgencyEnabledCached(agency: TrackedAgency): boolean {
   return pageQueryClient()?.getQueryData<AgencySwitches>(['agency-enabled'])?.[agencyKey(agency)] !== false;
 }
 
-export class AgencyDisabledError extends Error {
+class AgencyDisabledError extends Error {
   readonly code = 'AGENCY_DISABLED';
   readonly agency: TrackedAgency;
 

@@ -21,7 +21,7 @@ import { readSubmitSettings, runOptionsOf } from './run-options';
 
 /** One press for Adobe, Shutterstock and Getty ("ASG"): each question is asked once, and one toast tells the end. */
 
-export interface AsgRequest {
+interface AsgRequest {
   files: readonly EnrichedFile[];
   /** The files are AI-generated as a whole, or that is not known yet. */
   aiBlocked: boolean;
@@ -29,12 +29,12 @@ export interface AsgRequest {
   options?: RunOptions;
 }
 
-export interface AsgTarget {
+interface AsgTarget {
   agency: TrackedAgency;
   files: readonly EnrichedFile[];
 }
 
-export interface AsgPlan {
+interface AsgPlan {
   targets: AsgTarget[];
   skipped: AllAgencySubmitResult['skipped'];
 }
@@ -73,7 +73,7 @@ export function resolveAsgTargets(request: AsgRequest, setup: FreshSettings): As
 /** A file counts once, to however many agencies it goes. */
 export const countAsgUnion = ({ targets }: AsgPlan) => unionOf(targets).length;
 
-export function classifyAsgResults(
+function classifyAsgResults(
   { targets, skipped }: AsgPlan,
   results: readonly JobPostResult[],
 ): AllAgencySubmitResult {

@@ -11,7 +11,7 @@ export const STUCK_STOPPING_MS = 15_000;
 
 export type RunSummary = Pick<PipelineSummary, 'submitted' | 'failed'> & Partial<PipelineSummary>;
 type Outcome = Pick<ProcessingTask, 'status' | 'submittedCount' | 'runCounts' | 'error'>;
-export type Reconciliation = { action: 'none' } | ({ action: 'adopt' } & Outcome);
+type Reconciliation = { action: 'none' } | ({ action: 'adopt' } & Outcome);
 
 /** `followsServer`: the page does not run the task itself, so whatever the server says of it holds. */
 export function reconcileTaskStatus(
@@ -32,7 +32,7 @@ export function reconcileTaskStatus(
     : { action: 'none' };
 }
 
-export function runOutcomeToStatus(status: ProcessingTaskStatus, summary?: RunSummary | null): Outcome {
+function runOutcomeToStatus(status: ProcessingTaskStatus, summary?: RunSummary | null): Outcome {
   if (!summary) return { status };
   const { submitted, failed, limited = 0, skipped = 0 } = summary;
   const deferred = limited + skipped;
@@ -95,7 +95,7 @@ export function findStuckStoppingTasks(
   return tasks.filter(isStuck).map(({ id }) => id);
 }
 
-export type RunOutcomeKind = 'success' | 'partial' | 'failure' | 'none';
+type RunOutcomeKind = 'success' | 'partial' | 'failure' | 'none';
 
 export function runOutcomeKind({ succeeded, failed }: { succeeded: number; failed: number }): RunOutcomeKind {
   if (failed > 0) return succeeded > 0 ? 'partial' : 'failure';

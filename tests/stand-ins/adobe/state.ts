@@ -35,12 +35,12 @@ export interface AdobeEntry extends ContentFlags {
   formerFlags?: ContentFlags;
 }
 
-export type Challenge = 'image-select' | 'caption';
+type Challenge = 'image-select' | 'caption';
 
 /** File names, as the portal lists them. */
-export type Names = string[] | 'all';
+type Names = string[] | 'all';
 
-export interface Plays {
+interface Plays {
   /** The sign-in page lets a browser in again without asking. */
   renewsSilently?: boolean;
   /** The user sends each sign-in form once its field is filled. Else the test does, with `user.click('#continue')`. */

@@ -42,7 +42,7 @@ export interface Wizard {
   readsLeft?: number;
 }
 
-export interface Plays {
+interface Plays {
   /** The session ends after so many more requests. */
   sessionEndsAfter?: number;
   /** The user logs in as soon as a visible window shows the login page. */

@@ -7,7 +7,7 @@ import {
   type SubmissionType,
 } from './state';
 
-export type Mark = 'ghost' | 'invalid' | 'ready' | 'review' | 'incomplete';
+type Mark = 'ghost' | 'invalid' | 'ready' | 'review' | 'incomplete';
 
 const MAX_KEYWORDS = 60;
 const FILE_ID_OFFSET = 2_100_000_000;

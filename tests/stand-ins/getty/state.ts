@@ -60,7 +60,7 @@ export interface Review {
   reasons: string[];
 }
 
-export interface Release {
+interface Release {
   id: number;
   batchId: number;
   /** As it was sent. */
@@ -78,7 +78,7 @@ export interface BucketObject {
   bytes?: Buffer;
 }
 
-export interface Plays {
+interface Plays {
   /** No page and no request is answered. */
   neverAnswers?: boolean;
   /** The session ends after so many more requests. */

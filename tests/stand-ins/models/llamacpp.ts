@@ -11,7 +11,7 @@ export const ROUTER_PROGRAM = `#!${process.execPath}
 import(${JSON.stringify(new URL('./llamacpp-router.mjs', import.meta.url).href)});
 `;
 
-export interface RouterRequest {
+interface RouterRequest {
   pid: number;
   /** "POST /models/load" and the like, or "START" with the command line as its body. */
   route: string;

@@ -6,7 +6,7 @@ import { buildSync } from 'esbuild';
 import { findFreePort } from '../../../desktop/start/free-port';
 import type { ModelState } from './model-server';
 
-export interface OllamaScriptOptions extends Partial<Pick<ModelState, 'models' | 'pullError'>> {
+interface OllamaScriptOptions extends Partial<Pick<ModelState, 'models' | 'pullError'>> {
   reply?: string;
   /** Where it listens unless OLLAMA_HOST says otherwise. A free port unless given. */
   port?: number;

@@ -24,7 +24,7 @@ export interface Clip {
 
 export type Step = 'listing' | 'apply-form' | 'apply-result';
 
-export interface Plays {
+interface Plays {
   /** The session ends after so many more pages. */
   sessionEndsAfter?: number;
   /** A visitor who is signed out is sent to the home page, in place of seeing the form. */

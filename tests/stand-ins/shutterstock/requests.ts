@@ -4,7 +4,7 @@ import { json, type PortalReply } from '../portal-replies';
 import { type Route, signedIn } from './session';
 import type { MediaType, ShutterstockState } from './state';
 
-export const PAGE_SIZE = 100;
+const PAGE_SIZE = 100;
 const DEFAULT_PAGE_SIZE = 25;
 
 export const refuse = (message: string, status = 400) => json({ success: false, message }, status);

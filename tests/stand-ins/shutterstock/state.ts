@@ -36,10 +36,10 @@ export interface Asset {
   reviewListedAfter: number;
 }
 
-export type CsvField = 'description' | 'keywords' | 'categories' | 'marks';
+type CsvField = 'description' | 'keywords' | 'categories' | 'marks';
 
 /** Names are file names as they were sent. A look is one load of a Not submitted page or one read of its list. */
-export interface Plays {
+interface Plays {
   /** For so many looks the file is not there yet. */
   late?: Record<string, number>;
   /** Taken by the FTPS server and never seen again. */

@@ -27,7 +27,7 @@ export interface FileServerFaults {
   unreadable?: string[];
 }
 
-export interface JournalEntry {
+interface JournalEntry {
   /** An FTP command or SFTP request; "held" when a hold begins, "stored" when a file is whole. Never a password. */
   verb: string;
   arg: string;

@@ -10,7 +10,7 @@ import { createFileServerState, type FileServerFaults } from './file-server';
 export type FtpMode = 'plain' | 'explicit' | 'implicit';
 export type ListedEntry = Stats & { name: string };
 
-export interface FtpFaults extends FileServerFaults {
+interface FtpFaults extends FileServerFaults {
   /** Logins beyond this many at once are answered 421. */
   maxSessions?: number;
   /** Asked for every command: a reply such as "450 Busy" is sent in its place, and "drop" hangs up. */

@@ -16,7 +16,7 @@ import { createFileServerState, type FileServerFaults, type StoreFault } from '.
 
 const { OK, EOF, NO_SUCH_FILE, PERMISSION_DENIED, FAILURE } = ssh2.utils.sftp.STATUS_CODE;
 
-export interface SftpFaults extends FileServerFaults {
+interface SftpFaults extends FileServerFaults {
   /** As after the server was set up anew. */
   otherHostKey?: boolean;
   /** Requests of these kinds, such as "REMOVE", are never answered. */

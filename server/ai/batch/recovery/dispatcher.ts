@@ -19,7 +19,7 @@ import { getProviderAndConfig } from '../../providers/provider-config';
 import { getOllamaPort, tryRestartOllama } from '../../providers/vision-ollama';
 import { planOllamaRecovery, type RecoveryPlan } from './plan';
 
-export interface RecoveryInput {
+interface RecoveryInput {
   filePath: string;
   fileName: string;
   message: string;
@@ -33,7 +33,7 @@ export interface RecoveryInput {
   signal?: AbortSignal;
 }
 
-export interface RecoveryOutcome {
+interface RecoveryOutcome {
   action: 'retry' | 'skip-content' | 'skip-infra' | 'abort';
   code: AiFailureCode;
   consecutiveInfraFailures: number;

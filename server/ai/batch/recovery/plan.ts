@@ -2,7 +2,7 @@ import { type AiFailureCode, MAX_CONSECUTIVE_INFRA_FAILURES } from '../../../../
 
 const MODEL_CRASH_COOLDOWN_MS = 3000;
 
-export interface RecoveryFacts {
+interface RecoveryFacts {
   providerName: string;
   code: AiFailureCode;
   isInfra: boolean;

@@ -4,7 +4,7 @@ import { errorText } from '../../../lib/error-text';
 import { type HttpAnswer, httpRequest } from '../../../lib/http-client';
 import { fileSize } from './disk';
 
-export interface DownloadProgress {
+interface DownloadProgress {
   /** Bytes in the file, those of an earlier attempt included. */
   completed: number;
   /** The size of the whole file, when the other side tells it. */
@@ -13,7 +13,7 @@ export interface DownloadProgress {
   restarted: boolean;
 }
 
-export interface DownloadOptions {
+interface DownloadOptions {
   signal?: AbortSignal;
   /** Refuses a plain-HTTP address, and a redirect to one. */
   httpsOnly?: boolean;

@@ -38,7 +38,7 @@ export async function detectAccelerator(machine: Machine = process): Promise<Acc
   return { nvidia, vulkanIcd, translated };
 }
 
-export async function probeNvidia({ platform }: Machine = process): Promise<NvidiaGpu | null> {
+async function probeNvidia({ platform }: Machine = process): Promise<NvidiaGpu | null> {
   if (platform !== 'win32') return null;
   for (const candidate of nvidiaSmiCandidates()) {
     if (candidate !== NVIDIA_SMI && !existsSync(candidate)) continue;
@@ -48,20 +48,20 @@ export async function probeNvidia({ platform }: Machine = process): Promise<Nvid
   return null;
 }
 
-export async function probeVulkanIcd({ platform }: Machine = process): Promise<boolean> {
+async function probeVulkanIcd({ platform }: Machine = process): Promise<boolean> {
   // The loader alone proves nothing: it stays when a driver is removed, and comes with unrelated programs.
   if (platform !== 'win32' || !existsSync(inSystem32('vulkan-1.dll'))) return false;
   const listing = await outputOf('reg', ['query', 'HKLM\\SOFTWARE\\Khronos\\Vulkan\\Drivers'], 10_000);
   return parseVulkanIcdQuery(listing).some((manifest) => existsSync(manifest));
 }
 
-export async function probeTranslated({ platform, arch }: Machine = process): Promise<boolean> {
+async function probeTranslated({ platform, arch }: Machine = process): Promise<boolean> {
   if (platform !== 'darwin' || arch !== 'x64') return false;
   return (await outputOf('sysctl', ['-n', 'sysctl.proc_translated'], 5000)).trim() === '1';
 }
 
 /** Some driver packages leave it out of System32. */
-export function nvidiaSmiCandidates(): string[] {
+function nvidiaSmiCandidates(): string[] {
   const programFiles = process.env.ProgramFiles ?? 'C:\\Program Files';
   return [
     inSystem32('nvidia-smi.exe'),
@@ -89,7 +89,7 @@ export function parseVulkanIcdQuery(output: string): string[] {
 }
 
 /** Both parts are whole numbers: 551.7 is older than 551.61. What cannot be read is older than anything. */
-export function compareDriverVersion(a: string, b: string): number {
+function compareDriverVersion(a: string, b: string): number {
   const unreadable = { major: -1, minor: 0 };
   const left = versionOf(a) ?? unreadable;
   const right = versionOf(b) ?? unreadable;

@@ -10,14 +10,14 @@ export interface Rung {
   backend: Backend;
 }
 
-export type AssetSelection = Rung | { supported: false; reason: 'unsupported-os' };
+type AssetSelection = Rung | { supported: false; reason: 'unsupported-os' };
 
-export const DRIVER_FLOOR_CUDA_12 = '551.61';
+const DRIVER_FLOOR_CUDA_12 = '551.61';
 /** Rather too high than too low, which would end on the CPU. */
-export const DRIVER_FLOOR_CUDA_13 = '610';
+const DRIVER_FLOOR_CUDA_13 = '610';
 
 /** The build that surely serves this machine. */
-export function selectAsset(
+function selectAsset(
   platform: string,
   arch: string,
   { nvidia, vulkanIcd, translated }: AcceleratorDetection,

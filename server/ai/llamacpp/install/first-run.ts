@@ -7,14 +7,13 @@ import { runOk } from '../../core/download/unpack';
 import { llamacppBinaryPath } from '../runtime';
 import type { Machine } from './accelerator';
 
-export interface ListedDevice {
+interface ListedDevice {
   backend: Backend | null;
   totalMiB: number | null;
   freeMiB: number | null;
 }
 
-export type ConfirmOutcome =
-  { ran: true; listed: ListedDevice; raw: string } | { ran: false; error: unknown };
+type ConfirmOutcome = { ran: true; listed: ListedDevice; raw: string } | { ran: false; error: unknown };
 
 export const NO_DEVICE: ListedDevice = { backend: null, totalMiB: null, freeMiB: null };
 

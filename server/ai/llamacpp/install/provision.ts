@@ -51,7 +51,7 @@ export function removeLlamacppRuntime(asset: string): Promise<void> {
 }
 
 /** Removes every other directory of the pinned release, half-made ones too. Never fails. */
-export async function sweepAbandonedRuntimes(keptAsset: string | null): Promise<void> {
+async function sweepAbandonedRuntimes(keptAsset: string | null): Promise<void> {
   for (const asset of assetsOnDisk()) {
     if (asset !== keptAsset) await discard(pinnedLlamacppDir(asset));
   }

@@ -14,7 +14,7 @@ import { getSetting } from '../../../services/storage/settings';
 import { setting } from '../../core/settings';
 import type { FolderHints } from './folder-context';
 
-export type DetectedPlace = Pick<FolderData, 'gps-location' | 'gps-keywords'>;
+type DetectedPlace = Pick<FolderData, 'gps-location' | 'gps-keywords'>;
 
 export function isGpsOn(hints: FolderHints): boolean {
   return gpsEnabledForFolder(hints['gps-enabled'], setting('gpsDetectionEnabled') !== 'false');

@@ -28,7 +28,7 @@ export async function applyPrefixes(
 }
 
 /** A line of `prefix` is for both texts unless it is labelled. Older folders have a key for each, which wins. */
-export function parsePrefixes(hints: FolderHints): { titlePrefix: string; descPrefix: string } {
+function parsePrefixes(hints: FolderHints): { titlePrefix: string; descPrefix: string } {
   const lines = { both: [] as string[], title: [] as string[], desc: [] as string[] };
   for (const line of (hints.prefix ?? '').split('\n').map((text) => text.trim())) {
     const [, label, text] = /^(title|desc):\s*(.+)$/is.exec(line) ?? [];
@@ -41,11 +41,11 @@ export function parsePrefixes(hints: FolderHints): { titlePrefix: string; descPr
   };
 }
 
-export function resolveImageDate(filePath: string, hints?: FolderHints): Promise<ResolvedShootDate | null> {
+function resolveImageDate(filePath: string, hints?: FolderHints): Promise<ResolvedShootDate | null> {
   return resolveFileShootDate(filePath, folderShootDateOverride(hints));
 }
 
-export function formatEditorialDate(date: Date, pattern: string = DEFAULT_PATTERN): string {
+function formatEditorialDate(date: Date, pattern: string = DEFAULT_PATTERN): string {
   return formatEditorialDatePattern(date, pattern);
 }
 

@@ -1,6 +1,6 @@
 import { SHUTTERSTOCK_CATEGORIES } from '../../../../common/library/categories';
 
-export type Category = (typeof SHUTTERSTOCK_CATEGORIES)[number];
+type Category = (typeof SHUTTERSTOCK_CATEGORIES)[number];
 
 /** What the model is told of each category, in the order of the prompts. A changed letter changes its answers. */
 export const CATEGORY_DESCRIPTIONS: Readonly<Record<Category, string>> = {
@@ -32,10 +32,10 @@ export const CATEGORY_DESCRIPTIONS: Readonly<Record<Category, string>> = {
   Vintage: 'for all vintage scenes, old images, artifacts',
 };
 
-export const CANONICAL_CATEGORIES: ReadonlySet<unknown> = new Set(SHUTTERSTOCK_CATEGORIES);
+const CANONICAL_CATEGORIES: ReadonlySet<unknown> = new Set(SHUTTERSTOCK_CATEGORIES);
 
 /** Agencies take these names to the letter only. */
-export function isValidCategory(value: unknown): value is Category {
+function isValidCategory(value: unknown): value is Category {
   return CANONICAL_CATEGORIES.has(value);
 }
 

@@ -2,7 +2,7 @@ import { parseKeywordList } from '../../../../common/library/metadata-text';
 
 /* The clean-up of what a model gave. */
 
-export const STOP_WORDS: ReadonlySet<string> = new Set(
+const STOP_WORDS: ReadonlySet<string> = new Set(
   `a an the and or but in on at to for of with by from is it as be was are been has have had this that these those
    not its can will do does did so if no up out into over than then also about such very just more some any each
    how all both few most other while`.split(/\s+/),

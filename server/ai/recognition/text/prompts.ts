@@ -2,7 +2,7 @@
 import type { AiMessage } from '../../core/provider';
 import { CATEGORY_DESCRIPTIONS } from './categories';
 
-export interface Targets {
+interface Targets {
   maxKeywords?: number;
   titleWords?: number;
   descriptionWords?: number;

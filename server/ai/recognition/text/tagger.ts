@@ -7,7 +7,7 @@ import { Worker } from 'node:worker_threads';
 import { errorText } from '../../../lib/error-text';
 import { debugError } from '../../../lib/logger/debug-log';
 
-export interface Token {
+interface Token {
   lemma: unknown;
   /** A universal tag. */
   partOfSpeech: string;

@@ -11,7 +11,7 @@ const DEFAULT_RETENTION_DAYS = 14;
 const EXPIRING_FILE_RE =
   /^(\d{4}-\d{2}-\d{2})(?:\.jsonl|-(?:debug|error|badge|adobe|shutterstock|getty)\.log)(?:\.1)?$/;
 
-export interface FileSinkOptions {
+interface FileSinkOptions {
   logDir?: string;
   maxFileSize?: number;
   retentionDays?: number;

@@ -8,7 +8,7 @@ import { getSetting } from '../../storage/settings';
 import { findAvailablePath, isTaken } from './file-transfer';
 
 /** What happens to a new file whose name the folder has already: it stays away, or comes under a free name. */
-export type DuplicateAction = 'skip' | 'rename';
+type DuplicateAction = 'skip' | 'rename';
 
 export interface IncomingFile {
   name: string;

@@ -21,7 +21,7 @@ import { enrichFileStatuses } from '../../status-controller/file-status';
 const FILES_PER_TURN = 250;
 
 /** The files come in portions, each made when it is asked for: holding them all keeps the garbage collector busy. */
-export interface FolderListing extends Omit<FolderContents, 'files'> {
+interface FolderListing extends Omit<FolderContents, 'files'> {
   files: AsyncIterable<EnrichedFile[]>;
 }
 

@@ -20,7 +20,7 @@ import { listFolderTree, readSubfolders } from './folder-browser';
 export const FOLDER_TYPES = ['default', 'commercial', 'editorial', 'ai-generated', 'illustration'] as const;
 export type FolderType = (typeof FOLDER_TYPES)[number];
 
-export interface TypingResult {
+interface TypingResult {
   updatedFolders: number;
   /** The indexed files that were reached, changed or not. */
   updatedImages: number;

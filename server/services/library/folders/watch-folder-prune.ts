@@ -8,7 +8,7 @@ import { readWatchMarks, saveWatchMarks } from '../records/watch-marks';
 /** Start-up waits for the prune, so it waits this long at most for any workspace, local disks included. */
 const PRUNE_PROBE_MAX_WAIT_MS = 3000;
 
-export interface PruneResult {
+interface PruneResult {
   pruned: string[];
   kept: string[];
 }

@@ -15,14 +15,14 @@ export interface FolderPathRowCounts {
   perTable: Record<string, number>;
 }
 
-export interface RewriteCount {
+interface RewriteCount {
   /** Rows that carry the new path now. */
   repointed: number;
   /** Leftovers at the destination that were deleted to make room for them. */
   discarded: number;
 }
 
-export interface FolderPathRewriteCounts {
+interface FolderPathRewriteCounts {
   repointedTotal: number;
   discardedTotal: number;
   perTable: Record<string, RewriteCount>;

@@ -42,7 +42,7 @@ import {
  * index in step with files that come and go in folders nobody looks at.
  */
 
-export interface WatchTiming {
+interface WatchTiming {
   /** How long a folder must be quiet before its change is announced. */
   debounceMs: number;
   /** How long all workspaces must be quiet before new folders are announced and files registered. */

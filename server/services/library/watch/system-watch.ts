@@ -8,7 +8,7 @@ import { inParallel } from '../../../lib/turns/in-parallel';
 const AT_ONCE = 8;
 
 /** How the system is asked to tell what happens in a folder and in all that is below it. */
-export interface SystemWatch {
+interface SystemWatch {
   /** Whoever is told that it failed has to close it too. */
   open(): Promise<void>;
   /** Folders appeared, perhaps in the place of others: they are watched with all that they brought. */
@@ -18,7 +18,7 @@ export interface SystemWatch {
   close(): Promise<void>;
 }
 
-export interface SystemListener {
+interface SystemListener {
   /** May repeat itself, and call "create" what is old. A "delete" of the root is the end of the watch. */
   hear(event: watcher.Event): void;
   fail(reason: string): void;

@@ -13,7 +13,7 @@ import { isWithin, listVisible, systemWatch } from './system-watch';
 /** What is at a path now. Links and devices are "other": the library shows neither. */
 export type Found = 'folder' | 'file' | 'other' | 'gone';
 
-export interface TreeListener {
+interface TreeListener {
   /** May repeat itself: one change on disk often makes several events. */
   onChange(path: string, found: Found): void;
   /** Called once when the watch broke off by itself: the folder vanished, or the system gave up. */

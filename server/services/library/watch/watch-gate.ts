@@ -22,9 +22,9 @@ const RESUME_FAILURES = { restart: 1, cadence: 3 } as const;
  * Starts watching and tells whether it succeeded. When it takes its time, the root may be cancelled
  * meanwhile; the watcher then has to end the watch by itself.
  */
-export type Attach = (root: string) => boolean | Promise<boolean>;
+type Attach = (root: string) => boolean | Promise<boolean>;
 
-export interface WatchRequest {
+interface WatchRequest {
   /** Given when a root comes back that was watched before. */
   resume?: keyof typeof RESUME_FAILURES;
   /** The root comes back because its seed was skipped. */

@@ -32,7 +32,7 @@ const BSF_BY_CODEC = new Map([
   ['hevc', 'hevc_mp4toannexb'],
 ]);
 
-export type FpsDecision = { action: 'skip' } | { action: 'fix'; target: number };
+type FpsDecision = { action: 'skip' } | { action: 'fix'; target: number };
 
 export function resolveFpsTarget(fps: number): FpsDecision {
   if (isAcceptedFrameRate(fps)) return { action: 'skip' };

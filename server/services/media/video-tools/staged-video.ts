@@ -22,7 +22,7 @@ export interface ReplaceOption {
  * Writes the new video to `output`, with these FFmpeg arguments that carry its date of recording over. Tells how many
  * seconds it has to last.
  */
-export type WriteVideo = (output: string, dateArgs: string[], original: Track) => Promise<number>;
+type WriteVideo = (output: string, dateArgs: string[], original: Track) => Promise<number>;
 
 /** The track that the probes read, and no other. Left to choose, FFmpeg takes the one with the largest frames. */
 export const COPY_TRACK = ['-map', '0:v:0', '-c:v', 'copy', '-an'];

@@ -41,7 +41,7 @@ export async function resolveFileShootDate(
   return resolved;
 }
 
-export interface BatchOptions {
+interface BatchOptions {
   readOverride?: FolderOverrideReader;
   /** How many files are read at a time. */
   concurrency?: number;

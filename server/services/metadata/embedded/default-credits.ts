@@ -2,7 +2,7 @@ import type { ImageMetadata } from '../../../../common/library/records';
 import { getSetting } from '../../storage/settings';
 
 /** The copyright and creator that the user has given in the settings; empty when none. */
-export type Credits = Record<'copyright' | 'creator', string>;
+type Credits = Record<'copyright' | 'creator', string>;
 
 export function readDefaultCredits(): Credits {
   return {

@@ -14,7 +14,7 @@ import { type EmbeddedTags, parseExifDate, readEmbeddedTags, type TagValue } fro
 import { readTagsWithExifTool } from './exiftool-reader';
 import { fullerKeywords, fullerText } from './poor-copies';
 
-export interface ReadOptions {
+interface ReadOptions {
   /** Do not derive a missing country from the GPS position. */
   skipGeo?: boolean;
 }
@@ -41,7 +41,7 @@ export async function readMetadataToEdit(filePath: string): Promise<ImageMetadat
   return metadata;
 }
 
-export interface GroupReadOptions extends ReadOptions {
+interface GroupReadOptions extends ReadOptions {
   /** How long to wait for the group. A slower read goes on by itself and is stored when it ends. */
   timeoutMs?: number;
 }

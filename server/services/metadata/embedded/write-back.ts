@@ -10,7 +10,7 @@ import { writeMetadata } from './exiftool-writer';
 import { changedFields, FILE_FIELDS, pickTexts } from './text-tags';
 import { readNote } from './write-notes';
 
-export type StoredWriteOutcome = 'written' | 'no-metadata' | 'skipped-video' | { error: string };
+type StoredWriteOutcome = 'written' | 'no-metadata' | 'skipped-video' | { error: string };
 
 /**
  * Sees to it that the file says what the index holds, before it is sent somewhere. Texts that it has already are not

@@ -13,7 +13,7 @@ export interface ResolvedLocation {
   keywords: string[];
 }
 
-export interface GeoResult {
+interface GeoResult {
   addressKeywords: string[];
   rawAddress: Address;
 }

@@ -20,7 +20,7 @@ const COUNTRY = 'Ghana';
 const LOCATION = 'Takoradi, Ghana';
 const KEYWORDS = 'Takoradi';
 
-export interface RepairResult {
+interface RepairResult {
   /** Files whose country was cleared. */
   cleared: number;
   /** Files that could not be checked; the next start tries again. */

@@ -1,5 +1,5 @@
 /** Places without a network: the nearest one of some 13,000, all inside the program. */
-export interface OfflinePlace {
+interface OfflinePlace {
   name: string;
   /** In English. */
   country: string;

@@ -2,7 +2,7 @@ import type { Verdict } from '../../../../common/agencies/approvals';
 import { prepared } from '../../storage/database';
 import { writeRowsInChunks } from '../rows';
 
-export interface GettyApproval {
+interface GettyApproval {
   fileId: string;
   fileName?: string | null;
   /** The time of review, as the agency wrote it. */
@@ -10,7 +10,7 @@ export interface GettyApproval {
   batchId?: string | null;
 }
 
-export interface GettyRejection extends GettyApproval {
+interface GettyRejection extends GettyApproval {
   reason: string | null;
   date: string | null;
 }

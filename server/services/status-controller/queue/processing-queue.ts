@@ -13,7 +13,7 @@ import { allRecords, append, drop, firstRecord, holdersOf, recordOf, replaceFile
 
 export { addQueueSubscriber } from './queue-news';
 
-export type NewTask = Pick<ProcessingQueueTask, 'type' | 'folder'> &
+type NewTask = Pick<ProcessingQueueTask, 'type' | 'folder'> &
   Partial<Pick<ProcessingQueueTask, 'files' | 'options' | 'batchGroup' | 'batchGroupTotal' | 'stepId'>>;
 
 let counter = 0;

@@ -6,7 +6,7 @@ import { normalizePath } from '../../../../common/paths';
 import { debugLog } from '../../../lib/logger/debug-log';
 import { firstRecord, holdersOf } from './task-list';
 
-export interface FileProcessingInfo {
+interface FileProcessingInfo {
   state: ProcessingState;
   /** Null for AI work. */
   agency: TrackedAgency | null;

@@ -3,7 +3,7 @@ import { submitFileKey } from '../../../../common/jobs/submit-file-key';
 
 /** Where the queue keeps its tasks: in their order, by id and by file. A restart empties it. */
 
-export interface TaskRecord {
+interface TaskRecord {
   task: ProcessingQueueTask;
   /** The path key of each of its files. */
   keys: string[];

@@ -59,7 +59,7 @@ export function setFileIds(agency: TrackedAgency, entries: FileIdEntry[]): numbe
   return count;
 }
 
-export interface CommitBatchOptions {
+interface CommitBatchOptions {
   agency: TrackedAgency;
   filePaths: string[];
   status: string;
@@ -71,7 +71,7 @@ export interface CommitBatchOptions {
   holder?: Holder;
 }
 
-export interface CommitBatchResult {
+interface CommitBatchResult {
   statusCount: number;
   fileIdCount: number;
   deletedCount: number;
@@ -105,7 +105,7 @@ export function commitBatch(options: CommitBatchOptions): CommitBatchResult {
   return result;
 }
 
-export interface FailBatchOptions {
+interface FailBatchOptions {
   agency: TrackedAgency;
   queueRowIds: readonly number[];
   queueStatus: string;

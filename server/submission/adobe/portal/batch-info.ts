@@ -82,11 +82,11 @@ export function buildAdobeApiFiles(metas: readonly AdobeFileMeta[]): AdobeApiFil
   }));
 }
 
-export function findAmbiguousReleaseTitle(titles: readonly string[]): string | null {
+function findAmbiguousReleaseTitle(titles: readonly string[]): string | null {
   return joinAdobeReleaseTitles(titles) === '' ? findCommaBearingTitle(titles) : null;
 }
 
-export function buildAmbiguousReleaseReason(title: string): string {
+function buildAmbiguousReleaseReason(title: string): string {
   return `Ambiguous release selection: "${title.trim()}" contains a comma, which Adobe cannot tell apart from the separator it uses between several release titles. Rename that release at Adobe, or select it on its own.`;
 }
 

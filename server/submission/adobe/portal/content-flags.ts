@@ -12,7 +12,7 @@ export interface AdobeContentTypeFlags {
   contentType?: typeof ADOBE_FILE_TYPE_ILLUSTRATIONS;
 }
 
-export type AdobeContentTypeAssertion =
+type AdobeContentTypeAssertion =
   'ai-checked' | 'editorial-checked' | 'file-type-illustrations' | 'no-ai-flag';
 
 export function toAdobeContentType(text: string): AdobeContentType {

@@ -2,7 +2,7 @@
 import type { CleanupTarget, DeletionGate, PageUpload, StepReporter } from './batch-result';
 import { leftOnAdobeLine, planSurplusDeletion } from './leftovers';
 
-export type OwnTileLedger = ReturnType<typeof createOwnTileLedger>;
+type OwnTileLedger = ReturnType<typeof createOwnTileLedger>;
 
 /** A name keeps the first id recorded for it, which is the keeper's. */
 export function createOwnTileLedger() {

@@ -5,7 +5,7 @@ import { isSignedOutAnswer } from '../../browser/login-page';
 import { type LookupAnswer, lookUpEach } from '../../checks/verdicts/in-browser';
 import { PORTAL_URLS } from '../portal/urls';
 
-export type AdobeHistoryOutcome =
+type AdobeHistoryOutcome =
   | { kind: 'approved' | 'deleted' | 'inReview' | 'notSubmitted' | 'login' | 'unknown' }
   | { kind: 'rejected'; reason?: string };
 

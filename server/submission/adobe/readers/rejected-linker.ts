@@ -4,7 +4,7 @@ import { adobeStoreRead, setFileIds } from '../../../services/status-controller'
 import { exactName } from '../portal/names';
 import type { FileIdMapping } from '../portal/page-context';
 
-export type RejectedMapping = FileIdMapping;
+type RejectedMapping = FileIdMapping;
 
 export function linkRejectedMappings(mappings: readonly RejectedMapping[]): void {
   createRejectedLinker()(mappings);

@@ -31,7 +31,7 @@ export const adobeReleaseList: ReleaseListReader = {
   },
 };
 
-export async function readAdobeReleases(): Promise<ReleasesRead<AdobeRelease>> {
+async function readAdobeReleases(): Promise<ReleasesRead<AdobeRelease>> {
   if (!loadCookieString(SESSION.profile, SESSION.cookieDomain)) return { status: 'auth-failed' };
   const answer = await requestFromServer(SESSION, {
     url: ADOBE_RELEASES_URL,
@@ -54,7 +54,7 @@ export async function readAdobeReleases(): Promise<ReleasesRead<AdobeRelease>> {
 }
 
 /** What we cannot decode is offered, marked, and in its place: the newest release is the likeliest to be wanted. */
-export function filterOfferable(releases: readonly AdobeContentRelease[]): AdobeRelease[] {
+function filterOfferable(releases: readonly AdobeContentRelease[]): AdobeRelease[] {
   return releases
     .filter(({ isArchived, releaseState }) => !isArchived && releaseState !== RELEASE_STATE_REJECTED)
     .map(({ id, title, creationDate, releaseState, visibilityKnown }) => ({

@@ -29,7 +29,7 @@ export function chooseRoute(): Route {
   };
 }
 
-export interface Delivery {
+interface Delivery {
   /** The names that were sent and did not get there. They stay in the chunk: a slow one may still turn up. */
   undelivered: string[];
   /** The chunk's files without those that were gone from the disk, for which nobody must wait. */

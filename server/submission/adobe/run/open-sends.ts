@@ -35,7 +35,7 @@ const LOOKUP_MS = 120_000;
 const READ_BACK_LOOKS = 3;
 const READ_BACK_PAUSE_MS = 2000;
 
-export const SEND_UNCONFIRMED_MESSAGE =
+const SEND_UNCONFIRMED_MESSAGE =
   'An earlier run sent this file for review, and Adobe does not say what became of it. It was not sent again: try later, or check on Adobe and clear its status.';
 
 export interface OpenSend {

@@ -12,7 +12,7 @@ export interface WindowSize {
 
 export const DEFAULT_WINDOW: WindowSize = { width: 1920, height: 1080 };
 
-export function chromeCandidates(platform: string): string[] {
+function chromeCandidates(platform: string): string[] {
   if (platform === 'darwin') {
     const chrome = '/Applications/Google Chrome.app/Contents/MacOS/Google Chrome';
     return [chrome, posix.join(homedir(), chrome)];

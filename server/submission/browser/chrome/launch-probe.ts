@@ -18,7 +18,7 @@ import {
 } from './launch-failure';
 import { closeBrowser, startChrome } from './process';
 
-export const PROBE_SETTING_KEY = 'macChromePermissionProbe';
+const PROBE_SETTING_KEY = 'macChromePermissionProbe';
 
 const START_LIMIT_MS = 30_000;
 const RESULTS = ['ok', 'failed', 'deferred'] as const;
@@ -68,7 +68,7 @@ export async function probeChromeLaunchAtStartup(
 }
 
 /** macOS may ask again for every new build. */
-export function appBinaryFingerprint(): string {
+function appBinaryFingerprint(): string {
   try {
     return `${process.execPath}:${statSync(process.execPath).mtimeMs}`;
   } catch {

@@ -19,7 +19,7 @@ export interface BrowserSession {
   page: Page;
 }
 
-export interface LaunchOptions {
+interface LaunchOptions {
   mode: LaunchMode;
   /** The profile's name. */
   profileDir: string;

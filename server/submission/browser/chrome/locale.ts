@@ -5,10 +5,10 @@ import type { Page, Protocol } from 'puppeteer-core';
 import { errorText } from '../../../lib/error-text';
 import { logBrowser } from '../log';
 
-export const ACCEPT_LANGUAGE_EN = 'en-US,en;q=0.9';
+const ACCEPT_LANGUAGE_EN = 'en-US,en;q=0.9';
 /** Chrome appends the quality itself, and would send it twice. */
-export const ACCEPT_LANGUAGE_CDP = 'en-US,en';
-export const UA_SEED_FILENAME = 'ua-seed.html';
+const ACCEPT_LANGUAGE_CDP = 'en-US,en';
+const UA_SEED_FILENAME = 'ua-seed.html';
 
 type Hints = Protocol.Emulation.UserAgentMetadata;
 

@@ -5,7 +5,7 @@ import { errorText } from '../../../lib/error-text';
 import { debugError } from '../../../lib/logger/debug-log';
 import { EARNINGS_TAG } from './tasks';
 
-export interface AgencyTask {
+interface AgencyTask {
   agency: ReportAgency;
   run(): Promise<AgencyTaskResult>;
 }

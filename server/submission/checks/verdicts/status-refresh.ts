@@ -24,7 +24,7 @@ import type {
 /** Each announcement makes every page read its folders again. */
 const BROADCAST_EVERY_GROUPS = 10;
 
-export interface RefreshRun {
+interface RefreshRun {
   agency: TrackedAgency;
   refresher: StatusRefresher;
   items: readonly StatusRefreshItem[];

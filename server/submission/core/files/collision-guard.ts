@@ -23,7 +23,7 @@ export function shutterstockNameKey(name: string): string {
 }
 
 /** The k-th item of a key goes into the k-th part. The order within a part stays. */
-export function splitByCollisions<Item>(items: readonly Item[], keyOf: (item: Item) => string): Item[][] {
+function splitByCollisions<Item>(items: readonly Item[], keyOf: (item: Item) => string): Item[][] {
   const parts: Item[][] = [];
   const seen = new Map<string, number>();
   for (const item of items) {

@@ -8,7 +8,7 @@ import { type NameKeyOf, sameNameKey } from './same-name-guard';
 export const LATE_ARRIVAL_WINDOW_MS = 900_000;
 
 /** How long the portal may go on listing a file that it has accepted. */
-export const ACCEPTED_LAG_WINDOW_MS = 120_000;
+const ACCEPTED_LAG_WINDOW_MS = 120_000;
 
 type Names = Iterable<string>;
 

@@ -11,7 +11,7 @@ export function sameNameKey(name: string): string {
 }
 
 /** One read of the portal's list of unsubmitted files. */
-export interface PendingListing {
+interface PendingListing {
   entries: readonly { originalName: string; id: string | number }[];
   complete: boolean;
 }
@@ -31,7 +31,7 @@ export interface SameNamePlan {
   arrivedKeys: string[];
 }
 
-export interface SameNameInput {
+interface SameNameInput {
   files: readonly string[];
   listing: PendingListing;
   remembered: ReadonlySet<string>;

@@ -7,14 +7,14 @@ import {
   type UntrackedRunRequest,
 } from '../../../../common/agencies/deliveries/untracked';
 
-export interface RunBodyRules<Mode extends string> {
+interface RunBodyRules<Mode extends string> {
   agency: UntrackedAgency;
   /** Nothing refuses the request. */
   modeOf(sent: unknown): Mode | undefined;
   allowsRepeats?: boolean;
 }
 
-export type ParsedRunBody<Mode extends string> =
+type ParsedRunBody<Mode extends string> =
   { ok: true; options: UntrackedRunRequest<Mode> } | { ok: false; error: string };
 
 /** The options of a run, or the first thing that is wrong with its request. */

@@ -1,5 +1,5 @@
 /** Graphic Resources. */
-export const DEFAULT_CATEGORY = 8;
+const DEFAULT_CATEGORY = 8;
 
 /** Adobe Stock's number for a category name. A part of a known name, or a text that holds one, finds it too. */
 export function resolveAdobeCategory(category: string | null | undefined): number {

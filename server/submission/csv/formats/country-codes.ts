@@ -11,11 +11,11 @@ export function toIso2Country(country: string | null | undefined): string {
   );
 }
 
-export function normalizeCountryKey(name: string): string {
+function normalizeCountryKey(name: string): string {
   return name.trim().toLowerCase().replace(/\s+/g, ' ');
 }
 
-export const ALPHA2_PATTERN = /^[A-Za-z]{2}$/;
+const ALPHA2_PATTERN = /^[A-Za-z]{2}$/;
 
 /** Common, official, older and everyday names, and the odd spellings of the agencies' own lists. */
 const NAMES_BY_CODE: Record<string, readonly string[]> = {

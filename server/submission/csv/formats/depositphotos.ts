@@ -15,9 +15,9 @@ export interface DepositphotosCells {
   editorial: 'yes' | 'no';
 }
 
-export const DEPOSITPHOTOS_HEADER = 'Filename,description,Keywords,Nudity,Editorial';
+const DEPOSITPHOTOS_HEADER = 'Filename,description,Keywords,Nudity,Editorial';
 /** Their guidance says 250. */
-export const DEPOSITPHOTOS_MAX_DESCRIPTION = 240;
+const DEPOSITPHOTOS_MAX_DESCRIPTION = 240;
 
 export function generateDepositphotosCsv(rows: readonly DepositphotosCsvRow[]): string {
   const lines = rows

@@ -1,9 +1,9 @@
 /** Abstract: Backgrounds. Dreamstime refuses a row without a category, and its texts are lost with it. */
-export const DREAMSTIME_FALLBACK_CATEGORY = 112;
+const DREAMSTIME_FALLBACK_CATEGORY = 112;
 /** Illustrations & Clipart: AI generated. */
-export const DREAMSTIME_AI_GENERATED_CATEGORY = 212;
+const DREAMSTIME_AI_GENERATED_CATEGORY = 212;
 
-export interface DreamstimeCategories {
+interface DreamstimeCategories {
   cat1: number;
   /** Never the same as the first. */
   cat2: number | null;

@@ -13,8 +13,8 @@ export interface DreamstimeCsvRow {
 }
 
 /** One title above 130 makes Dreamstime refuse the whole file. */
-export const MAX_DREAMSTIME_TITLE = 128;
-export const MAX_DREAMSTIME_DESCRIPTION = 750;
+const MAX_DREAMSTIME_TITLE = 128;
+const MAX_DREAMSTIME_DESCRIPTION = 750;
 
 const DREAMSTIME_VIDEO_HEADER =
   'Filename,Video Name,Description,Category 1,Category 2,Category 3,keywords,W-EL,SR-EL,SR-Price,Editorial,MR doc Ids,Pr Docs';

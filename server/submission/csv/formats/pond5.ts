@@ -16,7 +16,7 @@ export interface Pond5CsvRow {
 }
 
 /** Pond5's template allows 80. */
-export const MAX_POND5_TITLE = 75;
+const MAX_POND5_TITLE = 75;
 
 const POND5_HEADER =
   'originalfilename,title,description,keywords,city,region,country,specifysource,modelreleased,propertyreleased,release,copyright,price,pricelarge,editorial';

@@ -59,12 +59,12 @@ export function loadImageCoreMetas(
 }
 
 /** Nothing unless the stored text is a list with something in it. */
-export function parseKeywords(stored: string | null | undefined): string[] | undefined {
+function parseKeywords(stored: string | null | undefined): string[] | undefined {
   const keywords = parseKeywordList(stored ?? null);
   return keywords.length > 0 ? keywords.map(String) : undefined;
 }
 
-export type GettyRow = Record<'title' | 'description' | 'country' | 'shot_speed' | 'keywords', string | null>;
+type GettyRow = Record<'title' | 'description' | 'country' | 'shot_speed' | 'keywords', string | null>;
 
 /** The index's own date is left out on purpose: it is no shoot date. */
 export function readGettyRow(path: string): GettyRow | undefined {

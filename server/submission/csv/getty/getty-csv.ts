@@ -27,7 +27,7 @@ export interface GettyImageCsvRow {
 }
 
 /** Raw dates by the path key of each file's name. */
-export type GettyVideoDates = ReadonlyMap<string, string | undefined>;
+type GettyVideoDates = ReadonlyMap<string, string | undefined>;
 
 const CSV_HEADER = 'file name,description,title,country,poster timecode,keywords,shot speed,date created';
 const CREATIVE_IMAGE_HEADER = 'file name,created date,description,country,brief code,title,keywords';

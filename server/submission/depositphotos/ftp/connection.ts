@@ -27,7 +27,7 @@ export interface DepositphotosCredentials {
 }
 
 /** `files` holds the sizes by name. */
-export type RootListing = { ok: true; files: Map<string, number> } | { ok: false; error: unknown };
+type RootListing = { ok: true; files: Map<string, number> } | { ok: false; error: unknown };
 
 export function readDepositphotosCredentials(): DepositphotosCredentials | undefined {
   const username = getSetting('depositphotos_ftp_user')?.trim();

@@ -60,7 +60,7 @@ export interface Transferred
   transferredAt: Map<string, number>;
 }
 
-export interface TransferContext {
+interface TransferContext {
   folder: string;
   emit: Emit;
   signal: AbortSignal;
@@ -68,7 +68,7 @@ export interface TransferContext {
 
 type Failed = { ok: false; failure: DepositphotosFailure };
 
-export type DepositphotosTransferResult = ({ ok: true } & Transferred) | Failed;
+type DepositphotosTransferResult = ({ ok: true } & Transferred) | Failed;
 
 export function nothingTransferred(): Transferred {
   const lists = { alreadyOnDepositphotos: [], sent: [], alreadyInFtp: [], partialInFtp: [] };

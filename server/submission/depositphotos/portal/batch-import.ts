@@ -24,7 +24,7 @@ const BATCH_POLL_MS = 1000;
 const BATCH_PARSE_TIMEOUT_MS = 120_000;
 const BATCH_APPLY_TIMEOUT_MS = 300_000;
 
-export interface BatchInput {
+interface BatchInput {
   csvText: string;
   csvName: string;
   rows: number;

@@ -7,7 +7,7 @@ import { assertAnswered, type MultipartField, requestFromPage } from '../../brow
 import { log } from '../log';
 
 export const DEPOSITPHOTOS_ORIGIN = AGENCIES.depositphotos.website;
-export const DEPOSITPHOTOS_REQUEST_TIMEOUT_MS = 30_000;
+const DEPOSITPHOTOS_REQUEST_TIMEOUT_MS = 30_000;
 
 export interface PortalRequest {
   method: 'GET' | 'POST';
@@ -77,7 +77,7 @@ export async function askPage(
   return { status, url: finalUrl, contentType: headers['content-type'] ?? '', text };
 }
 
-export function isLoggedOutResponse({ url, text }: PortalResponse): boolean {
+function isLoggedOutResponse({ url, text }: PortalResponse): boolean {
   return url.includes('/login.html') || /<title\b[^>]*>\s*Log In \| DepositPhotos\s*<\/title>/i.test(text);
 }
 

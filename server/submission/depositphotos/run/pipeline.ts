@@ -28,7 +28,7 @@ import { runPortalPhase } from './website-phase';
 const UNSUPPORTED_REASON = 'not video or JPEG — not sent from here';
 const AI_REASON = 'AI-generated — Depositphotos does not accept AI-generated content';
 
-export interface DepositphotosRunOptions extends UntrackedRunRequest {
+interface DepositphotosRunOptions extends UntrackedRunRequest {
   uploadMethod: DepositphotosUploadMethod;
 }
 

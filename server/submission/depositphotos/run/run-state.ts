@@ -37,7 +37,7 @@ export interface Run {
   index?: UnfinishedIndex;
 }
 
-export type WaitOptions = Pick<ArrivalOptions, 'untracked' | 'transferredAt' | 'graceMs' | 'onProgress'>;
+type WaitOptions = Pick<ArrivalOptions, 'untracked' | 'transferredAt' | 'graceMs' | 'onProgress'>;
 
 export function noteArrived(run: Run, names: readonly string[]): void {
   for (const name of names) run.arrived.add(name);

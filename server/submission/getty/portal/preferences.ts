@@ -21,13 +21,13 @@ export type Preferences = Record<string, unknown>;
 /** Sends a request in the user's name. */
 export type Channel = (request: PortalRequest) => Promise<PortalAnswer>;
 
-export const PREFS_PATH = '/api/account/v1/user_preferences';
+const PREFS_PATH = '/api/account/v1/user_preferences';
 
 const [SITE_DOMAIN] = AGENCIES.getty.cookieDomains;
 const REQUEST_MS = 15_000;
 
 /** With any other scope it would lie beside the portal's own cookie instead of replacing it. */
-export const CULTURE_COOKIE = {
+const CULTURE_COOKIE = {
   name: '_culture',
   domain: `.${SITE_DOMAIN}`,
   path: '/',

@@ -48,7 +48,7 @@ const SUBMITTED_COUNTS = [
   'revisable_contributions_count',
 ];
 
-export function listOpenSubmits(): OpenSubmit[] {
+function listOpenSubmits(): OpenSubmit[] {
   return listFileNotes<OpenSubmit>('getty-submit').map(({ note }) => note);
 }
 

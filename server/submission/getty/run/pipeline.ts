@@ -27,7 +27,7 @@ import { settleOpenSubmits } from './open-submits';
 import { type GettyRun, logRun } from './run-state';
 import { closeOnStop } from './stop-guard';
 
-export const GETTY_MAX_BATCH_SIZE = 50;
+const GETTY_MAX_BATCH_SIZE = 50;
 
 export function runGettyPipeline(options: PipelineOptions, emit: Emit, signal: AbortSignal): Promise<void> {
   return runSubmitFlow('getty', async () => {

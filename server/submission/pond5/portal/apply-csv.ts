@@ -85,7 +85,7 @@ export async function applyCsvOnPage(
   }
 }
 
-export function countDryRunMatches(text: string, filenames: readonly string[]): number {
+function countDryRunMatches(text: string, filenames: readonly string[]): number {
   const shown = nameKey(text);
   return filenames.filter((name) => shown.includes(nameKey(name))).length;
 }

@@ -24,7 +24,7 @@ export interface Pond5Clip {
   keywordCount: number;
 }
 
-export interface ListingRow {
+interface ListingRow {
   clipId: string;
   cells: string[];
 }

@@ -32,12 +32,12 @@ const POND5_LOGIN_RENAV_INTERVAL_MS = 15_000;
 const MANUAL_BUDGET_MS = 300_000;
 const MAX_SOLVES = 2;
 
-export const POND5_CAPTCHA_STATUS =
+const POND5_CAPTCHA_STATUS =
   'Pond5 security check (DataDome) — please complete it in the window that just opened…';
 
 type OnStatus = (message: string) => void;
 
-export type Pond5LoginResult = { ok: true; via: 'saved-session' | 'manual' } | { ok: false; error: string };
+type Pond5LoginResult = { ok: true; via: 'saved-session' | 'manual' } | { ok: false; error: string };
 
 /** Every Pond5 flow holds this for its whole length. Nothing inside may ask for it again. */
 export function withPond5Profile<Result>(flow: () => Promise<Result>): Promise<Result> {

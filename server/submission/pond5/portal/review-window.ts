@@ -17,14 +17,14 @@ const EXIT_POLL_MS = 100;
 export const POND5_REVIEW_WINDOW_OPEN_MESSAGE =
   'The Pond5 window from Select ready files is still open. Review and submit there, then close that window and try again.';
 
-export class Pond5ReviewWindowOpenError extends Error {
+class Pond5ReviewWindowOpenError extends Error {
   override name = 'Pond5ReviewWindowOpenError';
   constructor() {
     super(POND5_REVIEW_WINDOW_OPEN_MESSAGE);
   }
 }
 
-export class Pond5LeftoverBrowserError extends Error {
+class Pond5LeftoverBrowserError extends Error {
   override name = 'Pond5LeftoverBrowserError';
   constructor() {
     super(BROWSER_LAUNCH_CODES.launchFailed);

@@ -17,7 +17,7 @@ const REDIRECT_PAUSE_MS = 2000;
 
 export const POND5_WINDOW_CLOSED = 'The Pond5 window was closed before the work was done.';
 
-export class Pond5SessionError extends Error {
+class Pond5SessionError extends Error {
   override name = 'Pond5SessionError';
   constructor() {
     super(
@@ -34,7 +34,7 @@ export class Pond5ChallengeError extends Error {
   }
 }
 
-export interface Pond5LoginDomState {
+interface Pond5LoginDomState {
   uploadsFormPresent: boolean;
   passwordFieldPresent: boolean;
   loggedOutTextPresent: boolean;

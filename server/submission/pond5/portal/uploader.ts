@@ -11,7 +11,7 @@ import { assertPond5Session, assertWindowOpen, openPond5Page } from './session-c
 import { buildMyUploadsUrl } from './urls';
 
 /** Counted from the last progress: a batch of clips may well take hours. */
-export const UPPY_COMPLETE_TIMEOUT_MS = 900_000;
+const UPPY_COMPLETE_TIMEOUT_MS = 900_000;
 const UPPY_POLL_INTERVAL_MS = 2000;
 const FILE_INPUT_TIMEOUT_MS = 15_000;
 /** The uploader goes by their order. So many may get through between two looks. */
@@ -20,7 +20,7 @@ const NEXT_IN_LINE = 10;
 const NEARLY_ALL = 0.8;
 
 /** Local names, in the order given. A file that a stop has cut off is in none of the lists. */
-export interface UppyUploadResult {
+interface UppyUploadResult {
   /** Also those that the uploader says nothing of: the listing will tell. */
   uploadedNames: string[];
   failedNames: string[];

@@ -32,7 +32,7 @@ export function leaveOutNamesakes(run: Pond5Run): string[] {
   return [...byKey.values()];
 }
 
-export interface Unlisted {
+interface Unlisted {
   toUpload: string[];
   /** An earlier run has sent them, and Pond5 is still at work on them. */
   underWay: string[];

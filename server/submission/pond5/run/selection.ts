@@ -6,7 +6,7 @@ import { isLastPage, needsEditsPages, type Pond5Clip, tickClipCheckbox } from '.
 import { MAX_PER_PAGE } from '../portal/urls';
 import type { Pond5Run } from './run-state';
 
-export interface Selection {
+interface Selection {
   selected: number;
   skippedIncomplete: number;
 }

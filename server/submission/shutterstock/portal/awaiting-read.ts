@@ -8,7 +8,7 @@ import { idOf, type MediaType, type PortalMediaRecord } from './media';
 import { recordShutterstockIngestedPage } from './recording-step';
 import { getFromPortal } from './requests';
 
-export const AWAITING_MAX_PAGES = 20;
+const AWAITING_MAX_PAGES = 20;
 const MEDIA_LIST_ENDPOINT = '/api/next/media/list';
 const PER_PAGE = 100;
 
@@ -23,7 +23,7 @@ export interface AwaitingRead {
   pages: number;
 }
 
-export interface IngestedReadResult {
+interface IngestedReadResult {
   ok: boolean;
   records: PortalMediaRecord[];
   reason?: string;

@@ -10,7 +10,7 @@ import { PORTAL_URLS } from '../portal/urls';
 const DATA_CATALOG_PER_PAGE = 100;
 const QUOTED_BODY_LENGTH = 300;
 
-export type DataCatalogOutcome =
+type DataCatalogOutcome =
   | { kind: 'ok'; json: unknown }
   | { kind: 'login' }
   | { kind: 'unavailable' }

@@ -3,7 +3,7 @@ import { isRecord } from '../../../../common/json';
 
 export const DATA_SCRIPT = '<script id="__NEXT_DATA__"';
 
-export interface PublishedItem {
+interface PublishedItem {
   id: string;
   originalFilename: string;
   uploadedDate: string | null;

@@ -27,7 +27,7 @@ export const shutterstockReleaseList: ReleaseListReader = {
   },
 };
 
-export async function readShutterstockReleases(): Promise<ReleasesRead<ShutterstockRelease>> {
+async function readShutterstockReleases(): Promise<ReleasesRead<ShutterstockRelease>> {
   if (!loadCookieString(SESSION.profile, SESSION.cookieDomain)) return { status: 'auth-failed' };
   const list = await readList({ readPage, maxPages: MAX_RELEASE_PAGES });
   if (!list.complete && list.cause !== 'too-many-pages') {

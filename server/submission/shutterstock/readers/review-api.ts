@@ -20,7 +20,7 @@ export interface ReviewListItem {
   originalFilename?: string;
 }
 
-export type ReviewListOutcome =
+type ReviewListOutcome =
   { kind: 'ok'; json: unknown } | { kind: 'login' } | { kind: 'error'; message: string };
 
 export function buildReviewListUrl(

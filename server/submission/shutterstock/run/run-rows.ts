@@ -13,7 +13,7 @@ import { mediaTypeOf } from '../portal/media';
 import { type RejectedFile, recordRejectedFiles } from './records/rejected-record';
 import type { Chunk, Run, ShutterstockRunRow } from './run-state';
 
-export const SHUTTER_BATCH_SIZE = 99;
+const SHUTTER_BATCH_SIZE = 99;
 
 const LACKS: Record<RejectedFile['kind'], string> = {
   'no-keywords': 'No keywords',

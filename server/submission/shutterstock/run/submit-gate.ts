@@ -13,15 +13,15 @@ import { isStoredMediaId } from './records/chunk-commit';
 import { shutterstockSubmitByNames } from './submit/submit-by-names';
 import type { SubmitOptions, Uninterrupted } from './submit/submit-options';
 
-export const PRE_UPLOAD_LINE =
+const PRE_UPLOAD_LINE =
   'Shutterstock needs you to log in. A login window is open — please log in within 5 minutes. This batch uploads after you log in.';
-export const MID_BATCH_LINE =
+const MID_BATCH_LINE =
   'Shutterstock logged you out during this batch. A login window is open — please log in within 5 minutes so the files already uploaded can be submitted.';
 
 /** How long a stop waits to learn what came of a Submit that was already clicked. */
 const READ_BACK_GRACE_MS = 30_000;
 
-export interface GateOptions {
+interface GateOptions {
   headless: boolean;
   signal: AbortSignal;
   onStatus(line: string): void;
@@ -163,13 +163,13 @@ export function createShutterstockSubmitGate(options: GateOptions): SubmitGate {
   };
 }
 
-export function notCompletedMessage(reachedSoFar: number, filesFromHereOn: number): string {
+function notCompletedMessage(reachedSoFar: number, filesFromHereOn: number): string {
   return reachedSoFar === 0
     ? 'Shutterstock login not completed. Nothing was uploaded. Log in to Shutterstock, then submit again.'
     : `Shutterstock login not completed. ${filesFromHereOn} file(s) were not uploaded. Log in to Shutterstock, then submit them again.`;
 }
 
-export function strandedMessage(waiting: number, laterFiles: number): string {
+function strandedMessage(waiting: number, laterFiles: number): string {
   const later = laterFiles > 0 ? ` ${laterFiles} more file(s) were not uploaded: submit them again.` : '';
   return `Shutterstock logged you out and the login was not completed. ${waiting} uploaded file(s) are waiting on Shutterstock's "Not submitted" page: delete them there, then use Re-Submit in CVO.${later}`;
 }

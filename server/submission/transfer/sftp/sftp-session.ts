@@ -15,7 +15,7 @@ const SFTP_STOP_GRACE_MS = 5000;
 const SFTP_STOP_CONNECT_TIMEOUT_MS = 10_000;
 const SFTP_STOP_REQUEST_TIMEOUT_MS = 5000;
 
-export class SftpStopAbandonedError extends Error {
+class SftpStopAbandonedError extends Error {
   override name = 'SftpStopAbandonedError';
   constructor(ms: number) {
     super(`SFTP step did not end within ${ms} ms of Stop`);

@@ -9,7 +9,7 @@ import { cn } from '../../ui/cn';
 import { Dialog, DialogBody, DialogFooter } from '../../ui/dialog';
 import { ScrollArea } from '../../ui/display';
 
-export interface AiRunSummaryDialogProps {
+interface AiRunSummaryDialogProps {
   summary: AiRunSummary | null;
   onDismiss: () => void;
   onRetry: () => void;

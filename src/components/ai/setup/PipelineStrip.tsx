@@ -11,7 +11,7 @@ import {
 import type { SettingsMap } from '../../../lib/settings/settings';
 import { cn } from '../../ui/cn';
 
-export interface PipelineStripProps {
+interface PipelineStripProps {
   settings: SettingsMap;
   selected: AiStep;
   onSelect: (step: AiStep) => void;

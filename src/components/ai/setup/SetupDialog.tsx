@@ -12,7 +12,7 @@ const ICONS = {
   failed: <CircleAlert className="size-4 flex-none text-destructive" aria-hidden />,
 };
 
-export interface SetupDialogProps {
+interface SetupDialogProps {
   /** While "working", only its buttons close it. */
   mood: keyof typeof ICONS;
   title: string;
@@ -55,7 +55,7 @@ export function SetupDialog({
   );
 }
 
-export interface DownloadBarProps {
+interface DownloadBarProps {
   label: string;
   /** From 0 to 1. The bar runs without a number until something has arrived. */
   share: number | null;

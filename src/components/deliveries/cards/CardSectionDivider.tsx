@@ -6,7 +6,7 @@ import { SwitchMenuItem, type SwitchMenuItemProps } from '../../common/SwitchMen
 import { IconButton } from '../../ui/button';
 import { DropdownMenu, MenuLabel, MenuSeparator } from '../../ui/menu';
 
-export interface CardSectionDividerProps<Key extends string> {
+interface CardSectionDividerProps<Key extends string> {
   caption: string;
   /** The key under which lie `pickerButton`, `pickerButtonHidden`, `note` and `allHidden`. */
   texts: string;

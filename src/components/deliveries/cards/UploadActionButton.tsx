@@ -16,7 +16,7 @@ export interface CardAction {
   run: () => void;
 }
 
-export interface UploadActionButtonProps {
+interface UploadActionButtonProps {
   action: CardAction;
   /** What the menu offers in its place. */
   choices?: readonly CardAction[];

@@ -12,7 +12,7 @@ export interface CardInputs extends UploadInputs {
   onSelectNotUploaded?: (target: UploadTargetKey) => void;
 }
 
-export interface UploadCardProps {
+interface UploadCardProps {
   name: string;
   colors: AgencyColors;
   title: ReactNode;

@@ -10,7 +10,7 @@ export const STATUS_TONE_CLASSES: Record<RunTone, string> = {
   error: 'text-destructive',
 };
 
-export interface UploadStatusLineProps {
+interface UploadStatusLineProps {
   running: boolean;
   progress: string | null;
   /** For a card that has no line of its own for it. */

@@ -76,7 +76,7 @@ export function FtpDestinationTitle({
   );
 }
 
-export interface FtpUploadStatusRowProps {
+interface FtpUploadStatusRowProps {
   upload: FtpDestinationUpload;
   onSelect?: () => void;
   touch?: boolean;

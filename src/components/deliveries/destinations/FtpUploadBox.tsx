@@ -12,7 +12,7 @@ import { Dialog, DialogBody, DialogFooter } from '../../ui/dialog';
 import { Select } from '../../ui/select';
 import { RemoteFolderBrowser } from './RemoteFolderBrowser';
 
-export interface FtpUploadBoxProps {
+interface FtpUploadBoxProps {
   destination: DestinationView;
   upload: FtpDestinationUpload;
   box: UploadSnapshot;

@@ -12,7 +12,7 @@ import { cn } from '../../ui/cn';
 import { ScrollArea } from '../../ui/display';
 import { Spinner } from '../../ui/spinner';
 
-export interface RemoteFolderBrowserProps {
+interface RemoteFolderBrowserProps {
   /** None while the first is on its way. */
   listing: RemoteBrowseResult | null;
   loading: boolean;

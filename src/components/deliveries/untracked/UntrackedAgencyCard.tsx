@@ -46,7 +46,7 @@ export interface AgencyAction extends CardAction {
 /** The upload comes first; it is the action until the user chooses another. */
 export type AgencyActions = readonly [upload: AgencyAction, ...others: AgencyAction[]];
 
-export interface UntrackedAgencyCardProps {
+interface UntrackedAgencyCardProps {
   agency: UntrackedAgency;
   run: UploadApplyRun;
   actions: AgencyActions;
@@ -128,7 +128,7 @@ export function UntrackedAgencyCard({
   );
 }
 
-export function AgencySiteTitle({ agency }: { agency: UntrackedAgency }): ReactElement {
+function AgencySiteTitle({ agency }: { agency: UntrackedAgency }): ReactElement {
   const { t } = useTranslation('operate');
   const { name } = AGENCIES[agency];
   return (

@@ -7,7 +7,7 @@ import { Button } from '../../ui/button';
 import { Dialog, DialogBody, DialogFooter } from '../../ui/dialog';
 import { ContentTypeOverridePicker } from '../ContentTypeOverridePicker';
 
-export interface UntrackedUploadConfirmDialogProps {
+interface UntrackedUploadConfirmDialogProps {
   agency: UntrackedAgency;
   files: readonly MarkedFile[];
   onConfirm: (pick?: ContentTypePick) => void;

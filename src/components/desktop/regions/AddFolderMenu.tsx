@@ -10,7 +10,7 @@ import {
 import { Button } from '../../ui/button';
 import { DropdownMenu, MenuItem, MenuLabel } from '../../ui/menu';
 
-export interface AddFolderMenuProps {
+interface AddFolderMenuProps {
   colors: ContentTypeColors;
   onAddFolder: (group: ContentTypeGroup) => void;
   /** As the one thing to do, where there is nothing else yet. */

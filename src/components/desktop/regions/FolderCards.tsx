@@ -6,7 +6,7 @@ import { contentTypeGroup, getWorkspaceGroup } from '../../../lib/folders/folder
 import { ScrollArea } from '../../ui/display';
 import type { FolderTypes } from '../../workspace/library/tree-surroundings';
 
-export interface FolderCardsProps {
+interface FolderCardsProps {
   folders: readonly string[];
   folderTypes: FolderTypes;
   onOpen: (folder: string) => void;

@@ -12,7 +12,7 @@ import { useAgencyRowActions } from '../../workspace/toolbar/agency-row-actions'
 import { FileGridToolbar } from '../../workspace/toolbar/FileGridToolbar';
 import type { FolderViewProps } from './folder-props';
 
-export interface FolderToolbarProps extends FolderViewProps {
+interface FolderToolbarProps extends FolderViewProps {
   lists: FileLists<EnrichedFile>;
   /** What the grid reports of itself. */
   measure: GridMeasure;

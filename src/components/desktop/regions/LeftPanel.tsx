@@ -17,7 +17,7 @@ import { setterOf, useScreen } from '../../workspace/state/screen-state';
 import { FolderTree } from '../../workspace/tree/FolderTree';
 import type { FolderMoveHandle } from '../../workspace/tree/folder-moves';
 
-export interface LeftPanelProps {
+interface LeftPanelProps {
   workspaces: readonly WorkspaceListEntry[];
   removeWorkspace: (path: string) => void;
   reorderWorkspaces: (ids: number[]) => void;

@@ -8,7 +8,7 @@ import { showNeighbourPicture } from '../../workspace/state/selection';
 
 const DEFAULT_PREVIEW_SIZE = 2048;
 
-export interface PreviewRegionProps {
+interface PreviewRegionProps {
   /** Why a file cannot be previewed now; nothing when it can. */
   previewState: SourceGuard['previewState'];
 }

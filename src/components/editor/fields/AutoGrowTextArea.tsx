@@ -4,7 +4,7 @@ import { Textarea } from '../../ui/field';
 import { useTypedText } from './typed-text';
 import './fields.css';
 
-export interface AutoGrowTextAreaProps extends Omit<ComponentProps<'textarea'>, 'value' | 'onChange'> {
+interface AutoGrowTextAreaProps extends Omit<ComponentProps<'textarea'>, 'value' | 'onChange'> {
   value: string;
   onValueChange: (value: string) => void;
   /** When the typing is over. */

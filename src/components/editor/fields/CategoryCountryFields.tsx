@@ -13,7 +13,7 @@ import { useCountryDetection } from './country-detection';
 import { ShotSpeedSelect } from './ShotSpeedSelect';
 import { useTypedText } from './typed-text';
 
-export interface CategoryCountryFieldsProps {
+interface CategoryCountryFieldsProps {
   category: string;
   category2: string;
   country: string;

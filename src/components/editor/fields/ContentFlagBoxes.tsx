@@ -10,7 +10,7 @@ const FLAGS = ['editorial', 'illustration', 'aiGenerated'] as const;
 type Flag = (typeof FLAGS)[number];
 type FlagValues = Record<Flag, boolean>;
 
-export interface ContentFlagBoxesProps {
+interface ContentFlagBoxesProps {
   values: FlagValues;
   /** Flags on which several files differ. */
   mixed?: ReadonlySet<string>;
@@ -54,7 +54,7 @@ function flagChanges(flag: Flag, checked: boolean): Partial<FlagValues> {
   return { [flag]: checked };
 }
 
-export interface FlagCheckboxProps {
+interface FlagCheckboxProps {
   label: string;
   checked: boolean;
   mixed?: boolean;

@@ -6,7 +6,7 @@ import { AutoGrowTextArea } from './AutoGrowTextArea';
 import { KeywordFields, type KeywordFieldsProps } from './KeywordFields';
 import { ShootDateIndicator } from './ShootDateIndicator';
 
-export interface MetadataTextFieldsProps extends KeywordFieldsProps {
+interface MetadataTextFieldsProps extends KeywordFieldsProps {
   title: string;
   description: string;
   onTitleChange: (title: string) => void;

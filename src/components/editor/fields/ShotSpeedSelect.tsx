@@ -15,7 +15,7 @@ const SPEEDS = [
 /** Two quick choices must reach the server in their order. */
 let lastSave: Promise<unknown> = Promise.resolve();
 
-export interface ShotSpeedSelectProps {
+interface ShotSpeedSelectProps {
   paths: readonly string[];
   /** Absent while nobody chose one. Showing "Real Time" then stores nothing. */
   stored?: string;

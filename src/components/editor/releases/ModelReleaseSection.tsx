@@ -3,7 +3,7 @@ import type { ReleaseChoices } from '../../../../common/library/writable-metadat
 import { FlagCheckbox } from '../fields/ContentFlagBoxes';
 import { AdobeReleasePicker, GettyReleasePicker, ShutterstockReleasePicker } from './agency-pickers';
 
-export interface ModelReleaseSectionProps {
+interface ModelReleaseSectionProps {
   values: ReleaseChoices;
   /** Fields on which several files differ. */
   mixed?: ReadonlySet<string>;

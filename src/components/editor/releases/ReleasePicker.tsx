@@ -10,7 +10,7 @@ import { type ReleaseOption, ReleaseOptionsPopup } from './ReleaseOptionsPopup';
 const MIXED_LABEL = 'MIXED';
 const EMPTY_LABEL = 'None';
 
-export interface ReleasePickerProps {
+interface ReleasePickerProps {
   label: string;
   link?: string;
   onActivateLabel?: () => void;

@@ -5,7 +5,7 @@ import { Dialog, DialogBody, DialogFooter } from '../../ui/dialog';
 
 /** What the editor of several files asks. */
 
-export interface DiscardChangesDialogProps {
+interface DiscardChangesDialogProps {
   open: boolean;
   dirtyCount: number;
   onDiscard: () => void;
@@ -38,7 +38,7 @@ export function DiscardChangesDialog({
   );
 }
 
-export interface MissingFilesDialogProps {
+interface MissingFilesDialogProps {
   open: boolean;
   missingNames: readonly string[];
   remainingCount: number;

@@ -16,7 +16,7 @@ import { DiscardChangesDialog, MissingFilesDialog } from './EditorDialogs';
 import { useEditForm } from './edit-form';
 import { useMultiFileMetadata } from './multi-file-metadata';
 
-export interface MultiFileMetadataEditorProps {
+interface MultiFileMetadataEditorProps {
   files: readonly EnrichedFile[];
   /** Stands before Save. */
   headerAction?: ReactNode;

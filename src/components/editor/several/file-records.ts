@@ -7,7 +7,7 @@ import { afterFolderMove, onFolderMove } from '../../../lib/releases/folder-move
 
 type Records = ReadonlyMap<string, EffectiveMetadata>;
 
-export interface FileRecords {
+interface FileRecords {
   /** Undefined until they have been read. A file that cannot be read is left out. */
   records: Records | undefined;
   /** Why they could not be read. */

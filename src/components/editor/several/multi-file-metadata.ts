@@ -15,7 +15,7 @@ import { type MergedMetadata, mergeFileMetadata } from './merge-metadata';
 /** A browser refuses some of thousands of requests that are sent at the same time. */
 const saves = createSlotPool(50);
 
-export interface MultiFileMetadata {
+interface MultiFileMetadata {
   merged: MergedMetadata;
   isLoading: boolean;
   /** Why the files could not be read. */

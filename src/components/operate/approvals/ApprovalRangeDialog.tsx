@@ -25,7 +25,7 @@ import { Dialog, DialogBody } from '../../ui/dialog';
 import { Input, type InputProps } from '../../ui/field';
 import { ApprovalDialogFooter } from './ApprovalDialogFooter';
 
-export interface ApprovalRangeDialogProps {
+interface ApprovalRangeDialogProps {
   agency: TrackedAgency;
   onFetch: (ranges: ApprovalRange[]) => unknown;
   onClose: () => void;

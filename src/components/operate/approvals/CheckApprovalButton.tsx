@@ -20,7 +20,7 @@ import { cn } from '../../ui/cn';
 const RangeDialog = atFirstUse(async () => (await import('./ApprovalRangeDialog')).ApprovalRangeDialog);
 const PagesDialog = atFirstUse(async () => (await import('./GettyPagesDialog')).GettyPagesDialog);
 
-export interface CheckApprovalButtonProps {
+interface CheckApprovalButtonProps {
   agency: TrackedAgency;
   className?: string;
 }

@@ -29,7 +29,7 @@ const COLUMNS: readonly Column[] = [
 const ROW =
   'grid min-h-7 grid-cols-[7rem_repeat(5,1fr)] items-center gap-1 tabular-nums max-sm:grid-cols-5 max-sm:py-1 max-sm:*:first:col-span-full';
 
-export interface GettyPagesDialogProps {
+interface GettyPagesDialogProps {
   overview: GettyBatchPageCount;
   onFetch: (pages: number[]) => unknown;
   onClose: () => void;

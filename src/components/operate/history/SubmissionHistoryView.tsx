@@ -14,7 +14,7 @@ import { Button } from '../../ui/button';
 import { type HistoryRunActions, HistoryRunRow } from './HistoryRunRow';
 import { dayHeading, groupRunsByDay, toHistoryViewRuns } from './history-runs';
 
-export interface SubmissionHistoryViewProps extends HistoryRunActions {
+interface SubmissionHistoryViewProps extends HistoryRunActions {
   agency: TrackedAgency;
 }
 

@@ -79,7 +79,7 @@ export function historyErrorText(run: HistoryRun, agency: TrackedAgency, t: Tran
 }
 
 /** Null for a kind without a text: no raw name is ever shown. */
-export function failureReasonText(
+function failureReasonText(
   reason: FailureReason | undefined,
   agency: TrackedAgency,
   t: Translate,

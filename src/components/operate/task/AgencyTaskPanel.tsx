@@ -15,7 +15,7 @@ import { Spinner } from '../../ui/spinner';
 import { PipelineStageStrip } from './PipelineStageStrip';
 import { TaskBox, TaskFolderLink, TaskQueue, TaskStatusBadge } from './task-parts';
 
-export interface AgencyTaskPanelProps {
+interface AgencyTaskPanelProps {
   task?: TaskView;
   pipeline: PipelineRunState;
   label: string;

@@ -10,7 +10,7 @@ import { EmptyState, Progress } from '../../ui/display';
 import { percentOf } from '../status-texts';
 import { TaskBox, TaskFolderLink, TaskQueue, TaskStatusBadge } from './task-parts';
 
-export interface AiTaskPanelProps {
+interface AiTaskPanelProps {
   task?: TaskView;
   /** Brings the first row, with the status. A host that has its own leaves it out. */
   onStop?: () => void;
@@ -134,7 +134,7 @@ export function AiTaskEtaLine({ task }: { task: TaskView }): ReactElement {
   );
 }
 
-export function formatEtaShort(milliseconds: number): string {
+function formatEtaShort(milliseconds: number): string {
   const seconds = Math.round(milliseconds / 1000);
   if (seconds < 60) return `~${seconds}s`;
   const [hours, minutes] = [Math.floor(seconds / 3600), Math.ceil((seconds % 3600) / 60)];

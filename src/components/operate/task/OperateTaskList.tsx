@@ -14,7 +14,7 @@ import { openAgencyHistory, useOperate } from '../operate-state';
 import { AgencyCardActions, AsgSubmitButton } from './AgencyCardActions';
 import { TaskCard } from './TaskCard';
 
-export interface OperateTaskListProps {
+interface OperateTaskListProps {
   tasks: readonly TaskView[];
   /** Those that are switched on. */
   agencies: readonly TrackedAgency[];

@@ -47,7 +47,7 @@ const BROWSER_STEPS: Record<TrackedAgency, Steps> = {
   },
 };
 
-export interface PipelineStageStripProps {
+interface PipelineStageStripProps {
   stage: string | null;
   isRunning: boolean;
   browserStep?: string | null;

@@ -11,7 +11,7 @@ import { minutesLeft, percentOf, TONE_CLASSES, taskStatusLine } from '../status-
 import { WithIcons } from '../WithIcons';
 import { useWeeklySubmitted } from '../weekly-submitted';
 
-export interface TaskCardProps {
+interface TaskCardProps {
   type: TaskType;
   task?: TaskView;
   /** The agency takes no AI-generated work, and that is what is in view. */

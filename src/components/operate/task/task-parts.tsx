@@ -77,7 +77,7 @@ export function TaskBox({ children, ...task }: OfStatus & { children: ReactNode 
   );
 }
 
-export interface TaskFolderLinkProps {
+interface TaskFolderLinkProps {
   folder: string;
   extraFolders?: number;
   onNavigate?: OnFolder;
@@ -111,7 +111,7 @@ export function TaskFolderLink({ folder, extraFolders = 0, onNavigate }: TaskFol
   );
 }
 
-export interface TaskQueueProps {
+interface TaskQueueProps {
   queued: readonly QueuedEntry[];
   /** Why they wait. It shows also while the list is folded. */
   notice?: string;

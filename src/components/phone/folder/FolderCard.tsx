@@ -9,7 +9,7 @@ import { attachLongPress } from './long-press';
 export const CARD =
   'holdable relative flex min-h-16 min-w-0 flex-col items-center justify-center gap-1 rounded-lg border bg-card px-1 py-2 text-xs active:bg-accent';
 
-export interface FolderCardProps {
+interface FolderCardProps {
   path: string;
   name: string;
   color: string;

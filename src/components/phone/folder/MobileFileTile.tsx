@@ -25,7 +25,7 @@ export interface TouchTileLook {
   t: Translate;
 }
 
-export interface MobileFileTileProps {
+interface MobileFileTileProps {
   file: GridFile;
   isSelected: boolean;
   isActive: boolean;

@@ -15,7 +15,7 @@ import type { Library } from '../../workspace/library/use-library';
 import { TouchIconButton } from '../sheets/Sheet';
 import { CARD, FolderCard } from './FolderCard';
 
-export interface SubfoldersProps {
+interface SubfoldersProps {
   path: string;
   /** None in a workspace's own folder. */
   parent?: string;

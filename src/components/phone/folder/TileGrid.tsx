@@ -45,7 +45,7 @@ const TILE_ACTIONS: TileActions = {
   },
 };
 
-export interface TileGridProps extends Omit<TouchTileLook, 'pitch' | 'isAgencyEnabled' | 't'> {
+interface TileGridProps extends Omit<TouchTileLook, 'pitch' | 'isAgencyEnabled' | 't'> {
   files: readonly GridFile[];
 }
 

@@ -8,7 +8,7 @@ import { Badge } from '../../ui/display';
 import type { RetypeMode } from '../../workspace/folders/folder-flags';
 import { Sheet } from './Sheet';
 
-export interface ContentTypeSheetProps {
+interface ContentTypeSheetProps {
   workspaceName: string;
   current: ContentTypeGroup;
   groups: readonly ContentTypeGroupInfo[];

@@ -20,7 +20,7 @@ export function TouchIconButton({
   );
 }
 
-export interface SheetProps {
+interface SheetProps {
   title: string;
   /** In place of the title, which stays the dialog's name. */
   heading?: ReactNode;

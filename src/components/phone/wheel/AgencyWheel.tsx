@@ -20,7 +20,7 @@ const AGENCY_SLOT_RAIL_COLORS: Record<WheelSlot['rail'], string> = {
 const NAV_BUTTON = 'btn btn-secondary btn-sm absolute start-0 bottom-full z-10 not-focus-visible:sr-only';
 const CHEVRON = 'pointer-events-none absolute start-2 size-3.5';
 
-export interface AgencyWheelProps {
+interface AgencyWheelProps {
   slots: readonly WheelSlot[];
   index: number;
   swipeHintVisible: boolean;

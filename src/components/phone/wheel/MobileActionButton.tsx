@@ -5,7 +5,7 @@ import { cn } from '../../ui/cn';
 import { Spinner } from '../../ui/spinner';
 import { type ActionStatus, isAtWork } from './action-status';
 
-export interface MobileActionButtonProps {
+interface MobileActionButtonProps {
   icon: LucideIcon;
   label: string;
   status?: ActionStatus;

@@ -13,7 +13,7 @@ import {
 const WHEEL_CLICK_SUPPRESS_MS = 400;
 const WHEEL_MOUSE_AFTER_TOUCH_MS = 600;
 
-export interface WheelHost {
+interface WheelHost {
   count: number;
   index: number;
   onSelect: (index: number, bySwipe: boolean) => void;

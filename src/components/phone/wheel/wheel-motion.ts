@@ -1,6 +1,6 @@
 /** How the wheel answers to travel, scrolling and keys. */
 
-export const WHEEL_SLOT_HEIGHT = 70;
+const WHEEL_SLOT_HEIGHT = 70;
 export const WHEEL_TAP_SLOP = 8;
 const WHEEL_EDGE_RESISTANCE = 0.35;
 const WHEEL_SCROLL_MIN_DELTA = 4;

@@ -14,7 +14,7 @@ import { createGeneration } from './generation';
 import { createManagerCore, type ReleaseManagerState } from './manager-state';
 import { createModelEdits } from './model-edits';
 
-export type ReleaseManager = ReturnType<typeof createReleaseManager>;
+type ReleaseManager = ReturnType<typeof createReleaseManager>;
 
 const managers = new WeakMap<QueryClient, ReleaseManager>();
 

@@ -60,7 +60,7 @@ export function ScheduleAgencyPicker({ choices, ticked, onToggle }: PanelProps):
   );
 }
 
-export interface ScheduleFormProps extends PanelProps {
+interface ScheduleFormProps extends PanelProps {
   /** None while the form cannot be sent. */
   targets: readonly AgencyChoice[];
   firstTime: ScheduleTime | undefined;

@@ -31,7 +31,7 @@ export interface RowLook {
   onRevealFile?: (path: string) => void;
 }
 
-export interface ScheduleGroupRowProps {
+interface ScheduleGroupRowProps {
   group: AgencyDayGroup;
   isDone: boolean;
   look: RowLook;

@@ -7,7 +7,7 @@ import { cn } from '../../ui/cn';
 import { Input } from '../../ui/field';
 
 /** A name and its password: the setting of each, and its label in the agency's own words. */
-export type LoginFields = readonly [name: Field, password: Field];
+type LoginFields = readonly [name: Field, password: Field];
 type Field = readonly [key: string, label: string];
 
 // biome-ignore format: a table
@@ -20,7 +20,7 @@ export const CREDENTIAL_FIELDS = {
   depositphotos: [['depositphotos_ftp_user', 'FTP username'], ['depositphotos_ftp_pass', 'FTP password']],
 } as const satisfies Record<string, LoginFields>;
 
-export interface CredentialEdits {
+interface CredentialEdits {
   textOf: (key: string) => string;
   edit: (key: string, text: string) => void;
   /** Until the server has the edits. Tests use the stored login, so they wait for that. */
@@ -43,7 +43,7 @@ export function useCredentialEdits(): CredentialEdits {
   };
 }
 
-export interface CredentialFieldsProps {
+interface CredentialFieldsProps {
   fields: LoginFields;
   edits: CredentialEdits;
   disabled?: boolean;

@@ -64,7 +64,7 @@ export function FailureLine({ text }: { text?: string }): ReactElement | null {
   );
 }
 
-export interface TestButtonProps {
+interface TestButtonProps {
   agency: AgencyId;
   scope?: 'portal';
   isUnsaved: boolean;

@@ -145,7 +145,7 @@ export const THEME_STYLE_PRESETS = {
   },
 } satisfies Record<string, ThemeStylePreset>;
 
-export type ThemeStyle = keyof typeof THEME_STYLE_PRESETS;
+type ThemeStyle = keyof typeof THEME_STYLE_PRESETS;
 
 /** As the settings offer them; the texts have keys of the same names. */
 export const THEME_STYLE_OPTION_GROUPS = [

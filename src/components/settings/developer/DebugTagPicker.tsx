@@ -12,7 +12,7 @@ import { Tooltip } from '../../ui/tooltip';
 
 const FILTER_DOMAINS = LOG_DOMAINS.filter((domain) => !isAgencyDomain(domain));
 
-export interface DebugTagPickerProps {
+interface DebugTagPickerProps {
   /** Names with commas between them; none lets everything pass. */
   value: string;
   onValueChange: (value: string) => unknown;

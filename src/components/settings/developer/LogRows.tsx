@@ -7,7 +7,7 @@ import { formatLogTime, type LogEntry, logRowKey, splitLogLines } from './log-li
 
 const LOG_FOLLOW_THRESHOLD_PX = 40;
 
-export interface LogRowsProps {
+interface LogRowsProps {
   text: string;
   placeholder: string;
   className?: string;

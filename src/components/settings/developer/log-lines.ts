@@ -1,7 +1,7 @@
 import { isRecord, parseRecord } from '../../../../common/json';
 
 /** A line of the day file: an entry of the logger, or whatever else got in there. */
-export type LogRow = LogEntry | { raw: string };
+type LogRow = LogEntry | { raw: string };
 
 export interface LogEntry {
   ts: string;

@@ -7,7 +7,7 @@ import { ConfirmDialog } from '../../common/ConfirmDialog';
 
 const FTP_DELETE_CONFIRM_WORD = 'Confirm Delete';
 
-export interface FtpDestinationDeleteDialogProps {
+interface FtpDestinationDeleteDialogProps {
   destination: DestinationView;
   onCancel: () => void;
   onDeleted: () => void;

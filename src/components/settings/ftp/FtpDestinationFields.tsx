@@ -18,7 +18,7 @@ import { SecretInput } from '../../common/SecretInput';
 import { Segmented, Slider, type SliderProps } from '../../ui/choices';
 import { Field, Input } from '../../ui/field';
 
-export interface FtpDestinationFieldsProps {
+interface FtpDestinationFieldsProps {
   values: FtpFormValues;
   /** Of a destination that is stored. */
   id?: string;

@@ -17,7 +17,7 @@ import type { Translate } from '../../../lib/text/i18n';
 import { Button } from '../../ui/button';
 import { FtpDestinationFields } from './FtpDestinationFields';
 
-export interface FtpDestinationFormProps {
+interface FtpDestinationFormProps {
   /** None for a new one. */
   destination?: DestinationView;
   list: readonly DestinationView[];

@@ -14,7 +14,7 @@ export interface Reach {
 
 export const accessUrl = (host: string, { protocol, port }: Reach): string => `${protocol}://${host}:${port}`;
 
-export interface AccessUrlRowProps {
+interface AccessUrlRowProps {
   label?: string;
   url: string;
   /** Stands behind the address. */

@@ -6,7 +6,7 @@ import { Button } from '../../ui/button';
 import { Dialog, DialogBody, DialogFooter } from '../../ui/dialog';
 import { Input } from '../../ui/field';
 
-export interface DdnsClaimDialogProps {
+interface DdnsClaimDialogProps {
   onClaimed: () => unknown;
   onClose: () => void;
 }

@@ -3,7 +3,7 @@ import { useTranslation } from 'react-i18next';
 import { useDraft } from '../../common/draft';
 import { SecretInput } from '../../common/SecretInput';
 
-export interface RemotePasswordInputProps {
+interface RemotePasswordInputProps {
   ref?: Ref<HTMLInputElement>;
   /** The mask when a password is stored, else nothing. */
   stored: string;

@@ -10,7 +10,7 @@ import { Badge, Notice } from '../../ui/display';
 import { Spinner } from '../../ui/spinner';
 import { AccessUrlRow, accessUrl, type Reach, UrlLabel } from './AccessUrlRow';
 
-export interface WanAddressPanelProps {
+interface WanAddressPanelProps {
   reach: Reach;
   ddns?: Ddns;
 }

@@ -18,7 +18,7 @@ import {
   saveDebugLog,
 } from './debug-log';
 
-export interface DebugLogDialogProps {
+interface DebugLogDialogProps {
   open: boolean;
   onClose: () => void;
 }
@@ -59,7 +59,7 @@ interface Answer {
   preview: DebugLogPreview | null;
 }
 
-export interface DebugLogMakeViewProps {
+interface DebugLogMakeViewProps {
   onClose: () => void;
   onSaved: (path: string) => void;
 }
@@ -162,7 +162,7 @@ function noticeKey(answer: Answer | null): string | null {
   return answer.preview.entries.length === 0 ? 'debugLog.noLogs' : null;
 }
 
-export interface DebugLogSavedViewProps {
+interface DebugLogSavedViewProps {
   path: string;
   onClose: () => void;
 }

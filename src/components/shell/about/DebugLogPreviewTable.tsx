@@ -5,7 +5,7 @@ import { cn } from '../../ui/cn';
 import { ScrollArea } from '../../ui/display';
 import { highlightMaskedTokens } from './debug-log';
 
-export interface DebugLogPreviewTableProps {
+interface DebugLogPreviewTableProps {
   entries: readonly DebugLogPreviewEntry[];
   /** Stands in the box in place of the table. */
   notice: string | null;

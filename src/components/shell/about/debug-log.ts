@@ -14,7 +14,7 @@ export async function fetchDebugLogPreview(days: DebugLogDays): Promise<DebugLog
   }
 }
 
-export type SaveOutcome = { path: string } | 'canceled' | 'failed';
+type SaveOutcome = { path: string } | 'canceled' | 'failed';
 
 /** The shell asks for the place, so "canceled" is an answer like any other. */
 export async function saveDebugLog(days: DebugLogDays): Promise<SaveOutcome> {
@@ -31,7 +31,7 @@ export async function saveDebugLog(days: DebugLogDays): Promise<SaveOutcome> {
 const MASKED_TOKEN_PATTERN =
   /<(?:token|cookie|secret|ip|host|unmaskable|email#[a-z0-9]+)>|(?<=^|[\s"'`([=/])~(?=[/\\]|$)/gi;
 
-export interface TextPiece {
+interface TextPiece {
   text: string;
   masked: boolean;
 }

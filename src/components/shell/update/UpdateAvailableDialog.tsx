@@ -6,7 +6,7 @@ import { MacPermissionNotice } from '../../common/MacPermissionNotice';
 import { Button } from '../../ui/button';
 import { Dialog, DialogBody, DialogFooter } from '../../ui/dialog';
 
-export interface UpdateAvailableDialogProps {
+interface UpdateAvailableDialogProps {
   open: boolean;
   version: string;
   highlights: readonly string[];

@@ -12,7 +12,7 @@ import {
   isUpdate,
 } from '../../../lib/shell/update-feed';
 
-export type UpdateState = { kind: 'idle' } | ({ kind: 'available' } & AvailableUpdate);
+type UpdateState = { kind: 'idle' } | ({ kind: 'available' } & AvailableUpdate);
 
 export type UpdateCheckResult =
   | ({ kind: 'available' } & AvailableUpdate)

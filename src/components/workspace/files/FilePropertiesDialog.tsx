@@ -14,7 +14,7 @@ const MEDIA_TYPE_LABELS: Readonly<Record<MediaType, string>> = {
   raw: 'properties.rawImage',
 };
 
-export interface FilePropertiesDialogProps {
+interface FilePropertiesDialogProps {
   file: GridFile | null;
   open: boolean;
   onOpenChange: (open: boolean) => void;
@@ -100,7 +100,7 @@ const UNITS = [
   { name: 'GB', bytes: 1024 ** 3, decimals: 2 },
 ];
 
-export function formatFileSize(bytes: number): string {
+function formatFileSize(bytes: number): string {
   const unit = UNITS.findLast((unit) => bytes >= unit.bytes);
   return unit ? `${(bytes / unit.bytes).toFixed(unit.decimals)} ${unit.name}` : `${bytes} B`;
 }

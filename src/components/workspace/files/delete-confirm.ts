@@ -3,7 +3,7 @@ import { useTranslation } from 'react-i18next';
 import { deleteConfirmText } from '../../../lib/files/files';
 import type { ConfirmDialogProps } from '../../common/ConfirmDialog';
 
-export interface DeleteConfirm {
+interface DeleteConfirm {
   /** False at once when there is nothing to delete or another question waits for its answer. */
   confirmFileDelete: (names: readonly string[]) => Promise<boolean>;
   dialogProps: ConfirmDialogProps;

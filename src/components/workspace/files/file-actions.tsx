@@ -29,7 +29,7 @@ const FilePropertiesDialog = atFirstUse(
 const FpsFixDialog = atFirstUse(async () => (await import('./video/FpsFixDialog')).FpsFixDialog);
 const MuteAudioDialog = atFirstUse(async () => (await import('./video/MuteAudioDialog')).MuteAudioDialog);
 
-export type FileActionsOptions = Pick<
+type FileActionsOptions = Pick<
   ContextActionServices,
   'blockAction' | 'pasteFiles' | 'refreshFolder' | 'forceRescanFolder' | 'moveFiles'
 >;

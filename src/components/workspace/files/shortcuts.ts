@@ -11,7 +11,7 @@ import { screen, searchTextInView, useScreen } from '../state/screen-state';
 import { clearSelection, getTargetFiles, select, selectAllFiles, steppedFile } from '../state/selection';
 
 /** Only what is named must hold. */
-export interface KeyModifiers {
+interface KeyModifiers {
   /** Ctrl on Windows and Linux, Cmd on a Mac. */
   ctrlOrMeta?: boolean;
   ctrl?: boolean;
@@ -20,7 +20,7 @@ export interface KeyModifiers {
   alt?: boolean;
 }
 
-export interface KeyBinding {
+interface KeyBinding {
   /** As the event names it, letter case included. */
   key: string;
   /** Without any, Ctrl, Cmd and Alt must be up; Shift may be needed to type the key. */
@@ -80,7 +80,7 @@ function isPressable(target: EventTarget | null): boolean {
   return target instanceof Element && target.matches(PRESSABLE);
 }
 
-export interface ScreenShortcuts {
+interface ScreenShortcuts {
   onAction: (action: ContextActionId, file: GridFile) => void;
   renameFiles: (files: readonly GridFile[]) => void;
   refreshFolder: () => void;

@@ -8,7 +8,7 @@ import { Button } from '../../ui/button';
 import { cn } from '../../ui/cn';
 import { Badge, EmptyState, ScrollArea } from '../../ui/display';
 
-export interface FolderHistoryListProps {
+interface FolderHistoryListProps {
   recentFolders: readonly string[];
   openFolder: string | null;
   flags: FolderFlagsMap;

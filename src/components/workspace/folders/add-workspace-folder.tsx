@@ -6,13 +6,13 @@ import { notify } from '../../../lib/shell/toast';
 import { FolderBrowserDialog } from './FolderBrowserDialog';
 import { ScanAllDialog } from './scans/ScanAllDialog';
 
-export interface AddWorkspaceFolderOptions {
+interface AddWorkspaceFolderOptions {
   /** For pages on another device, where the system's own dialog would open on the wrong screen. */
   skipNativePicker?: boolean;
   onSuccess?: (path: string, groupId?: ContentTypeGroup) => void;
 }
 
-export interface AddWorkspaceFolder {
+interface AddWorkspaceFolder {
   addFolder: (groupId?: ContentTypeGroup) => Promise<void>;
   /** Both must be on the page. */
   browserDialog: ReactElement | null;

@@ -107,7 +107,7 @@ export function useSetFolderFlag(): SetFolderFlag {
 /** "root-only" leaves the folders below their own types; it matters for the default group alone. */
 export type RetypeMode = 'recursive' | 'root-only';
 
-export type RetypeFolder = (path: string, group: ContentTypeGroup, mode?: RetypeMode) => Promise<void>;
+type RetypeFolder = (path: string, group: ContentTypeGroup, mode?: RetypeMode) => Promise<void>;
 
 /** Moves a workspace into another group. Never rejects: what goes wrong is shown. */
 export function useRetypeFolder(): RetypeFolder {

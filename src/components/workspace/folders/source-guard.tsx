@@ -64,7 +64,7 @@ export function blockUnavailableFiles(files: readonly GuardedFile[]): boolean {
   return true;
 }
 
-export interface SourceUnavailable {
+interface SourceUnavailable {
   error: SourceUnavailableError | null;
   retry: () => void;
 }

@@ -10,7 +10,7 @@ import { ContextMenu, MenuItem, MenuSeparator, MenuSub } from '../../ui/menu';
 import type { GridFile, SelectFile } from '../lists/grid-file';
 import type { ContextActionId } from '../state/context-actions';
 
-export interface FileContextMenuProps {
+interface FileContextMenuProps {
   /** The file under an element of the list; none between and below the files. */
   fileAt: (target: EventTarget) => GridFile | undefined;
   selectedPaths: ReadonlySet<string>;

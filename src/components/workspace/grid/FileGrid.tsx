@@ -25,7 +25,7 @@ import type { TileLook } from './tiles/TileMarks';
 import { useKeptPlace } from './tiles/use-kept-place';
 import './grid.css';
 
-export interface FileGridProps {
+interface FileGridProps {
   files?: GridFile[];
   /** In place of `files`: each group gets a heading, unless there is only one. */
   groups?: FileGroup[];

@@ -16,7 +16,7 @@ import {
 } from './table/table-columns';
 import './grid.css';
 
-export interface FileTableProps {
+interface FileTableProps {
   files: readonly GridFile[];
   selectedPaths: ReadonlySet<string>;
   typeBadgeLabel?: string;

@@ -23,7 +23,7 @@ const TABLE_LOOKS: Record<ProcessingState, Look> = {
   'submission-queued': [LoaderCircle, '#9ca3af'],
 };
 
-export interface ProcessingBadgeProps {
+interface ProcessingBadgeProps {
   state: ProcessingState;
   variant: 'tile' | 'table';
   t: Translate;

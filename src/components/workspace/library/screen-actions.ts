@@ -16,7 +16,7 @@ import { ask } from '../state/questions';
 import { screen } from '../state/screen-state';
 import { getSelectedFiles } from '../state/selection';
 
-export interface ScreenActionServices {
+interface ScreenActionServices {
   queryClient: QueryClient;
   t: Translate;
   /** Reads the metadata of the open folder's files that the index does not know yet. */

@@ -77,7 +77,7 @@ export function showWorkspaceGroup(group: ContentTypeGroup, soloMode: boolean): 
   });
 }
 
-export interface ScreenFolderMove extends FolderMove {
+interface ScreenFolderMove extends FolderMove {
   /** Changes only when a move begins or ends, not with its progress. */
   handle: FolderMoveHandle;
 }

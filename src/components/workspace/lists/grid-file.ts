@@ -46,7 +46,7 @@ type BadgeFile = Partial<Pick<GridFile, 'editorial' | 'aiGenerated' | 'illustrat
   mediaType: string;
 };
 
-export interface MediaBadge {
+interface MediaBadge {
   label: string;
   color: string;
 }

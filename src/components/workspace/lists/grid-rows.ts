@@ -21,7 +21,7 @@ const MIN_CELL_WIDTH = 80;
 const MIN_THUMB_SIZE = 64;
 const MAX_THUMB_SIZE = 512;
 
-export interface GridGeometry {
+interface GridGeometry {
   columns: number;
   /** Not rounded: the tiles of a row fill it from edge to edge. */
   cellWidth: number;
@@ -109,7 +109,7 @@ export function indexPaths(rows: readonly GridRow[]): Map<string, number> {
   return rowOfPath;
 }
 
-export interface GridLayout {
+interface GridLayout {
   rows: readonly GridRow[];
   offsets: readonly number[];
   cellWidth: number;

@@ -7,7 +7,7 @@ import { screen } from './screen-state';
 import { clearSelection, select } from './selection';
 
 /** What remembers and shows the ways through the library. */
-export interface NavigationServices {
+interface NavigationServices {
   history: {
     push: (folder: string) => void;
     back: () => string | undefined | null;

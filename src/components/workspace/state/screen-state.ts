@@ -5,7 +5,7 @@ import type { Question } from './question-types';
 import { readView, sameView, type ViewState, writeView } from './view-state';
 
 /** What the regions of the workspace screen share. */
-export interface ScreenState extends ViewState {
+interface ScreenState extends ViewState {
   /** Paths as the file records give them. */
   selection: ReadonlySet<string>;
   /** The file that the preview and the metadata speak of. */

@@ -8,7 +8,7 @@ import { screen, useScreen } from './screen-state';
 
 type Selection = ReadonlySet<string>;
 
-export interface Selected {
+interface Selected {
   selection: Selection;
   activeFile: GridFile | null;
 }

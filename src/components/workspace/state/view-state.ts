@@ -38,7 +38,7 @@ export const NO_FILTER: GridFilter = {
   scheduledStatus: new Set(),
 };
 
-export interface SavedView {
+interface SavedView {
   view: ViewState;
   /** Becomes the active file once its folder has been read. */
   activeFilePath: string | null;

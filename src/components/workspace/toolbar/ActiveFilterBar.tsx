@@ -5,7 +5,7 @@ import { Button } from '../../ui/button';
 import { activeFilterChips, filterChipLabel, type GridFilter, removeFilterChip } from '../lists/filter';
 import { NO_FILTER } from '../state/view-state';
 
-export interface ActiveFilterBarProps {
+interface ActiveFilterBarProps {
   filter: GridFilter;
   onFilterChange: (filter: GridFilter) => void;
   shownCount: number;

@@ -76,7 +76,7 @@ function Step(): ReactElement {
   );
 }
 
-export interface PagingProps {
+interface PagingProps {
   pageSize?: number;
   /** 0 stands for all files on one page. */
   pageSizes?: readonly number[];

@@ -148,7 +148,7 @@ const FIXED_LABELS: ReadonlySet<FilterDimension> = new Set([
   'scheduledStatus',
 ]);
 
-export interface FilterChipProps {
+interface FilterChipProps {
   label: string;
   /** Says in words what the label only hints at. */
   title?: string;

@@ -9,7 +9,7 @@ export type GridBackgroundActionId = Extract<
   'open-explorer' | 'paste' | 'select-all' | 'deselect-all' | 'upload-file' | 'refresh' | 'force-rescan'
 >;
 
-export interface GridBackgroundMenuProps {
+interface GridBackgroundMenuProps {
   onAction: (action: GridBackgroundActionId) => void;
   hasClipboard: boolean;
   /** The area around the files: one element that takes a ref. */

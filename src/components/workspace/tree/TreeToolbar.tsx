@@ -9,13 +9,13 @@ import { cn } from '../../ui/cn';
 import { DropdownMenu, MenuItem, MenuLabel, MenuSeparator } from '../../ui/menu';
 import { GroupBadge } from './rows/content-type-badge';
 
-export interface TreeSettings {
+interface TreeSettings {
   soloMode: boolean;
   showGroupHeaders: boolean;
   perGroupScroll: boolean;
 }
 
-export interface TreeToolbarProps {
+interface TreeToolbarProps {
   settings: TreeSettings;
   onSettingChange: (key: keyof TreeSettings, value: boolean) => void;
   /** In the order in which the tree shows them, hidden ones too. */
@@ -167,7 +167,7 @@ function useGroupOrderDrag(
   };
 }
 
-export interface GroupTabsProps {
+interface GroupTabsProps {
   groups: readonly ContentTypeGroupInfo[];
   colors: ContentTypeColors;
   activeTab: 'all' | ContentTypeGroup;

@@ -32,7 +32,7 @@ export function toggleGroup(
   return next;
 }
 
-export interface GroupSize {
+interface GroupSize {
   id: ContentTypeGroup;
   roots: number;
   /** Roots and the folders directly in them. */

@@ -22,7 +22,7 @@ export interface FolderMoveHandle
   followRename?: (oldPath: string, newPath: string) => void;
 }
 
-export interface FolderMovesOptions {
+interface FolderMovesOptions {
   workspaces: readonly WorkspaceListEntry[];
   flags: FolderFlagsMap;
   processingPaths: ReadonlySet<string>;

@@ -16,8 +16,7 @@ export interface RevealSurroundings {
   soloMode: boolean;
 }
 
-export interface RevealPlan
-  extends Pick<RevealSurroundings, 'activeTab' | 'hiddenGroups' | 'expandedGroups'> {
+interface RevealPlan extends Pick<RevealSurroundings, 'activeTab' | 'hiddenGroups' | 'expandedGroups'> {
   /** The workspace that holds the folder. */
   root: string | null;
   group: ContentTypeGroup | 'unknown' | null;
@@ -46,7 +45,7 @@ export function planRevealFolder(path: string, surroundings: RevealSurroundings)
   };
 }
 
-export interface RevealFolderOptions<LeftTab extends string> extends RevealSurroundings {
+interface RevealFolderOptions<LeftTab extends string> extends RevealSurroundings {
   onActiveTabChange: (tab: 'all' | ContentTypeGroup) => void;
   onHiddenGroupsChange: (groups: Set<ContentTypeGroup>) => void;
   onExpandedGroupsChange: (groups: Set<ContentTypeGroup>) => void;

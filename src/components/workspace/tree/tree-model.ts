@@ -9,7 +9,7 @@ import { groupWorkspaces } from '../folders/workspace-groups';
 import { useOpenFoldersLoaded, useSubfolderLists } from './rows/subfolder-lists';
 import { rowsOfGroup } from './rows/tree-rows';
 
-export interface TreeModelOptions {
+interface TreeModelOptions {
   workspaces: readonly WorkspaceListEntry[];
   expandedPaths: ReadonlySet<string>;
   expandedGroups: ReadonlySet<ContentTypeGroup>;

@@ -6,7 +6,7 @@ const SAVE_DELAY_MS = 300;
 /** Branches open one after the other; nobody waits longer than this for a row or an old place. */
 const PATIENCE_MS = 5000;
 
-export interface TreeScrollOptions {
+interface TreeScrollOptions {
   scroller: RefObject<HTMLElement | null>;
   /** Whether each group scrolls for itself, which puts another element in the scroller's place. */
   split: boolean;

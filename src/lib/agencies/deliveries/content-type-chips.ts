@@ -17,7 +17,7 @@ export const CONTENT_TYPE_COLOR_KEYS = {
 
 export type MarkedFile = Partial<ContentFlags> & { mediaType: string };
 
-export interface ContentTypeChip {
+interface ContentTypeChip {
   type: ContentTypePick;
   count: number;
   /** The agency does not take such files. */

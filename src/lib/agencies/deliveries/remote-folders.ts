@@ -6,7 +6,7 @@ import { useLatest } from '../../view/use-latest';
 import { requestJson, serverAnswered } from './answers';
 import { destinationAddress } from './destinations';
 
-export interface RemoteFolders {
+interface RemoteFolders {
   /** The last that could be read; it stays when a move fails. */
   listing: RemoteBrowseResult | null;
   /** Whether the user has asked for another folder than the one that the server began with. */

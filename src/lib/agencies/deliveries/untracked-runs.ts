@@ -7,7 +7,7 @@ import { readEventStream } from '../../client/event-stream';
 /** The routes of a run to an untracked agency. All three agencies have the same. */
 
 /** Without `error`, the server gave no reason. */
-export interface StartRefusal extends Translatable {
+interface StartRefusal extends Translatable {
   error?: string;
 }
 

@@ -15,7 +15,7 @@ import { followDownload } from '../download-stream';
 const ROUTES = '/api/ai/llamacpp';
 
 /** How the server refuses a deletion while a batch runs, and what `error` then holds. */
-export const BATCH_ACTIVE_STATUS = 409;
+const BATCH_ACTIVE_STATUS = 409;
 export const BATCH_ACTIVE = 'batch-active';
 
 interface Installed {

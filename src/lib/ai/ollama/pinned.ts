@@ -59,7 +59,7 @@ export async function deletePinnedOllama(): Promise<void> {
   await callServer('/api/ai/ollama/pinned-delete', { method: 'POST' }).catch(() => {});
 }
 
-export type PinnedDownload =
+type PinnedDownload =
   | { view: 'confirm' | 'done' }
   | { view: 'downloading'; progress: Extract<PinnedFrame, { done: false }> | null }
   | { view: 'error'; error: string };

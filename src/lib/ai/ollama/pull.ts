@@ -8,7 +8,7 @@ import { useLatest } from '../../view/use-latest';
 import { followDownload } from '../download-stream';
 
 /** Has Ollama download a model. It cannot be stopped: Ollama goes on when nobody listens any more. */
-export async function pullOllamaModel(
+async function pullOllamaModel(
   model: string,
   ollamaUrl: string,
   onFrame: (frame: PullFrame) => void,
@@ -17,7 +17,7 @@ export async function pullOllamaModel(
   if (error) throw new Error(error);
 }
 
-export type PullState =
+type PullState =
   | { view: 'confirm' | 'done' }
   | { view: 'pulling'; model: string; progress: PullFrame | null }
   | { view: 'error'; error: string };

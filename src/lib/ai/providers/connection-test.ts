@@ -10,7 +10,7 @@ import type { ModelCount } from '../llamacpp/catalogue';
 import type { ProviderField } from './selection-rules';
 import type { AiStep } from './setting-keys';
 
-export interface ConnectionTestOutcome {
+interface ConnectionTestOutcome {
   ok: boolean;
   message: string;
   /** Only when there are several. */
@@ -95,11 +95,7 @@ function withVerifyModel(route: string): string {
   return `${route}${route.includes('?') ? '&' : '?'}verifyModel=1`;
 }
 
-export function outcomeOf(
-  answer: ConnectionTestResult,
-  t: Translate,
-  offered?: ModelCount,
-): ConnectionTestOutcome {
+function outcomeOf(answer: ConnectionTestResult, t: Translate, offered?: ModelCount): ConnectionTestOutcome {
   const { ok, endpoints } = answer;
   if (endpoints) {
     const counts = { ok: endpoints.filter((endpoint) => endpoint.ok).length, total: endpoints.length };

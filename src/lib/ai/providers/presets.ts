@@ -7,10 +7,10 @@ import { baseUrl } from '../../../../common/ai/endpoints';
  */
 
 export const OLLAMA_PRESET_KEY = 'ollama-preset';
-export const LLAMACPP_PRESET_KEY = 'llamacpp-preset';
+const LLAMACPP_PRESET_KEY = 'llamacpp-preset';
 export const CUSTOM_PROVIDER_KEY = 'custom';
 
-export type ProviderKind = 'ollama' | 'llamacpp' | 'cloud';
+type ProviderKind = 'ollama' | 'llamacpp' | 'cloud';
 
 export function providerKind(provider: string): ProviderKind {
   if (provider === 'ollama' || provider === OLLAMA_PRESET_KEY) return 'ollama';
@@ -21,7 +21,7 @@ export function isLocalProvider(provider: string): boolean {
   return providerKind(provider) !== 'cloud';
 }
 
-export interface LocalPreset {
+interface LocalPreset {
   labelKey: string;
   settings: Record<string, string>;
 }
@@ -54,7 +54,7 @@ export function isLocalPreset(key: string): key is keyof typeof LOCAL_PRESETS {
   return Object.hasOwn(LOCAL_PRESETS, key);
 }
 
-export interface CloudProviderPreset {
+interface CloudProviderPreset {
   label: string;
   value: string;
   /** Its OpenAI-compatible address. */

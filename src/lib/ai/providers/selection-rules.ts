@@ -25,7 +25,7 @@ export function activeProviderKeyOf(settings: SettingsMap, keys: ProviderSetting
   return settings[keys.activeProviderKey] || deriveProviderKey(provider, configOf(settings, keys).apiUrl);
 }
 
-export function apiKeyRowFor(flatKey: string, providerKey: string): string | undefined {
+function apiKeyRowFor(flatKey: string, providerKey: string): string | undefined {
   return providerKey && !isLocalProvider(providerKey) ? `${flatKey}:${providerKey}` : undefined;
 }
 

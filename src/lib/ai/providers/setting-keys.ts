@@ -4,7 +4,7 @@ import type { SettingsMap } from '../../settings/settings';
 import { providerKind } from './presets';
 
 /** The server's own defaults, and those of the two rows that only the page reads. */
-export const AI_PROVIDER_DEFAULTS = { ...AI_DEFAULTS, aiProviderConfigs: '{}', extractProviderConfigs: '{}' };
+const AI_PROVIDER_DEFAULTS = { ...AI_DEFAULTS, aiProviderConfigs: '{}', extractProviderConfigs: '{}' };
 
 const DEFAULTS: SettingsMap = { ...AI_PROVIDER_DEFAULTS, ...SETTINGS_DEFAULTS };
 
@@ -37,7 +37,7 @@ export const VISION_SETTING_KEYS = {
   llamacppModel: 'llamacppModel',
 };
 
-export const EXTRACT_SETTING_KEYS: ProviderSettingKeys = {
+const EXTRACT_SETTING_KEYS: ProviderSettingKeys = {
   provider: 'extractProvider',
   apiUrl: 'extractApiUrl',
   apiKey: 'extractApiKey',

@@ -12,7 +12,7 @@ const NEXT_RECORD = '},{"name":"';
 const AFTER_RECORDS = '}],"folders":[';
 
 /** What has not changed since `shown` comes back as the same object, be it a file or the whole listing. */
-export type ReadListing = (folder: string, json: string, shown?: FolderContents) => FolderContents;
+type ReadListing = (folder: string, json: string, shown?: FolderContents) => FolderContents;
 
 interface Records {
   texts: string[];

@@ -19,12 +19,12 @@ export interface ReleaseShootFields {
   shootStateProvince: string;
 }
 
-export interface ReleaseModelFields
+interface ReleaseModelFields
   extends Omit<ModelFields, 'genderOther' | 'profileImage' | 'guardianEnabled' | 'guardianRelationship'> {
   profileImageDataUri: string;
 }
 
-export interface ReleaseDocumentInput {
+interface ReleaseDocumentInput {
   creator: ReleaseCreatorFields;
   shoot: ReleaseShootFields;
   models: readonly ReleaseModelFields[];
@@ -48,7 +48,7 @@ export function wrapForPreview(html: string): string {
   return html.replace('</head>', `<style>${PREVIEW_STYLESHEET}</style></head>`);
 }
 
-export function escapeHtml(value: string): string {
+function escapeHtml(value: string): string {
   return value
     .replaceAll('&', '&amp;')
     .replaceAll('<', '&lt;')

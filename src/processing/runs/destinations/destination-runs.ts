@@ -23,7 +23,7 @@ const STOP_ANSWER_WAIT_MS = 30_000;
 const HOLD_MAX_MS = 3000;
 
 /** All by destination id. */
-export interface DestinationRunsState {
+interface DestinationRunsState {
   /** The server's last answer. */
   runs: DestinationRuns;
   /** Started here and in no answer yet. `sinceSeq` is the last poll that was begun before the start. */

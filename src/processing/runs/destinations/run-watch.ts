@@ -2,7 +2,7 @@ import type { RunState } from '../../../../common/agencies/deliveries/destinatio
 import type { DestinationRuns } from '../../../lib/agencies/deliveries/destinations';
 
 /** The runs whose end is still to be told, by destination id, and the ids of those whose end has been. */
-export interface RunWatch {
+interface RunWatch {
   watching: ReadonlyMap<string, string>;
   done: ReadonlySet<string>;
 }

@@ -10,7 +10,7 @@ export const POND5_RUN_CONFIG: UploadApplyRunConfig = {
     code === 'reviewWindowOpen' ? t('operate:pond5.error.reviewWindowOpen') : translateErrorCode(error, t),
 };
 
-export interface Pond5Actions extends UploadApplyRun {
+interface Pond5Actions extends UploadApplyRun {
   /** Acts on what waits at Pond5, whatever is selected here. */
   selectReady: () => void;
 }

@@ -2,7 +2,7 @@ import type { TrackedAgency } from '../../../../common/agencies/agencies';
 import type { PipelineEvent } from '../../../../common/jobs/pipeline';
 
 /** When to try again after an agency refused a start because its last run is still closing. */
-export interface BusyBackoff {
+interface BusyBackoff {
   refused(agency: TrackedAgency, taskId: string): void;
   /** True while no task of the agency is to be claimed or started. */
   holds(agency: TrackedAgency): boolean;
@@ -10,7 +10,7 @@ export interface BusyBackoff {
   dispose(): void;
 }
 
-export interface BackoffSurroundings {
+interface BackoffSurroundings {
   retry(): void;
   /** Tells the agencies that wait for their slot, or nothing when a frame does not say. Returns the way out. */
   followSlotWaits(listener: (waiting?: ReadonlySet<string>) => void): () => void;
@@ -24,7 +24,7 @@ interface Entry {
   timer?: ReturnType<typeof setTimeout>;
 }
 
-export function busyRetryDelay(refusals: number): number {
+function busyRetryDelay(refusals: number): number {
   return Math.min(5000 * 2 ** (Math.max(1, Math.floor(refusals)) - 1), 60_000);
 }
 

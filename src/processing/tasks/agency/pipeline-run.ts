@@ -25,7 +25,7 @@ export interface PipelineRun {
   stopPipeline(): Promise<{ nothingRan: boolean }>;
 }
 
-export function isPreviousRunClosing(status: number, body: unknown): boolean {
+function isPreviousRunClosing(status: number, body: unknown): boolean {
   if (status !== 409 || !isRecord(body) || typeof body.error !== 'string') return false;
   return body.error === 'submit.previousRunClosing' || body.error.startsWith('Pipeline already running for ');
 }

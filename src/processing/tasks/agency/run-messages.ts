@@ -13,7 +13,7 @@ import { isOutcomeReadAfter, outcomeCounts, type RunOutcome, useRunOutcomes } fr
 export const agencyDisplayName = (agency: TrackedAgency): string => AGENCIES[agency].name;
 
 /** Armed while a run is watched, so that an error from before a reload is not told again. */
-export interface Arming {
+interface Arming {
   armed: boolean;
   readBaseline: number | null;
 }
@@ -78,7 +78,7 @@ export interface AllAgencySubmitResult {
   skipped: { agency: TrackedAgency; reason: SkipReason }[];
 }
 
-export interface OutcomeMessage {
+interface OutcomeMessage {
   severity: 'error' | 'success' | 'info';
   message: string;
   /** To be shown until the user closes it. */

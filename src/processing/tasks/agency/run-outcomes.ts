@@ -17,11 +17,11 @@ export interface RunOutcome {
   readAt: number;
 }
 
-export type RunOutcomes = Record<TrackedAgency, RunOutcome>;
+type RunOutcomes = Record<TrackedAgency, RunOutcome>;
 
 const FRESH_MS = 30_000;
 
-export const runOutcomeQueryKey = (agency: TrackedAgency) => [...historyKey(agency), 'run-outcome'] as const;
+const runOutcomeQueryKey = (agency: TrackedAgency) => [...historyKey(agency), 'run-outcome'] as const;
 
 export function useRunOutcomes(views: readonly TaskView[]): RunOutcomes {
   const adobe = useAgencyRunOutcome('adobe', views);

@@ -14,7 +14,7 @@ import { PORTAL_URLS } from '../urls';
 
 declare const document: DomParent;
 
-export interface TileRecord {
+interface TileRecord {
   index: number;
   originalName: string;
   selected: boolean;

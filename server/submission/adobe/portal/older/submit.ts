@@ -21,7 +21,7 @@ import {
 } from '../page/uploads-page';
 import { adobeCloseBrowser, signInForUploads } from '../session/portal-browser';
 
-export interface AdobeSubmitOptions {
+interface AdobeSubmitOptions {
   csvPath?: string;
   /** The names in the CSV unless given. */
   expectedFiles?: readonly string[];
@@ -40,7 +40,7 @@ export interface AdobeSubmitOptions {
   signal?: AbortSignal;
 }
 
-export interface AdobeSubmitResult {
+interface AdobeSubmitResult {
   success: boolean;
   imagesFound: number;
   imagesSubmitted: number;

@@ -73,7 +73,7 @@ export async function reconcile(chunk: Chunk): Promise<void> {
 }
 
 /** Null when the page carries no records: a sign-in page lists nothing, and that is not "all gone". */
-export async function postVerifySubmission(
+async function postVerifySubmission(
   page: Page,
   names: readonly string[],
   { onStep, signal }: { onStep?: StepReporter; signal?: AbortSignal },

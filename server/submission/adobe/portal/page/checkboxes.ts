@@ -20,7 +20,7 @@ export async function waitAndEnsureCheckbox(
 }
 
 /** Clicks at most once and then only reads: the state may show late, and a second click would undo the first. */
-export async function ensureCheckbox(
+async function ensureCheckbox(
   page: Page,
   selector: string,
   label: string,

@@ -14,14 +14,14 @@ import { log, pause, readPageUploads, reloadForTiles, throwIfStopped } from './u
 
 declare const document: DomParent;
 
-export const DEFAULT_BROWSER_CHUNK = 25;
+const DEFAULT_BROWSER_CHUNK = 25;
 /** A text key, which the page words. */
-export const ADOBE_UPLOAD_SUSPENDED_CODE = 'submission.adobe.uploadSuspended';
+const ADOBE_UPLOAD_SUSPENDED_CODE = 'submission.adobe.uploadSuspended';
 
 const UPLOAD_TAB = 'button[data-t="upload-file-tab"]';
 const ISSUES_TAB = '[data-t="sub_menu_upload_failures"]';
 
-export interface BrowserUploadOptions {
+interface BrowserUploadOptions {
   /** On the uploads page, where it is left. */
   page: Page;
   paths: readonly string[];
@@ -90,7 +90,7 @@ async function deliver(options: BrowserUploadOptions): Promise<Set<string>> {
   return listed;
 }
 
-export async function chooseFiles(page: Page, paths: readonly string[]): Promise<void> {
+async function chooseFiles(page: Page, paths: readonly string[]): Promise<void> {
   // The portal draws two, one of them hidden.
   const found = await page.evaluateHandle(() =>
     [...document.querySelectorAll('button')].find(
@@ -110,7 +110,7 @@ export async function chooseFiles(page: Page, paths: readonly string[]): Promise
 }
 
 /** The uploads that the portal rejected. None when anything fails: the grid lacks them as well. */
-export async function readUploadIssueNames(page: Page, signal?: AbortSignal): Promise<Set<string>> {
+async function readUploadIssueNames(page: Page, signal?: AbortSignal): Promise<Set<string>> {
   const quiet = (timeout: number) => ({ waitUntil: 'networkidle2', timeout }) as const;
   try {
     const tab = await page.$(ISSUES_TAB);

@@ -16,7 +16,7 @@ import { clickIfExists, log, SEL } from './uploads-page';
 
 declare const document: DomParent;
 
-export type ContentOptions = Pick<
+type ContentOptions = Pick<
   BatchInfo,
   'aiGenerated' | 'editorial' | 'illustration' | 'hasVideo' | 'hasRelease'
 >;

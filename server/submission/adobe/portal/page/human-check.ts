@@ -58,7 +58,7 @@ export async function waitForCaptchaSolved(
 }
 
 /** Null also for a dialog of a kind that we do not know. */
-export async function detectCaptchaType(page: Page): Promise<CaptchaChallenge | null> {
+async function detectCaptchaType(page: Page): Promise<CaptchaChallenge | null> {
   return (await page.evaluate(isDialogShownInPage)) ? page.evaluate(readChallengeInPage) : null;
 }
 

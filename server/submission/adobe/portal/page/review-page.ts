@@ -39,7 +39,7 @@ export async function confirmOnReviewPage(
   return best;
 }
 
-export async function readReviewPage(page: Page): Promise<ReviewPageRead | null> {
+async function readReviewPage(page: Page): Promise<ReviewPageRead | null> {
   if (!page.url().includes('/uploads/review')) {
     await safeGoto(page, PORTAL_URLS.review, { timeout: 15_000 });
     await sleep(2000);

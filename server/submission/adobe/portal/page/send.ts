@@ -39,7 +39,7 @@ export async function isSubmitDisabled(button: ElementHandle): Promise<boolean> 
 }
 
 /** A dialog with only one of its two boxes is not the one that we know, and is left alone. */
-export async function handleTermsDialog(page: Page, signal?: AbortSignal): Promise<void> {
+async function handleTermsDialog(page: Page, signal?: AbortSignal): Promise<void> {
   const boxes = [await page.$(SEL.tcReviewed), await page.$(SEL.tcUnderstand)].filter((box) => box !== null);
   if (boxes.length < 2) return;
   for (const box of boxes) {

@@ -25,7 +25,7 @@ export async function selectTilesByContext(page: Page, targetIds: Iterable<strin
 }
 
 /** Whether the confirmation was pressed. Never throws. */
-export async function deleteSelectedTiles(page: Page): Promise<boolean> {
+async function deleteSelectedTiles(page: Page): Promise<boolean> {
   const press = async (selector: string, waitMs: number, whenMissing: string) => {
     const button = await page.$(selector);
     if (!button) {

@@ -2,7 +2,7 @@
 import { PORTAL_URLS } from '../urls';
 
 /** The portal cuts a larger number down to this. */
-export const ADOBE_LIST_PAGE_SIZE = 100;
+const ADOBE_LIST_PAGE_SIZE = 100;
 
 const at = (path: string) => PORTAL_URLS.portal + path;
 const paging = (page: number) => `?limit=${ADOBE_LIST_PAGE_SIZE}&page=${page}`;

@@ -14,7 +14,7 @@ export interface AdobeResponse {
 
 export type WriteStation = 'save' | 'submit';
 
-export type AdobeWriteVerdict =
+type AdobeWriteVerdict =
   | { kind: 'session-lost' }
   | { kind: 'ok'; successIds: number[] }
   | { kind: 'partial'; successIds: number[]; errorIds: number[] }
@@ -87,7 +87,7 @@ export interface AdobeListBody extends Record<string, unknown> {
   contentMeta: Record<string, unknown> & { contentPages: number };
 }
 
-export type ShapeError = { kind: 'shape-error'; missing: string; message: string };
+type ShapeError = { kind: 'shape-error'; missing: string; message: string };
 
 /** An empty list passes; what is no list at all must never be taken for one. */
 export function assertAdobeListShape(

@@ -14,7 +14,7 @@ import { ABORTED, type Aborted, type AdobeReadFailure, describeAdobeReadFailure 
 const ADOBE_UPLOADS_WALK_MAX_PAGES = 5;
 const ADOBE_GUARD_MAX_PAGES = 20;
 
-export type Listing = { kind: 'ok'; body: AdobeListBody } | AdobeReadFailure;
+type Listing = { kind: 'ok'; body: AdobeListBody } | AdobeReadFailure;
 
 /** Null for an entry that does not count as seen. */
 type KeyOf = (entry: AdobeListEntry) => string | null;

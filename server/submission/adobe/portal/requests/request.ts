@@ -16,7 +16,7 @@ import {
 } from './answers';
 import { logApi } from './log';
 
-export const ADOBE_REQUEST_TIMEOUT_MS = 60_000;
+const ADOBE_REQUEST_TIMEOUT_MS = 60_000;
 
 export const ABORTED = { kind: 'aborted', error: ADOBE_ABORTED_ERROR } as const;
 export type Aborted = typeof ABORTED;

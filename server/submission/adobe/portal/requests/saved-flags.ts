@@ -5,12 +5,12 @@ import { rowsOf } from './list-entries';
 const FLAGS = ['isGenTech', 'isGenTechPropertyRelease', 'isIllustrative', 'contentType'] as const;
 const MISMATCHES_NAMED = 5;
 
-export interface SentFlags extends AdobeContentTypeFlags {
+interface SentFlags extends AdobeContentTypeFlags {
   id: number;
   deliveredName: string;
 }
 
-export interface AdobeSavedFlagMismatch {
+interface AdobeSavedFlagMismatch {
   deliveredName: string;
   field: 'listed' | (typeof FLAGS)[number];
   intended: string;

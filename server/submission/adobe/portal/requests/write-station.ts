@@ -12,7 +12,7 @@ import type { AdobeIdentity } from './list-entries';
 import { logApi } from './log';
 import type { Aborted } from './request';
 
-export type AdobeWriteOutcome =
+type AdobeWriteOutcome =
   | { kind: 'done'; successIds: number[]; failedIds: number[] }
   /** `successIds` are those that a first pass got through before the second was refused. */
   | { kind: 'limit' | 'payment'; code: number; message: string; successIds: number[] }
@@ -80,7 +80,7 @@ async function sendPass<Entry extends { id: number }>(write: Write<Entry>): Prom
   }
 }
 
-export type AdobeDeleteOutcome =
+type AdobeDeleteOutcome =
   Deleted | Aborted | { kind: 'session-lost' } | { kind: 'unavailable'; reason: string };
 
 /** Never repeated. */

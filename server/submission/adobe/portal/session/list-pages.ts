@@ -14,7 +14,7 @@ export interface AdobeListItem {
   originalName: string;
 }
 
-export type AdobeListPageOutcome =
+type AdobeListPageOutcome =
   | { kind: 'ok'; items: AdobeListItem[]; contentPages: number; contentTotal: number }
   | { kind: 'endOfList' | 'login' }
   | { kind: 'throttled' | 'error'; reason: string };
@@ -36,8 +36,8 @@ export class AdobeListThrottledError extends AdobeListReadError {
 export const ADOBE_CONTRIBUTOR_ORIGIN = PORTAL_URLS.portal;
 
 /** The portal rations the pages after this one, over a rolling window that both lists share. */
-export const ADOBE_OLD_PAGE_THRESHOLD = 200;
-export const ADOBE_OLD_PAGE_GAP_MS = 5000;
+const ADOBE_OLD_PAGE_THRESHOLD = 200;
+const ADOBE_OLD_PAGE_GAP_MS = 5000;
 const BATCH_SIZE = 5;
 const LIST_LOG_BODY_CHARS = 200;
 const LIST_TIMEOUT_MS = 60_000;

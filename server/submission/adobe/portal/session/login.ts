@@ -20,14 +20,14 @@ export type AdobeLoginCode = keyof typeof ADOBE_LOGIN_ERRORS;
 export type AdobeLoginResult =
   { ok: true; confirmed: boolean } | { ok: false; code: AdobeLoginCode; error: string };
 
-export interface AdobeLoginOptions {
+interface AdobeLoginOptions {
   targetUrl?: string;
   allowVisible?: boolean;
   /** Told when a window takes the place of the hidden browser. */
   onModeSwitch?(): void;
 }
 
-export type AdobePortalTestResult =
+type AdobePortalTestResult =
   | { ok: true }
   | {
       ok: false;

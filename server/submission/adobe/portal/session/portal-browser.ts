@@ -10,7 +10,7 @@ import { checkAdobeSession } from './session-check';
 
 const WINDOW_CLOSED = 'The Adobe Stock window was closed before the work was done.';
 
-export interface AdobeOpenBrowserOptions {
+interface AdobeOpenBrowserOptions {
   headless?: boolean;
   /** Closes the browser, now or later, so that whatever waits for the page fails at once. */
   signal?: AbortSignal;

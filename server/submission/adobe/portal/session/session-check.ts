@@ -41,7 +41,7 @@ export function classifyAddress(address: string, origin: string): 'portal' | key
   return url.origin === origin ? 'portal' : 'elsewhere';
 }
 
-export function classifyAdobeSessionProbe(
+function classifyAdobeSessionProbe(
   answer: AdobeListResponse,
 ): 'retry' | 'signed-out' | 'unconfirmed' | 'signed-in' {
   const { status, text } = answer;

@@ -17,7 +17,7 @@ import {
   writeAdobeCookieJar,
 } from './session-check';
 
-export type AdobeSignInRefusal = 'portalDidNotOpen' | 'missingCredentials';
+type AdobeSignInRefusal = 'portalDidNotOpen' | 'missingCredentials';
 
 const DEFAULT_VISIBLE_TIMEOUT_MS = 300_000;
 const SETTLE_MS = 3000;

@@ -14,7 +14,7 @@ export interface ShownRow {
   amountText: string;
 }
 
-export interface TableRow {
+interface TableRow {
   period: string;
   amount: number;
 }

@@ -35,7 +35,7 @@ type Ending =
   /** No saved file showed the values that were sent. */
   | { kind: 'unverified'; message: string };
 
-export type AdobeApiFlowOutcome = Ending & { report: AdobeFlowReport };
+type AdobeApiFlowOutcome = Ending & { report: AdobeFlowReport };
 
 interface FlowOptions {
   exec: AdobeBatchExecutor;

@@ -1,7 +1,7 @@
 import { within } from '../../../../lib/waits';
 import { DEPOSITPHOTOS_PORTAL_BUDGET_BYTES, DEPOSITPHOTOS_PORTAL_CONCURRENCY } from './rules';
 
-export interface Flight {
+interface Flight {
   size: number;
   /** The halvings before its start. */
   generation: number;

@@ -19,7 +19,7 @@ export function portalUploadHost(): string | undefined {
   return process.env.CVO_DEPOSITPHOTOS_UPLOAD_HOST?.trim() || undefined;
 }
 
-export interface FilePost {
+interface FilePost {
   name: string;
   absPath: string;
   size: number;

@@ -22,12 +22,12 @@ import {
 } from './rules';
 import { createPortalTokens, type PortalTokens } from './tokens';
 
-export interface UploadFile {
+interface UploadFile {
   name: string;
   absPath: string;
 }
 
-export interface PortalUploadDeps {
+interface PortalUploadDeps {
   tokens: TokenSource;
   userAgent: string;
   signal: AbortSignal;

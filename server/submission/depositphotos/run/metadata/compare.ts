@@ -21,7 +21,7 @@ export interface FlagsUpdate {
   editorial: boolean;
 }
 
-export interface Classification {
+interface Classification {
   rows: DescriptionRow[];
   flags: FlagsUpdate[];
   sameNameTwice: string[];

@@ -29,7 +29,7 @@ import {
 /** Without a description column, a row is taken for an item that has a description. */
 const DEPOSITPHOTOS_FLAGS_HEADER = 'Filename,Editorial';
 
-export interface MetadataPhase {
+interface MetadataPhase {
   folder: string;
   /** The files that have arrived and have a description. */
   names: readonly string[];

@@ -6,7 +6,7 @@ import { collectAgencyRows } from '../../../csv/agency-csv-rows';
 import { type DepositphotosCsvRow, depositphotosCells } from '../../../csv/formats/depositphotos';
 import { depositphotosMediaType } from '../../media-type';
 
-export interface DepositRowSet {
+interface DepositRowSet {
   /** Of every file that may be sent, by name, in the order of the selection. */
   rows: Map<string, DepositphotosCsvRow>;
   unsupported: string[];

@@ -64,7 +64,7 @@ export async function fetchContributions(page: Page, batchId: string): Promise<G
   return rows;
 }
 
-export function buildBulkUpdatePayload(batchId: string, entries: readonly ContributionUpdate[]) {
+function buildBulkUpdatePayload(batchId: string, entries: readonly ContributionUpdate[]) {
   return { submission_batch_id: batchId, action: 'bulk_update', contributions: entries };
 }
 
@@ -86,7 +86,7 @@ export async function bulkUpdate(
   return accepted;
 }
 
-export function gettyAssetType(specificType = ''): string {
+function gettyAssetType(specificType = ''): string {
   return ASSET_TYPES.get(specificType) ?? 'istock_creative_still';
 }
 

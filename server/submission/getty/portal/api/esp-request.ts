@@ -12,14 +12,14 @@ export interface EspAccess {
   signal?: AbortSignal;
 }
 
-export interface EspAnswer {
+interface EspAnswer {
   status: number;
   json(): unknown;
 }
 
 const log = logAs('getty-s3');
 
-export async function extractEspCookie(page: Page): Promise<string> {
+async function extractEspCookie(page: Page): Promise<string> {
   const all = await readLiveCookies(page);
   const kept = all.filter(({ domain }) => AGENCIES.getty.cookieDomains.some((own) => domain.includes(own)));
   log(`extractEspCookie: ${all.length} total cookies, ${kept.length} ESP/istock cookies`);

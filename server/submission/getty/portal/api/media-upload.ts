@@ -7,7 +7,7 @@ import { type EspAccess, espCreate, espFetch } from './esp-request';
 import { detectMimeType } from './mime-types';
 import { makeS3Key, type S3Content, s3Upload } from './s3-upload';
 
-export const DEFAULT_CHUNK_SIZE = 10 * 1024 * 1024;
+const DEFAULT_CHUNK_SIZE = 10 * 1024 * 1024;
 
 /** A whole part would be in memory twice: as it was read, and encrypted for the line. */
 const PIECE_SIZE = 256 * 1024;

@@ -12,7 +12,7 @@ export interface S3Content {
   read(start: number, end: number): AsyncIterable<Uint8Array>;
 }
 
-export interface S3UploadOptions {
+interface S3UploadOptions {
   access: EspAccess;
   key: string;
   content: S3Content;
@@ -21,7 +21,7 @@ export interface S3UploadOptions {
   chunkSize?: number;
 }
 
-export const S3_REGION = 'us-west-2';
+const S3_REGION = 'us-west-2';
 
 /** A refusal repeats what the request was signed with, and its text goes into the log and the history. */
 const ECHOED =
@@ -38,7 +38,7 @@ export function inMemory(data: Uint8Array): S3Content {
   };
 }
 
-export function sha256hex(data: Uint8Array | string): string {
+function sha256hex(data: Uint8Array | string): string {
   return createHash('sha256').update(data).digest('hex');
 }
 
@@ -47,7 +47,7 @@ export function makeS3Key(prefix: string, batchId: string, fileName: string): st
   return `${prefix}/batch_${batchId}/${randomInt(1e13, 1e14)}_${fileName.replace(/[^\w.-]/gu, '_')}`;
 }
 
-export async function getSignedHeaders(
+async function getSignedHeaders(
   access: EspAccess,
   endpoint: string,
   parameters: Record<string, string>,

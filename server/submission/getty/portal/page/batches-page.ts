@@ -9,8 +9,8 @@ import { readServedGettyLocale } from '../preferences';
 import { BATCHES_READY_SEL, CREATE_BATCH_SEL, CREATE_BATCH_TEXT } from '../selectors';
 import { assertNotSignedOut, PORTAL_URLS } from '../urls';
 
-export const NAVIGATE_ATTEMPTS = 2;
-export const CREATE_BATCH_WAIT_MS = 30_000;
+const NAVIGATE_ATTEMPTS = 2;
+const CREATE_BATCH_WAIT_MS = 30_000;
 
 declare const document: DomParent;
 
@@ -40,7 +40,7 @@ export async function navigateToBatches(page: Page, signal?: AbortSignal): Promi
 }
 
 /** Null also while the document is being replaced. */
-export async function findCreateBatchPresence(page: Page): Promise<'data-cy' | 'text' | null> {
+async function findCreateBatchPresence(page: Page): Promise<'data-cy' | 'text' | null> {
   const found = await page.evaluate(presenceInPage, CREATE_BATCH_SEL, CREATE_BATCH_TEXT).catch(() => null);
   if (found === 'text') logFallback();
   return found;

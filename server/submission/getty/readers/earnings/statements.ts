@@ -63,7 +63,7 @@ export async function scrapeGettyStatementHistory(
 }
 
 /** The date must have its full form, or the label after an empty slot would be taken for it. */
-export function extractGettyStatementFromInnerText(text: string): {
+function extractGettyStatementFromInnerText(text: string): {
   amount: number;
   paymentDate: string | null;
 } {

@@ -8,7 +8,7 @@ import { uploadSingleFile } from '../../portal/api/media-upload';
 import { logAs } from '../../portal/log';
 import { bucketOrigin } from '../../portal/urls';
 
-export interface ApiUploadOptions {
+interface ApiUploadOptions {
   /** Only its cookies are used. */
   page: Page;
   batchId: string;

@@ -1,12 +1,12 @@
 import type { DeleteNonReviewResult } from '../../portal/page/delete-tiles';
 
-export interface CleanupVerdict {
+interface CleanupVerdict {
   kind: 'noop' | 'full' | 'partial' | 'zero';
   removedFiles: string[];
   unremovedFiles: string[];
 }
 
-export type AbandonedVerdict =
+type AbandonedVerdict =
   | { abandoned: true }
   | {
       abandoned: false;

@@ -14,7 +14,7 @@ export interface DrainResult extends CardCounts {
   elapsedMs: number;
 }
 
-export interface DrainOutcome {
+interface DrainOutcome {
   reportIncomplete: boolean;
   /** Null when there is something to submit. */
   skipReason: string | null;

@@ -8,7 +8,7 @@ import {
 import { logAs } from '../../portal/log';
 
 /** The portal's own `max_keyword_count` says 50, but it takes 60. */
-export const GETTY_MAX_KEYWORDS = 60;
+const GETTY_MAX_KEYWORDS = 60;
 
 const log = logAs('getty-meta');
 

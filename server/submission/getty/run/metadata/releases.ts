@@ -52,14 +52,14 @@ export interface ReleaseStepDeps {
   readAssociations(batchId: string): Promise<Association[]>;
 }
 
-export interface ReleaseStepInput {
+interface ReleaseStepInput {
   batchId: string;
   filePaths: readonly string[];
   contributions: readonly GettyContribution[];
   deps: ReleaseStepDeps;
 }
 
-export interface ReleaseStepResult {
+interface ReleaseStepResult {
   excluded: Map<string, string>;
   documentsUploaded: number;
   releasesCreated: number;
@@ -128,7 +128,7 @@ export async function attachGettyReleases(input: ReleaseStepInput): Promise<Rele
   return result;
 }
 
-export function buildReleasePayload(
+function buildReleasePayload(
   { fileName, origin }: Pick<ReleaseDocument, 'fileName' | 'origin'>,
   person: Person,
   key: string,

@@ -21,7 +21,7 @@ export interface PrepareInput extends Omit<DuplicateOptions, 'serverOffsetMs'> {
   signal?: AbortSignal;
 }
 
-export interface SameNameScan {
+interface SameNameScan {
   /** The list was read to its end. */
   available: boolean;
   seen: string[];
@@ -80,7 +80,7 @@ export async function prepareBatch(input: PrepareInput): Promise<PreparedBatch> 
 }
 
 /** Holds back a name that another card has too, and reduces a file that landed twice to one card. */
-export async function scanSameNameCards(input: PrepareInput): Promise<SameNameScan | 'aborted'> {
+async function scanSameNameCards(input: PrepareInput): Promise<SameNameScan | 'aborted'> {
   const { page, isVideo, targets, signal } = input;
   const tell = (line: string) => input.onStep?.('dedupe', line);
   const { complete, records, reason, serverOffsetMs } = await readAwaitingList(page, mediaTypeOf(isVideo));

@@ -4,7 +4,7 @@ import { sameNameKey } from '../../../core/same-name/same-name-guard';
 import { groupByNameKey, idOf, type NamedRecord, type PortalMediaRecord, uploadTimeOf } from '../media';
 
 /** The portal's clock is known only from a Date header, to the second. */
-export const SHUTTER_KEEP_ONE_MARGIN_MS = 3000;
+const SHUTTER_KEEP_ONE_MARGIN_MS = 3000;
 
 type Names = readonly string[];
 
@@ -19,12 +19,12 @@ export interface DuplicateOptions {
 }
 
 /** A file of this upload that has landed more than once. */
-export interface KeepOneCandidate {
+interface KeepOneCandidate {
   name: string;
   recordIds: string[];
 }
 
-export interface DuplicateVerdict {
+interface DuplicateVerdict {
   keepOne: KeepOneCandidate[];
   keptOut: string[];
   /** By name, its one record. */
@@ -79,7 +79,7 @@ export function classifyDuplicates(
   return verdict;
 }
 
-export interface CleanupInput {
+interface CleanupInput {
   targets?: Names;
   droppedForKeywords?: Names;
   /** Those that the portal has taken, or may have. */
@@ -96,7 +96,7 @@ export interface RemovalPlan {
   uncheckedLeft: string[];
 }
 
-export function cleanupSet(input: CleanupInput): string[] {
+function cleanupSet(input: CleanupInput): string[] {
   if (input.dryRun || input.aborted) return [];
   const { targets = [], droppedForKeywords = [], confirmed = [], keptOut = [], uncheckedNames = [] } = input;
   return without(new Set([...targets, ...droppedForKeywords]), confirmed, keptOut, uncheckedNames);

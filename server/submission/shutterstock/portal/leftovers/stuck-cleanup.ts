@@ -19,7 +19,7 @@ import { pressDelete } from '../page/controls';
 import { without } from './rules';
 
 /** The list may lag behind a delete. */
-export const SHUTTER_DELETE_RECHECK_MS = 3000;
+const SHUTTER_DELETE_RECHECK_MS = 3000;
 const MAX_KEEP_ONE_PASSES = 5;
 
 const LIST_UNREADABLE = 'the awaiting list could not be read';
@@ -31,7 +31,7 @@ interface Guards {
   signal?: AbortSignal;
 }
 
-export interface ExtraCopyResult {
+interface ExtraCopyResult {
   deletedIds: string[];
   /** Null unless exactly one card of the name is left. */
   remainingId: string | null;

@@ -13,15 +13,15 @@ const ROWS_PER_PAGE = 100;
 const DEFAULT_MAX_PAGES = 3;
 
 /** Changes with every release of the portal, so it is taken from the live page. */
-export interface BuildContext {
+interface BuildContext {
   buildId: string | null;
   locale: string;
 }
 
 /** Gives the parsed body, or throws the reason. */
-export type BucketPageRead = (mediaType: MediaType, page: number) => Promise<unknown>;
+type BucketPageRead = (mediaType: MediaType, page: number) => Promise<unknown>;
 
-export interface LookupInput {
+interface LookupInput {
   context: BuildContext;
   mediaType: MediaType;
   targets: readonly string[];
@@ -31,8 +31,7 @@ export interface LookupInput {
   log(line: string): void;
 }
 
-export type LookupAnswer =
-  { kind: 'reasons'; index: BucketIndex } | { kind: 'reasons-unavailable'; reason: string };
+type LookupAnswer = { kind: 'reasons'; index: BucketIndex } | { kind: 'reasons-unavailable'; reason: string };
 
 /** Never throws. */
 export async function lookupUnsent(input: LookupInput): Promise<LookupAnswer> {
@@ -69,11 +68,7 @@ export function readBuildContext(page: Page): Promise<BuildContext> {
     .catch(() => ({ buildId: null, locale: 'en' }));
 }
 
-export function buildBucketUrl(
-  { buildId, locale }: BuildContext,
-  mediaType: MediaType,
-  page: number,
-): string {
+function buildBucketUrl({ buildId, locale }: BuildContext, mediaType: MediaType, page: number): string {
   return `/_next/data/${buildId}/${locale}/portfolio/not_submitted/${mediaType}.json?page=${page}`;
 }
 

@@ -8,7 +8,7 @@ const ILLEGAL_DESCRIPTION_CHARS = /[<>/&]/;
 const MIN_DESCRIPTION_WORDS = 5;
 const MIN_KEYWORDS = 7;
 
-export interface BucketRow {
+interface BucketRow {
   id: string;
   filename: string;
   created: string;
@@ -68,7 +68,7 @@ export function classifyUnsent(
   return { kind: state ?? 'unavailable', ...(rules.length > 0 && { rules }) };
 }
 
-export function evaluateRules({ description, keywords, categories }: UploadedMetadata): PortalRule[] {
+function evaluateRules({ description, keywords, categories }: UploadedMetadata): PortalRule[] {
   const findings: PortalRule[] = [];
   const illegal = ILLEGAL_DESCRIPTION_CHARS.exec(description)?.[0];
   if (illegal) findings.push({ rule: 'illegal-characters', detail: illegal });

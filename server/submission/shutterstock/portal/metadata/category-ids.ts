@@ -1,6 +1,6 @@
 /* The portal's writes take categories only as ids. Photos and videos have names and ids of their own. */
 
-export const PHOTO_CATEGORY_IDS: Readonly<Record<string, string>> = {
+const PHOTO_CATEGORY_IDS: Readonly<Record<string, string>> = {
   Abstract: '26',
   'Animals/Wildlife': '1',
   'The Arts': '11',
@@ -29,7 +29,7 @@ export const PHOTO_CATEGORY_IDS: Readonly<Record<string, string>> = {
   Vintage: '24',
 };
 
-export const VIDEO_CATEGORY_IDS: Readonly<Record<string, string>> = {
+const VIDEO_CATEGORY_IDS: Readonly<Record<string, string>> = {
   'Animals/Wildlife': '1',
   Art: '11',
   'Backgrounds/Textures': '3',

@@ -4,7 +4,7 @@ import { confirmAttached, formatReleaseIds, readReleaseIds } from './release-ids
 import { classifyTargets, type MatchScope, recordMatcher } from './verdict';
 import type { RepairUpdate } from './write';
 
-export interface ConfirmInput extends MatchScope {
+interface ConfirmInput extends MatchScope {
   /** By file name, the writes that the portal said it took. */
   written: ReadonlyMap<string, RepairUpdate>;
   /** The records, read again. */

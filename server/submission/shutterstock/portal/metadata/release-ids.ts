@@ -13,7 +13,7 @@ export function releasesToAttach(record: PortalMediaRecord, row: CsvRow | undefi
 }
 
 /** Nothing is attached over a value that could not be read. */
-export function missingReleaseIds(held: readonly string[] | null, wanted: readonly string[]): string[] {
+function missingReleaseIds(held: readonly string[] | null, wanted: readonly string[]): string[] {
   return held === null ? [] : [...new Set(wanted)].filter((id) => !held.includes(id));
 }
 

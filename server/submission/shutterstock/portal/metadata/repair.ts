@@ -12,7 +12,7 @@ import { buildRepairUpdate, bulkUpdateMetadata, type RepairUpdate } from './writ
 
 const LOGGED_RECORD_LENGTH = 1500;
 
-export interface RepairInput extends MatchScope {
+interface RepairInput extends MatchScope {
   page: Page;
   targets: readonly string[];
   isVideo: boolean;
@@ -22,7 +22,7 @@ export interface RepairInput extends MatchScope {
 }
 
 /** A file in none of the lists needs nothing. */
-export interface RepairResult {
+interface RepairResult {
   repaired: string[];
   excluded: Exclusion[];
   /** Two records share the name, and nothing was written. Absent when there is none. */

@@ -28,14 +28,14 @@ export interface Verdict {
   sameName: boolean;
 }
 
-export interface ClassifyInput extends MatchScope {
+interface ClassifyInput extends MatchScope {
   targets: readonly string[];
   records: readonly PortalMediaRecord[];
   csvRows: CsvRowMap;
   checkReleases?: boolean;
 }
 
-export type Match = PortalMediaRecord | 'same-name' | undefined;
+type Match = PortalMediaRecord | 'same-name' | undefined;
 
 /** Of two records with one name neither wins, unless one is known to be the file's. */
 export function recordMatcher(

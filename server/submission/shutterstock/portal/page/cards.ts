@@ -21,7 +21,7 @@ export interface NotSubmittedPageRead {
   reason?: string;
 }
 
-export interface RenderedCard {
+interface RenderedCard {
   /** Empty when it cannot be read. */
   name: string;
   selected: boolean;
@@ -63,7 +63,7 @@ export function readRenderedCards(page: Page): Promise<RenderedCard[]> {
   );
 }
 
-export async function readRenderedCardNames(page: Page): Promise<string[]> {
+async function readRenderedCardNames(page: Page): Promise<string[]> {
   return (await readRenderedCards(page)).map(({ name }) => name);
 }
 

@@ -14,7 +14,7 @@ const AFTER_SWITCH_MS = 3000;
 declare const document: DomDocument;
 declare const MouseEvent: new (type: string, options: { bubbles: boolean }) => unknown;
 
-export async function readServedLocale(page: Page): Promise<string> {
+async function readServedLocale(page: Page): Promise<string> {
   const locale = await page.evaluate((sel) => {
     const input = document.querySelector(sel.trigger)?.closest(sel.root)?.querySelector(sel.nativeInput);
     return input?.value || document.documentElement.getAttribute('lang');

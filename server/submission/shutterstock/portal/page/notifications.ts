@@ -4,13 +4,13 @@ import type { DomDocument, DomElement } from '../../../browser/page-dom';
 import { type MediaType, mediaTypeOf } from '../media';
 import { NOTIFICATION_SELECTOR } from '../selectors';
 
-export interface PortalNotification {
+interface PortalNotification {
   severity: string;
   text: string;
   ts: number;
 }
 
-export interface LimitObservation {
+interface LimitObservation {
   hit: boolean;
   /** The one that the limit notice names, else the batch's own. */
   mediaType: MediaType;
@@ -46,7 +46,7 @@ export async function readLimitObservation(
   return { hit: notices.length > 0, mediaType: named ?? mediaTypeOf(isVideo), notifications };
 }
 
-export function normalizeNotificationText(text: string): string {
+function normalizeNotificationText(text: string): string {
   // `\s` takes in the no-break spaces.
   return text
     .replace(/[\u2018\u2019\u02bc]/g, "'")

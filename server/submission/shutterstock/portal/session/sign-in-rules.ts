@@ -8,7 +8,7 @@ import type { SignInRules, SignInVerdict, UserWaitRules } from '../../../browser
 import { PORTAL_URLS } from '../urls';
 import { restoreShutterstockCookies } from './cookies';
 
-export const LOGIN_WAIT_MS = 300_000;
+const LOGIN_WAIT_MS = 300_000;
 export const LOGIN_TIMED_OUT = 'Login timed out';
 /** For the portal's own scripts, which draw the form and finish a sign-in. */
 export const SETTLE_MS = 1000;

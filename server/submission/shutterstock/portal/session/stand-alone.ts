@@ -10,7 +10,7 @@ import { PORTAL_URLS } from '../urls';
 import { saveShutterstockCookies } from './cookies';
 import { LOGIN_TIMED_OUT, type Login, loginWait, typeLogin } from './sign-in-rules';
 
-export interface LoginAnswer {
+interface LoginAnswer {
   ok: boolean;
   /** A hidden browser found no sign-in; a visible one can tell for sure. */
   needsLogin?: boolean;
@@ -18,7 +18,7 @@ export interface LoginAnswer {
   error?: string;
 }
 
-export interface ListedCard {
+interface ListedCard {
   index: number;
   originalName: string;
   selected: boolean;

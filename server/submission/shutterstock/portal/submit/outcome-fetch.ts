@@ -19,8 +19,8 @@ import {
   resolveTargets,
 } from './outcome';
 
-export const DEFAULT_MAX_POLLS = 3;
-export const DEFAULT_POLL_INTERVAL_MS = 10_000;
+const DEFAULT_MAX_POLLS = 3;
+const DEFAULT_POLL_INTERVAL_MS = 10_000;
 export const SESSION_LOST = 'Shutterstock session lost (login required)';
 
 /** Never means that the files are absent. */
@@ -37,7 +37,7 @@ export type SubmitOutcome = ({ kind: 'ok' } | Unavailable) & {
   reads: number;
 };
 
-export interface OutcomeOptions {
+interface OutcomeOptions {
   mediaType: MediaType;
   targets: readonly string[];
   /** The only names worth waiting for. */

@@ -4,7 +4,7 @@ import type { PortalAnswer } from '../../../browser/portal-request';
 import { sameNameKey } from '../../../core/same-name/same-name-guard';
 import type { MediaType } from '../media';
 
-export const OUTCOME_ENDPOINT = '/api/next/media/review/list';
+const OUTCOME_ENDPOINT = '/api/next/media/review/list';
 /** The portal answers 400 to more. */
 export const OUTCOME_PER_PAGE = 500;
 export const READ_ORDER = ['pending', 'reviewed'] as const;
@@ -83,7 +83,7 @@ export function parseOutcomePage(
   return { kind: 'ok', records: rows.flatMap(recordOf), totalCount, rawCount: json.data.length };
 }
 
-export function extractReasonCodes({ reasons }: Record<string, unknown>): string[] {
+function extractReasonCodes({ reasons }: Record<string, unknown>): string[] {
   if (!Array.isArray(reasons)) return [];
   return reasons.filter(isRecord).flatMap(({ reason }) => textOf(reason) || []);
 }

@@ -13,7 +13,7 @@ const EARNINGS_API_BASE = '/api/next/v2/earnings/aggregate';
 const FIRST_MONTH = '2012-05';
 const REQUEST_TIMEOUT_MS = 60_000;
 
-export interface MonthRange {
+interface MonthRange {
   first?: string;
   /** Months that get a row even when the portal says that they brought nothing. */
   keepEmpty?: readonly string[];

@@ -8,7 +8,7 @@ import type { MediaType } from '../../portal/media';
 export const SHUTTER_AGENCY = 'shutterstock';
 
 /** How long a file of a batch that lost its login may still land. */
-export const SHUTTER_STRANDED_RELEASE_MIN_AGE_MS = 120_000;
+const SHUTTER_STRANDED_RELEASE_MIN_AGE_MS = 120_000;
 
 interface ArrivalNote {
   kind: 'seen' | 'stranded';

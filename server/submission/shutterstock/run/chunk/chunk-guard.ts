@@ -15,8 +15,8 @@ import { type MediaType, namedRecords, uploadTimeOf } from '../../portal/media';
 import type { SubmitGate } from '../submit-gate';
 import { releasableOnAbsence, SHUTTER_AGENCY, shutterKeyOf } from './arrival-notes';
 
-export const SHUTTER_ACCEPTED_COPY_POLL_MS = 5000;
-export const SHUTTER_ACCEPTED_COPY_CHUNK_WAIT_MS = 60_000;
+const SHUTTER_ACCEPTED_COPY_POLL_MS = 5000;
+const SHUTTER_ACCEPTED_COPY_CHUNK_WAIT_MS = 60_000;
 
 export interface GuardOptions {
   gate: Pick<SubmitGate, 'readAwaiting' | 'readNotSubmittedNames'>;
@@ -29,7 +29,7 @@ export interface GuardOptions {
   onLog(line: string): void;
 }
 
-export type ChunkGuardResult =
+type ChunkGuardResult =
   | { kind: 'aborted' }
   | {
       kind: 'checked';
@@ -98,10 +98,7 @@ export async function guardShutterstockChunk(options: GuardOptions): Promise<Chu
 }
 
 /** Names the fields of a record, never a value. It shows in a user's log when the portal has changed them. */
-export function recordFieldsLine(
-  { complete, records: [first] }: AwaitingRead,
-  mediaType: MediaType,
-): string | null {
+function recordFieldsLine({ complete, records: [first] }: AwaitingRead, mediaType: MediaType): string | null {
   if (!complete || !isRecord(first)) return null;
   const readable = uploadTimeOf(first) === null ? 'found but not readable as a time' : 'found';
   const verdict = 'uploadedAt' in first ? readable : 'NOT found';

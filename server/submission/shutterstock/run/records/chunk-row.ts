@@ -5,7 +5,7 @@ import { emitFile } from '../../../core/run-voice';
 import type { BatchSubmitResult, UnsentReason } from '../../portal/batch-result';
 import { type Chunk, namesOf, type Run } from '../run-state';
 
-export interface ChunkEnd {
+interface ChunkEnd {
   result: BatchSubmitResult;
   stranded: boolean;
   uploadFailedNames: readonly string[];
@@ -61,7 +61,7 @@ export function composeHistoryError(
   return existing ? `${existing} — ${note}` : note;
 }
 
-export function buildFailureReasons(
+function buildFailureReasons(
   failedNames: readonly string[],
   pathOf: (name: string) => string,
   unsentReasons: readonly UnsentReason[] | undefined,

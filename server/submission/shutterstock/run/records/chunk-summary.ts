@@ -3,7 +3,7 @@ import { without } from '../../portal/leftovers/rules';
 
 const DELETE_THEM = "left on the portal — delete them on Shutterstock's Not submitted page";
 
-export interface SummaryInput {
+interface SummaryInput {
   chunkFiles: readonly string[];
   result: BatchSubmitResult;
   uncheckedNames: readonly string[];

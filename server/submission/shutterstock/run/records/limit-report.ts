@@ -2,7 +2,7 @@ import { reportPortalRefusal } from '../../../../services/job-coordinator';
 import type { MediaType } from '../../portal/media';
 
 /** Names no agency: scheduled submissions show it as it is. */
-export function SHUTTER_LIMIT_CANCEL_MESSAGE(mediaType: MediaType): string {
+function SHUTTER_LIMIT_CANCEL_MESSAGE(mediaType: MediaType): string {
   const kind = mediaType === 'photo' ? 'photos' : 'videos';
   return `The agency's submission limit for ${kind} was reached — this queued submit was not started. Send it again once the limit frees up.`;
 }

@@ -37,7 +37,7 @@ interface OpenClick {
 
 type AskingRun = Run & { gate: Pick<SubmitGate, 'readOutcome'> };
 
-export interface EarlierClicks {
+interface EarlierClicks {
   /** The paths of the files that the portal took. They are stored as submitted now. */
   taken: string[];
   /** The name keys of those of which it still cannot be told: as they were sent, and as they are now. */

@@ -4,7 +4,7 @@
  */
 
 /** Counts only refused attempts. Halving a hundred files down to one takes seven. */
-export const DEFAULT_MAX_ATTEMPTS = 24;
+const DEFAULT_MAX_ATTEMPTS = 24;
 
 export interface AttemptAnswer {
   accepted: string[];

@@ -8,7 +8,7 @@ import { Button } from '../../../ui/button';
 import { Select } from '../../../ui/select';
 import { RuntimeNotes } from './RuntimeNotes';
 
-export interface LlamacppModelPickerProps {
+interface LlamacppModelPickerProps {
   /** An id of the catalogue. */
   model: string;
   onModelChange: (id: string) => void;

@@ -7,7 +7,7 @@ import { Button } from '../../../ui/button';
 import { SetupDialog } from '../SetupDialog';
 import { RuntimeNotes } from './RuntimeNotes';
 
-export interface LlamacppSetupDialogProps {
+interface LlamacppSetupDialogProps {
   open: boolean;
   onClose: () => void;
   entryId: string;

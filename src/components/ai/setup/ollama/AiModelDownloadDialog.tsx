@@ -6,7 +6,7 @@ import { useModelPulls } from '../../../../lib/ai/ollama/pull';
 import { Button } from '../../../ui/button';
 import { DownloadBar, SetupDialog } from '../SetupDialog';
 
-export interface AiModelDownloadDialogProps {
+interface AiModelDownloadDialogProps {
   status: OllamaSetupStatus;
   onDismiss: () => void;
   /** Asks for the status again; also when the models have arrived. */

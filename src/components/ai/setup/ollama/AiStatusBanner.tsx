@@ -5,7 +5,7 @@ import { Button } from '../../../ui/button';
 import { SetupDialog } from '../SetupDialog';
 import { AiModelDownloadDialog } from './AiModelDownloadDialog';
 
-export interface AiStatusBannerProps {
+interface AiStatusBannerProps {
   state: OllamaStatusPhase;
   onDismiss: () => void;
   /** Asks for the status again. */

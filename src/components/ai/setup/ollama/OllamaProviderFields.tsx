@@ -17,7 +17,7 @@ import { Select } from '../../../ui/select';
 import { Spinner } from '../../../ui/spinner';
 import { aiSettingBinder, EndpointNotes, Note } from '../field-parts';
 
-export interface OllamaProviderFieldsProps {
+interface OllamaProviderFieldsProps {
   section: SectionProps;
   keys: ProviderSettingKeys;
   modelHint: string;

@@ -5,7 +5,7 @@ import { pinnedOllamaSizeHint, usePinnedDownload } from '../../../../lib/ai/olla
 import { Button } from '../../../ui/button';
 import { DownloadBar, SetupDialog } from '../SetupDialog';
 
-export interface PinnedOllamaDownloadDialogProps {
+interface PinnedOllamaDownloadDialogProps {
   open: boolean;
   onClose: () => void;
   onProvisioned?: () => void;

@@ -11,7 +11,7 @@ import { DebouncedSettingInput, SettingField } from '../../../common/setting-con
 import { EndpointNotes } from '../field-parts';
 import { StageBadge, StageFailureDetail } from './TestConnectionRow';
 
-export interface CloudProviderFieldsProps {
+interface CloudProviderFieldsProps {
   settings: SettingsMap;
   keys: ProviderSettingKeys;
   selection: ProviderSelection;

@@ -5,7 +5,7 @@ import { SettingField } from '../../../common/setting-controls';
 import { Select } from '../../../ui/select';
 import { Note } from '../field-parts';
 
-export interface ProviderSelectProps {
+interface ProviderSelectProps {
   value: string;
   onSelect: (providerKey: string) => void;
   offerPresets: boolean;

@@ -14,7 +14,7 @@ import { GpsHints } from './GpsHints';
 import { ShootDateField } from './ShootDateField';
 import { type FolderHints, useFolderHints } from './use-folder-hints';
 
-export interface FolderDataPanelProps {
+interface FolderDataPanelProps {
   folderPath: string | null;
   selectedFilePath: string | null;
 }

@@ -11,7 +11,7 @@ import { PasteCoordinatesBox, usePasteCoordinates } from './PasteCoordinates';
 import type { FolderHints } from './use-folder-hints';
 import { ZoomLevelInput } from './ZoomLevelInput';
 
-export interface GpsHintsProps {
+interface GpsHintsProps {
   hints: FolderHints;
   values: FolderData;
   selectedFilePath: string | null;

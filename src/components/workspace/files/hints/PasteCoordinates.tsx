@@ -7,7 +7,7 @@ import { Input } from '../../../ui/field';
 import { Spinner } from '../../../ui/spinner';
 import { type Coordinates, parseCoordinates } from './coordinates';
 
-export interface PasteCoordinates {
+interface PasteCoordinates {
   open: boolean;
   value: string;
   invalid: boolean;

@@ -10,7 +10,7 @@ import { Checkbox } from '../../../ui/choices';
 import { Field } from '../../../ui/field';
 import { TypedField } from './TypedField';
 
-export interface ShootDateFieldProps {
+interface ShootDateFieldProps {
   /** "false" when the folder's own date applies. */
   autoFlag: string;
   dateValue: string;

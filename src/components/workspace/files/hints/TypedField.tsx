@@ -2,7 +2,7 @@ import { type ReactElement, useEffect, useRef, useState } from 'react';
 import { useLatest } from '../../../../lib/view/use-latest';
 import { Input, type InputProps } from '../../../ui/field';
 
-export interface TypedFieldProps extends Omit<InputProps, 'value' | 'onChange' | 'invalid'> {
+interface TypedFieldProps extends Omit<InputProps, 'value' | 'onChange' | 'invalid'> {
   value: string;
   /** Gets what was typed, once, when the field is left or goes away. */
   onCommit: (text: string) => void;

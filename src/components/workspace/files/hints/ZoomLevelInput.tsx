@@ -8,7 +8,7 @@ import {
 } from '../../../../../common/library/gps-switches';
 import { TypedField } from './TypedField';
 
-export interface ZoomLevelInputProps {
+interface ZoomLevelInputProps {
   folderOverride: string;
   globalDefault: string;
   fallback: number;

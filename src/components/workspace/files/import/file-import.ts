@@ -24,7 +24,7 @@ import { screen } from '../../state/screen-state';
 import type { DuplicateImportDialogProps } from './DuplicateImportDialog';
 import type { UploadProgressDialogProps } from './UploadProgressDialog';
 
-export interface FileImport {
+interface FileImport {
   /** Lets the user pick files, and brings them into the folder. */
   pickFilesForImport: (folder: string) => Promise<void>;
   uploadDialogProps: UploadProgressDialogProps;

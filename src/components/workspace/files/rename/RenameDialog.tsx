@@ -25,7 +25,7 @@ interface NamedFile {
 
 const RENAME_PREVIEW_LIMIT = 10;
 
-export interface RenameDialogProps {
+interface RenameDialogProps {
   open: boolean;
   files: readonly NamedFile[];
   /** The dialog waits for it and takes no second answer meanwhile. */

@@ -61,7 +61,7 @@ function wholeNumber(text: string, fallback: number, min: number, max: number): 
   return Math.min(max, Math.max(min, number));
 }
 
-export interface RenamePatternFormProps {
+interface RenamePatternFormProps {
   type: RenamePatternType;
   fields: RenameFields;
   onTypeChange: (type: RenamePatternType) => void;

@@ -3,7 +3,7 @@ import { Segmented } from '../../../ui/choices';
 
 export type OutputMode = 'copy' | 'override';
 
-export interface OutputModeChoiceProps {
+interface OutputModeChoiceProps {
   mode: OutputMode;
   onChange: (mode: OutputMode) => void;
   copyLabel: string;

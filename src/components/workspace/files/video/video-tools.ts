@@ -13,7 +13,7 @@ interface ToolFile {
   mediaType: MediaType;
 }
 
-export interface VideoToolFlow<DialogProps> {
+interface VideoToolFlow<DialogProps> {
   start: (files: readonly ToolFile[]) => void;
   dialogProps: DialogProps;
 }

@@ -7,7 +7,7 @@ import { useSubfolders } from '../../../../lib/folders/subfolders';
 import { SourceUnavailableIcon, SourceUnavailableLine } from '../../../common/source-unavailable';
 import { cn } from '../../../ui/cn';
 
-export interface FolderPickerNodeProps {
+interface FolderPickerNodeProps {
   path: string;
   name: string;
   /** Only of a workspace. */

@@ -20,7 +20,7 @@ import { useFolderFlags } from '../folder-flags';
 import { groupWorkspaces } from '../workspace-groups';
 import { FolderPickerNode } from './FolderPickerNode';
 
-export interface MoveToFolderPickerProps {
+interface MoveToFolderPickerProps {
   open: boolean;
   workspaces: readonly WorkspaceListEntry[];
   /** The folder that is to be moved; none when it is files. */

@@ -32,7 +32,7 @@ export interface FolderMoveRequest extends MoveRequest {
   updateContentType: boolean;
 }
 
-export interface FolderMoveResult {
+interface FolderMoveResult {
   source: string;
   target: string;
   newPath: string;
@@ -59,7 +59,7 @@ export interface FolderMove {
   dismissDivergence: () => void;
 }
 
-export interface FolderMoveOptions extends MoveOptions {
+interface FolderMoveOptions extends MoveOptions {
   onFolderMoved?: (result: FolderMoveResult) => void;
 }
 

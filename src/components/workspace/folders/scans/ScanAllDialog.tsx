@@ -6,7 +6,7 @@ import { Progress } from '../../../ui/display';
 import { useScanAllStream } from './scan-all-stream';
 import { ScanCount, ScanDetails, ScanIcon, scanShare, useScanHeadline } from './scan-progress';
 
-export interface ScanAllDialogProps {
+interface ScanAllDialogProps {
   open: boolean;
   folderPath: string;
   onClose: () => void;

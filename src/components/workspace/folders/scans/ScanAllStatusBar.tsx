@@ -4,7 +4,7 @@ import { Progress } from '../../../ui/display';
 import { useScanAllStream } from './scan-all-stream';
 import { ScanCount, ScanDetails, ScanIcon, scanShare, useScanHeadline } from './scan-progress';
 
-export interface ScanAllStatusBarProps {
+interface ScanAllStatusBarProps {
   folderPath: string;
   /** Once the outcome could be read. */
   onSettled: () => void;

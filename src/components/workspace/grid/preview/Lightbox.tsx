@@ -7,7 +7,7 @@ import { cn } from '../../../ui/cn';
 import { Dialog } from '../../../ui/dialog';
 import '../grid.css';
 
-export interface LightboxProps {
+interface LightboxProps {
   open: boolean;
   onOpenChange: (open: boolean) => void;
   filePath: string;

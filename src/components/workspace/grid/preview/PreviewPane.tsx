@@ -9,7 +9,7 @@ import '../grid.css';
 
 const PREVIEW_STREAM_RETRY_MS = 1000;
 
-export interface PreviewPaneProps {
+interface PreviewPaneProps {
   file: GridFile;
   /** The longer side of the picture to ask for, in px. */
   maxHeight?: number;

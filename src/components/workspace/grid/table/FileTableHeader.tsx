@@ -8,7 +8,7 @@ import { clampColumnWidth, TABLE_COLUMNS, type TableColumn, type TableColumnId }
 
 type SortDirection = GridViewState['sortDirection'];
 
-export interface FileTableHeaderProps {
+interface FileTableHeaderProps {
   widths: Record<TableColumnId, number>;
   sortField: SortField;
   sortDirection: SortDirection;

@@ -2,7 +2,7 @@ import { memo, type ReactElement } from 'react';
 import { cn } from '../../../ui/cn';
 import { type CellProps, TABLE_COLUMNS } from './table-columns';
 
-export interface FileTableRowProps extends CellProps {
+interface FileTableRowProps extends CellProps {
   /** Its place in the list; the first is 0. */
   index: number;
   top: number;

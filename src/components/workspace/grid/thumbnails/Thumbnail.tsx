@@ -3,7 +3,7 @@ import type { ReactElement, ReactNode } from 'react';
 import { Spinner } from '../../../ui/spinner';
 import type { Thumbnail } from './use-thumbnail';
 
-export interface ThumbnailImageProps {
+interface ThumbnailImageProps {
   thumbnail: Thumbnail;
   name: string;
   /** What stands there when no picture can be had. */

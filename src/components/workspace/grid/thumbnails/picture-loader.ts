@@ -24,7 +24,7 @@ const MAX_KEPT = 1000;
 /** After such a wait the eye rests on the empty place, and a picture that pops up there would flash. */
 const NOTICEABLE_MS = 150;
 
-export interface PictureRequest {
+interface PictureRequest {
   frame: HTMLElement;
   /** What the picture is kept under. */
   address: string;

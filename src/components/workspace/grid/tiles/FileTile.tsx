@@ -7,7 +7,7 @@ import { ThumbnailImage } from '../thumbnails/Thumbnail';
 import { useThumbnail } from '../thumbnails/use-thumbnail';
 import { type TileLook, TileMarks, type TileMarksProps } from './TileMarks';
 
-export interface FileTileProps {
+interface FileTileProps {
   file: GridFile;
   selected: boolean;
   /** It is the file in the preview. */

@@ -3,13 +3,13 @@ import type { GridFile } from '../../lists/grid-file';
 import { FileTile } from './FileTile';
 import type { TileLook } from './TileMarks';
 
-export interface RowPlace {
+interface RowPlace {
   index: number;
   top: number;
   height: number;
 }
 
-export interface TileRowProps extends RowPlace {
+interface TileRowProps extends RowPlace {
   files: readonly GridFile[];
   columns: number;
   selectedPaths: ReadonlySet<string>;

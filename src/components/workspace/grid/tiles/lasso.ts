@@ -7,7 +7,7 @@ const THRESHOLD = 5;
 const SCROLL_ZONE = 40;
 const SCROLL_STEP = 12;
 
-export interface Marquee {
+interface Marquee {
   /** Null while none is drawn. */
   area: Rectangle | null;
   onPointerDown: (event: ReactPointerEvent) => void;

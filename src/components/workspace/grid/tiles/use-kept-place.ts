@@ -1,7 +1,7 @@
 import { type RefObject, useLayoutEffect, useRef } from 'react';
 import type { GridRow } from '../../lists/grid-rows';
 
-export interface PlacedRows {
+interface PlacedRows {
   rows: readonly GridRow[];
   offsets: readonly number[];
   rowOfPath: ReadonlyMap<string, number>;

@@ -6,7 +6,7 @@ import { Dialog, DialogBody, DialogFooter } from '../../../ui/dialog';
 import type { TreeGroup } from '../../folders/workspace-groups';
 import { GroupBadge } from '../rows/content-type-badge';
 
-export interface GroupHelpDialogProps {
+interface GroupHelpDialogProps {
   group: TreeGroup;
   colors: ContentTypeColors;
   onClose: () => void;

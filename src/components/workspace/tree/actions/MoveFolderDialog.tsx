@@ -7,7 +7,7 @@ import { Dialog, DialogBody, DialogFooter } from '../../../ui/dialog';
 import { Notice } from '../../../ui/display';
 import type { FolderMovePlan } from '../../folders/moves/folder-move-plan';
 
-export interface MoveFolderDialogProps {
+interface MoveFolderDialogProps {
   plan: FolderMovePlan;
   /** `updateContentType` gives the folder the type of its new surroundings. */
   onMove: (updateContentType: boolean) => void;

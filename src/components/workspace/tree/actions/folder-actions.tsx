@@ -31,7 +31,7 @@ type Question =
   | { kind: 'create' | 'rename' | 'unset' | 'move' | 'scan'; path: string }
   | { kind: 'delete'; path: string; warning: string | null };
 
-export interface FolderActionsOptions {
+interface FolderActionsOptions {
   workspaces: readonly WorkspaceListEntry[];
   flags: FolderFlagsMap;
   processingPaths: ReadonlySet<string>;

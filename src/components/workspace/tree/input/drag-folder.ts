@@ -13,7 +13,7 @@ import { isFolderRow, type TreeRow } from '../rows/tree-rows';
 const WORKSPACE_TYPE = 'application/x-workspace-reorder';
 const FOLDER_TYPE = 'application/x-folder-move';
 
-export interface DraggedWorkspace {
+interface DraggedWorkspace {
   id: number;
   group: ContentTypeGroup;
 }
@@ -67,7 +67,7 @@ export function moveWorkspace(
   return order.some((id, at) => id !== ids[at]) ? order : null;
 }
 
-export interface TreeDragOptions {
+interface TreeDragOptions {
   workspaceIds: readonly number[];
   openFolder: string | null;
   rowOf: (element: EventTarget) => TreeRow | undefined;
@@ -79,7 +79,7 @@ export interface TreeDragOptions {
   onMoveFiles: (files: string[], target: string) => void;
 }
 
-export interface TreeDrag {
+interface TreeDrag {
   landing: Landing | null;
   draggedWorkspace: DraggedWorkspace | null;
   /** The row from which the drag came. It must stay in the page, or the browser never ends the drag. */

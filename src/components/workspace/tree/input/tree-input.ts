@@ -13,7 +13,7 @@ import { type FolderRow, isFolderRow, type TreeRow } from '../rows/tree-rows';
 import type { TreeOpening } from '../tree-opening';
 import { commandOf } from './tree-keys';
 
-export interface TreeInputOptions {
+interface TreeInputOptions {
   tree: RefObject<HTMLElement | null>;
   rows: readonly TreeRow[];
   selectedPath: string | null;

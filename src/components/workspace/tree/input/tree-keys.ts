@@ -1,6 +1,6 @@
 import { isFolderRow, type TreeRow } from '../rows/tree-rows';
 
-export type KeyCommand =
+type KeyCommand =
   | { kind: 'focus'; row: TreeRow }
   /** Opens or closes it, without opening the folder in the grid. */
   | { kind: 'toggle'; row: TreeRow };

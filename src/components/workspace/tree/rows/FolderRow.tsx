@@ -32,7 +32,7 @@ export interface TreeLook {
   placeKey: string | null;
 }
 
-export interface FolderTreeNodeProps {
+interface FolderTreeNodeProps {
   row: FolderRow;
   /** Rows that only fly past load nothing. */
   isScrolling: boolean;
@@ -111,7 +111,7 @@ function placeClass(row: TreeRow, { landing, placeKey }: TreeLook): string | fal
   return landing.after ? 'tree-place tree-place-after' : 'tree-place tree-place-before';
 }
 
-export interface TreeChevronProps {
+interface TreeChevronProps {
   expanded: boolean;
   visible?: boolean;
   /** In px. */

@@ -17,7 +17,7 @@ export interface GroupActions {
   onToggleRoots: (group: TreeGroup) => void;
 }
 
-export interface GroupHeaderProps {
+interface GroupHeaderProps {
   row: GroupRow;
   look: TreeLook;
   /** Whether a workspace of the group stands open. */

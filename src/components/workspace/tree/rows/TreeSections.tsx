@@ -9,7 +9,7 @@ import { heightOf } from './tree-rows';
 const DEFAULT_HEIGHT = 300;
 const MIN_HEIGHT = 80;
 
-export interface TreeSectionsProps extends Omit<RowScrollerProps, 'rows' | 'name' | 'className' | 'style'> {
+interface TreeSectionsProps extends Omit<RowScrollerProps, 'rows' | 'name' | 'className' | 'style'> {
   model: TreeModel;
   /** Each group scrolls for itself, up to a height of its own. */
   split: boolean;

@@ -15,7 +15,7 @@ interface BadgeLook {
   showBadge?: boolean;
 }
 
-export interface ContentTypeBadgeProps extends BadgeLook {
+interface ContentTypeBadgeProps extends BadgeLook {
   flags?: Partial<FolderFlags>;
 }
 

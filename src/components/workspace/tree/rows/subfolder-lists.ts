@@ -4,7 +4,7 @@ import type { FolderEntry, WorkspaceListEntry } from '../../../../../common/libr
 import { fileNameOf, isPathWithin, parentFolderOf, segmentsOf } from '../../../../lib/files/paths';
 import { fetchFolderTree, fetchSubfolders } from '../../../../lib/folders/subfolders';
 
-export type SubfolderLists = ReadonlyMap<string, readonly FolderEntry[]>;
+type SubfolderLists = ReadonlyMap<string, readonly FolderEntry[]>;
 
 /** Lists arrive by the dozen when many folders are open; the tree is laid out anew for all of them at once. */
 const GATHER_MS = 16;

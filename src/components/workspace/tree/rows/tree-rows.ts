@@ -72,7 +72,7 @@ export function isFolderRow(row: TreeRow | undefined): row is FolderRow {
 /** Paths as the server writes them. */
 export type OpenFolders = ReadonlySet<string>;
 
-export interface TreeState {
+interface TreeState {
   showHeaders: boolean;
   openGroups: ReadonlySet<ContentTypeGroup>;
   openFolders: OpenFolders;

@@ -11,7 +11,16 @@ import { jsClickHandle } from '../../../server/submission/browser/page-steps';
 import { PROFILE_DIRS, resolveProfileDir } from '../../../server/submission/browser/profiles';
 import { shutterstockNameKey } from '../../../server/submission/core/files/collision-guard';
 import { readAwaitingList } from '../../../server/submission/shutterstock/portal/awaiting-read';
-import { emptyBatchResult } from '../../../server/submission/shutterstock/portal/batch-result';
+import {
+  type BatchFile,
+  isSettled,
+  namesWhere,
+  newBatchFiles,
+} from '../../../server/submission/shutterstock/portal/batch-files';
+import {
+  type BatchSubmitResult,
+  emptyBatchResult,
+} from '../../../server/submission/shutterstock/portal/batch-result';
 import { readIngestedIndex } from '../../../server/submission/shutterstock/portal/leftovers/accepted';
 import {
   type FinishInput,
@@ -203,10 +212,11 @@ describe('the metadata repair', () => {
 
 describe('the preparation', () => {
   const justNow = () => ({ ...WHOLE, uploadedAt: Date.now() });
-  const prepare = (targets: string[], more?: Partial<PrepareInput>) =>
-    prepareBatch({
+  async function prepare(targets: string[], more?: Partial<PrepareInput>) {
+    const files = newBatchFiles(targets);
+    const prepared = await prepareBatch({
       page,
-      targets,
+      files,
       isVideo: false,
       dryRun: false,
       acceptedIds: new Set(),
@@ -214,6 +224,14 @@ describe('the preparation', () => {
       chunkUploadStartedAt: Date.now() - 600_000,
       ...more,
     });
+    const heldBack = (kind: string) => namesWhere(files, ({ reason }) => reason?.kind === kind);
+    return {
+      ...prepared,
+      droppedForKeywords: heldBack('over-keyword-cap'),
+      keptOut: heldBack('same-name-on-portal'),
+      removed: namesWhere(files, ({ card }) => card === 'removed'),
+    };
+  }
 
   test("reduces its own double, trims its own keywords, and touches nobody else's card", async () => {
     const kept = [ss.add('twice.jpg', justNow()), ss.add('twice.jpg', justNow())];
@@ -230,7 +248,7 @@ describe('the preparation', () => {
       kind: 'ready',
       targets: ['twice.jpg', 'wordy.jpg', 'late.jpg'],
       droppedForKeywords: ['deaf.jpg'],
-      keptOut: new Set(['namesake.jpg']),
+      keptOut: ['namesake.jpg'],
     });
     const left = kept.find(({ place }) => place === 'not-submitted');
     expect(prepared.kind === 'ready' && prepared.ownRecordIds.get('twice.jpg')).toBe(left?.id);
@@ -242,7 +260,7 @@ describe('the preparation', () => {
   test('leaves no tick behind when a double cannot be deleted', async () => {
     for (const name of ['twice.jpg', 'twice.jpg']) ss.add(name, justNow());
     ss.state.plays.noDeleteButton = 1;
-    expect(await prepare(['twice.jpg'])).toMatchObject({ targets: [], keptOut: new Set(['twice.jpg']) });
+    expect(await prepare(['twice.jpg'])).toMatchObject({ targets: [], keptOut: ['twice.jpg'] });
     expect(await page.$$('input[type="checkbox"]')).toHaveLength(2);
     expect(await page.$$('input[type="checkbox"]:checked')).toHaveLength(0);
   });
@@ -255,37 +273,44 @@ describe('the preparation', () => {
     ss.state.plays.writesDoNotStick = ['deaf.jpg'];
     expect(await prepare(['deaf.jpg'], { dryRun })).toMatchObject({
       kind: 'all-over-limit',
-      removal: { removed },
+      removed,
     });
     expect(ss.names('deleted')).toEqual(removed);
   });
 });
 
 describe('the finish', () => {
-  async function finish(targets: string[], more: Partial<FinishInput> = {}, found = {}) {
-    const result = { ...emptyBatchResult(), ...found };
-    const none = { captured: new Map(), mediaIds: new Map(), ownRecordIds: new Map() };
+  /** The targets were tried, unless `states` says more of them. */
+  async function finish(
+    targets: string[],
+    more: Partial<FinishInput> = {},
+    states: Record<string, BatchFile['state']> = {},
+    found: Partial<BatchSubmitResult> = {},
+  ) {
+    const result = { ...emptyBatchResult(targets), ...found };
+    for (const [name, file] of result.files) file.state = states[name] ?? 'tried';
     const input: FinishInput = {
       page,
       isVideo: false,
-      handed: targets,
-      targets,
-      droppedForKeywords: [],
-      excludedForKeywords: new Set(),
-      keptOut: new Set(),
       uncheckedNames: [],
       acceptedIds: new Set(),
-      resolved: [],
-      fillSubmitted: [],
-      attemptedKeys: new Set(targets.map(shutterstockNameKey)),
-      metadataExcluded: [],
       verificationFailed: false,
       csvRowMap: rowsOf({ 'blocked.jpg': { description: 'Black/white lake at dawn' } }),
-      accepted: { ...none, baseline: null, serverOffsetMs: null },
+      ownRecordIds: new Map(),
+      baseline: null,
+      serverOffsetMs: null,
       ...more,
     };
     await finishBatch(input, result);
-    return result;
+    const { files } = result;
+    return {
+      removed: namesWhere(files, ({ card }) => card === 'removed'),
+      left: namesWhere(files, ({ card }) => card === 'left'),
+      settled: namesWhere(files, isSettled),
+      reasons: Object.fromEntries(
+        [...files].flatMap(([name, { reason }]) => (reason ? [[name, reason]] : [])),
+      ),
+    };
   }
 
   test('explains what did not go, and deletes only what is provably its own', async () => {
@@ -298,23 +323,22 @@ describe('the finish', () => {
 
     const result = await finish(
       [...own, ...spared, 'lagging.jpg', 'lost.jpg'],
-      { uncheckedNames: ['unchecked.jpg'], acceptedIds: new Set([lagging.id]), fillSubmitted: ['taken.jpg'] },
-      { limitedNames: ['quota.jpg'] },
+      { uncheckedNames: ['unchecked.jpg'], acceptedIds: new Set([lagging.id]) },
+      { 'taken.jpg': 'submitted', 'quota.jpg': 'limited' },
     );
 
     expect(ss.names('deleted')).toEqual(own.map((name) => name.normalize()));
     expect(result).toMatchObject({
-      removedFromPortal: own,
-      settledNames: own,
-      leftOnPortal: ['lagging.jpg', 'doubled.jpg', 'stuck.jpg', 'unchecked.jpg'],
+      removed: own,
+      settled: [...own, 'taken.jpg'],
+      left: ['unchecked.jpg', 'doubled.jpg', 'stuck.jpg', 'lagging.jpg'],
     });
-    const reasons = Object.fromEntries(result.unsentReasons!.map(({ name, ...reason }) => [name, reason]));
-    expect(reasons).toMatchObject({
+    expect(result.reasons).toMatchObject({
       'blocked.jpg': { kind: 'blocked', rules: [{ rule: 'illegal-characters' }, { count: 4 }] },
       'cafe\u0301.jpg': { kind: 'not-submitted' },
       'lost.jpg': { kind: 'not-on-portal' },
     });
-    expect(Object.keys(reasons).filter((name) => /quota|taken/.test(name))).toEqual([]);
+    expect(Object.keys(result.reasons).filter((name) => /quota|taken/.test(name))).toEqual([]);
   });
 
   test.each([
@@ -324,24 +348,24 @@ describe('the finish', () => {
     ss.add('a.jpg', WHOLE);
     ss.faults[LIST] = { reply: json({ message: 'busy' }), after };
     expect(await finish(['a.jpg'])).toMatchObject({
-      deletedCount: 0,
-      leftOnPortal: ['a.jpg'],
-      settledNames: [],
+      removed: [],
+      left: ['a.jpg'],
+      settled: [],
     });
     expect(ss.names('deleted')).toEqual(deleted);
   });
 
   test('after a stop deletes nothing, and does not call an unread file absent', async () => {
     ss.add('a.jpg', WHOLE);
-    const { unsentReasons } = await finish(['a.jpg'], { signal: AbortSignal.abort() });
-    expect(unsentReasons).toEqual([{ name: 'a.jpg', kind: 'unavailable' }]);
+    const { reasons } = await finish(['a.jpg'], { signal: AbortSignal.abort() });
+    expect(reasons).toEqual({ 'a.jpg': { kind: 'unavailable' } });
     expect(ss.names('deleted')).toEqual([]);
   });
 
   test('after an incomplete outcome read names only the files that it removed', async () => {
     ss.add('a.jpg', WHOLE);
-    const { unsentReasons } = await finish(['a.jpg', 'gone.jpg'], {}, { resolutionIncomplete: true });
-    expect(unsentReasons).toEqual([{ name: 'a.jpg', kind: 'not-submitted' }]);
+    const { reasons } = await finish(['a.jpg', 'gone.jpg'], {}, {}, { resolutionIncomplete: true });
+    expect(reasons).toEqual({ 'a.jpg': { kind: 'not-submitted' } });
   });
 });
 

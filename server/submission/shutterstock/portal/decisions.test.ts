@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import type { SavedCookie } from '../../browser/cookies';
-import { acceptedCopiesOf, indexIngested } from './leftovers/accepted';
+import { acceptedIdsOf, indexIngested } from './leftovers/accepted';
 import { classifyDuplicates, type DuplicateOptions } from './leftovers/rules';
 import { indexBucket, parseBucketPage, portalStateFor } from './leftovers/unsent-reasons';
 import { classifyTargets } from './metadata/verdict';
@@ -44,20 +44,19 @@ test.each<[string, ReturnType<typeof card>[], Partial<DuplicateOptions>, string]
   expect(lists.map(([list]) => list).join(' ')).toBe(expected);
 });
 
-test.each([
+test.each<[string[], number | null, string[]]>([
   [['7'], -180_000, ['7', 'media']],
   [[], -180_000, ['100000', 'media']],
   [[], null, ['media']],
-])('the ids of an accepted file (%#)', (captured, serverOffsetMs, ids) => {
-  const copies = acceptedCopiesOf({
+])('the ids of an accepted file (%#)', (recordIds, serverOffsetMs, ids) => {
+  const outcome = { mediaId: 'media', status: 'pending' as const, reasons: [], uploadedDate: '' };
+  const known = {
     ...OPTIONS,
     serverOffsetMs,
-    captured: new Map([['a.jpg', captured]]),
-    mediaIds: new Map([['a.jpg', 'media']]),
     ownRecordIds: new Map(),
     baseline: indexIngested([card(99_999), card(100_000)]),
-  });
-  expect(copies).toEqual([{ name: 'a.jpg', ids }]);
+  };
+  expect(acceptedIdsOf('a.jpg', { state: 'submitted', recordIds, outcome }, known)).toEqual(ids);
 });
 
 test.each([

@@ -10,6 +10,7 @@ import { emitBrowser, emitCompleted, emitNews, emitStage, emptySummary } from '.
 import { runSubmitFlow } from '../../core/submit-flow';
 import type { FtpsConfig } from '../../transfer/ftp/ftp-session';
 import { SHUTTERSTOCK_FTPS_CONFIG } from '../../transfer/ftp/ftps-uploader';
+import { inState } from '../portal/batch-files';
 import { log, TAG } from '../portal/log';
 import { createShutterChunkRun } from './chunk/chunk-prepare';
 import { recordDeferredChunk } from './records/chunk-row';
@@ -86,7 +87,7 @@ async function sendChunks(run: SendingRun, chunks: readonly Chunk[]): Promise<vo
     if (result === 'stopped') return;
     if (result === 'all-refused') continue;
     delivered += result.imagesSubmitted;
-    if (!result.success || (result.error && result.imagesLimited === 0))
+    if (!result.success || (result.error && inState(result.files, 'limited').length === 0))
       failure ??= result.error ?? SUBMIT_FAILED;
   }
   const { submitted, uploaded, failed, skipped } = summary;

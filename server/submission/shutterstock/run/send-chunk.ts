@@ -7,6 +7,7 @@ import { pathKey } from '../../../lib/path-key';
 import { emitBrowser, emitError, emitNews, emitStage } from '../../core/run-voice';
 import { generateShutterstockCsv } from '../../csv/csv-generator';
 import type { FtpsConfig } from '../../transfer/ftp/ftp-session';
+import { inState, namesWhere } from '../portal/batch-files';
 import type { BatchSubmitResult } from '../portal/batch-result';
 import { log, TAG } from '../portal/log';
 import type { MediaType } from '../portal/media';
@@ -72,7 +73,7 @@ export async function sendChunk(
 
   logResult(run, chunk, result);
   if (!end.stranded) takeResult(run, chunk, result);
-  closeClicks(chunk, result.unconfirmedNames);
+  closeClicks(chunk, inState(result.files, 'unconfirmed'));
   recordChunkRow(run, chunk, end);
   if (answer.stranded) throw new Error(answer.stranded.error);
   return result;
@@ -96,7 +97,7 @@ async function uploadWithCsv(run: SendingRun, chunk: PreparedChunk): Promise<Chu
 function submit(
   { gate, emit, signal, dryRun, headless }: SendingRun,
   chunk: PreparedChunk,
-  { reachedNames, uploadFailedNames, chunkUploadStartedAt }: ChunkUploadOutcome,
+  { reachedNames, chunkUploadStartedAt }: ChunkUploadOutcome,
   batchStartedAt: string,
   laterFiles: number,
 ): Promise<GatedBatch> {
@@ -124,7 +125,7 @@ function submit(
       batchStartedAt,
       beforeClick: (names, since) => noteClick(chunk, names, since),
     },
-    { uploadFailedNames, laterFiles },
+    laterFiles,
   );
 }
 
@@ -133,14 +134,14 @@ function takeResult(run: SendingRun, chunk: PreparedChunk, result: BatchSubmitRe
   const { mediaType, uncheckedNames, labelPrefix: label } = chunk;
 
   // Also after a failure or a stop: what the portal has taken stays taken.
-  if (!dryRun && (result.success || result.submittedNames.length > 0)) {
-    commitChunk(run, chunk, result);
-    if (result.deletedCount) log(`${label}deleted: ${result.deletedCount} stuck files removed from portal`);
-    if (result.success)
-      emitBrowser(emit, label + buildChunkSummary({ chunkFiles: namesOf(chunk), result, uncheckedNames }));
+  if (!dryRun && (result.success || result.imagesSubmitted > 0)) {
+    commitChunk(run, chunk, result.files);
+    const deleted = namesWhere(result.files, ({ card }) => card === 'removed').length;
+    if (deleted > 0) log(`${label}deleted: ${deleted} stuck files removed from portal`);
+    if (result.success) emitBrowser(emit, label + buildChunkSummary(result, uncheckedNames));
     emitNews(emit, { type: 'pipeline:batch-submitted', submitted: result.imagesSubmitted, folder });
   }
-  summary.skipped += result.limitedNames.length;
+  summary.skipped += inState(result.files, 'limited').length;
   if (result.limitReached) {
     run.exhausted.add(mediaType);
     run.limitReporter.note(mediaType, dryRun);
@@ -161,8 +162,9 @@ function takeResult(run: SendingRun, chunk: PreparedChunk, result: BatchSubmitRe
 }
 
 function logResult({ dryRun }: Run, { labelPrefix }: Chunk, result: BatchSubmitResult): void {
-  const { success, imagesSubmitted, submittedNames, limitedNames, limitReached, fileIdMap, error } = result;
+  const { success, files, limitReached, error } = result;
+  const states = [...files].map(([name, { state, outcome }]) => `${name} ${outcome?.mediaId ?? state}`);
   log(
-    `${labelPrefix}submitResult: success=${success}, dryRun=${dryRun}, imagesSubmitted=${imagesSubmitted}, submittedNames=[${submittedNames}], limitedNames=[${limitedNames}], limitReached=${limitReached}, fileIdMap=${fileIdMap?.size ?? 0} entries, error=${error ?? 'none'}`,
+    `${labelPrefix}submitResult: success=${success}, dryRun=${dryRun}, limitReached=${limitReached}, error=${error ?? 'none'}, files=[${states.join(', ')}]`,
   );
 }

@@ -4,7 +4,8 @@ import { errorText } from '../../../lib/error-text';
 import { within } from '../../../lib/waits';
 import { openSession, type PortalSession } from '../../browser/session';
 import { type AwaitingRead, readAwaitingList } from '../portal/awaiting-read';
-import { type BatchSubmitResult, isShutterLoginRequired, type UnsentReason } from '../portal/batch-result';
+import { holdBack } from '../portal/batch-files';
+import { type BatchSubmitResult, isShutterLoginRequired } from '../portal/batch-result';
 import type { MediaType } from '../portal/media';
 import { type NotSubmittedPageRead, readNotSubmittedPage } from '../portal/page/cards';
 import { makePageRead, resolveSubmitOutcome, type SubmitOutcome } from '../portal/submit/outcome-fetch';
@@ -35,17 +36,13 @@ export interface GatedBatch {
   result: BatchSubmitResult;
   stopped?: boolean;
   /** The login was lost after the upload and not regained. Nothing was submitted. */
-  stranded?: { error: string; unsentReasons: UnsentReason[] };
+  stranded?: { error: string };
 }
 
 export interface SubmitGate {
   beforeUpload(counts: { reachedSoFar: number; filesFromHereOn: number }): Promise<LoginCheck>;
   /** With at most one login window, and then the same batch once more. */
-  submitBatch(
-    names: string[],
-    options: SubmitOptions,
-    context: { uploadFailedNames: readonly string[]; laterFiles: number },
-  ): Promise<GatedBatch>;
+  submitBatch(names: string[], options: SubmitOptions, laterFiles: number): Promise<GatedBatch>;
   /** No read throws, and one that cannot be made is incomplete. */
   readAwaiting(mediaType: MediaType): Promise<AwaitingRead>;
   readNotSubmittedNames(mediaType: MediaType): Promise<NotSubmittedPageRead>;
@@ -107,7 +104,7 @@ export function createShutterstockSubmitGate(options: GateOptions): SubmitGate {
       return ok ? { ok } : { ok, error: notCompletedMessage(reachedSoFar, filesFromHereOn) };
     },
 
-    async submitBatch(names, batch, { uploadFailedNames, laterFiles }) {
+    async submitBatch(names, batch, laterFiles) {
       const submit = () => shutterstockSubmitByNames(names, { ...batch, page: livePage(), uninterrupted });
       let result = await submit();
       if (isShutterLoginRequired(result) && !signal.aborted) {
@@ -121,11 +118,8 @@ export function createShutterstockSubmitGate(options: GateOptions): SubmitGate {
         reachedNames.length > 0
           ? strandedMessage(reachedNames.length, laterFiles)
           : notCompletedMessage(reachedBeforeBatch, names.length + laterFiles);
-      const unsentReasons = [
-        ...reachedNames.map((name) => ({ name, kind: 'not-submitted' as const })),
-        ...uploadFailedNames.map((name) => ({ name, kind: 'upload-failed' as const })),
-      ];
-      return { result, stranded: { error, unsentReasons } };
+      holdBack(result.files, reachedNames, { kind: 'not-submitted' });
+      return { result, stranded: { error } };
     },
 
     readAwaiting: (mediaType) =>

@@ -3,7 +3,7 @@ import type { Page } from 'puppeteer-core';
 import { errorText } from '../../../../lib/error-text';
 import { shutterstockNameKey } from '../../../core/files/collision-guard';
 import { fetchIngestedMediaResult } from '../awaiting-read';
-import type { AcceptedCopy } from '../batch-result';
+import type { BatchFile } from '../batch-files';
 import { log } from '../log';
 import { groupByNameKey, idOf, mediaTypeOf, type PortalMediaRecord, uploadTimeOf } from '../media';
 import { chunkStartOnPortal } from './rules';
@@ -11,10 +11,8 @@ import { chunkStartOnPortal } from './rules';
 /** The awaiting list by name key. */
 export type IngestedIndex = Map<string, { id: string; uploadedAtMs: number | null }[]>;
 
-export interface AcceptedCopyInput {
-  /** By name, the ids it had before the click at which it left the list. */
-  captured: ReadonlyMap<string, readonly string[]>;
-  mediaIds: ReadonlyMap<string, string>;
+export interface KnownRecords {
+  /** By name, the record that is this upload's card. */
   ownRecordIds: ReadonlyMap<string, string>;
   /** The list before the first click. */
   baseline: IngestedIndex | null;
@@ -39,18 +37,15 @@ export function indexIngested(records: readonly PortalMediaRecord[]): IngestedIn
   return new Map([...groupByNameKey(records)].map(([key, group]) => [key, group.map(entryOf)]));
 }
 
-export function acceptedCopiesOf(input: AcceptedCopyInput): AcceptedCopy[] {
-  const { captured, mediaIds, ownRecordIds, baseline } = input;
-  const start = chunkStartOnPortal(input);
-  const uploadedSinceStart = (name: string) =>
-    (baseline?.get(shutterstockNameKey(name)) ?? [])
-      .filter(({ uploadedAtMs }) => start !== null && uploadedAtMs !== null && uploadedAtMs >= start)
-      .map(({ id }) => id);
-
-  return [...new Set([...captured.keys(), ...mediaIds.keys()])].map((name) => {
-    const known = [...(captured.get(name) ?? []), ownRecordIds.get(name)].filter((id) => id !== undefined);
-    // The media id need not be the record's.
-    const ids = [...(known.length > 0 ? known : uploadedSinceStart(name)), mediaIds.get(name)];
-    return { name, ids: [...new Set(ids.filter((id) => id !== undefined))] };
-  });
+/** Every id under which the portal may go on listing a file that it has accepted. */
+export function acceptedIdsOf(name: string, file: BatchFile, known: KnownRecords): string[] {
+  const { recordIds = [], outcome } = file;
+  const start = chunkStartOnPortal(known);
+  const ids = [...recordIds, known.ownRecordIds.get(name)].filter((id) => id !== undefined);
+  if (ids.length === 0 && start !== null) {
+    for (const { id, uploadedAtMs } of known.baseline?.get(shutterstockNameKey(name)) ?? [])
+      if (uploadedAtMs !== null && uploadedAtMs >= start) ids.push(id);
+  }
+  // The media id need not be the record's.
+  return [...new Set(outcome ? [...ids, outcome.mediaId] : ids)];
 }

@@ -3,19 +3,21 @@ import type { Page } from 'puppeteer-core';
 import { sleep } from '../../../../lib/waits';
 import { shutterstockNameKey } from '../../../core/files/collision-guard';
 import { readAwaitingList } from '../awaiting-read';
-import type { OnStep, RemovalReport } from '../batch-result';
+import { type BatchFiles, change, holdBack, namesWhere } from '../batch-files';
+import type { OnStep } from '../batch-result';
 import { log } from '../log';
 import { MAX_KEYWORDS, mediaTypeOf } from '../media';
 import { getOverLimitFilenames, type TrimScope, trimOverLimitKeywords } from '../metadata/trim-keywords';
 import { removeLeftovers } from './finish';
-import { classifyDuplicates, type DuplicateOptions, removalPlan, without } from './rules';
+import { classifyDuplicates, type DuplicateOptions } from './rules';
 import { removeExtraCopies } from './stuck-cleanup';
 
 const KEYWORD_INGESTION_MS = 5000;
 
 export interface PrepareInput extends Omit<DuplicateOptions, 'serverOffsetMs'> {
   page: Page;
-  targets: readonly string[];
+  /** Learns of each file whether it has arrived, and what holds it back. */
+  files: BatchFiles;
   isVideo: boolean;
   onStep?: OnStep;
   signal?: AbortSignal;
@@ -24,34 +26,27 @@ export interface PrepareInput extends Omit<DuplicateOptions, 'serverOffsetMs'> {
 interface SameNameScan {
   /** The list was read to its end. */
   available: boolean;
-  seen: string[];
-  keptOut: string[];
   /** By name, the record that is this upload's card. */
   ownRecordIds: Map<string, string>;
   serverOffsetMs: number | null;
 }
 
-export interface Prepared extends Pick<SameNameScan, 'seen' | 'ownRecordIds' | 'serverOffsetMs'> {
+export interface Prepared extends Pick<SameNameScan, 'ownRecordIds' | 'serverOffsetMs'> {
   /** Those that go on to the submit. */
   targets: string[];
-  droppedForKeywords: string[];
-  keptOut: Set<string>;
   trimScope: TrimScope;
 }
 
-export type PreparedBatch =
-  | { kind: 'aborted' }
-  | ({ kind: 'ready' } & Prepared)
-  | ({ kind: 'all-over-limit'; removal: RemovalReport } & Prepared);
+type PreparedBatch = { kind: 'aborted' } | { kind: 'all-over-limit' } | ({ kind: 'ready' } & Prepared);
 
 /** Rejects when the trim does. */
 export async function prepareBatch(input: PrepareInput): Promise<PreparedBatch> {
-  const { page, isVideo, onStep, signal, uncheckedNames, dryRun } = input;
+  const { page, files, isVideo, onStep, signal } = input;
   onStep?.('trim-keywords', 'Waiting 5s for Shutterstock keyword ingestion…');
   await sleep(KEYWORD_INGESTION_MS);
   const scan = signal?.aborted ? 'aborted' : await scanSameNameCards(input);
   if (scan === 'aborted') return { kind: 'aborted' };
-  const inPlay = without(input.targets, scan.keptOut);
+  const inPlay = namesInPlay(files);
 
   const trimScope = trimScopeOf(input, inPlay, scan);
   const { trimmed } = await trimOverLimitKeywords(page, isVideo, MAX_KEYWORDS, onStep, trimScope);
@@ -60,28 +55,30 @@ export async function prepareBatch(input: PrepareInput): Promise<PreparedBatch> 
 
   const stillOver = await getOverLimitFilenames(page, isVideo, MAX_KEYWORDS, trimScope);
   const overKeys = new Set(stillOver.map(shutterstockNameKey));
-  const droppedForKeywords = inPlay.filter((name) => overKeys.has(shutterstockNameKey(name)));
-  if (droppedForKeywords.length > 0) {
-    log(`keyword filter: excluded ${droppedForKeywords.length} files still over 50 keywords`);
-    onStep?.('trim-keywords', `Excluded ${droppedForKeywords.length} files with >50 keywords`);
+  const dropped = inPlay.filter((name) => overKeys.has(shutterstockNameKey(name)));
+  holdBack(files, dropped, { kind: 'over-keyword-cap' });
+  if (dropped.length > 0) {
+    log(`keyword filter: excluded ${dropped.length} files still over 50 keywords`);
+    onStep?.('trim-keywords', `Excluded ${dropped.length} files with >50 keywords`);
   }
 
-  const { seen, ownRecordIds, serverOffsetMs } = scan;
-  const keptOut = new Set(scan.keptOut);
-  const targets = without(inPlay, droppedForKeywords);
-  const prepared = { targets, droppedForKeywords, keptOut, seen, ownRecordIds, trimScope, serverOffsetMs };
-  if (targets.length > 0 || droppedForKeywords.length === 0) return { kind: 'ready', ...prepared };
-
+  const targets = namesInPlay(files);
+  if (targets.length > 0 || dropped.length === 0) {
+    const { ownRecordIds, serverOffsetMs } = scan;
+    return { kind: 'ready', targets, ownRecordIds, trimScope, serverOffsetMs };
+  }
   onStep?.('trim-keywords', 'All files have >50 keywords — nothing to submit');
-  const aborted = signal?.aborted ?? false;
-  const plan = removalPlan({ droppedForKeywords, keptOut, uncheckedNames, dryRun, aborted });
-  const removal = await removeLeftovers({ ...input, plan, cleanChecked: without(inPlay, uncheckedNames) });
-  return { kind: 'all-over-limit', removal, ...prepared };
+  if (!input.dryRun) await removeLeftovers(input, files);
+  return { kind: 'all-over-limit' };
+}
+
+function namesInPlay(files: BatchFiles): string[] {
+  return namesWhere(files, ({ reason }) => !reason);
 }
 
 /** Holds back a name that another card has too, and reduces a file that landed twice to one card. */
 async function scanSameNameCards(input: PrepareInput): Promise<SameNameScan | 'aborted'> {
-  const { page, isVideo, targets, signal } = input;
+  const { page, isVideo, files, signal } = input;
   const tell = (line: string) => input.onStep?.('dedupe', line);
   const { complete, records, reason, serverOffsetMs } = await readAwaitingList(page, mediaTypeOf(isVideo));
   if (!complete) {
@@ -89,11 +86,12 @@ async function scanSameNameCards(input: PrepareInput): Promise<SameNameScan | 'a
     tell(`Could not fully read Shutterstock's list after the upload (${reason}) — continuing`);
   }
   // Without the portal's clock no card is proven ours, and so none is deleted on a part of the list.
-  const verdict = classifyDuplicates(targets, records, {
+  const verdict = classifyDuplicates([...files.keys()], records, {
     ...input,
     serverOffsetMs: complete ? serverOffsetMs : null,
   });
-  const keptOut = [...verdict.keptOut];
+  for (const name of verdict.seen) change(files, name, { wasSeen: true });
+  holdBack(files, verdict.keptOut, { kind: 'same-name-on-portal' });
   const ownRecordIds = new Map(verdict.inPlay);
 
   for (const { name, recordIds } of verdict.keepOne) {
@@ -103,7 +101,7 @@ async function scanSameNameCards(input: PrepareInput): Promise<SameNameScan | 'a
       ownRecordIds.set(name, remainingId);
       tell(`${name} landed twice: kept record ${remainingId}, removed ${deletedIds.join(', ')}`);
     } else {
-      keptOut.push(name);
+      holdBack(files, [name], { kind: 'same-name-on-portal' });
       const removed = deletedIds.length > 0 ? ` (removed ${deletedIds.join(', ')})` : '';
       tell(`${name} landed twice and could not be reduced to one card${removed} — held back`);
     }
@@ -117,7 +115,7 @@ async function scanSameNameCards(input: PrepareInput): Promise<SameNameScan | 'a
     );
   }
   if (signal?.aborted) return 'aborted';
-  return { available: complete, seen: verdict.seen, keptOut, ownRecordIds, serverOffsetMs };
+  return { available: complete, ownRecordIds, serverOffsetMs };
 }
 
 /** After a scan of only a part of the list, each trim finds the chunk's records in its own read. */

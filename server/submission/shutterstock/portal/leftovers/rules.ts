@@ -79,51 +79,6 @@ export function classifyDuplicates(
   return verdict;
 }
 
-interface CleanupInput {
-  targets?: Names;
-  droppedForKeywords?: Names;
-  /** Those that the portal has taken, or may have. */
-  confirmed?: Names;
-  keptOut?: Iterable<string>;
-  uncheckedNames?: Names;
-  dryRun: boolean;
-  aborted: boolean;
-}
-
-export interface RemovalPlan {
-  remove: string[];
-  /** They would go too, had their check before the upload been clean. */
-  uncheckedLeft: string[];
-}
-
-function cleanupSet(input: CleanupInput): string[] {
-  if (input.dryRun || input.aborted) return [];
-  const { targets = [], droppedForKeywords = [], confirmed = [], keptOut = [], uncheckedNames = [] } = input;
-  return without(new Set([...targets, ...droppedForKeywords]), confirmed, keptOut, uncheckedNames);
-}
-
-export function removalPlan(input: CleanupInput): RemovalPlan {
-  const remove = cleanupSet(input);
-  return { remove, uncheckedLeft: without(cleanupSet({ ...input, uncheckedNames: [] }), remove) };
-}
-
-/** The names that the portal memory may forget. Every other one may still be arriving. */
-export function settledNames(resolved: Names, removed: Names, removalConfirmed: boolean): string[] {
-  return [...new Set([...resolved, ...(removalConfirmed ? removed : [])])];
-}
-
-export function dryRunSettlement(
-  targets: Names,
-  seen: Iterable<string>,
-  keptOut: Iterable<string>,
-): { settledNames: string[]; sameNameExcluded: string[] } {
-  const [shown, held] = [new Set(seen), new Set(keptOut)];
-  return {
-    settledNames: targets.filter((name) => shown.has(name) && !held.has(name)),
-    sameNameExcluded: targets.filter((name) => held.has(name)),
-  };
-}
-
 export function without(names: Iterable<string>, ...others: Iterable<string>[]): string[] {
   const left = new Set(others.flatMap((other) => [...other]));
   return [...names].filter((name) => !left.has(name));

@@ -5,7 +5,7 @@ import { sleep } from '../../../../lib/waits';
 import { isLoginPage } from '../../../browser/login-page';
 import { shutterstockNameKey } from '../../../core/files/collision-guard';
 import { readAwaitingList } from '../awaiting-read';
-import type { OnStep, RemovalReport } from '../batch-result';
+import type { OnStep } from '../batch-result';
 import { log } from '../log';
 import { groupByNameKey, idOf, mediaTypeOf } from '../media';
 import {
@@ -26,6 +26,14 @@ const LIST_UNREADABLE = 'the awaiting list could not be read';
 const NO_CONTROLS = 'the delete controls were not found';
 const NOT_CONFIRMED = 'the deletion could not be confirmed';
 
+interface RemovalReport {
+  /** Proven gone from the awaiting list. */
+  removed: string[];
+  leftOnPortal: string[];
+  /** False when the clean-up could prove nothing. */
+  confirmed: boolean;
+}
+
 interface Guards {
   acceptedIds: ReadonlySet<string>;
   signal?: AbortSignal;
@@ -37,13 +45,13 @@ interface ExtraCopyResult {
   remainingId: string | null;
 }
 
-/** Touches only names of `cleanChecked`: those of which the portal had no card before the upload. Never throws. */
+/** To be asked only for names of which the portal had no card before the upload. Never throws. */
 export async function deleteStuckFiles(
   page: Page,
   names: readonly string[],
   isVideo: boolean,
   onStep: OnStep | undefined,
-  { cleanChecked, acceptedIds, signal }: Guards & { cleanChecked: Iterable<string> },
+  { acceptedIds, signal }: Guards,
 ): Promise<RemovalReport> {
   if (names.length === 0) return { removed: [], leftOnPortal: [], confirmed: true };
   const tell = (line: string) => {
@@ -56,16 +64,14 @@ export async function deleteStuckFiles(
 
   try {
     endOnStop(signal);
-    const notClean = without(names, cleanChecked);
-    tellOf(notClean, 'left on the portal, never deleted (its same-name check was not clean)');
     const before = (await read()) ?? end(LIST_UNREADABLE);
-    const listed = without(names, notClean).filter((name) => before(name).isListed);
+    const listed = names.filter((name) => before(name).isListed);
     const barred = listed.filter((name) => before(name).accepted);
     tellOf(barred, 'left on the portal (an accepted copy of the name is still listed)');
     const wanted = without(listed, barred);
     const report = (removed: string[]) => ({
       removed,
-      leftOnPortal: [...notClean, ...barred, ...without(wanted, removed)],
+      leftOnPortal: [...barred, ...without(wanted, removed)],
       confirmed: true,
     });
     if (wanted.length === 0) return report([]);

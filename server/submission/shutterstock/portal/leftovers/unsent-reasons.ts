@@ -20,7 +20,7 @@ export type ValidationSeed = Record<string, unknown>;
 /** By `sameNameKey`, the newest row of each name. */
 export type BucketIndex = Map<string, { id: string; seed: unknown; created: string }>;
 
-export type PortalState = 'blocked' | 'not-submitted' | 'not-on-portal';
+type PortalState = 'blocked' | 'not-submitted' | 'not-on-portal';
 
 type UploadedMetadata = Pick<CsvRow, 'description' | 'keywords' | 'categories'>;
 
@@ -59,11 +59,9 @@ export function portalStateFor(target: string, index: BucketIndex): PortalState 
 
 /** Only the portal says that a file is blocked. The rules merely tell what may be wrong with it. */
 export function classifyUnsent(
-  known: FailureReason | undefined,
   state: PortalState | undefined,
   uploaded: UploadedMetadata | undefined,
 ): FailureReason {
-  if (known) return known;
   const rules = state === 'blocked' && uploaded ? evaluateRules(uploaded) : [];
   return { kind: state ?? 'unavailable', ...(rules.length > 0 && { rules }) };
 }

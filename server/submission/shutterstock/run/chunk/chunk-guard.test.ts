@@ -4,6 +4,7 @@ import { closeDatabase } from '../../../../services/storage/database';
 import { rememberedKeys } from '../../../core/same-name/portal-session-memory';
 import { RECONNECT_FAILED_ERROR } from '../../../transfer/upload-contract';
 import type { AwaitingRead } from '../../portal/awaiting-read';
+import type { BatchFile } from '../../portal/batch-files';
 import { recordUploading, SHUTTER_AGENCY } from './arrival-notes';
 import { type GuardOptions, guardShutterstockChunk } from './chunk-guard';
 import { type Settlement, settleShutterstockChunk } from './chunk-settle';
@@ -60,11 +61,15 @@ async function guard(
   };
 }
 
+const ended = (file: Partial<BatchFile>) => ({
+  files: new Map([[NAME, { state: 'waiting' as const, ...file }]]),
+});
+
 function sent(end: Partial<Settlement>): void {
   recordUploading('photo', [NAME]);
   settleShutterstockChunk({
     mediaType: 'photo',
-    result: {},
+    result: ended({}),
     stopped: false,
     stranded: false,
     reachedNames: [NAME],
@@ -77,9 +82,9 @@ describe('a name that was sent before and is not listed', () => {
   it.each<[string, Partial<Settlement>, number, string]>([
     ['never seen', {}, 14, MAY_ARRIVE],
     ['never seen', {}, 15, 'clean'],
-    ['seen', { result: { seenNames: [NAME] } }, 0, 'clean'],
-    ['settled', { result: { settledNames: [NAME] } }, 0, 'clean'],
-    ['settled by a stopped batch', { result: { settledNames: [NAME] }, stopped: true }, 0, MAY_ARRIVE],
+    ['seen', { result: ended({ wasSeen: true }) }, 0, 'clean'],
+    ['settled', { result: ended({ state: 'submitted' }) }, 0, 'clean'],
+    ['settled by a stopped batch', { result: ended({ state: 'submitted' }), stopped: true }, 0, MAY_ARRIVE],
     ['still queued at a stop', { noByteFailures: [NAME], stopped: true }, 0, 'clean'],
     ['stranded', { stranded: true }, 1, MAY_ARRIVE],
     ['stranded', { stranded: true }, 2, 'clean'],
@@ -90,7 +95,7 @@ describe('a name that was sent before and is not listed', () => {
   });
 
   it('is released only by a fresh and complete read of its own media type', async () => {
-    sent({ result: { seenNames: [NAME] } });
+    sent({ result: ended({ wasSeen: true }) });
     expect((await guard(listOf, { mediaType: 'video' })).verdict).toBe('clean');
     expect((await guard(listOf, { lastRead: listOf() })).verdict).toBe(MAY_ARRIVE);
     expect((await guard(() => ({ ...listOf(), complete: false }))).verdict).toBe(MAY_ARRIVE);
@@ -105,7 +110,7 @@ it('lets a name go with a warning when the list cannot be read', async () => {
 });
 
 describe('a name whose copy was just accepted', () => {
-  beforeEach(() => sent({ result: { settledNames: [NAME], acceptedCopies: [{ name: NAME, ids: ['5'] }] } }));
+  beforeEach(() => sent({ result: ended({ state: 'submitted', recordIds: ['5'] }) }));
 
   it('waits until list and page have let go of it', async () => {
     const list = () => (Date.now() < clock + 10_000 ? listOf('5') : listOf());

@@ -1,4 +1,5 @@
 import { recordAccepted, settle } from '../../../core/same-name/portal-session-memory';
+import { isSettled, namesWhere } from '../../portal/batch-files';
 import type { BatchSubmitResult } from '../../portal/batch-result';
 import type { MediaType } from '../../portal/media';
 import { ABORTED } from '../submit/submit-options';
@@ -6,7 +7,7 @@ import { noteSeen, noteStranded, SHUTTER_AGENCY, shutterKeyOf } from './arrival-
 
 export interface Settlement {
   mediaType: MediaType;
-  result?: Pick<BatchSubmitResult, 'error' | 'settledNames' | 'acceptedCopies' | 'seenNames'>;
+  result?: Pick<BatchSubmitResult, 'error' | 'files'>;
   stopped: boolean;
   stranded: boolean;
   reachedNames: readonly string[];
@@ -28,8 +29,12 @@ export function settleShutterstockChunk(settlement: Settlement): { settled: stri
     noteStranded(mediaType, reachedNames);
     return forget();
   }
-  const copies = (result.acceptedCopies ?? []).flatMap(({ name, ids }) => ids.map((id) => ({ name, id })));
+  const { files } = result;
+  const copies = [...files].flatMap(([name, { recordIds = [] }]) => recordIds.map((id) => ({ name, id })));
   recordAccepted(SHUTTER_AGENCY, copies, keyOf);
-  noteSeen(mediaType, result.seenNames ?? []);
-  return forget(result.settledNames);
+  noteSeen(
+    mediaType,
+    namesWhere(files, ({ wasSeen }) => wasSeen === true),
+  );
+  return forget(namesWhere(files, isSettled));
 }

@@ -8,7 +8,7 @@ import {
 } from '../../../../services/status-controller';
 import type { Holder } from '../../../../services/storage/moved-files';
 import { emitBrowser } from '../../../core/run-voice';
-import type { BatchSubmitResult } from '../../portal/batch-result';
+import type { BatchFiles } from '../../portal/batch-files';
 import { log, TAG } from '../../portal/log';
 import type { Chunk, Run, ShutterstockRunRow } from '../run-state';
 
@@ -18,17 +18,17 @@ type SentChunk = Omit<Chunk, 'rows'> & { rows: Pick<ShutterstockRunRow, 'filenam
 export function commitChunk(
   { agency, emit, summary }: Run,
   chunk: SentChunk,
-  result: BatchSubmitResult,
+  files: BatchFiles,
   holder?: Holder,
 ): void {
   const { labelPrefix: label } = chunk;
-  const taken = chunk.rows.filter(({ filename }) => result.submittedNames.includes(filename));
+  const taken = chunk.rows.filter(({ filename }) => files.get(filename)?.state === 'submitted');
   if (taken.length === 0) {
     log(`${label}WARNING: submittedPaths is empty — commitBatch skipped`);
     return;
   }
   const fileIdEntries = taken.flatMap(({ filename, absPath }) => {
-    const fileId = result.fileIdMap?.get(filename);
+    const fileId = files.get(filename)?.outcome?.mediaId;
     return fileId ? { filePath: absPath, fileId } : [];
   });
   const withoutId = taken.length - fileIdEntries.length;
@@ -48,7 +48,9 @@ export function commitChunk(
   emitBrowser(emit, `${label}Stored ${fileIdCount} file IDs in database.`);
 
   // Only now: a verdict finds its file by the id. The next approval check would not count these as new.
-  const rejected = (result.outcomeRejected ?? []).map(({ mediaId, reasons, uploadedDate, reviewDate }) => ({
+  const outcomes = [...files.values()].flatMap(({ outcome }) => outcome ?? []);
+  const withStatus = (status: string) => outcomes.filter((outcome) => outcome.status === status);
+  const rejected = withStatus('rejected').map(({ mediaId, reasons, uploadedDate, reviewDate }) => ({
     fileId: mediaId,
     detail: {
       reason: reasons.join(',') || null,
@@ -56,7 +58,7 @@ export function commitChunk(
       dateReviewed: reviewDate,
     },
   }));
-  const approved = (result.outcomeApproved ?? []).map(({ mediaId, reviewDate }) => ({
+  const approved = withStatus('approved').map(({ mediaId, reviewDate }) => ({
     fileId: mediaId,
     reviewDatetime: reviewDate,
   }));

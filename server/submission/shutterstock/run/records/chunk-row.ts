@@ -2,8 +2,9 @@ import type { FailureReason } from '../../../../../common/jobs/failure-reasons';
 import { heldFields, recordChunk } from '../../../core/chunk-record';
 import { describeFailureForFeed } from '../../../core/failure-reason-text';
 import { emitFile } from '../../../core/run-voice';
-import type { BatchSubmitResult, UnsentReason } from '../../portal/batch-result';
-import { type Chunk, namesOf, type Run } from '../run-state';
+import { type BatchFiles, inState, isUnsent, namesWhere } from '../../portal/batch-files';
+import type { BatchSubmitResult } from '../../portal/batch-result';
+import type { Chunk, Run } from '../run-state';
 
 interface ChunkEnd {
   result: BatchSubmitResult;
@@ -15,12 +16,13 @@ interface ChunkEnd {
 /** The history row of a chunk that reached the submit, and its failures in the feed and the summary. After the commit. */
 export function recordChunkRow(run: Run, chunk: Chunk, end: ChunkEnd): void {
   const { result, uploadFailedNames } = end;
-  const { imagesSubmitted, limitedNames } = result;
+  const { files, imagesSubmitted } = result;
+  const limited = inState(files, 'limited');
   const paths = new Map(chunk.rows.map(({ filename, absPath }) => [filename, absPath]));
   const pathOf = (name: string) => paths.get(name) ?? name;
-  const unsent = unsentNamesOf(namesOf(chunk), result, run.dryRun);
+  const unsent = namesWhere(files, isUnsent);
   const failedNames = failedNamesOf(unsent, end);
-  const reasons = buildFailureReasons(failedNames, pathOf, result.unsentReasons, uploadFailedNames);
+  const reasons = buildFailureReasons(failedNames, pathOf, files, uploadFailedNames);
 
   for (const name of failedNames) {
     const reason = reasons[pathOf(name)];
@@ -33,13 +35,13 @@ export function recordChunkRow(run: Run, chunk: Chunk, end: ChunkEnd): void {
     started_at: end.batchStartedAt,
     file_count: chunk.rows.length,
     submitted: imagesSubmitted,
-    failed: chunk.rows.length - imagesSubmitted - limitedNames.length,
-    skipped: limitedNames.length,
+    failed: chunk.rows.length - imagesSubmitted - limited.length,
+    skipped: limited.length,
     limit_hit: result.limitReached,
-    error: composeHistoryError(result.error ?? result.refusalReason, result.outcomeRejected),
+    error: composeHistoryError(result.error ?? result.refusalReason, files),
     failed_files: failedNames.length > 0 ? failedNames.map(pathOf) : undefined,
     failure_reasons: reasons,
-    deferred_files: limitedNames.map(pathOf),
+    deferred_files: limited.map(pathOf),
   });
 }
 
@@ -51,10 +53,10 @@ export function recordDeferredChunk(run: Run, { mediaType, rows }: Chunk): void 
 }
 
 /** A row that counts ten submitted files must still show that some were rejected at once. */
-export function composeHistoryError(
-  existing: string | undefined,
-  rejected: readonly { reasons: readonly string[] }[] = [],
-): string | undefined {
+export function composeHistoryError(existing: string | undefined, files: BatchFiles): string | undefined {
+  const rejected = [...files.values()].flatMap(({ outcome }) =>
+    outcome?.status === 'rejected' ? outcome : [],
+  );
   if (rejected.length === 0) return existing;
   const codes = [...new Set(rejected.flatMap(({ reasons }) => reasons))].filter(Boolean).join(', ');
   const note = `${rejected.length} asset(s) rejected on submit${codes && `: ${codes}`}`;
@@ -64,27 +66,19 @@ export function composeHistoryError(
 function buildFailureReasons(
   failedNames: readonly string[],
   pathOf: (name: string) => string,
-  unsentReasons: readonly UnsentReason[] | undefined,
+  files: BatchFiles,
   uploadFailedNames: readonly string[],
 ): Record<string, FailureReason> {
-  const known = new Map<string, FailureReason>();
-  for (const { name, kind, detail, rules } of unsentReasons ?? []) {
-    known.set(name, { kind, ...(detail && { detail }), ...(rules?.length && { rules }) });
-  }
-  // The submit never learns why a file did not arrive.
-  for (const name of uploadFailedNames) known.set(name, { kind: 'upload-failed' });
   return Object.fromEntries(
     failedNames.flatMap((name) => {
-      const reason = known.get(name);
+      // The submit never learns why a file did not arrive.
+      const hasArrived = !uploadFailedNames.includes(name);
+      const reason: FailureReason | undefined = hasArrived
+        ? files.get(name)?.reason
+        : { kind: 'upload-failed' };
       return reason ? [[pathOf(name), reason]] : [];
     }),
   );
-}
-
-function unsentNamesOf(names: readonly string[], result: BatchSubmitResult, dryRun: boolean): string[] {
-  const { submittedNames, limitedNames, unconfirmedNames = [], settledNames = [] } = result;
-  const others = new Set(dryRun ? settledNames : [...submittedNames, ...limitedNames, ...unconfirmedNames]);
-  return names.filter((name) => !others.has(name));
 }
 
 /** These are offered for Re-Submit, so a file whose fate is open must not be among them. */
@@ -92,6 +86,6 @@ function failedNamesOf(unsent: string[], { result, stranded }: ChunkEnd): string
   if (stranded) return unsent;
   if (!result.success) return [];
   return result.resolutionIncomplete
-    ? unsent.filter((name) => result.removedFromPortal?.includes(name))
+    ? unsent.filter((name) => result.files.get(name)?.card === 'removed')
     : unsent;
 }

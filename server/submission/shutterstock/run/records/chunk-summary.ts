@@ -1,41 +1,39 @@
+import { type BatchFile, hasNamesake } from '../../portal/batch-files';
 import type { BatchSubmitResult } from '../../portal/batch-result';
-import { without } from '../../portal/leftovers/rules';
 
 const DELETE_THEM = "left on the portal — delete them on Shutterstock's Not submitted page";
 
-interface SummaryInput {
-  chunkFiles: readonly string[];
-  result: BatchSubmitResult;
-  uncheckedNames: readonly string[];
-}
+/** In the order in which they are told. */
+const ENDS = {
+  limitedRemoved: 'deferred to the next quota window (removed from the portal, will upload again)',
+  limited: `deferred to the next quota window (${DELETE_THEM})`,
+  removed: 'not submitted (cleared from the portal, will upload again)',
+  left: DELETE_THEM,
+  leftUnchecked:
+    'left on the portal unchecked (the same-name check could not be made) — submit or delete them on Shutterstock',
+  hasNamesake: 'held back — another card on Shutterstock has the same name',
+  unconfirmed: 'not confirmed (the confirmation read failed)',
+  notFound: "not submitted (not found on Shutterstock's Not submitted page)",
+};
 
 /** One line that says what became of every file of a chunk. */
-export function buildChunkSummary({ chunkFiles, result, uncheckedNames }: SummaryInput): string {
-  const { submittedNames, limitedNames: deferred, refusalReason, resolutionIncomplete } = result;
-  const { removedFromPortal: removed = [], leftOnPortal = [], sameNameExcluded: sameName = [] } = result;
-  const left = without(new Set(leftOnPortal), deferred);
-  const stillThere = without(deferred, removed);
-  const leftChecked = without(left, uncheckedNames);
-  const rest = without(chunkFiles, submittedNames, deferred, removed, left, sameName);
-  const notFound = resolutionIncomplete ? [] : without(rest, result.unconfirmedNames ?? []);
-
-  const counts: [number, string][] = [
-    [
-      deferred.length - stillThere.length,
-      'deferred to the next quota window (removed from the portal, will upload again)',
-    ],
-    [stillThere.length, `deferred to the next quota window (${DELETE_THEM})`],
-    [new Set(without(removed, deferred)).size, 'not submitted (cleared from the portal, will upload again)'],
-    [leftChecked.length, DELETE_THEM],
-    [
-      left.length - leftChecked.length,
-      'left on the portal unchecked (the same-name check could not be made) — submit or delete them on Shutterstock',
-    ],
-    [new Set(sameName).size, 'held back — another card on Shutterstock has the same name'],
-    [rest.length - notFound.length, 'not confirmed (the confirmation read failed)'],
-    [notFound.length, "not submitted (not found on Shutterstock's Not submitted page)"],
-  ];
-  const parts = counts.filter(([count]) => count > 0).map(([count, text]) => `${count} ${text}`);
+export function buildChunkSummary(result: BatchSubmitResult, uncheckedNames: readonly string[]): string {
+  const { files, refusalReason, resolutionIncomplete } = result;
+  const endOf = (file: BatchFile, isUnchecked: boolean): keyof typeof ENDS | 'submitted' => {
+    const { state, card } = file;
+    if (state === 'submitted') return 'submitted';
+    if (state === 'limited') return card === 'removed' ? 'limitedRemoved' : 'limited';
+    if (card === 'removed') return 'removed';
+    if (card === 'left') return isUnchecked ? 'leftUnchecked' : 'left';
+    if (state === 'unconfirmed') return 'unconfirmed';
+    if (hasNamesake(file)) return 'hasNamesake';
+    return resolutionIncomplete ? 'unconfirmed' : 'notFound';
+  };
+  const ends = [...files].map(([name, file]) => endOf(file, uncheckedNames.includes(name)));
+  const parts = Object.entries(ENDS).flatMap(([end, text]) => {
+    const count = ends.filter((one) => one === end).length;
+    return count > 0 ? `${count} ${text}` : [];
+  });
   if (refusalReason) parts.push(`reason: ${refusalReason}`);
   return `${[`${result.imagesSubmitted} submitted`, ...parts].join(', ')}.`;
 }

@@ -12,11 +12,10 @@ import { forgetUnfinished } from '../../../../services/storage/unfinished-work';
 import { recordChunk } from '../../../core/chunk-record';
 import { shutterstockNameKey } from '../../../core/files/collision-guard';
 import { emitBrowser } from '../../../core/run-voice';
-import { emptyBatchResult } from '../../portal/batch-result';
+import type { BatchFiles } from '../../portal/batch-files';
 import type { MediaType } from '../../portal/media';
 import type { Resolution } from '../../portal/submit/outcome';
 import type { Chunk, Run } from '../run-state';
-import { recordTaken } from '../submit/buckets';
 import type { SubmitGate } from '../submit-gate';
 import { commitChunk } from './chunk-commit';
 import { composeHistoryError } from './chunk-row';
@@ -108,13 +107,13 @@ function store(
   );
   const rows = taken.filter(({ absPath }) => !marked.includes(placeNow(holder, absPath)));
   if (rows.length === 0) return;
-  const result = emptyBatchResult();
-  const names = rows.map(({ filename }) => filename);
-  recordTaken(result, new Map([...resolved].filter(([name]) => names.includes(name))));
-  commitChunk(run, { mediaType, rows, labelPrefix: '' }, result, holder);
+  const files: BatchFiles = new Map(
+    rows.map(({ filename }) => [filename, { state: 'submitted', outcome: resolved.get(filename) }]),
+  );
+  commitChunk(run, { mediaType, rows, labelPrefix: '' }, files, holder);
   emitBrowser(
     run.emit,
-    `Shutterstock took ${rows.length} file(s) in an earlier run that could not confirm it — stored as submitted, not sent again: ${names.join(', ')}`,
+    `Shutterstock took ${rows.length} file(s) in an earlier run that could not confirm it — stored as submitted, not sent again: ${[...files.keys()].join(', ')}`,
   );
   recordChunk(run, {
     batch_type: mediaType,
@@ -123,7 +122,7 @@ function store(
     submitted: rows.length,
     failed: 0,
     skipped: 0,
-    error: composeHistoryError(undefined, result.outcomeRejected),
+    error: composeHistoryError(undefined, files),
     deferred_files: [],
   });
 }

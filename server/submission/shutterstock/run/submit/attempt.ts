@@ -4,6 +4,14 @@ import { sleep } from '../../../../lib/waits';
 import { isLoginPage } from '../../../browser/login-page';
 import { jsClickHandle } from '../../../browser/page-steps';
 import { shutterstockNameKey } from '../../../core/files/collision-guard';
+import {
+  type BatchFiles,
+  change,
+  hasNamesake,
+  holdBack,
+  inState,
+  namesWhere,
+} from '../../portal/batch-files';
 import { type IngestedIndex, readIngestedIndex } from '../../portal/leftovers/accepted';
 import { log } from '../../portal/log';
 import { MAX_KEYWORDS } from '../../portal/media';
@@ -34,23 +42,13 @@ export interface Attempting extends SubmitOptions {
   uninterrupted: Uninterrupted;
   trimScope: TrimScope;
   serverOffsetMs: number | null;
-  /** Names that another card has too. They are never ticked, written or removed. */
-  keptOut: Set<string>;
+  /** Each attempt enters here what it learns of a file, at once: it holds whatever ends the batch. */
+  files: BatchFiles;
 }
 
-/** What the attempts of one batch have learned. It holds whatever ends them. */
+/** What the attempts of one batch have learned of the portal. */
 export interface Findings {
   attemptNo: number;
-  /** For each accepted name, the records that left the list at its click. */
-  captured: Map<string, string[]>;
-  /** Submit was clicked, and no read has shown since whether they left. */
-  unconfirmed: Set<string>;
-  /** Submit was clicked, and no limit notice came. That they were still listed after it may be the list's lag. */
-  unrefused: Set<string>;
-  /** Those of them at whose click the portal showed its notice of success. */
-  announced: Set<string>;
-  attemptedKeys: Set<string>;
-  excludedForKeywords: Set<string>;
   /** The first list that was read before a click. */
   baseline: IngestedIndex | null;
   /** The list after the last click, which serves as the one before the next. */
@@ -62,19 +60,7 @@ export interface Findings {
 }
 
 export function noFindings(): Findings {
-  return {
-    attemptNo: 0,
-    captured: new Map(),
-    unconfirmed: new Set(),
-    unrefused: new Set(),
-    announced: new Set(),
-    attemptedKeys: new Set(),
-    excludedForKeywords: new Set(),
-    baseline: null,
-    carried: null,
-    verificationFailed: false,
-    limitSeen: false,
-  };
+  return { attemptNo: 0, baseline: null, carried: null, verificationFailed: false, limitSeen: false };
 }
 
 export async function attemptSubmit(
@@ -82,22 +68,22 @@ export async function attemptSubmit(
   found: Findings,
   asked: string[],
 ): Promise<AttemptAnswer> {
-  const { page, isVideo, keptOut, onStep, signal } = batch;
+  const { page, isVideo, files, onStep, signal } = batch;
   const nothing = { accepted: [], limitHit: false };
   // The form has no cards, so every file would pass for refused.
   if (isLoginPage(page.url())) throw new Error(SESSION_LOST);
   found.attemptNo += 1;
-  let names = asked.filter((name) => !keptOut.has(name));
+  let names = withoutNamesakes(files, asked);
   if (names.length > 0 && found.attemptNo > 1) names = await withinKeywordCap(batch, found, names);
   if (names.length === 0) return nothing;
   const keys = new Set(names.map(shutterstockNameKey));
-  for (const key of keys) found.attemptedKeys.add(key);
+  for (const name of names) if (files.get(name)?.state === 'waiting') change(files, name, { state: 'tried' });
 
   const before = found.carried ?? (await readIngestedIndex(page, isVideo));
   found.carried = null;
   found.baseline ??= before;
   // They have no card to tick. Left pending, each would pass for a refusal until the search gives up.
-  const late = captureGone(found, [...found.unconfirmed], found.baseline, before);
+  const late = captureGone(files, inState(files, 'unconfirmed'), found.baseline, before);
   if (late.length > 0) return { accepted: late, limitHit: false };
 
   onStep('select-batch', `Selecting ${names.length} ${mediaNoun(isVideo)}…`);
@@ -105,10 +91,9 @@ export async function attemptSubmit(
   const clicked = await clickMatchingCheckboxes(page, keys, {
     onSkipped: (skipped) => doubled.push(...skipped),
   });
-  for (const name of names.filter((name) => doubled.includes(shutterstockNameKey(name)))) {
-    keptOut.add(name);
-    log(`not selected — ${name} is shown on two cards`);
-  }
+  const onTwoCards = names.filter((name) => doubled.includes(shutterstockNameKey(name)));
+  holdBack(files, onTwoCards, { kind: 'same-name-on-portal' });
+  for (const name of onTwoCards) log(`not selected — ${name} is shown on two cards`);
   log(`Matched and clicked ${clicked}/${names.length} checkboxes`);
   if (clicked === 0) return nothing;
 
@@ -124,7 +109,7 @@ export async function attemptSubmit(
 
   signal.throwIfAborted();
   onStep('submit', `Submitting ${clicked} ${mediaNoun(isVideo)}…`);
-  const ticked = names.filter((name) => !keptOut.has(name));
+  const ticked = withoutNamesakes(files, names);
   // A click cannot be taken back. Were its result not read, the files would be sent a second time.
   const answer = await batch.uninterrupted(async () => {
     const limitHit = await submitTicked(batch, found, ticked, button);
@@ -139,23 +124,23 @@ export async function attemptSubmit(
  * After the last attempt. A file that the portal took while its list lagged looks refused: it would be called failed,
  * and be sent again. So a refusal without a notice stands only if the card is still there.
  */
-export async function doubtSilentRefusals(
-  { page, isVideo, signal }: Attempting,
-  found: Findings,
-): Promise<void> {
-  const refused = [...found.unrefused].filter(
-    (name) => !found.captured.has(name) && !found.unconfirmed.has(name),
-  );
+export async function doubtSilentRefusals({ page, isVideo, files, signal }: Attempting): Promise<void> {
+  const refused = namesWhere(files, ({ state, doubt }) => state === 'tried' && doubt !== undefined);
   if (refused.length === 0) return;
   const index = signal.aborted ? null : await readIngestedIndex(page, isVideo);
   for (const name of refused) {
-    if (found.announced.has(name) || !index?.has(shutterstockNameKey(name))) found.unconfirmed.add(name);
+    const isThere = index?.has(shutterstockNameKey(name)) && files.get(name)?.doubt !== 'announced';
+    if (!isThere) change(files, name, { state: 'unconfirmed' });
   }
+}
+
+function withoutNamesakes(files: BatchFiles, names: string[]): string[] {
+  return namesWhere(files, (file, name) => names.includes(name) && !hasNamesake(file));
 }
 
 /** Keywords can grow on the portal, and one file over the cap has the selection refused without a word. */
 async function withinKeywordCap(batch: Attempting, found: Findings, names: string[]): Promise<string[]> {
-  const { page, isVideo, onStep, trimScope } = batch;
+  const { page, isVideo, files, onStep, trimScope } = batch;
   const attempt = `attempt ${found.attemptNo}`;
   onStep('trim-keywords', 'Re-trimming keywords before the next attempt…');
   const { trimmed } = await trimOverLimitKeywords(page, isVideo, MAX_KEYWORDS, onStep, trimScope);
@@ -164,7 +149,7 @@ async function withinKeywordCap(batch: Attempting, found: Findings, names: strin
   const overCap = await getOverLimitFilenames(page, isVideo, MAX_KEYWORDS, trimScope);
   const overKeys = new Set([...overCap].map(shutterstockNameKey));
   const over = names.filter((name) => overKeys.has(shutterstockNameKey(name)));
-  for (const name of over) found.excludedForKeywords.add(shutterstockNameKey(name));
+  holdBack(files, over, { kind: 'over-keyword-cap' });
   if (over.length === names.length) log(`${attempt}: every candidate is still over 50 keywords — skipping`);
   else if (over.length > 0) log(`${attempt}: excluded ${over.length} file(s) still over 50 keywords`);
   return names.filter((name) => !over.includes(name));
@@ -172,9 +157,9 @@ async function withinKeywordCap(batch: Attempting, found: Findings, names: strin
 
 /** Answers whether the portal showed its limit notice. */
 async function submitTicked(batch: Attempting, found: Findings, names: string[], button: ElementHandle) {
-  const { page, isVideo, onStep } = batch;
+  const { page, isVideo, files, onStep } = batch;
   batch.beforeClick(names, batchStartAtPortal(batch));
-  for (const name of names) found.unconfirmed.add(name);
+  for (const name of names) change(files, name, { state: 'unconfirmed' });
   await jsClickHandle(page, button);
   await sleep(AFTER_CLICK_MS);
   onStep('confirm', 'Handling confirmation dialog…');
@@ -192,8 +177,8 @@ async function submitTicked(batch: Attempting, found: Findings, names: string[],
   }
   if (!seen.hit) {
     const isAnnounced = seen.notifications.some(({ text }) => parseSubmittedCount(text) !== null);
-    for (const name of names) found.unrefused.add(name);
-    if (isAnnounced) for (const name of names) found.announced.add(name);
+    for (const name of names)
+      change(files, name, { doubt: isAnnounced ? 'announced' : (files.get(name)?.doubt ?? 'silent') });
     return false;
   }
   log(`portal reports the ${seen.mediaType} submission limit at batch size ${names.length}`);
@@ -204,17 +189,16 @@ async function submitTicked(batch: Attempting, found: Findings, names: string[],
 
 /** Those of the names that the one list held and the other lacks. A list that was not read proves nothing. */
 function captureGone(
-  found: Findings,
+  files: BatchFiles,
   names: string[],
   before: IngestedIndex | null,
   after: IngestedIndex | null,
 ) {
   const gone: string[] = [];
   for (const name of names) {
-    const ids = before?.get(shutterstockNameKey(name))?.map(({ id }) => id);
-    if (!ids || !after || after.has(shutterstockNameKey(name))) continue;
-    found.captured.set(name, ids);
-    found.unconfirmed.delete(name);
+    const recordIds = before?.get(shutterstockNameKey(name))?.map(({ id }) => id);
+    if (!recordIds || !after || after.has(shutterstockNameKey(name))) continue;
+    change(files, name, { state: 'submitted', recordIds });
     gone.push(name);
   }
   return gone;
@@ -222,11 +206,11 @@ function captureGone(
 
 /** The names that left the awaiting list. */
 async function readBack(batch: Attempting, found: Findings, names: string[], before: IngestedIndex | null) {
-  const { page, isVideo, onStep } = batch;
-  const accepted = () => names.filter((name) => found.captured.has(name));
+  const { page, isVideo, files, onStep } = batch;
+  const accepted = () => names.filter((name) => files.get(name)?.state === 'submitted');
   const look = async () => {
     const index = await readIngestedIndex(page, isVideo);
-    captureGone(found, names, before, index);
+    captureGone(files, names, before, index);
     return index;
   };
 
@@ -240,8 +224,8 @@ async function readBack(batch: Attempting, found: Findings, names: string[], bef
   }
 
   if (before && after) {
-    for (const name of found.unconfirmed)
-      if (after.has(shutterstockNameKey(name))) found.unconfirmed.delete(name);
+    for (const name of inState(files, 'unconfirmed'))
+      if (after.has(shutterstockNameKey(name))) change(files, name, { state: 'tried' });
     found.carried = after;
     log(`status read: ${accepted().length}/${names.length} file(s) left the awaiting-submission set`);
   } else {

@@ -1,69 +1,46 @@
-/* What the attempts and the review list together mean for each file of a batch. */
-import { shutterstockNameKey } from '../../../core/files/collision-guard';
+import { type BatchFile, change, isUnsent, namesWhere } from '../../portal/batch-files';
 import type { BatchSubmitResult, OnStep } from '../../portal/batch-result';
 import { log } from '../../portal/log';
-import type { Resolution } from '../../portal/submit/outcome';
 import type { Findings } from './attempt';
 import type { FillResult } from './fill-search';
-
-/** A file that was taken and rejected at once has used its place, and counts as submitted like any other. */
-export function recordTaken(
-  result: BatchSubmitResult,
-  resolved: Map<string, Resolution>,
-  { captured, unconfirmed }: Partial<Pick<Findings, 'captured' | 'unconfirmed'>> = {},
-): void {
-  const records = [...resolved].map(([name, record]) => ({ name, ...record }));
-  result.outcomePending = records.filter(({ status }) => status === 'pending');
-  result.outcomeRejected = records.filter(({ status }) => status === 'rejected');
-  result.outcomeApproved = records.filter(({ status }) => status === 'approved');
-  if (records.length > 0) result.fileIdMap = new Map(records.map(({ name, mediaId }) => [name, mediaId]));
-  result.submittedNames = [...new Set([...resolved.keys(), ...(captured?.keys() ?? [])])];
-  result.imagesSubmitted = result.submittedNames.length;
-  result.unconfirmedNames = [...(unconfirmed ?? [])].filter((name) => !resolved.has(name));
-}
 
 export interface Search {
   fill: FillResult;
   found: Findings;
-  keptOut: ReadonlySet<string>;
   /** A failure ended it. */
   brokeOff: boolean;
 }
 
 /** Parts the files that were not taken into those that wait for the quota and those that were refused. */
 export function recordUntaken(result: BatchSubmitResult, search: Search, onStep: OnStep): void {
-  const { fill, found, keptOut } = search;
-  const isTaken = (name: string) => result.submittedNames.includes(name);
-  const isUntaken = (name: string) => !isTaken(name) && !result.unconfirmedNames?.includes(name);
-  const late = [...fill.held, ...fill.refused].filter(isTaken).length;
+  const { fill, found } = search;
+  const { files } = result;
+  const among = (names: readonly string[], test: (file: BatchFile) => boolean) =>
+    namesWhere(files, (file, name) => names.includes(name) && test(file));
+  const late = among([...fill.held, ...fill.refused], ({ state }) => state === 'submitted').length;
   if (late > 0)
     log(`${late} file(s) the search left pending turned out to carry a media id — counted as submitted`);
-  const held = fill.held.filter(isUntaken);
-  const refused = fill.refused.filter(isUntaken);
-
   result.limitReached = fill.limitConfirmed;
   if (fill.limitConfirmed && !fill.stoppedEarly && !search.brokeOff) {
-    result.limitedNames = held.filter(
-      (name) => !keptOut.has(name) && !found.excludedForKeywords.has(shutterstockNameKey(name)),
-    );
-    result.imagesLimited = result.limitedNames.length;
-    log(
-      `submission limit confirmed by the portal — ${result.imagesLimited} file(s) held for the next window`,
-    );
-    onStep('submit', `Submission limit reached — ${result.imagesLimited} file(s) held until quota frees up.`);
+    const limited = among(fill.held, (file) => isUnsent(file) && !file.reason);
+    for (const name of limited) change(files, name, { state: 'limited' });
+    log(`submission limit confirmed by the portal — ${limited.length} file(s) held for the next window`);
+    onStep('submit', `Submission limit reached — ${limited.length} file(s) held until quota frees up.`);
   }
 
-  const unexplained = held.length - result.imagesLimited + refused.length;
-  if (unexplained > 0) {
-    const overCap = found.excludedForKeywords.size > 0 ? 'over 50 keywords' : undefined;
+  const refused = among(fill.refused, isUnsent);
+  const unexplained = [...refused, ...among(fill.held, isUnsent)];
+  if (unexplained.length > 0) {
+    const isOverCap = unexplained.some((name) => files.get(name)?.reason?.kind === 'over-keyword-cap');
     const reason =
-      found.portalRefusalText ?? fill.stoppedEarly ?? overCap ?? result.error ?? 'the portal gave no reason';
-    log(`${unexplained} file(s) not submitted for a non-quota reason (${reason})`);
-    onStep('submit', `${unexplained} file(s) could not be submitted: ${reason}`);
+      found.portalRefusalText ??
+      fill.stoppedEarly ??
+      (isOverCap ? 'over 50 keywords' : undefined) ??
+      result.error ??
+      'the portal gave no reason';
+    log(`${unexplained.length} file(s) not submitted for a non-quota reason (${reason})`);
+    onStep('submit', `${unexplained.length} file(s) could not be submitted: ${reason}`);
     result.refusalReason = reason;
   }
-  if (refused.length > 0) {
-    result.refusedNames = refused;
-    log(`portal refused individually: [${refused.join(', ')}]`);
-  }
+  if (refused.length > 0) log(`portal refused individually: [${refused.join(', ')}]`);
 }

@@ -3,15 +3,13 @@ import type { Page } from 'puppeteer-core';
 import { errorText } from '../../../../lib/error-text';
 import { isLoginPage } from '../../../browser/login-page';
 import { forManualSubmit, summariseExclusions } from '../../../core/failure-reason-text';
-import { shutterstockNameKey } from '../../../core/files/collision-guard';
+import { hasNamesake, holdBack, inState, namesWhere } from '../../portal/batch-files';
 import {
   type BatchSubmitResult,
   emptyBatchResult,
   SHUTTER_LOGIN_REQUIRED_ERROR,
 } from '../../portal/batch-result';
-import { recordRemoval } from '../../portal/leftovers/finish';
 import { prepareBatch } from '../../portal/leftovers/prepare';
-import { dryRunSettlement } from '../../portal/leftovers/rules';
 import { log } from '../../portal/log';
 import { verifyAndRepairMetadata } from '../../portal/metadata/repair';
 import { getVisibleTargets, openNotSubmittedPage } from '../../portal/page/cards';
@@ -29,11 +27,11 @@ type Batch = SubmitOptions & { page: Page; uninterrupted: Uninterrupted };
 
 /** Never throws. "Login required" is answered before anything is ticked, submitted or removed. */
 export async function shutterstockSubmitByNames(names: string[], batch: Batch): Promise<BatchSubmitResult> {
-  const result = emptyBatchResult();
+  const result = emptyBatchResult(names);
   try {
     batch.signal.throwIfAborted();
     await openUploads(batch);
-    const ready = await makeReady(names, batch, result);
+    const ready = await makeReady(batch, result);
     if (!ready) return result;
     batch.signal.throwIfAborted();
     if (batch.dryRun) leaveToUser(ready, result);
@@ -41,6 +39,7 @@ export async function shutterstockSubmitByNames(names: string[], batch: Batch): 
     if (batch.reachedNames.length + result.imagesSubmitted === 0) result.error ??= NOTHING_UPLOADED;
   } catch (error) {
     result.error = batch.signal.aborted ? ABORTED : errorText(error);
+    result.imagesSubmitted = inState(result.files, 'submitted').length;
   }
   return result;
 }
@@ -74,22 +73,16 @@ async function openUploads(batch: Batch): Promise<void> {
 }
 
 /** Nothing when the batch ends here. */
-async function makeReady(
-  handed: string[],
-  batch: Batch,
-  result: BatchSubmitResult,
-): Promise<ReadyBatch | null> {
+async function makeReady(batch: Batch, result: BatchSubmitResult): Promise<ReadyBatch | null> {
   const { page, onStep } = batch;
-  const prepared = await prepareBatch({ ...batch, targets: handed });
+  const { files } = result;
+  const prepared = await prepareBatch({ ...batch, files });
   if (prepared.kind === 'aborted') throw new Error(ABORTED);
-  result.seenNames = prepared.seen;
   if (prepared.kind === 'all-over-limit') {
     result.error = 'All files have >50 keywords after trim attempt';
-    recordRemoval(result, prepared.removal, []);
     return null;
   }
 
-  const { keptOut, ownRecordIds } = prepared;
   const visible = await getVisibleTargets(page, prepared.targets);
   result.imagesFound = visible.length;
   const {
@@ -100,43 +93,42 @@ async function makeReady(
     ? await verifyAndRepairMetadata({
         ...batch,
         targets: visible,
-        ownRecordIds,
+        ownRecordIds: prepared.ownRecordIds,
         csvRows: batch.csvRowMap,
         log,
         onStep: (message) => onStep('fill-categories', message),
       })
     : { repaired: [], excluded: [] };
   if (repaired.length > 0) log(`metadata repaired for ${repaired.length} file(s) before submitting`);
-  for (const name of sameName) {
-    keptOut.add(name);
-    log(`held back: ${name} — another card on Shutterstock has this name`);
-  }
+  holdBack(files, sameName, { kind: 'same-name-on-portal' });
+  for (const name of sameName) log(`held back: ${name} — another card on Shutterstock has this name`);
   if (excluded.length > 0) {
-    for (const { name, reason } of excluded) log(`excluded from submit: ${name} — ${reason}`);
+    for (const { name, reason } of excluded) {
+      holdBack(files, [name], { kind: 'metadata-excluded', detail: reason });
+      log(`excluded from submit: ${name} — ${reason}`);
+    }
     const line = summariseExclusions(excluded);
     result.refusalReason = batch.dryRun ? forManualSubmit(line) : line;
     onStep('submit', result.refusalReason);
   }
 
-  const excludedKeys = new Set(excluded.map(({ name }) => shutterstockNameKey(name)));
-  const ready = visible.filter((name) => !keptOut.has(name) && !excludedKeys.has(shutterstockNameKey(name)));
-  return { ...batch, ...prepared, handed, visible, ready, metadataExcluded: excluded };
+  const ready = visible.filter((name) => !files.get(name)?.reason);
+  return { ...batch, ...prepared, files, visible, ready };
 }
 
 function leaveToUser(batch: ReadyBatch, result: BatchSubmitResult): void {
-  const { handed, visible, ready, seen, keptOut, droppedForKeywords: dropped } = batch;
+  const { files, visible, ready } = batch;
+  const dropped = namesWhere(files, ({ reason }) => reason?.kind === 'over-keyword-cap');
   const notReady = dropped.length > 0 ? ` Not ready — over 50 keywords: ${dropped.join(', ')}.` : '';
   batch.onStep(
     'submit',
-    `DRY RUN: ${ready.length} ready of ${handed.length} uploaded.${notReady} Submit button not clicked — submit the ready files on the portal yourself.`,
+    `DRY RUN: ${ready.length} ready of ${files.size} uploaded.${notReady} Submit button not clicked — submit the ready files on the portal yourself.`,
   );
-  // A card on the page is parked there, also when the list could not be read.
-  const { settledNames, sameNameExcluded } = dryRunSettlement(handed, [...seen, ...visible], keptOut);
+  for (const [name, file] of files) {
+    // A card on the page is parked there, also when the list could not be read.
+    if ((file.wasSeen || visible.includes(name)) && !hasNamesake(file)) file.state = 'parked';
+  }
   result.success = true;
   result.imagesSubmitted = result.imagesFound;
   result.dryRunReady = ready.length;
-  result.settledNames = settledNames;
-  result.sameNameExcluded = sameNameExcluded;
-  if (sameNameExcluded.length === 0) return;
-  result.unsentReasons = sameNameExcluded.map((name) => ({ name, kind: 'same-name-on-portal' }));
 }

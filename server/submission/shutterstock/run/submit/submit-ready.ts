@@ -1,41 +1,45 @@
 import { errorText } from '../../../../lib/error-text';
-import type { BatchSubmitResult, Exclusion } from '../../portal/batch-result';
+import { change, inState } from '../../portal/batch-files';
+import type { BatchSubmitResult } from '../../portal/batch-result';
 import { finishBatch } from '../../portal/leftovers/finish';
-import type { PreparedBatch } from '../../portal/leftovers/prepare';
+import type { Prepared } from '../../portal/leftovers/prepare';
+import { without } from '../../portal/leftovers/rules';
 import { log } from '../../portal/log';
 import { mediaTypeOf } from '../../portal/media';
 import { makePageRead, resolveSubmitOutcome, type SubmitOutcome } from '../../portal/submit/outcome-fetch';
 import { isStoredMediaId } from '../records/chunk-commit';
 import { type Attempting, attemptSubmit, doubtSilentRefusals, noFindings } from './attempt';
-import { recordTaken, recordUntaken, type Search } from './buckets';
+import { recordUntaken, type Search } from './buckets';
 import { fillRemainingQuota } from './fill-search';
 import { batchStartAtPortal } from './submit-options';
 
-export type ReadyBatch = Attempting &
-  Extract<PreparedBatch, { kind: 'ready' }> & {
-    /** Before any was held back. */
-    handed: string[];
-    /** The targets that have a card on the page. */
-    visible: string[];
-    ready: string[];
-    metadataExcluded: Exclusion[];
-  };
+export interface ReadyBatch extends Attempting, Prepared {
+  /** The targets that have a card on the page. */
+  visible: string[];
+  /** Those of them that nothing holds back. */
+  ready: string[];
+}
 
 /** Submits as many as the portal takes, and clears the rest away. What was taken is in the result even if it throws. */
 export async function submitReady(batch: ReadyBatch, result: BatchSubmitResult): Promise<void> {
-  const { targets, signal, onStep } = batch;
+  const { files, targets, signal, onStep } = batch;
   const search = await searchQuota(batch);
-  const { fill, found } = search;
+  const { found } = search;
   result.error = found.error;
-  await doubtSilentRefusals(batch, found);
+  await doubtSilentRefusals(batch);
 
-  const outcome = await readOutcome(batch, [...fill.submitted, ...found.unconfirmed]);
-  recordTaken(result, outcome.resolved, found);
-  const { submittedNames, unconfirmedNames = [], outcomePending, outcomeRejected, outcomeApproved } = result;
+  const outcome = await readOutcome(batch);
+  // One that was taken and rejected at once has used its place, and counts as submitted like any other.
+  for (const [name, record] of outcome.resolved) change(files, name, { state: 'submitted', outcome: record });
+  const submitted = inState(files, 'submitted');
+  const unconfirmed = inState(files, 'unconfirmed');
+  result.imagesSubmitted = submitted.length;
+  const statuses = [...outcome.resolved.values()].map(({ status }) => status);
+  const count = (status: string) => statuses.filter((one) => one === status).length;
   log(
-    `outcome: ${outcomePending?.length} pending, ${outcomeRejected?.length} rejected, ${outcomeApproved?.length} approved, ${targets.length - outcome.resolved.size} with no media id`,
+    `outcome: ${count('pending')} pending, ${count('rejected')} rejected, ${count('approved')} approved, ${targets.length - statuses.length} with no media id`,
   );
-  if (submittedNames.length < batch.handed.length) signal.throwIfAborted();
+  if (submitted.length < files.size) signal.throwIfAborted();
 
   const unconfirmedFor = (reason: string) => {
     result.error = `Could not confirm what the portal accepted: ${reason}`;
@@ -47,31 +51,15 @@ export async function submitReady(batch: ReadyBatch, result: BatchSubmitResult):
       `outcome unavailable after ${outcome.reads} read(s) — recording the ${outcome.resolved.size} id(s) already proven, nothing else`,
     );
     unconfirmedFor(outcome.reason);
-  } else if (unconfirmedNames.length > 0) {
+  } else if (unconfirmed.length > 0) {
     unconfirmedFor(
-      `no answer for ${unconfirmedNames.length} file(s) — check Shutterstock before sending them again`,
+      `no answer for ${unconfirmed.length} file(s) — check Shutterstock before sending them again`,
     );
   }
   recordUntaken(result, search, onStep);
 
   await finishBatch(
-    {
-      ...batch,
-      unanswered: unconfirmedNames,
-      excludedForKeywords: found.excludedForKeywords,
-      resolved: submittedNames,
-      fillSubmitted: fill.submitted,
-      attemptedKeys: found.attemptedKeys,
-      verificationFailed: found.verificationFailed,
-      accepted: {
-        captured: found.captured,
-        mediaIds: result.fileIdMap ?? new Map(),
-        ownRecordIds: batch.ownRecordIds,
-        baseline: found.baseline,
-        chunkUploadStartedAt: batch.chunkUploadStartedAt,
-        serverOffsetMs: batch.serverOffsetMs,
-      },
-    },
+    { ...batch, baseline: found.baseline, verificationFailed: found.verificationFailed },
     result,
   );
   result.success = true;
@@ -79,34 +67,34 @@ export async function submitReady(batch: ReadyBatch, result: BatchSubmitResult):
 
 /** A failure ends the search, not the batch: the portal keeps what it took before. */
 async function searchQuota(batch: ReadyBatch): Promise<Search> {
-  const { ready, keptOut, signal } = batch;
+  const { files, ready, signal } = batch;
   const found = noFindings();
   try {
     const fill = await fillRemainingQuota(ready, (names) => attemptSubmit(batch, found, names), {
       signal,
       log,
     });
-    return { fill, found, keptOut, brokeOff: false };
+    return { fill, found, brokeOff: false };
   } catch (error) {
     found.error = errorText(error);
     log(`fill search broke off: ${found.error}`);
     const fill = {
-      submitted: [...found.captured.keys()],
-      held: ready.filter((name) => !found.captured.has(name)),
+      submitted: inState(files, 'submitted'),
+      held: without(ready, inState(files, 'submitted')),
       refused: [],
       limitConfirmed: found.limitSeen,
       attempts: found.attemptNo,
     };
-    return { fill, found, keptOut, brokeOff: true };
+    return { fill, found, brokeOff: true };
   }
 }
 
-function readOutcome(batch: ReadyBatch, acceptedTargets: string[]): Promise<SubmitOutcome> {
-  const { page, isVideo, targets, signal } = batch;
+function readOutcome(batch: ReadyBatch): Promise<SubmitOutcome> {
+  const { page, isVideo, files, targets, signal } = batch;
   return resolveSubmitOutcome({
     mediaType: mediaTypeOf(isVideo),
     targets,
-    acceptedTargets,
+    acceptedTargets: inState(files, 'submitted', 'unconfirmed'),
     batchStartedAt: batchStartAtPortal(batch),
     read: makePageRead(page),
     isStoredId: isStoredMediaId,

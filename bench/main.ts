@@ -5,6 +5,7 @@ import { join } from 'node:path';
 import { endAll } from './endings';
 import { type Finding, printFindings } from './findings';
 import { describing } from './subjects/describing';
+import { editing } from './subjects/editing';
 import { importing } from './subjects/importing';
 import { jobs } from './subjects/jobs';
 import { listing } from './subjects/listing';
@@ -26,6 +27,7 @@ const SUBJECTS: Record<string, { title: string; measure(folder: string): Promise
   watching: { title: 'A watched tree of 100,000 files', measure: watching },
   jobs: { title: 'A job of 10,000 files whose runs end at once', measure: jobs },
   sending: { title: 'Sending over a line with a round trip of 50 ms', measure: sending },
+  editing: { title: 'A title for 10,000 photos', measure: editing },
   describing: { title: '200 photos of 24 megapixels, by a model that answers at once', measure: describing },
   starting: { title: 'From "npm start" to the first listing', measure: starting },
   scrolling: { title: 'Scrolling through 10,000 photos with status marks', measure: scrolling },

@@ -15,7 +15,7 @@ export interface ServerState {
 export interface BenchServer {
   /** With a slash at its end. */
   address: string;
-  ask(method: 'GET' | 'POST' | 'PUT', path: string, body?: object): Promise<Buffer>;
+  ask(method: 'GET' | 'POST' | 'PUT' | 'PATCH', path: string, body?: object): Promise<Buffer>;
   state(): Promise<ServerState>;
   /** From now on the steps of jobs do no work. */
   makeRunsInstant(): Promise<void>;

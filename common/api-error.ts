@@ -3,6 +3,9 @@ import type { SourceState } from './library/records';
 /** The code of every answer about a workspace that is away. */
 export const SOURCE_UNAVAILABLE_CODE = 'folders.sourceUnavailable';
 
+/** The code of the one answer to an edit after which trying again is of no use: its photo is gone. */
+export const FILE_GONE_CODE = 'metadata.fileGone';
+
 /** What an error answer may say besides its code: the unavailable source, the form field, values for the text. */
 export interface ApiErrorDetails {
   root?: string;

@@ -32,7 +32,12 @@ export interface UnwrittenFile {
   reason: string;
 }
 
-/** Payload on the channel `status`. Nothing is replayed: who comes late reads the statuses again. */
+/**
+ * Payload on the channel `status`. Nothing is replayed: who comes late reads the statuses again.
+ *
+ * `metadata:saved` names files whose stored texts have changed, `files:rewritten` those that Corvalo itself is about to
+ * replace by a changed version, `files:left` paths of files and folders that were moved or deleted.
+ */
 export type StatusEvent =
   | BrowserLockEvent
   | { type: 'status:changed'; agency: TrackedAgency; paths: string[]; status: string }
@@ -42,5 +47,9 @@ export type StatusEvent =
   | { type: 'folder:changed'; folder: string }
   | { type: 'status:snapshot'; statuses: Record<string, ImageStatus> }
   | { type: 'metadata:write-failed'; files: UnwrittenFile[] }
+  | { type: 'metadata:saved'; paths: string[] }
+  | { type: 'files:rewritten'; paths: string[] }
+  | { type: 'files:left'; paths: string[] }
   | ({ type: 'releases:folder-moved' } & FolderMove)
-  | { type: 'ftp-destinations:changed' };
+  | { type: 'ftp-destinations:changed' }
+  | { type: 'settings:changed' };

@@ -83,6 +83,14 @@ export type SettingKey = keyof typeof SETTINGS_DEFAULTS;
 /** What stands in for a stored credential wherever it must not be shown. */
 export const MASKED_SENTINEL = '••••••';
 
+/** Not stored: the masked settings name here, with commas, the credentials that wait for their key. */
+export const LOCKED_KEYS_ROW = 'lockedCredentials';
+
+/** Of POST /api/settings/unlock: what is still locked. */
+export interface UnlockAnswer {
+  locked: string[];
+}
+
 const SENSITIVE_KEYS: readonly string[] = [
   'adobestock_pass',
   'adobestock_sftp_pass',
@@ -121,6 +129,7 @@ export function isInternalKey(key: string): boolean {
 export function isServerOwnedKey(key: string): boolean {
   return (
     isInternalKey(key) ||
+    key === LOCKED_KEYS_ROW ||
     key === FTP_DESTINATIONS_KEY ||
     key === FTP_DEST_RETIRED_IDS_KEY ||
     key.startsWith(FTP_DEST_PASSWORD_PREFIX)

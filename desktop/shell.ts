@@ -6,17 +6,18 @@ import { findChrome } from '../server/lib/chrome';
 import { getLogger } from '../server/lib/logger/registry';
 import { programFile } from '../server/lib/program-dir';
 import { readSettingsSnapshot } from '../server/services/storage/settings-snapshot';
+import { claimDataFolder, describeFirst } from '../server/services/storage/single-instance';
 import type { Ending } from './ending';
-import { addressOf, keyHash } from './machine/own-server';
+import { addressOf, keyHash, type OwnServer } from './machine/own-server';
 import { answerPage, bridgeScript, CLOSE_REQUESTED } from './page/bridge';
 import { createBridgeHandlers } from './page/bridge-handlers';
 import { openExternal } from './page/menu-links';
 import { ensureRemotePort, generateRandomPort, persistRemotePortToDisk } from './start/first-port';
 import { findFreePort, storedPort } from './start/free-port';
-import { claimInstance } from './start/single-instance';
 import type { FailureNets } from './start/startup-failure';
+import { describeWindowless } from './start/windowless';
 import { CloseGuard } from './window/close-guard';
-import { openWindow, type WindowHost } from './window/window-host';
+import { NoWindowError, openWindow, type WindowHost } from './window/window-host';
 import { centred, loadWindowState, trackWindow } from './window/window-state';
 
 interface ShellOptions {
@@ -36,21 +37,25 @@ export async function startShell(options: ShellOptions): Promise<void> {
   const { nets, ending, developmentPage } = options;
   let window: WindowHost | undefined;
   let guard: CloseGuard<NodeJS.Timeout> | undefined;
+  /** Where the user opens the page in a browser of their own, for want of a window. */
+  let openAddress: `http${string}` | undefined;
 
-  const instance = await claimInstance(getAppDataDir(), async () => {
+  const instance = await claimDataFolder(async () => {
     if (ending.isEnding()) return undefined;
+    if (openAddress) return openAddress;
     await window?.bringToFront();
     return window ? 'shown' : 'starting';
   });
-  if (!instance.isFirst) {
-    console.log(
-      instance.answer === 'shown'
-        ? 'Corvalo is already running: its window is now in front.'
-        : 'Corvalo is already starting: its window will appear in a moment.',
-    );
+  // The page's development server has one behind it, and only wants a window.
+  const isBeside = Boolean(developmentPage) && !instance.isFirst && instance.answer.startsWith('http');
+  if (!instance.isFirst && !isBeside) {
+    console.log(describeFirst(instance.answer));
     return ending.end();
   }
-  if (!findChrome()) throw new Error(noBrowserText());
+  const { CVO_CHROME } = process.env;
+  if (CVO_CHROME && !findChrome()) {
+    throw new Error(`The browser that CVO_CHROME names does not exist: ${CVO_CHROME}`);
+  }
 
   const { settings, isUnreadable } = readSettingsSnapshot();
   if (!isUnreadable) {
@@ -62,18 +67,21 @@ export async function startShell(options: ShellOptions): Promise<void> {
     });
   }
   const read = (key: SettingKey) => settings[key] ?? SETTINGS_DEFAULTS[key];
-  const { port, warning } = await choosePort(developmentPage ? String(DEVELOPMENT_PORT) : read('remotePort'));
+  const { port, warning } = isBeside
+    ? { port: DEVELOPMENT_PORT }
+    : await choosePort(developmentPage ? String(DEVELOPMENT_PORT) : read('remotePort'));
   const serverOptions: FrontDoorOptions = {
     port,
     staticDir: developmentPage ? undefined : programFile('dist/page'),
     remoteAccess: read('remoteAccess') === '1',
     httpsEnabled: read('httpsEnabled') === '1',
   };
-  const door = await openFrontDoor(serverOptions);
-  const address = developmentPage ?? addressOf(door);
+  const door = isBeside ? undefined : await openFrontDoor(serverOptions);
+  const server: OwnServer = door ?? { port };
+  const address = developmentPage ?? addressOf(server);
 
   const handlers = createBridgeHandlers({
-    server: door,
+    server,
     appVersion: options.appVersion,
     language: read('language'),
     getWindow: () => window,
@@ -86,12 +94,14 @@ export async function startShell(options: ShellOptions): Promise<void> {
     profile: join(getAppDataDir(), 'window-profile'),
     origin,
     script: bridgeScript(origin, handlers),
-    trustedKey: door.certificate && keyHash(door.certificate),
+    trustedKey: server.certificate && keyHash(server.certificate),
     // Where the displays are is known only once there is a window.
     state: loadWindowState(stateFile, DEFAULT_SIZE),
   });
   // The browser takes a while to start, and the server uses it.
-  const serving = import('../server/app').then(({ createServer }) => createServer(serverOptions, door));
+  const serving = import('../server/app').then(
+    ({ createServer }) => door && createServer(serverOptions, door),
+  );
   ending.closeAtEnd(async () => (await serving.catch(() => undefined))?.shutdown());
   ending.closeAtEnd(async () => (await opening.catch(() => undefined))?.close());
 
@@ -120,9 +130,17 @@ export async function startShell(options: ShellOptions): Promise<void> {
     getLogger('shell', 'shell').warn(warning, { op: 'port' });
     console.warn(warning);
   };
-  await Promise.all([serve(), opening.then(show)]);
+  const goWithoutWindow = (error: unknown) => {
+    if (!(error instanceof NoWindowError) || developmentPage) throw error;
+    openAddress = addressOf(server);
+  };
+  await Promise.all([serve(), opening.then(show, goWithoutWindow)]);
   nets.markStartupComplete();
-  console.log('Corvalo is open. To end it, close its window or press Ctrl+C here.');
+  console.log(
+    openAddress
+      ? describeWindowless(server)
+      : 'Corvalo is open. To end it, close its window or press Ctrl+C here.',
+  );
 }
 
 async function placeWindow(window: WindowHost, stateFile: string): Promise<void> {
@@ -171,11 +189,4 @@ async function restart(ending: Ending, window: WindowHost | undefined): Promise<
   // The next one needs the window's profile.
   await window?.close();
   process.exit(0);
-}
-
-function noBrowserText(): string {
-  const chosen = process.env.CVO_CHROME;
-  return chosen
-    ? `The browser that CVO_CHROME names does not exist: ${chosen}`
-    : 'Corvalo shows its window with Chrome, Chromium or Edge, and found none of them. Install one, then start Corvalo again.';
 }

@@ -3,6 +3,11 @@ import { createApplication } from './layers';
 import { setConsoleEcho } from './lib/logger/debug-log';
 import { type ErrorReporter, NoopReporter } from './lib/logger/error-reporter';
 import { getLogger, initProcessLogger } from './lib/logger/registry';
+import {
+  AlreadyRunningError,
+  claimDataFolder,
+  type SecondStartAnswer,
+} from './services/storage/single-instance';
 import { startServices, stopServices } from './startup';
 
 interface ServerOptions extends FrontDoorOptions {
@@ -16,13 +21,19 @@ export interface RunningServer {
   shutdown(): Promise<void>;
 }
 
+/** What a second program is told by a server without a window. */
+let state: SecondStartAnswer | undefined;
+
 /**
  * Starts the one local server, once per process, behind its own front door or one that is open already. Rejects when
- * the port is taken, and when the library cannot be opened or migrated.
+ * another process works on the library, when the port is taken, and when the library cannot be opened or migrated.
  */
 export async function createServer(options: ServerOptions, opened?: FrontDoor): Promise<RunningServer> {
   const { staticDir, errorReporter = new NoopReporter() } = options;
   const isDevelopment = staticDir === undefined;
+  state = 'starting';
+  const instance = await claimDataFolder(async () => state);
+  if (!instance.isFirst) throw new AlreadyRunningError(instance.answer);
   initProcessLogger(errorReporter, isDevelopment);
   setConsoleEcho(isDevelopment);
 
@@ -35,10 +46,12 @@ export async function createServer(options: ServerOptions, opened?: FrontDoor): 
     if (!opened) await door.close();
     throw error;
   }
+  state = `${door.certificate ? 'https' : 'http'}://localhost:${door.port}`;
   getLogger('startup').info(`Server running on ${door.address}`);
 
   let stopped: Promise<void> | undefined;
   const shutdown = () => {
+    state = undefined;
     stopped ??= stopServices().finally(door.close);
     return stopped;
   };

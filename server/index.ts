@@ -1,6 +1,7 @@
 import { existsSync } from 'node:fs';
 import { createServer } from './app';
 import { readSettingsFromDb } from './services/storage/settings-snapshot';
+import { AlreadyRunningError } from './services/storage/single-instance';
 
 const DEVELOPMENT_PORT = 3001;
 
@@ -11,6 +12,10 @@ const { shutdown } = await createServer({
   port: DEVELOPMENT_PORT,
   remoteAccess: settings.remoteAccess === '1',
   httpsEnabled: settings.httpsEnabled === '1',
+}).catch((error: unknown) => {
+  if (!(error instanceof AlreadyRunningError)) throw error;
+  console.error(error.message);
+  process.exit(1);
 });
 
 for (const signal of ['SIGTERM', 'SIGINT'] as const) {

@@ -4,6 +4,7 @@ import { stopAllWatchers } from './ai/batch/watch';
 import { stopOurSpawnedLlamacpp } from './ai/llamacpp/router';
 import { stopOurSpawnedOllama } from './ai/ollama/ollama-server';
 import { isRunActive, wireJobCoordinator } from './coordinator-wiring';
+import { removeOpenDrafts } from './lib/drafts';
 import { errorTrace } from './lib/error-text';
 import { setDebugLogs, setDebugTags, setDebugVerbose } from './lib/logger/debug-log';
 import { getLogger } from './lib/logger/registry';
@@ -23,6 +24,7 @@ import { shutdownExifTool } from './services/media/exiftool-client';
 import { checkFfmpegAvailable } from './services/media/ffmpeg';
 import { markOutdatedThumbnails } from './services/media/outdated-thumbnails';
 import { resumeFileUpdates, stopFileUpdates } from './services/metadata/embedded/file-updates';
+import { repairNeighbourCountries, stopCountryRepair } from './services/metadata/places/neighbour-countries';
 import { repairNullIslandCountries } from './services/metadata/places/null-island';
 import { startDdnsHeartbeat, stopDdnsHeartbeat } from './services/remote/ddns';
 import { startDriveKinds } from './services/sources/drive-kinds';
@@ -69,6 +71,7 @@ export async function startServices(): Promise<void> {
   warmSourceRoots();
   resumeFileUpdates().catch(logFailure('writing metadata into files failed'));
   repairNullIslandCountries().catch(logFailure('null-island country repair failed'));
+  repairNeighbourCountries().catch(logFailure('neighbour country repair failed'));
 
   wireJobCoordinator();
   recoverOnStartup();
@@ -98,6 +101,7 @@ const STOPS: readonly (() => unknown)[] = [
   stopOurSpawnedLlamacpp,
   stopOurSpawnedOllama,
   stopFileUpdates,
+  stopCountryRepair,
   () => shutdownExifTool({ forGood: true }),
 ];
 
@@ -109,6 +113,7 @@ export async function stopServices(): Promise<void> {
   const stopping = STOPS.map(async (stop) => stop());
   const done = Promise.all(stopping.map((stopped) => stopped.catch(logFailure('shutdown step failed'))));
   await within(STOP_BUDGET_MS, done);
+  removeOpenDrafts();
   closeDatabase();
 }
 

@@ -6,8 +6,19 @@ configure({ asyncUtilTimeout: 30_000 });
 
 afterEach(cleanup);
 
-// The page of the tests has no layout, so there is nothing to observe.
+// The page of the tests has no layout, so no size ever changes, and all is in view.
 Object.assign(globalThis, {
+  IntersectionObserver: class {
+    tell: (entries: object[]) => void;
+    constructor(tell: (entries: object[]) => void) {
+      this.tell = tell;
+    }
+    observe(target: object) {
+      this.tell([{ target, isIntersecting: true }]);
+    }
+    unobserve() {}
+    disconnect() {}
+  },
   ResizeObserver: class {
     observe() {}
     unobserve() {}

@@ -43,7 +43,7 @@ export function endRun(type: TaskType, error?: string): void {
   const run = runs.active.get(type);
   if (!run) throw new Error(`No ${type} run is at work`);
   runs.active.delete(type);
-  onTaskFinished(type, error, run.stepId);
+  onTaskFinished(type, error, run.stepId, { stopped: run.askedToStop });
   if (error) onStepError(run.stepId, error);
   else if (run.askedToStop) onStepStopped(run.stepId);
   else onStepCompleted(run.stepId);

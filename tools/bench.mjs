@@ -13,7 +13,7 @@ rmSync(join(root, 'dist/bench'), { recursive: true, force: true });
 // What is measured is built and runs as "npm start" does it.
 await esbuild.build({
   ...programSettings,
-  entryPoints: ['bench/main.ts', 'bench/served.ts', 'bench/sharp-alone.ts'],
+  entryPoints: ['main', 'served', 'sharp-alone', 'empty-window'].map((name) => `bench/${name}.ts`),
   outdir: 'dist/bench',
 });
 Object.assign(process.env, threadPool);

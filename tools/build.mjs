@@ -1,5 +1,5 @@
 import { spawnSync } from 'node:child_process';
-import { cpSync, rmSync } from 'node:fs';
+import { existsSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { ensureInstalled, isInstalled, isStale, root } from './prepare.mjs';
@@ -87,7 +87,6 @@ async function buildPrograms() {
     outbase: '.',
     outdir: 'dist',
   });
-  cpSync(join(root, 'server/scripts'), join(root, 'dist/server/scripts'), { recursive: true });
 }
 
 async function buildPage() {
@@ -106,6 +105,8 @@ async function buildPage() {
 }
 
 function commitHash() {
+  // On a Mac without Apple's developer tools, "git" only opens a dialog that offers them.
+  if (!existsSync(join(root, '.git'))) return '';
   const { status, stdout } = spawnSync('git', ['rev-parse', '--short', 'HEAD'], {
     cwd: root,
     encoding: 'utf8',

@@ -1,10 +1,10 @@
 import { type ChildProcess, spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { chmodSync, existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { chmodSync, existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import puppeteer, { type Page } from 'puppeteer-core';
-import { findChrome, launchChrome } from '../../server/lib/chrome';
+import { findChrome } from '../../server/lib/chrome';
 import { programFile } from '../../server/lib/program-dir';
 import { atEnd } from '../endings';
 import { type Finding, sideBySide } from '../findings';
@@ -16,29 +16,58 @@ export async function starting(folder: string): Promise<Finding[]> {
   if (process.platform === 'win32') return [{ what: 'measured on Linux and macOS only', value: '' }];
   const photos = drawPhotos(folder, 200);
   if (process.platform === 'linux' && !process.env.DISPLAY) await openDisplay();
-  await run(folder, (page) => openFolder(page, photos));
+  const corvalo: Program = {
+    folder: programFile('.'),
+    profile: join(folder, 'corvalo/window-profile'),
+    page: /^https:\/\/localhost:\d+\/$/,
+  };
+  const empty = emptyProgram(join(folder, 'empty'));
+  await run(corvalo, (page) => openFolder(page, photos));
   return sideBySide(
     {
       what: 'until the files are on screen',
-      run: () => run(folder, (page) => page.waitForSelector(FIRST_FILE)),
+      run: () => run(corvalo, (page) => page.waitForSelector(FIRST_FILE)),
     },
-    { what: 'until an empty page is on screen', run: () => showEmptyPage(join(folder, 'empty')) },
+    {
+      what: 'an "npm start" that opens an empty page',
+      // Asked anew at each frame.
+      run: () => run(empty, (page) => page.waitForFunction('document.title === "Empty"')),
+    },
     { rounds: 5, aim: 'at most 1.5' },
   );
 }
 
+/** What \`npm start\` starts in its folder. */
+interface Program {
+  folder: string;
+  /** Of its browser. */
+  profile: string;
+  /** The address of the page that it shows. */
+  page: RegExp;
+}
+
+function emptyProgram(folder: string): Program {
+  mkdirSync(folder);
+  const start = `node "${programFile('dist/bench/empty-window.js')}"`;
+  writeFileSync(join(folder, 'package.json'), JSON.stringify({ scripts: { start } }));
+  return { folder, profile: join(folder, 'window-profile'), page: /^data:/ };
+}
+
 /** Starts the program as users do, and ends it when the work with its page is done. Gives the time up to there. */
-async function run(folder: string, work: (page: Page) => Promise<unknown>): Promise<number> {
-  // The shell steers its browser alone; with a port, somebody else can look in as well.
-  const chrome = join(folder, 'chrome');
+async function run(
+  { folder, profile, page }: Program,
+  work: (page: Page) => Promise<unknown>,
+): Promise<number> {
+  // Programs steer their browser alone; with a port, somebody else can look in as well.
+  const chrome = join(process.env.HOME!, 'chrome');
   writeFileSync(chrome, `#!/bin/sh\nexec "${findChrome()}" --remote-debugging-port=0 "$@"\n`);
   chmodSync(chrome, 0o755);
-  const portFile = join(folder, 'corvalo/window-profile/DevToolsActivePort');
+  const portFile = join(profile, 'DevToolsActivePort');
   rmSync(portFile, { force: true });
 
   const started = performance.now();
   const program = spawn('npm', ['start'], {
-    cwd: programFile('.'),
+    cwd: folder,
     env: { ...process.env, CVO_CHROME: chrome },
     detached: true,
     stdio: ['ignore', 'pipe', 'inherit'],
@@ -50,13 +79,13 @@ async function run(folder: string, work: (page: Page) => Promise<unknown>): Prom
     if (program.exitCode === null) process.kill(-program.pid!, 'SIGTERM');
     await ended;
   });
-  await work(await openedPage(program, portFile));
+  await work(await openedPage(program, portFile, page));
   const time = performance.now() - started;
   await end();
   return time;
 }
 
-async function openedPage(program: ChildProcess, portFile: string): Promise<Page> {
+async function openedPage(program: ChildProcess, portFile: string, address: RegExp): Promise<Page> {
   while (!existsSync(portFile) || !readFileSync(portFile, 'utf8').includes('\n')) {
     if (program.exitCode !== null) throw new Error('The program ended before it showed its window');
     await sleep(10);
@@ -65,13 +94,14 @@ async function openedPage(program: ChildProcess, portFile: string): Promise<Page
   const browserWSEndpoint = `ws://127.0.0.1:${port}${path}`;
   const browser = await puppeteer.connect({ browserWSEndpoint, defaultViewport: null });
   const target = await browser.waitForTarget(
-    (target) => target.type() === 'page' && /^https:\/\/localhost:\d+\/$/.test(target.url()),
+    (target) => target.type() === 'page' && address.test(target.url()),
   );
   return (await target.page())!;
 }
 
 /** The next start comes back to this folder. */
 async function openFolder(page: Page, photos: string): Promise<void> {
+  await page.waitForSelector('#root > *');
   await page.evaluate(`fetch('/api/workspaces', {
     method: 'POST',
     headers: { 'Content-Type': 'application/json' },
@@ -82,18 +112,6 @@ async function openFolder(page: Page, photos: string): Promise<void> {
   await page.waitForSelector(FIRST_FILE);
   // The page writes down what it shows a moment later.
   await sleep(1000);
-}
-
-async function showEmptyPage(profile: string): Promise<number> {
-  const args = ['--app=data:text/html,<title>Empty</title>'];
-  const started = performance.now();
-  const browser = await launchChrome({ profile, headless: false, pipe: true, defaultViewport: null, args });
-  const close = atEnd(() => browser.close());
-  const [page] = await browser.pages();
-  await page!.evaluate('new Promise(requestAnimationFrame)');
-  const time = performance.now() - started;
-  await close();
-  return time;
 }
 
 async function openDisplay(): Promise<void> {

@@ -12,6 +12,8 @@ export interface DurationPreflight {
 
 export interface AudioPreflight {
   noisy: string[];
+  /** Nobody could look: ffprobe does not start. */
+  unchecked?: true;
 }
 
 /** Files without a category (Shutterstock), or without a real shoot date (Getty). */

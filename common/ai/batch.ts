@@ -20,7 +20,10 @@ export interface BatchProgress {
   needsConsent?: boolean;
   foreignPid?: number;
   batchId?: string;
-  stopReason?: 'consecutive-infra-failures';
+  /** On "batch_done": somebody has stopped it. */
+  stopped?: boolean;
+  /** "refused": by the AI service, which takes nothing from this account. */
+  stopReason?: 'consecutive-infra-failures' | 'refused';
 }
 
 /** "always" also answers all later questions. */

@@ -1,5 +1,6 @@
 /** Why a run cannot begin. The page words each, and offers what helps. */
 export type PreflightCode =
+  | 'api-key-locked'
   | 'llamacpp-path-unsupported'
   | 'llamacpp-not-provisioned'
   | 'llamacpp-model-missing'

@@ -30,6 +30,12 @@ export interface SubmissionHistoryRecord {
   run_id: string | null;
 }
 
+/** A record as lists show it. A run's log may have 100 KB, and each of its records has it. */
+export interface SubmissionHistoryHead extends Omit<SubmissionHistoryRecord, 'log'> {
+  /** In bytes; null without a log. */
+  log_size: number | null;
+}
+
 /** A refusal by the agency's own limit that no later submission has cleared. */
 export interface LimitHit {
   mediaType: 'photo' | 'video' | null;

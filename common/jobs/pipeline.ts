@@ -55,7 +55,9 @@ export type PipelineNews =
   | { type: 'pipeline:upload-progress'; completed: number; total: number; succeeded: number; failed: number }
   | { type: 'pipeline:batch-submitted'; submitted: number; folder: string }
   | { type: 'pipeline:completed'; summary: PipelineSummary }
-  | ({ type: 'pipeline:error'; error: string; stage: PipelineStage } & Translatable);
+  | ({ type: 'pipeline:error'; error: string; stage: PipelineStage; stopped?: boolean } & Translatable)
+  /** The last event of a run that somebody has stopped, unless it failed on the way out. */
+  | { type: 'pipeline:stopped' };
 
 export type PipelineEvent =
   (PipelineNews & { timestamp: number }) | ({ type: 'captcha:show' } & CaptchaChallenge);

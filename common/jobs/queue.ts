@@ -3,6 +3,19 @@ import type { TaskType } from './jobs';
 export const QUEUE_TASK_STATUSES = ['queued', 'running', 'stopping', 'done', 'stopped', 'error'] as const;
 export type QueueTaskStatus = (typeof QUEUE_TASK_STATUSES)[number];
 
+/** The error of a step or task that waited for work which has failed. */
+export const DEPENDENCY_FAILED = 'dependency failed';
+
+/** What a submission has lost, because the AI work that it waited for brought no texts for it. */
+export interface LeftBehind {
+  /** Full paths, or names in the folder. */
+  files: string[];
+  /** The AI work was stopped, and did not fail. */
+  stopped?: boolean;
+  /** What the AI said last. */
+  reason?: string;
+}
+
 /** A piece of work as the server's queue in memory holds it and every open page sees it. */
 export interface ProcessingQueueTask {
   id: string;
@@ -22,6 +35,7 @@ export interface ProcessingQueueTask {
   runId?: string;
   currentFile?: string;
   error?: string;
+  leftBehind?: LeftBehind;
 }
 
 export interface QueueFrame {

@@ -1,3 +1,4 @@
+import { ADOBE_ABORTED_ERROR } from '../agencies/adobe';
 import type { FailureKind, FailureReason } from './failure-reasons';
 import type { ChunkFates } from './history';
 
@@ -79,7 +80,8 @@ export function recoverMessageFromHistory(
   if (!chunk.isFailed(filePath)) return heldMessage([chunk], filePath);
   const reason = chunk.reasonFor(filePath);
   const own = reason && HELD_ONLY_REASONS.includes(reason.kind) ? null : messageForReason(reason);
-  return own || chunk.error || (chunk.limitHit ? LIMIT_REACHED_MESSAGE : null);
+  const error = chunk.error === ADOBE_ABORTED_ERROR ? STOPPED_MESSAGE : chunk.error;
+  return own || error || (chunk.limitHit ? LIMIT_REACHED_MESSAGE : null);
 }
 
 function newestNaming(newestFirst: readonly ChunkFates[], filePath: string): ChunkFates | undefined {

@@ -1,7 +1,14 @@
 import type { TrackedAgency } from '../agencies/agencies';
 
-/** Local wall-clock time, "YYYY-MM-DD HH:mm". As text it sorts by time. */
+/** "YYYY-MM-DD HH:mm" by the clock of the computer that runs Corvalo. As text it sorts by time. */
 export type ScheduleTime = string;
+
+/** The answer of GET /api/schedule. */
+export interface ScheduleList {
+  schedules: ScheduledSubmission[];
+  /** Of that computer, by name: today's offset would be wrong after the next change to or from summer time. */
+  timeZone: string;
+}
 
 /** `cancelled` stands only in rows of earlier versions. */
 export const SCHEDULE_STATUSES = ['pending', 'firing', 'snoozed', 'done', 'cancelled', 'error'] as const;

@@ -19,7 +19,7 @@ export interface FpsFixPreviewRow {
   /** With "fix". */
   target?: number;
   /** With "excluded". */
-  reason?: 'locked' | 'probe_failed' | 'unsupported_codec';
+  reason?: 'locked' | 'probe_failed' | 'unsupported_codec' | 'needs_encoding';
   willRemoveAudio?: true;
 }
 

@@ -1,6 +1,7 @@
 /** Record types of the library's HTTP API, used by server and page alike. */
 
 import type { TrackedAgency, UntrackedAgency } from '../agencies/agencies';
+import type { KeywordChange } from './keyword-changes';
 
 export type MediaType = 'photo' | 'raw' | 'video';
 
@@ -124,6 +125,8 @@ export interface ImageStatus {
   processingState: ProcessingState | null;
   /** Null for an AI task or none. */
   processingAgency: string | null;
+  /** All agencies that have the file in a task, also while the AI works on it. */
+  processingAgencies?: TrackedAgency[];
 }
 
 export type ProcessingState = 'processing' | 'queued' | 'submitting' | 'submission-queued';
@@ -229,7 +232,24 @@ export interface FolderData {
 }
 
 /** A file's metadata with the content flags that hold for it. */
-export type EffectiveMetadata = ImageMetadata & ContentFlags;
+export type EffectiveMetadata = ImageMetadata & ContentFlags & { readAt?: ReadMark };
+
+/**
+ * When the server read a record, in the order of the moves that it knows. An edit brings it back and so finds its
+ * photo, wherever that has gone since. `photoOf` tells by it whether another photo has come to the path.
+ */
+export type ReadMark = string;
+
+export const photoOf = (mark: ReadMark | undefined) => mark?.split(':').at(-1);
+
+/** By these a photo is known again when the moves since it was read are not known any more. */
+export type PhotoTraits = Pick<ImageMetadata, 'title' | 'description' | 'keywords' | 'dateCreated'>;
+
+/** What an edit tells of the record that it was made on. */
+export interface EditedRecord {
+  readAt?: ReadMark;
+  traits?: PhotoTraits;
+}
 
 /**
  * What an edit may change. Saving the whole record of one file clears the texts and switches that are left out and
@@ -239,6 +259,8 @@ export type MetadataEdit = Partial<
   Omit<ImageMetadata, 'width' | 'height' | 'dateCreated' | 'releaseName' | 'copyright' | 'creator'> & {
     copyright: string;
     creator: string;
+    /** In place of `keywords`: what was done to them. Others may have changed the list meanwhile. */
+    keywordChange: KeywordChange;
   }
 >;
 

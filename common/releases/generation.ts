@@ -49,6 +49,7 @@ export interface ReleaseRefusal {
 }
 
 type ReleaseRefusalCode =
+  | 'date-of-birth-missing'
   | 'filename-taken'
   | 'signature-invalid'
   | 'signatures-outstanding'

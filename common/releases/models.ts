@@ -1,5 +1,7 @@
 /** The people in the pictures, their releases, and what the routes under /api/model-releases answer of them. */
 
+import { isBirthDate } from './release-date';
+
 /** The gender of a model who typed one of their own; that stands in `genderOther`. */
 export const GENDER_OTHERS = 'Others';
 
@@ -110,9 +112,10 @@ export function isEnhanced(origin: ReleaseOrigin): boolean {
   return origin !== 'imported-standard';
 }
 
+/** What a new release cannot do without. A date of birth that is none would not tell whether the model is a child. */
 export function findMissingField(fullLegalName: string, dateOfBirth: string): MissingField {
   if (fullLegalName.trim() === '') return 'full legal name';
-  return dateOfBirth.trim() === '' ? 'date of birth' : '';
+  return isBirthDate(dateOfBirth) ? '' : 'date of birth';
 }
 
 export const EMPTY_MODEL: Readonly<ModelFields> = {

@@ -1,3 +1,5 @@
+import { localDay } from '../local-time';
+
 interface ReleaseDate {
   year: number;
   month: number;
@@ -17,4 +19,9 @@ export function parseReleaseDate(text: string): ReleaseDate | null {
 
 export function isReleaseDate(text: string): boolean {
   return parseReleaseDate(text) !== null;
+}
+
+/** Whether somebody can have been born then: a real day, and none that is still to come. */
+export function isBirthDate(text: string, now = new Date()): boolean {
+  return isReleaseDate(text) && text.trim().slice(0, 10) <= localDay(now);
 }

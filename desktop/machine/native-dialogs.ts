@@ -1,3 +1,4 @@
+import type { ExecFileOptions } from 'node:child_process';
 import { accessSync, constants } from 'node:fs';
 import { delimiter, join } from 'node:path';
 import { execFileAsync } from '../../server/lib/process-gateway';
@@ -5,22 +6,32 @@ import { pickFolder as pickFolderOnWindows } from '../../server/services/machine
 
 /** Values reach the scripts as arguments or through the environment, never as part of their text. */
 const MAC_PICK_FOLDER = 'POSIX path of (choose folder)';
-const MAC_SAVE = `on run {folder, fileName}
-  return POSIX path of (choose file name default location (POSIX file folder) default name fileName)
+// The name "folder" would mean something to Apple's own additions.
+const MAC_SAVE = `on run {startPath, fileName}
+  return POSIX path of (choose file name default location (POSIX file startPath) default name fileName)
 end run`;
 const MAC_MESSAGE = `on run {heading, body}
   display dialog body with title heading buttons {"OK"} default button 1 with icon stop
 end run`;
 
-const WINDOWS_FORMS = 'Add-Type -AssemblyName System.Windows.Forms; ';
-const WINDOWS_SAVE = `${WINDOWS_FORMS}
-  [Console]::OutputEncoding = [Text.Encoding]::UTF8
+/** Why there is an owner is told in `pick-folder.ps1`. */
+const WINDOWS_OWNER = `
+  Add-Type -AssemblyName System.Windows.Forms
+  $owner = New-Object System.Windows.Forms.Form -Property @{
+    TopMost = $true; ShowInTaskbar = $false; Opacity = 0; StartPosition = 'CenterScreen'
+  }
+  $owner.Show()
+  $owner.Activate()`;
+const WINDOWS_SAVE = `${WINDOWS_OWNER}
+  [Console]::OutputEncoding = New-Object System.Text.UTF8Encoding $false
   $dialog = New-Object System.Windows.Forms.SaveFileDialog
   $dialog.InitialDirectory = $env:CVO_FOLDER
   $dialog.FileName = $env:CVO_NAME
-  if ($dialog.ShowDialog() -eq 'OK') { $dialog.FileName }`;
-const WINDOWS_MESSAGE = `${WINDOWS_FORMS}
-  [void][System.Windows.Forms.MessageBox]::Show($env:CVO_TEXT, $env:CVO_TITLE, 'OK', 'Error')`;
+  if ($dialog.ShowDialog($owner) -eq 'OK') { $dialog.FileName }`;
+const WINDOWS_MESSAGE = `${WINDOWS_OWNER}
+  [void][System.Windows.Forms.MessageBox]::Show($owner, $env:CVO_TEXT, $env:CVO_TITLE, 'OK', 'Error')`;
+/** Should a dialog stay hidden all the same, nobody could end it, and the program would wait for ever. */
+const WINDOWS_TIMEOUT_MS = 120_000;
 
 /** Linux has no dialogs of its own; which of these there is depends on the desktop. */
 const LINUX_DIALOGS = ['zenity', 'kdialog'] as const;
@@ -45,10 +56,7 @@ export async function pickFolder(): Promise<string | null> {
 export async function chooseSavePath(folder: string, fileName: string): Promise<string | null> {
   const proposed = join(folder, fileName);
   if (process.platform === 'win32') {
-    return ask('powershell', ['-NoProfile', '-STA', '-Command', WINDOWS_SAVE], {
-      CVO_FOLDER: folder,
-      CVO_NAME: fileName,
-    });
+    return askWindows(WINDOWS_SAVE, { CVO_FOLDER: folder, CVO_NAME: fileName });
   }
   if (process.platform === 'darwin') return ask('osascript', ['-e', MAC_SAVE, folder, fileName]);
   const dialog = linuxDialog();
@@ -61,8 +69,7 @@ export async function chooseSavePath(folder: string, fileName: string): Promise<
 /** Shows a message until the user has confirmed it. Where there is no dialog, nothing appears. */
 export async function showMessage(title: string, text: string): Promise<void> {
   if (process.platform === 'win32') {
-    const env = { CVO_TITLE: title, CVO_TEXT: text };
-    await ask('powershell', ['-NoProfile', '-Command', WINDOWS_MESSAGE], env);
+    await askWindows(WINDOWS_MESSAGE, { CVO_TITLE: title, CVO_TEXT: text });
   } else if (process.platform === 'darwin') {
     await ask('osascript', ['-e', MAC_MESSAGE, title, text]);
   } else if (linuxDialog() === 'zenity') {
@@ -72,13 +79,15 @@ export async function showMessage(title: string, text: string): Promise<void> {
   }
 }
 
+function askWindows(script: string, values: NodeJS.ProcessEnv): Promise<string | null> {
+  const options = { env: { ...process.env, ...values }, timeout: WINDOWS_TIMEOUT_MS };
+  return ask('powershell', ['-NoProfile', '-STA', '-Command', script], options);
+}
+
 /** What the dialog printed; null when it was cancelled or could not be shown. */
-async function ask(program: string, args: string[], env: NodeJS.ProcessEnv = {}): Promise<string | null> {
+async function ask(program: string, args: string[], options: ExecFileOptions = {}): Promise<string | null> {
   try {
-    const { stdout } = await execFileAsync(program, args, {
-      encoding: 'utf8',
-      env: { ...process.env, ...env },
-    });
+    const { stdout } = await execFileAsync(program, args, { ...options, encoding: 'utf8' });
     return stdout.replace(/\r?\n$/, '') || null;
   } catch {
     return null;

@@ -10,7 +10,7 @@ export interface OwnServer {
   certificate?: string;
 }
 
-export function addressOf({ port, certificate }: OwnServer): string {
+export function addressOf({ port, certificate }: OwnServer): `http${string}` {
   return `${certificate ? 'https' : 'http'}://localhost:${port}`;
 }
 

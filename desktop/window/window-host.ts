@@ -2,7 +2,7 @@ import { EventEmitter, once } from 'node:events';
 import { existsSync, mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Browser, CDPSession, Dialog, Page, Target } from 'puppeteer-core';
-import { launchChrome } from '../../server/lib/chrome';
+import { findChrome, launchChrome } from '../../server/lib/chrome';
 import { openPageChannel, type PageChannel } from '../page/page-channel';
 import type { PageMessage, ShellMessage } from '../page/page-script';
 import type { LoadedWindowState, Rect, WindowState } from './window-state';
@@ -59,6 +59,13 @@ const CLOSE_PATIENCE_MS = 3000;
 /** From the report that the page goes elsewhere to the browser's question whether it may. */
 const LEAVING_MS = 1000;
 
+/** This computer cannot show a window. Its user can still open the page in a browser, here or elsewhere. */
+export class NoWindowError extends Error {
+  constructor() {
+    super(`Corvalo's window needs a screen, and Chrome, Chromium or Edge.`);
+  }
+}
+
 export async function openWindow(options: WindowOptions): Promise<WindowHost> {
   const browser = await startBrowser(options);
   const [page] = await browser.pages();
@@ -70,6 +77,7 @@ export async function openWindow(options: WindowOptions): Promise<WindowHost> {
 }
 
 async function startBrowser(options: WindowOptions): Promise<Browser> {
+  if (!findChrome()) throw new NoWindowError();
   const { state, trustedKey, origin, profile } = options;
   prepareProfile(profile);
   const args = [
@@ -89,14 +97,10 @@ async function startBrowser(options: WindowOptions): Promise<Browser> {
   const ignoreDefaultArgs = ['--enable-automation'];
   const window = { headless: false, pipe: true, defaultViewport: null, ignoreDefaultArgs, args };
   return launchChrome({ profile, ...window }).catch((error: Error) => {
-    throw new Error(whyNoWindow(error.message), { cause: error });
+    if (error.message.startsWith('Missing X server')) throw new NoWindowError();
+    const text = `The browser could not open the window. See whether it starts by itself.\n\n${error.message}`;
+    throw new Error(text, { cause: error });
   });
-}
-
-function whyNoWindow(message: string): string {
-  return message.startsWith('Missing X server')
-    ? 'There is no screen for the window. On a computer without one, "npm run server" starts the server alone.'
-    : `The browser could not open the window. See whether it starts by itself.\n\n${message}`;
 }
 
 /** The window is no browser to its user: it offers neither to keep passwords nor to fill in forms. */

@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto';
+import { rmSync } from 'node:fs';
 import { rm, stat } from 'node:fs/promises';
 import { basename, join } from 'node:path';
 
@@ -12,6 +13,38 @@ export function draftIn(folder: string, extension = '.part'): string {
 
 export function isDraft(path: string): boolean {
   return /^\.[\da-f]{8}(-[\da-f]{4}){3}-[\da-f]{12}\.\w+$/.test(basename(path));
+}
+
+/** Those in work. */
+const open = new Set<string>();
+
+/** Does the work that makes a draft and gives it its name. Nothing of it stays behind a failure, or when Corvalo closes. */
+export async function withDraft<Result>(draft: string, work: () => Promise<Result>): Promise<Result> {
+  open.add(draft);
+  try {
+    return await work();
+  } catch (error) {
+    for (const path of remainsOf(draft)) await rm(path, { force: true }).catch(() => {});
+    throw error;
+  } finally {
+    open.delete(draft);
+  }
+}
+
+/** For the end of the program, which may not wait for what takes long. Never fails. */
+export function removeOpenDrafts(): void {
+  for (const path of [...open].flatMap(remainsOf)) {
+    try {
+      rmSync(path, { force: true });
+    } catch {
+      // Windows keeps a file that is still being written. It is removed as one that was left.
+    }
+  }
+}
+
+/** ExifTool, when it is ended, leaves a copy of its own. */
+function remainsOf(draft: string): string[] {
+  return [draft, `${draft}_exiftool_tmp`];
 }
 
 /** Somebody may still be writing a younger one, perhaps on another computer that shares the drive. */

@@ -137,7 +137,7 @@ async function follow(firstUrl: string, request: HttpRequest, exchange: Exchange
     }
     await response.body.dump();
     const next = parseUrl(location, url);
-    if (!isSameSite(url, next)) headers = withoutHeaders(headers, /^(cookie|authorization|host)$/i);
+    if (!isSameSite(url, next)) headers = withoutHeaders(headers, /^(cookie|authorization|x-api-key|host)$/i);
     if (becomesGet(response.statusCode, method)) {
       method = 'GET';
       body = undefined;

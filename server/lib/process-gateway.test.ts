@@ -52,6 +52,7 @@ describe('process gateway', () => {
   });
 
   it('takes the callback in the place of what is left out', () => {
+    pretend('linux');
     const done = vi.fn<ProcessCallback>();
     execFileGui('xdg-open', done);
     expect(start.execFile).toHaveBeenLastCalledWith('xdg-open', [], undefined, done);

@@ -12,18 +12,26 @@ const RENAME_RETRY_DELAY_MS = 200;
 export async function renameWithRelease(from: string, to: string): Promise<void> {
   blockPaths([to]);
   try {
-    for (let attempt = 1; ; attempt++) {
-      try {
-        await fs.rename(from, to);
-        return;
-      } catch (error) {
-        if (!isLockError(error)) throw error;
-        if (attempt === RENAME_MAX_ATTEMPTS) throw new Error('file_in_use');
-      }
-      await sleep(RENAME_RETRY_DELAY_MS);
-    }
+    await untilReleased(() => fs.rename(from, to));
+  } catch (error) {
+    throw isLockError(error) ? new Error('file_in_use') : error;
   } finally {
     unblockPaths([to]);
+  }
+}
+
+/**
+ * Repeats what Windows refuses while a program has the file open. Virus scanners, previews and our own ExifTool let go
+ * soon; after that the refusal is the answer.
+ */
+export async function untilReleased<Result>(change: () => Promise<Result>): Promise<Result> {
+  for (let attempt = 1; ; attempt++) {
+    try {
+      return await change();
+    } catch (error) {
+      if (!isLockError(error) || attempt === RENAME_MAX_ATTEMPTS) throw error;
+    }
+    await sleep(RENAME_RETRY_DELAY_MS);
   }
 }
 

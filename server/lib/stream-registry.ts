@@ -1,13 +1,14 @@
 import type { Readable } from 'node:stream';
+import { isKeyAtOrUnder } from '../../common/paths';
 import { pathKey } from './path-key';
 
 /**
- * The open preview reads of the library's files. An operation that replaces a file blocks it here first:
- * on Windows a file that is being read can be neither renamed nor deleted.
+ * The open preview reads of the library's files. An operation that replaces a file or moves a folder blocks it here
+ * first: Windows replaces no file that is being read, and moves no folder with such a file in it.
  */
 const openStreams = new Map<string, Set<Readable>>();
 
-/** How many operations hold each file, so that the end of one does not open it under another. */
+/** How many operations hold each file or folder, so that the end of one does not open it under another. */
 const blocks = new Map<string, number>();
 
 export function registerStream(filePath: string, stream: Readable): void {
@@ -24,21 +25,28 @@ export function unregisterStream(filePath: string, stream: Readable): void {
 }
 
 export function isBlocked(filePath: string): boolean {
-  return blocks.has(pathKey(filePath));
+  if (blocks.size === 0) return false;
+  const key = pathKey(filePath);
+  return [...blocks.keys()].some((blocked) => isKeyAtOrUnder(key, blocked));
 }
 
-/** Ends the open reads of each file and refuses new ones until as many `unblockPaths` have followed. */
-export function blockPaths(filePaths: readonly string[]): void {
-  for (const key of new Set(filePaths.map(pathKey))) {
+/**
+ * Ends the open reads of each file, or of all below a folder, and refuses new ones until as many `unblockPaths` have
+ * followed.
+ */
+export function blockPaths(paths: readonly string[]): void {
+  for (const key of new Set(paths.map(pathKey))) {
     blocks.set(key, (blocks.get(key) ?? 0) + 1);
-    const streams = openStreams.get(key);
-    openStreams.delete(key);
-    for (const stream of streams ?? []) stream.destroy();
+    for (const [file, streams] of openStreams) {
+      if (!isKeyAtOrUnder(file, key)) continue;
+      openStreams.delete(file);
+      for (const stream of streams) stream.destroy();
+    }
   }
 }
 
-export function unblockPaths(filePaths: readonly string[]): void {
-  for (const key of new Set(filePaths.map(pathKey))) {
+export function unblockPaths(paths: readonly string[]): void {
+  for (const key of new Set(paths.map(pathKey))) {
     const remaining = (blocks.get(key) ?? 0) - 1;
     if (remaining > 0) blocks.set(key, remaining);
     else blocks.delete(key);

@@ -1,10 +1,12 @@
 import { type ChildProcess, spawn } from 'node:child_process';
+import { once } from 'node:events';
 import { chmodSync, existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { connect as connectTcp } from 'node:net';
 import { tmpdir } from 'node:os';
 import { delimiter, join } from 'node:path';
 import puppeteer, { type Browser, type Page } from 'puppeteer-core';
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest';
-import { findChrome } from '../../server/lib/chrome';
+import { findChrome, launchChrome } from '../../server/lib/chrome';
 import { startDisplay } from '../stand-ins/display';
 
 // Runs the program as users do. A small script in the browser's place lets the test look into its window.
@@ -48,6 +50,10 @@ describe.skipIf(process.platform === 'win32')('the desktop program', () => {
     const second = start();
     expect(await ended(second)).toBe(0);
     expect(second.output()).toContain('already running');
+    // Nor does a server without a window work on the same library.
+    const server = start({}, 'dist/server/index.js');
+    expect(await ended(server)).toBe(1);
+    expect(server.output()).toContain('already running');
 
     // A frame gets no bridge, not even on our own address, and nobody listens to what it sends.
     await page.evaluate(`new Promise((done) => {
@@ -127,15 +133,43 @@ describe.skipIf(process.platform === 'win32')('the desktop program', () => {
   });
 });
 
+describe.skipIf(process.platform !== 'linux')('without a window', () => {
+  it.each([
+    ['a screen', { DISPLAY: undefined }],
+    ['a browser', { CVO_CHROME: undefined, PATH: '/nowhere' }],
+  ])('prints where the page works, for want of %s', async (_, env) => {
+    const program = start(env);
+    const address = await vi.waitFor(() => {
+      const found = program.output().match(/https:\/\/localhost:(\d+)/);
+      if (!found) throw new Error(`It says: ${program.output()}`);
+      return found;
+    }, 60_000);
+    const browser = await launchChrome({ acceptInsecureCerts: true });
+    const page = await browser.newPage();
+    await page.goto(address[0]);
+    await page.waitForSelector('#root button');
+    expect(await storedPort(page)).toBe(address[1]);
+    await browser.close();
+
+    const second = start(env);
+    expect(await ended(second)).toBe(0);
+    expect(second.output()).toContain(address[0]);
+    // Only this computer gets in: on every interface, this one would be among them.
+    const elsewhere = connectTcp(Number(address[1]), '127.0.0.2');
+    await expect(once(elsewhere, 'connect')).rejects.toThrow('ECONNREFUSED');
+    expect(await ended(program, 'SIGINT')).toBe(0);
+  });
+});
+
 interface Program extends ChildProcess {
   output(): string;
   /** Gives the exit code once all output has been read, some of which may come after the exit. */
   closed: Promise<number | null>;
 }
 
-function start(env: NodeJS.ProcessEnv = {}): Program {
+function start(env: NodeJS.ProcessEnv = {}, file = 'tools/start.mjs'): Program {
   const bin = join(home, 'bin');
-  const program = spawn(process.execPath, ['tools/start.mjs'], {
+  const program = spawn(process.execPath, [file], {
     env: {
       ...process.env,
       HOME: home,

@@ -13,7 +13,7 @@ vi.mock('../../server/lib/waits', async (original) => {
 
 runPage();
 
-it('fires a batch once with two pages open, and asks about the days that were missed', async () => {
+it('fires a batch once and on time with a page open in another zone, and asks about the days that were missed', async () => {
   const { adobe, signIn } = await withStandIns('adobe');
   await signIn();
   // Daylight saving time begins the night after.
@@ -24,9 +24,14 @@ it('fires a batch once with two pages open, and asks about the days that were mi
   await shows(rows, ['2037-03-07 09:00 pending', '2037-03-08 09:00 pending', '2037-03-09 09:00 pending']);
 
   const other = await page.browserContext().newPage();
-  await drive(other, 'America/New_York');
+  // There it is evening already.
+  await drive(other, 'Asia/Hong_Kong');
   await other.goto(address);
   await other.waitForSelector('[data-folder-path]');
+  await other.evaluate('tick()');
+  await other.locator('button[aria-pressed]::-p-text(Schedule)').click();
+  await other.waitForSelector('::-p-text(\\(America/New_York\\). There it is now 2037-03-07 08:2)');
+  expect(posted).toEqual([]);
   await page.evaluate(`setClock('2037-03-07T09:00:30')`);
   await Promise.all([page.evaluate('tick()'), other.evaluate('tick()')]);
   await expect.poll(rows, { timeout: 120_000 }).toContain('2037-03-07 09:00 done');

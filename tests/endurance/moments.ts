@@ -15,8 +15,9 @@ export function watchMoments(world: World, writer: Writer) {
   /** A stand-in writes its journal before it does what is asked, and then does it whoever has gone. */
   function watch(who: string, journal: object[], patterns: Record<string, RegExp>): void {
     for (const what of Object.keys(patterns)) all.add(`${who} ${what}`);
+    const push = journal.push.bind(journal);
     journal.push = (...entries) => {
-      const length = Array.prototype.push.apply(journal, entries);
+      const length = push(...entries);
       for (const { verb, arg, method, path } of entries as Record<string, string>[]) {
         const line = `${verb ?? method} ${arg ?? path}`;
         for (const [what, pattern] of Object.entries(patterns))

@@ -1,5 +1,11 @@
+import { changeKeywords } from '../../common/library/keyword-changes';
 import { sanitizeMetadataFields } from '../../common/library/metadata-text';
-import type { EffectiveMetadata, EnrichedFile, ImageMetadata } from '../../common/library/records';
+import type {
+  EffectiveMetadata,
+  EnrichedFile,
+  ImageMetadata,
+  MetadataEdit,
+} from '../../common/library/records';
 import { EMPTY_METADATA } from '../../src/components/editor/several/merge-metadata';
 import { type Route, serve } from './serve';
 
@@ -21,8 +27,10 @@ export function startFakeServer(records: Record<string, Partial<ImageMetadata>>)
   /** Which requests wait for `answer`; the others are answered at once. */
   let holds = (_method: string, _path: string) => false;
 
-  const save = (path: string, fields: object) => {
-    const record = { ...stored.get(path)!, ...fields };
+  const save = (path: string, { keywordChange, ...fields }: MetadataEdit) => {
+    const known = stored.get(path)!;
+    const keywords = keywordChange && changeKeywords(known.keywords, keywordChange);
+    const record = { ...known, ...fields, ...(keywords && { keywords }) };
     const saved = { ...record, ...sanitizeMetadataFields(record) };
     stored.set(path, saved);
     return saved;

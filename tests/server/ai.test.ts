@@ -5,12 +5,13 @@ import { afterEach, beforeEach, describe, expect, onTestFinished, test, vi } fro
 import type { BatchProgress } from '../../common/ai/batch';
 import type { PullFrame } from '../../common/ai/ollama';
 import type { WatchEvent } from '../../common/ai/watch';
+import type { ProcessingQueueTask } from '../../common/jobs/queue';
 import { awaitConsent, getActiveBatchId, isBatchActive } from '../../server/ai/core/batch-state';
 import { fileLocksFree } from '../../server/lib/turns/file-lock';
 import { createJob, getActiveJobs, getStepsForJob } from '../../server/services/job-coordinator';
 import { getExifTool } from '../../server/services/media/exiftool-client';
 import { listTasks } from '../../server/services/status-controller';
-import { addTask, claimTask } from '../../server/services/status-controller/queue/processing-queue';
+import { addTask, claimTask, getTask } from '../../server/services/status-controller/queue/processing-queue';
 import { getSetting } from '../../server/services/storage/settings';
 import { storeSettings } from '../memory-database';
 import { type ModelFault, type ModelServer, startModelServer } from '../stand-ins/models/model-server';
@@ -29,8 +30,9 @@ import {
 
 vi.mock('../../server/lib/waits', async (original) => {
   const waits = await original<typeof import('../../server/lib/waits')>();
-  // The cool-down before a file is tried again.
-  return { ...waits, sleep: (ms: number, signal?: AbortSignal) => waits.sleep(ms === 3000 ? 0 : ms, signal) };
+  // The cool-down before a file is tried again, and the pause that an AI service asks for.
+  const isPause = (ms: number) => ms === 3000 || ms === 20_000;
+  return { ...waits, sleep: (ms: number, signal?: AbortSignal) => waits.sleep(isPause(ms) ? 0 : ms, signal) };
 });
 
 const TITLE = 'Golden harbour at sunset';
@@ -82,6 +84,8 @@ async function follow<Frame>(path: string, body?: object) {
   );
   return { frames, all, leave: () => client.abort() };
 }
+
+type QueueAnswer = { task: ProcessingQueueTask };
 
 const startBatch = (paths: string[]) => follow<BatchProgress>('/api/ai/batch', { paths });
 const runBatch = async (paths: string[]) => (await startBatch(paths)).all;
@@ -151,6 +155,54 @@ describe('a batch', () => {
     expect(model.chats()).toHaveLength(11);
   });
 
+  const aboutKey = { error: { message: 'Your API key was revoked.' } };
+  const aboutPicture = { error: { message: 'This image was flagged.' } };
+  test.each([
+    ['a refused key', [{ status: 401 }], ['error a.jpg 0', 'batch_aborted  0'], 1],
+    ['an account without money', [{ status: 402 }], ['error a.jpg 0', 'batch_aborted  0'], 1],
+    ['a revoked key', [{ status: 403, body: aboutKey }], ['error a.jpg 0', 'batch_aborted  0'], 1],
+    ['one refused picture', [{ status: 403, body: aboutPicture }], ['error a.jpg 1', 'completed b.jpg 2'], 2],
+    ['two requests to wait', Array(2).fill({ status: 429 }), ['completed a.jpg 1', 'completed b.jpg 2'], 4],
+    ['a used-up limit', Array(3).fill({ status: 429 }), ['error a.jpg 0', 'batch_aborted  0'], 3],
+  ])('at %s goes on only where that can help', async (_, faults, told, chats) => {
+    failChats(...faults);
+    const frames = await runBatch(photos('a.jpg', 'b.jpg'));
+    expect(story(frames).filter((line) => !/^(processing|batch_done)/.test(line))).toEqual(told);
+    expect(model.chats()).toHaveLength(chats);
+  });
+
+  test('over several servers, only the one that refuses the key drops out', async () => {
+    const strict = await startModelServer({ apiKey: 'another' });
+    onTestFinished(strict.close);
+    storeSettings({ aiApiUrl: `${strict.apiUrl};${model.apiUrl}` });
+    expect(story(await runBatch(photos('a.jpg', 'b.jpg', 'c.jpg'))).at(-1)).toBe('batch_done  3');
+    expect(strict.chats()).toHaveLength(1);
+  });
+
+  test("lets a page's submission take only what it has described, before any page can claim it", async () => {
+    const files = photos('a.jpg', 'b.jpg');
+    const add = async (type: string, of: string[]) =>
+      ((await post('/api/processing/queue', { type, folder: library, files: of }))[1] as QueueAnswer).task.id;
+    const claim = async (id: string) => (await post(`/api/processing/queue/${id}/claim`, {}))[0];
+    const ai = await add('ai', files);
+    const [both, second] = [await add('getty', files), await add('adobe', files.slice(1))];
+    await claim(ai);
+    expect(await claim(both)).toBe(409);
+    failChats(undefined, { status: 401 });
+    await runBatch(files);
+    expect(getTask(both)).toMatchObject({
+      status: 'queued',
+      files: [files[0]],
+      leftBehind: { files: [files[1]] },
+    });
+    expect(getTask(second)).toMatchObject({
+      status: 'error',
+      error: 'dependency failed',
+      leftBehind: { reason: expect.stringContaining('401') },
+    });
+    expect([await claim(both), await claim(second)]).toEqual([200, 409]);
+  });
+
   test('over several servers, a dead one leaves the rotation and a missing file blames none', async () => {
     const dead = await startModelServer({ fault: () => 'drop' });
     storeSettings({ aiApiUrl: `${dead.apiUrl};${model.apiUrl}` });
@@ -216,8 +268,8 @@ describe('a job', () => {
     ]);
     // The card is all that a page has of a step that failed before it looked.
     const cards = listTasks(({ batchGroup }) => batchGroup === id);
-    expect(cards.map(({ status, error }) => `ai ${status} ${error}`)).toEqual(
-      fault === 'hang' ? [] : [expect.stringMatching(outcome)],
+    expect(cards.map(({ type, status, error }) => `${type} ${status} ${error}`)).toEqual(
+      fault === 'hang' ? [] : [expect.stringMatching(outcome), 'adobe error dependency failed'],
     );
   });
 });

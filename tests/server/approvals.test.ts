@@ -159,9 +159,11 @@ test('an imported list is stored once, and ties its ids only to files that have 
     rejected: 1,
     fileIdCount: 2,
   });
-  expect((await read(get(api('adobe/approval-list'), { status: 'rejected', limit: '5' })))[1]).toMatchObject({
-    items: [{ fileId: '111', fileName: 'lost.jpg' }],
-  });
+  for (const limit of ['5', 'x']) {
+    expect((await read(get(api('adobe/approval-list'), { status: 'rejected', limit })))[1]).toMatchObject({
+      items: [{ fileId: '111', fileName: 'lost.jpg' }],
+    });
+  }
   expect(await post(api('adobe/delete-approval'), list)).toEqual([200, { deleted: 2 }]);
 });
 

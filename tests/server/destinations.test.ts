@@ -1,4 +1,4 @@
-import { mkdirSync, readdirSync, readFileSync } from 'node:fs';
+import { mkdirSync, readdirSync, readFileSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import sharp from 'sharp';
 import { describe, expect, it, onTestFinished, vi } from 'vitest';
@@ -165,6 +165,34 @@ describe.each([
     expect(readdirSync(server.root)).toEqual(files);
   });
 });
+
+it.each(['ftp', 'sftp'] as const)(
+  'does not call a file sent whose copy was lost to a new one that was stopped, over %s',
+  async (protocol) => {
+    const { server, url, start, ended } = await destination(protocol);
+    const files = clips('a.mov');
+    const count = async () => ((await read(call(url)))[1] as { uploadedCount: number }).uploadedCount;
+    async function sendAndStop(): Promise<number[]> {
+      const before = server.seen('held').length;
+      server.faults.store['a.mov'] = ['hold'];
+      await start(files);
+      await vi.waitFor(() => expect(server.seen('held')).toHaveLength(before + 1), PATIENT);
+      const meanwhile = await count();
+      await post(`${url}/stop`, {});
+      await ended();
+      return [meanwhile, await count()];
+    }
+    await start(files);
+    await ended();
+    expect([await count(), await sendAndStop(), readdirSync(server.root)]).toEqual([1, [0, 0], []]);
+
+    await start(files);
+    await ended();
+    // An agency collects what has arrived, and would get a second one if the file were offered again.
+    rmSync(join(server.root, 'a.mov'));
+    expect([await count(), await sendAndStop()]).toEqual([1, [1, 1]]);
+  },
+);
 
 it('keeps bytes, CSV row and record with their file when its folder is renamed and made anew', async () => {
   const { server, id, start, untilHeld, ended } = await destination('ftp');

@@ -116,7 +116,8 @@ describe('uploads and imports', () => {
       expect(await upload({ 'refused.jpg': 'x' }, fields)).toEqual([status, refusal(code)]);
     }
     expect(await upload({}, { destination: library })).toEqual([400, refusal('files.noFilesProvided')]);
-    const waiting = readdirSync(join(tmpdir(), 'microstock-upload'));
+    const account = process.getuid ? `-${process.getuid()}` : '';
+    const waiting = readdirSync(join(tmpdir(), `microstock-upload${account}`));
     expect(waiting.filter((name) => name.endsWith('refused.jpg'))).toEqual([]);
   });
 

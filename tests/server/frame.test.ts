@@ -1,5 +1,8 @@
+import { spawn } from 'node:child_process';
+import { once } from 'node:events';
 import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { text } from 'node:stream/consumers';
 import { Agent, fetch, type RequestInit } from 'undici';
 import { afterEach, describe, expect, it } from 'vitest';
 import { createServer, type RunningServer } from '../../server/app';
@@ -127,6 +130,21 @@ describe('the stand-alone server', () => {
     await ended;
     await expect(call('/api/settings')).rejects.toThrow();
   });
+});
+
+it.each([
+  ['server', 'dist/server/index.js', 1],
+  ['window', 'dist/desktop/main.js', 0],
+])('a %s that starts beside it leaves its library alone and says where it runs', async (_, program, code) => {
+  await start();
+  const second = spawn(process.execPath, [program], { stdio: ['ignore', 'pipe', 'pipe'] });
+  const [output, errors, [exitCode]] = await Promise.all([
+    text(second.stdout),
+    text(second.stderr),
+    once(second, 'exit'),
+  ]);
+  expect(output + errors).toContain(`without a window, as a server at http://localhost:${running.port}.`);
+  expect(exitCode).toBe(code);
 });
 
 describe('the installed server', () => {

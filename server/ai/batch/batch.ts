@@ -9,7 +9,7 @@ import { debugError, debugLog } from '../../lib/logger/debug-log';
 import { createRunSlots, type Run } from '../../lib/turns/run-slot';
 import { within } from '../../lib/waits';
 import { onStepError } from '../../services/job-coordinator';
-import { followingMoves } from '../../services/storage/moved-files';
+import { followingMoves, placeNow } from '../../services/storage/moved-files';
 import { BATCH_HOLDER, clearPendingConsent, isBatchActive, setActiveBatchId } from '../core/batch-state';
 import { type BatchEnd, createReporter, type Reporter } from './reports';
 
@@ -27,13 +27,16 @@ interface Batch extends PageBatch {
   id: string;
   entry: keyof typeof LOG_PREFIX;
   reporter: Reporter;
-  /** The files that were begun, as the batch lists them. */
+  /** The files that were begun and those that have their texts, as the batch lists them. */
   begun: Set<string>;
+  described: Set<string>;
   /** The highest so far: the frames of several workers overtake one another. */
   completedFiles: number;
-  /** What the last failed file said, which is the reason when the loop gives up. */
+  /** What the last failed file said, which is the reason when the loop gives up or no file succeeds. */
   lastError?: string;
   failure?: string;
+  /** By the places that they have at the end. */
+  undescribed: string[];
 }
 
 const SLOT = 'ai';
@@ -108,12 +111,19 @@ function runningBatchSize(): number | undefined {
 function start(entry: Batch['entry'], request: PageBatch, note: string): void {
   const id = `batch-${Date.now()}-${Math.random().toString(36).slice(2, 8).padEnd(6, '0')}`;
   const reporter = createReporter(request.stepId, { withStepEvents: entry === 'job' });
-  const run = slots.take(SLOT, { ...request, id, entry, reporter, begun: new Set(), completedFiles: 0 });
+  const untouched = { begun: new Set<string>(), described: new Set<string>(), completedFiles: 0 };
+  const run = slots.take(SLOT, { ...request, id, entry, reporter, ...untouched, undescribed: [] });
   if (!run) throw new Error('AI batch already running');
   debugLog('ai', `${LOG_PREFIX[entry]} START — ${request.paths.length} files, ${note}`);
   setActiveBatchId(id);
-  followingMoves(BATCH_HOLDER, () => work(run))
-    .catch((error) => fail(run, errorText(error)))
+  followingMoves(BATCH_HOLDER, async () => {
+    const completed = await work(run).catch((error) => fail(run, errorText(error)));
+    const { paths, described } = run.state;
+    run.state.undescribed = paths
+      .filter((path) => !described.has(path))
+      .map((path) => placeNow(BATCH_HOLDER, path));
+    return completed;
+  })
     .then((completed) => tearDown(run, completed))
     .catch((error) => debugError('ai', `${LOG_PREFIX[entry]} end not reported: ${errorTrace(error)}`));
 }
@@ -157,6 +167,7 @@ function tellOfBatch(run: Run<Batch>, news: Partial<BatchProgress> & Pick<BatchP
 function broadcastBatchEvent({ state: batch, publish }: Run<Batch>, frame: BatchProgress): void {
   batch.completedFiles = Math.max(batch.completedFiles, frame.completedFiles);
   if (frame.status === 'processing') batch.begun.add(frame.currentFile);
+  if (frame.status === 'completed') batch.described.add(frame.currentFile);
   if (frame.status === 'error') batch.lastError = frame.error;
   if (frame.status === 'batch_aborted') batch.failure = batch.lastError ?? 'Unknown error';
   publish(frame.needsConsent ? { batchId: batch.id, ...frame } : frame);
@@ -172,7 +183,8 @@ function tearDown(run: Run<Batch>, completedFiles: number): void {
   const { entry, paths, reporter } = run.state;
   const audience = entry === 'page' ? `, broadcasting batch_done to ${listeners} subscribers` : '';
   debugLog('ai', `${LOG_PREFIX[entry]} FINISHED — ${completedFiles}/${paths.length} files${audience}`);
-  tellOfBatch(run, { status: 'batch_done', completedFiles });
+  const stopped = run.signal.aborted || undefined;
+  tellOfBatch(run, { status: 'batch_done', completedFiles, ...(stopped && { stopped }) });
   clearPendingConsent();
   setActiveBatchId(null);
   if (run.end() !== 'own') return;
@@ -184,7 +196,11 @@ function tearDown(run: Run<Batch>, completedFiles: number): void {
   }
 }
 
-function endOf({ signal, state: { failure } }: Run<Batch>): BatchEnd {
+function endOf({ signal, state: { failure, lastError, described, undescribed } }: Run<Batch>): BatchEnd {
   if (signal.aborted) return { outcome: 'stopped' };
-  return failure === undefined ? { outcome: 'completed' } : { outcome: 'failed', error: failure };
+  // Skipped one by one, all files may have failed without any failure of the batch.
+  const error = failure ?? (described.size === 0 ? lastError : undefined);
+  return error === undefined
+    ? { outcome: 'completed', undescribed }
+    : { outcome: 'failed', undescribed, error };
 }

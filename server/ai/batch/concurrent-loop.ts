@@ -1,11 +1,13 @@
 /* Spreads a batch over several servers: a worker for each, and a file that fails on one moves on to the next. */
 import { basename } from 'node:path';
+import type { AiRecognitionResult } from '../../../common/ai/recognition';
 import { errorText } from '../../lib/error-text';
 import { debugError, debugLog } from '../../lib/logger/debug-log';
-import { FILE_LEFT_TEXT, hasLeft } from '../../services/storage/moved-files';
+import { FILE_LEFT_TEXT, failIfLeft, hasLeft } from '../../services/storage/moved-files';
 import { BATCH_HOLDER } from '../core/batch-state';
 import { AiRecognitionError } from '../core/errors';
 import { recognizeAndSaveOnce } from '../recognition/save';
+import { createPatience } from './recovery/patience';
 import { createTally, type OnProgress } from './tally';
 
 /** With time-outs, or a slow server would cost every file its whole budget in turn. */
@@ -24,6 +26,25 @@ export async function recognizeBatchConcurrent(
   const tally = createTally(filePaths.length, onProgress);
   const healthy = new Set(endpoints);
   const waiting = filePaths.values();
+  let lastRefusal: string | undefined;
+
+  /** Asks again while the server only wants a pause. */
+  async function ask(filePath: string, endpoint: string): Promise<AiRecognitionResult> {
+    const patience = createPatience(signal);
+    for (;;) {
+      try {
+        return await recognizeAndSaveOnce(filePath, { keywordsOverride, signal, endpointOverride: endpoint });
+      } catch (error) {
+        const answer = signal.aborted ? undefined : await patience(error);
+        if (answer === 'refused') {
+          healthy.delete(endpoint);
+          lastRefusal = errorText(error);
+        }
+        if (answer !== 'retry' || signal.aborted) throw error;
+      }
+      failIfLeft(BATCH_HOLDER, filePath);
+    }
+  }
 
   async function recognize(filePath: string, preferred: string): Promise<void> {
     const name = basename(filePath);
@@ -33,8 +54,7 @@ export async function recognizeBatchConcurrent(
       if (hasLeft(BATCH_HOLDER, filePath)) return tally.tell('error', filePath, { error: FILE_LEFT_TEXT });
       if (!healthy.has(endpoint)) continue;
       try {
-        const options = { keywordsOverride, signal, endpointOverride: endpoint };
-        return tally.complete(filePath, await recognizeAndSaveOnce(filePath, options));
+        return tally.complete(filePath, await ask(filePath, endpoint));
       } catch (error) {
         if (signal.aborted) return;
         const isDown = isEndpointDown(error);
@@ -61,7 +81,8 @@ export async function recognizeBatchConcurrent(
   await Promise.all(endpoints.map(work));
   const outcome = `${tally.completed}/${tally.total} files, ${Date.now() - started}ms total`;
   debugLog('ai', `[recognizeBatch] DONE (concurrent) — ${outcome}`);
-  if (healthy.size === 0 && !signal.aborted) throw new Error('All AI endpoints are unreachable');
+  if (healthy.size === 0 && !signal.aborted)
+    throw new Error(lastRefusal ?? 'All AI endpoints are unreachable');
   return tally.completed;
 }
 

@@ -8,6 +8,7 @@ import { recognizeAndSaveOnce } from '../recognition/save';
 import { isSinglePass } from '../recognition/tunables';
 import { recognizeBatchConcurrent } from './concurrent-loop';
 import { dispatchOllamaRecovery } from './recovery/dispatcher';
+import { createPatience } from './recovery/patience';
 import { createTally, type OnProgress } from './tally';
 
 /**
@@ -40,8 +41,9 @@ async function recognizeInTurn(
 
   async function attempt(
     filePath: string,
-    nextFile?: string,
-  ): Promise<'next' | 'retry' | 'abort' | 'stopped'> {
+    nextFile: string | undefined,
+    patience: ReturnType<typeof createPatience>,
+  ): Promise<'next' | 'retry' | 'abort' | 'refused' | 'stopped'> {
     if (signal.aborted) return 'stopped';
     const fileName = basename(filePath);
     const begun = Date.now();
@@ -59,6 +61,10 @@ async function recognizeInTurn(
       if (signal.aborted) return 'stopped';
       const message = errorText(err);
       debugError('ai', `[recognizeBatch] ✗ ${took()} — ${message}`);
+      const answer = await patience(err);
+      // Without a code: the photo is not at fault, and is worth another try later.
+      if (answer === 'refused') tally.tell('error', filePath, { error: message });
+      if (answer) return answer;
       const failure = { filePath, fileName, message, err };
       const counts = { total, completed: tally.completed, consecutiveInfraFailures };
       const outcome = await dispatchOllamaRecovery({ ...failure, ...counts, onProgress, signal });
@@ -71,7 +77,8 @@ async function recognizeInTurn(
   note(`START — ${total} files`);
   let verdict: Awaited<ReturnType<typeof attempt>> = 'next';
   for (const [at, filePath] of filePaths.entries()) {
-    do verdict = await attempt(filePath, filePaths[at + 1]);
+    const patience = createPatience(signal);
+    do verdict = await attempt(filePath, filePaths[at + 1], patience);
     while (verdict === 'retry');
     if (verdict !== 'next') break;
   }
@@ -83,6 +90,7 @@ async function recognizeInTurn(
     `DONE — ${completed}/${total} files, ${ms}ms total, ${completed && Math.round(ms / completed)}ms avg/file`,
   );
   if (verdict === 'abort') tally.tell('batch_aborted', '', { stopReason: 'consecutive-infra-failures' });
+  if (verdict === 'refused') tally.tell('batch_aborted', '', { stopReason: 'refused' });
   return completed;
 }
 

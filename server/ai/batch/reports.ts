@@ -15,8 +15,14 @@ import {
   setCurrentFile,
 } from '../../services/status-controller/queue/processing-queue';
 
-/** "completed" lets the submission behind the step start, so only a batch that went through its list says it. */
-export type BatchEnd = { outcome: 'completed' | 'stopped' } | { outcome: 'failed'; error: string };
+/**
+ * Tells what the submissions behind the batch may send: never the files that got no texts from it, and nothing at
+ * all after a stop.
+ */
+export type BatchEnd =
+  | { outcome: 'stopped' }
+  | { outcome: 'completed'; undescribed: string[] }
+  | { outcome: 'failed'; undescribed: string[]; error: string };
 
 export interface Reporter {
   frame(frame: BatchProgress): void;
@@ -37,11 +43,17 @@ export function createReporter(stepId: string | undefined, { withStepEvents = fa
     },
     end(end) {
       // No page need be reading the stream, and then the card is the only place that can tell of a failure.
-      onTaskFinished('ai', end.outcome === 'failed' ? end.error : undefined, stepId);
+      if (end.outcome === 'stopped') {
+        onTaskFinished('ai', undefined, stepId, { stopped: true });
+        if (stepId) onStepStopped(stepId);
+        return;
+      }
+      const { undescribed } = end;
+      const error = end.outcome === 'failed' ? end.error : undefined;
+      onTaskFinished('ai', error, stepId, { undescribed });
       if (!stepId) return;
-      if (end.outcome === 'failed') onStepError(stepId, end.error);
-      else if (end.outcome === 'stopped') onStepStopped(stepId);
-      else onStepCompleted(stepId);
+      if (error === undefined) onStepCompleted(stepId, undescribed);
+      else onStepError(stepId, error, undescribed);
     },
   };
 }

@@ -19,7 +19,7 @@ import { isWatching, STABILITY_DELAY_MS, startWatching, stopAllWatchers } from '
 
 const jobs = vi.hoisted((): { folder: string; files: string[] }[] => []);
 vi.mock('../../services/job-coordinator', () => ({
-  createJob: (job: (typeof jobs)[number]) => ({ id: String(jobs.push(job)) }),
+  createJobs: (added: typeof jobs) => added.map((job) => ({ job: { id: String(jobs.push(job)) } })),
   stopJob() {},
   tick() {},
 }));

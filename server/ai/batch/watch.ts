@@ -4,7 +4,7 @@ import type { WatchEvent } from '../../../common/ai/watch';
 import { getMediaType } from '../../../common/library/media-types';
 import { errorText } from '../../lib/error-text';
 import { getLogger } from '../../lib/logger/registry';
-import { createJob, type StepEvent, stopJob, tick } from '../../services/job-coordinator';
+import { createJobs, type StepEvent, stopJob, tick } from '../../services/job-coordinator';
 import { isExcludedFromWatch } from '../../services/library/records/watch-marks';
 import { type Found, type TreeWatch, watchTree } from '../../services/library/watch/tree-watcher';
 import { cancelWatch, requestWatch } from '../../services/library/watch/watch-gate';
@@ -13,12 +13,17 @@ import { type Arrivals, trackArrivals } from './arrivals';
 /** A copy over Wi-Fi stalls for seconds, and a file that was taken half-written is never taken again. */
 export const STABILITY_DELAY_MS = 5000;
 
+/** A whole shoot may arrive at once, and each look for what is open takes as long for one job as for many. */
+const JOBS_PER_TURN = 50;
+
 interface AiWatch {
   key: string;
   /** As the caller gave it. */
   folder: string;
   tell(event: WatchEvent): void;
   arrivals: Arrivals;
+  /** New files that have no job yet. */
+  waiting: string[];
   jobIds: Set<string>;
   /** Absent while it opens, and while its drive is away. */
   watcher?: TreeWatch;
@@ -41,7 +46,14 @@ export function startWatching(
   if (signal.aborted) return void stopped();
   stopWatching(folder);
   const arrivals = trackArrivals(quietMs, (path) => dispatchToCoordinator(watch, path));
-  const watch: AiWatch = { key: normalizeKey(folder), folder, tell, arrivals, jobIds: new Set() };
+  const watch: AiWatch = {
+    key: normalizeKey(folder),
+    folder,
+    tell,
+    arrivals,
+    waiting: [],
+    jobIds: new Set(),
+  };
   watches.set(watch.key, watch);
 
   signal.addEventListener('abort', () => {
@@ -118,11 +130,26 @@ function dispatchToCoordinator(watch: AiWatch, path: string): void {
   attempt(`No job for ${path}`, () => {
     if (isExcludedFromWatch(path)) return;
     watch.tell({ type: 'watch:file-detected', ...about(path) });
-    watch.jobIds.add(createJob({ intent: 'auto-watch', folder: dirname(path), files: [path] }).id);
+    if (watch.waiting.push(path) === 1) setImmediate(createWaitingJobs, watch);
   });
 }
 
-function stopJobs({ jobIds }: AiWatch): void {
+function createWaitingJobs(watch: AiWatch): void {
+  const paths = watch.waiting.splice(0, JOBS_PER_TURN);
+  if (paths.length === 0) return;
+  attempt(`No jobs for ${paths.join(', ')}`, () => {
+    const inputs = paths.map((path) => ({
+      intent: 'auto-watch' as const,
+      folder: dirname(path),
+      files: [path],
+    }));
+    for (const { job } of createJobs(inputs)) watch.jobIds.add(job.id);
+  });
+  if (watch.waiting.length > 0) setImmediate(createWaitingJobs, watch);
+}
+
+function stopJobs({ waiting, jobIds }: AiWatch): void {
+  waiting.length = 0;
   if (jobIds.size === 0) return;
   for (const id of jobIds) attempt(`Job ${id} not stopped`, () => stopJob(id));
   // A job that only waited has no run whose end would clear it away.

@@ -8,8 +8,9 @@ export class AiRecognitionError extends Error {
     /** The prompts and answers gathered before the failure. */
     readonly debugLog?: AiDebugLog,
     readonly code?: AiFailureCode,
+    options?: ErrorOptions,
   ) {
-    super(message);
+    super(message, options);
     this.name = 'AiRecognitionError';
   }
 }

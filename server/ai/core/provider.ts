@@ -1,7 +1,7 @@
 /** What every kind of model server offers. The name decides who is started, healed or unloaded. */
 export interface AiProvider {
   name: ProviderName;
-  /** Gives the model's reply. Never sends again after a failure: that is for the batch to decide. */
+  /** Gives the model's reply. What to do about a failure is for the batch to decide, but for a llama.cpp that ended. */
   chat(config: ProviderConfig, messages: readonly AiMessage[], options?: ChatOptions): Promise<string>;
 }
 

@@ -11,7 +11,7 @@ import {
   verifyRuntimeManifest,
   writeRuntimeManifest,
 } from './runtime';
-import { ensureApiKey, redactArgv, resolveLlamacppSpawn } from './spawn-plan';
+import { ensureApiKey, resolveLlamacppSpawn } from './spawn-plan';
 
 const gemma = entryById('qat-q4kxl')!;
 
@@ -87,16 +87,16 @@ describe('what counts as installed', () => {
   });
 });
 
-it('keeps one private token for a runtime, and keeps it out of the logged command', () => {
+it('keeps one private token for a runtime, which reaches the processes of the models and no command line', () => {
   const { folder, asset } = installLlamacppStandIn();
   writeFileSync(join(folder, 'api-key'), ' \n');
   const token = ensureApiKey(asset);
   expect(token).toMatch(/^[\da-f]{64}$/);
   expect(ensureApiKey(asset)).toBe(token);
   expect(statSync(join(folder, 'api-key')).mode & 0o777).toBe(0o600);
-  expect(
-    redactArgv(resolveLlamacppSpawn(asset, token, 7).args)
-      .slice(2)
-      .join(' '),
-  ).toBe('--host 127.0.0.1 --port 11436 --api-key *** --models-max 2 --sleep-idle-seconds 7 --jinja --no-ui');
+  const { args, env } = resolveLlamacppSpawn(asset, token, 7);
+  expect(env).toEqual({ LLAMA_API_KEY: token });
+  expect(args.slice(2).join(' ')).toBe(
+    '--host 127.0.0.1 --port 11436 --models-max 2 --sleep-idle-seconds 7 --jinja --no-ui',
+  );
 });

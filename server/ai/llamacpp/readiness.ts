@@ -3,7 +3,7 @@ import { AiRecognitionError, abortError } from '../core/errors';
 import { numberSetting, setting } from '../core/settings';
 import { entryById, isVisionCapable } from './catalogue';
 import { DEFAULT_IDLE_SECONDS, ensureLlamacppRunning } from './router';
-import { warmEntry } from './router-client';
+import { probeHealth, warmEntry } from './router-client';
 import { readRuntimeState } from './runtime';
 
 const START_WAIT_SECONDS = 30;
@@ -37,6 +37,21 @@ export async function ensureLlamacppReady(
         'Open Settings → AI → Vision Model and pick a model with a vision projector.',
     );
   }
+  await loadLlamacppModel(id, signal);
+}
+
+/** Starts the router if need be. One that ends over the load is started once more. */
+export async function loadLlamacppModel(id: string, signal?: AbortSignal): Promise<void> {
+  let warmed = await startAndWarm(id, signal);
+  if (warmed.kind === 'load-failed' && (await probeHealth()) === 'down')
+    warmed = await startAndWarm(id, signal);
+  if (signal?.aborted) throw abortError();
+  if (warmed.kind === 'load-failed') throw rejection(`The llama.cpp model failed to load: ${warmed.reason}`);
+  if (warmed.kind === 'timeout')
+    throw new Error(`The llama.cpp model did not finish loading in time (${id})`);
+}
+
+async function startAndWarm(id: string, signal?: AbortSignal) {
   const { asset, backend } = readRuntimeState();
   if (!asset)
     throw rejection('The llama.cpp runtime is not downloaded yet. Open Settings → AI and download it.');
@@ -50,11 +65,7 @@ export async function ensureLlamacppReady(
     throw new Error(`Cannot start the llama.cpp server${detail}`);
   }
 
-  const warmed = await warmEntry(id, backend, signal);
-  if (signal?.aborted) throw abortError();
-  if (warmed.kind === 'load-failed') throw rejection(`The llama.cpp model failed to load: ${warmed.reason}`);
-  if (warmed.kind === 'timeout')
-    throw new Error(`The llama.cpp model did not finish loading in time (${id})`);
+  return warmEntry(id, backend, signal);
 }
 
 function rejection(message: string): AiRecognitionError {

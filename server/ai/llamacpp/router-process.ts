@@ -5,7 +5,7 @@ import { getLogger } from '../../lib/logger/registry';
 import { spawnConsole } from '../../lib/process-gateway';
 import { pollUntil } from '../../lib/waits';
 import { endWithThisProgram } from '../core/tether';
-import { redactArgv, type SpawnPlan } from './spawn-plan';
+import type { SpawnPlan } from './spawn-plan';
 
 export interface RouterProcess {
   pid?: number;
@@ -22,7 +22,7 @@ const EXIT_WAIT_MS = 10_000;
 const EXIT_GRACE_MS = 8000;
 
 /** Never throws: a program that cannot be started is one that has failed. */
-export function spawnRouter({ command, args }: SpawnPlan): RouterProcess {
+export function spawnRouter({ command, args, env }: SpawnPlan): RouterProcess {
   const log = getLogger('ai');
   const tail: string[] = [];
   let failed = false;
@@ -32,9 +32,12 @@ export function spawnRouter({ command, args }: SpawnPlan): RouterProcess {
     log.warn(`llamacpp: spawn error: ${errorText(error)}`);
   };
 
-  log.info(`llamacpp: spawning ${[command, ...redactArgv(args)].join(' ')}`);
+  log.info(`llamacpp: spawning ${[command, ...args].join(' ')}`);
   try {
-    child = spawnConsole(command, args, { stdio: ['ignore', 'ignore', 'pipe'] }).on('error', onError);
+    child = spawnConsole(command, args, {
+      stdio: ['ignore', 'ignore', 'pipe'],
+      env: { ...process.env, ...env },
+    }).on('error', onError);
     endWithThisProgram(child);
     // Not at "exit", when its last words may still be on their way.
     child.once('close', (code) => {

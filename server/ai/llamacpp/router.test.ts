@@ -153,6 +153,16 @@ describe('readiness', () => {
     await ensureLlamacppReady('llamacpp');
   });
 
+  it('starts a router again that dies over the load', async () => {
+    standIn.play({ loadMs: 3_600_000 });
+    const ready = ensureLlamacppReady('llamacpp');
+    await expect.poll(loads).toHaveLength(1);
+    standIn.play({});
+    process.kill(getOurSpawnedLlamacppPid()!, 'SIGKILL');
+    await ready;
+    expect(loads()).toHaveLength(2);
+  });
+
   it('says that the router does not know a model', async () => {
     setSetting('llamacppModel', 'qwen3vl-2b-q8');
     await expect(ensureLlamacppReady('llamacpp')).rejects.toThrow(

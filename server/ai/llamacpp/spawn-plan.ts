@@ -8,6 +8,8 @@ import { llamacppBinaryPath, pinnedLlamacppDir } from './runtime';
 export interface SpawnPlan {
   command: string;
   args: string[];
+  /** On top of our own environment. */
+  env: Record<string, string>;
 }
 
 /**
@@ -32,18 +34,13 @@ export function resolveLlamacppSpawn(asset: string, token: string, idleSeconds: 
     '--models-preset': presetPath(asset),
     '--host': '127.0.0.1',
     '--port': String(LLAMACPP_PORT),
-    '--api-key': token,
     '--models-max': '2',
     '--sleep-idle-seconds': String(idleSeconds),
   };
   return {
     command: llamacppBinaryPath(asset),
     args: [...Object.entries(options).flat(), '--jinja', '--no-ui'],
+    // Each model runs in a process with a port of its own, which inherits this but not the option `--api-key`.
+    env: { LLAMA_API_KEY: token },
   };
-}
-
-/** For the log. */
-export function redactArgv(args: readonly string[]): string[] {
-  const option = args.indexOf('--api-key');
-  return args.map((arg, at) => (option >= 0 && at === option + 1 ? '***' : arg));
 }

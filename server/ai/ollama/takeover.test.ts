@@ -17,6 +17,11 @@ const service = {
   'get Parent': { stdout: '\r\nParentProcessId=4\r\n' },
   'Id=4 get': { stdout: 'Name=Services.exe' },
 };
+const serviceWithoutWmic = {
+  wmic: { stderr: "'wmic' is not recognized" },
+  "Id=7').ParentProcessId": { stdout: '4\r\n' },
+  "Id=4').Name": { stdout: 'services.exe\r\n' },
+};
 
 test.each<[Case, string | undefined, string[]]>([
   [{ platform: 'linux' }, undefined, ['SIGTERM']],
@@ -35,6 +40,7 @@ test.each<[Case, string | undefined, string[]]>([
   ],
   [{ platform: 'darwin', killError: 'EPERM' }, 'permission', [QUIT, 'SIGTERM']],
   [{ platform: 'win32', tools: service }, 'service', []],
+  [{ platform: 'win32', tools: serviceWithoutWmic }, 'service', []],
   [
     { platform: 'win32', tools: { '/PID': { stderr: 'Access is denied.' } } },
     'permission',
@@ -52,7 +58,7 @@ test.each<[Case, string | undefined, string[]]>([
       clock: { random: () => 0, now: () => now, sleep: async (ms) => (now += ms) },
       portOwner: async () => owner?.(done) ?? null,
       async runTool(line) {
-        if (!line.startsWith('wmic')) done.push(line);
+        if (!/^(wmic|powershell)/.test(line)) done.push(line);
         const { stdout = '', stderr = '' } =
           Object.entries(tools).find(([piece]) => line.includes(piece))?.[1] ?? {};
         return { error: stderr ? new Error('Command failed') : null, stdout, stderr };

@@ -84,7 +84,11 @@ async function isWindowsService(pid: number, machine: Machine): Promise<boolean>
     const { error, stdout } = await machine.runTool(
       `wmic process where ProcessId=${id} get ${property} /format:list`,
     );
-    return error ? '' : stdout;
+    if (!error) return stdout;
+    // Newer Windows 11 comes without wmic.
+    const query = `(Get-CimInstance Win32_Process -Filter 'ProcessId=${id}').${property}`;
+    const answer = await machine.runTool(`powershell -NoProfile -Command "${query}"`);
+    return answer.error ? '' : answer.stdout;
   };
   const answer = await ask(pid, 'ParentProcessId');
   if (namesServices(answer)) return true;

@@ -1,5 +1,5 @@
 import sharp from 'sharp';
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { openMemoryDatabase, storeSettings } from '../../../tests/memory-database';
 import { type ModelServer, startModelServer } from '../../../tests/stand-ins/models/model-server';
 import { closeDatabase } from '../../services/storage/database';
@@ -60,6 +60,20 @@ test('one fault marks one field', async () => {
     `${noList} — does the endpoint URL need a /v1 suffix?`,
   );
   expect(await verdicts({ aiApiUrl: ' ; ' })).toEqual(['No endpoint configured', 'skipped', 'skipped']);
+});
+
+test("Anthropic's list of models wants the key in a header of its own, which goes to no other host", async () => {
+  const address = (server: ModelServer) => server.url.replace('http://', '');
+  vi.stubEnv('CVO_SMOKE_HOST_RESOLVER_RULES', `MAP api.anthropic.com ${address(one)}, MAP * ~NOTFOUND`);
+  one.state.fault = ({ method, headers }) => {
+    const hasOwn = headers['x-api-key'] === 'key' && headers['anthropic-version'] && !headers.authorization;
+    return method === 'GET' && !hasOwn ? { status: 401 } : undefined;
+  };
+  one.state.apiKey = undefined;
+  expect(await verdicts({ aiApiUrl: 'http://api.anthropic.com/v1' })).toEqual(['pass', 'pass', 'pass']);
+  expect(await testExtractConnection()).toEqual({ ok: true, provider: 'api' });
+  expect(one.chats()[0]!.headers.authorization).toBe('Bearer key');
+  vi.unstubAllEnvs();
 });
 
 test('of several endpoints the failing one is named, and an address goes before a key', async () => {

@@ -27,24 +27,29 @@ interface ModelRequest {
   failure(error: unknown): Error;
 }
 
-/** Every status is an answer. Failures are told apart by their texts later on: keep the wording. */
+/**
+ * Every status is an answer, but one that breaks off is none. Failures are told apart by their texts later on: keep
+ * the wording.
+ */
 export async function postToModel(url: string, { body, apiKey = '', budget, signal, failure }: ModelRequest) {
-  const answer = await httpRequest(url, {
-    method: 'POST',
-    headers: { 'Content-Type': 'application/json', ...bearer(apiKey) },
-    body: JSON.stringify(body),
-    timeoutMs: Math.max(0, budget.endsAt - Date.now()),
-    signal,
-  }).catch((error: unknown) => {
+  try {
+    const answer = await httpRequest(url, {
+      method: 'POST',
+      headers: { 'Content-Type': 'application/json', ...bearer(apiKey) },
+      body: JSON.stringify(body),
+      timeoutMs: Math.max(0, budget.endsAt - Date.now()),
+      signal,
+    });
+    const { ok, status, headers } = answer;
+    const text = await answer.text();
+    const retryAfter = headers['retry-after']?.toString();
+    return { ok, status, text: ok ? text : withoutKey(text, apiKey), retryAfter };
+  } catch (error) {
     if (error instanceof HttpFailure && error.reason === 'timeout') {
       throw new Error(`Request timed out after ${Math.round(budget.totalMs / 1000)}s`);
     }
     throw signal?.aborted ? abortError() : failure(error);
-  });
-  const text = await answer.text().catch((error: unknown) => {
-    throw signal?.aborted ? abortError() : error;
-  });
-  return { ok: answer.ok, status: answer.status, text: answer.ok ? text : withoutKey(text, apiKey) };
+  }
 }
 
 export function isNetworkFailure(error: unknown): boolean {

@@ -17,12 +17,16 @@ const MAX_LEARNED_ENTRIES = 64;
 /** By endpoint and model; the pair that taught longest ago comes first. */
 const learned = new Map<string, string[]>();
 
-/** Only `param` is read: the prose beside it differs from one endpoint to the next. */
-export function parseOpenAiErrorFields(body: string): { param: string } | undefined {
+/**
+ * Which of the parameters sent is refused. Some endpoints name it only in their words, which differ: there it is
+ * looked for by its name, and only if something can be done about it.
+ */
+export function refusedParam(body: string, extras: BodyExtras): string | undefined {
   const error = parseRecord(body)?.error;
-  return isRecord(error) && typeof error.param === 'string' && error.param
-    ? { param: error.param }
-    : undefined;
+  if (!isRecord(error)) return undefined;
+  if (typeof error.param === 'string' && error.param) return error.param;
+  const words = String(error.message).split(/\W+/);
+  return [...CORRECTIONS.keys()].find((name) => name in extras && words.includes(name));
 }
 
 /** Nothing when there is no correction for the parameter, or it would change nothing. */

@@ -18,7 +18,7 @@ import {
   type BodyExtras,
   correctBodyExtras,
   MAX_COMPAT_ATTEMPTS,
-  parseOpenAiErrorFields,
+  refusedParam,
   rememberCorrections,
 } from './openai-corrections';
 
@@ -36,6 +36,8 @@ export class OpenAiHttpError extends Error {
   constructor(
     readonly status: number,
     readonly body: string,
+    /** As the endpoint sent it. */
+    readonly retryAfter?: string,
   ) {
     super(`OpenAI API error ${status}: ${body}`);
     this.name = 'OpenAiHttpError';
@@ -57,7 +59,7 @@ export async function performOpenAiChat(
   const corrected: string[] = [];
   let extras = applyLearnedCorrections(wire.bodyExtras, apiUrl, model);
   for (let attempt = 1; ; attempt++) {
-    const { ok, status, text } = await postToModel(`${baseUrl(apiUrl)}/chat/completions`, {
+    const { ok, status, text, retryAfter } = await postToModel(`${baseUrl(apiUrl)}/chat/completions`, {
       body: { ...request, ...extras },
       apiKey,
       budget,
@@ -69,9 +71,9 @@ export async function performOpenAiChat(
       rememberCorrections(apiUrl, model, corrected);
       return readCompletion(text, config, wire, extras);
     }
-    const param = status === 400 ? parseOpenAiErrorFields(text)?.param : undefined;
+    const param = status === 400 ? refusedParam(text, extras) : undefined;
     const next = param && correctBodyExtras(extras, param);
-    if (!next || attempt === MAX_COMPAT_ATTEMPTS) throw new OpenAiHttpError(status, text);
+    if (!next || attempt === MAX_COMPAT_ATTEMPTS) throw new OpenAiHttpError(status, text, retryAfter);
     corrected.push(param);
     extras = next;
   }

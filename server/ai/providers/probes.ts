@@ -49,7 +49,7 @@ export async function askForModels(
 ): Promise<{ status: number; body: string } | { error: string; failField: 'apiUrl' | 'apiKey' }> {
   const keyFault = unusableKey(apiKey, CLOUD_KEY_LABEL);
   if (keyFault) return { error: keyFault.message, failField: 'apiKey' };
-  const request = { headers: bearer(apiKey), timeoutMs: PROBE_TIMEOUT_MS };
+  const request = { headers: keyHeaders(url, apiKey), timeoutMs: PROBE_TIMEOUT_MS };
   const answer = await httpRequest(`${baseUrl(url)}/models`, request).catch(() => undefined);
   if (!answer) return { error: `Cannot connect to AI API at ${url} — is it running?`, failField: 'apiUrl' };
   const { status } = answer;
@@ -59,6 +59,12 @@ export async function askForModels(
     error: httpFailureError(status, body),
     failField: status === 401 || status === 403 ? 'apiKey' : 'apiUrl',
   };
+}
+
+/** Anthropic takes a Bearer key for chats, but answers this request only in the form of its own API. */
+function keyHeaders(url: string, apiKey: string): Record<string, string> {
+  const isAnthropic = URL.canParse(url) && new URL(url).hostname === 'api.anthropic.com';
+  return isAnthropic && apiKey ? { 'x-api-key': apiKey, 'anthropic-version': '2023-06-01' } : bearer(apiKey);
 }
 
 /** Quotes the body, for that is often the only place where a provider says that the key is wrong. */

@@ -1,6 +1,6 @@
 /* From the settings to who is asked, and how. Nobody else reads the providers' rows. */
 import { firstEndpoint, parseEndpoints } from '../../../common/ai/endpoints';
-import { getSetting } from '../../services/storage/settings';
+import { getLockedKeys, getSetting } from '../../services/storage/settings';
 import type { AiProvider, ProviderConfig } from '../core/provider';
 import { setting } from '../core/settings';
 import { resolveLlamacppChatUrl } from '../llamacpp/address';
@@ -12,6 +12,8 @@ import { llamacppProvider, ollamaProvider, openAiProvider } from './providers';
 export interface ConfiguredStep {
   provider: AiProvider;
   config: ProviderConfig;
+  /** There is a key, but it waits to be unlocked. */
+  isKeyLocked?: boolean;
 }
 
 /** The vision step unless told otherwise. The extract step shares its model unless it has been given its own. */
@@ -25,8 +27,12 @@ export function getProviderAndConfig(step: 'vision' | 'extract' = 'vision'): Con
         provider: llamacppProvider,
         config: llamacppConfig(useExtract ? 'extractLlamacpp' : 'llamacpp'),
       };
-    default:
-      return { provider: openAiProvider, config: cloudConfig(useExtract) };
+    default: {
+      const config = cloudConfig(useExtract);
+      const isKeyLocked =
+        !config.apiKey && cloudKeyRows(useExtract).some((row) => getLockedKeys().includes(row));
+      return { provider: openAiProvider, config, isKeyLocked };
+    }
   }
 }
 
@@ -42,14 +48,22 @@ export function resolveVisionEndpoints(): string[] {
   }
 }
 
-/** One provider's key never goes to another. An empty row is a key that was cleared, so absence counts here. */
+/** An empty row is a key that was cleared, so absence counts here. */
 export function resolveCloudApiKey(useExtract: boolean): string {
-  const step = useExtract ? 'extract' : 'ai';
-  const flatKey = getSetting(`${step}ApiKey`) ?? '';
-  const active = getSetting(`${step}ActiveProviderKey`);
-  if (!active) return flatKey;
-  const ownsFlatKey = getSetting(`${step}ApiKeyLegacyOwner`) === active;
-  return getSetting(`${step}ApiKey:${active}`) ?? (ownsFlatKey ? flatKey : '');
+  return (
+    cloudKeyRows(useExtract)
+      .map(getSetting)
+      .find((key) => key !== null) ?? ''
+  );
+}
+
+/** The rows that may hold the key, the best first. One provider's key never goes to another. */
+function cloudKeyRows(useExtract: boolean): string[] {
+  const row = `${useExtract ? 'extract' : 'ai'}ApiKey`;
+  const active = getSetting(`${useExtract ? 'extract' : 'ai'}ActiveProviderKey`);
+  if (!active) return [row];
+  const ownsFlatKey = getSetting(`${row}LegacyOwner`) === active;
+  return [`${row}:${active}`, ...(ownsFlatKey ? [row] : [])];
 }
 
 function ollamaConfig(prefix: string): ProviderConfig {

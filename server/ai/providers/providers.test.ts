@@ -105,6 +105,27 @@ test('refused parameters are corrected, and remembered for that endpoint and mod
   ]);
 });
 
+test('a refusal that names its parameter only in words is understood, unless it names another', async () => {
+  const refusal = (param: string | null, message: string) => ({
+    status: 400,
+    body: { error: { param, message } },
+  });
+  server.state.fault = ({ body }) =>
+    'temperature' in body ? refusal(null, '`temperature` is deprecated for this model.') : undefined;
+  expect(await ask('openai', { model: 'other' })).toBe('A boat');
+  expect(extras()).toEqual([{ max_tokens: 4096, temperature: 0.3 }, { max_tokens: 4096 }]);
+
+  server.requests.length = 0;
+  for (const [param, message] of [
+    ['model', 'No temperature suits it'],
+    [null, 'max_tokens_to_sample is unknown'],
+  ] as const) {
+    server.state.fault = () => refusal(param, message);
+    await expect(ask('openai')).rejects.toThrow('OpenAI API error 400');
+  }
+  expect(server.requests).toHaveLength(2);
+});
+
 test('the pair that taught longest ago is forgotten first', () => {
   for (const model of [...Array(64).keys(), 0, 64]) rememberCorrections('u', `${model}`, ['temperature']);
   const known = (model: string) =>
@@ -161,8 +182,11 @@ test.each([200, 401])('a key that an answer %i repeats is not passed on', async 
 test.each(['ollama', 'openai'] as const)(
   '%s: a dead server is a connection failure, a stop an abort',
   async (name) => {
-    server.state.fault = () => 'drop';
-    expect(await failureOf(ask(name))).toEqual(['connection', expect.stringContaining('— is it running? (')]);
+    for (const fault of ['drop', 'cut'] as const) {
+      server.state.fault = () => fault;
+      const failure = ['connection', expect.stringContaining('— is it running? (')];
+      expect(await failureOf(ask(name))).toEqual(failure);
+    }
     const stop = new AbortController();
     server.state.fault = () => {
       stop.abort();
@@ -171,7 +195,7 @@ test.each(['ollama', 'openai'] as const)(
     for (const _ of ['while asking', 'before asking']) {
       await expect(ask(name, {}, stop)).rejects.toMatchObject({ name: 'AbortError', message: 'aborted' });
     }
-    expect(server.requests).toHaveLength(2);
+    expect(server.requests).toHaveLength(3);
   },
 );
 

@@ -1,5 +1,6 @@
 import { baseUrl } from '../../../common/ai/endpoints';
 import type { AiMessage, AiProvider } from '../core/provider';
+import { askAgainAfterCrash } from './llamacpp-crash';
 import { cannotConnect, postToModel, startBudget } from './model-request';
 import { performOpenAiChat } from './openai-wire';
 
@@ -52,7 +53,8 @@ export const llamacppProvider: AiProvider = {
       bodyExtras: { ...GEMMA4_SAMPLING, ...overrides, chat_template_kwargs: { enable_thinking: thinks } },
       keySettingLabel: 'llama.cpp runtime token',
     };
-    return performOpenAiChat(config, messages, wire, options);
+    const ask = () => performOpenAiChat(config, messages, wire, options);
+    return askAgainAfterCrash(ask, config.model, options?.signal);
   },
 };
 

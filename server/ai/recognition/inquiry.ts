@@ -59,7 +59,7 @@ export async function askAboutPicture(
   return reply;
 }
 
-/** Logs a failed request and adds what was said so far. Its code stays, since the batch decides by it. */
+/** Logs a failed request and adds what was said so far. Its code and cause stay, since the batch decides by them. */
 export function stepFailure(
   { name, debug, signal }: Inquiry,
   error: unknown,
@@ -69,7 +69,8 @@ export function stepFailure(
   const message = (error instanceof Error && error.message) || fallback;
   // A stop is the user's wish, and has no place in the error log.
   (signal?.aborted ? note : noteFailure)(name, `${label}: ${message}`);
-  return new AiRecognitionError(message, debug, error instanceof AiRecognitionError ? error.code : undefined);
+  const code = error instanceof AiRecognitionError ? error.code : undefined;
+  return new AiRecognitionError(message, debug, code, { cause: error });
 }
 
 export function promptText(messages: AiMessage[]): string {

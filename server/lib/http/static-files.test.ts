@@ -54,6 +54,8 @@ it.each([
   ['/assets', ...ENTRY],
   ['/../secret.txt', ...ENTRY],
   ['/%2e%2e/secret.txt', ...ENTRY],
+  ['/..%5csecret.txt', ...ENTRY],
+  ['//..%5csecret.txt', ...ENTRY],
   ['/%zz%00', ...ENTRY],
   ['/api/unknown', 404, 'text/plain; charset=utf-8', 'Not Found'],
 ])('answers %s', async (path, ...expected) => {

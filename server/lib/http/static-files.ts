@@ -1,6 +1,6 @@
 import { createReadStream } from 'node:fs';
 import { stat } from 'node:fs/promises';
-import { basename, dirname, extname, join, normalize } from 'node:path';
+import { basename, dirname, extname, join, posix } from 'node:path';
 import type { Context, Middleware } from 'koa';
 
 /**
@@ -19,7 +19,8 @@ export function servePage(folder: string): Middleware {
 /** The path below the page folder; never one that leads out of it. */
 function relativePath(urlPath: string): string {
   try {
-    return normalize(`/${decodeURIComponent(urlPath)}`);
+    // Windows takes both for a separator, and "//../" for the name of a computer, which keeps its dots.
+    return posix.normalize(`/${decodeURIComponent(urlPath)}`.replaceAll('\\', '/'));
   } catch {
     return '/';
   }

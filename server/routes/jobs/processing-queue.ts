@@ -46,6 +46,9 @@ processingQueueRoutes.post('/api/processing/queue', (ctx) => {
 
 processingQueueRoutes.delete('/api/processing/queue/:id', (ctx) => {
   const task = getTask(ctx.params.id ?? '');
+  // Nothing waits any more for a task that was only taken from the list. One that is given up holds back its files.
+  const end = (['stopped', 'error'] as const).find((known) => known === ctx.query.end);
+  if (end && task?.status === 'queued') updateTaskStatus(task.id, end);
   if (task && cancelQueuedStepForLegacyTask(task)) ctx.body = { success: true };
   else apiError(ctx, 404, 'queue.taskNotFound', 'Task not found or cannot be removed (still running)');
 });
@@ -59,7 +62,9 @@ processingQueueRoutes.patch('/api/processing/queue/:id', (ctx) => {
 });
 
 processingQueueRoutes.post('/api/processing/queue/:id/claim', (ctx) => {
-  if (claimTask(ctx.params.id ?? '')) ctx.body = { success: true };
+  const id = ctx.params.id ?? '';
+  // With the files as they are now: some may have been renamed, or left without texts by the AI.
+  if (claimTask(id)) ctx.body = { success: true, task: getTask(id) };
   else apiError(ctx, 409, 'queue.alreadyClaimed', 'Task not found or already claimed');
 });
 

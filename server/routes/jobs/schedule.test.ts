@@ -50,6 +50,7 @@ it('takes rows from their creation over a contested claim to their end', async (
   expect(await schedule('POST', files, '/check-submitted')).toEqual({ submitted: ['/w/b.jpg'] });
   expect(await schedule('GET', undefined, '?status=done')).toEqual({
     schedules: [expect.not.objectContaining({ metadata_complete: null })],
+    timeZone: expect.any(String),
   });
   await schedule('DELETE', { keys: [b] });
   expect(await schedule('GET', undefined, '?status=whatever')).toMatchObject({

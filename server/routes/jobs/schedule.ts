@@ -1,11 +1,12 @@
 import Router from '@koa/router';
 import type { Context } from 'koa';
-import { SCHEDULE_STATUSES, type ScheduleKey } from '../../../common/jobs/schedule';
+import { SCHEDULE_STATUSES, type ScheduleKey, type ScheduleList } from '../../../common/jobs/schedule';
 import { FAILED_NO_DETAIL_MESSAGE } from '../../../common/jobs/schedule-sentences';
 import { apiError } from '../../lib/http/api-error';
 import { bodyOf } from '../../lib/http/request-body';
 import { textListOf, textOf } from '../../lib/http/request-values';
 import { debugLog } from '../../lib/logger/debug-log';
+import { systemTimeZone } from '../../lib/time-zone';
 import { jsonInTurns } from '../../lib/turns/in-turns';
 import { submittedAmong } from '../../services/schedule/already-submitted';
 import {
@@ -27,7 +28,8 @@ export const scheduleRoutes = new Router();
 scheduleRoutes.get('/api/schedule', async (ctx) => {
   const status = SCHEDULE_STATUSES.find((known) => known === ctx.query.status);
   reconcileSubmitted();
-  ctx.body = await jsonInTurns({ schedules: listSchedulesEnriched(status) });
+  const list: ScheduleList = { schedules: listSchedulesEnriched(status), timeZone: systemTimeZone() };
+  ctx.body = await jsonInTurns({ ...list });
   ctx.type = 'json';
 });
 

@@ -7,6 +7,7 @@ import { apiError } from '../../lib/http/api-error';
 import { bodyOf } from '../../lib/http/request-body';
 import { isPossiblePath, textListOf, textOf } from '../../lib/http/request-values';
 import { debugLog } from '../../lib/logger/debug-log';
+import { receivedName } from '../../lib/usable-names';
 import { deleteFiles, moveFiles, renameFiles } from '../../services/library/files/file-operations';
 import { pathExists } from '../../services/library/files/file-transfer';
 import { openWithApp } from '../../services/machine/open-with';
@@ -89,7 +90,10 @@ fileRoutes.post('/api/files/check-duplicates', async (ctx) => {
     return apiError(ctx, 400, 'files.missingDestinationOrFilenames', message);
   }
   const exist = await Promise.all(
-    names.map((name) => pathExists(join(destination, name.split(/[\\/]/).at(-1) as string))),
+    names.map((name) => {
+      const fileName = name.split(/[\\/]/).at(-1) as string;
+      return pathExists(join(destination, receivedName(fileName)));
+    }),
   );
   ctx.body = { duplicates: names.filter((_, index) => exist[index]) };
 });

@@ -6,8 +6,8 @@ import { apiError } from '../../lib/http/api-error';
 import { bodyOf } from '../../lib/http/request-body';
 import { isPossiblePath, textOf } from '../../lib/http/request-values';
 import { debugError } from '../../lib/logger/debug-log';
+import { cleanName } from '../../lib/usable-names';
 import {
-  cleanFolderName,
   createFolder,
   deleteEmptyFolder,
   type FolderResult,
@@ -30,7 +30,7 @@ folderOperationRoutes.post('/api/folders/create', async (ctx) => {
     return apiError(ctx, 400, 'folders.missingParentOrName', "Missing 'parent' or 'name' in body");
   }
   if (refuseOutsiders(ctx, [parent], 'folders.outsideWorkspace')) return;
-  const cleaned = cleanFolderName(name);
+  const cleaned = cleanName(name);
   if (!cleaned) return refuseName(ctx);
   answer(ctx, await createFolder(parent, cleaned), (path) => ({ path, name: cleaned }));
 });
@@ -65,7 +65,7 @@ folderOperationRoutes.post('/api/folders/rename', async (ctx) => {
   if (!source || !name) {
     return apiError(ctx, 400, 'folders.missingSourceOrName', "Missing 'source' or 'name' in body");
   }
-  const cleaned = cleanFolderName(name).trim();
+  const cleaned = cleanName(name).trim();
   if (!cleaned) return refuseName(ctx);
   if (refuseOutsiders(ctx, [source], 'folders.outsideWorkspace')) return;
   if (await holdsDataFolder(resolve(source))) return sendDataFolderRefusal(ctx);

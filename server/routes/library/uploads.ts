@@ -8,7 +8,7 @@ import { bodyOf } from '../../lib/http/request-body';
 import { textListOf, textOf } from '../../lib/http/request-values';
 import { debugLog } from '../../lib/logger/debug-log';
 import { duplicateAction, importFiles } from '../../services/library/files/file-import';
-import { copyFile, moveFile } from '../../services/library/files/file-transfer';
+import { copyFile, moveUpload } from '../../services/library/files/file-transfer';
 import { discardUpload, receiveUpload, type UploadForm } from '../../services/library/files/upload-form';
 import { pickFiles } from '../../services/machine/file-picker';
 import { refuseDataFolder } from '../guards/data-folder-guard';
@@ -24,7 +24,7 @@ uploadRoutes.post('/api/files/upload', async (ctx) => {
     if (form.files.length === 0) return apiError(ctx, 400, 'files.noFilesProvided', 'No files provided');
     if (await refuseDestination(ctx, destination)) return;
     const action = duplicateAction(form.fields.get('duplicateAction'));
-    ctx.body = await importFiles(form.files, destination, action, moveFile);
+    ctx.body = await importFiles(form.files, destination, action, moveUpload);
   } finally {
     await discardUpload(form);
   }

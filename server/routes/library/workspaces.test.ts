@@ -1,4 +1,4 @@
-import { mkdirSync, mkdtempSync, rmSync } from 'node:fs';
+import { existsSync, mkdirSync, mkdtempSync, rmSync, symlinkSync } from 'node:fs';
 import { createServer, type Server } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
@@ -91,6 +91,14 @@ test('a folder above or below a workspace must have its content type', async () 
     [0, 0, 1, 0],
   ]);
   expect(addRoot).toHaveBeenCalledTimes(3);
+});
+
+test('a folder is no second workspace because it is spelled in other letters', async () => {
+  mkdirSync(at('Photos'));
+  // On disks that tell the two apart, a link plays one that does not.
+  if (!existsSync(at('PHOTOS'))) symlinkSync(at('Photos'), at('PHOTOS'));
+  await add(at('Photos'));
+  expect(await add(at('PHOTOS'))).toEqual([409, { error: 'Workspace already exists' }]);
 });
 
 test('removes a workspace and ends its watch', async () => {

@@ -5,6 +5,8 @@ import type { Workspace, WorkspaceListEntry } from '../../../common/library/reco
 import { errorText } from '../../lib/error-text';
 import { bodyOf } from '../../lib/http/request-body';
 import { debugLog } from '../../lib/logger/debug-log';
+import { pathKey } from '../../lib/path-key';
+import { isSameEntry } from '../../services/library/files/file-transfer';
 import { isRetypeBlocked } from '../../services/library/folders/retype-eligibility';
 import { addRoot, removeRoot } from '../../services/library/watch/folder-watcher';
 import {
@@ -51,7 +53,7 @@ workspaceRoutes.get('/api/workspaces/retype-eligibility', (ctx) => {
   ctx.body = isRetypeBlocked(getDb(), path);
 });
 
-workspaceRoutes.post('/api/workspaces', (ctx) => {
+workspaceRoutes.post('/api/workspaces', async (ctx) => {
   const { path, groupId } = bodyOf(ctx);
   if (typeof path !== 'string' || path === '') return refuse(ctx, 400, "Missing 'path' in request body");
 
@@ -70,7 +72,7 @@ workspaceRoutes.post('/api/workspaces', (ctx) => {
     );
   }
 
-  const workspace = addWorkspace(path);
+  const workspace = (await isWorkspaceInOtherLetters(folder)) ? undefined : addWorkspace(path);
   invalidateSourceRoots();
   if (!workspace) return refuse(ctx, 409, 'Workspace already exists');
 
@@ -88,7 +90,7 @@ workspaceRoutes.delete('/api/workspaces', (ctx) => {
   const wasRemoved = removeWorkspace(path);
   invalidateSourceRoots();
   if (!wasRemoved) return refuse(ctx, 404, 'Workspace not found');
-  removeRoot(resolve(path));
+  void removeRoot(resolve(path));
   ctx.body = { ok: true };
 });
 
@@ -106,6 +108,13 @@ workspaceRoutes.patch('/api/workspaces/reorder', (ctx) => {
 function refuse(ctx: Context, status: number, error: string, details?: Record<string, string>): void {
   ctx.status = status;
   ctx.body = { error, ...details };
+}
+
+/** Most disks of Windows and macOS take "C:\photos" and "c:\PHOTOS" for one folder. */
+async function isWorkspaceInOtherLetters(folder: string): Promise<boolean> {
+  const alike = listWorkspaces().filter(({ path }) => path !== folder && pathKey(path) === pathKey(folder));
+  const isSame = await Promise.all(alike.map(({ path }) => isSameEntry(path, folder)));
+  return isSame.includes(true);
 }
 
 function groupOf(folder: string): string {

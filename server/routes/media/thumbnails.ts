@@ -3,6 +3,7 @@ import { basename } from 'node:path';
 import Router from '@koa/router';
 import type { Context } from 'koa';
 import type { MediaType, SourceCheck } from '../../../common/library/records';
+import { isOnlyInCloud } from '../../lib/entries';
 import { errorText } from '../../lib/error-text';
 import { apiError } from '../../lib/http/api-error';
 import { clientSignal } from '../../lib/http/client-signal';
@@ -45,6 +46,9 @@ thumbnailRoutes.get('/api/thumbnails', async (ctx) => {
   // A source that could not be read is looked at once for everybody who asks for one of its files.
   const dropped = await sourceReadGate(path);
   if (dropped) return sendOfflineThumb(ctx, path, size, dropped);
+
+  // A grid asks for whatever is scrolled past.
+  if (ctx.query.open !== '1' && (await isOnlyInCloud(path))) return sendLastThumb(ctx, path, size);
 
   const name = basename(path);
   const isVideo = isVideoFile(path);
@@ -119,18 +123,29 @@ function sendThumb(ctx: Context, thumbPath: string): void {
 
 /** The last known picture of a file whose workspace is away; the real one replaces it when that is back. */
 function sendOfflineThumb(ctx: Context, path: string, size: number, unavailable: SourceCheck): void {
-  const thumbPath = findOfflineThumbnailSync(path, size);
-  let picture: Buffer | undefined;
-  try {
-    picture = thumbPath === null ? undefined : readFileSync(thumbPath);
-  } catch {
-    // Deleted this very moment.
-  }
+  const picture = readLastThumb(path, size);
   if (picture) {
     ctx.set(SOURCE_UNAVAILABLE_HEADER, '1');
     sendPicture(ctx, picture, 'no-cache');
   } else {
     sendSourceUnavailable(ctx, unavailable);
+  }
+}
+
+/** For a file that is not downloaded until somebody opens it. */
+function sendLastThumb(ctx: Context, path: string, size: number): void {
+  const picture = readLastThumb(path, size);
+  if (picture) sendPicture(ctx, picture, 'no-cache');
+  else apiError(ctx, 404, 'thumbnails.notFound', 'The file lies in the cloud, and has not been opened yet');
+}
+
+function readLastThumb(path: string, size: number): Buffer | undefined {
+  const thumbPath = findOfflineThumbnailSync(path, size);
+  try {
+    return thumbPath === null ? undefined : readFileSync(thumbPath);
+  } catch {
+    // Deleted this very moment.
+    return undefined;
   }
 }
 

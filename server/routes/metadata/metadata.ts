@@ -1,7 +1,14 @@
 import { stat } from 'node:fs/promises';
 import Router from '@koa/router';
+import type { Context } from 'koa';
+import { FILE_GONE_CODE } from '../../../common/api-error';
 import { isRecord } from '../../../common/json';
-import type { MetadataEdit, ShutterRelease, SourceCheck } from '../../../common/library/records';
+import type {
+  EditedRecord,
+  MetadataEdit,
+  ShutterRelease,
+  SourceCheck,
+} from '../../../common/library/records';
 import { VALID_SHOT_SPEEDS } from '../../../common/library/shot-speeds';
 import { errorText } from '../../lib/error-text';
 import { apiError } from '../../lib/http/api-error';
@@ -10,17 +17,14 @@ import { bodyOf } from '../../lib/http/request-body';
 import { textListOf, textOf } from '../../lib/http/request-values';
 import { withFileLock } from '../../lib/turns/file-lock';
 import { jsonInTurns } from '../../lib/turns/in-turns';
+import { currentPlace, patchPageFiles, savePageEdit } from '../../services/library/files/page-edits';
 import { readMetadataToEdit } from '../../services/metadata/embedded/embedded-import';
-import {
-  patchMetadata,
-  saveMetadataEdit,
-  setShotSpeed,
-  withEffectiveFlags,
-} from '../../services/metadata/metadata-edits';
+import { PhotoGoneError, setShotSpeed, withEffectiveFlags } from '../../services/metadata/metadata-edits';
 import { getEditableMetadata, invalidateFolderMetadataCache } from '../../services/metadata/metadata-index';
 import { scanReadiness, scanTree } from '../../services/metadata/metadata-scans';
 import { readRecords } from '../../services/metadata/selection-records';
 import { noteSourceReadFailure, sourceReadGate } from '../../services/sources/source-read-gate';
+import { moveMark } from '../../services/storage/moved-files';
 import {
   guardSourceRead,
   guardSourcesRead,
@@ -36,12 +40,14 @@ const MISSING_PATHS = "Missing or empty 'paths' array";
 metadataRoutes.get('/', async (ctx) => {
   const path = textOf(ctx.query.path);
   if (!path) return apiError(ctx, 400, 'metadata.missingPath', "Missing 'path' query parameter");
+  // Taken before the read: a photo that leaves meanwhile must not be missed.
+  const readAt = moveMark(path);
   try {
     const unavailable = await findUnavailableSource(path);
     const metadata = unavailable ? getEditableMetadata(path) : await readMetadataToEdit(path);
     if (unavailable && !metadata) return sendSourceUnavailable(ctx, unavailable);
     if (unavailable) ctx.set(SOURCE_UNAVAILABLE_HEADER, '1');
-    ctx.body = metadata && withEffectiveFlags(path, metadata);
+    ctx.body = metadata && withEffectiveFlags(path, metadata, readAt);
   } catch (error) {
     apiError(ctx, 500, 'metadata.readFailed', errorText(error));
   }
@@ -64,16 +70,18 @@ metadataRoutes.put('/', async (ctx) => {
   if (!path) return apiError(ctx, 400, 'metadata.missingPath', MISSING_PATH);
   // On a slow drive an older save could otherwise end last and win. The lock is one beside that of the file
   // itself, which is held while the file is written.
-  await withFileLock(`${path}/edit`, async () => {
-    if ((await guardSourceRead(ctx, path)) === 'sent') return;
+  const record = editedRecordOf(body.record);
+  const place = currentPlace(path, record) ?? path;
+  await withFileLock(`${place}/edit`, async () => {
+    if ((await guardSourceRead(ctx, place)) === 'sent') return;
     try {
       // Another page may have changed the others since this one read them.
       const edited = textListOf(body.edited);
-      ctx.body = await saveMetadataEdit(path, editOf(body, edited), { isWhole: !edited });
+      ctx.body = await savePageEdit(path, { edit: editOf(body, edited), isWhole: !edited, record });
     } catch (error) {
       // The failed read may be the first sign of a drive that went away.
-      if ((await guardSourceRead(ctx, path)) === 'sent') return;
-      apiError(ctx, 500, 'metadata.saveFailed', errorText(error));
+      if ((await guardSourceRead(ctx, place)) === 'sent') return;
+      sendFailure(ctx, error, 'metadata.saveFailed');
     }
   });
 });
@@ -88,10 +96,10 @@ metadataRoutes.patch('/batch', async (ctx) => {
   }
   if ((await guardSourcesRead(ctx, paths)) === 'sent') return;
   try {
-    ctx.body = { results: await patchMetadata(paths, editOf(patch)) };
+    ctx.body = { results: await patchPageFiles(paths, editOf(patch), editedRecordOf(body.record)) };
   } catch (error) {
     if ((await guardSourcesRead(ctx, paths)) === 'sent') return;
-    apiError(ctx, 500, 'metadata.batchFailed', errorText(error));
+    sendFailure(ctx, error, 'metadata.batchFailed');
   }
 });
 
@@ -137,6 +145,16 @@ metadataRoutes.post('/shot-speed', async (ctx) => {
   }
 });
 
+function sendFailure(
+  ctx: Context,
+  error: unknown,
+  code: 'metadata.saveFailed' | 'metadata.batchFailed',
+): void {
+  if (error instanceof PhotoGoneError) {
+    apiError(ctx, 410, FILE_GONE_CODE, error.message, { params: { name: error.fileName } });
+  } else apiError(ctx, 500, code, errorText(error));
+}
+
 /** Also notices a drive that went away since anybody looked, whose files would seem to have no metadata. */
 async function findUnavailableSource(path: string): Promise<SourceCheck | undefined> {
   const unavailable = await sourceReadGate(path);
@@ -155,6 +173,11 @@ const isText: Test = (value) => typeof value === 'string';
 const isSwitch: Test = (value) => typeof value === 'boolean';
 const isTextList: Test = (value) => textListOf(value) !== undefined;
 const isReleaseList: Test = (value) => Array.isArray(value) && value.every(isRelease);
+const isKeywordChange: Test = (value) =>
+  isRecord(value) &&
+  isTextList(value.added) &&
+  isTextList(value.removed) &&
+  (value.order === undefined || isTextList(value.order));
 
 const EDITABLE: Record<keyof MetadataEdit, Test> = {
   title: isText,
@@ -174,6 +197,7 @@ const EDITABLE: Record<keyof MetadataEdit, Test> = {
   adobeReleaseTitles: isTextList,
   shutterReleases: isReleaseList,
   gettyReleaseDocs: isTextList,
+  keywordChange: isKeywordChange,
 };
 
 /** Null counts as left out. A value of a wrong type fails: taken as left out, it would clear what is stored. */
@@ -185,6 +209,22 @@ function editOf(values: Record<string, unknown>, names = Object.keys(EDITABLE)):
     if (!isValid(values[name])) throw new Error(`'${name}' has a value of the wrong type`);
   }
   return Object.fromEntries(given.map(([name]) => [name, values[name]]));
+}
+
+/** Older pages tell nothing of it. */
+function editedRecordOf(value: unknown): EditedRecord {
+  if (!isRecord(value)) return {};
+  const { readAt, traits } = value;
+  if (!isRecord(traits)) return { readAt: textOf(readAt) || undefined };
+  return {
+    readAt: textOf(readAt) || undefined,
+    traits: {
+      title: textOf(traits.title),
+      description: textOf(traits.description),
+      keywords: textListOf(traits.keywords) ?? [],
+      dateCreated: textOf(traits.dateCreated) || null,
+    },
+  };
 }
 
 function isRelease(value: unknown): value is ShutterRelease {

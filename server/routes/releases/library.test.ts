@@ -1,4 +1,13 @@
-import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import {
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs';
 import { dirname, join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import type { DocumentsAnswer } from '../../../common/releases/documents';
@@ -37,7 +46,7 @@ afterEach(() => {
 
 const DOCUMENT = 'Alex-Beach-20260314.pdf';
 const SHOOT = { purpose: 'Beach', shootDate: '2026-03-14' };
-const SIGNED = { signaturePath: 'M 1 2 L 3 4' };
+const SIGNED = { signaturePath: 'M 1 2 L 3 4', dateOfBirth: '1990-01-02' };
 const CREATOR = {
   releaseCreatorName: 'Pat',
   releaseCreatorEmail: 'p@x.test',
@@ -67,6 +76,16 @@ function place(...paths: string[]) {
 }
 
 describe('models', () => {
+  it('keeps a name that is too long for a folder', async () => {
+    const name = '陳'.repeat(100);
+    await add(name);
+    expect(await importFor(1, { purpose: name })).toMatchObject([200, { release: { purpose: name } }]);
+    expect(await answer('GET', '/models/1')).toMatchObject({
+      model: { fullLegalName: name },
+      releases: [{ missing: false }],
+    });
+  });
+
   it('keeps every field in its own type, whatever an edit brings', async () => {
     await add('Alex', { town: 'Tai O', phone: '1' });
     const patch = {
@@ -148,7 +167,9 @@ describe('renaming', () => {
     await add('Alex');
     await importFor(1);
     choose('Alex/a.pdf');
-    expect(() => renameModel(1, 'x'.repeat(300))).toThrow();
+    // A link that leads nowhere passes for an empty folder, but cannot be removed as one.
+    symlinkSync('nowhere', join(root, 'Bo'));
+    expect(() => renameModel(1, 'Bo')).toThrow();
     expect(busEmit).not.toHaveBeenCalled();
     expect([getModel(1)?.fullLegalName, getModel(1)?.folderName, chosen()]).toEqual([
       'Alex',
@@ -277,11 +298,21 @@ describe('generation', () => {
     expect(await prepare()).toEqual({ error: 'signatures-outstanding', unsigned: [{ id: 2, name: 'Bo' }] });
     updateModel(2, { signaturePath: '"><b' });
     expect(await prepare()).toEqual({ error: 'signature-invalid', invalid: [{ id: 2, name: 'Bo' }] });
+    updateModel(2, { ...SIGNED, dateOfBirth: 'hello' });
+    expect((await list()).models.map(({ missingField }) => missingField)).toEqual(['', 'date of birth']);
+    expect(await prepare()).toEqual({ error: 'date-of-birth-missing' });
     updateModel(2, SIGNED);
     place('Bo/Bo-Beach-20260314.pdf');
     expect(await prepare()).toEqual({ error: 'filename-taken', fileName: 'Bo-Beach-20260314.pdf' });
     expect(await prepare({ preview: true })).toMatchObject({ targets: [], models: [{ id: 1 }, { id: 2 }] });
     expect(readdirSync(root)).toEqual(['Bo']);
+    for (const modelIds of [[{ toString: 1 }], [{}], { id: 1 }]) {
+      expect(await prepare({ modelIds })).toEqual({ error: 'Name each model by its number' });
+    }
+    const written = [{ modelId: { toString: 1 }, fileName: DOCUMENT }];
+    expect(await answer('POST', '/generate/complete', { ...GENERATE, written })).toEqual({
+      error: 'Name each model by its number',
+    });
     expect(await prepare({ modelIds: [1], format: '/../../x' })).toMatchObject({
       targets: [{ outputPath: join(root, 'Alex', 'Alex-Beach-20260314.jpg') }],
     });

@@ -5,10 +5,12 @@ import { afterAll, beforeAll, expect, it, vi } from 'vitest';
 import { openMemoryDatabase } from '../../../tests/memory-database';
 import { isLoopback } from '../../lib/http/loopback';
 import { closeDatabase } from '../../services/storage/database';
+import { lookForKeyAgain } from '../../services/storage/sealed-settings';
 import { setSetting } from '../../services/storage/settings';
 import { settingsRoutes } from './settings';
 
 vi.mock('../../lib/http/loopback', () => ({ isLoopback: vi.fn(() => true) }));
+vi.mock('../../services/storage/sealed-settings', () => ({ lookForKeyAgain: vi.fn() }));
 
 let server: Server;
 
@@ -22,6 +24,17 @@ afterAll(() => {
   server.closeAllConnections();
   server.close();
   closeDatabase();
+});
+
+it('looks for the key of the credentials only for somebody at this computer', async () => {
+  const { port } = server.address() as AddressInfo;
+  const press = () => fetch(`http://127.0.0.1:${port}/api/settings/unlock`, { method: 'POST' });
+  vi.mocked(isLoopback).mockReturnValueOnce(false);
+  expect(await (await press()).json()).toEqual({ locked: [] });
+  await fetch(`http://127.0.0.1:${port}/api/settings`);
+  expect(lookForKeyAgain).not.toHaveBeenCalled();
+  await press();
+  expect(lookForKeyAgain).toHaveBeenCalledOnce();
 });
 
 it('shows stored credentials to other devices only behind the password', async () => {

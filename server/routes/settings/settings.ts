@@ -1,6 +1,12 @@
 import Router from '@koa/router';
-import { isSensitiveKey, isServerOwnedKey, MASKED_SENTINEL } from '../../../common/settings-defaults';
+import {
+  isSensitiveKey,
+  isServerOwnedKey,
+  MASKED_SENTINEL,
+  type UnlockAnswer,
+} from '../../../common/settings-defaults';
 import { apiError, flushPendingApiErrorSummaries } from '../../lib/http/api-error';
+import { isLoopback } from '../../lib/http/loopback';
 import { bodyOf } from '../../lib/http/request-body';
 import {
   clearDebugLog,
@@ -12,7 +18,9 @@ import {
   setDebugVerbose,
 } from '../../lib/logger/debug-log';
 import { lanAddresses } from '../../services/remote/own-addresses';
+import { lookForKeyAgain } from '../../services/storage/sealed-settings';
 import {
+  getLockedKeys,
   getMaskedSettingsMap,
   getSetting,
   isAgencyEnabled,
@@ -78,9 +86,19 @@ const LIVE_EFFECTS = new Map<string, (value: string) => void>([
   ['recordAgencyReplies', (value) => setAgencyRecording(value === '1')],
 ]);
 
+// The system may ask whoever sits at this computer to unlock them, so nothing but a press leads here.
+settingsRoutes.post('/api/settings/unlock', async (ctx) => {
+  if (isLoopback(ctx)) await lookForKeyAgain();
+  ctx.body = { locked: getLockedKeys() } satisfies UnlockAnswer;
+});
+
 settingsRoutes.get('/api/settings/:key/reveal', (ctx) => {
   if (refuseStranger(ctx, 'see stored values', 'settings.revealNeedsPassword')) return;
-  ctx.body = { value: getSetting(ctx.params.key as string) ?? '' };
+  const key = ctx.params.key as string;
+  if (getLockedKeys().includes(key)) {
+    return apiError(ctx, 409, 'settings.credentialsLocked', 'The stored passwords are locked');
+  }
+  ctx.body = { value: getSetting(key) ?? '' };
 });
 
 settingsRoutes.get('/api/debug-log', (ctx) => {

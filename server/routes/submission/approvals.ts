@@ -104,5 +104,6 @@ function fileApprovalOf(entry: ApprovalEntry | undefined): FileApproval {
 }
 
 function wholeNumberOf(value: unknown): number | undefined {
-  return value ? Number.parseInt(textOf(value), 10) : undefined;
+  const number = Number.parseInt(textOf(value), 10);
+  return Number.isSafeInteger(number) ? number : undefined;
 }

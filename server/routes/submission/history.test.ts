@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { expect, it, onTestFinished } from 'vitest';
 import { openMemoryDatabase } from '../../../tests/memory-database';
 import { serveRoutes } from '../../../tests/serve-routes';
+import { insertSubmissionHistory } from '../../services/schedule/submission-history';
 import { closeDatabase } from '../../services/storage/database';
 import {
   followingMoves,
@@ -34,6 +35,26 @@ it("lists and deletes one agency's rows only", async () => {
     200,
     [{ skipped: 1, deferred_files: '["/w/a.jpg"]' }],
   ]);
+});
+
+it('lists the sizes of the logs in their place, and hands out one log', async () => {
+  openMemoryDatabase();
+  onTestFinished(closeDatabase);
+  const [started_at, completed_at] = ['2026-08-15T10:00:00.000Z', '2026-08-15T11:00:00.000Z'];
+  const counts = { file_count: 1, submitted: 1, failed: 0, skipped: 0 };
+  for (const log of ['begun é', undefined]) {
+    const row = { agency: 'adobe', batch_type: 'none', folder: '/w', started_at, completed_at, ...counts };
+    insertSubmissionHistory({ ...row, log });
+  }
+  const [, whole] = (await ask('GET', `${HISTORY}?agency=adobe`)) as [number, object[]];
+  const heads = whole.map((each, at) => {
+    const { log, ...head } = each as { log: string | null };
+    expect(log).toBe([null, 'begun é'][at]);
+    return { ...head, log_size: [null, 8][at] };
+  });
+  expect(await ask('GET', `${HISTORY}?agency=adobe&logs=sizes`)).toEqual([200, heads]);
+  expect(await ask('GET', `${HISTORY}/1/log`)).toEqual([200, { log: 'begun é' }]);
+  expect(await ask('GET', `${HISTORY}/2/log`)).toEqual([200, { log: null }]);
 });
 
 it('offers a file that was renamed in the run, and not the next one of its name, to be sent again', async () => {

@@ -1,12 +1,16 @@
+import { spawn } from 'node:child_process';
 import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterAll, beforeAll, expect, it } from 'vitest';
+import { afterAll, beforeAll, expect, it, vi } from 'vitest';
 import { openMemoryDatabase } from '../../../tests/memory-database';
 import { serveRoutes } from '../../../tests/serve-routes';
+import { spawnConsole } from '../../lib/process-gateway';
 import { FFMPEG_BIN, spawnPromise } from '../../services/media/ffmpeg';
 import { closeDatabase, getDb } from '../../services/storage/database';
 import { preflightRoutes } from './preflight';
+
+vi.mock('../../lib/process-gateway', { spy: true });
 
 const { ask } = serveRoutes(preflightRoutes);
 const DURATION = '/api/submission/video-duration-preflight';
@@ -63,6 +67,14 @@ it('finds sound, and files without a category or a shoot date', async () => {
   expect(await answer('/api/getty/preflight', [broken, '/gone.jpg'])).toEqual({
     missing: [broken, '/gone.jpg'],
   });
+});
+
+it('does not take it for silence when ffprobe cannot be started', async () => {
+  const start = vi.mocked(spawnConsole);
+  start.mockImplementation(() => spawn(join(folder, 'missing')));
+  const answer = ask('POST', '/api/submission/audio-preflight', { files: [loud] });
+  expect(await answer).toEqual([200, { noisy: [], unchecked: true }]);
+  start.mockReset();
 });
 
 it('refuses what it cannot answer, and tells a quota for Shutterstock alone', async () => {

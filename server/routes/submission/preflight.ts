@@ -13,7 +13,7 @@ import {
   checkVideoDurations,
   filesWithoutCategory,
   filesWithoutShootDate,
-  videosWithSound,
+  findSound,
 } from '../../submission/core/files/preflight';
 import { plainError, withPlainErrors } from './plain-answers';
 
@@ -42,7 +42,7 @@ preflightRoutes.post('/api/shutterstock/preflight', (ctx) => {
 preflightRoutes.post('/api/submission/audio-preflight', async (ctx) => {
   const files = filesOf(ctx);
   if (!files) return apiError(ctx, 400, 'audioPreflight.invalidBody', FILES_BODY);
-  ctx.body = { noisy: await videosWithSound(files) };
+  ctx.body = await findSound(files);
 });
 
 preflightRoutes.post('/api/submission/video-duration-preflight', async (ctx) => {

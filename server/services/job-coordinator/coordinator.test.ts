@@ -175,6 +175,47 @@ describe('the pass', () => {
     expect(firstFiles).toEqual(['/p/0.jpg', '/p/single.jpg', '/p/25.jpg', '0.jpg', '25.jpg', 'later.jpg']);
   });
 
+  test.each([
+    ['some files', ['/p/0.jpg'], undefined, ['1.jpg', '2.jpg']],
+    ['some files, and was then given up', ['/p/0.jpg', '/p/1.jpg'], 'API error 401', ['2.jpg']],
+    ['all files', namesOf(3).map((name) => `/p/${name}`), 'API error 400', undefined],
+  ])('behind AI work that failed for %s only the described ones are sent', (_, undescribed, error, sent) => {
+    const { job } = tavik(namesOf(3));
+    const { stepId } = runs.active.get('ai')!;
+    runs.active.delete('ai');
+    if (error) onStepError(stepId, error, undescribed);
+    else onStepCompleted(stepId, undescribed);
+    expect(runs.active.get('adobe')?.files).toEqual(sent);
+    const lost = { files: undescribed.map((path) => path.slice(3)) };
+    const card = listTasks(({ type }) => type === 'adobe');
+    expect(card).toMatchObject([{ status: sent ? 'running' : 'error', leftBehind: lost }]);
+    expect(getJob(job.id)?.status).toBe(sent ? 'running' : 'error');
+  });
+
+  test('a fired row whose file still goes out is not called failed with the AI work of others', () => {
+    const files = namesOf(26);
+    tavik(files);
+    for (const file of ['0.jpg', '25.jpg']) addScheduleRow(`/p/${file}`);
+    fire(['0.jpg', '25.jpg']);
+    endRun('ai', 'no model');
+    expect(scheduleRows().map((row) => (row as string[])[0])).toEqual(['firing', 'firing']);
+    endRun('ai', 'no model');
+    expect(scheduleRows().map((row) => (row as string[])[1])).toEqual(['no model', 'no model']);
+  });
+
+  test('a submission waits for all AI work on its files, also for that of another job', () => {
+    setActivePipelineCheck(() => true);
+    const other = ai(['/p/a.jpg', '/p/b.jpg']);
+    const { job } = tavik(['a.jpg', 'new.jpg']);
+    setActivePipelineCheck(null);
+    getDb().prepare('UPDATE job_steps SET seq = 9 WHERE job_id = ?').run(other.id);
+    tick();
+    endRun('ai');
+    expect(stepsOf(job)).toEqual(['ai done', 'adobe pending']);
+    endRun('ai', 'no model');
+    expect(runs.active.get('adobe')?.files).toEqual(['new.jpg']);
+  });
+
   test('an agency is listed as waiting only while it has a queued step behind a closing run', () => {
     setActivePipelineCheck(() => true);
     setSubmitSlotWaitProvider(() => 'previous-run-closing');

@@ -1,9 +1,10 @@
 import { isTerminal, type StepProgress } from '../../../common/jobs/jobs';
 import { writebackJobTerminal } from '../schedule/schedule-writeback';
+import { settleDependents } from './ai-dependents';
 import { noteDescribed } from './described-files';
 import { deleteStoppedJob, endStep } from './endings';
 import { promotePendingSteps, tick } from './pass';
-import { removeLegacyTaskForStep } from './queue-bridge/legacy-bridge';
+import { stopLegacyTaskForStep } from './queue-bridge/legacy-bridge';
 import { isSuspended, wiring } from './setup';
 import {
   deleteJob,
@@ -21,18 +22,21 @@ import {
 
 /** What the runs report of their steps, and what the user does to a job. A report of an end always runs the pass. */
 
-/** A step that was asked to stop does not become "done". */
-export function onStepCompleted(stepId: string): void {
+/** A step that was asked to stop does not become "done". `undescribed` are the files that AI work left as they were. */
+export function onStepCompleted(stepId: string, undescribed: readonly string[] = []): void {
   if (isSuspended()) return;
   const step = getStepHead(stepId);
-  if (step && !isTerminal(step.status) && step.status !== 'stopping') endStep(step, { status: 'done' });
+  if (step && !isTerminal(step.status) && step.status !== 'stopping') {
+    endStep(step, { status: 'done' }, undescribed);
+  }
   tick();
 }
 
-export function onStepError(stepId: string, error: string): void {
+/** With a list of the `undescribed`, what waits for the others goes on. */
+export function onStepError(stepId: string, error: string, undescribed?: readonly string[]): void {
   if (isSuspended()) return;
   const step = getStepHead(stepId);
-  if (step && !isTerminal(step.status)) endStep(step, { status: 'error', error });
+  if (step && !isTerminal(step.status)) endStep(step, { status: 'error', error }, undescribed);
   tick();
 }
 
@@ -71,8 +75,12 @@ export function stopJob(jobId: string): boolean {
     for (const { id } of running) updateStepStatus(id, 'stopping');
     for (const { id } of waiting) updateStepStatus(id, 'stopped');
     updateJobStatus(jobId, 'stopping');
+    settleDependents(
+      waiting.filter(({ type }) => type === 'ai'),
+      { status: 'stopped' },
+    );
   });
-  for (const step of waiting) removeLegacyTaskForStep(step, ['queued']);
+  for (const step of waiting) stopLegacyTaskForStep(step);
   // Last, for a run may report at once, and the pass must then find nothing of this job to start.
   for (const { type } of running) {
     if (type === 'ai') executor.stopAiBatch();

@@ -29,26 +29,46 @@ import { dropActivelyScheduled, type LivePartition, partitionLiveCovered } from 
 
 const AI_SUB_BATCH_SIZE = 25;
 
+interface CreatedJob {
+  job: Job;
+  coverage?: JobCoverage;
+}
+
 /** Stores all or nothing, then starts what can start. Only the intents that submit have a coverage. */
-export function createJobWithCoverage(input: CreateJobInput): { job: Job; coverage?: JobCoverage } {
-  wiring(); // Fails before anything is stored when nobody could run the job.
-  const { written, ...created } = inTransaction(() => {
-    const job = insertJob({ ...input, totalFiles: input.files.length + (input.readyFiles?.length ?? 0) });
-    const steps = stepWriter(job);
-    const coverage = PLANS[job.intent](job, input, steps);
-    if (steps.written.length === 0) {
-      job.status = 'done';
-      updateJobStatus(job.id, job.status);
-    }
-    return { job, coverage, written: steps.written };
-  });
-  bridgeQueuedStepsForJob(created.job, written);
-  tick();
-  return created;
+export function createJobWithCoverage(input: CreateJobInput): CreatedJob {
+  return createJobs([input])[0]!;
 }
 
 export function createJob(input: CreateJobInput): Job {
   return createJobWithCoverage(input).job;
+}
+
+/** For many at once: all that is open has to be looked through, and this way it is only once. */
+export function createJobs(inputs: readonly CreateJobInput[]): CreatedJob[] {
+  wiring(); // Fails before anything is stored when nobody could run the jobs.
+  const created = inTransaction(() => {
+    let known: ActiveAiFiles | undefined;
+    // Read at the first need and then kept up by those who add steps.
+    const activeAiFiles = () => {
+      known ??= getActiveAiFiles();
+      return known;
+    };
+    return inputs.map((input) => planJob(input, activeAiFiles));
+  });
+  for (const { job, written } of created) bridgeQueuedStepsForJob(job, written);
+  tick();
+  return created.map(({ job, coverage }) => ({ job, coverage }));
+}
+
+function planJob(input: CreateJobInput, activeAiFiles: () => ActiveAiFiles) {
+  const job = insertJob({ ...input, totalFiles: input.files.length + (input.readyFiles?.length ?? 0) });
+  const steps = stepWriter(job, activeAiFiles);
+  const coverage = PLANS[job.intent](job, input, steps);
+  if (steps.written.length === 0) {
+    job.status = 'done';
+    updateJobStatus(job.id, job.status);
+  }
+  return { job, coverage, written: steps.written };
 }
 
 type Plan = (job: Job, input: CreateJobInput, steps: StepWriter) => JobCoverage | undefined;
@@ -93,9 +113,8 @@ const PLANS: Record<JobIntent, Plan> = {
 
 type StepWriter = ReturnType<typeof stepWriter>;
 
-function stepWriter({ id: jobId, folder }: Job) {
+function stepWriter({ id: jobId, folder }: Job, activeAiFiles: () => ActiveAiFiles) {
   const written: JobStep[] = [];
-  let known: ActiveAiFiles | undefined;
 
   function add(type: TaskType, files: string[], dependsOn?: string): JobStep {
     const step = insertStep({ jobId, type, files, dependsOn, seq: written.length + 1 });
@@ -105,9 +124,7 @@ function stepWriter({ id: jobId, folder }: Job) {
 
   /** Gives the id of a new AI step for the files that none carries; without such files, of the first that does. */
   function ensureAi(slice: string[]): string | undefined {
-    // Read once and then kept up here: a large job has hundreds of slices.
-    known ??= getActiveAiFiles();
-    const active = known;
+    const active = activeAiFiles();
     const keys = slice.map((file) => submitFileKey(folder, file));
     const files = slice.filter((_, at) => !active.has(keys[at]!));
     if (files.length === 0) return findActiveAiStepForFiles(active, keys);

@@ -1,4 +1,6 @@
+import { isTerminal } from '../../../common/jobs/jobs';
 import { writebackJobTerminal, writebackStepError } from '../schedule/schedule-writeback';
+import { settleDependents } from './ai-dependents';
 import { forgetDescribed } from './described-files';
 import { workInPortions } from './portions';
 import { removeLegacyTaskForStep } from './queue-bridge/legacy-bridge';
@@ -16,16 +18,24 @@ import {
 
 export const ROWS_PER_TURN = 1000;
 
-export function endStep(step: StepHead, end: StepEnd): void {
+/** `undescribed` are the files that an AI step has left without texts. */
+export function endStep(step: StepHead, end: StepEnd, undescribed?: readonly string[]): void {
+  const error = end.status === 'error' ? end.error : undefined;
   inTransaction(() => {
-    updateStepStatus(step.id, end.status, end.status === 'error' ? end.error : undefined);
+    updateStepStatus(step.id, end.status, error);
     forgetDescribed(step.id);
-    if (end.status !== 'error') return;
-    writeRowsInTurns(step.jobId, (limit) => writebackStepError(step.jobId, end.error, limit));
+    if (step.type === 'ai') settleDependents([step], end, undescribed);
+    if (error === undefined || (step.type === 'ai' && willSubmit(step.jobId))) return;
+    writeRowsInTurns(step.jobId, (limit) => writebackStepError(step.jobId, error, limit));
   });
   // The card of a run that came to its end stays on the page; that of a stopped one goes.
   removeLegacyTaskForStep(step, end.status === 'stopped' ? undefined : ['queued']);
   emitStepEnd(step, end);
+}
+
+/** Then its rows are not yet to be called failed, or their files would be offered again. */
+function willSubmit(jobId: string): boolean {
+  return getStepHeads(jobId).some(({ type, status }) => type !== 'ai' && !isTerminal(status));
 }
 
 /** For a job whose steps are all over. */

@@ -11,7 +11,7 @@ export {
   removeJobStep,
   stopJob,
 } from './coordinator';
-export { createJob, createJobWithCoverage } from './creation';
+export { createJob, createJobs, createJobWithCoverage } from './creation';
 export { addJobsSubscriber, broadcastJobEvent, readJobsPayload } from './jobs-frame';
 export { tick } from './pass';
 export { cancelAgencyQueuedSteps, cancelQueuedStepForLegacyTask } from './queue-bridge/legacy-cancel';

@@ -1,10 +1,12 @@
 import { join } from 'node:path';
 import { type Job, type JobStep, TASK_TYPES, type TaskType } from '../../../common/jobs/jobs';
+import { DEPENDENCY_FAILED } from '../../../common/jobs/queue';
 import { isAbsoluteEntry } from '../../../common/jobs/submit-file-key';
 import { normalizePath } from '../../../common/paths';
 import { errorText, errorTrace } from '../../lib/error-text';
 import { debugError, debugLog } from '../../lib/logger/debug-log';
 import { batchCheckMetadataStatus } from '../metadata/metadata-index';
+import { aiWorkCheck } from './ai-dependents';
 import { withoutDescribed } from './described-files';
 import { endStep, finishJob } from './endings';
 import { doNextPortion, isPortionOwed } from './portions';
@@ -84,11 +86,12 @@ function goOn(): void {
 export function promotePendingSteps(): void {
   const due = getDuePendingSteps();
   if (due.length === 0) return;
+  const isInAiWork = aiWorkCheck();
   inTransaction(() => {
     for (const step of due) {
       if (step.dependsOn && getStepStatus(step.dependsOn) !== 'done') {
-        updateStepStatus(step.id, 'error', 'dependency failed');
-      } else {
+        updateStepStatus(step.id, 'error', DEPENDENCY_FAILED);
+      } else if (!isInAiWork(step)) {
         updateStepStatus(step.id, 'queued');
         bridgePromotedStep(step, getJob(step.jobId)!);
       }

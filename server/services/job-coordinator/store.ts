@@ -146,6 +146,11 @@ export function getDuePendingSteps(): JobStep[] {
   );
 }
 
+/** The submissions of running jobs that wait for AI work. */
+export function getPendingSubmitSteps(): JobStep[] {
+  return readSteps("WHERE s.status = 'pending' AND type <> 'ai' AND j.status = 'running' ORDER BY seq");
+}
+
 /** Agencies whose submission waits for AI work. */
 export function getPendingSubmitAgencies(): TrackedAgency[] {
   return prepared<{ type: TrackedAgency }>(
@@ -185,6 +190,14 @@ export function updateStepProgress(id: string, progress: StepProgress, currentFi
   return write(sql, JSON.stringify(progress), currentFile ?? null, Date.now(), id) > 0;
 }
 
+export function updateWaitingStep(
+  id: string,
+  { files, dependsOn }: Pick<JobStep, 'files' | 'dependsOn'>,
+): boolean {
+  const sql = 'UPDATE job_steps SET files = ?, depends_on = ?, updated_at = ? WHERE id = ?';
+  return write(sql, JSON.stringify(files), dependsOn, Date.now(), id) > 0;
+}
+
 export function removeStep(id: string): boolean {
   return write(`DELETE FROM job_steps WHERE id = ? AND status NOT IN ${RUNNING_OR_STOPPING}`, id) > 0;
 }
@@ -202,6 +215,19 @@ export function getActiveAiFiles(): ActiveAiFiles {
     for (const file of JSON.parse(files) as string[]) active.set(submitFileKey(folder, file), step);
   }
   return active;
+}
+
+/** The keys of the files that AI work still has, also such as is being stopped. */
+export function getUnfinishedAiKeys(): Set<string> {
+  const rows = prepared<{ files: string; folder: string }>(
+    `SELECT files, folder FROM job_steps s JOIN jobs j ON j.id = job_id
+     WHERE type = 'ai' AND (s.status IN ${RUNNING_OR_STOPPING} OR s.status = 'queued' AND j.status = 'running')`,
+  ).all();
+  return new Set(
+    rows.flatMap(({ files, folder }) =>
+      (JSON.parse(files) as string[]).map((file) => submitFileKey(folder, file)),
+    ),
+  );
 }
 
 export function findActiveAiStepForFiles(active: ActiveAiFiles, keys: readonly string[]): string | undefined {

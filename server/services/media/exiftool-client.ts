@@ -1,23 +1,32 @@
 import type { SpawnOptions } from 'node:child_process';
 import { createRequire } from 'node:module';
+import { availableParallelism } from 'node:os';
 import type { ExifTool } from 'exiftool-vendored';
 import { spawnConsole } from '../../lib/process-gateway';
 import { programFile } from '../../lib/program-dir';
 import { fileLocksFree } from '../../lib/turns/file-lock';
+import { within } from '../../lib/waits';
 
 /** The one client of ExifTool, which keeps its processes open between tasks. */
 
 // Loaded when it is first needed: the start of the program is quicker without it.
 const load = () => createRequire(import.meta.url)('exiftool-vendored') as typeof import('exiftool-vendored');
 
+/** Each takes 30 MB. The other half of the cores is left to the server, which has work with every file, and the user. */
+export const MOST_PROCESSES = Math.max(2, Math.floor(availableParallelism() / 2));
+const FEW_PROCESSES = Math.max(1, Math.floor(availableParallelism() / 4));
+
 let client: ExifTool | undefined;
 let isRetired = false;
+let maxProcs = FEW_PROCESSES;
 
 export function getExifTool(): ExifTool {
   // Work that is still under way when the program ends must not leave a new one running behind it.
   if (isRetired) throw new Error('Corvalo is ending');
   client ??= new (load().ExifTool)({
     taskTimeoutMillis: 30_000,
+    maxProcs,
+    minDelayBetweenSpawnMillis: 250,
     // Starting a process holds up the server, and a write takes four tasks. Each is renewed after five minutes anyway.
     maxTasksPerProcess: 5000,
     // Its rules would write further tags than those that are named.
@@ -27,13 +36,28 @@ export function getExifTool(): ExifTool {
   return client;
 }
 
-/** Lets the writes that wait finish, then ends ExifTool. Unless that is `forGood`, it starts again when asked. */
+/** More processes while many files wait. */
+export function staffExifTool(isMuch: boolean): void {
+  const wanted = isMuch ? MOST_PROCESSES : FEW_PROCESSES;
+  if (wanted === maxProcs) return;
+  maxProcs = wanted;
+  client?.batchCluster.setMaxProcs(wanted);
+}
+
+/** A write takes some hundredths of a second, and the program has three seconds to end. */
+const LAST_WRITES_MS = 1500;
+
+/**
+ * Lets the writes under way finish, then ends ExifTool. Unless that is `forGood`, it starts again when asked. Else it
+ * does not wait for those that take long: they fail, and take their drafts along.
+ */
 export async function shutdownExifTool({ forGood = false } = {}): Promise<void> {
-  await fileLocksFree();
+  await within(forGood ? LAST_WRITES_MS : Infinity, fileLocksFree());
   isRetired = forGood;
   const ending = client;
   client = undefined;
   await ending?.end();
+  await fileLocksFree();
 }
 
 /** The bytes of a value that was read with "-b" and is no UTF-8 text. */

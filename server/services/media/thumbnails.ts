@@ -5,6 +5,7 @@ import type { ThumbnailBatchResult } from '../../../common/library/operation-res
 import type { MediaType } from '../../../common/library/records';
 import { SETTINGS_DEFAULTS } from '../../../common/settings-defaults';
 import { createSlotPool } from '../../../common/slot-pool';
+import { isOnlyInCloud } from '../../lib/entries';
 import { errorText } from '../../lib/error-text';
 import { debugLog } from '../../lib/logger/debug-log';
 import { inParallel } from '../../lib/turns/in-parallel';
@@ -94,6 +95,7 @@ async function generateForBatch(
 ): Promise<keyof ThumbnailBatchResult> {
   try {
     if (findFresh(path, (await stat(path)).mtimeMs)) return 'cached';
+    if (await isOnlyInCloud(path)) return 'failed';
     const generate = mediaType === 'video' ? generateVideoThumbnail : generateThumbnail;
     await generate(path, THUMB_SIZE, signal);
     return 'generated';

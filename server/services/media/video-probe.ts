@@ -52,6 +52,14 @@ export async function readHasAudio(videoPath: string): Promise<boolean> {
   return audioStreams.trim() !== '';
 }
 
+/** Whether any video can be looked at. */
+export function canProbe(): Promise<boolean> {
+  return spawnPromise(FFPROBE_BIN, ['-version']).then(
+    () => true,
+    () => false,
+  );
+}
+
 /** For callers to whom a video that cannot be read is as good as a silent one. Never fails. */
 export function hasAudioTrack(videoPath: string): Promise<boolean> {
   return readHasAudio(videoPath).catch(() => false);

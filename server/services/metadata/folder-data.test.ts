@@ -122,6 +122,13 @@ it('an empty shoot-date line clears the hint but not the date that files get', (
   expect(readFolderShootDataSync(folder)).toEqual({ 'shoot-date': '2018-09-07', 'shoot-date-auto': 'FALSE' });
 });
 
+it.each(['little', 'big'])('reads what was saved as UTF-16, %s end first', async (end) => {
+  const bytes = Buffer.from('\ufeffshoot-date: 2018-09-07\r\nshoot-date-auto: false\r\n', 'utf16le');
+  store(end === 'big' ? bytes.swap16() : bytes);
+  expect(await readDataTxt(folder)).toMatchObject({ 'shoot-date': '2018-09-07' });
+  expect(createFolderOverrideReader()(folder)).toEqual(new Date(2018, 8, 7));
+});
+
 it('reads the typed date of each folder once a batch', () => {
   const readOverride = createFolderOverrideReader();
   expect(readOverride(folder)).toBeNull();

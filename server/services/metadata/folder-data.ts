@@ -3,6 +3,7 @@ import { readFile, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { FolderData } from '../../../common/library/records';
 import { draftIn } from '../../lib/drafts';
+import { tellOfFiles } from '../../lib/http/file-news';
 import { renameWithRelease } from '../../lib/rename-with-release';
 import { withFileLock } from '../../lib/turns/file-lock';
 import { prepared } from '../storage/database';
@@ -132,11 +133,13 @@ export function handDownCategory(folder: string, field: CategoryField, category:
 }
 
 function setCategory(folder: string, field: CategoryField, category: string, condition: string): number {
-  const update = prepared(
+  const update = prepared<{ file_path: string }>(
     `UPDATE image_metadata SET ${field} = @category
-     WHERE ${condition} AND ${UNDER_FOLDER} AND ${DIRECTLY_IN_FOLDER}`,
+     WHERE ${condition} AND ${UNDER_FOLDER} AND ${DIRECTLY_IN_FOLDER} RETURNING file_path`,
   );
-  return update.run({ ...folderBounds(folder), category }).changes;
+  const paths = update.all({ ...folderBounds(folder), category }).map((row) => row.file_path);
+  tellOfFiles('metadata:saved', paths);
+  return paths.length;
 }
 
 function fileOf(folder: string): string {
@@ -160,11 +163,20 @@ async function readHints(folder: string): Promise<HintsFile | null> {
   }
 }
 
+/** For whoever reads the file himself. */
+export function textOfHints(bytes: Buffer): string {
+  return decode(bytes).text;
+}
+
 /** Old editors save in the character set of their system. Latin-1 is only a guess, so the bytes are kept. */
 function decode(bytes: Buffer): HintsFile {
   const foreignBytes = new Map<string, Buffer>();
   // What the editor of Windows calls "Unicode".
   if (bytes[0] === 0xff && bytes[1] === 0xfe) return { text: bytes.toString('utf16le', 2), foreignBytes };
+  if (bytes[0] === 0xfe && bytes[1] === 0xff) {
+    const swapped = Buffer.from(bytes.subarray(2, bytes.length & ~1)).swap16();
+    return { text: swapped.toString('utf16le'), foreignBytes };
+  }
   const latin = bytes.toString('latin1').replace(/^\xef\xbb\xbf/, '');
   const text = latin.replace(/[^\r\n]+/g, (line) => {
     const own = Buffer.from(line, 'latin1');

@@ -128,9 +128,12 @@ describe.each(['jpg', 'png', 'tif', 'webp'])("ExifTool's full listing of a .%s",
     [{ category: 'Nature', editorial: true }, []],
     [{ title: '香港 Größe' }, ['IPTC:ObjectName', 'XMP-dc:Title']],
     [{ keywords: ['sea', '海'] }, ['IPTC:Keywords', 'XMP-dc:Subject']],
-    [{ description: 'New' }, ['IFD0:XPSubject', 'IPTC:Caption-Abstract', 'XMP-dc:Description']],
+    [
+      { description: 'New' },
+      ['IFD0:ImageDescription', 'IFD0:XPSubject', 'IPTC:Caption-Abstract', 'XMP-dc:Description'],
+    ],
     [{ country: 'Chile' }, ['IPTC:Country-PrimaryLocationName', 'XMP-photoshop:Country']],
-    [{ copyright: '', creator: '' }, ['XMP-dc:Creator', 'XMP-dc:Rights']],
+    [{ copyright: '', creator: '' }, ['IFD0:Copyright', 'XMP-dc:Creator', 'XMP-dc:Rights']],
   ];
 
   it.each([

@@ -1,10 +1,13 @@
 import { stat } from 'node:fs/promises';
 import { basename } from 'node:path';
+import { changeKeywords } from '../../../common/library/keyword-changes';
+import { sanitizeMetadataFields } from '../../../common/library/metadata-text';
 import type {
   EffectiveMetadata,
   ImageMetadata,
   MetadataEdit,
   PatchedFile,
+  PhotoTraits,
 } from '../../../common/library/records';
 import type { ShotSpeed } from '../../../common/library/shot-speeds';
 import { toWritableMetadata, withoutReleases } from '../../../common/library/writable-metadata';
@@ -14,6 +17,7 @@ import { inTurns } from '../../lib/turns/in-turns';
 import { isHeld } from '../sources/index-gate';
 import { noteSourceReadFailure } from '../sources/source-read-gate';
 import { getDb, prepared } from '../storage/database';
+import { moveMark } from '../storage/moved-files';
 import { storedForm } from '../storage/stored-paths';
 import { emptyMetadata, readMetadataGroup } from './embedded/embedded-import';
 import { saveForFiles } from './embedded/file-updates';
@@ -25,8 +29,29 @@ import { batchCheckMetadataStatus, getEditableMetadata, type MetadataEntry } fro
  * index is what counts.
  */
 
-export function withEffectiveFlags(filePath: string, metadata: ImageMetadata): EffectiveMetadata {
-  return { ...metadata, ...resolveImageFlags(filePath) };
+export function withEffectiveFlags(
+  filePath: string,
+  metadata: ImageMetadata,
+  readAt = moveMark(filePath),
+): EffectiveMetadata {
+  return { ...metadata, ...resolveImageFlags(filePath), readAt };
+}
+
+interface SaveOptions {
+  isWhole?: boolean;
+  /** Those of the photo that the edit is for, where another one may lie at its path. */
+  traits?: PhotoTraits;
+}
+
+/** The photo of an edit is not at its place any more. What lies there is another one, if anything. */
+export class PhotoGoneError extends Error {
+  readonly fileName: string;
+
+  constructor(filePath: string) {
+    super(`${basename(filePath)} is no longer there`);
+    this.name = 'PhotoGoneError';
+    this.fileName = basename(filePath);
+  }
 }
 
 /**
@@ -36,14 +61,15 @@ export function withEffectiveFlags(filePath: string, metadata: ImageMetadata): E
 export async function saveMetadataEdit(
   filePath: string,
   edit: MetadataEdit,
-  { isWhole = true } = {},
+  { isWhole = true, traits }: SaveOptions = {},
 ): Promise<EffectiveMetadata> {
   const mtime = await readMtime(filePath);
   const imported = await ensureIndexed([filePath]);
 
   // From here on nothing is awaited, so that no other save can come between reading the row and writing it.
   const base = getEditableMetadata(filePath) ?? imported.get(filePath) ?? emptyMetadata();
-  const metadata = withoutConflict({ ...base, ...(isWhole && CLEARED), ...edit });
+  const metadata = applied(isWhole ? { ...base, ...CLEARED } : base, edit);
+  if (traits && !isSamePhoto(traits, base, metadata)) throw new PhotoGoneError(filePath);
   saveForFiles([{ filePath, mtime, metadata }]);
   return withEffectiveFlags(filePath, metadata);
 }
@@ -60,7 +86,7 @@ export async function patchMetadata(
   // As above: what was saved since the request came in must not be lost.
   const entries = filePaths.map((filePath, index): MetadataEntry => {
     const base = getEditableMetadata(filePath) ?? imported.get(filePath) ?? emptyMetadata();
-    return { filePath, mtime: mtimes[index]!, metadata: withoutConflict({ ...base, ...patch }) };
+    return { filePath, mtime: mtimes[index]!, metadata: applied(base, patch) };
   });
   saveForFiles(entries);
   const results = entries.map(({ filePath, metadata }) => {
@@ -81,6 +107,21 @@ export async function setShotSpeed(filePaths: readonly string[], shotSpeed: Shot
 }
 
 const CLEARED = withoutReleases(toWritableMetadata(emptyMetadata()));
+
+function applied(base: ImageMetadata, { keywordChange, ...edit }: MetadataEdit): ImageMetadata {
+  const keywords = keywordChange && changeKeywords(base.keywords, keywordChange);
+  return withoutConflict({ ...base, ...edit, ...(keywords && { keywords }) });
+}
+
+/** Also when the edit was stored already, and only its answer was lost. */
+function isSamePhoto(traits: PhotoTraits, stored: ImageMetadata, edited: ImageMetadata): boolean {
+  const after = sanitizeMetadataFields(edited);
+  const hasTexts = (['title', 'description', 'keywords'] as const).every((field) => {
+    const text = String(stored[field]);
+    return text === String(traits[field]) || text === String(after[field]);
+  });
+  return hasTexts && stored.dateCreated === traits.dateCreated;
+}
 
 /** Agencies take no picture as both. */
 function withoutConflict<Fields extends { editorial: boolean; aiGenerated: boolean }>(

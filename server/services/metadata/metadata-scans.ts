@@ -40,7 +40,7 @@ export async function scanReadiness(
     send(known);
   }
   for await (const group of inTurns(unknown, READS_AT_ONCE)) {
-    const records = await readMetadataGroup(group);
+    const records = await readMetadataGroup(group, { inBackground: true });
     send(group.map((path, index) => ({ path, complete: isMetadataReady(records[index]!, minKeywords) })));
   }
   debugLog('scan', `scan complete: ${filePaths.length} paths, ${unknown.length} read`);
@@ -69,7 +69,7 @@ export async function scanTree(
   let scanned = 0;
   let errors = 0;
   for await (const group of inTurns(unknown, TREE_READS_AT_ONCE)) {
-    const records = await readMetadataGroup(group, { timeoutMs: TREE_READ_TIMEOUT_MS });
+    const records = await readMetadataGroup(group, { timeoutMs: TREE_READ_TIMEOUT_MS, inBackground: true });
     scanned += group.length;
     errors += records.filter((record) => record === null).length;
     send([{ type: 'progress', scanned, total, errors }]);

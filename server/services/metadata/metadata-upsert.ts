@@ -74,4 +74,5 @@ const takeOver = (column: string) =>
 
 const UPSERT = `INSERT INTO image_metadata (file_path, ${RECORD_COLUMNS.join(', ')})
   VALUES (@file_path, ${RECORD_COLUMNS.map((column) => `@${column}`).join(', ')})
-  ON CONFLICT (file_path) DO UPDATE SET ${RECORD_COLUMNS.map(takeOver).join(', ')}`;
+  ON CONFLICT (file_path) DO UPDATE SET ${RECORD_COLUMNS.map(takeOver).join(', ')},
+    doubts_country = doubts_country AND country = excluded.country`;

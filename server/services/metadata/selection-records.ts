@@ -1,9 +1,10 @@
 import { dirname } from 'node:path';
-import type { FileRecord, FolderFlags, ImageMetadata } from '../../../common/library/records';
+import type { FileRecord, FolderFlags, ImageMetadata, ReadMark } from '../../../common/library/records';
 import { normalizePath } from '../../../common/paths';
 import { createSlotPool } from '../../../common/slot-pool';
 import { inTurns } from '../../lib/turns/in-turns';
 import { sourceReadGate } from '../sources/source-read-gate';
+import { moveMark } from '../storage/moved-files';
 import { storedForm } from '../storage/stored-paths';
 import { readMetadataToEdit } from './embedded/embedded-import';
 import { getFolderFlags, resolveImageFlagsFromData } from './folder-flags';
@@ -17,21 +18,22 @@ const imports = createSlotPool(16);
  */
 export async function readRecords(filePaths: readonly string[]): Promise<FileRecord[]> {
   const flagsOfFolders = new Map<string, FolderFlags>();
-  const recordOf = (path: string, metadata: ImageMetadata): FileRecord => {
+  const recordOf = (path: string, metadata: ImageMetadata, readAt: ReadMark): FileRecord => {
     const folder = dirname(storedForm(path));
     const flags = flagsOfFolders.get(folder) ?? getFolderFlags(folder);
     flagsOfFolders.set(folder, flags);
-    return { path, metadata: { ...metadata, ...resolveImageFlagsFromData(metadata, flags) } };
+    return { path, metadata: { ...metadata, ...resolveImageFlagsFromData(metadata, flags), readAt } };
   };
 
   const records: FileRecord[] = [];
   for await (const paths of inTurns(filePaths)) {
+    const marks = paths.map(moveMark);
     const rows = batchGetEditableMetadata(paths);
     const found = await Promise.all(
       paths.map((path) => rows.get(normalizePath(path)) ?? imports.run(() => importRecord(path))),
     );
     for (const [at, metadata] of found.entries()) {
-      if (metadata) records.push(recordOf(paths[at]!, metadata));
+      if (metadata) records.push(recordOf(paths[at]!, metadata, marks[at]!));
     }
   }
   return records;

@@ -9,7 +9,7 @@ import type {
   ReleaseRefusal,
 } from '../../../common/releases/generation';
 import type { ReleaseModel } from '../../../common/releases/models';
-import { isReleaseDate } from '../../../common/releases/release-date';
+import { isBirthDate, isReleaseDate } from '../../../common/releases/release-date';
 import { isSignaturePath } from '../../../common/releases/signature-path';
 import { getDb } from '../storage/database';
 import { getSetting } from '../storage/settings';
@@ -42,6 +42,7 @@ export function prepareGeneration(request: GenerationRequest): PrepareAnswer | R
   if (models.length === 0) return { error: 'Select at least one model' };
   const notSigned = signatureRefusal(models);
   if (notSigned) return notSigned;
+  if (!models.every(({ dateOfBirth }) => isBirthDate(dateOfBirth))) return { error: 'date-of-birth-missing' };
   if (request.preview) return { models, targets: [], creator };
 
   const named = models.map((model) => ({ model, ...previewFilename(model, request) }));

@@ -1,6 +1,9 @@
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
-import { withoutRefusedCharacters } from './model-release-paths';
+import { cutToBytes, withoutRefusedCharacters } from './model-release-paths';
+
+/** For the names of model and shoot together. Date, page number and ending take 20 more. */
+const NAMES_BYTES = 230;
 
 export function buildReleaseFilename(
   modelName: string,
@@ -8,7 +11,10 @@ export function buildReleaseFilename(
   shootDate: string,
   extension: string,
 ): string {
-  const parts = [sanitiseFilenamePart(modelName), sanitiseFilenamePart(purpose), compactDate(shootDate)];
+  const names = [modelName, purpose].map(sanitiseFilenamePart);
+  const isTooLong = Buffer.byteLength(names.join('')) > NAMES_BYTES;
+  const fitting = isTooLong ? names.map((name) => cutToBytes(name, NAMES_BYTES / 2)) : names;
+  const parts = [...fitting, compactDate(shootDate)];
   return `${parts.filter((part) => part !== '').join('-')}.${extension}`;
 }
 

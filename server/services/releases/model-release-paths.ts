@@ -2,6 +2,7 @@
 import { join } from 'node:path';
 import { twoDigits } from '../../../common/local-time';
 import { getAppDataDir } from '../../lib/app-data-dir';
+import { cleanName } from '../../lib/usable-names';
 
 const FALLBACK_FOLDER_BASE = 'Model';
 const LAST_FOLDER_NUMBER = 999;
@@ -23,9 +24,21 @@ export function withoutRefusedCharacters(text: string): string {
   return [...text].filter((character) => character >= ' ' && !'\\/:*?"<>|'.includes(character)).join('');
 }
 
+/** The beginning of a text that fits into so many bytes. Most file systems take names of 255, 85 Chinese characters. */
+export function cutToBytes(text: string, bytes: number): string {
+  const characters = [...text];
+  let size = Buffer.byteLength(text);
+  while (size > bytes) size -= Buffer.byteLength(characters.pop()!);
+  return characters.join('');
+}
+
+/** Leaves room for a number, and for what the system adds to the names of copies. */
+const FOLDER_NAME_BYTES = 240;
+
 function sanitiseFolderSegment(text: string): string {
-  // Windows drops trailing dots, and the stored name would disagree with the folder.
-  return withoutRefusedCharacters(text).replace(/\s+/g, '').replace(/\.+$/, '');
+  const segment = cutToBytes(withoutRefusedCharacters(text).replace(/\s+/g, ''), FOLDER_NAME_BYTES);
+  // The stored name must agree with the folder on every machine.
+  return cleanName(segment, 'win32');
 }
 
 export function deriveFolderName(fullLegalName: string, isTaken: (candidate: string) => boolean): string {

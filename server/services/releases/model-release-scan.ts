@@ -1,8 +1,8 @@
 /* Reports what lies in the library, and takes no view on any agency. A document belongs to whose folder it is in. */
-import { type Dirent, readdirSync } from 'node:fs';
 import { join, parse } from 'node:path';
 import type { ReleaseDocument } from '../../../common/releases/documents';
 import type { ReleaseModelSummary } from '../../../common/releases/models';
+import { type Entry, readEntriesSync } from '../../lib/entries';
 import { getReleasesRoot } from './model-release-paths';
 import { listReleasesForModel } from './model-release-records';
 import { listModelSummaries } from './model-release-store';
@@ -27,7 +27,7 @@ interface ReleaseFile {
 }
 
 function documentsAmong(
-  entries: Dirent[],
+  entries: Entry[],
   folderName: string,
   model?: ReleaseModelSummary,
 ): ReleaseDocument[] {
@@ -51,7 +51,7 @@ function documentsAmong(
   }));
 }
 
-function toReleaseFile({ name: fileName }: Dirent): ReleaseFile {
+function toReleaseFile({ name: fileName }: Entry): ReleaseFile {
   const { name, ext } = parse(fileName);
   return { fileName, base: name, extension: ext.slice(1).toLowerCase() };
 }
@@ -69,9 +69,9 @@ function pageFilesOf(first: ReleaseFile, files: readonly ReleaseFile[]): string[
     .sort();
 }
 
-function entriesOf(folder: string): Dirent[] {
+function entriesOf(folder: string): Entry[] {
   try {
-    return readdirSync(folder, { withFileTypes: true });
+    return readEntriesSync(folder);
   } catch {
     return [];
   }

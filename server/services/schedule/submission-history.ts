@@ -1,11 +1,12 @@
 import type { FailureReason } from '../../../common/jobs/failure-reasons';
-import type { LimitHit, SubmissionHistoryRecord } from '../../../common/jobs/history';
+import type { LimitHit, SubmissionHistoryHead, SubmissionHistoryRecord } from '../../../common/jobs/history';
+import { inTurns } from '../../lib/turns/in-turns';
 import { sqlReportMediaTypeExpr } from '../reports/report-rules';
 import { agencyDayKey, agencyMidnightUtc, isoInstant } from '../reports/shutterstock-quota';
 import { resolveQuotaConfig } from '../reports/shutterstock-quota-store';
 import { prepared } from '../storage/database';
 
-/** What the runs to the tracked agencies did: one row for each chunk. Rows are never changed, only deleted. */
+/** What the runs to the tracked agencies did: one row for each chunk. Only `taken-up-files.ts` changes rows. */
 
 export interface NewHistoryRecord
   extends Pick<
@@ -60,6 +61,32 @@ export function getHistoryByAgency(agency: string): SubmissionHistoryRecord[] {
   return prepared<SubmissionHistoryRecord>(
     'SELECT * FROM submission_history WHERE agency = ? ORDER BY completed_at DESC, id DESC',
   ).all(agency);
+}
+
+/** What lies behind a long log costs a walk through it, so even rows without theirs are read in portions. */
+const HEADS_PER_TURN = 200;
+
+/** Newest first, without the logs. */
+export async function getHistoryHeads(agency: string): Promise<SubmissionHistoryHead[]> {
+  const order = prepared<{ id: number }>(
+    'SELECT id FROM submission_history WHERE agency = ? ORDER BY completed_at DESC, id DESC',
+  ).all(agency);
+  const head = prepared<SubmissionHistoryHead>(
+    `SELECT id, agency, batch_type, folder, file_count, submitted, failed, skipped, duration_ms, error, started_at,
+       completed_at, failed_files, limit_hit, deferred_files, octet_length(log) AS log_size, failure_reasons, run_id
+     FROM submission_history WHERE id = ?`,
+  );
+  const heads: SubmissionHistoryHead[] = [];
+  for await (const rows of inTurns(order, HEADS_PER_TURN)) {
+    heads.push(...rows.flatMap(({ id }) => head.get(id) ?? []));
+  }
+  return heads;
+}
+
+export function getHistoryLog(id: number): string | null {
+  return (
+    prepared<{ log: string | null }>('SELECT log FROM submission_history WHERE id = ?').get(id)?.log ?? null
+  );
 }
 
 export function deleteHistoryRecord(id: number): boolean {

@@ -11,7 +11,7 @@ import { inTurns } from '../../lib/turns/in-turns';
 import { type OwnFlags, toOwnFlags } from '../metadata/folder-flags';
 import { type MetadataRow, parseKeywords } from '../metadata/metadata-row';
 import { resolveReadyMinKeywords } from '../metadata/readiness';
-import { isUserEntry } from '../sources/scanner';
+import { isUserPath } from '../sources/scanner';
 import { allOf, anyOf, type Condition } from './conditions';
 import { readSubmitEligibility } from './eligibility';
 import { batchGetFileMtimes, enrichFilePaths, type FolderFlagsMemo, isVideoName } from './enrichment';
@@ -167,11 +167,6 @@ function compileQuery(
   } catch {
     return undefined;
   }
-}
-
-/** The index may still know files that nobody lists any more. */
-function isUserPath(path: string): boolean {
-  return !/(^|[/\\])\./.test(path) || path.split(/[/\\]/).every(isUserEntry);
 }
 
 function isOfType(path: string, mediaType: AdvancedSearchListRequest['mediaType']): boolean {

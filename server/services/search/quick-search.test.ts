@@ -10,9 +10,10 @@ beforeAll(() => {
       INSERT INTO image_metadata (file_path, file_mtime) SELECT '/lib/beach/' || i || '.jpg', 0 FROM n;
     INSERT INTO image_metadata (file_path, file_mtime) VALUES
       ('/lib/other/Beach_1.jpg', 0), ('/lib/other/beachX1.jpg', 0), ('/lib/other/Übung.jpg', 0),
-      ('/lib/mac/Zu\u0308rich.jpg', 0);
+      ('/lib/mac/Zu\u0308rich.jpg', 0), ('/lib/.0b9ffb2c-5d53-4d52-8e0a-6a4b3f6c1d2e.jpg', 0);
     INSERT INTO adobe_submissions (file_path, status, file_id) VALUES
-      ('/lib/other/beach_1.jpg', 'submitted', '424242'), ('/lib/other/Übung.jpg', 'submitted', '7777777');
+      ('/lib/other/beach_1.jpg', 'submitted', '424242'), ('/lib/other/Übung.jpg', 'submitted', '7777777'),
+      ('/lib/.0b9ffb2c-5d53-4d52-8e0a-6a4b3f6c1d2e.jpg', 'submitted', '5555555');
     INSERT INTO shutter_submissions (file_path, status, file_id) VALUES
       ('/lib/other/beach_1.jpg', 'submitted', '7777777'), ('/lib/beach/1.jpg', 'submitted', '');
     INSERT INTO getty_submissions (file_path, status, file_id) VALUES ('/lib/beach/2.jpg', 'submitted', '999999');
@@ -29,6 +30,9 @@ test.each([
   ['übung', ['filename /lib/other/Übung.jpg']],
   ['ZÜRICH', ['filename /lib/mac/Zu\u0308rich.jpg']],
   ['999999', []],
+  // A working copy of this program.
+  ['5d53', []],
+  ['5555555', []],
   ['b', []],
 ])('%s', async (query, found) => {
   const results = await searchFiles(query);

@@ -1,6 +1,7 @@
 import { basename, dirname } from 'node:path';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import type { QuickSearchResult } from '../../../common/library/search';
+import { isUserPath } from '../sources/scanner';
 import { getDb, prepared } from '../storage/database';
 import { pathContains } from './text-match';
 
@@ -15,7 +16,7 @@ export async function searchFiles(query: string, limit = 50): Promise<QuickSearc
   const results = new Map<string, QuickSearchResult>();
   const add = (filePath: string, matchType: QuickSearchResult['matchType']) => {
     const key = filePath.toLowerCase();
-    if (results.size >= limit || results.has(key)) return;
+    if (results.size >= limit || results.has(key) || !isUserPath(filePath)) return;
     results.set(key, {
       filename: basename(filePath),
       folderPath: dirname(filePath),

@@ -34,8 +34,14 @@ async function walk(folder: string) {
 }
 
 it('lists media and folders by name, without side files, links and other files', async () => {
-  put('IMG_2.jpg', 'IMG_10.jpg', 'b.jpg', 'B.jpg', 'c.mov', '._IMG_2.jpg', '.jpg', 'notes.txt');
+  put('IMG_2.jpg', 'IMG_10.jpg', 'b.jpg', 'Bb.jpg', 'c.mov', '._IMG_2.jpg', '.jpg', 'notes.txt');
   put('zoo/x.jpg', 'Alps/x.jpg', '._meta/x.jpg');
+  put(
+    '$Recycle.Bin/S-1-5/$R1.jpg',
+    'System Volume Information/x.jpg',
+    '.Trashes/501/x.jpg',
+    '.Trash-1000/x.jpg',
+  );
   symlinkSync(join(root, 'b.jpg'), join(root, 'link.jpg'));
   symlinkSync(join(root, 'zoo'), join(root, 'link'));
 
@@ -43,7 +49,7 @@ it('lists media and folders by name, without side files, links and other files',
 
   expect(listing.files.map((file) => file.name)).toEqual([
     'b.jpg',
-    'B.jpg',
+    'Bb.jpg',
     'c.mov',
     'IMG_10.jpg',
     'IMG_2.jpg',

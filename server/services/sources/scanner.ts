@@ -1,10 +1,11 @@
-import { type Dirent, type Stats, stat as statCallback } from 'node:fs';
+import { type Stats, stat as statCallback } from 'node:fs';
 import { readdir, stat } from 'node:fs/promises';
 import { basename, dirname, extname, join } from 'node:path';
 import { getMediaType } from '../../../common/library/media-types';
 import type { FolderEntry, MediaFile, MediaType } from '../../../common/library/records';
 import { normalizePath } from '../../../common/paths';
 import { isDraft } from '../../lib/drafts';
+import { type Entry, readEntries } from '../../lib/entries';
 import { inTurns } from '../../lib/turns/in-turns';
 import { isInDataFolder } from '../storage/data-folder';
 
@@ -29,14 +30,27 @@ interface FolderExistenceResult {
   missingFiles: string[];
 }
 
-/** By the name: neither a working copy of this program nor a "._" companion that macOS leaves on foreign drives. */
+/** What systems keep on each drive for themselves: above all, what the user has deleted. */
+const SYSTEM_FOLDER = /(^|[/\\])(\$recycle\.bin|system volume information|\.trash(es|-[^/\\]*)?)([/\\]|$)/i;
+
+/**
+ * By the name: neither a working copy of this program, nor a "._" companion that macOS leaves on foreign drives, nor a
+ * folder of the system.
+ */
 export function isUserEntry(name: string): boolean {
+  if (SYSTEM_FOLDER.test(name)) return false;
   return !name.startsWith('.') || !(name.startsWith('._') || isDraft(name));
 }
 
+/** For what stores paths: it may still know files that nobody lists any more. */
+export function isUserPath(path: string): boolean {
+  if (SYSTEM_FOLDER.test(path)) return false;
+  return !/(^|[/\\])\./.test(path) || path.split(/[/\\]/).every(isUserEntry);
+}
+
 /** What the user has directly in a folder, links too. Fails when the folder cannot be read. */
-export async function readUserEntries(folder: string): Promise<Dirent[]> {
-  const entries = await readdir(folder, { withFileTypes: true });
+export async function readUserEntries(folder: string): Promise<Entry[]> {
+  const entries = await readEntries(folder);
   return entries.filter(
     (entry) => isUserEntry(entry.name) && !(entry.isDirectory() && isInDataFolder(join(folder, entry.name))),
   );
@@ -106,10 +120,7 @@ interface FoundMedia extends FolderEntry {
 }
 
 /** Links and devices are neither. */
-function sortOut(
-  folder: string,
-  entries: readonly Dirent[],
-): { folders: FolderEntry[]; media: FoundMedia[] } {
+function sortOut(folder: string, entries: readonly Entry[]): { folders: FolderEntry[]; media: FoundMedia[] } {
   const prefix = join(folder, '_').slice(0, -1);
   const folders: FolderEntry[] = [];
   const media: FoundMedia[] = [];

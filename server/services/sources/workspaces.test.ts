@@ -111,10 +111,11 @@ describe('the stored list', () => {
   });
 
   test('paths find a new workspace at once, and none while there is no database', () => {
-    expect(findSourceRoot('/lib/a.jpg')).toBeUndefined();
+    const photo = resolve('/lib/a.jpg');
+    expect(findSourceRoot(photo)).toBeUndefined();
     addWorkspace('/lib');
     invalidateSourceRoots();
-    expect(findSourceRoot('/lib/a.jpg')).toBe(resolve('/lib'));
+    expect(findSourceRoot(photo)).toBe(resolve('/lib'));
     resetSourceRootsMemo();
     closeDatabase();
     expect(listSourceRoots()).toEqual([]);

@@ -7,7 +7,7 @@ import { getDb, prepared } from '../storage/database';
 import { readRowsOfFiles } from '../storage/rows-of-files';
 import { DIRECTLY_IN_FOLDER, folderBounds, UNDER_FOLDER } from '../storage/stored-paths';
 import { agencyDatesOf } from './agency-dates';
-import { getProcessingInfoForFiles } from './queue/processing-state';
+import { getAgenciesAtWork, getProcessingInfoForFiles } from './queue/processing-state';
 import { statusRank } from './statuses/status-rank';
 import { batchGetUploadRecords } from './upload-records';
 
@@ -68,6 +68,7 @@ export function enrichFileStatuses(paths: readonly string[]): Map<string, ImageS
     if (work) {
       status.processingState = work.state;
       status.processingAgency = work.agency ?? null;
+      status.processingAgencies = getAgenciesAtWork(path);
     }
     if (scheduled) status.scheduled = scheduled;
     if (uploads) status.untrackedUploads = uploads.agencies;

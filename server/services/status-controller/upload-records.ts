@@ -147,6 +147,22 @@ export function recordDestinationUploads(
   recordRun(recordKey, folder, names, 'ftp-destinations', `sent file(s) for destination ${destinationId}`);
 }
 
+export function isRecordedAtDestination(destinationId: string, folder: string, name: string): boolean {
+  const path = placeNow(destinationRecordKey(destinationId), resolve(folder, name));
+  return batchGetUploadRecords(getDb(), [path]).destinations.get(path)?.includes(destinationId) ?? false;
+}
+
+/** For a file whose copy there is lost. Never fails either. */
+export function forgetDestinationUpload(destinationId: string, folder: string, name: string): void {
+  const recordKey = destinationRecordKey(destinationId);
+  try {
+    const path = placeNow(recordKey, resolve(folder, name));
+    broadcastFoldersOf(deleteUntrackedUploads(getDb(), recordKey, [path]));
+  } catch (error) {
+    getLogger('ftp-destinations').error(`could not forget that ${name} was sent: ${errorText(error)}`);
+  }
+}
+
 /** Tells the views of each folder that holds one of the files. */
 export function broadcastFoldersOf(paths: readonly string[]): void {
   for (const folder of new Set(paths.map((path) => dirname(path)))) broadcastFolderChanged(folder);

@@ -3,8 +3,10 @@
  * each to the name of the next. What the run then stored under the old path would be lost to its file, which would
  * be sent a second time, and would pass for the result of whichever file lies there now.
  */
+import { randomUUID } from 'node:crypto';
 import { existsSync } from 'node:fs';
 import { basename, dirname, join, resolve } from 'node:path';
+import { tellOfFiles } from '../../lib/http/file-news';
 import { pathKey } from '../../lib/path-key';
 
 /** Who holds paths: the one run of an agency under the agency's id, other work under a name or symbol of its own. */
@@ -30,6 +32,10 @@ const departures = new Map<string, Departure[]>();
 const starts = new Map<Holder, { order: number }>();
 let count = 0;
 let sweptAt = 0;
+/** The order of the last move that is not known any more. */
+let forgotten = 0;
+/** The order begins anew with each start of the program. */
+const RUN = randomUUID().slice(0, 8);
 
 /** To be called in the turn in which the work gets its paths. */
 export async function followingMoves<Result>(holder: Holder, work: () => Promise<Result>): Promise<Result> {
@@ -50,6 +56,28 @@ export function placeNow(holder: Holder | undefined, path: string, ofDeleted = p
   const start = holder === undefined ? undefined : starts.get(holder);
   if (!start || start.order === count) return path;
   return follow(path, start.order, ofDeleted);
+}
+
+/**
+ * This moment in the order of the moves, for pages: they hold a path for longer than any request. Then the last time at
+ * which the path was left, by which a page tells that another photo has come there.
+ */
+export function moveMark(path: string): string {
+  let lastLeft = 0;
+  for (let key = pathKey(path); key !== ''; key = key.slice(0, Math.max(0, key.lastIndexOf('/')))) {
+    lastLeft = Math.max(lastLeft, departures.get(key)?.at(-1)?.order ?? 0);
+  }
+  return `${RUN}:${count}:${lastLeft}`;
+}
+
+/**
+ * Where the file is that had this path at the moment of the mark; null when it was deleted. Undefined when the moves
+ * since then are not known any more.
+ */
+export function placeSince(mark: string, path: string): string | null | undefined {
+  const [run, order] = mark.split(':');
+  if (run !== RUN || !(Number(order) >= forgotten)) return undefined;
+  return follow(path, Number(order), () => '') || null;
 }
 
 /** Then a file that lies there is another one. */
@@ -85,6 +113,8 @@ export function placeOfDeleted(path: string): string {
 
 export function rememberMove(oldPath: string, newPath: string): void {
   remember(oldPath, newPath);
+  // Whoever shows the new path has read it of another file, or of none.
+  tellOfFiles('metadata:saved', [newPath]);
 }
 
 export function rememberDeletion(path: string): void {
@@ -95,6 +125,7 @@ function remember(path: string, to?: string): void {
   const [key, time] = [pathKey(path), Date.now()];
   if (Math.abs(time - sweptAt) > KEPT_MS) sweep(time);
   departures.set(key, [...(departures.get(key) ?? []), { order: ++count, time, from: resolve(path), to }]);
+  tellOfFiles('files:left', [path]);
 }
 
 function sweep(now: number): void {
@@ -102,6 +133,7 @@ function sweep(now: number): void {
   const oldestStart = Math.min(...[...starts.values()].map(({ order }) => order));
   for (const [key, all] of departures) {
     const kept = all.filter(({ order, time }) => order > oldestStart || now - time < KEPT_MS);
+    forgotten = Math.max(forgotten, all[all.length - kept.length - 1]?.order ?? 0);
     if (kept.length > 0) departures.set(key, kept);
     else departures.delete(key);
   }

@@ -12,6 +12,11 @@ const PREFIX = 'sealed:v1:';
 
 let key: Buffer | undefined;
 
+/** Fails when the storage does, and when it holds no key. */
+export async function readSealKey(storage: SecretStorage): Promise<void> {
+  keep(await storage.get(KEY_NAME));
+}
+
 /** Reads the key, or makes it at the first start. Fails when the storage does; nothing is sealed then. */
 export async function loadSealKey(storage: SecretStorage): Promise<void> {
   let stored = await storage.get(KEY_NAME);
@@ -20,9 +25,17 @@ export async function loadSealKey(storage: SecretStorage): Promise<void> {
     // Only a key that comes back may be used.
     stored = await storage.get(KEY_NAME);
   }
+  keep(stored);
+}
+
+function keep(stored: string | null): void {
   const read = Buffer.from(stored ?? '', 'base64');
   if (read.length !== KEY_BYTES) throw new Error('The secret storage gave no usable key');
   key = read;
+}
+
+export function hasSealKey(): boolean {
+  return key !== undefined;
 }
 
 export function forgetSealKey(): void {

@@ -1,12 +1,13 @@
 import { readdirSync, readFileSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { LOCKED_KEYS_ROW, MASKED_SENTINEL } from '../../../common/settings-defaults';
 import { getAppDataDir } from '../../lib/app-data-dir';
 import { closeDatabase, DATABASE_FILE, getDb, initDatabase } from './database';
 import { forgetSealKey } from './seal';
-import { openSealedSettings } from './sealed-settings';
+import { lookForKeyAgain, openSealedSettings } from './sealed-settings';
 import { type SecretStorage, systemSecretStorage } from './secret-storage';
-import { getMaskedSettingsMap, getSetting, isSettingLocked, setSetting } from './settings';
+import { getLockedKeys, getMaskedSettingsMap, getSetting, isSettingLocked, setSetting } from './settings';
 import { readSettingsFromDb } from './settings-snapshot';
 
 const KEYS = ['adobestock_pass', 'aiApiKey:openai', 'ftpDestPassword:abc'];
@@ -73,14 +74,15 @@ it.each([
 });
 
 it.each([
-  ['a locked storage', LOCKED],
-  ['the storage of another computer', memoryStorage()],
-])('with %s sealed values count as not entered, and come back with their key', async (_, other) => {
+  ['a locked storage', LOCKED, [MASKED_SENTINEL, KEYS.join()]],
+  ['the storage of another computer', memoryStorage(), ['', undefined]],
+])('with %s sealed values cannot be read, and come back with their key', async (_, other, shown) => {
   const storage = memoryStorage();
   await start(storage);
   await start(other);
   expect([getSetting('adobestock_pass'), isSettingLocked('adobestock_pass')]).toEqual([null, true]);
-  expect(getMaskedSettingsMap().adobestock_pass).toBe('');
+  const { adobestock_pass, [LOCKED_KEYS_ROW]: locked } = getMaskedSettingsMap();
+  expect([adobestock_pass, locked]).toEqual(shown);
   await start(storage);
   expect(getSetting('adobestock_pass')).toBe('hunter2 ü adobestock_pass');
 });
@@ -96,6 +98,22 @@ it('starts without the key while the user is asked to unlock it', async () => {
   expect(getSetting('adobestock_pass')).toBeNull();
   await vi.advanceTimersByTimeAsync(60_000);
   expect([onLate.mock.calls.length, isSettingLocked('adobestock_pass')]).toEqual([1, false]);
+});
+
+it('looks again when told to, once for all who wait, and gives an empty storage no new key', async () => {
+  const storage = memoryStorage();
+  await start(storage);
+  const onLate = vi.fn();
+  await start(LOCKED, onLate);
+  const set = vi.fn();
+  await lookForKeyAgain({ get: async () => null, set });
+  expect([set.mock.calls, getLockedKeys()]).toEqual([[], KEYS]);
+
+  const get = vi.fn(storage.get);
+  await Promise.all([lookForKeyAgain({ ...storage, get }), lookForKeyAgain({ ...storage, get })]);
+  await lookForKeyAgain({ ...storage, get });
+  expect([get.mock.calls.length, onLate.mock.calls.length, getLockedKeys()]).toEqual([1, 1, []]);
+  expect(getSetting('adobestock_pass')).toBe('hunter2 ü adobestock_pass');
 });
 
 it("keeps a temporary data folder from the computer's real storage, also without the switch", () => {

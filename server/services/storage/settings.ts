@@ -1,8 +1,13 @@
 import { AGENCY_KEYS, type AgencyKey } from '../../../common/agencies/agencies';
-import { isInternalKey, isSensitiveKey, MASKED_SENTINEL } from '../../../common/settings-defaults';
+import {
+  isInternalKey,
+  isSensitiveKey,
+  LOCKED_KEYS_ROW,
+  MASKED_SENTINEL,
+} from '../../../common/settings-defaults';
 import { debugLog, isDebugVerbose } from '../../lib/logger/debug-log';
 import { prepared } from './database';
-import { seal, unseal } from './seal';
+import { hasSealKey, isSealed, seal, unseal } from './seal';
 
 export interface SettingRow {
   key: string;
@@ -43,12 +48,31 @@ export function getAllSettings(): SettingRow[] {
     .map(({ key, value }) => ({ key, value: opened(key, value) ?? '' }));
 }
 
-/** All settings as they may be shown. An empty credential stays empty, which tells "not set" from "set". */
+/** The credentials whose key may still come. Those that the key does not open are lost, and count as not entered. */
+export function getLockedKeys(): string[] {
+  if (hasSealKey()) return [];
+  const rows = prepared<SettingRow>('SELECT key, value FROM settings').all();
+  return rows.flatMap(({ key, value }) => (isSensitiveKey(key) && isSealed(value) ? [key] : []));
+}
+
+/** Why a credential is missing: who only has to unlock it must not be sent to enter it again. */
+export function wordMissing(key: string, sentence: string): string {
+  return getLockedKeys().includes(key) ? 'settings.credentialsLocked' : sentence;
+}
+
+/**
+ * All settings as they may be shown. An empty credential stays empty, which tells "not set" from "set". Those that are
+ * locked are named in a row of their own, which is there only then.
+ */
 export function getMaskedSettingsMap(): Record<string, string> {
+  const locked = getLockedKeys();
   const shown = getAllSettings().filter(({ key }) => !isInternalKey(key));
-  return Object.fromEntries(
-    shown.map(({ key, value }) => [key, value !== '' && isSensitiveKey(key) ? MASKED_SENTINEL : value]),
-  );
+  const isSecret = ({ key, value }: SettingRow) =>
+    isSensitiveKey(key) && (value !== '' || locked.includes(key));
+  return {
+    ...Object.fromEntries(shown.map((row) => [row.key, isSecret(row) ? MASKED_SENTINEL : row.value])),
+    ...(locked.length > 0 && { [LOCKED_KEYS_ROW]: locked.join() }),
+  };
 }
 
 export function isAgencyEnabled(agency: AgencyKey): boolean {

@@ -32,14 +32,15 @@ export function readUnfinished(kind: UnfinishedKind, id: string): string | undef
     ?.value;
 }
 
-export function listUnfinished(kind: UnfinishedKind): UnfinishedWork[] {
+/** All, or those whose ids begin like this. */
+export function listUnfinished(kind: UnfinishedKind, beginning = ''): UnfinishedWork[] {
   const prefix = prefixOf(kind);
-  // ";" is the character after ":".
-  const end = prefix.replace(/:$/, ';');
+  const start = prefix + beginning;
+  const end = start.slice(0, -1) + String.fromCharCode(start.charCodeAt(start.length - 1) + 1);
   return prepared<{ key: string; value: string }>(
     'SELECT key, value FROM settings WHERE key >= ? AND key < ? ORDER BY rowid',
   )
-    .all(prefix, end)
+    .all(start, end)
     .map(({ key, value }) => ({ id: key.slice(prefix.length), value }));
 }
 

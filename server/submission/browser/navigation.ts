@@ -2,6 +2,7 @@
 import type { Page, WaitForOptions } from 'puppeteer-core';
 import { errorText } from '../../lib/error-text';
 import { sleep } from '../../lib/waits';
+import { loadDocument } from './document-load';
 import { logBrowser } from './log';
 
 export interface NavigationOptions {
@@ -14,13 +15,19 @@ export interface NavigationOptions {
 
 const SETTLE_MS = 3000;
 
-/** Fails when the address cannot be reached, but not for being slow. */
+/** Fails when no new document comes, but not for its being slow. */
 export function safeGoto(page: Page, url: string, options: NavigationOptions = {}): Promise<void> {
-  return navigate(page, (wait) => page.goto(url, wait), `Navigation timeout for ${url}`, options);
+  return navigate(page, url, (wait) => page.goto(url, wait), `Navigation timeout for ${url}`, options);
 }
 
 export function safeReload(page: Page, options: NavigationOptions = {}): Promise<void> {
-  return navigate(page, (wait) => page.reload(wait), 'Reload timeout — proceeding anyway', options);
+  return navigate(
+    page,
+    page.url(),
+    (wait) => page.reload(wait),
+    'Reload timeout — proceeding anyway',
+    options,
+  );
 }
 
 /** Whether the selector appeared. */
@@ -40,16 +47,13 @@ export async function navigateAndWait(
 
 async function navigate(
   page: Page,
+  url: string,
   go: (wait: WaitForOptions) => Promise<unknown>,
   timeoutLine: string,
   { timeout = 60_000, waitForSelector, selectorGraceMs = 1000 }: NavigationOptions,
 ): Promise<void> {
-  try {
-    await go({ waitUntil: waitForSelector ? 'domcontentloaded' : 'networkidle2', timeout });
-  } catch (error) {
-    if (!/[tT]imeout/.test(errorText(error))) throw error;
-    logBrowser(timeoutLine);
-  }
+  const waitUntil = waitForSelector ? 'domcontentloaded' : 'networkidle2';
+  if ((await loadDocument(page, url, go, { waitUntil, timeout })) === 'slow') logBrowser(timeoutLine);
   if (!waitForSelector) return;
   try {
     await page.waitForSelector(waitForSelector, { timeout });

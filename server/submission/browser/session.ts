@@ -1,4 +1,8 @@
 import type { Browser, Page } from 'puppeteer-core';
+import { AGENCIES } from '../../../common/agencies/agencies';
+import type { BrowserAgency } from '../../../common/agencies/browser';
+import { errorText } from '../../lib/error-text';
+import { within } from '../../lib/waits';
 import type { LaunchMode } from './chrome/command';
 import { type BrowserSession, launchBrowser } from './chrome/launcher';
 import { closeBrowser } from './chrome/process';
@@ -19,6 +23,7 @@ export interface SessionOptions extends LockHolder {
 
 /** One flow's use of a portal. The browser may be swapped: read `page` anew for every step, never keep it. */
 export interface PortalSession {
+  readonly agency: BrowserAgency;
   readonly page: Page;
   readonly browser: Browser;
   readonly mode: LaunchMode;
@@ -64,10 +69,34 @@ export async function withSession<Result>(
     return await body(session);
   } catch (error) {
     if (options.signal?.aborted) return 'stopped';
-    throw error;
+    const closed = session && (await closedWindowText(session, errorText(error)));
+    throw closed ? new Error(closed, { cause: error }) : error;
   } finally {
     await session?.close();
   }
+}
+
+/** Chrome fails the commands under way a moment before it says that the window has gone. */
+const CLOSE_NOTICE_MS = 1000;
+/** What Chrome says of a page that is no more. No flow words its own errors so. */
+const NO_PAGE =
+  /detached|(target|session|connection) closed|protocol error|execution context|main frame too early|ERR_ABORTED/i;
+
+export async function isGoneSoon({ gone }: Pick<PortalSession, 'gone'>): Promise<boolean> {
+  return (await within(CLOSE_NOTICE_MS, new Promise(() => {}), gone)).outcome === 'stopped';
+}
+
+/** What the user is to read in place of an error that only says that the page is no more. */
+export async function closedWindowText(
+  session: Pick<PortalSession, 'agency' | 'gone'>,
+  error = '',
+): Promise<string | undefined> {
+  if (!NO_PAGE.test(error) || !(await isGoneSoon(session))) return undefined;
+  return windowClosed(session.agency);
+}
+
+export function windowClosed(agency: BrowserAgency): string {
+  return `The ${AGENCIES[agency].name} window was closed before the work was done.`;
 }
 
 /** For a flow whose browser does not fit into one block. It holds the lock until it has closed the session. */
@@ -115,6 +144,7 @@ export async function openSession(options: SessionOptions): Promise<PortalSessio
 
   const current = () => live as LiveBrowser;
   return {
+    agency,
     get page() {
       return current().page;
     },

@@ -1,9 +1,9 @@
 /* The one way into a portal. An agency brings its rules. A human check is always answered by the user. */
 import type { Page } from 'puppeteer-core';
 import { errorText } from '../../lib/error-text';
-import { pollUntil, sleep } from '../../lib/waits';
+import { pollUntil } from '../../lib/waits';
 import { logBrowser } from './log';
-import type { PortalSession } from './session';
+import { isGoneSoon, type PortalSession } from './session';
 
 /** "unconfirmed": the portal's answer proves nothing either way. The flow goes on, but nothing is saved. */
 export type SignInVerdict = 'signed-in' | 'unconfirmed' | 'signed-out';
@@ -60,9 +60,6 @@ type UserWaitResult = SignedIn | { outcome: 'closed' | 'stopped' | 'timeout' };
 /** "not-kept": the user signed in, but no new browser is let in with those cookies. */
 type SignInResult<Reason = never> =
   UserWaitResult | Refused<Reason> | { outcome: 'window-needed' | 'not-kept' };
-
-/** Chrome fails the commands under way a moment before it says that the window has gone. */
-const CLOSE_NOTICE_MS = 1000;
 
 /**
  * Asks the portal; if need be shows one window and waits for the user. Saves the cookies of a confirmed sign-in.
@@ -181,6 +178,6 @@ async function noticingClose<Answer>(session: PortalSession, step: () => Promise
 }
 
 /** Asked after a step has failed: whether that was for want of its window. */
-export async function wasWindowClosed({ mode, gone }: PortalSession): Promise<boolean> {
-  return mode === 'visible' && (await sleep(CLOSE_NOTICE_MS, gone)) === 'stopped';
+export async function wasWindowClosed(session: PortalSession): Promise<boolean> {
+  return session.mode === 'visible' && (await isGoneSoon(session));
 }

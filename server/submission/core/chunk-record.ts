@@ -1,6 +1,6 @@
 import { existsSync } from 'node:fs';
 import type { TrackedAgency } from '../../../common/agencies/agencies';
-import type { FailureKind } from '../../../common/jobs/failure-reasons';
+import type { FailureKind, FailureReason } from '../../../common/jobs/failure-reasons';
 import { errorText } from '../../lib/error-text';
 import { debugError } from '../../lib/logger/debug-log';
 import { insertSubmissionHistory, type NewHistoryRecord } from '../../services/schedule/submission-history';
@@ -52,14 +52,16 @@ function shownPlaceOfDeleted(path: string): string {
 }
 
 /** The row of files that were refused before the upload, each for its own reason. */
-export function refusedFields(files: readonly { absPath: string; kind: FailureKind }[]) {
+export function refusedFields(
+  files: readonly ({ absPath: string } & Pick<FailureReason, 'kind' | 'from'>)[],
+) {
   return {
     file_count: files.length,
     submitted: 0,
     failed: files.length,
     skipped: 0,
     failed_files: files.map(({ absPath }) => absPath),
-    failure_reasons: Object.fromEntries(files.map(({ absPath, kind }) => [absPath, { kind }])),
+    failure_reasons: Object.fromEntries(files.map(({ absPath, kind, from }) => [absPath, { kind, from }])),
   } satisfies Partial<ChunkRow>;
 }
 

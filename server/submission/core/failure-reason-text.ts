@@ -1,4 +1,5 @@
 import type { FailureReason, PortalRule } from '../../../common/jobs/failure-reasons';
+import { clockTime } from '../../../common/local-time';
 import { countOf } from './run-voice';
 
 /** Why a file did not go, for the live feed of its run. */
@@ -8,18 +9,18 @@ export function describeFailureForFeed(reason: FailureReason, agencyName?: strin
     case 'same-name-on-portal':
       return `${agency} already has an unsubmitted file with this name — possibly one uploaded earlier (with Auto Submit off, or by a run that was stopped). If it is the same file, submit it on ${agency} and use Mark as Submitted in CVO — do not send it again. If it is a different file, delete it on ${agency}, then send again.`;
     case 'earlier-same-name-may-arrive':
-      return `An earlier file with this name may still be arriving at, or being processed by, ${agency} — check the website, then send again.`;
+      return `An earlier file with this name may still be arriving at, or being processed by, ${agency} — check the website, then send again.${sendableFrom(reason)}`;
     case 'payment-not-set-up':
       return `${agency} refused the submission: the account has no payment method set up. Set it up on ${agency}, then send again.`;
-    // Only one agency's run finds the causes from here on.
     case 'upload-failed':
-      return 'Upload did not reach Shutterstock';
+      return `Upload did not reach ${agencyName || 'Shutterstock'}${reason.detail ? `: ${reason.detail}` : ''}`;
+    case 'never-rendered':
+      return `Did not appear on ${agencyName || 'Shutterstock'} in time`;
+    // Only one agency's run finds the causes from here on.
     case 'metadata-excluded':
       return reason.detail || 'Metadata could not be repaired';
     case 'over-keyword-cap':
       return 'More than 50 keywords';
-    case 'never-rendered':
-      return 'Did not appear on Shutterstock in time';
     case 'not-submitted':
       return 'Uploaded but not submitted';
     case 'not-on-portal':
@@ -29,6 +30,10 @@ export function describeFailureForFeed(reason: FailureReason, agencyName?: strin
     default:
       return 'Reason unavailable';
   }
+}
+
+function sendableFrom({ from }: FailureReason): string {
+  return from ? ` It can be sent from ${clockTime(new Date(from)).slice(0, 5)} on.` : '';
 }
 
 function describeRule(broken: PortalRule | undefined): string {

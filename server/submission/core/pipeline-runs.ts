@@ -13,7 +13,7 @@ import { isAgencyEnabled } from '../../services/storage/settings';
 import { FLOW_IN_FLIGHT_ERROR } from '../browser/profile-lock';
 import type { Agency } from './agency';
 import { createRunLog, LOG_TAGS, logEvent } from './run-log';
-import { type Emit, emitError } from './run-voice';
+import { type Emit, emitNews } from './run-voice';
 import { isSubmitFlowInflight } from './submit-flow';
 
 /**
@@ -133,10 +133,11 @@ async function carryOut(
     };
     setRunId(agency, options.runId);
     await record.run(options, emit, run.signal);
+    if (run.signal.aborted) emitNews(emit, { type: 'pipeline:stopped' });
     return undefined;
   } catch (error) {
     const text = error instanceof Error ? errorText(error) : String(error) || 'Unknown error';
-    emitError(emit, 'error', text);
+    emitNews(emit, { type: 'pipeline:error', error: text, stage: 'error', stopped: run.signal.aborted });
     return text;
   }
 }
@@ -162,7 +163,9 @@ function finish(agency: TrackedAgency, run: Run, failure: string | undefined, st
     tellSlotIsFree();
     return;
   }
-  tell('report to the queue', () => onTaskFinished(agency, stopped ? undefined : failure, stepId));
+  tell('report to the queue', () =>
+    onTaskFinished(agency, stopped ? undefined : failure, stepId, { stopped }),
+  );
   if (!stepId) tellSlotIsFree();
   else {
     tell('report to the coordinator', () => {

@@ -11,6 +11,7 @@ import {
   SOURCE_UNAVAILABLE_MESSAGE,
 } from '../../services/sources/source-probe';
 import { resolveSourceRoots } from '../../services/sources/workspaces';
+import { eachOnce } from './files/each-once';
 import { currentPathOf } from './files/filename-sanitizer';
 
 export { SUPPORTED_EXTENSIONS };
@@ -39,7 +40,7 @@ export async function listMediaFiles(folder: string): Promise<string[]> {
 }
 
 /**
- * The files of a run that exist now, in the order given. Entries are full paths or names in the folder; without
+ * The files of a run that exist now, each once, in the order given. Entries are full paths or names in the folder; without
  * any, the run takes the whole folder. Fails when none is there because their drive is away.
  */
 export async function resolvePipelineFiles(
@@ -56,7 +57,7 @@ export async function resolvePipelineFiles(
     for (const path of await Promise.all(portion.map(whereItIs))) if (path) found.push(pipelineFileAt(path));
   }
   if (found.length === 0) await failIfDriveIsAway(paths);
-  return found;
+  return eachOnce(found, ({ absPath }) => absPath);
 }
 
 /** Or the run would end as done, with nothing to send, and its job would be gone. */

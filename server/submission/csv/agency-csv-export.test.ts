@@ -15,7 +15,7 @@ import { afterAll, afterEach, beforeEach, describe, expect, it, test, vi } from 
 import { openMemoryDatabase } from '../../../tests/memory-database';
 import { shutdownExifTool } from '../../services/media/exiftool-client';
 import { setFolderFlag } from '../../services/metadata/folder-flags';
-import { countryName } from '../../services/metadata/places/offline-places';
+import { countryName } from '../../services/metadata/places/borders';
 import { closeDatabase } from '../../services/storage/database';
 import { followingMoves, rememberMove } from '../../services/storage/moved-files';
 import { setSetting } from '../../services/storage/settings';

@@ -5,6 +5,7 @@ import { createRunSlots, type Run } from '../../lib/turns/run-slot';
 import { broadcast } from '../../services/status-controller/broadcast';
 import { destinationRecordKey } from '../../services/status-controller/upload-records';
 import { followingMoves } from '../../services/storage/moved-files';
+import { withEachOnce } from '../core/files/each-once';
 import { destinationLog } from './log';
 import type { DestinationRunOptions } from './run-context';
 
@@ -67,7 +68,12 @@ async function carryOut(
   };
   try {
     const { runFtpDestinationPipeline } = await import('./pipeline');
-    const outcome = await runFtpDestinationPipeline({ ...options, signal, onProgress, log });
+    const outcome = await runFtpDestinationPipeline({
+      ...(await withEachOnce(options)),
+      signal,
+      onProgress,
+      log,
+    });
     if (outcome.kind === 'completed') state.result = outcome.result;
     else state.error = outcome.error;
   } catch (error) {

@@ -20,7 +20,7 @@ import {
   deleteDestinationRecords,
 } from '../../services/status-controller/upload-records';
 import { getDb } from '../../services/storage/database';
-import { deleteSetting, getSetting, setSetting } from '../../services/storage/settings';
+import { deleteSetting, getLockedKeys, getSetting, setSetting } from '../../services/storage/settings';
 import { forgetHostKey } from '../transfer/sftp/host-keys';
 import { type Invalid, type Valid, validateDestinationInput } from './validation';
 
@@ -51,8 +51,9 @@ export function getDestinationPassword(id: string): string | null {
   return getSetting(passwordKey(id)) || null;
 }
 
+/** Also when it is locked for now. */
 export function hasDestinationPassword(id: string): boolean {
-  return getDestinationPassword(id) !== null;
+  return getDestinationPassword(id) !== null || getLockedKeys().includes(passwordKey(id));
 }
 
 /** How many files are recorded as sent there. */

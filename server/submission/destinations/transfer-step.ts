@@ -6,6 +6,8 @@ import type {
 } from '../../../common/agencies/deliveries/destinations';
 import {
   destinationRecordKey,
+  forgetDestinationUpload,
+  isRecordedAtDestination,
   recordDestinationUploads,
 } from '../../services/status-controller/upload-records';
 import { uploadViaFtps } from '../transfer/ftp/ftps-uploader';
@@ -63,6 +65,8 @@ function upload(
 ): Promise<UploadResult> {
   const login = loginOf(destination, password);
   const paths = names.map((name) => join(folder, name));
+  /** Their records were taken back with the copies that are being replaced, so that a power cut leaves no false one. */
+  const replaced = new Set<string>();
   const options = {
     concurrency: destination.parallelUploads,
     logTag: destinationLogTag(destination.name),
@@ -70,6 +74,15 @@ function upload(
     holder: destinationRecordKey(destination.id),
     remoteDir,
     signal,
+    ownServer: {
+      isRecorded: (name: string) => isRecordedAtDestination(destination.id, folder, name),
+      onOlderCopy(name: string, fate: 'lost' | 'kept') {
+        if (fate === 'lost') {
+          forgetDestinationUpload(destination.id, folder, name);
+          replaced.add(name);
+        } else if (replaced.delete(name)) recordDestinationUploads(destination.id, folder, [name]);
+      },
+    },
   } as const;
   return destination.protocol === 'sftp'
     ? uploadViaSftp(login, paths, onProgress, options)

@@ -5,7 +5,7 @@ import { getSetting } from '../../services/storage/settings';
 import { type NavigationOptions, safeGoto } from '../browser/navigation';
 import { LoginRequiredError } from '../browser/page-reads';
 import { assertProfileLockHeld } from '../browser/profile-lock';
-import { openSession, type PortalSession } from '../browser/session';
+import { isGoneSoon, openSession, type PortalSession } from '../browser/session';
 import { type SignInRules, type SignInStage, signIn } from '../browser/sign-in';
 import { log } from './portal/log';
 import {
@@ -68,7 +68,7 @@ export async function ensureShutterstockLoggedIn(
     return { ok: true };
   } catch (error) {
     if (error instanceof LoginRequiredError) return { ok: false, error: error.message };
-    if (session.gone.aborted || session.signal?.aborted) return { ok: false, error: LOGIN_TIMED_OUT };
+    if (session.signal?.aborted || (await isGoneSoon(session))) return { ok: false, error: LOGIN_TIMED_OUT };
     throw error;
   }
 }

@@ -41,7 +41,7 @@ export function inSendOrder(names: readonly string[], paths: readonly string[]):
 }
 
 /** Why the file is not known to be gone; nothing when it is. */
-async function deleteAndLook(adapter: CutDeleteAdapter, name: string): Promise<string | undefined> {
+export async function deleteAndLook(adapter: CutDeleteAdapter, name: string): Promise<string | undefined> {
   try {
     await adapter.remove(name);
   } catch (error) {

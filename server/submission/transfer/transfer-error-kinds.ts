@@ -13,6 +13,8 @@ const NETWORK_CODES: readonly unknown[] = [
   'ENETUNREACH',
 ];
 
+/** The password has not even been looked at. */
+const WANTS_ENCRYPTION = /encrypt|\b(TLS|SSL)\b/i;
 const SSH_AUTH_FAILED = /All configured authentication methods failed/i;
 const SSH_HANDSHAKE_TIMEOUT = /Timed out while waiting for handshake/i;
 const SFTP_NO_SUCH_FILE = 2;
@@ -53,7 +55,8 @@ export function isFileNotFoundError(error: unknown): boolean {
 
 export function classifyFtpError(error: unknown): ConnectFailureKind {
   const text = ftpMessage(error);
-  if (errorCode(error) === 530 || /^530\b/.test(text)) return 'login-refused';
+  const isLoginReply = errorCode(error) === 530 || /^530\b/.test(text);
+  if (isLoginReply) return WANTS_ENCRYPTION.test(text) ? 'other' : 'login-refused';
   return isNetworkErrorCode(errorCode(error)) || text.startsWith('Timeout (') ? 'unreachable' : 'other';
 }
 

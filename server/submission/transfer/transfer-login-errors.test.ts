@@ -34,6 +34,7 @@ it.each([
   ['ftp', 'Timeout (control socket)', 'test', 'Welcome\r\nSSH-2.0-x', 'wrong-protocol'],
   ['ftp', 'Timeout (control socket)', 'run', 'SSH-2.0-x', 'unreachable'],
   ['ftps', '530 No', 'test', 'SSH-2.0-x', 'login-refused'],
+  ['ftp', '530 Non-anonymous sessions must use encryption.', 'run', '', 'other'],
   ['ftps', '5301 files', 'test', '220 Ready', 'other'],
   ['sftp', 'timed out while waiting for handshake', 'test', '220 Ready', 'wrong-protocol'],
   ['sftp', 'timed out while waiting for handshake', 'test', ' ', 'unreachable'],

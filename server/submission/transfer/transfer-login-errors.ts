@@ -1,3 +1,4 @@
+import { AGENCIES } from '../../../common/agencies/agencies';
 import {
   type ConnectFailureKind,
   type DestinationFailure,
@@ -40,13 +41,17 @@ export function neverConnected(
 }
 
 export function adobeSftpConnectFailure(error?: unknown): string {
-  const words = { target: 'Adobe Stock', protocol: 'SFTP', loginRefused: ADOBE_SFTP_LOGIN_REFUSED_CODE };
+  const words = {
+    target: AGENCIES.adobe.name,
+    protocol: 'SFTP',
+    loginRefused: ADOBE_SFTP_LOGIN_REFUSED_CODE,
+  };
   return connectFailure(classifySftpError(error), error, words);
 }
 
 export function shutterstockFtpsConnectFailure(error?: unknown): string {
   const words = {
-    target: 'Shutterstock',
+    target: AGENCIES.shutterstock.name,
     protocol: 'FTPS',
     loginRefused: SHUTTERSTOCK_FTPS_LOGIN_REFUSED_CODE,
   };

@@ -11,8 +11,11 @@ export interface Transport {
 }
 
 export interface UploadConnection extends CutDeleteAdapter {
-  /** Stores the local file under its base name, and keeps `trace` up to date meanwhile. */
-  put(path: string, trace: PutTrace): Promise<void>;
+  /**
+   * Stores the local file under its base name, and keeps `trace` up to date meanwhile. `onOpened` is told when the
+   * server has opened the file: most have given up the older copy by then, whether or not a byte follows.
+   */
+  put(path: string, trace: PutTrace, onOpened: () => void): Promise<void>;
   /** Whether a put that failed, on another connection, delivered its file all the same. Never rejects. */
   arrivedAnyway?(name: string, failure: FailedPut): Promise<boolean>;
   /** Rejects when the file is absent. */
@@ -27,7 +30,9 @@ export interface UploadConnection extends CutDeleteAdapter {
 export interface PutTrace {
   /** From here on, what lies on the server under this name is ours. */
   wroteRemote: boolean;
-  /** Bytes that the server has confirmed. SFTP only, as is `localSize`. */
+  /** Bytes that may have left: the server has no more of them than that. */
+  sent: number;
+  /** Bytes that the server has confirmed. SFTP only. */
   acknowledged: number;
   localSize: number | null;
 }

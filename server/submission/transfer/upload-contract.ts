@@ -31,8 +31,18 @@ export interface UploadOptions {
   /** FTP only: a worker that cannot reconnect leaves the queue to the others. */
   stopWorkerOnReconnectFailure?: boolean;
   abortMode?: AbortMode;
+  /** Only for the user's own servers: what an agency has got, half or whole, is not ours to delete. */
+  ownServer?: OwnServer;
   /** Whose paths these are. A file that has left its path fails, since another may lie there by now. */
   holder?: Holder;
+}
+
+/** Half copies are deleted there, and the caller keeps account of the older ones that uploads replace. */
+interface OwnServer {
+  /** Whether the file is recorded as having arrived there before. */
+  isRecorded(fileName: string): boolean;
+  /** The older copy has been given up for the new one, or has turned out to be there still. */
+  onOlderCopy(fileName: string, fate: 'lost' | 'kept'): void;
 }
 
 /** "retrying" comes with `error` before the pause, and without it before the next attempt. */
@@ -43,6 +53,8 @@ export interface UploadProgress {
   error?: string;
   /** With "error": bytes have left in one of the attempts, so the server may have the file all the same. */
   wroteRemote?: true;
+  /** With `wroteRemote`: they left in one attempt only, and the server refused them. So it has not got the file. */
+  wasRefused?: true;
 }
 
 export type ProgressCallback = (progress: UploadProgress) => void;

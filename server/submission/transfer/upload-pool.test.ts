@@ -1,5 +1,5 @@
 import { randomBytes } from 'node:crypto';
-import { mkdtempSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdtempSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { basename, join } from 'node:path';
 import { beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
 import { seededRandom, startBadLine } from '../../../tests/stand-ins/bad-line';
@@ -174,7 +174,95 @@ describe.each(['plain', 'explicit', 'implicit', 'sftp'] as const)('over %s', (ki
   });
 });
 
+describe.each(['explicit', 'sftp'] as const)("at the user's own server, over %s", (kind) => {
+  const older = 'of yesterday'.repeat(200_000);
+
+  it.each([
+    ['one broken line', { store: ['drop'], noOverwrite: true }, '', 'new', []],
+    ['a line that stays broken', { store: ['drop', 'drop', 'drop'], noOverwrite: true }, '', 'nothing', []],
+    ['a break after the last byte', { store: ['drop-at-end'], noOverwrite: true }, '', 'new', []],
+    ['a mere refusal', { store: [], noOverwrite: true }, older, 'older', []],
+    ['the loss of an older copy', { store: ['drop', 'refuse', 'refuse'] }, older, 'nothing', ['lost']],
+    ...(kind === 'sftp'
+      ? []
+      : ([
+          [
+            'a break where the older copy stays meanwhile',
+            { store: ['drop', 'refuse', 'refuse'], keepsOlderCopy: true },
+            older,
+            'older',
+            ['lost', 'kept'],
+          ],
+        ] as const)),
+  ] as const)('leaves no half copy after %s', async (_, { store, ...faults }, before, after, fates) => {
+    const { server, upload } = await meet(kind);
+    const remote = join(server.root, 'a');
+    if (before) writeFileSync(remote, before);
+    Object.assign(server.faults, { ...faults, store: { a: [...store] } });
+    const [local = ''] = makeFiles({ a: 100_000 });
+    const seen: string[] = [];
+    const ownServer = {
+      isRecorded: () => true,
+      onOlderCopy: (_name: string, fate: string) => void seen.push(fate),
+    };
+    const { succeeded } = await upload([local], { ownServer });
+    const states = new Map([
+      [readFileSync(local, 'latin1'), 'new'],
+      [older, 'older'],
+    ]);
+    const left = existsSync(remote) ? (states.get(readFileSync(remote, 'latin1')) ?? 'half') : 'nothing';
+    expect([left, succeeded, seen]).toEqual([after, after === 'new' ? ['a'] : [], fates]);
+  });
+});
+
+it('deletes a half copy later that the server still holds open at first', async () => {
+  const { server, upload, remoteNames } = await meet('plain');
+  Object.assign(server.faults, {
+    store: { a: ['drop'] },
+    reply: (verb: string) =>
+      verb === 'DELE' && server.seen('DELE').length === 1 ? '550 The file is in use' : undefined,
+  });
+  const ownServer = { isRecorded: () => false, onOlderCopy: () => {} };
+  await upload(makeFiles({ a: 1000 }), { ownServer, maxRetries: 1 });
+  expect(remoteNames()).toEqual([]);
+});
+
+it('deletes nothing at an agency, which may have taken up what it has got', async () => {
+  const { server, upload, remoteNames } = await meet('explicit');
+  server.faults.store.a = ['drop', 'refuse', 'refuse'];
+  expect((await upload(makeFiles({ a: 100_000 }))).failed).toEqual(['a']);
+  expect([remoteNames(), server.seen('DELE')]).toEqual([['a'], []]);
+});
+
 describe('FTP', () => {
+  it('uses only the port of a server that names an address behind its router', async () => {
+    const { server, upload, isWhole } = await meet('explicit');
+    server.faults.namesInnerAddress = true;
+    server.faults.reply = (verb) => (verb === 'EPSV' ? '502 Not here' : undefined);
+    const paths = makeFiles({ a: 1000 });
+    await upload(paths, { maxRetries: 1 });
+    expect(paths.every(isWhole)).toBe(true);
+  });
+
+  it.each([
+    ['resetAndDestroy', '452 No space left', /^452 No space left$/],
+    ['destroy', '452 No space left', /^452 No space left$/],
+    ['resetAndDestroy', '226 All is well', /ECONNRESET|EPIPE/],
+  ] as const)(
+    'fails a file whose data connection broke, with the reason that the server still owes: %s, %s',
+    async (how, due, error) => {
+      const { server, upload, events } = await meet('plain');
+      server.faults.reply = (verb) => {
+        if (verb === 'NOOP') return due;
+        if (verb !== 'STOR') return undefined;
+        server.breakDataConnections(how);
+        return '150 Go on';
+      };
+      expect((await upload(makeFiles({ a: 10_000_000 }), { maxRetries: 1 })).failed).toEqual(['a']);
+      expect(events.at(-1)?.error).toMatch(error);
+    },
+  );
+
   it('lets the file in flight finish after Stop', async () => {
     const { server, upload, stop, untilHeld, isWhole } = await meet('explicit');
     server.faults.store.a = ['hold'];
@@ -281,6 +369,13 @@ describe('FTP', () => {
 });
 
 describe('SFTP', () => {
+  it('gives the password also to a server that asks for it in a dialog', async () => {
+    const { server, config } = await meet('sftp');
+    server.faults.asksForPassword = true;
+    expect(await testSftpConnection(config)).toBe(true);
+    expect(await testSftpConnection({ ...config, password: 'wrong' })).toBe(false);
+  });
+
   it.each(['drop-at-end', 'collect'] as const)('does not send again what had arrived: %s', async (fault) => {
     const { server, upload, steps } = await meet('sftp');
     server.faults.store.a = [fault];
@@ -302,6 +397,17 @@ describe('SFTP', () => {
       succeeded: [],
       failed: ['a'],
     });
+  });
+
+  it.each([
+    ['was refused', { refuseWriteAt: 0 }, true],
+    ['broke off', { store: { a: ['drop' as const] } }, undefined],
+  ])('tells whether a transfer that failed %s', async (_, faults, wasRefused) => {
+    const { server, upload, events } = await meet('sftp');
+    Object.assign(server.faults, faults);
+    await upload(makeFiles({ a: 1000 }), { maxRetries: 1 });
+    expect(events.at(-1)).toMatchObject({ status: 'error', wroteRemote: true });
+    expect(events.at(-1)?.wasRefused).toBe(wasRefused);
   });
 
   it('does not take an old copy for the new one when the connection is lost before the file is opened', async () => {

@@ -14,7 +14,7 @@ import {
   type UploadOptions,
   type UploadResult,
 } from './upload-contract';
-import { runWorker, type UploadPoolState } from './upload-worker';
+import { isOlderCopy, runWorker, type UploadPoolState } from './upload-worker';
 
 /**
  * Sends files over several connections at once: each worker logs in once and takes files from one queue. No
@@ -44,6 +44,7 @@ export async function runUploadPool(
     cut: [],
     unsent: [],
     maybeOpened: [],
+    halfCopies: new Map(),
   };
   // Every worker listens while it lives, and Node takes more than ten listeners for a leak.
   if (signal) setMaxListeners(0, signal);
@@ -78,11 +79,11 @@ export async function runUploadPool(
   };
 }
 
-/** Stop deletes only what this upload wrote. */
+/** Deletes only what this upload wrote. Gives the files that Stop cut. */
 async function deleteCutFiles(pool: UploadPoolState, paths: readonly string[]): Promise<CutFile[]> {
-  const { transport, logTag, maybeOpened } = pool;
+  const { transport, logTag, maybeOpened, halfCopies, ownServer } = pool;
   const names = [...pool.cut];
-  if (names.length === 0 && maybeOpened.length === 0) return [];
+  if (names.length === 0 && maybeOpened.length === 0 && halfCopies.size === 0) return [];
   let connection: UploadConnection;
   try {
     connection = await transport.open();
@@ -94,9 +95,16 @@ async function deleteCutFiles(pool: UploadPoolState, paths: readonly string[]): 
   for (const name of maybeOpened) {
     if ((await connection.size(name).catch(() => null)) === 0) names.push(name);
   }
-  const cut = await cleanupCutFiles(connection, inSendOrder(names, paths), (line) =>
+  const ours = new Set([...names, ...halfCopies.keys()]);
+  for (const [name, sentBytes] of halfCopies) {
+    if (!(await isOlderCopy(connection, name, sentBytes))) continue;
+    ours.delete(name);
+    ownServer?.onOlderCopy(name, 'kept');
+  }
+  const deletions = await cleanupCutFiles(connection, inSendOrder([...ours], paths), (line) =>
     debugLog(logTag, `${transport.word} ${line}`),
   );
   await connection.close();
-  return cut;
+  const left = new Set(deletions.filter(({ deleted }) => !deleted).map(({ name }) => name));
+  return inSendOrder(names, paths).map((name) => ({ name, deleted: !left.has(name) }));
 }

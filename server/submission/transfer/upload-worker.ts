@@ -2,7 +2,8 @@ import { basename } from 'node:path';
 import { debugError, debugLog } from '../../lib/logger/debug-log';
 import { sleep } from '../../lib/waits';
 import { FILE_LEFT_TEXT, hasLeft } from '../../services/storage/moved-files';
-import { ftpMessage } from './transfer-error-kinds';
+import { deleteAndLook } from './remote-cut-cleanup';
+import { ftpMessage, isFileNotFoundError, isServerRefusal } from './transfer-error-kinds';
 import type { FailedPut, PutTrace, Transport, UploadConnection } from './transport';
 import type { AbortMode, ProgressCallback, UploadOptions, UploadProgress } from './upload-contract';
 
@@ -21,6 +22,8 @@ export interface UploadPoolState extends UploadOptions {
   unsent: string[];
   /** Stop came before their first byte, while the server may have been opening them. Also in another list. */
   maybeOpened: string[];
+  /** At the user's own server, of files that did not arrive: the bytes that our copy can have. */
+  halfCopies: Map<string, number>;
 }
 
 interface Worker {
@@ -38,8 +41,11 @@ interface Delivery {
   error: string;
   /** The last put that wrote on the server: what lies there now stems from it. */
   lastWrite?: FailedPut;
+  writes: number;
   /** Stop came during a put, not between two. */
   wasInFlight?: boolean;
+  /** The bytes that our copy can have, while one may lie at the user's own server. */
+  halfCopy?: number;
 }
 
 /** Takes files from the queue until it is empty or Stop has come. True when its first connection opened. */
@@ -59,7 +65,9 @@ export async function runWorker(pool: UploadPoolState): Promise<true | { connect
     while (!signal?.aborted && !hasGivenUp(worker)) {
       const path = pool.queue.shift();
       if (path === undefined) break;
-      await deliver(worker, { path, name: basename(path), attempt: 0, error: '' });
+      const file: Delivery = { path, name: basename(path), attempt: 0, error: '', writes: 0 };
+      await deliver(worker, file);
+      if (file.halfCopy !== undefined) pool.halfCopies.set(file.name, file.halfCopy);
     }
     if (hasGivenUp(worker)) debugLog(logTag, `${transport.word} worker stopped: its reconnect failed`);
     return true;
@@ -83,7 +91,10 @@ async function deliver(worker: Worker, file: Delivery): Promise<void> {
     await reconnect(worker, file.error);
     if (await arrivedAnyway(worker, file)) return complete(pool, file);
     if (signal?.aborted && abortMode === 'cut-then-check') break;
-    if (file.attempt >= pool.maxRetries || hasGivenUp(worker)) return fail(pool, file);
+    if (file.attempt >= pool.maxRetries || hasGivenUp(worker)) {
+      await deleteHalfCopy(worker, file);
+      return fail(pool, file);
+    }
 
     report(pool, file, 'retrying', file.error);
     await sleep(2 ** file.attempt * 1000, abortMode === 'cut-and-delete' ? signal : undefined);
@@ -91,22 +102,58 @@ async function deliver(worker: Worker, file: Delivery): Promise<void> {
   settleStopped(pool, file);
 }
 
-async function attemptPut({ pool, connection }: Worker, file: Delivery): Promise<boolean> {
+async function attemptPut(worker: Worker, file: Delivery): Promise<boolean> {
+  const { pool, connection } = worker;
+  const { ownServer } = pool;
   if (!connection) {
     file.error = pool.transport.noConnectionError;
     return false;
   }
-  const trace: PutTrace = { wroteRemote: false, acknowledged: 0, localSize: null };
+  const trace: PutTrace = { wroteRemote: false, sent: 0, acknowledged: 0, localSize: null };
+  let wasOpened = false;
   try {
     if (pool.removeBeforeRetry && file.attempt > 1) await connection.remove(file.name);
-    await connection.put(file.path, trace);
+    await deleteHalfCopy(worker, file);
+    // Whoever collects what arrives has the older copy still, although a new one fails.
+    const replacesOlder =
+      ownServer?.isRecorded(file.name) && (await connection.exists(file.name).catch(() => false));
+    await connection.put(file.path, trace, () => {
+      wasOpened = true;
+      if (replacesOlder) ownServer?.onOlderCopy(file.name, 'lost');
+    });
     return true;
   } catch (error) {
     file.error = ftpMessage(error);
-    if (trace.wroteRemote) file.lastWrite = { ...trace, error };
+    if (wasOpened && ownServer) file.halfCopy = trace.sent;
+    if (trace.wroteRemote) {
+      file.lastWrite = { ...trace, error };
+      file.writes++;
+    }
     file.wasInFlight = pool.signal?.aborted;
     return false;
   }
+}
+
+/** Where a server refuses to overwrite, our own half copy would bar the way for good. Never rejects. */
+async function deleteHalfCopy({ pool, connection }: Worker, file: Delivery): Promise<void> {
+  const { name, halfCopy } = file;
+  if (halfCopy === undefined || !connection) return;
+  if (await isOlderCopy(connection, name, halfCopy)) pool.ownServer?.onOlderCopy(name, 'kept');
+  else {
+    const obstacle = await deleteAndLook(connection, name);
+    if (obstacle) return debugLog(pool.logTag, `${pool.transport.word} half copy of ${name}: ${obstacle}`);
+  }
+  file.halfCopy = undefined;
+  file.lastWrite = undefined;
+}
+
+/** Some servers keep it until the new one is whole. */
+export async function isOlderCopy(
+  connection: UploadConnection,
+  name: string,
+  sentBytes: number,
+): Promise<boolean> {
+  return (await connection.size(name).catch(() => 0)) > sentBytes;
 }
 
 /** After every failure, the last one too: a connection that has failed once is not trusted with the next file. */
@@ -145,6 +192,7 @@ function settleStopped(pool: UploadPoolState, file: Delivery): void {
 }
 
 function complete(pool: UploadPoolState, file: Delivery): void {
+  file.halfCopy = undefined;
   pool.succeeded.push(file.name);
   report(pool, file, 'completed');
 }
@@ -166,5 +214,11 @@ function report(
     attempt: file.attempt,
     ...(error !== undefined && { error }),
     ...(status === 'error' && file.lastWrite && { wroteRemote: true }),
+    ...(status === 'error' && wasRefused(file) && { wasRefused: true }),
   });
+}
+
+/** A file that a server no longer finds at its end has been collected. */
+function wasRefused({ lastWrite, writes }: Delivery): boolean {
+  return writes === 1 && isServerRefusal(lastWrite?.error) && !isFileNotFoundError(lastWrite?.error);
 }

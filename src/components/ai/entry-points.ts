@@ -1,9 +1,12 @@
 import { useMemo } from 'react';
 import type { EnrichedFile } from '../../../common/library/records';
 import { aiEnqueueScopeForTab, filesNeedingAi, filesNotInAiWork } from '../../lib/agencies/work-scope';
+import { cloudKeysInUse } from '../../lib/ai/providers/cloud-keys';
 import { fetchAiHintsDefaults } from '../../lib/ai/requests';
 import { flushPendingSettingWrites } from '../../lib/client/pending-writes';
+import { filesAsStored } from '../../lib/files/files-as-stored';
 import { parentFolderOf } from '../../lib/files/paths';
+import { canUseCredentials } from '../../lib/settings/credentials';
 import { createStore } from '../../lib/view/store';
 import {
   type AiDispatch,
@@ -23,13 +26,15 @@ type Files = readonly EnrichedFile[];
 
 /** Resolves to the paths that were queued. Those that the AI has already are left out. */
 export async function generateFiles(files: Files, options?: EnqueueOptions): Promise<string[]> {
-  if (blockUnavailableFiles(files)) return [];
+  if (blockUnavailableFiles(files) || !(await canUseCredentials(cloudKeysInUse()))) return [];
   const { leftTab, selectedFolder } = screen.get();
   return enqueueAi(filesNotInAiWork(files), aiEnqueueScopeForTab(leftTab, selectedFolder), options);
 }
 
 export function generateIncomplete(files: Files, options?: EnqueueOptions): Promise<string[]> {
-  return generateFiles(filesNeedingAi(files), options);
+  const incomplete = filesNeedingAi(files);
+  const stillMeant = async () => filesNeedingAi(await filesAsStored(incomplete));
+  return generateFiles(incomplete, { ...options, stillMeant });
 }
 
 const SORTED: EnqueueOptions = { onBeforeEnqueue: sortByProcess };
@@ -76,5 +81,6 @@ export async function generateWithHints(
   keywordsOverride: string,
 ): Promise<void> {
   hints.set({ request: null });
+  if (!(await canUseCredentials(cloudKeysInUse()))) return;
   if (await prepareAiRun()) enqueueTask('ai', folder, { files, keywordsOverride });
 }

@@ -5,7 +5,8 @@ import { Badge } from '../ui/display';
 
 export interface FoldableProps {
   title: string;
-  count: number;
+  /** Where it is known. */
+  count?: number;
   /** It shows also while the rest is folded. */
   notice?: string;
   startsOpen?: boolean;
@@ -41,7 +42,7 @@ export function Foldable({
         }}
       >
         <ChevronRight size={12} aria-hidden className={cn(isOpen && 'rotate-90')} />
-        {title} <Badge>{count}</Badge>
+        {title} {count !== undefined && <Badge>{count}</Badge>}
       </button>
       {notice && (
         <div role="status" className="text-xs text-warning">

@@ -16,19 +16,25 @@ export function RunLogView({ lines, title, defaultOpen, ...foldable }: RunLogVie
   if (lines.length === 0) return null;
   return (
     <Foldable {...foldable} title={title ?? t('history.log')} count={lines.length} startsOpen={defaultOpen}>
-      <ScrollArea
-        tabIndex={0}
-        role="log"
-        className="max-h-48 rounded-md bg-muted p-2 font-mono text-2xs wrap-anywhere select-text"
-      >
-        {lines.map((line, at) => (
-          // biome-ignore lint/suspicious/noArrayIndexKey: lines repeat, and have no state
-          <div key={at} className={logLineTone(line)}>
-            {line}
-          </div>
-        ))}
-      </ScrollArea>
+      <LogLines lines={lines} />
     </Foldable>
+  );
+}
+
+export function LogLines({ lines }: Pick<RunLogViewProps, 'lines'>): ReactElement {
+  return (
+    <ScrollArea
+      tabIndex={0}
+      role="log"
+      className="max-h-48 rounded-md bg-muted p-2 font-mono text-2xs wrap-anywhere select-text"
+    >
+      {lines.map((line, at) => (
+        // biome-ignore lint/suspicious/noArrayIndexKey: lines repeat, and have no state
+        <div key={at} className={logLineTone(line)}>
+          {line}
+        </div>
+      ))}
+    </ScrollArea>
   );
 }
 

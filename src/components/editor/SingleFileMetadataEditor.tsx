@@ -2,11 +2,11 @@ import { useQuery, useQueryClient } from '@tanstack/react-query';
 import { Check, CircleAlert, Save } from 'lucide-react';
 import { type ReactElement, type ReactNode, useEffect, useEffectEvent, useMemo } from 'react';
 import { useTranslation } from 'react-i18next';
-import type { EffectiveMetadata, EnrichedFile } from '../../../common/library/records';
+import { type EffectiveMetadata, type EnrichedFile, photoOf } from '../../../common/library/records';
 import { toWritableMetadata, type WritableMetadata } from '../../../common/library/writable-metadata';
 import { describeServerError } from '../../lib/client/api';
 import { fileNameOf } from '../../lib/files/paths';
-import { metadataQuery } from '../../lib/files/stored-metadata';
+import { isFileGone, metadataQuery } from '../../lib/files/stored-metadata';
 import { notify } from '../../lib/shell/toast';
 import type { AiDispatch } from '../../processing/ai/enqueue';
 import { useAiWriteLock } from '../../processing/ai/write-lock';
@@ -42,6 +42,7 @@ export function SingleFileMetadataEditor({ file, aiDispatch }: SingleFileMetadat
   const { path, sourceUnavailable } = file;
   const { data: record, error, isLoading, refetch } = useQuery(metadataQuery(path));
   const edits = usePendingEdits(path);
+  const photo = photoOf(record?.readAt);
   const aiLock = useAiWriteLock({
     file,
     activePaths: aiDispatch?.activePaths,
@@ -55,14 +56,16 @@ export function SingleFileMetadataEditor({ file, aiDispatch }: SingleFileMetadat
   const finish = useEffectEvent(async (leftPath: string) => {
     const failure = await finishEdits(leftPath);
     // The editor shows another file by now, so nobody would see the sign in its header.
-    if (failure) notify.error(`${fileNameOf(leftPath)}: ${describeServerError(failure, t)}`);
+    if (failure && !isFileGone(failure))
+      notify.error(`${fileNameOf(leftPath)}: ${describeServerError(failure, t)}`);
   });
   useEffect(() => () => void finish(path), [path]);
 
-  // What could not be saved when this file was left, or when its drive went away.
+  // What could not be saved when this file was left, when its drive went away or another photo took its path.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the edits were for the photo before
   useEffect(() => {
     if (!isLocked) void saveEdits(path);
-  }, [path, isLocked]);
+  }, [path, isLocked, photo]);
 
   return (
     <div className="flex h-full flex-col" data-edited-file={path}>
@@ -78,7 +81,7 @@ export function SingleFileMetadataEditor({ file, aiDispatch }: SingleFileMetadat
       {aiLock.phase && <AiWriteLockBanner phase={aiLock.phase} showStopHint={aiLock.showStopHint} />}
       {sourceUnavailable && <SourceUnavailableLine state={sourceUnavailable} className="px-3 py-1" />}
       {record ? (
-        <Fields key={path} file={file} record={record} edits={edits} isLocked={isLocked} />
+        <Fields key={`${path} ${photo}`} file={file} record={record} edits={edits} isLocked={isLocked} />
       ) : error ? (
         <div className="p-3">
           <Notice tone="danger" className="select-text">
@@ -149,7 +152,7 @@ interface FieldsProps {
   isLocked: boolean;
 }
 
-/** One instance for each file, so that nothing half-done follows the user to the next one. */
+/** One instance for each photo, so that nothing half-done follows the user to the next one. */
 function Fields({ file, record, edits, isLocked }: FieldsProps): ReactElement {
   const { path } = file;
   const values = { ...toWritableMetadata(record), ...edits.values };

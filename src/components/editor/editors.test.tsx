@@ -178,6 +178,23 @@ describe('one file', () => {
     );
   });
 
+  it('keeps keywords that another page adds while they are typed as text', async () => {
+    const user = userEvent.setup({ delay: null });
+    const { queryClient } = await select(A);
+    await user.click(await screen.findByRole('button', { name: 'Switch to text view' }));
+    const text = await field(/Keywords/);
+    await user.type(text, ', port');
+    fireEvent.blur(text);
+    await waitFor(() => expect(server.stored.get(A.path)?.keywords).toEqual(['sea', 'boat', 'port']));
+    server.stored.get(A.path)!.keywords = ['sea', 'boat', 'port', 'from the phone'];
+    await act(() => queryClient.invalidateQueries({ queryKey: ['metadata', A.path] }));
+    await user.keyboard('o');
+    expect(text.value).toBe('sea, boat, porto');
+    await user.tab();
+    const keywords = ['sea', 'boat', 'from the phone', 'porto'];
+    await waitFor(() => expect(server.stored.get(A.path)?.keywords).toEqual(keywords));
+  });
+
   it('takes keywords as text letter by letter and keeps the text as it is typed', async () => {
     const user = userEvent.setup({ delay: null });
     await select(A);
@@ -290,6 +307,23 @@ describe('several files', () => {
       { paths: [A.path, B.path], patch: { editorial: true, aiGenerated: false, keywords: ['port'] } },
     ]);
     expect(server.stored.get(B.path)?.description).toBe('Boats at night');
+  });
+
+  it('adds to shared keywords, and keeps what others have added meanwhile', async () => {
+    const user = userEvent.setup({ delay: null });
+    server.stored.get(B.path)!.keywords = ['sea', 'boat'];
+    const { reselect } = await editTogether(A, B);
+    await user.type(await field(/Keywords/), 'port{Enter}');
+    server.stored.get(B.path)!.keywords = ['sea', 'boat', 'from the phone'];
+    reselect(A, { ...B, modifiedTime: 1 });
+    await waitFor(() => expect(server.requests.at(-1)?.body.paths).toEqual([B.path]));
+    expect(screen.queryByText(/^Replaces the different keywords/)).toBeNull();
+    await user.click(saveButton());
+    await waitFor(() => expect(isGridEditLocked()).toBe(false));
+    expect([A, B].map(({ path }) => server.stored.get(path)?.keywords)).toEqual([
+      ['sea', 'boat', 'port'],
+      ['sea', 'boat', 'from the phone', 'port'],
+    ]);
   });
 
   it('reads all files with one request, and later only those that have changed', async () => {

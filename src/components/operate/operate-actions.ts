@@ -11,9 +11,10 @@ import { msReportQuery } from '../../lib/agencies/ms-report';
 import { refusesAiWork } from '../../lib/agencies/schedule-rules';
 import { sendableFilesFor } from '../../lib/agencies/unsubmitted';
 import { describeServerError } from '../../lib/client/api';
+import { filesAsStored } from '../../lib/files/files-as-stored';
 import { hasNormalizedPath, toNormalizedPathSet } from '../../lib/files/paths';
 import { fetchRecords } from '../../lib/files/records';
-import { deleteHistoryRows, historyKey } from '../../lib/jobs/history';
+import { dropTakenUpFiles, historyKey } from '../../lib/jobs/history';
 import { stopAllJobs } from '../../lib/jobs/jobs';
 import { notify } from '../../lib/shell/toast';
 import { leaveOutAiBlocked } from '../../processing/submit/gates';
@@ -25,7 +26,7 @@ import { fullPathsOf, isFinished, type ProcessingTask } from '../../processing/t
 import { logStep } from '../../processing/tasks/task-store';
 import { type TaskView, viewOf } from '../../processing/tasks/task-views';
 import { usePipelineStates } from '../../processing/tasks/use-tasks';
-import { filesOfScope, handleTavikSubmit, scopeInView } from '../submit/entry-points';
+import { filesInView, handleTavikSubmit } from '../submit/entry-points';
 import { enqueueTask } from '../workspace/state/work';
 import { openAgencyHistory, operate } from './operate-state';
 
@@ -61,18 +62,19 @@ export async function canAskToSubmit(agency: TrackedAgency, name: string): Promi
 
 /** Asks whether to submit the selection, or else what is in view. */
 export async function requestAgencySubmit(agency: TrackedAgency, name: string): Promise<void> {
+  const pressed = filesInView();
   if (!(await canAskToSubmit(agency, name))) return;
-  const scope = scopeInView();
-  const files = sendableFilesFor(filesOfScope(scope), agency);
+  const files = sendableFilesFor(await filesAsStored(pressed.files), agency);
   if (files.length === 0) return;
-  const key = scope === 'selected' ? 'operate:submit.submitSelectedConfirm' : 'operate:submit.submitConfirm';
+  const key =
+    pressed.scope === 'selected' ? 'operate:submit.submitSelectedConfirm' : 'operate:submit.submitConfirm';
   operate.set({
     confirm: {
       title: i18next.t(key, { count: files.length, agency: agencyDisplayName(agency) }),
       override: { agency, files },
       onConfirm(pick) {
         if (agency === 'shutterstock') operate.set({ ssLimitedCount: 0 });
-        void handleTavikSubmit(agency, scope, pick);
+        void handleTavikSubmit(agency, pressed, pick);
       },
     },
   });
@@ -120,17 +122,17 @@ export function useRequestResubmit(navigateToFolder: (folder: string) => void): 
         });
         return;
       }
-      // The old rows are the only list of these files until a new run has gone through them and written its own.
-      const onEnded = ({ status, runCounts }: ProcessingTask) => {
-        if (status !== 'done' && !(status === 'error' && runCounts)) return;
-        void deleteHistoryRows(historyIds).then(() =>
-          queryClient.invalidateQueries({ queryKey: historyKey(agency) }),
-        );
-      };
       const onConfirm = async () => {
         const allowed = await withoutAiWork(agency, folder, files);
         const options = allowed.length > 0 && (await prepareSubmit(agency));
         if (!options) return;
+        // The old rows are the only list of these files until the new run has written its own.
+        const onEnded = ({ status }: ProcessingTask) => {
+          const uploaded = options.dryRun && status === 'done' ? allowed : [];
+          void dropTakenUpFiles(historyIds, uploaded).then(() =>
+            queryClient.invalidateQueries({ queryKey: historyKey(agency) }),
+          );
+        };
         navigateToFolder(folder);
         enqueueTask(agency, folder, { files: allowed, onEnded, ...options });
       };

@@ -95,18 +95,14 @@ it('stops the work before it closes at once', async () => {
   expect([allTasks(), asked]).toEqual([[], expect.arrayContaining(['POST /api/jobs/stop-agency/getty'])]);
 });
 
-it.each([
-  ['done', ['DELETE /api/microstock/history/7']],
-  ['stopped', []],
-  ['error', []],
-] as const)('a re-submit that ends %s deletes %j, and nothing before', async (status, deleted) => {
+it('at the end of a re-submit, and not before, has the earlier record give up what was taken up', async () => {
   const requestResubmit = inPage().render(() => useRequestResubmit(() => {})).result.current;
-  const deletions = () => asked.filter((name) => name.startsWith('DELETE'));
+  const changes = () => asked.filter((name) => name.startsWith('POST /api/microstock/history'));
   requestResubmit('adobe', '/p', ['a.jpg'], ['7']);
   await act(async () => operate.get().confirm?.onConfirm?.());
-  expect(deletions()).toEqual([]);
-  await end(0, { status });
-  expect(deletions()).toEqual(deleted);
+  expect(changes()).toEqual([]);
+  await end(0, { status: 'done' });
+  expect(changes()).toEqual(['POST /api/microstock/history/taken-up']);
 });
 
 it('leaves out of a re-submit what has since been marked as AI-generated', async () => {

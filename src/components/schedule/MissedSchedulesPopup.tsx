@@ -18,6 +18,7 @@ import { cn } from '../ui/cn';
 import { Dialog, DialogBody, DialogFooter } from '../ui/dialog';
 import { ClearSchedulesButton, RescheduleForm } from './row-controls';
 import { ScheduleRowList } from './ScheduleRowList';
+import { ScheduleZoneNote } from './ScheduleZoneNote';
 
 type Rows = readonly ScheduleRow[];
 type OnReschedule = (rows: Rows) => void;
@@ -42,6 +43,7 @@ export function MissedSchedulesPopup({ rows }: { rows: Rows }): ReactElement {
       ) : (
         <>
           <DialogBody className="flex flex-col gap-2">
+            <ScheduleZoneNote />
             <div className="text-sm text-muted-foreground">{t('missed.snoozeHint')}</div>
             <div className="max-h-[50vh] divide-y overflow-y-auto rounded-md border">
               {groupScheduleRowsByAgencyDay(rows).map((group) => (

@@ -1,17 +1,14 @@
 import { type ReactElement, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { ScheduleKey } from '../../../common/jobs/schedule';
-import {
-  formatScheduleTime,
-  keyOf,
-  nextWholeHour,
-  type ScheduleRow,
-} from '../../lib/agencies/schedule-rules';
+import { scheduleTimeNow } from '../../lib/agencies/schedule-clock';
+import { keyOf, nextWholeHour, type ScheduleRow } from '../../lib/agencies/schedule-rules';
 import { clearSchedules, reschedule, tellIfFails } from '../../processing/schedule/actions';
 import { ConfirmDialog } from '../common/ConfirmDialog';
 import { Button } from '../ui/button';
 import { DialogBody, DialogFooter } from '../ui/dialog';
 import { fieldsOfTime, ScheduleTimePicker, timeOfFields } from './ScheduleTimePicker';
+import { ScheduleZoneNote } from './ScheduleZoneNote';
 
 /** What the tab and the missed popup share. */
 
@@ -58,13 +55,13 @@ export function RescheduleForm({
 }): ReactElement {
   const { t } = useTranslation('workspace');
   const [earliest = '', ...otherTimes] = [...new Set(rows.map((row) => row.scheduled_at))].sort();
-  const [floor, setFloor] = useState(() => formatScheduleTime());
+  const [floor, setFloor] = useState(() => scheduleTimeNow());
   const [fields, setFields] = useState(() => (earliest > floor ? fieldsOfTime(earliest) : nextWholeHour()));
   const [reasonKey, setReasonKey] = useState<string>();
   const [isBusy, setBusy] = useState(false);
 
   const confirm = async () => {
-    const [time, now] = [timeOfFields(fields), formatScheduleTime()];
+    const [time, now] = [timeOfFields(fields), scheduleTimeNow()];
     if (!time || time <= now) {
       setFloor(now);
       return setReasonKey(time ? 'schedule.reschedulePastReason' : 'schedule.rescheduleInvalidReason');
@@ -79,6 +76,7 @@ export function RescheduleForm({
   return (
     <>
       <DialogBody className="flex min-h-36 flex-col gap-3">
+        <ScheduleZoneNote />
         <div className="text-muted-foreground">
           {otherTimes.length > 0
             ? t('schedule.rescheduleMixedTimes', { time: earliest, count: otherTimes.length })

@@ -36,25 +36,27 @@ export function listedIn(folder: string | null): readonly EnrichedFile[] {
   return pageQueryClient()?.getQueryData<FolderContents>(folderContentsKey(folder))?.files ?? [];
 }
 
+/** What a press is for, whatever the screen shows by the time at which it is carried out. */
+interface PressedFiles extends Pick<SubmitRequest, 'files' | 'folder'> {
+  scope: SubmitScope;
+}
+
+export function filesInView(): PressedFiles {
+  const { leftTab, selectedFolder } = screen.get();
+  const scope = scopeInView();
+  return { scope, files: filesOfScope(scope), folder: leftTab === 'search' ? null : selectedFolder };
+}
+
 /** What lacks metadata is described first; the rest leaves at once. */
 export async function handleTavikSubmit(
   agency: TrackedAgency,
-  scope: SubmitScope,
+  { scope, files, folder }: PressedFiles,
   contentType?: string,
 ): Promise<void> {
-  const { leftTab, selectedFolder } = screen.get();
-  const isSearch = leftTab === 'search';
-  if (!isSearch && !selectedFolder) return;
-  const files = filesOfScope(scope);
-  const sendable = sendableFilesFor(files, agency);
-  const line = `handleTavikSubmit: agency=${agency} mode=${scope} count=${sendable.length} search=${isSearch}`;
+  const count = sendableFilesFor(files, agency).length;
+  const line = `handleTavikSubmit: agency=${agency} mode=${scope} count=${count} search=${folder === null}`;
   getClientLogger('ui').debug(line, { op: 'jobs' });
-  await submitAndShow({
-    agency,
-    files,
-    folder: isSearch ? null : selectedFolder,
-    options: withContentTypeOverride({}, contentType),
-  });
+  await submitAndShow({ agency, files, folder, options: withContentTypeOverride({}, contentType) });
 }
 
 export async function submitAndShow(request: SubmitRequest): Promise<void> {

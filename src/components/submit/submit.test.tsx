@@ -4,6 +4,7 @@ import type { TrackedAgency } from '../../../common/agencies/agencies';
 import type { EnrichedFile } from '../../../common/library/records';
 import { type Route, refuse, serve } from '../../../tests/page/serve';
 import { fileAt, inPage, listingOf } from '../../../tests/page/test-page';
+import { registerPendingSettingFlush } from '../../lib/client/pending-writes';
 import { notify } from '../../lib/shell/toast';
 import { toggleAutoSubmit } from '../../processing/submit/auto-submit';
 import { bulkSubmit, dismissBanner } from '../../processing/submit/bulk-progress';
@@ -29,7 +30,7 @@ let told: string[];
 beforeEach(() => {
   [settings, jobs, told] = [{ ...LOGINS }, [], []];
   taskStore.set({ tasks: [] });
-  for (const kind of ['info', 'error', 'success'] as const) {
+  for (const kind of ['info', 'error', 'success', 'warning'] as const) {
     vi.spyOn(notify, kind).mockImplementation((text) => void told.push(text));
   }
   // The checks that a test does not answer fail, and so let everything through.
@@ -99,6 +100,29 @@ it('sends what passes the gates: the incomplete to the AI first, and by the sett
     expect.stringMatching(/^1 AI-generated file was left out/),
     expect.stringMatching(/could not be removed/),
   ]);
+});
+
+it.each([
+  ['one agency', (file: EnrichedFile) => submit('adobe', file)],
+  ['all agencies', (file: EnrichedFile) => submitToAll({ files: [file], aiBlocked: true })],
+])('describes no file anew whose text was on its way at the press: to %s', async (_, press) => {
+  let isStored = false;
+  const leave = registerPendingSettingFlush(async () => {
+    await new Promise((resolve) => setTimeout(resolve, 20));
+    isStored = true;
+  });
+  routes['POST /api/search/enrich'] = ({ paths }) => ({
+    enriched: (paths as string[]).map((path) => fileAt(path, { metadataComplete: isStored })),
+  });
+  await press(ready('a.jpg', { metadataComplete: false }));
+  leave();
+  expect(jobs).toMatchObject([{ agency: 'adobe', intent: 'submit-only' }]);
+});
+
+it('tells that nobody could check the clips for sound, and sends them', async () => {
+  routes['POST /api/submission/audio-preflight'] = () => ({ noisy: [], unchecked: true });
+  expect(await submit('adobe', ready('a.mp4'))).toBe(true);
+  expect([jobs.length, told]).toEqual([1, [expect.stringMatching(/not checked for sound/)]]);
 });
 
 it('asks the questions of two submissions in turn, and loses neither', async () => {

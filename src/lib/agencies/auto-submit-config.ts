@@ -1,6 +1,6 @@
 import { useQueryClient } from '@tanstack/react-query';
 import { useMemo } from 'react';
-import { TRACKED_AGENCIES, type TrackedAgency } from '../../../common/agencies/agencies';
+import { AGENCIES, TRACKED_AGENCIES, type TrackedAgency } from '../../../common/agencies/agencies';
 import { isRecord } from '../../../common/json';
 import { parseJson } from '../client/text-lines';
 import { settingsQuery, useSettings } from '../settings/settings';
@@ -27,9 +27,9 @@ export const MAX_INTERVAL_MIN = 999;
 export const AUTO_SUBMIT_INTERVAL_PRESETS: readonly number[] = [15, 30, 60, 120];
 
 export const AUTO_SUBMIT_BADGES: Record<TrackedAgency, { color: string; letter: string }> = {
-  adobe: { color: '#60a5fa', letter: 'A' },
-  shutterstock: { color: '#f87171', letter: 'S' },
-  getty: { color: '#4ade80', letter: 'G' },
+  adobe: { color: '#60a5fa', letter: AGENCIES.adobe.letter },
+  shutterstock: { color: '#f87171', letter: AGENCIES.shutterstock.letter },
+  getty: { color: '#4ade80', letter: AGENCIES.getty.letter },
 };
 
 interface AutoSubmitMarks {

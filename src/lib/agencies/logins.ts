@@ -2,7 +2,9 @@ import type { LoginTestAnswer } from '../../../common/agencies/accounts';
 import { AGENCIES, type AgencyId, isTrackedAgency } from '../../../common/agencies/agencies';
 import type { ChromeProbeOutcome } from '../../../common/agencies/browser';
 import { callServer, describeServerError } from '../client/api';
+import { unlockCredentials } from '../settings/credentials';
 import { type Translate, translateErrorCode } from '../text/i18n';
+import { credentialsOf } from './credentials';
 
 /** Trying the stored logins. An answer may take as long as the user needs to sign in: nothing here has a time limit. */
 
@@ -16,7 +18,9 @@ interface Refusal extends Pick<LoginTestAnswer, 'code' | 'params'> {
   error?: unknown;
 }
 
-export function testLogin(agency: AgencyId, t: Translate, scope?: 'portal'): Promise<LoginResult> {
+export async function testLogin(agency: AgencyId, t: Translate, scope?: 'portal'): Promise<LoginResult> {
+  const refusal = await unlockCredentials(scope ? ['adobestock_pass'] : credentialsOf(agency));
+  if (refusal) return { ok: false, message: refusal };
   const route = `/api/${isTrackedAgency(agency) ? 'microstock/' : ''}${agency}/test-connection`;
   return ask<LoginTestAnswer>(scope ? `${route}?scope=${scope}` : route, t, (answer) =>
     answer.success

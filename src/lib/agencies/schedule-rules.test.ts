@@ -1,5 +1,6 @@
-import { describe, expect, test } from 'vitest';
+import { afterEach, describe, expect, test, vi } from 'vitest';
 import { enabledAgencyIds } from './agency-switches';
+import { foreignScheduleZone, scheduleTimeNow, setScheduleZone } from './schedule-clock';
 import {
   allAiBlocked,
   bucketScheduleRows,
@@ -33,11 +34,35 @@ function row(
 }
 
 describe('times', () => {
+  const YORK = 'America/New_York';
+  afterEach(() => {
+    vi.unstubAllEnvs();
+    setScheduleZone();
+  });
+
+  // Neither the UTC of a test machine nor the zone of the page may stand in for the zone at home.
   test.each([
-    [new Date(2026, 11, 31, 23, 30), { date: '2027-01-01', hour: '00', minute: '00' }],
-    [new Date(2026, 2, 1, 10, 0), { date: '2026-03-01', hour: '11', minute: '00' }],
+    ['Asia/Hong_Kong', YORK],
+    [YORK, undefined],
+  ])('on a page in %s go by the clock in %s', (own, home) => {
+    vi.stubEnv('TZ', own);
+    setScheduleZone(home);
+    vi.setSystemTime('2026-07-03T02:21:00Z');
+    expect([scheduleTimeNow(), foreignScheduleZone()]).toEqual(['2026-07-02 22:21', home]);
+    vi.setSystemTime('2026-12-31T05:05:00Z');
+    expect(scheduleTimeNow()).toBe('2026-12-31 00:05');
+    vi.useRealTimers();
+  });
+
+  test.each([
+    ['2027-01-01T04:30:00Z', '2027-01-01 00'],
+    ['2026-03-01T15:00:00Z', '2026-03-01 11'],
+    ['2026-03-08T06:30:00Z', '2026-03-08 03'],
+    ['2026-11-01T05:30:00Z', '2026-11-01 02'],
   ])('the whole hour after %s', (now, expected) => {
-    expect(nextWholeHour(now)).toEqual(expected);
+    setScheduleZone(YORK);
+    const { date, hour, minute } = nextWholeHour(new Date(now));
+    expect([`${date} ${hour}`, minute]).toEqual([expected, '00']);
   });
 
   test('minutes are 0 to 59', () => {

@@ -8,25 +8,25 @@ import type {
   ScheduleTime,
 } from '../../../common/jobs/schedule';
 import type { EnrichedFile } from '../../../common/library/records';
-import { clockTime, localDay, twoDigits } from '../../../common/local-time';
+import { twoDigits } from '../../../common/local-time';
+import { scheduleTimeOf } from './schedule-clock';
 
 /** What these rules read of a scheduled submission. */
 export type ScheduleRow = Omit<ScheduledSubmission, 'job_id' | 'defer_count'>;
 
 // Times
 
-export function formatScheduleTime(date = new Date()): ScheduleTime {
-  return `${localDay(date)} ${clockTime(date).slice(0, 5)}`;
-}
-
 export const scheduleDatePart = (time: ScheduleTime): string => time.slice(0, 10);
 export const scheduleTimePart = (time: ScheduleTime): string => time.slice(11, 16);
 
 /** The time that the schedule dialog offers first. */
-export function nextWholeHour(now = new Date()): { date: string; hour: string; minute: string } {
-  const next = new Date(now);
-  next.setHours(now.getHours() + 1, 0, 0, 0);
-  const time = formatScheduleTime(next);
+export function nextWholeHour(from = new Date()): { date: string; hour: string; minute: string } {
+  const now = scheduleTimeOf(from);
+  // When summer time ends, an hour comes twice.
+  const hours = [1, 2].map(
+    (later) => `${scheduleTimeOf(new Date(from.getTime() + later * 3_600_000)).slice(0, 13)}:00`,
+  );
+  const time = hours.find((hour) => hour > now) ?? now;
   return { date: scheduleDatePart(time), hour: time.slice(11, 13), minute: '00' };
 }
 

@@ -4,7 +4,7 @@ import type { EnrichedFile } from '../../../common/library/records';
 import { hasActiveSchedule, isAiBlockedFor, type SchedulableFile } from './schedule-rules';
 import { isFileSubmittingTo } from './work-scope';
 
-type CountedFile = SchedulableFile & Pick<EnrichedFile, 'processingState' | 'processingAgency'>;
+type CountedFile = SchedulableFile & Pick<EnrichedFile, 'processingAgencies'>;
 
 /** Not submitted, not on its way there, and not planned for later. */
 function isUnsubmittedFor(file: CountedFile, agency: TrackedAgency): boolean {

@@ -1,5 +1,7 @@
 import { expect, test } from 'vitest';
+import { TRACKED_AGENCIES } from '../../../common/agencies/agencies';
 import type { ProcessingState } from '../../../common/library/records';
+import { sendableFilesFor } from './unsubmitted';
 import {
   activeAiTaskPaths,
   aiEnqueueScopeForTab,
@@ -9,12 +11,10 @@ import {
   filesNotInAiWork,
   groupPathsByFolder,
   isFileInAiWork,
-  isFileSubmittingTo,
 } from './work-scope';
 
 function file(metadataComplete: boolean | null, processingState: ProcessingState | null = null) {
-  const processingAgency = processingState?.startsWith('submi') ? 'getty' : null;
-  return { path: 'C:\\a\\1.jpg', metadataComplete, processingState, processingAgency };
+  return { path: 'C:\\a\\1.jpg', metadataComplete, processingState };
 }
 
 test('only files known to be incomplete and not worked on need AI', () => {
@@ -24,12 +24,17 @@ test('only files known to be incomplete and not worked on need AI', () => {
   expect(filesNotInAiWork(files)).toEqual([files[0], files[1], files[2], files[4]]);
 });
 
-test('AI work and a submission are told apart, and so are agencies', () => {
-  const submitting = file(true, 'submission-queued');
-  expect(isFileInAiWork(submitting)).toBe(false);
-  expect(isFileSubmittingTo(submitting, 'getty')).toBe(true);
-  expect(isFileSubmittingTo(submitting, 'adobe')).toBe(false);
-});
+test.each(['submission-queued', 'processing'] as const)(
+  'a file that is "%s" is on its way to each agency that has it in a task, and to no other',
+  (processingState) => {
+    const busy = { ...file(true, processingState), processingAgencies: ['shutterstock', 'getty'] as const };
+    const offered = TRACKED_AGENCIES.filter(
+      (agency) =>
+        sendableFilesFor([{ ...busy, processingAgencies: [...busy.processingAgencies] }], agency).length,
+    );
+    expect([isFileInAiWork(busy), offered]).toEqual([processingState === 'processing', ['adobe']]);
+  },
+);
 
 test('finds a file in a task however its path is spelled, until the task is over', () => {
   const task = (status: string, type = 'ai') => ({ type, status, files: ['c:/A/1.jpg'] });

@@ -1,20 +1,21 @@
+import type { TrackedAgency } from '../../../common/agencies/agencies';
 import type { EnrichedFile } from '../../../common/library/records';
 import { aiPathKey, parentFolderOf } from '../files/paths';
 
 /** Which files an action covers, and which are being worked on already: every screen counts by these rules. */
 
-type WorkedOnFile = Pick<EnrichedFile, 'path' | 'metadataComplete' | 'processingState' | 'processingAgency'>;
+type WorkedOnFile = Pick<EnrichedFile, 'path' | 'metadataComplete' | 'processingState'>;
 
 export function isFileInAiWork({ processingState }: Pick<WorkedOnFile, 'processingState'>): boolean {
   return processingState === 'processing' || processingState === 'queued';
 }
 
+/** Several agencies may have a file at once, and the AI beside them. */
 export function isFileSubmittingTo(
-  { processingState, processingAgency }: Pick<WorkedOnFile, 'processingState' | 'processingAgency'>,
-  agency: string,
+  { processingAgencies }: Pick<EnrichedFile, 'processingAgencies'>,
+  agency: TrackedAgency,
 ): boolean {
-  const submitting = processingState === 'submitting' || processingState === 'submission-queued';
-  return submitting && processingAgency === agency;
+  return Boolean(processingAgencies?.includes(agency));
 }
 
 /** Only files known to be incomplete: one that was never read may be complete. */

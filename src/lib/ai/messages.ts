@@ -11,6 +11,7 @@ interface AiMessage {
 
 /** The text of each code, and the name under which it takes the detail. */
 const PREFLIGHT_TEXTS: Record<PreflightCode, [key: string, detailAs?: string]> = {
+  'api-key-locked': ['api-key-locked'],
   'not-installed': ['notInstalled'],
   'model-missing': ['modelMissing', 'model'],
   'start-timeout': ['startTimeout'],

@@ -5,6 +5,8 @@ import { callServer, ServerError, sendRequest } from '../client/api';
 import { readEventStream } from '../client/event-stream';
 import { parseSourceUnavailable } from '../files/sources';
 import { fetchFolderData } from '../folders/folder-data';
+import { unlockCredentials } from '../settings/credentials';
+import { cloudKeysInUse } from './providers/cloud-keys';
 
 interface ChatRequest {
   message: string;
@@ -14,6 +16,8 @@ interface ChatRequest {
 }
 
 export async function askAi(body: ChatRequest, signal: AbortSignal): Promise<string> {
+  const refusal = await unlockCredentials(cloudKeysInUse());
+  if (refusal) throw new Error(refusal);
   const answer = await callServer<{ reply: string }>('/api/ai/chat', { method: 'POST', body, signal });
   if (!answer.ok || !answer.body) throw new ServerError(answer, 'Chat request failed');
   return answer.body.reply;

@@ -10,6 +10,11 @@ export function thumbnailAddress({ path, modifiedTime }: FileVersion, size?: num
   return `/api/thumbnails?path=${encodeURIComponent(path)}${sizePart}&t=${modifiedTime}`;
 }
 
+/** The picture of a file that the user has opened. For tiles alone the server downloads nothing from the cloud. */
+export function openedPictureAddress(file: FileVersion, size: number): string {
+  return `${thumbnailAddress(file, size)}&open=1`;
+}
+
 export function videoAddress({ path, modifiedTime }: FileVersion, retries: number): string {
   return `/api/stream?path=${encodeURIComponent(path)}&v=${modifiedTime}&r=${retries}`;
 }

@@ -1,6 +1,15 @@
 import { type QueryClient, queryOptions } from '@tanstack/react-query';
+import { FILE_GONE_CODE } from '../../../common/api-error';
+import type { KeywordChange } from '../../../common/library/keyword-changes';
 import { isMetadataReady, parseMinKeywords } from '../../../common/library/metadata-text';
-import type { EffectiveMetadata, FolderContents, PatchedFile } from '../../../common/library/records';
+import type {
+  EditedRecord,
+  EffectiveMetadata,
+  FolderContents,
+  MetadataEdit,
+  PatchedFile,
+  ReadMark,
+} from '../../../common/library/records';
 import type { ShootDateReport } from '../../../common/library/shoot-date';
 import type { ReleaseChoices, WritableMetadata } from '../../../common/library/writable-metadata';
 import { SETTINGS_DEFAULTS } from '../../../common/settings-defaults';
@@ -8,6 +17,7 @@ import { callServer, fetchJson, ServerError } from '../client/api';
 import { folderContentsKey } from '../client/queries';
 import { settingsQuery } from '../settings/settings';
 import { invalidateFolderContentsOf } from './files';
+import { noteOwnWrites } from './own-writes';
 import { parentFolderOf } from './paths';
 import { parseSourceUnavailable } from './sources';
 
@@ -31,38 +41,52 @@ async function fetchFileMetadata(path: string, signal?: AbortSignal): Promise<Ef
   throw parseSourceUnavailable(answer, path) ?? new ServerError(answer, 'Failed to fetch metadata');
 }
 
-/** Of the record only the edited fields are stored: another page may have changed the others. */
-export async function saveFileMetadata(
-  path: string,
-  fields: Omit<WritableMetadata, keyof ReleaseChoices>,
-  edited: readonly (keyof WritableMetadata)[],
-): Promise<EffectiveMetadata> {
-  const answer = await callServer<EffectiveMetadata>('/api/metadata', {
-    method: 'PUT',
-    body: { path, ...fields, edited },
-  });
+export interface FileEdit {
+  fields: Omit<WritableMetadata, keyof ReleaseChoices>;
+  /** Only these are stored: another page may have changed the others. */
+  edited: readonly (keyof WritableMetadata)[];
+  /** Goes in place of the keywords, for the same reason. */
+  keywordChange?: KeywordChange;
+  /** The record that was edited. Another photo may lie at the path by now. */
+  record: EffectiveMetadata;
+}
+
+/** `movedTo` is where the photo was found, when that is another place by now. */
+type SavedRecord = EffectiveMetadata & { movedTo?: string };
+
+export async function saveFileMetadata(path: string, edit: FileEdit): Promise<SavedRecord> {
+  const answer = await callServer<SavedRecord>('/api/metadata', { method: 'PUT', body: bodyOf(path, edit) });
   if (answer.ok && answer.body) return answer.body;
   throw parseSourceUnavailable(answer, path) ?? new ServerError(answer, 'Failed to save metadata');
 }
 
 /** For a page that goes away: nobody hears the answer. */
-export function sendMetadataAndLeave(
-  path: string,
-  fields: WritableMetadata,
-  edited: readonly (keyof WritableMetadata)[],
-): void {
-  const body = { path, ...fields, edited };
+export function sendMetadataAndLeave(path: string, edit: FileEdit): void {
+  const body = bodyOf(path, edit);
   callServer('/api/metadata', { method: 'PUT', body, keepalive: true }).catch(() => {});
+}
+
+function bodyOf(path: string, { fields, edited, keywordChange, record }: FileEdit) {
+  const { readAt, title, description, keywords, dateCreated } = record;
+  const sent: EditedRecord = { readAt, traits: { title, description, keywords, dateCreated } };
+  const names = keywordChange ? edited.map((name) => (name === 'keywords' ? 'keywordChange' : name)) : edited;
+  return { path, ...fields, keywordChange, edited: names, record: sent };
+}
+
+/** The photo of an edit was deleted, or is no longer known. No later try can store it. */
+export function isFileGone(error: unknown): boolean {
+  return error instanceof ServerError && error.code === FILE_GONE_CODE;
 }
 
 /** Changes the named fields of all files, or of none when one of them fails. */
 export async function patchFiles(
   paths: readonly string[],
-  patch: Partial<WritableMetadata>,
+  patch: MetadataEdit,
+  readAt?: ReadMark,
 ): Promise<PatchedFile[]> {
   const answer = await callServer<{ results: PatchedFile[] }>('/api/metadata/batch', {
     method: 'PATCH',
-    body: { paths, patch },
+    body: { paths, patch, ...(readAt && { record: { readAt } satisfies EditedRecord }) },
   });
   if (answer.ok && answer.body) return answer.body.results;
   throw parseSourceUnavailable(answer) ?? new ServerError(answer, 'Batch patch failed');
@@ -85,7 +109,7 @@ export function cancelReads(queryClient: QueryClient, paths: Iterable<string>): 
   });
 }
 
-type SavedListener = (paths: string[]) => void;
+type SavedListener = (paths: readonly string[]) => void;
 const savedListeners = new Set<SavedListener>();
 
 /** For views that hold records of their own, as search results do. Hears of every file that was saved. */
@@ -96,6 +120,7 @@ export function onMetadataSaved(listener: SavedListener): () => void {
 
 /** Shows one saved file wherever it is listed, without reading a listing of thousands again for each keyword. */
 export function announceSavedRecord(queryClient: QueryClient, path: string, record: EffectiveMetadata): void {
+  noteOwnWrites([path]);
   const key = folderContentsKey(parentFolderOf(path));
   const { data: listing, fetchStatus } = queryClient.getQueryState<FolderContents>(key) ?? {};
   const at = listing?.files.findIndex((file) => file.path === path) ?? -1;
@@ -120,11 +145,16 @@ export function announceSavedRecord(queryClient: QueryClient, path: string, reco
     illustration,
   });
   queryClient.setQueryData(key, { ...listing, files });
-  for (const listener of savedListeners) listener([path]);
+  tellSaved([path]);
 }
 
 /** Lets everybody who shows the files read them again. */
 export function announceSaved(queryClient: QueryClient, paths: readonly string[]): void {
+  noteOwnWrites(paths);
   invalidateFolderContentsOf(queryClient, paths);
-  for (const listener of savedListeners) listener([...paths]);
+  tellSaved(paths);
+}
+
+export function tellSaved(paths: readonly string[]): void {
+  for (const listener of savedListeners) listener(paths);
 }

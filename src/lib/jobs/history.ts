@@ -1,8 +1,9 @@
 import type { TrackedAgency } from '../../../common/agencies/agencies';
 import type { FailureReason } from '../../../common/jobs/failure-reasons';
-import type { SubmissionHistoryRecord } from '../../../common/jobs/history';
+import type { SubmissionHistoryHead } from '../../../common/jobs/history';
 import { isRecord } from '../../../common/json';
 import { normalizePath } from '../../../common/paths';
+import { fetchJson } from '../client/api';
 import { parseJson } from '../client/text-lines';
 import { askQuietly } from './queue';
 
@@ -29,14 +30,15 @@ export interface HistoryRun {
   deferredFiles?: string[];
   failureReasons?: Record<string, FailureReason>;
   extraFolders?: number;
-  logLines?: string[];
+  /** Of the run's rows, the one with the longest log. */
+  log?: { rowId: string; size: number };
 }
 
 export const historyKey = (agency: TrackedAgency) => ['submission-history', agency] as const;
 
-/** Newest first. */
-export async function fetchHistoryRows(agency: TrackedAgency): Promise<SubmissionHistoryRecord[]> {
-  const response = await fetch(`/api/microstock/history?agency=${encodeURIComponent(agency)}`);
+/** Newest first. Without their logs, which can be a hundred times as long as all the rest. */
+export async function fetchHistoryRows(agency: TrackedAgency): Promise<SubmissionHistoryHead[]> {
+  const response = await fetch(`/api/microstock/history?agency=${encodeURIComponent(agency)}&logs=sizes`);
   if (!response.ok) throw new Error(`Failed to fetch history: ${response.statusText}`);
   return response.json();
 }
@@ -45,10 +47,21 @@ export async function fetchSubmissionHistory(agency: TrackedAgency): Promise<His
   return mergeHistoryByRun((await fetchHistoryRows(agency)).map(toHistoryRun));
 }
 
+export async function fetchHistoryLog(rowId: string): Promise<string[]> {
+  const { log } = await fetchJson<{ log: string | null }>(`/api/microstock/history/${rowId}/log`);
+  return log?.split('\n') ?? [];
+}
+
 export async function deleteHistoryRows(ids: readonly string[]): Promise<void> {
   const remove = (id: string) =>
     askQuietly(`/api/microstock/history/${encodeURIComponent(id)}`, { method: 'DELETE' });
   await Promise.all(ids.map(remove));
+}
+
+/** After a re-submit. `uploaded` are those that a run without a submit has taken there. */
+export async function dropTakenUpFiles(ids: readonly string[], uploaded: readonly string[]): Promise<void> {
+  const body = { ids: ids.map(Number), uploaded };
+  await askQuietly('/api/microstock/history/taken-up', { method: 'POST', body });
 }
 
 export async function clearAgencyHistory(agency: TrackedAgency): Promise<void> {
@@ -58,7 +71,7 @@ export async function clearAgencyHistory(agency: TrackedAgency): Promise<void> {
   if (!response.ok) throw new Error(`Failed to clear history: ${response.statusText || response.status}`);
 }
 
-export function toHistoryRun(row: SubmissionHistoryRecord): HistoryRun {
+export function toHistoryRun(row: SubmissionHistoryHead): HistoryRun {
   const reasons = parsed(row.failure_reasons);
   return {
     id: String(row.id),
@@ -78,6 +91,7 @@ export function toHistoryRun(row: SubmissionHistoryRecord): HistoryRun {
     failedFiles: listIn(row.failed_files),
     deferredFiles: listIn(row.deferred_files),
     failureReasons: isRecord(reasons) ? (reasons as Record<string, FailureReason>) : undefined,
+    log: row.log_size ? { rowId: String(row.id), size: row.log_size } : undefined,
   };
 }
 
@@ -127,9 +141,9 @@ function mergeRunRows(unordered: readonly HistoryRun[], runId: string): HistoryR
     failureReasons:
       reasons.length > 0 ? (Object.fromEntries(reasons) as HistoryRun['failureReasons']) : undefined,
     extraFolders: new Set(folders.map(folderKey).filter((key) => key && key !== firstFolder)).size,
-    logLines: rows
-      .map((row) => row.logLines)
-      .reduce((longest, lines) => ((lines?.length ?? 0) >= (longest?.length ?? 0) ? lines : longest)),
+    log: rows
+      .map((row) => row.log)
+      .reduce((longest, log) => ((log?.size ?? 0) >= (longest?.size ?? 0) ? log : longest)),
   };
 }
 

@@ -32,15 +32,23 @@ export async function serverAddTask(task: NewQueueTask): Promise<ProcessingQueue
   }
 }
 
-/** "refused": another page has the task, or another task holds its type. */
-export async function claimQueueTask(id: string): Promise<'won' | 'refused' | 'unanswered'> {
-  const answer = await askQuietly(`${QUEUE}/${id}/claim`, { method: 'POST' });
-  if (answer?.ok) return 'won';
-  return answer?.status === 409 ? 'refused' : 'unanswered';
+interface Claim {
+  /** "refused": another page has the task, another task holds its type, or the AI still has its files. */
+  outcome: 'won' | 'refused' | 'unanswered';
+  task?: ProcessingQueueTask;
 }
 
-export async function removeQueueTask(id: string): Promise<void> {
-  await askQuietly(`${QUEUE}/${id}`, { method: 'DELETE' });
+export async function claimQueueTask(id: string): Promise<Claim> {
+  const answer = await askQuietly<{ task?: ProcessingQueueTask }>(`${QUEUE}/${id}/claim`, { method: 'POST' });
+  if (answer?.ok) return { outcome: 'won', task: answer.body?.task };
+  return { outcome: answer?.status === 409 ? 'refused' : 'unanswered' };
+}
+
+export type TaskEnd = 'stopped' | 'error';
+
+/** With an `end`, what waits for the task does not go on without it. */
+export async function removeQueueTask(id: string, end?: TaskEnd): Promise<void> {
+  await askQuietly(`${QUEUE}/${id}${end ? `?end=${end}` : ''}`, { method: 'DELETE' });
 }
 
 export async function patchQueueTaskStatus(id: string, status: QueueTaskStatus): Promise<void> {

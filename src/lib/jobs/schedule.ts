@@ -1,5 +1,11 @@
 import type { TrackedAgency } from '../../../common/agencies/agencies';
-import type { ScheduledSubmission, ScheduleKey, ScheduleTime } from '../../../common/jobs/schedule';
+import type {
+  ScheduledSubmission,
+  ScheduleKey,
+  ScheduleList,
+  ScheduleTime,
+} from '../../../common/jobs/schedule';
+import { setScheduleZone } from '../agencies/schedule-clock';
 import { type CallOptions, callServer, fetchJson } from '../client/api';
 
 /** Requests about scheduled submissions. Each rejects when it is refused. */
@@ -19,7 +25,10 @@ async function ask<Body>(method: CallOptions['method'], body?: object): Promise<
 }
 
 export async function fetchScheduleRows(): Promise<ScheduledSubmission[]> {
-  return (await ask<{ schedules?: ScheduledSubmission[] }>('GET')).schedules ?? [];
+  const { schedules = [], timeZone } = await ask<Partial<ScheduleList>>('GET');
+  // Before the rows: whoever gets them compares their times with the present.
+  setScheduleZone(timeZone);
+  return schedules;
 }
 
 /** Resolves to the number of rows made: a file that the agency has already gets none. */

@@ -1,5 +1,6 @@
 /* The releases from which a file's are chosen: what two agencies hold, and the documents of our own library. */
 import { useQuery, useQueryClient } from '@tanstack/react-query';
+import type { TrackedAgency } from '../../../common/agencies/agencies';
 import type { DocumentsAnswer, GettyReleaseEntry } from '../../../common/releases/documents';
 import type {
   AdobeRelease,
@@ -7,6 +8,7 @@ import type {
   ReleaseListFailure,
   ShutterstockRelease,
 } from '../../../common/releases/portal-lists';
+import { unlockPortals } from '../agencies/credentials';
 import { type CallOptions, callServer } from '../client/api';
 
 const ADOBE_RELEASES_QUERY_KEY = ['adobe-releases'];
@@ -43,7 +45,8 @@ async function fetchReleaseList<Entry>(route: string, options?: CallOptions) {
 }
 
 /** A read may start a browser and sign in, so only the user repeats one, also one that failed. */
-function usePortalReleaseList<Entry>(queryKey: string[], route: string): PortalReleaseList<Entry> {
+function usePortalReleaseList<Entry>(queryKey: string[], agency: TrackedAgency): PortalReleaseList<Entry> {
+  const route = `/api/microstock/${agency}/releases`;
   const queryClient = useQueryClient();
   const forGood = { queryKey, gcTime: Number.POSITIVE_INFINITY, retry: false };
   const { data, error, isFetching } = useQuery({
@@ -62,20 +65,20 @@ function usePortalReleaseList<Entry>(queryKey: string[], route: string): PortalR
     errorKind: error instanceof ReleaseListError ? error.kind : error ? 'read' : undefined,
     refresh() {
       if (queryClient.isFetching({ queryKey }) > 0) return;
-      const queryFn = () => fetchReleaseList<Entry>(`${route}/refresh`, { method: 'POST' });
+      const queryFn = async () => {
+        await unlockPortals([agency]);
+        return fetchReleaseList<Entry>(`${route}/refresh`, { method: 'POST' });
+      };
       void queryClient.prefetchQuery({ ...forGood, queryFn, staleTime: 0 });
     },
   };
 }
 
 export const useAdobeReleaseList = () =>
-  usePortalReleaseList<AdobeRelease>(ADOBE_RELEASES_QUERY_KEY, '/api/microstock/adobe/releases');
+  usePortalReleaseList<AdobeRelease>(ADOBE_RELEASES_QUERY_KEY, 'adobe');
 
 export const useShutterstockReleaseList = () =>
-  usePortalReleaseList<ShutterstockRelease>(
-    SHUTTERSTOCK_RELEASES_QUERY_KEY,
-    '/api/microstock/shutterstock/releases',
-  );
+  usePortalReleaseList<ShutterstockRelease>(SHUTTERSTOCK_RELEASES_QUERY_KEY, 'shutterstock');
 
 async function fetchReleaseDocuments(): Promise<GettyReleaseEntry[]> {
   const { ok, body } = await callServer<Partial<DocumentsAnswer>>('/api/model-releases/documents');

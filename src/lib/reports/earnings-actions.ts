@@ -1,6 +1,6 @@
 /* What the report's two buttons ask of the server. An agency that fails says so: old figures must not pass for new. */
 import type { QueryClient } from '@tanstack/react-query';
-import { AGENCY_KEYS } from '../../../common/agencies/agencies';
+import { AGENCY_KEYS, TRACKED_AGENCIES } from '../../../common/agencies/agencies';
 import {
   type AgencyTaskResults,
   type EarningsPayload,
@@ -9,6 +9,7 @@ import {
   previousMonthKey,
 } from '../../../common/reports/earnings';
 import type { ReportAgency } from '../../../common/reports/report';
+import { unlockPortals } from '../agencies/credentials';
 import { describeServerError } from '../client/api';
 import { getClientLogger } from '../client/client-log';
 import { notify } from '../shell/toast';
@@ -39,6 +40,7 @@ export async function handleFetchEarnings(
   enabled: readonly ReportAgency[],
   context: EarningsActionContext,
 ): Promise<void> {
+  await unlockPortals(TRACKED_AGENCIES);
   const stored = context.queryClient.getQueryData(earningsQuery.queryKey) ?? NO_EARNINGS;
   const age = liveAge(stored, enabled);
   const isFresh = age < LIVE_EARNINGS_FRESH_MS;
@@ -64,6 +66,7 @@ export async function handleFetchEarnings(
 
 /** Never rejects. */
 export async function handleBackfillHistory(context: EarningsActionContext): Promise<void> {
+  await unlockPortals(TRACKED_AGENCIES);
   await ask(requestBackfill(), context);
 }
 

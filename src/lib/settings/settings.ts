@@ -3,7 +3,7 @@ import { useCallback, useMemo } from 'react';
 import { useTranslation } from 'react-i18next';
 import { AGENCY_KEYS, type AgencyKey } from '../../../common/agencies/agencies';
 import { MASKED_SENTINEL, SETTINGS_DEFAULTS } from '../../../common/settings-defaults';
-import { type Answer, callServer, describeServerError, fetchJson } from '../client/api';
+import { type Answer, callServer, describeServerError } from '../client/api';
 import { flushPendingSettingWrites, registerPendingSettingFlush } from '../client/pending-writes';
 import { pageQueryClient } from '../client/query-client';
 import { readStoredRecord, writeStored } from '../shell/page-storage';
@@ -75,12 +75,6 @@ async function fetchSettings(signal?: AbortSignal): Promise<SettingsMap> {
 
 function putSetting(key: string, value: string): Promise<Answer> {
   return callServer(`/api/settings/${encodeURIComponent(key)}`, { method: 'PUT', body: { value } });
-}
-
-/** The stored text of a setting that the map shows as the mask. */
-export async function revealSetting(key: string, signal?: AbortSignal): Promise<string> {
-  const address = `/api/settings/${encodeURIComponent(key)}/reveal`;
-  return (await fetchJson<{ value: string }>(address, { signal })).value;
 }
 
 export function readCachedSettings(): SettingsMap | undefined {

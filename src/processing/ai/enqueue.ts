@@ -12,6 +12,8 @@ import { allTasks, taskStore } from '../tasks/task-store';
 export interface EnqueueOptions {
   /** Called once the AI is known to be ready, before the first task is added. */
   onBeforeEnqueue?: (paths: string[]) => void;
+  /** Tells once everything typed is stored which of the files are still meant. */
+  stillMeant?: () => Promise<readonly { path: string }[]>;
 }
 
 /** What an editor needs to start AI work and to know of it. */
@@ -31,14 +33,17 @@ export async function prepareAiRun(): Promise<boolean> {
 export async function enqueueAi(
   files: readonly { path: string }[],
   scope: FolderGrouping,
-  { onBeforeEnqueue }: EnqueueOptions = {},
+  { onBeforeEnqueue, stillMeant }: EnqueueOptions = {},
 ): Promise<string[]> {
-  const groups = groupPathsByFolder(
-    files.map(({ path }) => path),
-    scope,
-  );
-  if (groups.length === 0 || !(await prepareAiRun())) return [];
+  const groupsOf = (meant: typeof files) =>
+    groupPathsByFolder(
+      meant.map(({ path }) => path),
+      scope,
+    );
+  if (groupsOf(files).length === 0 || !(await prepareAiRun())) return [];
+  const groups = groupsOf(stillMeant ? await stillMeant() : files);
   const paths = groups.flatMap((group) => group.files);
+  if (paths.length === 0) return [];
   onBeforeEnqueue?.(paths);
   for (const group of groups) addTask('ai', group.folder, { files: group.files });
   return paths;

@@ -3,6 +3,7 @@ import { useEffect, useMemo } from 'react';
 import type { TrackedAgency } from '../../../common/agencies/agencies';
 import type { ApprovalCheckEvent, Verdict } from '../../../common/agencies/approvals';
 import { AGENCY_SHORT_NAMES } from '../../lib/agencies/agency-names';
+import { unlockPortals } from '../../lib/agencies/credentials';
 import { msReportQuery } from '../../lib/agencies/ms-report';
 import {
   type CheckStream,
@@ -76,7 +77,10 @@ function outcomeOf(ending: Ending | undefined): Outcome {
 /** `pages` are those of Getty's batch list. */
 function startCheck(agency: TrackedAgency, pages: number[] = []): Promise<void> {
   const body = { maxPages: APPROVAL_CHECK_MAX_PAGES, ...(pages.length > 0 && { pages }) };
-  return run(agency, 'check', async (read) => outcomeOf(await read({ route: 'check-approval', body })));
+  return run(agency, 'check', async (read) => {
+    await unlockPortals([agency]);
+    return outcomeOf(await read({ route: 'check-approval', body }));
+  });
 }
 
 /** A full check goes on when its page is gone. */
@@ -91,6 +95,7 @@ async function startMultiFetch(agency: TrackedAgency, ranges: readonly ApprovalR
   if (ranges.length === 0 || states.get()[agency].running) return;
   rememberApprovalRanges(agency, ranges);
   await run(agency, 'multi-fetch', async (read) => {
+    await unlockPortals([agency]);
     // A failed range does not keep the next from being read, but the run has failed.
     let outcome: Outcome = 'done';
     for (const [at, range] of ranges.entries()) {

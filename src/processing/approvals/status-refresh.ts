@@ -1,6 +1,7 @@
 import i18next from 'i18next';
 import type { TrackedAgency } from '../../../common/agencies/agencies';
 import { PROFILE_BUSY_CODES, type StatusRefreshTarget } from '../../../common/agencies/status-refresh';
+import { unlockPortals } from '../../lib/agencies/credentials';
 import { fetchStatusRefreshCount, requestFolderStatusRefresh } from '../../lib/agencies/statuses/approvals';
 import { errorMessageOf, ServerError } from '../../lib/client/api';
 import { notify } from '../../lib/shell/toast';
@@ -61,6 +62,7 @@ export async function confirmStatusRefresh(): Promise<void> {
   notify.info(words('checking', { count }), { id, duration: Number.POSITIVE_INFINITY });
   refresh.set({ running: [...refresh.get().running, agency] });
   try {
+    await unlockPortals([agency]);
     const result = await requestFolderStatusRefresh(agency, target);
     const { text, severity } = folderStatusRefreshMessage(agency, result, t);
     notify[severity](text, resultToast);

@@ -1,14 +1,15 @@
 import type { QueryClient } from '@tanstack/react-query';
+import { changeKeywords, keywordChange } from '../../../common/library/keyword-changes';
 import type { EffectiveMetadata } from '../../../common/library/records';
 import { toWritableMetadata, type WritableMetadata } from '../../../common/library/writable-metadata';
-import { metadataQuery } from '../../lib/files/stored-metadata';
+import { type FileEdit, metadataQuery } from '../../lib/files/stored-metadata';
 import { addKeywords } from './keywords';
 
 /* The edits of one file that are not known to be stored, and what follows from them. */
 
 export type Field = keyof WritableMetadata;
 
-interface Save {
+export interface Save {
   fields: WritableMetadata;
   /** Which of them the server is to store. */
   edited: readonly Field[];
@@ -22,7 +23,11 @@ export interface Draft {
   queryClient: QueryClient;
   /** The record when the file was edited; the query cache forgets files that are not shown. */
   record: EffectiveMetadata;
+  /** The record with which the edits began: they are for its photo. */
+  basis: EffectiveMetadata;
   values: Partial<WritableMetadata>;
+  /** The stored keywords, when the user began to edit them. */
+  keywordsBefore: string[];
   editedAt: Partial<Record<Field, number>>;
   /** Stands in the keyword entry and was not added yet. */
   typedKeyword: string;
@@ -40,6 +45,28 @@ export interface Draft {
   retry?: ReturnType<typeof setTimeout>;
 }
 
+/** The draft with the record that is stored by now; a new one when nothing is known yet. */
+export function draftOn(now: Pick<Draft, 'path' | 'queryClient' | 'record'>, known?: Draft): Draft {
+  const isEdited = known && (hasEdits(known) || known.saves.length > 0);
+  return {
+    values: {},
+    keywordsBefore: [],
+    editedAt: {},
+    typedKeyword: '',
+    saves: [],
+    storedAt: 0,
+    failures: 0,
+    failedAt: 0,
+    ...known,
+    ...now,
+    basis: isEdited ? known.basis : now.record,
+  };
+}
+
+export function hasEdits({ values, typedKeyword }: Draft): boolean {
+  return Object.keys(values).length > 0 || typedKeyword !== '';
+}
+
 function storedFields({ queryClient, path, record }: Draft): WritableMetadata {
   return toWritableMetadata(queryClient.getQueryData(metadataQuery(path).queryKey) ?? record);
 }
@@ -54,9 +81,49 @@ export function isDirty(draft: Draft): boolean {
   return JSON.stringify(toSend(fieldsNow(draft))) !== JSON.stringify(toSend(stored));
 }
 
+export function isUnsaved(draft: Draft): boolean {
+  return Object.keys(draft.values).length > 0 && (draft.saves.length > 0 || isDirty(draft));
+}
+
 /** With those on their way: what is sent later must hold for them too. */
 export function editedFields({ values, saves }: Draft): Field[] {
   return [...new Set([...(Object.keys(values) as Field[]), ...saves.flatMap(({ edited }) => edited)])];
+}
+
+/**
+ * What the server is told. The keywords go as what was done to them: to the stored ones, and to those of saves on their
+ * way, of which nobody knows yet whether they arrive.
+ */
+export function editOf(
+  draft: Draft,
+  fields: WritableMetadata,
+  edited: readonly Field[],
+  overtaken: readonly Save[] = [],
+): FileEdit {
+  const { basis: record, values, keywordsBefore, saves } = draft;
+  if (!edited.includes('keywords')) return { fields, edited, record };
+  const sent = [...overtaken, ...saves].filter((save) => save.edited.includes('keywords'));
+  const stored = values.keywords ? keywordsBefore : storedFields(draft).keywords;
+  const befores = [stored, ...sent.map((save) => save.fields.keywords)];
+  return { fields, edited, record, keywordChange: keywordChange(befores, fields.keywords) };
+}
+
+/** With the keyword that was not added yet. */
+export function lastEditOf(draft: Draft): FileEdit {
+  const fields = fieldsNow(draft);
+  const keywords = addKeywords(fields.keywords, draft.typedKeyword);
+  const edited = editedFields(draft);
+  if (addsKeyword(draft)) edited.push('keywords');
+  return editOf(draft, toSend({ ...fields, keywords }), edited);
+}
+
+/** Without what a save has stored. Keywords that were edited since go on from the stored ones. */
+export function afterStoring(draft: Draft, { fields, edited, sentAt }: Save, keywords: string[]): Draft {
+  const rest = withoutEdits(draft, (field) => draft.editedAt[field]! < sentAt);
+  if (!rest.values.keywords || !edited.includes('keywords')) return rest;
+  const since = keywordChange([fields.keywords], rest.values.keywords);
+  const values = { ...rest.values, keywords: changeKeywords(keywords, since) };
+  return { ...rest, values, keywordsBefore: keywords };
 }
 
 export function addsKeyword(draft: Draft): boolean {

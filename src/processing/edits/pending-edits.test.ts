@@ -1,9 +1,12 @@
 import { QueryClient } from '@tanstack/react-query';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { startFakeServer } from '../../../tests/page/fake-server';
-import { metadataQuery } from '../../lib/files/stored-metadata';
+import { isFileGone, metadataQuery } from '../../lib/files/stored-metadata';
+import { notify } from '../../lib/shell/toast';
+import { initI18n } from '../../lib/text/i18n';
 import { taskStore } from '../tasks/task-store';
 import {
+  countUnsavedFiles,
   dropEdits,
   editFile,
   finishEdits,
@@ -12,6 +15,8 @@ import {
   sendPendingEditsAndLeave,
   typeKeyword,
 } from './pending-edits';
+
+initI18n();
 
 const A = '/shoot/a.jpg';
 const UNPLUGGED = { error: { code: 'folders.sourceUnavailable', root: '/shoot', state: 'missing' } };
@@ -75,6 +80,34 @@ describe('edits of one file', () => {
     expect(server.stored.get(A)).toEqual(shown());
   });
 
+  it('adds and removes keywords in what others have made of the list, whichever of its saves arrives', async () => {
+    holdSaves();
+    const write = (...keywords: string[]) => {
+      editFile(queryClient, A, { keywords });
+      void saveEdits(A);
+    };
+    write('sea', 'sky');
+    write('sea', 'sky', 'tram');
+    write('sky', 'tram');
+    const [first, second, third] = server.saves();
+    server.stored.set(A, { ...server.stored.get(A)!, keywords: ['sea', 'from the phone'] });
+    await second?.answer();
+    await first?.answer();
+    await third?.answer();
+    for (const save of server.saves().slice(3)) await save.answer();
+    expect(server.stored.get(A)?.keywords).toEqual(['from the phone', 'sky', 'tram']);
+    expect(shown()?.keywords).toEqual(['from the phone', 'sky', 'tram']);
+
+    // Typed while a save ran that brought a keyword of others along.
+    write('from the phone', 'sky', 'tram', 'a');
+    editFile(queryClient, A, { keywords: ['sky', 'from the phone', 'tram', 'a'] });
+    server.stored.set(A, { ...server.stored.get(A)!, keywords: ['from the phone', 'sky', 'tram', 'new'] });
+    await server.saves().at(-1)?.answer();
+    server.hold(() => false);
+    await saveEdits(A);
+    expect(server.stored.get(A)?.keywords).toEqual(['sky', 'from the phone', 'tram', 'a', 'new']);
+  });
+
   it('is not undone by a read that began before the save', async () => {
     server.hold(() => true);
     const reading = queryClient.refetchQueries({ queryKey: ['metadata', A] });
@@ -136,6 +169,25 @@ describe('a save that failed', () => {
     server.hold(() => false);
     await vi.advanceTimersByTimeAsync(15_000);
     expect(server.saves()[1]?.body).toMatchObject({ title: 'typed', country: '' });
+  });
+
+  it('ends with the photo, and shows the text that is lost', async () => {
+    const said = vi.spyOn(notify, 'error').mockImplementation(() => {});
+    holdSaves();
+    editFile(queryClient, A, { title: 'typed', editorial: true });
+    typeKeyword(queryClient, A, 'tram');
+    const saved = saveEdits(A);
+    await server.saves()[0]?.answer(410, { error: { code: 'metadata.fileGone' } });
+    expect(isFileGone(await saved)).toBe(true);
+    await vi.advanceTimersByTimeAsync(600_000);
+    // It counts as unsaved for as long as it is shown.
+    expect([server.saves().length, countUnsavedFiles()]).toEqual([1, 1]);
+    expect(said).toHaveBeenCalledExactlyOnceWith(
+      expect.stringMatching(/^a.jpg: .* no longer there/),
+      expect.objectContaining({ description: 'Title: typed\nKeywords: sea, tram' }),
+    );
+    said.mock.lastCall?.[1]?.onDismiss?.({ id: '' });
+    expect(countUnsavedFiles()).toBe(0);
   });
 
   it('never saves half a word because an earlier save had failed', async () => {

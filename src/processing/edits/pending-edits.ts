@@ -1,10 +1,11 @@
 import type { QueryClient } from '@tanstack/react-query';
 import { useSyncExternalStore } from 'react';
-import type { EffectiveMetadata } from '../../../common/library/records';
 import type { WritableMetadata } from '../../../common/library/writable-metadata';
 import {
+  announceSaved,
   announceSavedRecord,
   cancelReads,
+  isFileGone,
   metadataQuery,
   saveFileMetadata,
   sendMetadataAndLeave,
@@ -13,15 +14,22 @@ import { afterFolderMove, onFolderMove } from '../../lib/releases/folder-moves';
 import { isAiWriting } from '../ai/write-lock';
 import {
   addsKeyword,
+  afterStoring,
   type Draft,
+  draftOn,
   editedFields,
-  type Field,
+  editOf,
   fieldsNow,
+  hasEdits,
   isDirty,
+  isUnsaved,
+  lastEditOf,
+  type Save,
   toSend,
   withoutEdits,
 } from './file-draft';
 import { addKeywords } from './keywords';
+import { countLostTexts, forgetLostTexts, tellLostTexts } from './lost-texts';
 
 /*
  * What was typed into the editor of one file and is not known to be stored. It belongs to the file, not to the
@@ -78,8 +86,10 @@ export function editFile(queryClient: QueryClient, path: string, changes: Partia
   if (!draft) return;
   clock += 1;
   const editedAt = Object.fromEntries(Object.keys(changes).map((field) => [field, clock]));
+  const keywordsBefore = draft.values.keywords ? draft.keywordsBefore : fieldsNow(draft).keywords;
   replace({
     ...draft,
+    keywordsBefore,
     values: { ...draft.values, ...changes },
     editedAt: { ...draft.editedAt, ...editedAt },
   });
@@ -143,27 +153,30 @@ function savesOnTheirWay(): Promise<Error | null>[] {
   return [...drafts.values()].flatMap(({ saves }) => saves.map(({ outcome }) => outcome));
 }
 
-/** Files with edits that the server has refused, or has not answered yet. */
+/** Files with edits that the server has refused, or has not answered yet, and those that are gone. */
 export function countUnsavedFiles(): number {
-  const isUnsaved = (draft: Draft) =>
-    Object.keys(draft.values).length > 0 && (draft.saves.length > 0 || isDirty(draft));
-  return [...drafts.values()].filter(isUnsaved).length;
+  return [...drafts.values()].filter(isUnsaved).length + countLostTexts();
 }
 
 export function discardPendingEdits(): void {
-  for (const draft of [...drafts.values()]) replace(withoutEdits(draft, () => true));
+  forgetLostTexts();
+  discardEditsOf([...drafts.keys()]);
+}
+
+export function discardEditsOf(paths: readonly string[]): void {
+  for (const path of paths) {
+    const draft = drafts.get(path);
+    if (draft) replace({ ...withoutEdits(draft, () => true), typedKeyword: '' });
+  }
 }
 
 /** When the page itself goes away there is no time to wait. */
 export function sendPendingEditsAndLeave(): void {
   for (const draft of drafts.values()) {
     // A save on its way may be cut off with the page, so its values go again.
-    if (draft.saves.length === 0 && !isDirty(draft) && !addsKeyword(draft)) continue;
-    const fields = fieldsNow(draft);
-    const keywords = addKeywords(fields.keywords, draft.typedKeyword);
-    const edited = editedFields(draft);
-    if (addsKeyword(draft)) edited.push('keywords');
-    sendMetadataAndLeave(draft.path, toSend({ ...fields, keywords }), edited);
+    if (draft.saves.length > 0 || isDirty(draft) || addsKeyword(draft)) {
+      sendMetadataAndLeave(draft.path, lastEditOf(draft));
+    }
   }
 }
 
@@ -175,54 +188,75 @@ export function dropEdits(paths: readonly string[], fields: readonly string[]): 
   }
 }
 
-function send(draft: Draft, edited = editedFields(draft)): Promise<Error | null> {
+function send(draft: Draft, edited = editedFields(draft), overtaken?: Save): Promise<Error | null> {
   const { path } = draft;
   clock += 1;
-  const sentAt = clock;
   const fields = toSend(fieldsNow(draft));
-  const outcome = saveFileMetadata(path, fields, edited).then(
-    (record) => settle(path, sentAt, record, edited),
-    (error: unknown) => fail(path, sentAt, error),
+  const save: Save = { fields, edited, sentAt: clock, outcome: Promise.resolve(null) };
+  save.outcome = saveFileMetadata(path, editOf(draft, fields, edited, overtaken && [overtaken])).then(
+    (record) => settle(path, save, record),
+    (error: unknown) => fail(path, save, error),
   );
-  replace({ ...draft, saves: [...draft.saves, { fields, edited, sentAt, outcome }] });
-  return outcome;
+  replace({ ...draft, saves: [...draft.saves, save] });
+  return save.outcome;
 }
 
-async function settle(
-  path: string,
-  sentAt: number,
-  record: EffectiveMetadata,
-  edited: readonly Field[],
-): Promise<Error | null> {
+type Saved = Awaited<ReturnType<typeof saveFileMetadata>>;
+
+async function settle(path: string, save: Save, { movedTo, ...record }: Saved): Promise<Error | null> {
   await cancelReads(drafts.get(path)!.queryClient, [path]);
 
-  const draft = afterSave(path, sentAt);
+  const draft = afterSave(path, save);
+  const { sentAt, edited } = save;
   // The two changed places on their way, and the file holds the older values now.
-  if (sentAt < draft.storedAt) return send(draft, [...edited, ...editedFields(draft)]);
+  if (sentAt < draft.storedAt) return send(draft, [...edited, ...editedFields(draft)], save);
   const { queryClient } = draft;
-  queryClient.setQueryData(metadataQuery(path).queryKey, record);
-  const rest = withoutEdits(draft, (field) => draft.editedAt[field]! < sentAt);
+  const { queryKey } = metadataQuery(path);
+  // Another photo may be shown under this path by now.
+  const isShown = !movedTo || queryClient.getQueryData(queryKey)?.readAt === record.readAt;
+  if (isShown) queryClient.setQueryData(queryKey, record);
   const isMended = sentAt > draft.failedAt;
   // Left running, it would save the middle of a word.
   if (isMended) clearTimeout(draft.retry);
-  showSaved({ ...rest, record, storedAt: sentAt, ...(isMended && { failures: 0, failure: undefined }) });
-  announceSavedRecord(queryClient, path, record);
+  showSaved({
+    ...afterStoring(draft, save, record.keywords),
+    record,
+    basis: record,
+    storedAt: sentAt,
+    ...(isMended && { failures: 0, failure: undefined }),
+  });
+  if (movedTo) announceSaved(queryClient, [path, movedTo]);
+  else announceSavedRecord(queryClient, path, record);
   return null;
 }
 
-function fail(path: string, sentAt: number, error: unknown): Error | null {
-  const draft = afterSave(path, sentAt);
+function fail(path: string, save: Save, error: unknown): Error | null {
+  const draft = afterSave(path, save);
   // A newer save has stored these edits too.
-  if (sentAt < draft.storedAt) {
+  if (save.sentAt < draft.storedAt) {
     replace(draft);
     return null;
   }
   clearTimeout(draft.retry);
+  const failure = error instanceof Error ? error : new Error(String(error));
+  if (isFileGone(error)) {
+    lose(draft);
+    return failure;
+  }
   const delay = Math.min(FIRST_RETRY_MS * 2 ** draft.failures, LAST_RETRY_MS);
   const retry = setTimeout(() => void retrySave(path), delay);
-  const failure = error instanceof Error ? error : new Error(String(error));
-  replace({ ...draft, retry, failures: draft.failures + 1, failure, failedAt: sentAt });
+  replace({ ...draft, retry, failures: draft.failures + 1, failure, failedAt: save.sentAt });
   return failure;
+}
+
+/** Tried again, the edits would one day meet another photo at this path. */
+function lose(draft: Draft): void {
+  const { queryClient, path, typedKeyword } = draft;
+  const keywords = addsKeyword(draft) && addKeywords(fieldsNow(draft).keywords, typedKeyword);
+  tellLostTexts(path, { ...draft.values, ...(keywords && { keywords }) });
+  replace({ ...withoutEdits(draft, () => true), typedKeyword: '', failures: 0, failure: undefined });
+  void queryClient.invalidateQueries({ queryKey: metadataQuery(path).queryKey });
+  announceSaved(queryClient, [path]);
 }
 
 /** A save waits for the AI, and then goes over what the AI has written. */
@@ -239,9 +273,9 @@ async function retrySave(path: string, hasWaited = false): Promise<void> {
 }
 
 /** A draft exists as long as one of its saves is on its way. */
-function afterSave(path: string, sentAt: number): Draft {
+function afterSave(path: string, ended: Save): Draft {
   const draft = drafts.get(path)!;
-  return { ...draft, saves: draft.saves.filter((save) => save.sentAt !== sentAt) };
+  return { ...draft, saves: draft.saves.filter((save) => save !== ended) };
 }
 
 function showSaved(draft: Draft): void {
@@ -256,28 +290,14 @@ function showSaved(draft: Draft): void {
 function draftOf(queryClient: QueryClient, path: string): Draft | undefined {
   const known = drafts.get(path);
   const record = queryClient.getQueryData(metadataQuery(path).queryKey) ?? known?.record;
-  if (!record) return undefined;
-  return {
-    path,
-    values: {},
-    editedAt: {},
-    typedKeyword: '',
-    saves: [],
-    storedAt: 0,
-    failures: 0,
-    failedAt: 0,
-    ...known,
-    queryClient,
-    record,
-  };
+  return record && draftOn({ path, queryClient, record }, known);
 }
 
 function replace(draft: Draft): void {
-  const { path, values, typedKeyword, saves, justSaved } = draft;
-  const hasEdits = Object.keys(values).length > 0;
+  const { path, values, saves, justSaved } = draft;
   // What failed was taken back or dropped.
-  if (!hasEdits) clearTimeout(draft.retry);
-  if (hasEdits || typedKeyword !== '' || saves.length > 0 || justSaved) drafts.set(path, draft);
+  if (Object.keys(values).length === 0) clearTimeout(draft.retry);
+  if (hasEdits(draft) || saves.length > 0 || justSaved) drafts.set(path, draft);
   else drafts.delete(path);
   for (const listener of listeners) listener();
 }

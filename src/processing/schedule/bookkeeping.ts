@@ -59,13 +59,29 @@ export type ScheduleDropReason =
 
 export const scheduleLog = getClientLogger('jobs');
 
+/** What the log says of each row that is due and does not go. */
+const toldDrops = new Map<string, string>();
+
+/**
+ * Rows of a switched-off agency stay due for weeks, and are looked at once a minute: told each time, thousands of
+ * them would push everything else out of the log.
+ */
 export function logDrop(row: ScheduleRow, reason: ScheduleDropReason, op = 'schedule.drop'): void {
+  const [id, told] = [idOfRow(row), `${op} ${reason}`];
+  if (toldDrops.get(id) === told) return;
+  toldDrops.set(id, told);
   scheduleLog.warn('scheduled fire dropped a row', {
     op,
     reason,
     filePath: row.file_path,
     agency: row.agency,
   });
+}
+
+/** A row that has gone, or was given another time, is news when it is dropped again. */
+export function forgetDropsExcept(due: readonly ScheduleRow[]): void {
+  const ids = new Set(due.map(idOfRow));
+  for (const id of toldDrops.keys()) if (!ids.has(id)) toldDrops.delete(id);
 }
 
 export function countAndFiles(rows: readonly ScheduleRow[]): { count: number; files: string[] } {

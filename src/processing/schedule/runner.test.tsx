@@ -106,6 +106,26 @@ it('fires one time of each agency a minute, by the settings of that minute, and 
   expect(off.status).toBe('pending');
 });
 
+it('goes by the clock of the computer at home, also after a change to summer time', async () => {
+  const list = routes['GET /api/schedule']!;
+  routes['GET /api/schedule'] = (...asked) => ({ ...list(...asked), timeZone: 'America/New_York' });
+  vi.setSystemTime('2030-05-01T08:21:00Z');
+  await openPage(row('a', '04:21'), row('b', '04:22'), row('c', '05:00'), row('d', '08:21'));
+  await tick(2);
+  expect(sent()).toEqual(['a', 'b']);
+});
+
+it('logs a row that stays behind when its reason is new, not every minute', async () => {
+  const warn = vi.spyOn((await import('./bookkeeping')).scheduleLog, 'warn');
+  const reasons = () => warn.mock.calls.flatMap(([, context]) => context?.reason ?? []);
+  await openPage(row('off', '09:00', { agency: 'shutterstock' }));
+  await tick(5);
+  expect(reasons()).toEqual(['agency-disabled']);
+  rows[0]!.scheduled_at = '2030-05-01 12:07';
+  await tick(3);
+  expect(reasons()).toEqual(['agency-disabled', 'agency-disabled']);
+});
+
 it('sends of the missed rows only what the user chose, also when the first look at them failed', async () => {
   routes['GET /api/settings'] = () => refuse(500, 'down');
   await openPage(row('a', '09:00'), row('b', '09:00'), row('c', '09:00', { status: 'snoozed' }));

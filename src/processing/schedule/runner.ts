@@ -1,16 +1,13 @@
 import { agencyKey } from '../../../common/agencies/agencies';
 import type { ScheduledSubmission } from '../../../common/jobs/schedule';
-import {
-  dueScheduleRows,
-  earliestPerAgency,
-  formatScheduleTime,
-  type ScheduleRow,
-} from '../../lib/agencies/schedule-rules';
+import { scheduleTimeNow } from '../../lib/agencies/schedule-clock';
+import { dueScheduleRows, earliestPerAgency, type ScheduleRow } from '../../lib/agencies/schedule-rules';
 import { errorMessageOf } from '../../lib/client/api';
 import { subscribeServerEvents } from '../../lib/client/event-bus';
 import { type AgencySwitches, readSettingsAfresh, settingOrDefault } from '../../lib/settings/settings';
 import { isClosePending } from '../closing';
 import {
+  forgetDropsExcept,
   idOfRow,
   inFlightScheduleKeys,
   logDrop,
@@ -71,7 +68,7 @@ async function alone(pass: () => Promise<void>): Promise<void> {
 
 async function reconcileAtStart(): Promise<void> {
   const rows = await loadScheduleRows();
-  const now = formatScheduleTime();
+  const now = scheduleTimeNow();
   failedLooks = 0;
   await recoverInterruptedRows(rows).catch(() => {});
   const missed = rows.filter(
@@ -99,11 +96,12 @@ async function tick(): Promise<void> {
     logSkip('tick-rows-unavailable', error);
     return sweepStuckFiringRows(knownScheduleRows());
   }
-  await fireDue(dueScheduleRows(rows, formatScheduleTime())).catch((error) => logSkip('tick-failed', error));
+  await fireDue(dueScheduleRows(rows, scheduleTimeNow())).catch((error) => logSkip('tick-failed', error));
   await sweepStuckFiringRows(rows);
 }
 
 async function fireDue(due: readonly ScheduleRow[]): Promise<void> {
+  forgetDropsExcept(due);
   if (due.length === 0) return;
   // Auto Submit or an agency may have been switched off on another device. Without an answer nothing is fired.
   const { settings, switches } = await readSettingsAfresh();

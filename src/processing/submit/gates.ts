@@ -93,7 +93,11 @@ export const videoDurationGate = <File extends GateFile>(agency: TrackedAgency, 
   }));
 
 export const audioGate = <File extends GateFile>(files: readonly File[]) =>
-  soundGate(files, async (paths) => ({ gate: 'audio', paths: (await audioPreflight(paths)).noisy }));
+  soundGate(files, async (paths) => {
+    const { noisy, unchecked } = await audioPreflight(paths);
+    if (unchecked) notify.warning(i18next.t('operate:submit.soundUnchecked'));
+    return { gate: 'audio', paths: noisy };
+  });
 
 const confirmShutterstockCategories = <File extends GateFile>(
   files: readonly File[],

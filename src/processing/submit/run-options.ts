@@ -1,7 +1,9 @@
 import i18next from 'i18next';
 import { agencyKey, type TrackedAgency } from '../../../common/agencies/agencies';
 import { AGENCY_LABEL_KEYS } from '../../lib/agencies/agency-names';
+import { credentialsToSend } from '../../lib/agencies/credentials';
 import type { RunOptions } from '../../lib/jobs/jobs';
+import { canUseCredentials } from '../../lib/settings/credentials';
 import { type FreshSettings, readSettingsAfresh, type SettingsMap } from '../../lib/settings/settings';
 import { notify } from '../../lib/shell/toast';
 import { jobsLog } from '../tasks/task-store';
@@ -12,7 +14,10 @@ import { jobsLog } from '../tasks/task-store';
 export async function prepareSubmit(agency: TrackedAgency): Promise<ReturnType<typeof runOptionsOf> | null> {
   const fresh = await readSubmitSettings();
   if (!fresh) return null;
-  if (fresh.switches[agencyKey(agency)] !== false) return runOptionsOf(fresh.settings);
+  if (fresh.switches[agencyKey(agency)] !== false) {
+    const canSignIn = await canUseCredentials(credentialsToSend(agency, fresh.settings));
+    return canSignIn ? runOptionsOf(fresh.settings) : null;
+  }
   jobsLog.warn(`${agency} is disabled in Settings`, { op: 'submit' });
   notify.error(
     i18next.t('operate:submit.asgSkip.disabled', { agency: i18next.t(AGENCY_LABEL_KEYS[agency]) }),

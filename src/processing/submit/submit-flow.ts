@@ -2,6 +2,7 @@ import { agencyKey, type TrackedAgency } from '../../../common/agencies/agencies
 import type { EnrichedFile } from '../../../common/library/records';
 import { unsubmittedFilesFor } from '../../lib/agencies/unsubmitted';
 import { pageQueryClient } from '../../lib/client/query-client';
+import { filesAsStored } from '../../lib/files/files-as-stored';
 import type { JobPostResult, RunOptions } from '../../lib/jobs/jobs';
 import type { AgencySwitches } from '../../lib/settings/settings';
 import { jobsLog } from '../tasks/task-store';
@@ -41,7 +42,8 @@ export interface SubmitRequest {
 export async function submitToAgency(request: SubmitRequest): Promise<boolean> {
   const { agency } = request;
   const hasWork = await runLocked(agency, async () => {
-    const candidates = leaveOutAiBlocked(unsubmittedFilesFor(request.files, agency), agency);
+    const chosen = await filesAsStored(request.files);
+    const candidates = leaveOutAiBlocked(unsubmittedFilesFor(chosen, agency), agency);
     const files = await runGates(agency, candidates);
     const options = files.length > 0 && (await prepareSubmit(agency));
     if (!options) return false;

@@ -1,10 +1,12 @@
 import i18next from 'i18next';
 import { agencyKey, TRACKED_AGENCIES, type TrackedAgency } from '../../../common/agencies/agencies';
 import type { EnrichedFile } from '../../../common/library/records';
-import { hasAgencyCredentials } from '../../lib/agencies/credentials';
+import { credentialsToSend, hasAgencyCredentials } from '../../lib/agencies/credentials';
 import { allAiBlocked, refusesAiWork } from '../../lib/agencies/schedule-rules';
 import { sendableFilesFor, unsubmittedFilesFor } from '../../lib/agencies/unsubmitted';
+import { filesAsStored } from '../../lib/files/files-as-stored';
 import type { JobPostResult, RunOptions } from '../../lib/jobs/jobs';
+import { canUseCredentials } from '../../lib/settings/credentials';
 import type { FreshSettings } from '../../lib/settings/settings';
 import { notify } from '../../lib/shell/toast';
 import {
@@ -40,10 +42,11 @@ interface AsgPlan {
 }
 
 /** Tells whether there is new work to look at. */
-export async function submitToAll(request: AsgRequest): Promise<boolean> {
+export async function submitToAll(pressed: AsgRequest): Promise<boolean> {
   const hasWork = await runLocked('asg', async () => {
     const before = await readSubmitSettings();
     if (!before) return false;
+    const request = { ...pressed, files: await filesAsStored(pressed.files) };
     const plan = resolveAsgTargets(request, before);
     if (plan.targets.length === 0) return tellNothingSent(plan, 'every agency skipped');
     for (const { agency } of plan.targets)
@@ -55,6 +58,8 @@ export async function submitToAll(request: AsgRequest): Promise<boolean> {
     if (!checked || !now) return false;
     const final = skipping(checked, 'disabled', ({ agency }) => now.switches[agencyKey(agency)] === false);
     if (final.targets.length === 0) return tellNothingSent(final, 'all targets removed by pre-flight');
+    const credentials = final.targets.flatMap(({ agency }) => credentialsToSend(agency, now.settings));
+    if (!(await canUseCredentials(credentials))) return false;
     return dispatch(final, { ...runOptionsOf(now.settings), ...request.options });
   });
   return Boolean(hasWork);

@@ -72,7 +72,7 @@ const rowRoute: Route = (body, { pathname }, { method }) => {
   else if (method === 'DELETE') rows = rows.filter((other) => other !== row || row === holder(row.type));
   else if (row.status !== 'queued' || holder(row.type)) return refuse(409, 'Already claimed');
   else row.status = 'running';
-  return {};
+  return { task: row };
 };
 
 beforeEach(async () => {
@@ -210,6 +210,46 @@ it('keeps a submission waiting when only the stream of its AI work breaks', asyn
   expect([statuses(), starts()]).toEqual([['ai running', 'adobe waiting-ai'], 0]);
 });
 
+it('sends only what the AI has described, as the server says at the claim, and names the rest', async () => {
+  page.addTask('ai', '/p', { files: paths(2) });
+  page.addTask('adobe', '/p', { files: paths(2) });
+  await pass(0);
+  Object.assign(rows[1] ?? {}, { files: paths(1), leftBehind: { files: ['/p/1.jpg'] } });
+  runs[0]?.end();
+  await pass(0);
+  expect(runs[1]?.body.files).toEqual(paths(1));
+  const { buildTaskViews } = await import('./task-views');
+  const views = () => buildTaskViews(page.allTasks(), page.taskStore.get().pipelines, new Set());
+  expect(views()[1]).toMatchObject({ status: 'running', leftBehind: ['1.jpg'] });
+});
+
+it.each([
+  ['error', { error: 'dependency failed', leftBehind: { files: paths(1), reason: 'API error 401' } }],
+  ['stopped', { leftBehind: { files: paths(1), stopped: true } }],
+] as const)('says why a submission never began when its AI work ended as "%s"', async (status, told) => {
+  page.addTask('ai', '/p', { files: paths(1) });
+  page.addTask('adobe', '/p', { files: paths(1) });
+  await pass(0);
+  Object.assign(rows[1] ?? {}, { status, ...told });
+  runs[0]?.end();
+  await pass();
+  const { waitingEndText } = await import('./task-status');
+  expect([statuses()[1], starts()]).toEqual([`adobe ${status}`, 0]);
+  expect(page.allTasks().map(waitingEndText)[1]).toEqual(expect.any(String));
+});
+
+it('gives up the batches that wait behind a stopped one, and does not only remove them', async () => {
+  page.addTask('ai', '/p', { files: paths(30) });
+  await pass(0);
+  const deleted: string[] = [];
+  routes['*'] = (body, url, init) => {
+    if (init.method === 'DELETE') deleted.push(url.search);
+    return rowRoute(body, url, init);
+  };
+  await page.stopTask('ai');
+  expect(deleted).toEqual(['?end=stopped']);
+});
+
 it('drops a submission that waits for AI when its agency is stopped', async () => {
   page.addTask('ai', '/p', { files: paths(1) });
   page.addTask('adobe', '/p');
@@ -304,7 +344,7 @@ it('sums up a small AI run although another waits', async () => {
   runs[0]?.end();
   await pass(0);
   expect(page.taskStore.get().aiRunSummary?.redoablePaths).toEqual(['/p/a.jpg']);
-  expect(statuses()).toEqual(['ai done', 'ai running']);
+  expect(statuses()).toEqual(['ai error', 'ai running']);
 });
 
 it.each([
@@ -317,6 +357,19 @@ it.each([
   runs[0]?.send(frame('completed', '/p/9.jpg'));
   await pass(0);
   expect(page.allTasks().map(({ aiCompleted }) => aiCompleted)).toEqual(completed);
+});
+
+it.each([
+  ['adobe', [STARTED, { type: 'pipeline:stopped' }]],
+  ['ai', [frame('error', '/p/0.jpg'), frame('batch_done', '', { stopped: true })]],
+] as const)('calls a %s run stopped that another page has stopped', async (type, frames) => {
+  page.addTask(type, '/p', { files: paths(2) });
+  await pass(0);
+  Object.assign(rows[0] ?? {}, { status: 'stopping' });
+  runs[0]?.send(...frames);
+  runs[0]?.end();
+  await pass(0);
+  expect(statuses()).toEqual([`${type} stopped`]);
 });
 
 it('leaves no row "stopping" when the run had ended just before the stop', async () => {

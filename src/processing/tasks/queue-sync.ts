@@ -114,7 +114,8 @@ async function readQueue(): Promise<void> {
 }
 
 function adopt(row: ProcessingQueueTask): ProcessingTask {
-  const { id, type, folder, files, options, status, batchGroup, batchGroupTotal, runId, error } = row;
+  const { id, type, folder, files, options, status, batchGroup, batchGroupTotal, runId, error, leftBehind } =
+    row;
   if (isUnderWay(row)) runElsewhere.add(id);
   return {
     id,
@@ -127,16 +128,21 @@ function adopt(row: ProcessingQueueTask): ProcessingTask {
     batchGroupTotal,
     runId,
     error,
+    leftBehind,
     logs: [],
   };
 }
 
-/** The row follows a file that is renamed or moved while it waits. Sent by its old name, it would be left out. */
+/** While a task waits, its files may be renamed or moved, or be left without texts by the AI. The row knows. */
 function relocated(task: ProcessingTask, row?: ProcessingQueueTask): ProcessingTask {
   if (!row || !isWaiting(task)) return task;
-  const { folder, files } = row;
-  const isSame = folder === task.folder && files.every((file, at) => file === task.files[at]);
-  return isSame ? task : { ...task, folder, files };
+  const { folder, files, leftBehind } = row;
+  const isSame =
+    folder === task.folder &&
+    files.length === task.files.length &&
+    files.every((file, at) => file === task.files[at]) &&
+    leftBehind?.files.length === task.leftBehind?.files.length;
+  return isSame ? task : { ...task, folder, files, leftBehind };
 }
 
 function reconciled(task: ProcessingTask, row?: ProcessingQueueTask): ProcessingTask {

@@ -16,6 +16,7 @@ import {
   allTasks,
   appendTasks,
   changingQueue,
+  deleteLateRow,
   findTask,
   forgetTasks,
   logStep,
@@ -113,11 +114,13 @@ export function promote(): void {
   }
 }
 
-async function startTask(task: ProcessingTask): Promise<void> {
-  const { id, type, folder, files } = task;
-  if ((await claimQueueTask(id)) === 'refused') {
+async function startTask(queued: ProcessingTask): Promise<void> {
+  const { id, type } = queued;
+  const claim = await claimQueueTask(id);
+  if (claim.outcome !== 'won') {
+    // Without an answer nobody knows what the server would have let go. The next look at the queue tells.
     refusedClaims.add(id);
-    runElsewhere.add(id);
+    if (claim.outcome === 'refused') runElsewhere.add(id);
     return;
   }
   if (!findTask(id)) {
@@ -125,10 +128,13 @@ async function startTask(task: ProcessingTask): Promise<void> {
     await changingQueue(patchQueueTaskStatus(id, 'stopped').then(() => removeQueueTask(id)));
     return;
   }
+  const { folder, files, leftBehind } = claim.task ?? queued;
+  const task = { ...queued, folder, files };
   logStep(`startTask: ${type} ${id} folder=${folder} files=${files.length}`);
   runElsewhere.delete(id);
   attended.add(id);
   updateTask(id, ({ logs }) => ({
+    ...{ folder, files, leftBehind },
     status: 'running',
     logs: appendTaskLog(logs, `Starting: ${fileNameOf(folder)}`),
   }));
@@ -143,7 +149,7 @@ async function register(task: ProcessingTask): Promise<void> {
   const { id, type, folder, files, pipelineOptions: options, batchGroup, batchGroupTotal } = task;
   const row = await serverAddTask({ type, folder, files, options, batchGroup, batchGroupTotal });
   if (!row) return;
-  if (!findTask(id)) await removeQueueTask(row.id);
+  if (!findTask(id)) await deleteLateRow(id, row.id);
   // A row that is over at once was not kept: other AI tasks hold all of its files.
   else if (findTask(row.id) || isFinished(row)) forgetTasks((other) => other.id === id);
   else updateTask(id, () => ({ id: row.id, files: row.files }));

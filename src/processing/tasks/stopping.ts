@@ -28,7 +28,7 @@ export async function stopTask(type: TaskType): Promise<void> {
   logStep(`stopTask: type=${type}`);
   const task = taskUnderWay(type);
   if (task?.status === 'stopping') return;
-  deleteTasks((other) => other.type === type && isWaiting(other));
+  deleteTasks((other) => other.type === type && isWaiting(other), 'stopped');
   const cancelled = cancelWaitingSteps(type);
   await (task ? stopRun(task, cancelled) : cancelled);
 }

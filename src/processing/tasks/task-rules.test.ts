@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import type { SubmissionHistoryRecord } from '../../../common/jobs/history';
+import type { SubmissionHistoryHead } from '../../../common/jobs/history';
 import type { PipelineEvent } from '../../../common/jobs/pipeline';
 import { mergeHistoryByRun, toHistoryRun } from '../../lib/jobs/history';
 import { initI18n, type Translate } from '../../lib/text/i18n';
@@ -16,7 +16,8 @@ const task = (fields: Partial<ProcessingTask>) =>
   ({ folder: '/p', files: [], logs: [], pipelineOptions: {}, ...fields }) as ProcessingTask;
 
 it.each([
-  ['running', 'stopped', false, null, 'done'],
+  ['running', 'stopped', false, null, 'stopped'],
+  ['done', 'stopped', false, null, 'stopped'],
   ['stopping', 'stopped', false, null, 'stopped'],
   ['running', 'done', false, { submitted: 0, failed: 2 }, 'error'],
   ['running', 'done', false, { submitted: 0, failed: 0 }, 'done'],
@@ -84,11 +85,11 @@ it('merges the history rows of a run where the newest stands', () => {
     toHistoryRun({
       ...{ id, run_id, folder: '/p', batch_type: 'photo', file_count: 2, submitted: 1, failed: 1 },
       ...{ started_at: `2026-01-01 10:0${id}:00`, completed_at: `2026-01-01T10:0${id}:30Z`, ...more },
-    } as SubmissionHistoryRecord);
+    } as SubmissionHistoryHead);
   const rows = [
-    row(3, 'r', { batch_type: 'video', failed_files: '["/q/a.jpg"]' }),
+    row(3, 'r', { batch_type: 'video', failed_files: '["/q/a.jpg"]', log_size: 9 }),
     row(2, null, { failed_files: '[' }),
-    row(1, 'r', { deferred_files: '["/q/a.jpg","b.jpg"]' }),
+    row(1, 'r', { deferred_files: '["/q/a.jpg","b.jpg"]', log_size: 4 }),
   ];
   expect(mergeHistoryByRun(rows)).toMatchObject([
     {
@@ -99,8 +100,9 @@ it('merges the history rows of a run where the newest stands', () => {
       durationSec: 150,
       deferredFiles: ['b.jpg'],
       extraFolders: 1,
+      log: { rowId: '3' },
     },
-    { id: '2', failedFiles: undefined },
+    { id: '2', failedFiles: undefined, log: undefined },
   ]);
 });
 

@@ -1,6 +1,7 @@
 import { t } from 'i18next';
 import type { PipelineEvent, PipelineSummary } from '../../../common/jobs/pipeline';
-import type { QueueTaskStatus } from '../../../common/jobs/queue';
+import { DEPENDENCY_FAILED, type QueueTaskStatus } from '../../../common/jobs/queue';
+import { readableAiError } from '../../lib/ai/messages';
 import { type PipelineRunState, runStampOf } from './agency/pipeline-state';
 import { isFinished, isUnderWay, type ProcessingTask, type ProcessingTaskStatus } from './task';
 import { appendPipelineLogLine } from './task-log';
@@ -23,9 +24,10 @@ export function reconcileTaskStatus(
 ): Reconciliation {
   const error = server === 'error' && serverError ? { error: serverError } : {};
   if (local === 'error' && server === 'done') return { action: 'none' };
-  if (isUnderWay({ status: local }) && isFinished({ status: server })) {
-    const status = server === 'stopped' && local !== 'stopping' ? 'done' : server;
-    return { action: 'adopt', ...runOutcomeToStatus(status, summary), ...error };
+  // The stop may have come from another page, and the run's last words have looked like any other end.
+  const wasStopped = server === 'stopped' && (local === 'done' || local === 'error');
+  if (wasStopped || (isUnderWay({ status: local }) && isFinished({ status: server }))) {
+    return { action: 'adopt', ...runOutcomeToStatus(server, summary), ...error };
   }
   return followsServer && local !== server
     ? { action: 'adopt', status: server, ...error }
@@ -68,8 +70,9 @@ export function applyPipelineStateToTask(
   return names.every((name) => changes[name] === task[name]) ? task : { ...task, ...changes };
 }
 
-function endOf(task: ProcessingTask, { stage, summary, error }: PipelineRunState): Partial<ProcessingTask> {
-  if (task.status === 'stopping')
+function endOf(task: ProcessingTask, state: PipelineRunState): Partial<ProcessingTask> {
+  const { stage, summary, error } = state;
+  if (task.status === 'stopping' || state.isStopped)
     return { ...runOutcomeToStatus('stopped', summary), stoppingStartedAt: null };
   if (stage !== 'completed') return { status: 'error', error: error ?? 'Pipeline stopped' };
   const outcome = runOutcomeToStatus('done', summary);
@@ -82,6 +85,16 @@ function endOf(task: ProcessingTask, { stage, summary, error }: PipelineRunState
       error: error ?? t('operate:status.allFailed', { count: summary.failed }),
     }),
   };
+}
+
+/** Why a submission never began that had waited for AI work. */
+export function waitingEndText({ status, error, leftBehind }: ProcessingTask): string | undefined {
+  if (status === 'stopped' && leftBehind?.stopped) return t('operate:leftBehind.stopped');
+  if (status !== 'error' || error !== DEPENDENCY_FAILED) return undefined;
+  const reason = leftBehind?.reason;
+  return reason
+    ? t('operate:leftBehind.failedBecause', { reason: readableAiError(reason) })
+    : t('operate:leftBehind.failed');
 }
 
 /** A task that was found stopping on the server has no time of its own, and is left to the server. */

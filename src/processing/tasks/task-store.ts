@@ -1,7 +1,7 @@
 import type { TrackedAgency } from '../../../common/agencies/agencies';
 import type { TaskType } from '../../../common/jobs/jobs';
 import { getClientLogger } from '../../lib/client/client-log';
-import { patchQueueTaskStatus, removeQueueTask } from '../../lib/jobs/queue';
+import { patchQueueTaskStatus, removeQueueTask, type TaskEnd } from '../../lib/jobs/queue';
 import { createStore } from '../../lib/view/store';
 import { IDLE_PIPELINE, type PipelineRunState } from './agency/pipeline-state';
 import type { AiRunSummary } from './ai/run-summary';
@@ -57,11 +57,24 @@ export function forgetTasks(fits: (task: ProcessingTask) => boolean): Processing
   return gone;
 }
 
-/** From the server's queue too. */
-export function deleteTasks(fits: (task: ProcessingTask) => boolean): ProcessingTask[] {
+/** Of tasks that were given up before the server had registered them. */
+const earlyEnds = new Map<string, TaskEnd>();
+
+/** From the server's queue too. With an `end` they are given up, and hold back what waits for them. */
+export function deleteTasks(fits: (task: ProcessingTask) => boolean, end?: TaskEnd): ProcessingTask[] {
   const gone = forgetTasks(fits);
-  for (const { id } of gone.filter(isServerKnown)) void changingQueue(removeQueueTask(id));
+  for (const task of gone) {
+    if (isServerKnown(task)) void changingQueue(removeQueueTask(task.id, end));
+    else if (end) earlyEnds.set(task.id, end);
+  }
   return gone;
+}
+
+/** For the row of a task that has left the list before it had one. */
+export async function deleteLateRow(taskId: string, rowId: string): Promise<void> {
+  const end = earlyEnds.get(taskId);
+  earlyEnds.delete(taskId);
+  await removeQueueTask(rowId, end);
 }
 
 /** No run will end the row of a task that could not start, and it would keep every other of its type waiting. */

@@ -1,7 +1,7 @@
 import { isTrackedAgency, type TrackedAgency } from '../../../common/agencies/agencies';
 import type { StepProgress, TaskType } from '../../../common/jobs/jobs';
 import { AGENCY_LABEL_KEYS } from '../../lib/agencies/agency-names';
-import { aiPathKey } from '../../lib/files/paths';
+import { aiPathKey, fileNameOf } from '../../lib/files/paths';
 import type { Translate } from '../../lib/text/i18n';
 import type { PipelineRunState } from './agency/pipeline-state';
 import {
@@ -13,6 +13,7 @@ import {
   pathKeysOf,
   type RunCounts,
 } from './task';
+import { waitingEndText } from './task-status';
 
 export interface QueuedEntry {
   id: string;
@@ -54,6 +55,8 @@ export interface TaskView extends OfShownTask, OfRun {
   /** How many of the finished runs had Auto Submit off. Their counts call submitted what was only uploaded. */
   dryRuns?: 'all' | 'some';
   error: string | null;
+  /** The names of files that were not sent, because the AI has given them no texts. */
+  leftBehind: string[];
   queued: QueuedEntry[];
   waitReason?: 'previous-run-closing';
 }
@@ -72,8 +75,9 @@ export function buildTaskViews(
   return [...new Set(tasks.map(({ type }) => type))].map((type) => {
     const ofType = tasks.filter((task) => task.type === type);
     const shown = ofType.find(isUnderWay) ?? finishedOf(ofType) ?? ofType[0]!;
-    const { id, status, folder, runId, avgTimeMs, currentFile, summary, logs, latestResult, latestFileName } =
-      shown;
+    const { id, status, folder, runId, avgTimeMs, currentFile, logs, latestResult, latestFileName } = shown;
+    const neverBegan = waitingEndText(shown);
+    const summary = neverBegan ?? shown.summary;
     const queued = ofType.filter(isWaiting).map(queuedEntryOf);
     const view: TaskView = {
       ...{
@@ -91,7 +95,8 @@ export function buildTaskViews(
       },
       ...{ stage: null, browserStep: null, agency: null },
       extraFolders: countExtraFolders(folder, shown.files),
-      error: shown.error ?? null,
+      error: neverBegan ?? shown.error ?? null,
+      leftBehind: ofType.flatMap((task) => (waitingEndText(task) ? [] : leftBehindOf(task))),
       queued,
     };
     if (type === 'ai') return { ...view, ...aiProgress(shown, ofType), runCounts: aiFailures(ofType) };
@@ -139,7 +144,12 @@ function finishedOf(tasks: readonly ProcessingTask[]): ProcessingTask | undefine
   const brokenOff =
     told.find(({ status, runCounts }) => status === 'error' && !runCounts?.failed) ??
     told.find(({ status }) => isAi && status === 'stopped');
-  return brokenOff ?? told[0];
+  // One batch of a request in which every file failed says nothing of the others.
+  return brokenOff ?? (isAi ? told.find(({ status }) => status === 'done') : undefined) ?? told[0];
+}
+
+function leftBehindOf({ leftBehind }: ProcessingTask): string[] {
+  return (leftBehind?.files ?? []).map(fileNameOf);
 }
 
 function dryRunsAmong(tasks: readonly ProcessingTask[]): TaskView['dryRuns'] {

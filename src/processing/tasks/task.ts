@@ -1,6 +1,6 @@
 import type { AiRecognitionResult } from '../../../common/ai/recognition';
 import { holdsType, isTerminal, type TaskType } from '../../../common/jobs/jobs';
-import type { QueueTaskStatus } from '../../../common/jobs/queue';
+import type { LeftBehind, QueueTaskStatus } from '../../../common/jobs/queue';
 import { isAbsoluteEntry, submitFileKey } from '../../../common/jobs/submit-file-key';
 import { normalizePath } from '../../../common/paths';
 
@@ -48,6 +48,7 @@ export interface ProcessingTask {
   submittedCount?: number;
   runCounts?: RunCounts;
   error?: string;
+  leftBehind?: LeftBehind;
   stoppingStartedAt?: number | null;
   /** Called once when it is over; never when it is removed before. */
   onEnded?: (task: ProcessingTask) => void;

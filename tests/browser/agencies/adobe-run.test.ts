@@ -17,7 +17,7 @@ import { setSetting } from '../../../server/services/storage/settings';
 import { type SavedCookie, writeSavedCookies } from '../../../server/submission/browser/cookies';
 import { PROFILE_DIRS, resolveProfileDir } from '../../../server/submission/browser/profiles';
 import { FILE_GONE_TEXT } from '../../../server/submission/core/files/gone-files';
-import { eventsIn, followEvents } from '../../event-frames';
+import { followEvents } from '../../event-frames';
 import {
   at,
   call,
@@ -31,6 +31,7 @@ import {
 import type { AdobeStandIn } from '../../stand-ins/adobe';
 import { json, page } from '../../stand-ins/portal-replies';
 import { type Beside, startStandIns } from '../../stand-ins/starter';
+import { lastOpenedPage } from '../helpers/hurried-page';
 import { idleChromes, keepOneChrome } from '../helpers/kept-chrome';
 
 /** A pause moves the clock, and lasts only while the page has something to do. */
@@ -97,14 +98,18 @@ async function photos(...names: string[]): Promise<void> {
   for (const name of names) await described(name);
 }
 
-async function run(request: Partial<PipelineRequest> = {}) {
+async function run(request: Partial<PipelineRequest> = {}, react: (line: string) => unknown = () => {}) {
   const body = JSON.stringify({ folder: library, dryRun: false, headless: true, ...request });
   const answer = await call('/api/microstock/adobe/pipeline/start', {
     method: 'POST',
     headers: JSON_HEADERS,
     body,
   });
-  const events = eventsIn<PipelineEvent>(await answer.text());
+  const events: PipelineEvent[] = [];
+  for await (const event of followEvents<PipelineEvent>(answer)) {
+    events.push(event);
+    if ('message' in event) await react(event.message);
+  }
   const lines = events.flatMap((event) =>
     'message' in event ? event.message : 'error' in event ? event.error : [],
   );
@@ -199,6 +204,30 @@ test('a file that is gone when its turn comes fails by itself, and is not waited
   await run();
   expect(sorted('review')).toEqual(['a.jpg', 'c.jpg', 'news.jpg']);
   expectAgreement();
+});
+
+test.each([
+  ['before the submit', 'Submitting via portal', {}],
+  ['on the page before the submit', 'Reading page', { denied: true }],
+  ['on the page after the submit', 'Handling T&C', { denied: true }],
+  ['after the submit by request', 'GET /en/uploads/review', {}],
+])('a window closed %s is named as the reason, and nothing goes twice', async (_, moment, play) => {
+  await photos('a.jpg');
+  Object.assign(adobe.state.plays, play);
+  const close = () => lastOpenedPage()?.close();
+  const isRequest = moment.startsWith('GET');
+  if (isRequest) {
+    adobe.faults[moment] = { reply: 'hang', times: 1 };
+    void vi.waitFor(() => expect(adobe.requests(moment)).toHaveLength(1), PATIENT).then(close);
+  }
+  const { said } = await run({}, (line) => !isRequest && line.includes(moment) && close());
+  const closed = 'The Adobe Stock window was closed before the work was done.';
+  expect(said).toContain(`Error — ${closed}`);
+  expect(history()).toMatchObject([{ submitted: 0, error: closed }]);
+  adobe.state.plays.denied = false;
+  await run();
+  expect(adobe.entries().length).toBe(1);
+  expect(storedIds()).toEqual(isRequest ? [String(adobe.entries()[0]?.id)] : []);
 });
 
 interface Fault {
@@ -304,7 +333,7 @@ const FAULTS: Record<string, Fault> = {
     play: () => Object.assign(adobe.sftp.faults.store, { 'b.jpg': ['refuse', 'refuse', 'refuse'] }),
     review: ['a.jpg'],
     failed: ['b.jpg'],
-    says: 'Adobe never listed this file among the pending uploads',
+    says: 'b.jpg: Upload did not reach Adobe Stock: Permission denied',
   },
   'files that never turn up': {
     play: plays({ neverListed: 'all' }),
@@ -473,6 +502,29 @@ describe('a run', () => {
     expect(storedIds()).toEqual([approved, ...adobe.entries('review')].map(({ id }) => String(id)).sort());
   });
 
+  test('waits only for what may still arrive, and tells from when that can be sent again', async () => {
+    await photos('a.jpg', 'refused.jpg');
+    adobe.sftp.faults.store['refused.jpg'] = ['refuse', 'refuse', 'refuse'];
+    const reasons = () => JSON.parse(history().at(-1)?.failure_reasons ?? '{}');
+    expect((await run()).said).not.toContain('not listed yet');
+    expect(reasons()).toEqual({
+      [at('refused.jpg')]: { kind: 'upload-failed', detail: 'Permission denied' },
+    });
+
+    await photos('cut.jpg');
+    adobe.sftp.faults.store['cut.jpg'] = ['drop', 'drop', 'drop'];
+    const { said, summary } = await run();
+    expect(summary).toMatchObject({ submitted: 1, failed: 1 });
+    expect(said).toContain('(1 not listed yet)');
+    expect(reasons()).toEqual({ [at('cut.jpg')]: { kind: 'upload-failed', detail: expect.any(String) } });
+    expect((await run()).said).toMatch(/may still be arriving .* It can be sent from \d\d:\d\d on\./);
+    const { kind, from } = reasons()[at('cut.jpg')];
+    expect(kind).toBe('earlier-same-name-may-arrive');
+    vi.setSystemTime(Date.parse(from));
+    expect((await run()).summary).toMatchObject({ submitted: 1, failed: 0 });
+    expect(sorted('review')).toEqual(['a.jpg', 'cut.jpg', 'refused.jpg']);
+  });
+
   test('fails at a refused SFTP login, and sends the same files as soon as it is right', async () => {
     await photos('a.jpg');
     setSetting('adobestock_sftp_pass', '');
@@ -529,7 +581,8 @@ describe('Stop', () => {
   test('gives up on a submit that is under way, and the next run does not send the file again', async () => {
     adobe.faults[SUBMIT] = { reply: 'hang' };
     await stoppedWhen(() => adobe.requests(SUBMIT).length);
-    expect(history()).toMatchObject([{ error: 'Aborted', submitted: 0, failed_files: null }]);
+    const failed_files = JSON.stringify([at('a.jpg')]);
+    expect(history()).toMatchObject([{ error: 'Aborted', submitted: 0, failed_files }]);
     expect((await run()).summary).toMatchObject({ uploaded: 0, failed: 1 });
     expect(sorted('pending')).toEqual(['a.jpg']);
   });

@@ -86,6 +86,25 @@ test('Adobe Stock: a short history is read, closed months are caught up, and a b
   expect(chrome?.running()).toEqual([]);
 });
 
+test("Adobe Stock: this year's figures are never stored as those of all years", async () => {
+  storeSettings({ shutter_enabled: 'false' });
+  const { adobe, signIn } = await withStandIns('adobe');
+  await signIn();
+  const thisYear = monthKeyAgo(0);
+  adobe.bookSale(thisYear, 20);
+  adobe.state.delays.lifetimeMs = 600_000;
+  expect(await fetchLive()).toEqual({ adobe: { success: true } });
+  expect(getLiveEarnings().adobe?.totalEarnings).toBe(20);
+
+  adobe.bookSale(monthKeyAgo(30), 980);
+  const late = "Adobe went on showing this year's figures in place of the lifetime ones";
+  expect(await fetchLive()).toEqual({ adobe: { success: false, error: late } });
+  adobe.state.delays.lifetimeMs = 5000;
+  expect(await backfill('ADOBE')).toEqual({ adobe: { success: true, count: 2 } });
+  expect(await fetchLive()).toEqual({ adobe: { success: true } });
+  expect(getLiveEarnings().adobe?.totalEarnings).toBe(1000);
+});
+
 test('Shutterstock: a read that is cut short stores no month, and the next one closes the gap', async () => {
   storeSettings({ adobe_enabled: 'false' });
   const { shutterstock, signIn, chrome } = await withStandIns('shutterstock');
@@ -102,6 +121,10 @@ test('Shutterstock: a read that is cut short stores no month, and the next one c
   throttleAfter(1);
   const error = `shutter closed months: Shutterstock answered HTTP 429 for ${monthKeyAgo(1)}`;
   expect(await fetchLive()).toEqual({ shutter: { success: true, error } });
+  expect(stored('shutter')).toEqual([[monthKeyAgo(2), 12]]);
+  shutterstock.faults['GET /api/next/v2/earnings/aggregate'] = { reply: json({ downloads: 3 }), times: 1 };
+  const noFigures = `shutter closed months: Shutterstock gave no figures for ${monthKeyAgo(2)}`;
+  expect(await fetchLive()).toEqual({ shutter: { success: true, error: noFigures } });
   expect(stored('shutter')).toEqual([[monthKeyAgo(2), 12]]);
 
   expect(await fetchLive()).toEqual({ shutter: { success: true } });

@@ -4,6 +4,7 @@ import { beforeEach, describe, expect, it, vi } from 'vitest';
 import { GETTY_LANGUAGE_RESTORE_KEY } from '../../../common/settings-defaults';
 import { stopAllRuns } from '../../../server/lib/turns/run-slot';
 import { updateFilePathInDb } from '../../../server/services/library/records/rekey-file';
+import { getHistoryByAgency } from '../../../server/services/schedule/submission-history';
 import { getSetting, setSetting } from '../../../server/services/storage/settings';
 import { closeAllBrowsers } from '../../../server/submission/browser/chrome/process';
 import { withPortal } from '../../../server/submission/browser/session';
@@ -26,6 +27,7 @@ import {
   runAgainstGetty,
   stored,
 } from '../helpers/getty-runs';
+import { lastOpenedPage } from '../helpers/hurried-page';
 
 /** A pause moves the clock, and lasts only until the page has its answers. The test may act in it. */
 const pauses = vi.hoisted(() => ({ during: (): unknown => undefined }));
@@ -314,6 +316,59 @@ describe('a submit that was not seen to its end', () => {
     inReview('b.jpg')!.place = 'pending';
     expect((await run(files)).summary).toMatchObject({ submitted: 1, failed: 0, skipped: 1 });
     expect([stored(files), portal.names('review')]).toEqual([idsAtPortal(files), files]);
+  });
+});
+
+describe('a portal that takes requests and never answers', () => {
+  const page = 'GET /contribute/batches/*';
+  const hang = () => {
+    portal.faults[page] = { reply: 'hang' };
+  };
+
+  it('ends the run before Submit, and names the files and the reason', async () => {
+    const files = await described(['a.jpg']);
+    const { errors } = await run(files, {}, (line) => line.startsWith('Refreshing page') && hang());
+    expect(errors).toEqual([expect.stringMatching(/ took the request and did not answer$/)]);
+    expect([portal.state.submissions, history()]).toEqual([[], [['none', 0, files]]]);
+  });
+
+  it('does not hold up a stop after Submit, and the next run sees what went', async () => {
+    once(wasSubmitted, hang);
+    const files = await described(['a.jpg', 'b.jpg']);
+    const running = run(files);
+    await expect.poll(wasSubmitted, { timeout: 90_000 }).toBe(true);
+    const before = portal.requests(page).length;
+    await expect.poll(() => portal.requests(page).length, { timeout: 30_000 }).toBeGreaterThan(before);
+    const start = performance.now();
+    stop();
+    expect((await running).errors).toEqual([]);
+    expect(performance.now() - start).toBeLessThan(60_000);
+
+    delete portal.faults[page];
+    expect((await run(files)).summary).toMatchObject({ uploaded: 0, failed: 0, skipped: 2 });
+    expect([stored(files), portal.state.submissions.length]).toEqual([idsAtPortal(files), 1]);
+  });
+});
+
+describe('a window closed in mid-run', () => {
+  const close = () => lastOpenedPage()?.close();
+
+  it('before Submit is named as the reason, in the history too', async () => {
+    const files = await described(['a.jpg', 'b.jpg']);
+    const { errors } = await run(files, {}, (line) => line.includes('finish processing') && close());
+    const closed = 'The Getty / iStock window was closed before the work was done.';
+    expect(errors).toEqual([closed]);
+    expect(history()).toEqual([['none', 0, files]]);
+    expect(getHistoryByAgency('getty')[0]?.error).toBe(`2 file(s) not submitted — ${closed}`);
+  });
+
+  it('after Submit leaves it to the next run to see what went', async () => {
+    once(wasSubmitted, close);
+    const files = await described(['a.jpg', 'b.jpg']);
+    expect((await run(files)).errors).toEqual([expect.stringMatching(/^The connection to Getty was lost/)]);
+    expect(history()).toEqual([['none', 0, files]]);
+    expect((await run(files)).summary).toMatchObject({ uploaded: 0, failed: 0, skipped: 2 });
+    expect([stored(files), portal.state.submissions.length]).toEqual([idsAtPortal(files), 1]);
   });
 });
 

@@ -1,4 +1,4 @@
-import { readdirSync, rmSync } from 'node:fs';
+import { existsSync, readdirSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest';
 import type { PipelineEvent } from '../../../common/jobs/pipeline';
@@ -11,7 +11,7 @@ import { getDb } from '../../../server/services/storage/database';
 import { closeAllBrowsers } from '../../../server/submission/browser/chrome/process';
 import { leavingNotes } from '../../../server/submission/pond5/run/in-transit';
 import { eventsIn } from '../../event-frames';
-import { at, call, library, post, runLibraryServer, write } from '../../server/running-library';
+import { at, call, library, makeFolder, post, runLibraryServer, write } from '../../server/running-library';
 import type { Pond5StandIn } from '../../stand-ins/pond5';
 import { page, redirect } from '../../stand-ins/portal-replies';
 import { type Beside, startStandIns } from '../../stand-ins/starter';
@@ -154,6 +154,25 @@ describe('in one hidden Chrome', () => {
 
     expect((await run(files)).summary).toMatchObject({ uploaded: 0, skipped: 2 });
     expect(pond5.names()).toEqual(files);
+  });
+
+  it('applies the texts that the files have after their upload, wherever they lie by then', async () => {
+    const folder = makeFolder('Shoot');
+    const files = ['a.jpg', 'b.jpg'];
+    described(files.map((name) => `Shoot/${name}`));
+    pond5.state.delays.hiddenReads = 2;
+    onceInIngest(async () => {
+      expect((await post('/api/folders/rename', { source: folder, name: 'Alps' }))[0]).toBe(200);
+      await post('/api/files/rename', { filePath: at('Alps/a.jpg'), newName: 'pier.jpg' });
+      getDb()
+        .prepare("UPDATE image_metadata SET title = 'Corrected' WHERE file_path = ?")
+        .run(at('Alps/pier.jpg'));
+      getDb().prepare('DELETE FROM image_metadata WHERE file_path = ?').run(at('Alps/b.jpg'));
+    });
+    expect((await run(files, { folder })).said).toContain('applied metadata to 2 clip');
+    expect(files.map((name) => pond5.clip(name)?.row?.title)).toEqual(['Corrected', 'Title of Shoot/b.jpg']);
+    expect(readdirSync(at('Alps')).join()).toMatch(/Alps_pond5_\d{8}_\d{6}\.csv/);
+    expect(existsSync(folder)).toBe(false);
   });
 
   it('tells of files that are refused, stall, are never listed, or whose name is taken', async () => {

@@ -17,7 +17,7 @@ import {
 } from '../../../server/submission/browser/cookies';
 import { readList } from '../../../server/submission/browser/list-read';
 import { autoFillCredentials, isLoginPage } from '../../../server/submission/browser/login-page';
-import { safeGoto } from '../../../server/submission/browser/navigation';
+import { safeGoto, safeReload } from '../../../server/submission/browser/navigation';
 import {
   installPopupDismisser,
   jsClick,
@@ -39,7 +39,7 @@ import {
 import { type SignInRules, type SignInStage, signIn } from '../../../server/submission/browser/sign-in';
 import { openMemoryDatabase } from '../../memory-database';
 import { prepareChrome, trustStandInsHere } from '../../stand-ins/chrome';
-import { json } from '../../stand-ins/portal-replies';
+import { page as document, json } from '../../stand-ins/portal-replies';
 import { SAMPLE_PORTAL, startSamplePortal } from '../../stand-ins/sample-portal';
 
 vi.mock('../../../server/services/status-controller/broadcast');
@@ -283,10 +283,24 @@ describe('session', () => {
     await expect(withPortal(FLOW, async () => {})).rejects.toMatchObject({ message });
   });
 
-  test('a slow page is worked on as it is, and only the known pop-ups are clicked away', () =>
-    withPortal(FLOW, async (session) => {
+  test('a slow page is worked on as it is; one that never comes fails, and holds up nothing', () =>
+    withPortal(FLOW, async ({ page }) => {
+      portal.faults['GET /'] = { reply: document('<h1>Here</h1><script src="/files"></script>') };
+      portal.faults['GET /files'] = { reply: 'hang' };
+      await safeGoto(page, SAMPLE_PORTAL, { timeout: 1000, waitForSelector: 'h1' });
+      expect(await page.$eval('h1', ({ textContent }) => textContent)).toBe('Here');
+
       portal.faults['GET /'] = { reply: 'hang' };
-      await safeGoto(session.page, SAMPLE_PORTAL, { timeout: 100, waitForSelector: '#never' });
+      await expect(safeReload(page, { timeout: 1000 })).rejects.toThrow(
+        'portal.stand-in.test took the request and did not answer',
+      );
+      const start = Date.now();
+      expect(await page.evaluate('1 + 1')).toBe(2);
+      expect(Date.now() - start).toBeLessThan(5000);
+    }));
+
+  test('only the known pop-ups are clicked away', () =>
+    withPortal(FLOW, async (session) => {
       await open(session, '/popups');
       const stop = await installPopupDismisser(session.page);
       await expect

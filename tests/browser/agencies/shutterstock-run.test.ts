@@ -9,6 +9,7 @@ import { getDb } from '../../../server/services/storage/database';
 import { deleteSetting, setSetting } from '../../../server/services/storage/settings';
 import { closeAllBrowsers } from '../../../server/submission/browser/chrome/process';
 import { stopPipelineDirect } from '../../../server/submission/core/pipeline-runs';
+import { check } from '../../server/approval-client';
 import { at } from '../../server/running-library';
 import { json } from '../../stand-ins/portal-replies';
 import {
@@ -287,7 +288,65 @@ it('stores the files of a click that a stop came right after, and touches nothin
   expect(stored(files)).toEqual(['no id', 'no id', undefined, undefined, undefined]);
   expect([portal.names('deleted'), cardOf('clip.mp4')]).toEqual([[], undefined]);
   expect(errors).toEqual(['browser-submit: Photos batch 1/2: Aborted']);
-  expect(history()).toMatchObject([{ counts: [2, 2, 0], error: 'Aborted', failed_files: null }]);
+  expect(history()).toMatchObject([
+    { counts: [2, 2, 0], error: 'Aborted', failed_files: ['p3.jpg', 'p4.jpg'] },
+  ]);
+});
+
+describe('the copies that a stopped run left at the portal', () => {
+  async function stopped(names: string[]): Promise<string[]> {
+    const files = await described(names);
+    once(
+      () => cardOf(files.at(-1) ?? '') !== undefined,
+      () => stopPipelineDirect('shutterstock'),
+    );
+    await run(files);
+    expect(history()).toMatchObject([
+      { counts: [0, files.length, 0], error: 'Aborted', failed_files: files },
+    ]);
+    return files;
+  }
+
+  it('are replaced when the files are sent again', async () => {
+    portal.state.clockOffsetMs = 3_600_000;
+    const files = await stopped(['p1.jpg', 'p2.jpg']);
+    await run(files);
+
+    expect([portal.names('deleted').sort(), portal.names('pending').sort()]).toEqual([files, files]);
+    expect(stored(files)).toEqual(idsAtPortal(files));
+  });
+
+  it('are not sent again once the user has submitted them, and not deleted beside another file', async () => {
+    const files = await stopped(['p1.jpg', 'p2.jpg', 'p3.jpg']);
+    vi.setSystemTime(Date.now() + 3_600_000);
+    const [byHand, , late] = files.map(cardOf);
+    Object.assign(byHand ?? {}, { place: 'pending', mediaId: '24', updatedAt: Date.now() });
+    portal.add('p2.jpg');
+    Object.assign(late ?? {}, { uploadedAt: Date.now() });
+    await run(files);
+
+    expect([portal.names('deleted'), portal.names('pending')]).toEqual([[], ['p1.jpg']]);
+    expect(stored(files)).toEqual(['24', undefined, undefined]);
+    expect(history().at(-1)).toMatchObject({
+      failed_files: ['p2.jpg', 'p3.jpg'],
+      reasons: ['same-name-on-portal', 'same-name-on-portal'],
+    });
+  });
+});
+
+it.each([
+  ['the next run', async () => run(await described(['p2.jpg'])), 2],
+  ['a check', () => check('shutterstock'), 1],
+])('%s gives a file the media id that the portal told late, and counts it once', async (_, ask, rows) => {
+  portal.state.delays.reviewList = 9;
+  const files = await photos(1);
+  await run(files);
+  expect(stored(files)).toEqual(['no id']);
+
+  for (const asset of portal.assets()) asset.reviewListedAfter = 0;
+  await ask();
+  expect(stored(files)).toEqual(idsAtPortal(files));
+  expect(history().map(({ counts }) => counts)).toEqual(Array(rows).fill([1, 0, 0]));
 });
 
 it('does not submit a file again whose click the end of the program came after', async () => {
@@ -305,14 +364,12 @@ it('does not submit a file again whose click the end of the program came after',
   expect(history().at(-1)?.reasons).toEqual(['earlier-same-name-may-arrive', 'same-name-on-portal']);
 
   await run(files);
-  expect([portal.names('pending'), stored(files)]).toEqual([
-    ['p1.jpg'],
-    [cardOf('p1.jpg')?.mediaId, undefined],
-  ]);
-  expect(history().at(-2)).toMatchObject({ counts: [1, 0, 0], error: null });
+  expect([portal.names('pending').sort(), portal.names('deleted')]).toEqual([files, ['p2.jpg']]);
+  expect(stored(files)).toEqual(idsAtPortal(files));
+  expect(history().slice(-2)).toMatchObject([{ counts: [1, 0, 0], error: null }, { counts: [1, 0, 0] }]);
 });
 
-it('finishes the file in hand at a stop in the upload, and lets the others go again at once', async () => {
+it('finishes the file in hand at a stop in the upload, and lets all go again at once', async () => {
   setSetting('shutterstockMaxFtpUpload', '1');
   onTestFinished(() => void deleteSetting('shutterstockMaxFtpUpload'));
   portal.ftp.faults.reply = (verb) => void (verb === 'STOR' && stopPipelineDirect('shutterstock'));
@@ -323,10 +380,10 @@ it('finishes the file in hand at a stop in the upload, and lets the others go ag
   portal.ftp.faults.reply = undefined;
   await run(files);
   expect(history()).toMatchObject([
-    { counts: [0, 2, 0], error: 'Aborted' },
-    { failed_files: ['p1.jpg'], reasons: ['same-name-on-portal'] },
-    { counts: [1, 0, 0] },
+    { counts: [0, 2, 0], error: 'Aborted', reasons: ['not-submitted', 'upload-failed'] },
+    { counts: [2, 0, 0] },
   ]);
+  expect(portal.names('deleted')).toEqual(['p1.jpg']);
 });
 
 it('keeps the status with its file when names shift in the upload, and a name that never left is free', async () => {
@@ -449,12 +506,59 @@ describe('a run that cannot deliver', () => {
   });
 });
 
+it('says that its window was closed after a click on Submit, and does not click again', async () => {
+  once(wasAccepted, () => chrome.closeWindow());
+  const files = await photos(2);
+  const { errors } = await run(files, { headless: false });
+  expect(errors).toEqual(['error: The Shutterstock window was closed before the work was done.']);
+  expect([submissions(), stored(files)]).toEqual([['2 accepted'], [undefined, undefined]]);
+
+  await run(files);
+  expect([submissions(), stored(files)]).toEqual([['2 accepted'], idsAtPortal(files)]);
+});
+
+it('submits what it has uploaded when the user closes the window after the sign-in', async () => {
+  portal.endSession();
+  portal.state.plays.userSendsSignIn = true;
+  once(
+    () => cardOf('p1.jpg') !== undefined,
+    () => chrome.closeWindow(),
+  );
+  const { errors, summary } = await run(await photos(1));
+  expect([errors, summary?.submitted, chrome.modes()]).toEqual([[], 1, ['headless', 'visible', 'headless']]);
+});
+
 describe('a sign-in that is lost after the upload', () => {
   beforeEach(() => once(() => cardOf('p1.jpg') !== undefined, portal.endSession));
 
   it('is asked for once, and the same batch is submitted', async () => {
     portal.state.plays.userSendsSignIn = true;
     expect((await run(await photos(1))).summary).toMatchObject({ uploaded: 1, submitted: 1 });
+  });
+
+  it('is not asked for again when the user signs in and closes the window', async () => {
+    portal.state.plays.userSendsSignIn = true;
+    once(
+      () => cardOf('p1.jpg') !== undefined,
+      () => {
+        portal.endSession();
+        once(
+          () => portal.requests('GET /welcome').length > 0,
+          () => chrome.closeWindow(),
+        );
+      },
+    );
+    const { errors, summary } = await run(await photos(1));
+    expect(errors).toEqual([]);
+    expect(summary).toMatchObject({ uploaded: 1, submitted: 1 });
+    expect(chrome.modes()).toEqual(['headless', 'visible', 'headless']);
+  });
+
+  it('leaves its files to be sent again after a stop in the wait', async () => {
+    const files = await photos(1);
+    const stop = (line: string) => line.includes('login window') && stopPipelineDirect('shutterstock');
+    expect((await run(files, {}, stop)).errors).toEqual(['browser-submit: Aborted']);
+    expect(history()).toMatchObject([{ failed_files: files, reasons: ['not-submitted'], error: 'Aborted' }]);
   });
 
   it('strands the batch when the user closes the window', async () => {

@@ -34,8 +34,9 @@ export const pressSchedule = () =>
   page.locator('section[aria-label="AdobeStock"] [aria-label="Schedule"]').click();
 export const confirm = () => page.locator('.dialog .btn-primary').click();
 
-/** For three pictures, at 08:20 on 7 March 2037. */
+/** For three pictures, at 08:20 on 7 March 2037, on a computer in that zone. */
 export async function openDialog(zone: string, described: string[]): Promise<void> {
+  process.env.TZ = zone;
   const noise = { type: 'gaussian', mean: 128, sigma: 40 } as const;
   const picture = sharp({ create: { width: 2600, height: 1800, channels: 3, background: 'teal', noise } });
   for (const name of NAMES) await picture.toFile(join(library, name));

@@ -116,7 +116,7 @@ async function answer(models, { method, url, headers }, text) {
   if (health === 'frozen') return never();
   if (health === 'loading') return refusal(503, 'Loading model', 'unavailable_error');
   if (route === 'GET /health') return [200, { status: 'ok' }];
-  if (headers.authorization !== `Bearer ${option('--api-key')}`) {
+  if (headers.authorization !== `Bearer ${process.env.LLAMA_API_KEY}`) {
     return refusal(401, 'Invalid API Key', 'authentication_error');
   }
   if (route === 'GET /models' || route === 'GET /v1/models') {

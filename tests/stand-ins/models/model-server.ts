@@ -13,8 +13,8 @@ export interface ModelRequest {
   body: any;
 }
 
-/** An answer as it is (anything but a text is sent as JSON), none at all, or a cut connection. */
-export type ModelFault = { status: number; body?: unknown } | 'hang' | 'drop';
+/** An answer as it is (anything but a text is sent as JSON), none at all, or a connection cut before or within it. */
+export type ModelFault = { status: number; body?: unknown } | 'hang' | 'drop' | 'cut';
 
 export interface ModelState {
   /** Any other is refused as missing. A pull adds one. */
@@ -154,6 +154,7 @@ async function replyTo(request: ModelRequest, { reply }: ModelState): Promise<st
 function send(res: ServerResponse, answer: Answer | ModelFault): void {
   if (answer === 'hang') return;
   if (answer === 'drop') return void res.destroy();
+  if (answer === 'cut') return void res.writeHead(200).write('{', () => res.destroy());
   const { status, body = '', type = 'application/json' } = answer as Answer;
   res.writeHead(status, { 'Content-Type': type }).end(typeof body === 'string' ? body : JSON.stringify(body));
 }

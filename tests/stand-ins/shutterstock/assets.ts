@@ -41,14 +41,14 @@ export function addAsset(state: ShutterstockState, name: string, fields: Partial
   return asset;
 }
 
-/** A whole file in the root of the FTPS server. */
-export function receive(state: ShutterstockState, name: string, read: () => string): void {
+/** A whole file in the root of the FTPS server, with the time at which it came there. */
+export function receive(state: ShutterstockState, name: string, at: number, read: () => string): void {
   const { plays, delays } = state;
   if (name === CSV_NAME) importCsv(state, read());
   if (!(PHOTO.test(name) || VIDEO.test(name)) || plays.lost?.includes(name)) return;
   const arrivesAfter = plays.late?.[name] ?? delays.arrival;
   const isDoubled = plays.twice?.includes(name);
-  const uploadedAt = portalNow(state) + (isDoubled ? SECOND_LANDING_MS : 0);
+  const uploadedAt = at + (isDoubled ? SECOND_LANDING_MS : 0);
   addAsset(state, name, { arrivesAfter, uploadedAt });
   if (isDoubled) addAsset(state, name, { arrivesAfter, uploadedAt });
 }

@@ -118,6 +118,14 @@ export async function startShutterstockStandIn() {
 /** Takes what has been stored whole in the root since the last time. A file that was stored twice lands twice. */
 function collectorOf({ journal, root }: FtpStandIn) {
   const seen = new WeakSet<object>();
+  const storedAt = new WeakMap<object, number>();
+  const push = journal.push.bind(journal);
+  const pushWithTime: typeof push = (...steps) => {
+    for (const step of steps) storedAt.set(step, Date.now());
+    return push(...steps);
+  };
+  // Not to be seen by who compares the journal.
+  Object.defineProperty(journal, 'push', { value: pushWithTime, writable: true });
   return (state: ShutterstockState) => {
     const stored = journal.filter((step) => step.verb === 'stored' && !seen.has(step));
     for (const step of stored) {
@@ -125,7 +133,8 @@ function collectorOf({ journal, root }: FtpStandIn) {
       const name = step.arg.slice(1);
       if (name.includes('/')) continue;
       const path = join(root, name);
-      receive(state, name, () => (existsSync(path) ? readFileSync(path, 'utf8') : ''));
+      const at = portalNow(state) - Date.now() + (storedAt.get(step) ?? Date.now());
+      receive(state, name, at, () => (existsSync(path) ? readFileSync(path, 'utf8') : ''));
     }
     for (const { arg } of stored) rmSync(join(root, arg), { force: true });
   };

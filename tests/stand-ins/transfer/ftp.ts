@@ -1,4 +1,13 @@
-import { closeSync, existsSync, openSync, rmSync, type Stats, statSync, writeSync } from 'node:fs';
+import {
+  closeSync,
+  existsSync,
+  openSync,
+  renameSync,
+  rmSync,
+  type Stats,
+  statSync,
+  writeSync,
+} from 'node:fs';
 import type { AddressInfo, Server, Socket } from 'node:net';
 import { join, posix } from 'node:path';
 import { Writable } from 'node:stream';
@@ -15,6 +24,10 @@ interface FtpFaults extends FileServerFaults {
   maxSessions?: number;
   /** Asked for every command: a reply such as "450 Busy" is sent in its place, and "drop" hangs up. */
   reply?(verb: string, arg: string): string | undefined;
+  /** As behind a router: what PASV names can be reached only from the server's own network. */
+  namesInnerAddress?: boolean;
+  /** A file that exists is replaced only when the new one is whole. */
+  keepsOlderCopy?: boolean;
   /** Sees every listing, and may give another. */
   listing?(folder: string, entries: ListedEntry[]): ListedEntry[] | undefined;
 }
@@ -69,7 +82,10 @@ export async function startFtpStandIn(mode: FtpMode = 'explicit') {
     const answer = session.reply.bind(session);
     session.reply = (code, ...lines) => {
       if (PORT_OPENED.includes(Number(code))) turnAwayCutConnections(session);
-      const sent = answer(code, ...lines);
+      const namesAddress = faults.namesInnerAddress && Number(code) === 227;
+      const sent = namesAddress
+        ? answer(code, String(lines[0]).replace('127,0,0,1', '10,9,8,7'))
+        : answer(code, ...lines);
       // Until this reply to STOR has left, the package hears a cut data connection, but nobody the promise it breaks.
       return Number(code) === 150 && isStoring ? (sent.constructor as typeof Promise).resolve() : sent;
     };
@@ -98,6 +114,10 @@ export async function startFtpStandIn(mode: FtpMode = 'explicit') {
     port: (ftp.server.address() as AddressInfo).port,
     openConnections: () => sessions().length,
     dropConnections,
+    /** While the sessions go on. */
+    breakDataConnections(how: 'destroy' | 'resetAndDestroy') {
+      for (const { connector } of sessions()) connector.socket?.[how]();
+    },
     close() {
       dropConnections();
       ftp.server.close();
@@ -178,7 +198,9 @@ class FaultyFiles extends FileSystem {
     if (fault === 'refuse' || (state.faults.noOverwrite && existsSync(path))) {
       throw new Error('Could not create file');
     }
-    const file = openSync(path, 'w');
+    const draft = state.faults.keepsOlderCopy && existsSync(path) ? `${path}.new` : path;
+    const file = openSync(draft, 'w');
+    let isWhole = false;
     let isFirst = true;
     const stream = new Writable({
       write(chunk: Buffer, _encoding, taken) {
@@ -193,6 +215,7 @@ class FaultyFiles extends FileSystem {
         });
       },
       final(done) {
+        isWhole = true;
         state.journal.push({ verb: 'stored', arg: clientPath });
         if (fault === 'collect') rmSync(path);
         if (fault === 'collect' || fault === 'drop-at-end') hangUp(session);
@@ -200,6 +223,8 @@ class FaultyFiles extends FileSystem {
       },
       destroy(error, done) {
         closeSync(file);
+        if (draft !== path && isWhole) renameSync(draft, path);
+        else if (draft !== path) rmSync(draft);
         session.commandSocket.off('close', abandon);
         done(error);
       },

@@ -19,6 +19,8 @@ const { OK, EOF, NO_SUCH_FILE, PERMISSION_DENIED, FAILURE } = ssh2.utils.sftp.ST
 interface SftpFaults extends FileServerFaults {
   /** As after the server was set up anew. */
   otherHostKey?: boolean;
+  /** The password is asked for in a dialog, and taken in no other way. */
+  asksForPassword?: boolean;
   /** Requests of these kinds, such as "REMOVE", are never answered. */
   ignore?: string[];
   /** The write at this offset is refused, and those after it are taken. */
@@ -43,11 +45,17 @@ export async function startSftpStandIn() {
     new ssh2.Server({ hostKeys }, (client) => {
       client.on('error', () => {});
       client.on('authentication', (attempt) => {
-        if (attempt.method !== 'password') return attempt.reject(['password']);
-        journal.push({ verb: 'USER', arg: attempt.username });
-        const isRight = attempt.username === login.username && attempt.password === login.password;
-        if (isRight && !faults.refuseLogin) attempt.accept();
-        else attempt.reject(['password']);
+        const method = faults.asksForPassword ? 'keyboard-interactive' : 'password';
+        const check = (password?: string) => {
+          journal.push({ verb: 'USER', arg: attempt.username });
+          const isRight = attempt.username === login.username && password === login.password;
+          if (isRight && !faults.refuseLogin) attempt.accept();
+          else attempt.reject([method]);
+        };
+        if (attempt.method !== method) attempt.reject([method]);
+        else if (attempt.method === 'password') check(attempt.password);
+        else if (attempt.method === 'keyboard-interactive')
+          attempt.prompt([{ prompt: 'Password: ', echo: false }], ([answer]) => check(answer));
       });
       client.on('session', (accept) => accept().on('sftp', (start) => serveFiles(start(), socket, state)));
     }).injectSocket(socket);

@@ -99,3 +99,10 @@ test('the cloud needs nothing; llama.cpp in either step decides alone', async ()
   });
   expect(server.requests).toEqual([]);
 });
+
+test('a cloud key that is locked is told as such, but only where it is needed', async () => {
+  storeSettings({ aiProvider: 'api', aiApiKey: 'sealed:v1:AAAA', extractApiKey: 'sealed:v1:AAAA' });
+  expect(await preflightAi()).toEqual({ ok: false, code: 'api-key-locked' });
+  storeSettings({ aiApiKey: 'entered anew' });
+  expect(await preflightAi()).toEqual({ ok: true });
+});

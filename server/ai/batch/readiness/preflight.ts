@@ -18,7 +18,9 @@ import { preflightLlamacpp } from './preflight-llamacpp';
 export async function preflightAi(): Promise<PreflightResult> {
   const llamacpp = await preflightLlamacpp();
   if (llamacpp) return llamacpp;
-  const { provider, config } = getProviderAndConfig();
+  const { provider, config, isKeyLocked } = getProviderAndConfig();
+  if (isKeyLocked || getProviderAndConfig('extract').isKeyLocked)
+    return blocked('api-key-locked', 'the API key is locked');
   return provider.name === 'ollama' ? preflightOllama(config.apiUrl) : { ok: true };
 }
 

@@ -128,7 +128,8 @@ test('a foreign Ollama is ended only with consent', async () => {
 test('nothing here is ended for a server on another computer, nor a program that is not Ollama', async () => {
   const foreignPid = await startForeign();
   storeSettings({ auto_manage_ollama: 'true', ollamaUrl: `http://studio.example:${script.port}` });
-  expect(await fail(TIMEOUT)).toMatchObject({ told: [], cooledDown: true });
+  for (const failure of [TIMEOUT, REFUSED])
+    expect(await fail(failure)).toMatchObject({ action: 'retry', told: [], cooledDown: true });
   expect(await getPortOwnerPid(script.port)).toBe(foreignPid);
 
   const forwarder = await startModelServer();

@@ -15,6 +15,7 @@ import { ensureOllamaRunning, getOurSpawnedPid } from '../../ollama/ollama-serve
 import { isOnAnotherComputer, OLLAMA_PORT } from '../../ollama/runtime';
 import { getOllamaOwnerPid, killOllamaProcess, killReasonMessage } from '../../ollama/takeover';
 import { failureCodeOf } from '../../providers/classify';
+import { isRepeatedCrash } from '../../providers/llamacpp-crash';
 import { getProviderAndConfig } from '../../providers/provider-config';
 import { getOllamaPort, tryRestartOllama } from '../../providers/vision-ollama';
 import { planOllamaRecovery, type RecoveryPlan } from './plan';
@@ -53,11 +54,12 @@ export async function dispatchOllamaRecovery(input: RecoveryInput): Promise<Reco
   const code = failureCodeOf(input.err, input.message);
   const isInfra = isInfraError(code);
   const consecutiveInfraFailures = input.consecutiveInfraFailures + (isInfra ? 1 : 0);
-  const { providerName, port, isLocalOllama } = visionServer();
+  const { port, isLocalOllama } = visionServer();
   const plan = planOllamaRecovery({
-    providerName,
+    isLocalOllama,
     code,
     isInfra,
+    isRepeatedCrash: isRepeatedCrash(input.err),
     ownerPid: isInfra && isLocalOllama ? await getOllamaOwnerPid(port) : null,
     ourPid: getOurSpawnedPid(),
     autoManage: setting('auto_manage_ollama') === 'true',
@@ -155,8 +157,8 @@ function visionServer() {
   try {
     const { provider, config } = getProviderAndConfig();
     const isLocalOllama = provider.name === 'ollama' && !isOnAnotherComputer(config.apiUrl);
-    return { providerName: provider.name, port: getOllamaPort(), isLocalOllama };
+    return { port: getOllamaPort(), isLocalOllama };
   } catch {
-    return { providerName: 'unknown', port: OLLAMA_PORT, isLocalOllama: false };
+    return { port: OLLAMA_PORT, isLocalOllama: false };
   }
 }

@@ -3,9 +3,11 @@ import { type AiFailureCode, MAX_CONSECUTIVE_INFRA_FAILURES } from '../../../../
 const MODEL_CRASH_COOLDOWN_MS = 3000;
 
 interface RecoveryFacts {
-  providerName: string;
+  isLocalOllama: boolean;
   code: AiFailureCode;
   isInfra: boolean;
+  /** This very file has taken its server down, and then again. */
+  isRepeatedCrash: boolean;
   /** The Ollama that listens on the port. Null when none was identified. */
   ownerPid: number | null;
   ourPid: number | null;
@@ -29,8 +31,9 @@ export function planOllamaRecovery(facts: RecoveryFacts): RecoveryPlan {
     const reason = `The AI endpoint keeps failing (${MAX_CONSECUTIVE_INFRA_FAILURES} times in a row).`;
     return { action: 'abort-batch', reason };
   }
-  // All that follows manages an Ollama process.
-  if (facts.providerName !== 'ollama') return cooldown;
+  if (facts.isRepeatedCrash) return { action: 'skip-file' };
+  // All that follows manages an Ollama process on this computer.
+  if (!facts.isLocalOllama) return cooldown;
   if (code === 'connection') return { action: 'restart-ours' };
   if (code === 'model-missing' || ownerPid === null || ownerPid === facts.ourPid) return cooldown;
   return { action: facts.autoManage ? 'takeover' : 'ask-consent', foreignPid: ownerPid };

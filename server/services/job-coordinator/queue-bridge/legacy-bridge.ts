@@ -1,5 +1,5 @@
 import { holdsType, isTerminal, type Job, type JobStep } from '../../../../common/jobs/jobs';
-import type { ProcessingQueueTask, QueueTaskStatus } from '../../../../common/jobs/queue';
+import type { LeftBehind, ProcessingQueueTask, QueueTaskStatus } from '../../../../common/jobs/queue';
 import { debugLog } from '../../../lib/logger/debug-log';
 import {
   addTask,
@@ -26,6 +26,9 @@ import {
 
 export const TASKS_PER_TURN = 50;
 
+/** By step, for its card. */
+const leftBehind = new Map<string, LeftBehind>();
+
 export function bridgeQueuedStepsForJob(job: Job, steps: readonly JobStep[]): void {
   const aiTotal = aiSubsetTotal(steps);
   const left = steps.filter(({ status }) => status === 'queued');
@@ -50,6 +53,18 @@ export function bridgePromotedStep(step: JobStep, job: Job): ProcessingQueueTask
   return task;
 }
 
+/** A step that waits for AI work has no card yet on which it could tell what it has lost. */
+export function noteLeftBehind(stepId: string, lost: LeftBehind): void {
+  const before = leftBehind.get(stepId)?.files ?? [];
+  leftBehind.set(stepId, { ...lost, files: [...before, ...lost.files] });
+}
+
+/** For one that has failed while it waited. */
+export function showFailedStep(step: JobStep, job: Job): void {
+  const { id } = mirror(step, job, groupTotalFor(step, job));
+  updateTaskStatus(id, 'error', getStepHead(step.id)?.error ?? undefined);
+}
+
 /** When the queue refuses the claim the step runs all the same, and its end removes the task. */
 export function claimOrCreateLegacyTaskForStep(step: JobStep, job: Job): ProcessingQueueTask {
   const waiting = taskOf(step, ['queued']);
@@ -64,6 +79,13 @@ export function claimOrCreateLegacyTaskForStep(step: JobStep, job: Job): Process
 export function requeueLegacyTaskForStep(step: JobStep): void {
   const task = taskOf(step, ['running', 'stopping']);
   if (task) updateTaskStatus(task.id, 'queued');
+}
+
+/** For a step that was cancelled by a stop. Removed alone, its card would let go what waits for it. */
+export function stopLegacyTaskForStep(step: StepHead): void {
+  const task = taskOf(step, ['queued']);
+  if (task) updateTaskStatus(task.id, 'stopped');
+  removeLegacyTaskForStep(step);
 }
 
 export function removeLegacyTaskForStep(step: StepHead, statuses?: readonly QueueTaskStatus[]): boolean {
@@ -107,7 +129,12 @@ function removeOrphan({ id, type, stepId = 'none', batchGroup = 'none' }: Proces
 
 function mirror({ id, type, files }: JobStep, job: Job, batchGroupTotal: number): ProcessingQueueTask {
   const { folder, options } = job;
-  return addTask({ type, folder, files, options, batchGroup: job.id, batchGroupTotal, stepId: id });
+  const lost = leftBehind.get(id);
+  leftBehind.delete(id);
+  return addTask({
+    ...{ type, folder, files, options, batchGroup: job.id, batchGroupTotal, stepId: id },
+    ...(lost && { leftBehind: lost }),
+  });
 }
 
 function taskOf({ id }: StepHead, statuses?: readonly QueueTaskStatus[]): ProcessingQueueTask | undefined {

@@ -2,9 +2,10 @@ import type { JobStep, TaskType } from '../../../../common/jobs/jobs';
 import type { ProcessingQueueTask } from '../../../../common/jobs/queue';
 import { debugLog } from '../../../lib/logger/debug-log';
 import { removeTask } from '../../status-controller/queue/processing-queue';
+import { settleDependents } from '../ai-dependents';
 import { tick } from '../pass';
 import { getAllActiveSteps, getStep, inTransaction, updateStepStatus } from '../store';
-import { removeLegacyTaskForStep } from './legacy-bridge';
+import { stopLegacyTaskForStep } from './legacy-bridge';
 
 /** The cancellations that begin at the page's cards. */
 
@@ -24,6 +25,7 @@ export function cancelAgencyQueuedSteps(type: TaskType): number {
   const steps = getAllActiveSteps().filter((step) => step.type === type && isWaiting(step));
   inTransaction(() => {
     for (const step of steps) cancel(step, `${type} was stopped`);
+    if (type === 'ai') settleDependents(steps, { status: 'stopped' });
   });
   debugLog('jobs', `cancelAgencyQueuedSteps: ${steps.length} ${type} step(s) cancelled`);
   tick();
@@ -36,6 +38,6 @@ function isWaiting({ status }: JobStep): boolean {
 
 function cancel(step: JobStep, reason: string): void {
   updateStepStatus(step.id, 'stopped');
-  removeLegacyTaskForStep(step);
+  stopLegacyTaskForStep(step);
   debugLog('jobs', `step ${step.id} cancelled: ${reason}`);
 }

@@ -4,7 +4,8 @@ import type { FileCopyResult } from '../../../../common/library/operation-result
 import { errorText } from '../../../lib/error-text';
 import { withFileLock } from '../../../lib/turns/file-lock';
 import { isInsideWorkspace } from '../../sources/workspace-path';
-import { copyFile, isTaken, pathExists } from './file-transfer';
+import { copyFile, isTaken } from './file-transfer';
+import { arriveAt, isFreePlace } from './free-places';
 
 /** Copies files into a folder, each under a free name. The index learns of them from the watcher. */
 export async function copyFiles(files: readonly string[], folder: string): Promise<FileCopyResult> {
@@ -25,7 +26,7 @@ async function copyInto(folder: string, file: string): Promise<string> {
     const target = await findCopyPath(folder, basename(file));
     try {
       // Metadata that is just being written would make the file change under the copy.
-      await withFileLock(file, () => copyFile(file, target));
+      await arriveAt(target, () => withFileLock(file, () => copyFile(file, target)));
       return target;
     } catch (error) {
       // Another request can take a free name first; then the next one is looked for.
@@ -38,7 +39,7 @@ async function copyInto(folder: string, file: string): Promise<string> {
 async function findCopyPath(folder: string, name: string): Promise<string> {
   const { base, extension } = splitExtension(name);
   let path = join(folder, name);
-  for (let count = 1; await pathExists(path); count++) {
+  for (let count = 1; !(await isFreePlace(path)); count++) {
     path = join(folder, `${base}_copy${count > 1 ? `_${count}` : ''}${extension}`);
   }
   return path;

@@ -2,10 +2,12 @@ import { join } from 'node:path';
 import type { FileError, FileImportResult } from '../../../../common/library/operation-results';
 import { errorText } from '../../../lib/error-text';
 import { debugError } from '../../../lib/logger/debug-log';
+import { receivedName } from '../../../lib/usable-names';
 import { resolveStampShootDate, stampVideoDates } from '../../metadata/dates/video-dates';
 import { isVideoFile } from '../../sources/scanner';
 import { getSetting } from '../../storage/settings';
-import { findAvailablePath, isTaken } from './file-transfer';
+import { isTaken } from './file-transfer';
+import { arriveAt, findAvailablePath, isTakenPlace } from './free-places';
 
 /** What happens to a new file whose name the folder has already: it stays away, or comes under a free name. */
 type DuplicateAction = 'skip' | 'rename';
@@ -34,7 +36,7 @@ export async function importFiles(
   const errors: FileError[] = [];
   for (const { name, path } of files) {
     try {
-      const target = await importFile(name, folder, action, (to) => bring(path, to));
+      const target = await importFile(receivedName(name), folder, action, (to) => bring(path, to));
       if (target === undefined) {
         skipped.push(name);
         continue;
@@ -67,14 +69,14 @@ async function importFile(
   bringTo: (target: string) => Promise<unknown>,
 ): Promise<string | undefined> {
   for (;;) {
-    const target = action === 'skip' ? join(folder, name) : await findAvailablePath(folder, name);
+    if (action === 'skip' && (await isTakenPlace(join(folder, name)))) return undefined;
+    const target = await findAvailablePath(folder, name);
     try {
-      await bringTo(target);
+      await arriveAt(target, () => bringTo(target));
       return target;
     } catch (error) {
-      if (!isTaken(error)) throw error;
       // Another request can take a free name first; then the next one is looked for.
-      if (action === 'skip') return undefined;
+      if (!isTaken(error)) throw error;
     }
   }
 }

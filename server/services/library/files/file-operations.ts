@@ -9,20 +9,23 @@ import type {
 } from '../../../../common/library/operation-results';
 import { errorText } from '../../../lib/error-text';
 import { pathKey } from '../../../lib/path-key';
+import { untilReleased } from '../../../lib/rename-with-release';
 import { withFileLock } from '../../../lib/turns/file-lock';
 import { repointFileUpdates } from '../../metadata/embedded/file-updates';
-import { getCachedMetadataAny } from '../../metadata/metadata-index';
 import { isHeld } from '../../sources/index-gate';
 import { SOURCE_UNAVAILABLE_MESSAGE } from '../../sources/source-probe';
 import { knownUnavailableSource } from '../../sources/source-read-gate';
 import { broadcastFolderChanged } from '../../status-controller/broadcast';
 import { getDb } from '../../storage/database';
+import { listedPath } from '../records/listed-names';
+import { createNamesakeTest, hasNamesake, type Namesakes } from '../records/namesakes';
 import { beginMove, type OpenMove } from '../records/open-moves';
-import { deleteFileRecordsFromDb, updateFilePathInDb } from '../records/rekey-file';
-import { holdFolderIndexing, releaseFolderIndexing } from '../watch/folder-watcher';
+import { deleteFileRecordsFromDb, repointFileQueue, updateFileRows } from '../records/rekey-file';
+import { isKnown } from '../records/unseen-files';
 import { maybeStampVideoDate } from './file-import';
 import { carryOutRename, planRename } from './file-rename';
-import { isSameEntry, isTaken, moveFile, pathExists, renameFile } from './file-transfer';
+import { isSameEntry, isTaken, moveFile, renameFile } from './file-transfer';
+import { findAvailablePath, isTakenPlace, reserving, takenError } from './free-places';
 
 /**
  * What the user does to a selection of the grid. One file after the other; the failure of one is told and does
@@ -35,8 +38,9 @@ import { isSameEntry, isTaken, moveFile, pathExists, renameFile } from './file-t
 export async function moveFiles(files: readonly string[], destination: string): Promise<FileMoveResult> {
   const moved: string[] = [];
   const changed: string[] = [];
+  const isShared = createNamesakeTest();
   const errors = await forEachFile(files, async (file) => {
-    const target = await moveToFolder(file, resolve(destination));
+    const target = await moveToFolder(file, resolve(destination), isShared);
     moved.push(target);
     changed.push(file, target);
   });
@@ -47,12 +51,14 @@ export async function moveFiles(files: readonly string[], destination: string): 
 /** For good: there is no recycle bin. */
 export async function deleteFiles(files: readonly string[]): Promise<FileDeleteResult> {
   const deleted: string[] = [];
+  const isShared = createNamesakeTest();
   const errors = await forEachFile(files, async (file, asSent) => {
     await withFileLock(file, async () => {
       refuseWhileMoving(file);
-      await unlink(file);
+      const rowsStay = await isShared(file);
+      await untilReleased(() => unlink(file));
+      deleteFileRecordsFromDb(file, rowsStay);
     });
-    deleteFileRecordsFromDb(file);
     deleted.push(asSent);
   });
   announceFoldersOf(deleted);
@@ -87,16 +93,20 @@ async function forEachFile(
   return errors;
 }
 
-async function moveToFolder(file: string, folder: string): Promise<string> {
+async function moveToFolder(
+  file: string,
+  folder: string,
+  isShared: (file: string) => Promise<boolean>,
+): Promise<string> {
   refuseUnavailable(file);
-  const target = join(folder, basename(file));
+  const wanted = join(folder, basename(file));
   if (!(await stat(file)).isFile()) throw new Error('Not a file');
   // In its own folder already, however the two are spelled: "moving" it would end with deleting it.
-  if (await isSameEntry(dirname(file), folder)) return target;
+  if (await isSameEntry(dirname(file), folder)) return wanted;
 
-  if (await pathExists(target)) throw takenError(file);
-
-  await relocate(file, target, async (move) => {
+  if (await isTakenPlace(wanted)) throw takenError(file);
+  const target = await findAvailablePath(folder, basename(file), file);
+  const bring = async (move: OpenMove) => {
     try {
       if ((await moveFile(file, target, move.copying)) === 'moved') return 'moved';
     } catch (error) {
@@ -105,8 +115,8 @@ async function moveToFolder(file: string, folder: string): Promise<string> {
     // A copy has today as its creation date, and the grid sorts videos by that.
     await maybeStampVideoDate(target);
     return 'copied';
-  });
-  return target;
+  };
+  return relocate(file, target, bring, isShared);
 }
 
 /** The path that the file has afterwards. */
@@ -116,11 +126,10 @@ async function giveName(oldPath: string, newName: string): Promise<string> {
   if (plan === 'unchanged') return oldPath;
   if ('error' in plan) throw new Error(plan.error);
   if (!(await stat(oldPath)).isFile()) throw new Error('Not a file');
-  await relocate(oldPath, plan.newPath, async () => {
+  return relocate(oldPath, plan.newPath, async () => {
     await carryOutRename(oldPath, plan);
     return 'moved';
   });
-  return plan.newPath;
 }
 
 /** A copied file still is at its old place, too. */
@@ -128,59 +137,72 @@ type Brought = 'moved' | 'copied';
 
 /**
  * Brings a file to a free place and lets its rows follow it. When they cannot, the file goes back. Until they have,
- * the watcher must not register the new path: its empty row would win over the file's own.
+ * nobody else may bring or register a file there. Gives the path at which it is listed.
  */
 export function relocate(
   from: string,
   to: string,
   bring: (move: OpenMove) => Promise<Brought>,
-): Promise<void> {
+  isShared: (file: string) => Promise<boolean> = hasNamesake,
+): Promise<string> {
   return withFileLock(from, async () => {
     refuseWhileMoving(from);
     refuseWhileMoving(dirname(to));
-    // Fails when the program is ending or its disk is full: no file may go where its rows cannot follow.
-    const move = beginMove(from, to);
-    const wasUnknown = getCachedMetadataAny(to) === null;
-    holdFolderIndexing(to);
-    try {
+    return reserving(to, from, async () => {
+      const namesakes = { atOld: await isShared(from), atNew: isKnown(to) && (await hasNamesake(to, from)) };
+      // Fails when the program is ending or its disk is full: no file may go where its rows cannot follow.
+      const move = beginMove(from, to);
       const brought = await bring(move).catch(async (error) => {
         // The drive may have dropped out with a whole copy. Then the next start removes that.
         if (isTaken(error) || (await move.isStillThere('to'))) move.over();
         throw error;
       });
-      try {
-        getDb().transaction(() => {
-          move.arrived();
-          updateFilePathInDb(from, to, { wasUnknown });
-          repointFileUpdates(from, to);
-        })();
-        if (brought === 'copied') await unlink(from);
-      } catch (error) {
-        await putBack(from, to, brought);
-        move.over();
-        throw error;
-      }
+      const path = await listedPath(to);
+      await letRowsFollow(from, path, brought, namesakes, move);
       move.over();
-    } finally {
-      releaseFolderIndexing(to);
-    }
+      return path;
+    });
   });
+}
+
+async function letRowsFollow(
+  from: string,
+  to: string,
+  brought: Brought,
+  namesakes: Namesakes,
+  move: OpenMove,
+): Promise<void> {
+  let haveFollowed = false;
+  try {
+    getDb().transaction(() => {
+      move.arrived();
+      updateFileRows(from, to, namesakes);
+      repointFileUpdates(from, to);
+    })();
+    haveFollowed = true;
+    repointFileQueue(from, to, namesakes);
+    if (brought === 'copied') await untilReleased(() => unlink(from));
+  } catch (error) {
+    await putBack(from, to, brought);
+    if (haveFollowed) takeRowsBack(from, to, namesakes);
+    move.over();
+    throw error;
+  }
 }
 
 async function putBack(from: string, to: string, brought: Brought): Promise<void> {
-  if (brought === 'copied') await unlink(to);
-  else if (pathKey(from) === pathKey(to)) await rename(to, from);
+  if (brought === 'copied') await untilReleased(() => unlink(to));
+  else if (pathKey(from) === pathKey(to)) await untilReleased(() => rename(to, from));
   else await renameFile(to, from);
-  getDb().transaction(() => {
-    updateFilePathInDb(to, from);
-    repointFileUpdates(to, from);
-  })();
 }
 
-function takenError(file: string): Error {
-  return Object.assign(new Error(`Destination already has a file named "${basename(file)}"`), {
-    code: 'EEXIST',
-  });
+function takeRowsBack(from: string, to: string, { atOld, atNew }: Namesakes): void {
+  const namesakes = { atOld: atNew, atNew: atOld };
+  getDb().transaction(() => {
+    updateFileRows(to, from, namesakes);
+    repointFileUpdates(to, from);
+  })();
+  repointFileQueue(to, from, namesakes);
 }
 
 function refuseUnavailable(file: string): void {

@@ -2,7 +2,10 @@ import { rename } from 'node:fs/promises';
 import { basename, dirname, join, resolve } from 'node:path';
 import { sanitizeFilename, splitExtension } from '../../../../common/library/file-names';
 import { normalizePathsEqual } from '../../../../common/paths';
-import { isSameEntry, isTaken, pathExists, renameFile } from './file-transfer';
+import { untilReleased } from '../../../lib/rename-with-release';
+import { cleanName } from '../../../lib/usable-names';
+import { isSameEntry, isTaken, renameFile } from './file-transfer';
+import { findAvailablePath, isTakenPlace } from './free-places';
 
 export interface RenamePlan {
   newPath: string;
@@ -15,7 +18,7 @@ export async function planRename(
   oldPath: string,
   newName: string,
 ): Promise<{ error: string } | 'unchanged' | RenamePlan> {
-  const name = newName.replace(/[<>:"/\\|?*]/g, '').trim();
+  const name = cleanName(newName).trim();
   if (name === '') return { error: 'Invalid file name' };
 
   const safeName = sanitizeFilename(name);
@@ -30,12 +33,13 @@ export async function planRename(
   if (newPath === oldPath) return 'unchanged';
   const isSameFile =
     normalizePathsEqual(resolve(oldPath), resolve(newPath)) && (await isSameEntry(oldPath, newPath));
-  if (!isSameFile && (await pathExists(newPath))) return { error: takenText(safeName) };
-  return { newPath, isSameFile };
+  if (isSameFile) return { newPath, isSameFile };
+  if (await isTakenPlace(newPath)) return { error: takenText(safeName) };
+  return { newPath: await findAvailablePath(dirname(oldPath), safeName, oldPath), isSameFile };
 }
 
 export async function carryOutRename(oldPath: string, { newPath, isSameFile }: RenamePlan): Promise<void> {
-  if (isSameFile) return rename(oldPath, newPath);
+  if (isSameFile) return untilReleased(() => rename(oldPath, newPath));
   await renameFile(oldPath, newPath).catch((error) => {
     throw isTaken(error) ? new Error(takenText(basename(newPath))) : error;
   });

@@ -1,8 +1,20 @@
-import { link, mkdtemp, readdir, readFile, rm, stat, utimes, writeFile } from 'node:fs/promises';
+import { closeSync, openSync } from 'node:fs';
+import {
+  link,
+  mkdtemp,
+  readdir,
+  readFile,
+  rename,
+  rm,
+  stat,
+  unlink,
+  utimes,
+  writeFile,
+} from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { basename, join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { copyFile, findAvailablePath, isTaken, moveFile, renameFile } from './file-transfer';
+import { copyFile, isTaken, moveFile, renameFile } from './file-transfer';
 
 vi.mock('node:fs/promises', { spy: true });
 
@@ -20,12 +32,6 @@ function forbidLinks(): void {
   const refusal = Object.assign(new Error('EPERM'), { code: 'EPERM' });
   vi.mocked(link).mockRejectedValueOnce(refusal).mockRejectedValueOnce(refusal);
 }
-
-test('finds the first free name', async () => {
-  for (const name of ['a.b.jpg', 'a.b_01.jpg']) await writeFile(at(name), '');
-  expect(await findAvailablePath(folder, 'a.b.jpg')).toBe(at('a.b_02.jpg'));
-  expect(await findAvailablePath(folder, 'c.jpg')).toBe(at('c.jpg'));
-});
 
 test.each([
   ['with hard links', () => {}],
@@ -46,6 +52,40 @@ test('a failed move leaves nothing under the new name', async () => {
   forbidLinks();
   await expect(moveFile(at('missing'), at('target'))).rejects.toThrow('ENOENT');
   expect(await readdir(folder)).toEqual([]);
+});
+
+/** Read by one and shared with nobody. Node has no name for it. */
+const O_EXLOCK = 0x10000000;
+
+/** Windows gives further names to a file that another program has open, but takes none away. */
+function holdOpen(path: string): () => void {
+  if (process.platform === 'win32') {
+    const file = openSync(path, O_EXLOCK);
+    return () => closeSync(file);
+  }
+  const refuse = async () => {
+    throw Object.assign(new Error('EBUSY: resource busy or locked'), { code: 'EBUSY' });
+  };
+  const takers = [rename, unlink, rm].map((taker) => vi.mocked(taker).mockImplementation(refuse));
+  return () => {
+    for (const taker of takers) taker.mockRestore();
+  };
+}
+
+test('a photo that another program has open stays where it is, and only there', async () => {
+  await writeFile(at('photo'), 'x');
+  const release = holdOpen(at('photo'));
+  const move = moveFile(at('photo'), at('target'));
+  await expect(move).rejects.toThrow('"photo" is open in another program').finally(release);
+  expect(await readdir(folder)).toEqual(['photo']);
+});
+
+test('a photo that a virus scanner has open for a moment is moved all the same', async () => {
+  await writeFile(at('photo'), 'x');
+  const release = holdOpen(at('photo'));
+  setTimeout(release, 250);
+  expect(await moveFile(at('photo'), at('target'))).toBe('moved');
+  expect(await readdir(folder)).toEqual(['target']);
 });
 
 test('a copy is never newer than its original, whatever fractions its time has', async () => {

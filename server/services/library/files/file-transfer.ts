@@ -1,9 +1,9 @@
 import { constants } from 'node:fs';
 import { copyFile as copyBytes, link, lstat, open, rename, rm, stat, unlink, utimes } from 'node:fs/promises';
-import { dirname, join, resolve } from 'node:path';
-import { splitExtension } from '../../../../common/library/file-names';
+import { basename, dirname, resolve } from 'node:path';
 import { normalizePathsEqual } from '../../../../common/paths';
 import { draftIn } from '../../../lib/drafts';
+import { untilReleased } from '../../../lib/rename-with-release';
 
 /**
  * Brings files to new places. Nothing here ever replaces what is there, also when two requests want the same
@@ -31,16 +31,6 @@ export async function isSameEntry(path: string, otherPath: string): Promise<bool
   return entry.ino !== 0n || normalizePathsEqual(resolve(path), resolve(otherPath));
 }
 
-/** The first path in the folder at which nothing is: the name itself, then with "_01", "_02" and so on. */
-export async function findAvailablePath(folder: string, name: string): Promise<string> {
-  const { base, extension } = splitExtension(name);
-  let path = join(folder, name);
-  for (let count = 1; await pathExists(path); count++) {
-    path = join(folder, `${base}_${String(count).padStart(2, '0')}${extension}`);
-  }
-  return path;
-}
-
 /** Moves a file, or copies it when it cannot be moved. After a copy the original is the caller's to remove. */
 export async function moveFile(
   from: string,
@@ -51,11 +41,20 @@ export async function moveFile(
     await renameFile(from, to);
     return 'moved';
   } catch (error) {
-    if (isTaken(error)) throw error;
+    // The original of a copy could not be removed either.
+    if (isTaken(error) || codeOf(error) === 'EBUSY') throw error;
     await beforeCopy?.();
     await copyFile(from, to);
     return 'copied';
   }
+}
+
+/** Brings a file out of the temporary folder, where it may stay, too: it is removed from there later. */
+export async function moveUpload(from: string, to: string): Promise<void> {
+  await renameFile(from, to).catch(async (error) => {
+    if (isTaken(error)) throw error;
+    await copyFile(from, to);
+  });
 }
 
 /** Copies a file with its times. The copy gets its name only when it is whole. */
@@ -82,6 +81,7 @@ export async function copyFile(from: string, to: string): Promise<void> {
 
 /** Renames within one drive. A plain rename would silently replace a file of the new name. */
 export async function renameFile(from: string, to: string): Promise<void> {
+  await assertReleased(from);
   try {
     await link(from, to);
   } catch (error) {
@@ -89,9 +89,20 @@ export async function renameFile(from: string, to: string): Promise<void> {
     // Memory cards and many network shares know no second name for a file.
     return renameOverPlaceholder(from, to);
   }
-  await unlink(from).catch(async (error) => {
-    await rm(to, { force: true }).catch(() => {});
+  await untilReleased(() => unlink(from)).catch(async (error) => {
+    await removeNewName(to);
     throw error;
+  });
+}
+
+/**
+ * Windows gives a second name to a file that another program has open, but then lets nobody remove either. A rename to
+ * its own name fails for such a file, and changes nothing.
+ */
+async function assertReleased(file: string): Promise<void> {
+  await untilReleased(() => rename(file, file)).catch((error) => {
+    if (codeOf(error) !== 'EBUSY') throw error;
+    throw Object.assign(new Error(`"${basename(file)}" is open in another program`), { code: 'EBUSY' });
   });
 }
 
@@ -101,10 +112,14 @@ export async function renameFile(from: string, to: string): Promise<void> {
  */
 async function renameOverPlaceholder(from: string, to: string): Promise<void> {
   await (await open(to, 'wx')).close();
-  await rename(from, to).catch(async (error) => {
-    await rm(to, { force: true }).catch(() => {});
+  await untilReleased(() => rename(from, to)).catch(async (error) => {
+    await removeNewName(to);
     throw error;
   });
+}
+
+async function removeNewName(path: string): Promise<void> {
+  await untilReleased(() => rm(path, { force: true })).catch(() => {});
 }
 
 /**

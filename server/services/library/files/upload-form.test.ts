@@ -1,13 +1,13 @@
-import { readdirSync, readFileSync } from 'node:fs';
+import { readdirSync, readFileSync, rmdirSync } from 'node:fs';
 import { type IncomingMessage, request } from 'node:http';
 import { connect } from 'node:http2';
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { generate } from 'selfsigned';
-import { afterEach, expect, test } from 'vitest';
+import { afterEach, expect, test, vi } from 'vitest';
 import { closeHttpServer, createHttpServer, type HttpServer } from '../../../lib/http/http-server';
-import { discardUpload, receiveUpload } from './upload-form';
+import { discardUpload, receiveUpload, type UploadForm } from './upload-form';
 
 let server: HttpServer;
 
@@ -39,7 +39,9 @@ function formWith(files: Record<string, string>, field = 'files'): FormData {
 }
 
 const leftovers = (name: string) =>
-  readdirSync(join(tmpdir(), 'microstock-upload')).filter((file) => file.endsWith(name));
+  readdirSync(join(tmpdir(), `microstock-upload${process.getuid ? `-${process.getuid()}` : ''}`)).filter(
+    (file) => file.endsWith(name),
+  );
 
 test('reads names in any script and keeps the order', async () => {
   const { outcome, port } = await listen();
@@ -54,6 +56,18 @@ test('reads names in any script and keeps the order', async () => {
   ]);
   await discardUpload(form);
   expect(leftovers('b.mov')).toEqual([]);
+});
+
+test.skipIf(!process.getuid)('does not need the folder of another account', async () => {
+  vi.spyOn(process, 'getuid').mockReturnValue(4711);
+  const { outcome, port } = await listen();
+  await fetch(`http://127.0.0.1:${port}`, { method: 'POST', body: formWith({ 'a.jpg': 'one' }) });
+  vi.restoreAllMocks();
+  const form = (await outcome) as UploadForm;
+  const folder = dirname(form.files[0]!.path);
+  await discardUpload(form);
+  rmdirSync(folder);
+  expect(folder).toMatch(/4711$/);
 });
 
 test.each([

@@ -9,7 +9,11 @@ import { pipeline } from 'node:stream/promises';
 import busboy from 'busboy';
 import type { IncomingFile } from './file-import';
 
-const UPLOAD_FOLDER = join(tmpdir(), 'microstock-upload');
+/** One for each account: on Linux all share the folder around it, and this one belongs to who makes it. */
+function uploadFolder(): string {
+  return join(tmpdir(), process.getuid ? `microstock-upload-${process.getuid()}` : 'microstock-upload');
+}
+
 const UPLOAD_LIMITS = { files: 100, fileBytes: 2 * 1024 ** 3 };
 
 export interface UploadForm {
@@ -49,7 +53,7 @@ export async function receiveUpload(req: IncomingMessage, limits = UPLOAD_LIMITS
       content.on('error', () => {}).resume();
       return;
     }
-    const path = join(UPLOAD_FOLDER, temporaryName(filename));
+    const path = join(uploadFolder(), temporaryName(filename));
     form.files.push({ name: filename, path });
     content.once('limit', () => fail(new Error(`"${filename}" is too large to upload`)));
     // A field before each file. For a picture without a capture date, this time is its shoot date.
@@ -104,13 +108,13 @@ function temporaryName(name: string): string {
 const ABANDONED_AFTER_MS = 24 * 60 * 60 * 1000;
 
 async function discardOldUploads(): Promise<void> {
-  for (const name of await readdir(UPLOAD_FOLDER).catch(() => [])) {
+  for (const name of await readdir(uploadFolder()).catch(() => [])) {
     // The name begins with the time when it was given.
     if (Date.now() - Number.parseInt(name, 10) < ABANDONED_AFTER_MS) continue;
-    await rm(join(UPLOAD_FOLDER, name), { force: true }).catch(() => {});
+    await rm(join(uploadFolder(), name), { force: true }).catch(() => {});
   }
 }
 
 function makeUploadFolder(): void {
-  mkdirSync(UPLOAD_FOLDER, { recursive: true, mode: 0o700 });
+  mkdirSync(uploadFolder(), { recursive: true, mode: 0o700 });
 }

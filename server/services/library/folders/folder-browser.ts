@@ -1,7 +1,8 @@
-import { readdir } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import type { BrowsedFolder, FolderEntry } from '../../../../common/library/records';
+import { readEntries } from '../../../lib/entries';
 import { getWindowsDrives } from '../../machine/native-pickers';
+import { isUserEntry } from '../../sources/scanner';
 import { isInDataFolder } from '../../storage/data-folder';
 
 /** Ways through the folders of this computer that look at nothing but folders. */
@@ -46,11 +47,11 @@ async function listSubfolders(folder: string): Promise<FolderEntry[]> {
   return (await readSubfolders(folder)).sort((a, b) => collator.compare(a.name, b.name));
 }
 
-/** In the order of the file system. Links to folders are none, nor is the data folder. */
+/** In the order of the file system. Links to folders are none, nor is what the user never sees. */
 export async function readSubfolders(folder: string): Promise<FolderEntry[]> {
-  const entries = await readdir(folder, { withFileTypes: true });
+  const entries = await readEntries(folder);
   return entries
-    .filter((entry) => entry.isDirectory())
+    .filter((entry) => entry.isDirectory() && isUserEntry(entry.name))
     .map(({ name }) => ({ name, path: join(folder, name) }))
     .filter(({ path }) => !isInDataFolder(path));
 }

@@ -1,5 +1,6 @@
-import { mkdir, readdir, rmdir, unlink } from 'node:fs/promises';
-import { basename, dirname, join, resolve } from 'node:path';
+import { mkdir, rmdir, unlink } from 'node:fs/promises';
+import { dirname, join, resolve } from 'node:path';
+import { readEntries } from '../../../lib/entries';
 import { errorText } from '../../../lib/error-text';
 import { isAtOrBelow } from '../../../lib/path-key';
 import {
@@ -9,6 +10,8 @@ import {
   setFolderFlag,
 } from '../../metadata/folder-flags';
 import { getDb } from '../../storage/database';
+import { listedPath } from '../records/listed-names';
+import { hasNamesake } from '../records/namesakes';
 import { markFolderKnown } from '../watch/folder-watcher';
 
 /** Why nothing was done, or what went wrong, in the terms of the API. */
@@ -24,21 +27,16 @@ export function refuse(status: number, code: string, message: string): { refusal
   return { refusal: { status, code, message } };
 }
 
-/** What remains of a wished name once the characters are gone that some system forbids; empty when unusable. */
-export function cleanFolderName(name: string): string {
-  const cleaned = name.replace(/[<>:"/\\|?*]/g, '');
-  return /^\s*\.{0,2}\s*$/.test(cleaned) ? '' : cleaned;
-}
-
 /** Makes a folder with a clean name; it begins with the content type of its parent. */
 export async function createFolder(parent: string, name: string): Promise<FolderResult> {
-  const path = join(parent, name);
+  const wanted = join(parent, name);
   try {
     // The watcher would take it for one that came from outside, and have it read into the index.
-    markFolderKnown(path);
-    await mkdir(path);
+    markFolderKnown(wanted);
+    await mkdir(wanted);
+    const path = await listedPath(wanted);
     // The type of a deleted folder of this name is still stored, and would decide how the new files are sold.
-    if (!(await hasNamesake(path))) forgetFolderFlags(path);
+    if (!(await hasNamesake(resolve(path)))) forgetFolderFlags(path);
     copyFlags(dirname(path), path);
     return { path };
   } catch (error) {
@@ -54,7 +52,7 @@ const IGNORABLE = new Set(['.ds_store', 'data.txt', 'thumbs.db', 'desktop.ini'])
 
 export async function deleteEmptyFolder(path: string): Promise<FolderResult> {
   try {
-    const entries = await readdir(path, { withFileTypes: true });
+    const entries = await readEntries(path);
     if (entries.some((entry) => entry.isDirectory() || !IGNORABLE.has(entry.name.toLowerCase()))) {
       return refuse(400, 'folders.notEmpty', 'Folder is not empty');
     }
@@ -72,14 +70,6 @@ export async function deleteEmptyFolder(path: string): Promise<FolderResult> {
  */
 export async function sharesType(from: string, to: string): Promise<boolean> {
   return isAtOrBelow(from, to) || (await hasNamesake(to));
-}
-
-/** Where the disk tells "Shoot" from "shoot", the two still share one stored type. */
-async function hasNamesake(path: string): Promise<boolean> {
-  const [parent, name] = [dirname(resolve(path)), basename(path)];
-  const names = await readdir(parent).catch(() => []);
-  const isAlike = (other: string) => other !== name && other.toLowerCase() === name.toLowerCase();
-  return names.some(isAlike);
 }
 
 /**

@@ -104,6 +104,7 @@ function joinFacts(
       msStatus: status.msStatus,
       processingState: status.processingState,
       processingAgency: status.processingAgency,
+      processingAgencies: status.processingAgencies,
       keywordCount: text?.keywordCount ?? 0,
       title: text?.title ?? '',
       description: text?.description ?? '',

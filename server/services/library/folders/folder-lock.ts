@@ -1,5 +1,6 @@
-import { readdir, stat } from 'node:fs/promises';
+import { stat } from 'node:fs/promises';
 import { join } from 'node:path';
+import { readEntries } from '../../../lib/entries';
 
 /**
  * Guards around moving and renaming folders. One such change runs at a time in the whole process: others are
@@ -33,7 +34,7 @@ export async function assertFolderCopyComplete(source: string, dest: string): Pr
 
 /** The regular files anywhere below the folder; what cannot be read counts as empty. */
 export async function countFolderFiles(dir: string): Promise<number> {
-  const entries = await readdir(dir, { withFileTypes: true }).catch(() => []);
+  const entries = await readEntries(dir).catch(() => []);
   let count = 0;
   for (const entry of entries) {
     if (entry.isDirectory()) count += await countFolderFiles(join(dir, entry.name));
@@ -50,7 +51,7 @@ interface TreeSize {
 /** Links and devices count for nothing. */
 async function measure(dir: string): Promise<TreeSize> {
   const total: TreeSize = { fileCount: 0, totalSize: 0 };
-  for (const entry of await readdir(dir, { withFileTypes: true })) {
+  for (const entry of await readEntries(dir)) {
     const path = join(dir, entry.name);
     if (entry.isDirectory()) {
       const below = await measure(path);

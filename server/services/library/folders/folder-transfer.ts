@@ -4,27 +4,22 @@ import { isKeyAtOrUnder } from '../../../../common/paths';
 import { errorText } from '../../../lib/error-text';
 import { debugError, debugLog } from '../../../lib/logger/debug-log';
 import { isAtOrBelow, pathKey } from '../../../lib/path-key';
+import { untilReleased } from '../../../lib/rename-with-release';
 import { fileLocksFree } from '../../../lib/turns/file-lock';
-import { repointFileUpdates } from '../../metadata/embedded/file-updates';
-import { forgetFolderFlags } from '../../metadata/folder-flags';
-import { invalidateSourceRoots, repointWorkspaces } from '../../sources/workspaces';
-import { getDb } from '../../storage/database';
+import { findNewNames } from '../records/listed-names';
+import { hasNamesake } from '../records/namesakes';
 import { beginMove, type OpenMove } from '../records/open-moves';
-import { countFolderPathRows, type FolderPathRowCounts, updateFolderRows } from '../records/rekey-folder';
-import { repointQueue } from '../records/rekey-jobs';
-import {
-  addRoot,
-  holdFolderIndexing,
-  releaseFolderIndexing,
-  removeRoot,
-  retractFolderIndexing,
-} from '../watch/folder-watcher';
+import { countFolderPathRows } from '../records/rekey-folder';
+import { mayFolderBeAway } from '../records/unseen-files';
+import { holdFolderIndexing, releaseFolderIndexing, retractFolderIndexing } from '../watch/folder-watcher';
 import { type FolderResult, refuse, sharesType } from './folder-edits';
 import {
   assertFolderCopyComplete,
   releaseFolderMutationLock,
   tryAcquireFolderMutationLock,
 } from './folder-lock';
+import { type FolderPaths, rewritePaths } from './folder-paths';
+import { withFolderFree } from './free-folder';
 import { type CopiedTree, copyTree, removeCopy, removeOriginals } from './tree-copy';
 
 /**
@@ -38,7 +33,8 @@ export function moveFolder(source: string, destination: string): Promise<FolderR
     const from = resolve(source);
     const to = join(resolve(destination), basename(from));
     if (isAtOrBelow(to, from)) return refuse(400, 'folders.moveIntoSelf', 'Cannot move folder into itself');
-    if (await statOf(to)) {
+    // Also on a drive that is away: its rows would give way to those of this one.
+    if ((await statOf(to)) || (await mayFolderBeAway(to))) {
       const message = `Folder "${basename(to)}" already exists in destination`;
       return refuse(409, 'folders.alreadyExists', message);
     }
@@ -85,14 +81,13 @@ function statOf(path: string) {
 }
 
 /** Asked before the folder moves, so that nothing can come between disk and database. */
-interface BeforeMove {
-  isTypeShared: boolean;
-  expect: FolderPathRowCounts;
-}
+type BeforeMove = Omit<FolderPaths, 'from' | 'to' | 'newNames'>;
 
 async function relocate(operation: Operation, from: string, to: string): Promise<FolderResult> {
   // The watcher must not announce files that may go back to where they were, and nobody may change them meanwhile.
-  for (const folder of [from, to]) holdFolderIndexing(folder);
+  // Some disks list the new folder in the second form.
+  const held = [from, to, to.normalize('NFD')];
+  for (const folder of held) holdFolderIndexing(folder);
   try {
     // A link is none either: across drives, the files that it leads to would move.
     if (!(await lstat(from)).isDirectory()) throw new Error(`"${from}" is not a folder`);
@@ -100,28 +95,31 @@ async function relocate(operation: Operation, from: string, to: string): Promise
     // Metadata on its way into a file would not find it any more.
     const folderKey = pathKey(from);
     await fileLocksFree((key) => isKeyAtOrUnder(key, folderKey));
-    const expect = countFolderPathRows(from);
-    const before = { isTypeShared, expect };
+    const namesakes = { atOld: await hasNamesake(from), atNew: await hasNamesake(to, from) };
+    const expect = countFolderPathRows(from, namesakes.atOld);
+    const before = { isTypeShared, namesakes, expect };
     log(`${operation} start: ${route(from, to)} expected ${expect.total} row(s)`, expect.perTable);
     const move = beginMove(from, to);
-    const isMoved = await renameOnDrive(from, to).catch((error) => {
-      move.over();
-      throw error;
+    const result = await withFolderFree(from, to, async () => {
+      const isMoved = await renameOnDrive(from, to).catch((error) => {
+        move.over();
+        throw error;
+      });
+      return isMoved && rewriteDbOrCompensate(operation, from, to, before, move);
     });
-    if (isMoved) return await rewriteDbOrCompensate(operation, from, to, before, move);
-    return await moveAcrossDrives(from, to, before, move);
+    return result || (await moveAcrossDrives(from, to, before, move));
   } catch (error) {
     const code = operation === 'move' ? 'folders.moveFailed' : 'folders.renameFailed';
     return refuse(500, code, errorText(error));
   } finally {
-    for (const folder of [from, to]) releaseFolderIndexing(folder);
+    for (const folder of held) releaseFolderIndexing(folder);
   }
 }
 
 /** False when the two places lie on different drives. */
 async function renameOnDrive(from: string, to: string): Promise<boolean> {
   try {
-    await rename(from, to);
+    await untilReleased(() => rename(from, to));
     return true;
   } catch (error) {
     if ((error as NodeJS.ErrnoException).code === 'EXDEV') return false;
@@ -138,12 +136,12 @@ async function rewriteDbOrCompensate(
   move: OpenMove,
 ): Promise<FolderResult> {
   try {
-    rewritePaths(`${operation} ok (same-drive)`, from, to, before, move.over);
-    return { path: to };
+    const newNames = await findNewNames({ folders: [to] });
+    return { path: rewrite(`${operation} ok (same-drive)`, { from, to, newNames, ...before }, move.over) };
   } catch (error) {
     const reason = errorText(error);
     try {
-      await rename(to, from);
+      await untilReleased(() => rename(to, from));
       move.over();
     } catch (renameError) {
       // The note stays: the next start gives the rows their new paths.
@@ -190,11 +188,14 @@ async function moveAcrossDrives(
     await copyTree(from, to, copied);
     await assertFolderCopyComplete(from, to);
   } catch (error) {
-    await removeCopy(copied).catch((cleanupError: unknown) =>
-      logError(`cross-drive move: failed to clean partial copy at ${to}: ${errorText(cleanupError)}`),
-    );
-    // The drive may have dropped out with what was copied. Then the next start removes that.
-    if ((await move.isStillThere('to')) && !(await statOf(to))) move.over();
+    try {
+      await removeCopy(copied);
+      // The drive may have dropped out with what was copied. Then the next start removes that. What others have put
+      // there is none of it, however much it is like the originals.
+      if (await move.isStillThere('to')) move.over();
+    } catch (cleanupError) {
+      logError(`cross-drive move: failed to clean partial copy at ${to}: ${errorText(cleanupError)}`);
+    }
     logError(
       `move failed (cross-drive): ${route(from, to)}: ${errorText(error)}; no compensating rename needed — ` +
         'the destination copy was removed and the source is intact',
@@ -202,8 +203,11 @@ async function moveAcrossDrives(
     return refuse(500, 'folders.moveFailed', errorText(error));
   }
 
+  let path: string;
   try {
-    rewritePaths('move ok (cross-drive)', from, to, before, move.arrived);
+    const pathsOf = (entries: { to: string }[]) => entries.map((entry) => entry.to);
+    const newNames = await findNewNames({ folders: pathsOf(copied.folders), files: pathsOf(copied.files) });
+    path = rewrite('move ok (cross-drive)', { from, to, newNames, ...before }, move.arrived);
   } catch (error) {
     move.over();
     return keepCopy(from, to, errorText(error));
@@ -217,7 +221,7 @@ async function moveAcrossDrives(
   } catch (error) {
     log(`cross-drive move: copied to ${to} but source delete failed: ${errorText(error)}`);
   }
-  return { path: to };
+  return { path };
 }
 
 /** Making the copy may have taken many minutes, so it is not thrown away. */
@@ -237,32 +241,15 @@ function keepCopy(from: string, to: string, reason: string): FolderResult {
   );
 }
 
-function rewritePaths(
-  success: string,
-  from: string,
-  to: string,
-  { isTypeShared, expect }: BeforeMove,
-  note: () => void,
-): void {
-  const follow = getDb().transaction(() => {
-    note();
-    if (!isTypeShared) forgetFolderFlags(to);
-    repointFileUpdates(from, to);
-    return { counts: updateFolderRows(from, to, { expect }), workspaces: repointWorkspaces(from, to) };
-  });
-  const { counts, workspaces } = follow.immediate();
-  repointQueue(from, to);
-  if (workspaces.length > 0) invalidateSourceRoots();
-  for (const { oldPath, newPath } of workspaces) {
-    removeRoot(oldPath);
-    addRoot(newPath);
-  }
+function rewrite(success: string, paths: FolderPaths, note: () => void): string {
+  const { path, counts } = rewritePaths(paths, note);
   const { repointedTotal, discardedTotal, perTable } = counts;
   log(
-    `${success}: ${route(from, to)} repointed ${repointedTotal} row(s), ` +
+    `${success}: ${route(paths.from, paths.to)} repointed ${repointedTotal} row(s), ` +
       `discarded ${discardedTotal} stale row(s)`,
     perTable,
   );
+  return path;
 }
 
 function route(from: string, to: string): string {

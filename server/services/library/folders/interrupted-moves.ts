@@ -9,9 +9,12 @@ import { forgetFolderFlags } from '../../metadata/folder-flags';
 import { checkSourceFor } from '../../sources/source-probe';
 import { invalidateSourceRoots, repointWorkspaces } from '../../sources/workspaces';
 import { getDb } from '../../storage/database';
+import { listedPath } from '../records/listed-names';
+import { createNamesakeTest, hasNamesake } from '../records/namesakes';
 import { type End, type InterruptedMove, listInterruptedMoves } from '../records/open-moves';
-import { updateFilePathInDb } from '../records/rekey-file';
+import { deleteFileRecordsFromDb, updateFilePathInDb } from '../records/rekey-file';
 import { updateFolderPathInDb } from '../records/rekey-folder';
+import { holdFolderIndexing, releaseFolderIndexing } from '../watch/folder-watcher';
 import { sharesType } from './folder-edits';
 import { findCopied, removeCopy, removeOriginals } from './tree-copy';
 
@@ -31,8 +34,11 @@ export async function completeInterruptedMoves(): Promise<void> {
     if (await mustWait(move, original, moved)) return;
     // Where only the letter case changed, both are the same, and so are the rows.
     if (pathKey(move.from) === pathKey(move.to)) move.over();
-    else if (original && moved) atBothPlaces.push(move);
-    else await putRowsRight(move, original, moved);
+    else if (original && moved) {
+      atBothPlaces.push(move);
+      // The watcher starts next, and would register what is about to be removed.
+      holdFolderIndexing(secondPlace(move));
+    } else await putRowsRight(move, original, moved);
   });
   void forEach(atBothPlaces, removeOne);
 }
@@ -71,12 +77,14 @@ async function putRowsRight(move: InterruptedMove, original?: Stats, moved?: Sta
   move.over();
 }
 
-async function repoint(from: string, to: string, isFolder: boolean): Promise<void> {
+async function repoint(from: string, place: string, isFolder: boolean): Promise<void> {
+  const to = await listedPath(place);
   const isTypeShared = !isFolder || (await sharesType(from, to));
+  const namesakes = { atOld: await hasNamesake(from, to), atNew: await hasNamesake(to, from) };
   getDb().transaction(() => {
     if (!isTypeShared) forgetFolderFlags(to);
-    if (isFolder) updateFolderPathInDb(from, to);
-    else updateFilePathInDb(from, to, { wasUnknown: true });
+    if (isFolder) updateFolderPathInDb(from, to, { namesakes });
+    else updateFilePathInDb(from, to, namesakes);
     repointFileUpdates(from, to);
     repointWorkspaces(from, to);
   })();
@@ -85,12 +93,24 @@ async function repoint(from: string, to: string, isFolder: boolean): Promise<voi
 
 /** Before the rows had moved the copy goes, afterwards the original; of each file one is there at any time. */
 async function removeOne(move: InterruptedMove): Promise<void> {
-  const copied = await findCopied(move.from, move.to);
-  if (move.hasArrived) await removeOriginals(copied);
-  else await removeCopy(copied);
-  if (await isUnmounted(move, move.hasArrived ? 'from' : 'to')) return;
-  move.over();
-  log(move, `${copied.files.length} file(s) removed from the ${move.hasArrived ? 'old' : 'new'} place`);
+  try {
+    const copied = await findCopied(move.from, move.to);
+    const isShared = createNamesakeTest();
+    // They were registered if their drive came back before the program ended.
+    const forget = async (path: string) => deleteFileRecordsFromDb(path, await isShared(path));
+    if (move.hasArrived) await removeOriginals(copied, forget);
+    else await removeCopy(copied, forget);
+    if (await isUnmounted(move, move.hasArrived ? 'from' : 'to')) return;
+    move.over();
+    log(move, `${copied.files.length} file(s) removed from the ${move.hasArrived ? 'old' : 'new'} place`);
+  } finally {
+    releaseFolderIndexing(secondPlace(move));
+  }
+}
+
+/** Of the two places that a file is at, the one that its rows do not name. */
+function secondPlace({ from, to, hasArrived }: InterruptedMove): string {
+  return hasArrived ? from : to;
 }
 
 /** What moved may be a whole workspace, so the folders around it are asked. */

@@ -1,4 +1,5 @@
 import {
+  cpSync,
   existsSync,
   mkdirSync,
   mkdtempSync,
@@ -13,6 +14,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { openMemoryDatabase } from '../../../../tests/memory-database';
+import { isHeld } from '../../sources/index-gate';
 import { closeDatabase, getDb } from '../../storage/database';
 import { followingMoves, placeNow } from '../../storage/moved-files';
 import { listUnfinished } from '../../storage/unfinished-work';
@@ -91,7 +93,52 @@ test('originals on a drive that was pulled while they were removed go when it is
   expect([rows(), readdirSync(at('source'))]).toEqual([photosIn('target/shoot'), []]);
 });
 
+test('a folder does not take the place of one that may lie on a drive that is away', async () => {
+  for (const name of ['shoot/1.jpg', 'other/1.jpg']) {
+    getDb()
+      .prepare('INSERT INTO image_metadata (file_path, file_mtime) VALUES (?, 0)')
+      .run(at(`target/${name}`));
+  }
+  const before = rows();
+  const { refusal } = await moveFolder(at('source/shoot'), at('target'));
+  expect([refusal?.code, rows()]).toEqual(['folders.alreadyExists', before]);
+});
+
+test('originals that were registered again go with their rows', async () => {
+  vi.mocked(unlink).mockImplementation(async (path) => {
+    await real.unlink(path);
+    if (String(path).startsWith(at('source')) && !existsSync(at('drawer'))) pull('source');
+  });
+  await moveFolder(at('source/shoot'), at('target'));
+  // The drive is back before the program ends, and the watcher finds new photos on it.
+  rmdirSync(at('source'));
+  renameSync(at('drawer'), at('source'));
+  const again = photosIn('source/shoot').filter(existsSync);
+  for (const path of again) {
+    getDb().prepare('INSERT INTO image_metadata (file_path, file_mtime) VALUES (?, 0)').run(path);
+  }
+  vi.mocked(unlink).mockImplementation(real.unlink);
+  await completeInterruptedMoves();
+  expect([again.length, again.every(isHeld)]).toEqual([2, true]);
+  await vi.waitUntil(() => listUnfinished('move').length === 0, 30_000);
+  await vi.waitUntil(() => !again.some(isHeld));
+  expect([rows(), readdirSync(at('source'))]).toEqual([photosIn('target/shoot'), []]);
+});
+
+test('what the user puts at the place of a failed move is not taken for half a copy', async () => {
+  vi.mocked(link).mockImplementationOnce(async (from, to) => {
+    writeFileSync(at('target/shoot/2.jpg'), 'uploaded meanwhile');
+    await real.link(from, to);
+  });
+  expect((await moveFolder(at('source/shoot'), at('target'))).refusal?.code).toBe('folders.moveFailed');
+  cpSync(at('source/shoot/1.jpg'), at('target/shoot/1.jpg'), { preserveTimestamps: true });
+  await completeInterruptedMoves();
+  await vi.waitUntil(() => listUnfinished('move').length === 0, 30_000);
+  expect(readdirSync(at('target/shoot'))).toEqual(['1.jpg', '2.jpg']);
+});
+
 test('the copy of a file on a drive that was pulled is taken back when it is back', async () => {
+  vi.mocked(rename).mockReset();
   vi.mocked(link)
     .mockRejectedValueOnce(failure('EXDEV'))
     .mockImplementationOnce(async (from, to) => {

@@ -8,7 +8,7 @@ import {
   writeFileSync,
 } from 'node:fs';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { join, sep } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { type CopiedTree, copyTree, removeCopy, removeOriginals } from './tree-copy';
 
@@ -29,7 +29,12 @@ beforeEach(() => {
 
 afterEach(() => rmSync(folder, { recursive: true, force: true }));
 
-const filesIn = (path: string) => (existsSync(path) ? readdirSync(path, { recursive: true }).sort() : []);
+const filesIn = (path: string) =>
+  existsSync(path)
+    ? readdirSync(path, { recursive: true, encoding: 'utf8' })
+        .map((name) => name.replaceAll(sep, '/'))
+        .sort()
+    : [];
 
 test('removes the originals, but nothing that came or changed meanwhile', async () => {
   await copyTree(from, to, copied);

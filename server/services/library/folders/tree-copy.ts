@@ -2,6 +2,7 @@ import type { Stats } from 'node:fs';
 import { lstat, mkdir, readdir, readlink, rmdir, symlink, unlink } from 'node:fs/promises';
 import { join } from 'node:path';
 import { isDraft } from '../../../lib/drafts';
+import { readEntries } from '../../../lib/entries';
 import { copyFile } from '../files/file-transfer';
 
 /**
@@ -20,7 +21,7 @@ export async function copyTree(from: string, to: string, copied: CopiedTree): Pr
   // Fails for a folder that is there already, as the copies of files do: nothing may be overwritten or mixed.
   await mkdir(to, { mode: (await lstat(from)).mode | 0o700 });
   copied.folders.push({ from, to });
-  for (const entry of await readdir(from, { withFileTypes: true })) {
+  for (const entry of await readEntries(from)) {
     const [source, target] = [join(from, entry.name), join(to, entry.name)];
     if (entry.isDirectory()) await copyTree(source, target, copied);
     else copied.files.push({ from: source, to: target, original: await copyEntry(source, target) });
@@ -51,21 +52,37 @@ export async function findCopied(from: string, to: string): Promise<CopiedTree> 
   return found;
 }
 
+/** Told of each file that is about to be removed. */
+type BeforeRemoval = (path: string) => Promise<void>;
+
 /** Takes the copy back. What others put there meanwhile stays, and so do the folders that hold it. */
-export async function removeCopy({ files, folders }: CopiedTree): Promise<void> {
+export async function removeCopy(
+  { files, folders }: CopiedTree,
+  beforeRemoval?: BeforeRemoval,
+): Promise<void> {
   const removal = startRemoval();
-  for (const { to } of files) await removal.try(() => unlink(to));
+  for (const { to } of files) {
+    await removal.try(async () => {
+      await beforeRemoval?.(to);
+      await unlink(to);
+    });
+  }
   for (const { to } of folders.toReversed()) await removal.try(() => rmdir(to));
   removal.finish();
 }
 
 /** Removes what was copied from its old place. What came or changed there since it was copied stays. */
-export async function removeOriginals({ files, folders }: CopiedTree): Promise<void> {
+export async function removeOriginals(
+  { files, folders }: CopiedTree,
+  beforeRemoval?: BeforeRemoval,
+): Promise<void> {
   const removal = startRemoval();
   for (const { from, original } of files) {
     await removal.try(async () => {
       const { size, mtimeMs } = await lstat(from);
-      if (size === original.size && mtimeMs === original.mtimeMs) await unlink(from);
+      if (size !== original.size || mtimeMs !== original.mtimeMs) return;
+      await beforeRemoval?.(from);
+      await unlink(from);
     });
   }
   for (const { from } of folders.toReversed()) await removal.try(() => rmdir(from));

@@ -1,13 +1,12 @@
 /* The folders that submit by themselves. The page sets the marks and runs their timers. */
 import { parseRecord } from '../../../../common/json';
 import { getSetting, setSetting } from '../../storage/settings';
-import { rebaser } from './rekey-jobs';
+import type { Rebase } from './rekey-jobs';
 
 const SETTING = 'autoSubmitConfig';
 
 /** A mark that stayed behind would submit whatever folder gets the old name next. */
-export function repointAutoSubmitMarks(oldPath: string, newPath: string): void {
-  const rebase = rebaser(oldPath, newPath);
+export function repointAutoSubmitMarks(rebase: Rebase): void {
   const marks = Object.entries(readMarks());
   const staying = marks.filter(([folder]) => rebase(folder) === undefined);
   if (staying.length === marks.length) return;

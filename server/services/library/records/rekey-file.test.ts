@@ -60,15 +60,25 @@ test.each([
   ]);
 });
 
-test('rows that are at the new path already stay, agency by agency', () => {
+test('what a deleted file has left at the new path gives way, but not what a namesake has there', () => {
+  const schedules = () =>
+    rows('SELECT file_path, agency, scheduled_at FROM scheduled_submissions ORDER BY agency');
   addFile('/a/1.jpg', 'moving');
-  addFile('/b/1.jpg', 'there', ['adobe', 'getty']);
+  addFile('/b/1.jpg', 'left', ['adobe', 'getty']);
   updateFilePathInDb('/a/1.jpg', '/b/1.jpg');
-  expect(rows('SELECT file_path, title FROM image_metadata')).toEqual([['/b/1.jpg', 'there']]);
-  expect(paths('thumbnails', 'source_path')).toEqual(['/b/1.jpg', '/b/1.jpg::512']);
-  expect(rows('SELECT file_path, agency, scheduled_at FROM scheduled_submissions ORDER BY agency')).toEqual([
-    ['/b/1.jpg', 'adobe', 'there'],
-    ['/b/1.jpg', 'getty', 'there'],
+  expect(rows('SELECT file_path, title FROM image_metadata')).toEqual([['/b/1.jpg', 'moving']]);
+  expect(paths('thumbnails', 'source_path')).toEqual(['/b/1.jpg']);
+  expect(schedules()).toEqual([
+    ['/b/1.jpg', 'adobe', 'moving'],
+    ['/b/1.jpg', 'shutterstock', 'moving'],
+  ]);
+
+  addFile('/a/1.JPG', 'next', ['adobe', 'getty']);
+  updateFilePathInDb('/a/1.JPG', '/b/1.JPG', { atNew: true });
+  expect(rows('SELECT file_path, title FROM image_metadata')).toEqual([['/b/1.jpg', 'moving']]);
+  expect(schedules()).toEqual([
+    ['/b/1.jpg', 'adobe', 'moving'],
+    ['/b/1.JPG', 'getty', 'next'],
     ['/b/1.jpg', 'shutterstock', 'moving'],
   ]);
 });

@@ -1,34 +1,34 @@
 import { basename, dirname } from 'node:path';
 import { renameThumbnailSource } from '../../media/thumbnails';
+import { forgetNote } from '../../metadata/embedded/write-notes';
 import { getDb, prepared } from '../../storage/database';
 import { repointFileNotes } from '../../storage/file-notes';
 import { placeOfDeleted, rememberDeletion } from '../../storage/moved-files';
+import { type Namesakes, rowForm } from './namesakes';
 import { FILE_PATH_TABLES, LARGE_THUMBNAILS, type PathTable, QUEUE_TABLE } from './path-tables';
-import { rebaser, repointJobs, repointQueue } from './rekey-jobs';
+import { type Rebase, rebaserOf, repointJobs, repointQueue, repointTaskFiles } from './rekey-jobs';
 
 /**
- * Lets all that is stored about a file follow it to its new path. A row that is there already stays, and the
- * file's own one goes: nobody has made sure that it is only a leftover. With `wasUnknown`, the index had no row there
- * before the file came. Then whoever looked at the folder since has stored what the file itself says, which is less.
+ * Lets all that is stored about a file follow it to its new path. Nothing was there, so a row that is found was left by
+ * a deleted file and gives way; only a namesake keeps it.
  */
-export function updateFilePathInDb(oldPath: string, newPath: string, { wasUnknown = false } = {}): void {
+export function updateFilePathInDb(oldPath: string, newPath: string, namesakes?: Namesakes): void {
   if (oldPath === newPath) return;
+  updateFileRows(oldPath, newPath, namesakes);
+  repointFileQueue(oldPath, newPath, namesakes);
+}
+
+/** The part of it that a rollback takes back, for a caller's own transaction. Next comes `repointFileQueue`. */
+export function updateFileRows(
+  oldPath: string,
+  newPath: string,
+  { atOld = false, atNew = false }: Namesakes = {},
+): void {
+  const isSameRow = rowForm(oldPath) === rowForm(newPath);
   getDb().transaction(() => {
-    if (wasUnknown) {
-      prepared(
-        `DELETE FROM image_metadata WHERE file_path = @newPath AND file_path <> @oldPath
-         AND EXISTS (SELECT 1 FROM image_metadata WHERE file_path = @oldPath)`,
-      ).run({ oldPath, newPath });
-    }
-    for (const table of FILE_PATH_TABLES) {
-      deleteWhereTaken(table, oldPath, newPath);
-      if (table.name === 'thumbnails') renameThumbnailSource(oldPath, newPath);
-      else {
-        const { name, column } = table;
-        prepared(`UPDATE ${name} SET ${column} = ? WHERE ${column} = ?`).run(newPath, oldPath);
-      }
-    }
-    deleteLargeThumbnails(oldPath);
+    if (!isSameRow) forgetLeftoverRows(newPath, atNew);
+    if (!atOld) moveRows(oldPath, newPath);
+    else if (!isSameRow) copyRows(oldPath, newPath);
     prepared(
       `UPDATE ${QUEUE_TABLE} SET folder = @newFolder, original_name = @newName, sanitized_name = @newName
        WHERE folder = @oldFolder AND original_name = @oldName`,
@@ -38,22 +38,33 @@ export function updateFilePathInDb(oldPath: string, newPath: string, { wasUnknow
       newFolder: dirname(newPath),
       newName: basename(newPath),
     });
-    repointJobs(oldPath, newPath);
+    repointJobs(oldPath, rebaserOf(oldPath, newPath, atOld));
   })();
-  repointQueue(oldPath, newPath);
+}
+
+export function repointFileQueue(
+  oldPath: string,
+  newPath: string,
+  { atOld = false, atNew = false }: Namesakes = {},
+): void {
+  if (rowForm(oldPath) !== rowForm(newPath)) repointTaskFiles(newPath, toDeleted(newPath, atNew));
+  repointQueue(oldPath, newPath, rebaserOf(oldPath, newPath, atOld));
 }
 
 /** Forgets a file that is gone. */
-export function deleteFileRecordsFromDb(filePath: string): void {
+export function deleteFileRecordsFromDb(filePath: string, hasNamesake = false): void {
   // The watcher also reports the old path of a file that has moved; that one has no row any more.
   const isThere = prepared('SELECT 1 FROM image_metadata WHERE file_path = ?').get(filePath) !== undefined;
   if (isThere) rememberDeletion(filePath);
   getDb().transaction(() => {
-    if (isThere) repointFileNotes(rebaser(filePath, placeOfDeleted(filePath)));
-    for (const { name, column } of FILE_PATH_TABLES) {
-      prepared(`DELETE FROM ${name} WHERE ${column} = ?`).run(filePath);
+    if (isThere) repointFileNotes(toDeleted(filePath, hasNamesake));
+    if (!hasNamesake) {
+      for (const { name, column } of FILE_PATH_TABLES) {
+        prepared(`DELETE FROM ${name} WHERE ${column} = ?`).run(filePath);
+      }
+      deleteLargeThumbnails(filePath);
+      forgetNote(filePath);
     }
-    deleteLargeThumbnails(filePath);
     prepared(`DELETE FROM ${QUEUE_TABLE} WHERE folder = ? AND original_name = ?`).run(
       dirname(filePath),
       basename(filePath),
@@ -61,7 +72,53 @@ export function deleteFileRecordsFromDb(filePath: string): void {
   })();
 }
 
-/** Deletes the file's own row where another one is at the new path. When only letter case changes, it is its own. */
+/** To be called before a new file comes to a path at which nothing is: it must not pass for the one that was there. */
+export function forgetLeftover(path: string, hasNamesake: boolean): void {
+  forgetLeftoverRows(path, hasNamesake);
+  repointTaskFiles(path, toDeleted(path, hasNamesake));
+}
+
+function forgetLeftoverRows(path: string, hasNamesake: boolean): void {
+  getDb().transaction(() => {
+    deleteFileRecordsFromDb(path, hasNamesake);
+    // A job that waits for the deleted file fails with it, and does not take the next one.
+    repointJobs(path, toDeleted(path, hasNamesake));
+  })();
+}
+
+function toDeleted(path: string, hasNamesake: boolean): Rebase {
+  return rebaserOf(path, placeOfDeleted(path), hasNamesake);
+}
+
+function moveRows(oldPath: string, newPath: string): void {
+  for (const table of FILE_PATH_TABLES) {
+    deleteWhereTaken(table, oldPath, newPath);
+    if (table.name === 'thumbnails') renameThumbnailSource(oldPath, newPath);
+    else {
+      const { name, column } = table;
+      prepared(`UPDATE ${name} SET ${column} = ? WHERE ${column} = ?`).run(newPath, oldPath);
+    }
+  }
+  deleteLargeThumbnails(oldPath);
+}
+
+/** A schedule sends one file, and nobody knows of which of the two a picture is. */
+const NOT_COPIED = ['scheduled_submissions', 'thumbnails'];
+
+function copyRows(oldPath: string, newPath: string): void {
+  for (const { name, column } of FILE_PATH_TABLES) {
+    if (NOT_COPIED.includes(name)) continue;
+    const rows = prepared<Record<string, unknown>>(`SELECT * FROM ${name} WHERE ${column} = ?`).all(oldPath);
+    for (const row of rows) {
+      const names = Object.keys(row);
+      prepared(
+        `INSERT OR IGNORE INTO ${name} (${names.join(', ')}) VALUES (${names.map((key) => `@${key}`).join(', ')})`,
+      ).run({ ...row, [column]: newPath });
+    }
+  }
+}
+
+/** Deletes the file's own row where a namesake has one. When only letter case changes, it is its own. */
 function deleteWhereTaken({ name, column, perAgency }: PathTable, oldPath: string, newPath: string): void {
   prepared(
     `DELETE FROM ${name} AS mine WHERE ${column} = @oldPath AND EXISTS (

@@ -1,3 +1,4 @@
+import { join } from 'node:path';
 import type { Database } from 'better-sqlite3';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { openMemoryDatabase } from '../../../../tests/memory-database';
@@ -83,7 +84,7 @@ test('every table follows, with the folder itself and nothing beside it', () => 
   expect(column("SELECT file_path FROM untracked_uploads WHERE agency = 'pond5'")).toEqual(['/q/😀/a.jpg']);
 });
 
-test('leftovers at the destination give way, each only to its own successor', () => {
+test('leftovers at the destination give way, and what no file comes to stays', () => {
   addMetadata('/a/1.jpg', 'moving');
   addMetadata('/b/1.jpg', 'leftover');
   addMetadata('/b/2.jpg', 'apart');
@@ -94,22 +95,46 @@ test('leftovers at the destination give way, each only to its own successor', ()
   addFlags('/a');
   addFlags('/b');
   addQueued('/b', '1.jpg');
+  for (const path of ['/b/1.jpg::512', '/b/2.jpg::512']) {
+    db.prepare("INSERT INTO thumbnails (source_path, source_mtime, thumb_path) VALUES (?, 0, '')").run(path);
+  }
   const { perTable } = updateFolderPathInDb('/a', '/b');
   expect(metadata()).toEqual([
     ['/b/1.jpg', 'moving'],
     ['/b/2.jpg', 'apart'],
   ]);
   expect(db.prepare('SELECT agency, uploaded_at FROM untracked_uploads ORDER BY 1').raw().all()).toEqual([
-    ['dreamstime', 20],
     ['ftp:abcdefghi1', 10],
     ['pond5', 10],
   ]);
+  expect(column('SELECT source_path FROM thumbnails')).toEqual(['/b/2.jpg::512']);
   expect(perTable).toMatchObject({
     image_metadata: { repointed: 1, discarded: 1 },
-    untracked_uploads: { repointed: 2, discarded: 1 },
+    untracked_uploads: { repointed: 2, discarded: 2 },
     folder_flags: { repointed: 1, discarded: 1 },
     ms_submission_queue: { repointed: 0, discarded: 0 },
   });
+});
+
+test('a folder and its namesake in another letter case keep what is their own', () => {
+  addMetadata('/p/Trip/a.jpg', 'Trip');
+  addMetadata('/p/trip/b.jpg', 'trip');
+  addFlags('/p/trip');
+  const before = countFolderPathRows('/p/Trip', true);
+  updateFolderPathInDb('/p/Trip', '/q/Trip', { expect: before, namesakes: { atOld: true } });
+  expect(metadata()).toEqual([
+    ['/p/trip/b.jpg', 'trip'],
+    ['/q/Trip/a.jpg', 'Trip'],
+  ]);
+  expect(column('SELECT folder_path FROM folder_flags')).toEqual(['/p/trip']);
+
+  addMetadata('/q/Trip/b.jpg', 'Trip');
+  const counted = countFolderPathRows('/q/Trip');
+  updateFolderPathInDb('/q/Trip', '/p/Trip', { expect: counted, namesakes: { atNew: true } });
+  expect(metadata()).toEqual([
+    ['/p/Trip/a.jpg', 'Trip'],
+    ['/p/trip/b.jpg', 'trip'],
+  ]);
 });
 
 test.each([
@@ -159,25 +184,26 @@ test('jobs that still wait find their files at the new place', () => {
   addJob('over', '/p/Trip/deep', 'done', ['/p/Trip/deep/a.jpg']);
   updateFolderPathInDb('/p/Trip', '/q/Trip');
   const rows = db
-    .prepare('SELECT job_id, folder, files FROM job_steps JOIN jobs ON jobs.id = job_id')
+    .prepare<[], string[]>('SELECT job_id, folder, files FROM job_steps JOIN jobs ON jobs.id = job_id')
     .raw()
     .all();
-  expect(rows).toEqual([
-    ['inside', '/q/Trip', '["a.jpg","/q/Trip/b.jpg","/p/Trip2/c.jpg"]'],
-    ['above', '/p', '["/q/Trip/a.jpg","d.jpg"]'],
-    ['over', '/q/Trip/deep', '["/p/Trip/deep/a.jpg"]'],
+  expect(rows.map(([id, folder, files]) => [id, folder, JSON.parse(files!)])).toEqual([
+    ['inside', join('/q/Trip'), ['a.jpg', join('/q/Trip/b.jpg'), '/p/Trip2/c.jpg']],
+    ['above', '/p', [join('/q/Trip/a.jpg'), 'd.jpg']],
+    ['over', join('/q/Trip/deep'), ['/p/Trip/deep/a.jpg']],
   ]);
 });
 
 test('the marks for automatic submission follow their folders', () => {
   const on = { adobe: { enabled: true, intervalMin: 30 } };
   const off = { adobe: { enabled: false, intervalMin: 30 } };
-  const marks = { '/p/Trip': on, '/p/Trip/Raw': off, '/p/Trip2': on, '/p/Rome': off };
+  const [trip, rome] = [join('/p/Trip'), join('/p/Rome')];
+  const marks = { [trip]: on, [join(trip, 'Raw')]: off, '/p/Trip2': on, [rome]: off };
   setSetting('autoSubmitConfig', JSON.stringify(marks));
-  updateFolderPathInDb('/p/Trip', '/p/Rome');
+  updateFolderPathInDb(trip, rome);
   expect(JSON.parse(getSetting('autoSubmitConfig') ?? '')).toEqual({
-    '/p/Rome': on,
-    '/p/Rome/Raw': off,
+    [rome]: on,
+    [join(rome, 'Raw')]: off,
     '/p/Trip2': on,
   });
 });

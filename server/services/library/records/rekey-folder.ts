@@ -1,7 +1,9 @@
 import { getDb, prepared } from '../../storage/database';
+import { placeOfDeleted, rememberDeletion } from '../../storage/moved-files';
 import { repointAutoSubmitMarks } from './auto-submit-marks';
+import { type Namesakes, rowForm } from './namesakes';
 import { FOLDER_PATH_TABLES, type PathTable } from './path-tables';
-import { repointJobs, repointQueue } from './rekey-jobs';
+import { rebaserOf, repointJobs, repointQueue, repointTaskFiles } from './rekey-jobs';
 import { repointWatchMarks } from './watch-marks';
 
 /**
@@ -29,19 +31,22 @@ interface FolderPathRewriteCounts {
 }
 
 /** How many rows name the folder or something in it. To be taken before the folder moves. */
-export function countFolderPathRows(folderPath: string): FolderPathRowCounts {
-  const { start, end } = rangeBelow(folderPath);
+export function countFolderPathRows(folderPath: string, hasNamesake = false): FolderPathRowCounts {
   const perTable: Record<string, number> = {};
   let total = 0;
-  for (const { name, column, namesFolders } of FOLDER_PATH_TABLES) {
-    const itself = namesFolders ? `${column} = @folderPath OR` : '';
+  for (const table of FOLDER_PATH_TABLES) {
     const row = prepared<{ count: number }>(
-      `SELECT count(*) AS count FROM ${name} WHERE ${itself} (${column} > @start AND ${column} < @end)`,
-    ).get({ start, end, ...(namesFolders && { folderPath }) });
-    perTable[name] = row?.count ?? 0;
-    total += perTable[name];
+      `SELECT count(*) AS count FROM ${table.name} WHERE ${rowsOfFolder(table, hasNamesake)}`,
+    ).get(valuesOf(table, folderPath));
+    perTable[table.name] = row?.count ?? 0;
+    total += perTable[table.name]!;
   }
   return { total, perTable };
+}
+
+interface RewriteOptions {
+  expect?: FolderPathRowCounts;
+  namesakes?: Namesakes;
 }
 
 /**
@@ -52,28 +57,38 @@ export function countFolderPathRows(folderPath: string): FolderPathRowCounts {
 export function updateFolderPathInDb(
   oldPath: string,
   newPath: string,
-  options?: { expect?: FolderPathRowCounts },
+  options?: RewriteOptions,
 ): FolderPathRewriteCounts {
   const counts = updateFolderRows(oldPath, newPath, options);
-  if (oldPath !== newPath) repointQueue(oldPath, newPath);
+  if (oldPath !== newPath) repointFolderQueue(oldPath, newPath, options?.namesakes);
   return counts;
 }
 
-/** The part of it that a rollback takes back, for a caller's own transaction. Next comes `repointQueue`. */
+/** The part of it that a rollback takes back, for a caller's own transaction. Next comes `repointFolderQueue`. */
 export function updateFolderRows(
   oldPath: string,
   newPath: string,
-  { expect }: { expect?: FolderPathRowCounts } = {},
+  { expect, namesakes = {} }: RewriteOptions = {},
 ): FolderPathRewriteCounts {
   const perTable: Record<string, RewriteCount> = Object.fromEntries(
     FOLDER_PATH_TABLES.map(({ name }) => [name, { repointed: 0, discarded: 0 }]),
   );
   if (oldPath !== newPath) {
+    const rebase = rebaserOf(oldPath, newPath, namesakes.atOld);
     getDb().transaction(() => {
-      for (const table of FOLDER_PATH_TABLES) perTable[table.name] = rewriteTable(table, oldPath, newPath);
-      repointJobs(oldPath, newPath);
-      repointWatchMarks(oldPath, newPath);
-      repointAutoSubmitMarks(oldPath, newPath);
+      if (!namesakes.atNew && rowForm(oldPath) !== rowForm(newPath)) {
+        // All of them first: what a table has of a file tells which leftovers in the others it replaces.
+        for (const table of FOLDER_PATH_TABLES) {
+          perTable[table.name]!.discarded = discardLeftovers(table, oldPath, newPath);
+        }
+        repointJobs(newPath, rebaserOf(newPath, placeOfDeleted(newPath)));
+      }
+      for (const table of FOLDER_PATH_TABLES) {
+        perTable[table.name]!.repointed = repointRows(table, oldPath, newPath, namesakes);
+      }
+      repointJobs(oldPath, rebase);
+      repointWatchMarks(rebase);
+      repointAutoSubmitMarks(rebase);
       if (expect) assertRepointedMeetsExpectation(perTable, expect);
     })();
   }
@@ -82,43 +97,85 @@ export function updateFolderRows(
   return { repointedTotal: sum('repointed'), discardedTotal: sum('discarded'), perTable };
 }
 
-function rewriteTable(table: PathTable, oldPath: string, newPath: string): RewriteCount {
+/** Lets the queue and the runs in memory follow a folder. */
+export function repointFolderQueue(oldPath: string, newPath: string, { atOld, atNew }: Namesakes = {}): void {
+  if (!atNew && rowForm(oldPath) !== rowForm(newPath)) {
+    rememberDeletion(newPath);
+    repointTaskFiles(newPath, rebaserOf(newPath, placeOfDeleted(newPath)));
+  }
+  repointQueue(oldPath, newPath, rebaserOf(oldPath, newPath, atOld));
+}
+
+/** What is left of the files and folders that come now. Others that were there may lie on a drive that is away. */
+function discardLeftovers(table: PathTable, oldPath: string, newPath: string): number {
   const { name, column, perAgency, namesFolders, sharesPaths } = table;
+  if (sharesPaths) return 0;
   const separator = separatorOf(oldPath);
   const from = rangeBelow(oldPath, separator);
   const to = rangeBelow(newPath, separator);
-  const count: RewriteCount = { repointed: 0, discarded: 0 };
-
-  // `rowid` keeps a row from giving way to itself when only the letter case of the path changes.
+  let discarded = 0;
   if (namesFolders) {
-    if (!sharesPaths) {
-      count.discarded += prepared(
-        `DELETE FROM ${name} AS leftover WHERE ${column} = @newPath AND EXISTS (
-           SELECT 1 FROM ${name} AS moving
-           WHERE moving.${column} = @oldPath AND moving.rowid <> leftover.rowid
-         )`,
-      ).run({ oldPath, newPath }).changes;
-    }
-    count.repointed += prepared(`UPDATE ${name} SET ${column} = @newPath WHERE ${column} = @oldPath`).run({
-      oldPath,
-      newPath,
-    }).changes;
+    discarded += prepared(
+      `DELETE FROM ${name} WHERE ${column} = @newPath
+       AND EXISTS (SELECT 1 FROM ${name} AS moving WHERE moving.${column} = @oldPath)`,
+    ).run({ oldPath, newPath }).changes;
   }
-  if (!sharesPaths) {
-    // Starts from the destination, which is normally empty; the other way round each row would cost a search.
-    count.discarded += prepared(
-      `DELETE FROM ${name} AS leftover WHERE ${column} > @to AND ${column} < @toEnd AND EXISTS (
-         SELECT 1 FROM ${name} AS moving
-         WHERE moving.${column} = @from || substr(leftover.${column}, length(@to) + 1)
-           AND moving.rowid <> leftover.rowid ${perAgency ? 'AND moving.agency = leftover.agency' : ''}
-       )`,
-    ).run({ from: from.start, to: to.start, toEnd: to.end }).changes;
-  }
-  count.repointed += prepared(
-    `UPDATE ${name} SET ${column} = @to || substr(${column}, length(@from) + 1)
-     WHERE ${column} > @from AND ${column} < @fromEnd`,
-  ).run({ from: from.start, fromEnd: from.end, to: to.start }).changes;
-  return count;
+  // Starts from the destination, which is normally empty; the other way round each row would cost a search.
+  const below = `substr(leftover.${column}, length(@to) + 1)`;
+  discarded += prepared(
+    `DELETE FROM ${name} AS leftover WHERE ${column} > @to AND ${column} < @toEnd AND (
+       EXISTS (
+         SELECT 1 FROM ${name} AS moving WHERE moving.${column} = @from || ${below}
+         ${perAgency ? 'AND moving.agency = leftover.agency' : ''}
+       ) OR EXISTS (
+         SELECT 1 FROM image_metadata WHERE file_path = @from || ${name === 'thumbnails' ? fileOfThumbnail(below) : below}
+       )
+     )`,
+  ).run({ from: from.start, to: to.start, toEnd: to.end }).changes;
+  return discarded;
+}
+
+function repointRows(
+  table: PathTable,
+  oldPath: string,
+  newPath: string,
+  { atOld, atNew }: Namesakes,
+): number {
+  const { name, column, namesFolders } = table;
+  const separator = separatorOf(oldPath);
+  const values = { ...valuesOf(table, oldPath), to: rangeBelow(newPath, separator).start };
+  const moved = `@to || substr(${column}, length(@start) + 1)`;
+  const isMoving = rowsOfFolder(table, atOld);
+  const repointed = prepared(
+    `UPDATE ${atNew ? 'OR IGNORE ' : ''}${name}
+     SET ${column} = ${namesFolders ? `iif(${column} = @folderPath, @newPath, ${moved})` : moved}
+     WHERE ${isMoving}`,
+  ).run({ ...values, ...(namesFolders && { newPath }) }).changes;
+  // A namesake at the new place keeps the rows that the two share from now on.
+  const taken = atNew
+    ? prepared(`DELETE FROM ${name} WHERE ${isMoving}`).run(valuesOf(table, oldPath)).changes
+    : 0;
+  return repointed + taken;
+}
+
+/**
+ * The rows of a folder and of all below it. Where the disk tells "Trip" from "trip" and both are there, only those that
+ * are spelled like the one that is meant.
+ */
+function rowsOfFolder({ column, namesFolders }: PathTable, hasNamesake = false): string {
+  const spelledAlike = hasNamesake ? `AND substr(${column}, 1, length(@start)) = @start` : '';
+  const below = `(${column} > @start AND ${column} < @end ${spelledAlike})`;
+  if (!namesFolders) return below;
+  return `((${column} = @folderPath ${hasNamesake ? `AND ${column} || '' = @folderPath` : ''}) OR ${below})`;
+}
+
+function valuesOf({ namesFolders }: PathTable, folderPath: string): Record<string, string> {
+  return { ...rangeBelow(folderPath), ...(namesFolders && { folderPath }) };
+}
+
+/** Pictures of other sizes than the grid's have "::" and their size behind the path. */
+function fileOfThumbnail(path: string): string {
+  return `substr(${path}, 1, instr(${path} || '::', '::') - 1)`;
 }
 
 /** More rows than counted are fine: the folder watcher may have registered a file meanwhile. */

@@ -1,4 +1,4 @@
-import { isAbsolute, join, relative } from 'node:path';
+import { isAbsolute, join, relative, resolve } from 'node:path';
 import { isKeyAtOrUnder } from '../../../../common/paths';
 import { sourceKey } from '../../sources/workspaces';
 import { repointTasks } from '../../status-controller/queue/processing-queue';
@@ -16,8 +16,7 @@ interface StepRow {
  * Jobs that still wait, and what runs have noted, must find their files after a file or folder has moved. To be
  * called in the transaction that moves the other rows.
  */
-export function repointJobs(oldPath: string, newPath: string): void {
-  const rebase = rebaser(oldPath, newPath);
+export function repointJobs(oldPath: string, rebase: Rebase): void {
   repointFileNotes(rebase);
   const name = nameOf(oldPath);
   const nameInJson = JSON.stringify(name).slice(1, -1);
@@ -42,13 +41,17 @@ export function repointJobs(oldPath: string, newPath: string): void {
 }
 
 /** The same for the queue and the runs in memory. Comes after that transaction, which could not take it back. */
-export function repointQueue(oldPath: string, newPath: string): void {
-  const rebase = rebaser(oldPath, newPath);
+export function repointQueue(oldPath: string, newPath: string, rebase = rebaser(oldPath, newPath)): void {
   rememberMove(oldPath, newPath);
+  repointTaskFiles(oldPath, rebase);
+}
+
+/** The part of it that the queue shows. */
+export function repointTaskFiles(oldPath: string, rebase: Rebase): void {
   repointTasks(sourceKey(oldPath), ({ folder, files }) => follow(rebase, nameOf(oldPath), folder, files));
 }
 
-function follow(rebase: ReturnType<typeof rebaser>, movedName: string, oldFolder: string, entries: string[]) {
+function follow(rebase: Rebase, movedName: string, oldFolder: string, entries: string[]) {
   const folder = rebase(oldFolder) ?? oldFolder;
   const files = entries.map((file) => {
     if (folder === oldFolder && !file.toLowerCase().includes(movedName)) return file;
@@ -61,14 +64,29 @@ function follow(rebase: ReturnType<typeof rebaser>, movedName: string, oldFolder
   return { folder, files };
 }
 
+export type Rebase = (path: string) => string | undefined;
+
 /** Gives the new path of what was moved, and nothing for what was not, however the path is spelled. */
-export function rebaser(oldPath: string, newPath: string): (path: string) => string | undefined {
+function rebaser(oldPath: string, newPath: string): Rebase {
   const oldKey = sourceKey(oldPath);
   const depth = segmentsOf(oldPath).length;
   return (path) => {
     if (!isKeyAtOrUnder(sourceKey(path), oldKey)) return undefined;
     return join(newPath, ...segmentsOf(path).slice(depth));
   };
+}
+
+/** Only for paths that are spelled like the old one: another file or folder beside it has that name, too. */
+function exactRebaser(oldPath: string, newPath: string): Rebase {
+  const old = resolve(oldPath);
+  return (path) => {
+    const way = relative(old, path);
+    return way.startsWith('..') || isAbsolute(way) ? undefined : join(newPath, way);
+  };
+}
+
+export function rebaserOf(oldPath: string, newPath: string, hasNamesake = false): Rebase {
+  return (hasNamesake ? exactRebaser : rebaser)(oldPath, newPath);
 }
 
 /** Every path that is or lies in what was moved holds this, unless it counts from a folder that moved too. */

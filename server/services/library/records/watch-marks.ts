@@ -4,7 +4,7 @@ import { parseList } from '../../../../common/json';
 import { folderOfRule, ruleFor } from '../../../../common/library/folder-rules';
 import { pathKey } from '../../../lib/path-key';
 import { getSetting, setSetting } from '../../storage/settings';
-import { rebaser } from './rekey-jobs';
+import type { Rebase } from './rekey-jobs';
 
 const SETTING = 'watchFolders';
 
@@ -22,8 +22,7 @@ export function isExcludedFromWatch(path: string): boolean {
 }
 
 /** An exclusion that stayed behind would hand a private folder to the AI as soon as it is renamed. */
-export function repointWatchMarks(oldPath: string, newPath: string): void {
-  const rebase = rebaser(oldPath, newPath);
+export function repointWatchMarks(rebase: Rebase): void {
   const marks = readWatchMarks();
   const followed = marks.map((mark) => {
     const moved = rebase(folderOfRule(mark));

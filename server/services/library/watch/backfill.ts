@@ -15,7 +15,7 @@ export async function registerFiles(
 ): Promise<void> {
   for (let start = 0; start < paths.length; start += BATCH) {
     const group = paths.slice(start, start + BATCH);
-    await readMetadataGroup(group, { timeoutMs: FILE_TIMEOUT_MS }).catch((error) => {
+    await readMetadataGroup(group, { timeoutMs: FILE_TIMEOUT_MS, inBackground: true }).catch((error) => {
       if (!onFailure) throw error;
       // A group is stored as a whole, or not at all.
       for (const path of group) onFailure(path, error);

@@ -2,10 +2,11 @@ import { mkdirSync, mkdtempSync, renameSync, rmSync, unlinkSync, writeFileSync }
 import { lstat } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import type { SourceState } from '../../../../common/library/records';
 import { openMemoryDatabase } from '../../../../tests/memory-database';
 import { pathKey } from '../../../lib/path-key';
+import { spawnConsole } from '../../../lib/process-gateway';
 import { addWorkspace, invalidateSourceRoots } from '../../sources/workspaces';
 import { closeDatabase, getDb } from '../../storage/database';
 import { getSetting, setSetting } from '../../storage/settings';
@@ -22,7 +23,9 @@ import {
   stopWatching,
 } from './folder-watcher';
 import { isRootSeeded } from './known-folders';
+import { WATCHER_MIN_LIFE_MS } from './watch-gate';
 
+vi.mock('../../../lib/process-gateway', { spy: true });
 vi.mock('node:fs/promises', { spy: true });
 const { lstat: lookAt } = await vi.importActual<typeof import('node:fs/promises')>('node:fs/promises');
 
@@ -298,6 +301,17 @@ test('what a failed move left behind is kept out after a stop, too', async () =>
   await watch(root);
   await untilIndexed(makeFile('Photos/Old/marker.jpg'));
   expect(isIndexed(late)).toBe(false);
+});
+
+test('on Windows, photos that come while the watching process is dead are found afterwards', async () => {
+  vi.spyOn(process, 'platform', 'get').mockReturnValue('win32');
+  onTestFinished(() => void vi.restoreAllMocks());
+  await watch(root);
+  // Only one that soon fails again has to wait for its next turn.
+  vi.spyOn(Date, 'now').mockReturnValue(Date.now() + WATCHER_MIN_LIFE_MS);
+  vi.mocked(spawnConsole).mock.results.at(-1)?.value.kill('SIGKILL');
+  await untilIndexed(makeFile('Photos/Old/missed.jpg'));
+  await untilIndexed(makeFile('Photos/Old/later.jpg'));
 });
 
 test('a workspace that is removed is left alone, but not what another one still shows', async () => {

@@ -10,6 +10,7 @@ import {
   releaseKey,
   retractKey,
 } from '../../sources/index-gate';
+import { scanFolderRecursive } from '../../sources/scanner';
 import { lastKnownState } from '../../sources/source-probe';
 import { drainFileChanges, dropPendingFileChanges, queueFileAdd, queueFileDelete } from './file-changes';
 import {
@@ -63,6 +64,8 @@ interface WatchedRoot {
   root: string;
   watch: TreeWatch;
   attachedAt: number;
+  /** Files may have come into known folders while nobody watched. */
+  hasMissed: boolean;
 }
 
 // All keyed by path key.
@@ -108,12 +111,13 @@ export function addRoot(root: string): void {
   watchRoot(root);
 }
 
-export function removeRoot(root: string): void {
+/** Nothing more is told of it at once; the system has let go of the folder when the promise settles. */
+export async function removeRoot(root: string): Promise<void> {
   const rootKey = pathKey(root);
   const wasPending = cancelWatch(rootKey);
   const watched = activeWatchers.get(rootKey);
   if (!wasPending && !watched) return;
-  void watched?.watch.close();
+  const closed = watched?.watch.close();
   activeWatchers.delete(rootKey);
   untrackRoot(rootKey);
 
@@ -123,6 +127,7 @@ export function removeRoot(root: string): void {
   dropPendingFileChanges(isOver);
   clearRetracted(isOver);
   log(`stopped watching: ${root}`);
+  await closed;
 }
 
 /** For folders that the program makes itself: to be called before the folder exists. */
@@ -159,13 +164,13 @@ function watchRoot(root: string): void {
 }
 
 /** Called by the gate when the root can be reached. True when it is watched now. */
-async function attachWatcher(root: string): Promise<boolean> {
+async function attachWatcher(root: string, hasMissed = false): Promise<boolean> {
   const rootKey = pathKey(root);
   if (activeWatchers.has(rootKey)) return true;
   let watched: WatchedRoot | undefined;
-  const onEnd = (reason: string) => {
+  const onEnd = (reason: string, missesNow: boolean) => {
     log(`watcher error on ${root}: ${reason}`);
-    if (watched) detach(watched);
+    if (watched) detach(watched, { missesNow });
   };
   const onChange = (path: string, found: Found) => handleFsEvent(rootKey, path, found);
   const watch = await watchTree(root, { onChange, onEnd }).catch((error) => {
@@ -177,7 +182,7 @@ async function attachWatcher(root: string): Promise<boolean> {
     void watch.close();
     return activeWatchers.has(rootKey);
   }
-  watched = { root, watch, attachedAt: Date.now() };
+  watched = { root, watch, attachedAt: Date.now(), hasMissed };
   activeWatchers.set(rootKey, watched);
   log(`watching: ${root}`);
   void seed(watched);
@@ -186,20 +191,35 @@ async function attachWatcher(root: string): Promise<boolean> {
 
 /** A root never stays watched without a completed seed: all its folders would look new. */
 async function seed(watched: WatchedRoot): Promise<void> {
-  if ((await seedKnownDirs(watched.root)) === 'seeded') noteSeeded(pathKey(watched.root));
-  else detach(watched, { seedSkipped: true });
+  if ((await seedKnownDirs(watched.root)) !== 'seeded') return detach(watched, { seedSkipped: true });
+  noteSeeded(pathKey(watched.root));
+  if (watched.hasMissed) await lookThrough(watched);
+}
+
+/** For new photos in known folders; the seed sees to new folders only. */
+async function lookThrough(watched: WatchedRoot): Promise<void> {
+  for await (const { files } of scanFolderRecursive(watched.root)) {
+    if (activeWatchers.get(pathKey(watched.root)) !== watched) return;
+    files.forEach(queueFileAdd);
+    scheduleSettle();
+  }
+  watched.hasMissed = false;
 }
 
 /** Gives the root back to the gate, which looks when it can be watched again. */
-function detach(watched: WatchedRoot, { seedSkipped = false } = {}): void {
+function detach(watched: WatchedRoot, { seedSkipped = false, missesNow = false } = {}): void {
   const { root, watch, attachedAt } = watched;
   const rootKey = pathKey(root);
   if (activeWatchers.get(rootKey) !== watched) return;
   activeWatchers.delete(rootKey);
   void watch.close();
   markRootUnseeded(root);
-  const resume = Date.now() - attachedAt >= WATCHER_MIN_LIFE_MS ? 'restart' : 'cadence';
-  requestWatch(rootKey, root, attachWatcher, { resume, seedSkipped });
+  const hasMissed = watched.hasMissed || missesNow;
+  const attach = (path: string) => attachWatcher(path, hasMissed);
+  const hasLived = Date.now() - attachedAt >= WATCHER_MIN_LIFE_MS;
+  // The sooner it goes on, the less is missed. But what breaks again and again has to wait.
+  if (hasLived && missesNow) requestWatch(rootKey, root, attach);
+  else requestWatch(rootKey, root, attach, { resume: hasLived ? 'restart' : 'cadence', seedSkipped });
 }
 
 function handleFsEvent(rootKey: string, path: string, found: Found): void {

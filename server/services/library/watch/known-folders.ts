@@ -1,8 +1,8 @@
-import { readdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { parseList } from '../../../../common/json';
 import { deleteKeysAtOrUnder, isDescendantKey, isKeyAtOrUnder } from '../../../../common/paths';
 import { isDraft, removeLeftDrafts } from '../../../lib/drafts';
+import { readEntries } from '../../../lib/entries';
 import { errorText } from '../../../lib/error-text';
 import { debugLog } from '../../../lib/logger/debug-log';
 import { pathKey } from '../../../lib/path-key';
@@ -10,7 +10,7 @@ import { isHeld, isRetracted } from '../../sources/index-gate';
 import { lastKnownState, probeSourceRoot } from '../../sources/source-probe';
 import { getSetting, setSetting } from '../../storage/settings';
 import { backfillFolders } from './backfill';
-import { isWithin } from './system-watch';
+import { isVisible, isWithin } from './system-watch';
 
 /**
  * Knows the folders of all workspaces, and so which ones are new. Across restarts it remembers them in a baseline: a
@@ -241,11 +241,11 @@ async function listFoldersBelow(root: string): Promise<Map<string, string>> {
 
 /** Last one first, so that a stack gives them in their order. */
 async function listSubfolders(folder: string): Promise<string[]> {
-  const entries = await readdir(folder, { withFileTypes: true });
+  const entries = await readEntries(folder);
   // Nobody else looks at every folder.
   void removeLeftDrafts(entries.filter(({ name }) => isDraft(name)).map(({ name }) => join(folder, name)));
   return entries
-    .filter((entry) => entry.isDirectory() && !entry.name.startsWith('.'))
+    .filter((entry) => entry.isDirectory() && isVisible(entry.name))
     .map(({ name }) => join(folder, name))
     .reverse();
 }

@@ -1,8 +1,11 @@
 import { type FSWatcher, watch } from 'node:fs';
-import { lstat, readdir } from 'node:fs/promises';
+import { lstat } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import watcher from '@parcel/watcher';
+import { readEntries } from '../../../lib/entries';
 import { inParallel } from '../../../lib/turns/in-parallel';
+import { isUserPath } from '../../sources/scanner';
+import { type SystemListener, watchApart } from './watch-apart';
 
 /** So many folders are asked for at once when a watch begins. More would keep the server from other work. */
 const AT_ONCE = 8;
@@ -18,14 +21,16 @@ interface SystemWatch {
   close(): Promise<void>;
 }
 
-interface SystemListener {
-  /** May repeat itself, and call "create" what is old. A "delete" of the root is the end of the watch. */
-  hear(event: watcher.Event): void;
-  fail(reason: string): void;
-}
+/** How the library says that it could not keep up. */
+const HAS_MISSED = /may have been lost|must be re-scanned/;
 
-export function systemWatch(root: string, listener: SystemListener): SystemWatch {
-  return process.platform === 'linux' ? eachFolder(root, listener) : wholeTree(root, listener);
+export function systemWatch(root: string, { hear, fail }: SystemListener): SystemWatch {
+  const listener: SystemListener = {
+    hear,
+    fail: (reason, hasMissed = HAS_MISSED.test(reason)) => fail(reason, hasMissed),
+  };
+  if (process.platform === 'linux') return eachFolder(root, listener);
+  return process.platform === 'win32' ? watchApart(root, LISTENERS, listener) : wholeTree(root, listener);
 }
 
 /**
@@ -150,7 +155,12 @@ export function isWithin(path: string, folders: ReadonlySet<string>): boolean {
   return folders.has(path) || (above !== path && isWithin(above, folders));
 }
 
+/** Whether what lies there concerns anybody; the path begins below the watched folder. */
+export function isVisible(path: string): boolean {
+  return !/(^|[\\/])\./.test(path) && isUserPath(path);
+}
+
 export async function listVisible(folder: string) {
-  const entries = await readdir(folder, { withFileTypes: true }).catch(() => []);
-  return entries.filter((entry) => !entry.name.startsWith('.'));
+  const entries = await readEntries(folder).catch(() => []);
+  return entries.filter((entry) => isVisible(entry.name));
 }

@@ -93,13 +93,15 @@ test.each(['Trip', 'New'])('a folder in whose place a link has come is watched n
   expect([...seen.keys()]).toEqual([later]);
 });
 
-test('nobody waits for what is written under a hidden name', async () => {
-  await watch(root);
+test.each(['.a.jpg.part', '$RECYCLE.BIN/a.jpg'])('nobody hears of what is written to %s', async (name) => {
+  mkdirSync(join(root, '$RECYCLE.BIN'));
+  const { seen } = await watch(root);
   for (let part = 0; part < 10; part++) {
-    writeFileSync(join(root, '.a.jpg.part'), `${part}`);
+    writeFileSync(join(root, name), `${part}`);
     await sleep(5);
     expect(watches[0]?.isBusy()).toBe(false);
   }
+  expect(seen.size).toBe(0);
 });
 
 test('a folder is watched again though some of its folders have left it and are gone', async () => {

@@ -3,7 +3,7 @@ import { dirname, join, relative } from 'node:path';
 import type { Event } from '@parcel/watcher';
 import { debugLog } from '../../../lib/logger/debug-log';
 import { probeSourceRoot } from '../../sources/source-probe';
-import { isWithin, listVisible, systemWatch } from './system-watch';
+import { isVisible, isWithin, listVisible, systemWatch } from './system-watch';
 
 /**
  * Watches a folder with all that is below it, and tells what the disk holds at each path that changed. Hidden
@@ -16,8 +16,11 @@ export type Found = 'folder' | 'file' | 'other' | 'gone';
 interface TreeListener {
   /** May repeat itself: one change on disk often makes several events. */
   onChange(path: string, found: Found): void;
-  /** Called once when the watch broke off by itself: the folder vanished, or the system gave up. */
-  onEnd(reason: string): void;
+  /**
+   * Called once when the watch broke off by itself: the folder vanished, or the system gave up. `hasMissed` when the
+   * folder may have changed meanwhile without a word.
+   */
+  onEnd(reason: string, hasMissed: boolean): void;
 }
 
 export interface TreeWatch {
@@ -60,7 +63,7 @@ export async function watchTree(
   };
 
   function hear(event: Event): void {
-    if (/(^|[\\/])\./.test(belowRoot(event.path))) return;
+    if (!isVisible(belowRoot(event.path))) return;
     if (unread.size === 0) setTimeout(() => enqueue(lookAtUnread), GATHER_MS).unref();
     unread.set(`${event.type} ${event.path}`, event);
   }
@@ -72,10 +75,10 @@ export async function watchTree(
     await system.close();
   }
 
-  function end(reason: string): void {
+  function end(reason: string, hasMissed = false): void {
     if (isOver) return;
     void close();
-    onEnd(reason);
+    onEnd(reason, hasMissed);
   }
 
   function report(path: string, found: Found): void {

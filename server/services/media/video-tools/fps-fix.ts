@@ -32,6 +32,14 @@ const BSF_BY_CODEC = new Map([
   ['hevc', 'hevc_mp4toannexb'],
 ]);
 
+/** Players take the rate of an MKV from the stream in it. H.264 counts fields there, two for each frame. */
+const RATE_BSF_BY_CODEC = new Map([
+  ['h264', (target: number) => `h264_metadata=tick_rate=${2 * target}`],
+  ['hevc', (target: number) => `hevc_metadata=tick_rate=${target}`],
+]);
+
+const isMkv = (videoPath: string) => /\.mkv$/i.test(videoPath);
+
 type FpsDecision = { action: 'skip' } | { action: 'fix'; target: number };
 
 export function resolveFpsTarget(fps: number): FpsDecision {
@@ -50,7 +58,7 @@ export async function previewFpsFix(paths: readonly string[]): Promise<FpsFixPre
       fileName,
       ...(locked.has(path)
         ? { action: 'excluded', reason: 'locked' }
-        : classifyRow(await withFfmpegSlot(() => probeForFix(path, true)))),
+        : classifyRow(path, await withFfmpegSlot(() => probeForFix(path, true)))),
     });
   }
   return rows;
@@ -91,18 +99,28 @@ export async function fixVideoFps(
 
 type Classification = Omit<FpsFixPreviewRow, 'path' | 'fileName'>;
 
-function classifyRow({ fps, codec, duration, hasAudio }: FixProbe): Classification {
+function classifyRow(videoPath: string, probe: FixProbe): Classification {
+  const { fps, codec, duration, hasAudio } = probe;
   if (!fps) return { action: 'excluded', reason: 'probe_failed' };
   const facts = { currentFps: fps, ...(duration && { durationSecs: duration }) };
   if (!BSF_BY_CODEC.has(codec ?? '')) return { ...facts, action: 'excluded', reason: 'unsupported_codec' };
+  if (needsEncoding(videoPath, probe)) return { ...facts, action: 'excluded', reason: 'needs_encoding' };
   return { ...facts, ...resolveFpsTarget(fps), ...(hasAudio && { willRemoveAudio: true }) };
+}
+
+/**
+ * Frames that are stored in another order than shown need their own times, stretched. That does not make them even, and
+ * an MKV keeps its old rate then.
+ */
+function needsEncoding(videoPath: string, { hasReorderedFrames, isUneven }: FixProbe): boolean {
+  return hasReorderedFrames === true && (isUneven === true || isMkv(videoPath));
 }
 
 /** Looks again, whatever the preview said: that may be long ago. */
 async function probeEligible(videoPath: string): Promise<FixProbe> {
   if (getProcessingStateForFiles([videoPath]).has(videoPath)) throw new Error('ineligible: locked');
   const probe = await withFfmpegSlot(() => probeForFix(videoPath));
-  const { reason } = classifyRow(probe);
+  const { reason } = classifyRow(videoPath, probe);
   if (reason) throw new Error(`ineligible: ${reason}`);
   return probe;
 }
@@ -128,9 +146,10 @@ async function retime(
     return track.duration * stretch;
   }
   const bareStream = `${output}.bin`;
+  const filters = [BSF_BY_CODEC.get(codec), isMkv(output) && RATE_BSF_BY_CODEC.get(codec)?.(target)];
   try {
     await spawnLong(FFMPEG_BIN, [
-      ...['-y', ...videoInput(videoPath), ...COPY_TRACK, '-bsf:v', BSF_BY_CODEC.get(codec) ?? ''],
+      ...['-y', ...videoInput(videoPath), ...COPY_TRACK, '-bsf:v', filters.filter(Boolean).join()],
       ...['-f', codec, bareStream],
     ]);
     await spawnLong(FFMPEG_BIN, [

@@ -1,4 +1,4 @@
-import { errorText } from '../../../lib/error-text';
+import { stat } from 'node:fs/promises';
 import { debugLog } from '../../../lib/logger/debug-log';
 import { FFMPEG_BIN, spawnLong, videoInput } from '../ffmpeg';
 import { readHasAudio } from '../video-probe';
@@ -19,8 +19,14 @@ export async function muteVideo(
   library: LibrarySteps,
   options: ReplaceOption = {},
 ): Promise<'skipped' | 'done'> {
-  const hasAudio = await readHasAudio(videoPath).catch((error: unknown) => {
-    throw new Error(`Cannot tell whether the video has sound: ${errorText(error)}`);
+  const hasAudio = await readHasAudio(videoPath).catch(async (error: unknown) => {
+    debugLog('ffmpeg', `Cannot probe ${videoPath}:`, error);
+    const isGone = await stat(videoPath).then(
+      () => false,
+      ({ code }) => code === 'ENOENT',
+    );
+    // The page has words for it.
+    throw new Error(isGone ? 'file_gone' : 'Cannot tell whether the video has sound');
   });
   if (!hasAudio) {
     debugLog('ffmpeg', `Nothing to mute, no sound in ${videoPath}`);

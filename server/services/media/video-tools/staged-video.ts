@@ -1,6 +1,7 @@
 import { mkdir, rm, rmdir, stat } from 'node:fs/promises';
 import { basename, dirname, extname, join, resolve } from 'node:path';
 import { draftIn } from '../../../lib/drafts';
+import { tellOfFiles } from '../../../lib/http/file-news';
 import { renameWithRelease } from '../../../lib/rename-with-release';
 import { copyPermissions, replaceOriginalFile } from '../replace-original';
 import { assertSameTrack, readTrack, type Track } from './track';
@@ -59,8 +60,10 @@ export async function writeStagedVideo(
     const dateArgs = shootDate ? ['-metadata', `creation_time=${shootDate.toISOString()}`] : [];
     const duration = await write(output, dateArgs, track);
     assertSameTrack(await readTrack(output), { frames: track.frames, duration });
-    if (replaceOriginal) await replaceOriginalFile(output, videoPath, original);
-    else {
+    if (replaceOriginal) {
+      tellOfFiles('files:rewritten', [videoPath]);
+      await replaceOriginalFile(output, videoPath, original);
+    } else {
       await copyPermissions(output, original);
       await renameWithRelease(output, finalPath);
     }

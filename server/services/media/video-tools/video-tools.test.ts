@@ -104,6 +104,9 @@ beforeAll(() => {
   record('reordered.mp4', '29.92', '-bf', '2');
   const hevc = ['-c:v', 'libx265', '-x265-params', 'bframes=0:log-level=none', '-tag:v', 'hvc1'];
   record('hevc.mp4', '29.92', ...hevc);
+  record('phone.mkv', '29.92', '-bf', '0');
+  record('hevc.mkv', '29.92', ...hevc.slice(0, 4));
+  record('reordered.mkv', '29.92', '-bf', '2');
   record('silent.mp4', '25', '-an');
   record('other.mov', '29.92', '-c:v', 'mjpeg');
 });
@@ -167,6 +170,7 @@ describe('muting', () => {
   it('does not take a video that cannot be read for a silent one', async () => {
     writeFileSync(join(folder, 'broken.mp4'), 'no video');
     await expect(muteVideo(join(folder, 'broken.mp4'), library)).rejects.toThrow('Cannot tell whether');
+    await expect(muteVideo(join(folder, 'gone.mp4'), library)).rejects.toThrow(/^file_gone$/);
   });
 });
 
@@ -214,7 +218,7 @@ describe('the frame-rate fix', () => {
     ]);
   });
 
-  it.each(['phone.mp4', 'turned.mov', 'hevc.mp4', 'reordered.mp4'])(
+  it.each(['phone.mp4', 'turned.mov', 'hevc.mp4', 'reordered.mp4', 'phone.mkv', 'hevc.mkv'])(
     'shows every frame of %s at the new rate, in order and the same way up',
     async (name) => {
       const video = sample(name);
@@ -257,8 +261,9 @@ describe('the frame-rate fix', () => {
     expect(await fixVideoFps(video, 30, library, { replaceOriginal: true })).toMatchObject({ ok: true });
     expect((await probeForFix(video, true)).duration).toBeCloseTo(frames / 30, 1);
 
+    expect((await previewFpsFix([reordered]))[0]).toMatchObject({ reason: 'needs_encoding' });
     const { error } = await fixVideoFps(reordered, 30, library, { replaceOriginal: true });
-    expect(error).toMatch('unevenly spaced');
+    expect(error).toBe('ineligible: needs_encoding');
     expect(readFileSync(reordered)).toEqual(readFileSync(join(samples, 'both.mp4')));
   });
 
@@ -279,6 +284,7 @@ describe('the frame-rate fix', () => {
     expect(await fix(video)).toBe('ineligible: locked');
     expect(await fix(join(folder, 'missing.mp4'))).toBe('ineligible: probe_failed');
     expect(await fix(sample('other.mov'))).toBe('ineligible: unsupported_codec');
+    expect(await fix(sample('reordered.mkv'))).toBe('ineligible: needs_encoding');
 
     const rename = lockFiles();
     expect(await fix(video)).toBe('file_in_use');

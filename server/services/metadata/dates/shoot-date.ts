@@ -7,7 +7,7 @@ import {
   SHOOT_DATE_KEY,
 } from '../../../../common/library/shoot-date';
 import { normalizePath } from '../../../../common/paths';
-import { keyLines } from '../folder-data';
+import { keyLines, textOfHints } from '../folder-data';
 
 /** The typed date of a folder, or null when its files speak for themselves. */
 export type FolderOverrideReader = (folderPath: string) => Date | null;
@@ -33,7 +33,7 @@ export function createFolderOverrideReader(now = new Date()): FolderOverrideRead
 export function readFolderShootDataSync(folderPath: string): FolderShootData {
   const data: FolderShootData = {};
   try {
-    for (const [key, value] of keyLines(readFileSync(join(folderPath, 'data.txt'), 'utf8'))) {
+    for (const [key, value] of keyLines(textOfHints(readFileSync(join(folderPath, 'data.txt'))))) {
       if (value && (key === SHOOT_DATE_KEY || key === SHOOT_DATE_AUTO_KEY)) data[key] = value;
     }
   } catch {

@@ -1,5 +1,14 @@
 import { execFileSync } from 'node:child_process';
-import { copyFileSync, mkdtempSync, readdirSync, readFileSync, rmSync, statSync, utimesSync } from 'node:fs';
+import {
+  copyFileSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  statSync,
+  utimesSync,
+  writeFileSync,
+} from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, describe, expect, it, vi } from 'vitest';
@@ -109,4 +118,18 @@ it.each(['plain.mp4', '50%discount.mp4', 'a%f.mp4'])('stamping changes nothing e
   expect(statSync(path).mtimeMs).toBe(1e12);
   // Linux lets nobody set it.
   if (process.platform !== 'linux') expect(statSync(path).birthtime).toEqual(created);
+});
+
+it.each([
+  ['exit 0', 1],
+  ['exit 2', 0],
+])('on a Mac, stamps only with the developer tools: %s', async (answer, writes) => {
+  writeFileSync(join(folder, 'xcode-select'), `#!/bin/sh\n${answer}\n`, { mode: 0o755 });
+  vi.stubEnv('PATH', folder);
+  vi.spyOn(process, 'platform', 'get').mockReturnValue('darwin');
+  const write = vi.spyOn(getExifTool(), 'write').mockResolvedValue({ created: 0, updated: 1, unchanged: 0 });
+  await stampVideoDates(join(folder, 'source.mp4'), new Date());
+  expect(write).toHaveBeenCalledTimes(writes);
+  vi.restoreAllMocks();
+  vi.unstubAllEnvs();
 });

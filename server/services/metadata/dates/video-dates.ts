@@ -2,6 +2,7 @@ import { coerceCandidate, isPlausibleShootDate } from '../../../../common/librar
 import { clockTime, localDay } from '../../../../common/local-time';
 import { errorText } from '../../../lib/error-text';
 import { debugError } from '../../../lib/logger/debug-log';
+import { execFileAsync } from '../../../lib/process-gateway';
 import { getExifTool } from '../../media/exiftool-client';
 
 /**
@@ -36,6 +37,7 @@ export async function resolveStampShootDate(filePath: string): Promise<Date | nu
 /** Sets the creation date in the file system, and nothing else: neither content nor modification date. */
 export async function stampVideoDates(filePath: string, date: Date): Promise<void> {
   try {
+    if (process.platform === 'darwin' && !(await hasDeveloperTools())) return;
     // As a tag and not among the arguments: without any tag the client has ExifTool rename the file to its own
     // name, in which a "%d" or "%f" would be filled in.
     const stamp: Record<string, string> = { FileCreateDate: toStampText(date) };
@@ -43,6 +45,14 @@ export async function stampVideoDates(filePath: string, date: Date): Promise<voi
   } catch (error) {
     debugError('video-date', `stampVideoDates failed for ${filePath}: ${errorText(error)}`);
   }
+}
+
+/** On a Mac ExifTool needs one of Apple's for the creation date. Without them, a dialog would offer to install them. */
+async function hasDeveloperTools(): Promise<boolean> {
+  return execFileAsync('xcode-select', ['-p']).then(
+    () => true,
+    () => false,
+  );
 }
 
 /** Texts without a zone are UTC, as QuickTime stores them. */

@@ -2,6 +2,7 @@ import { stat } from 'node:fs/promises';
 import { basename } from 'node:path';
 import { sanitizeMetadataFields } from '../../../../common/library/metadata-text';
 import type { ImageMetadata } from '../../../../common/library/records';
+import { isOnlyInCloud } from '../../../lib/entries';
 import { errorText } from '../../../lib/error-text';
 import { debugError } from '../../../lib/logger/debug-log';
 import { within } from '../../../lib/waits';
@@ -9,7 +10,7 @@ import { isVideoFile } from '../../sources/scanner';
 import { getEditableMetadata, type ReadEntry, saveReadMetadata } from '../metadata-index';
 import { EMPTY_FILE_MTIME } from '../metadata-upsert';
 import { isNoFixPosition } from '../places/geocoding';
-import { findOfflinePlace } from '../places/offline-places';
+import { findOfflineCountry } from '../places/offline-places';
 import { type EmbeddedTags, parseExifDate, readEmbeddedTags, type TagValue } from './embedded-tags';
 import { readTagsWithExifTool } from './exiftool-reader';
 import { fullerKeywords, fullerText } from './poor-copies';
@@ -17,6 +18,8 @@ import { fullerKeywords, fullerText } from './poor-copies';
 interface ReadOptions {
   /** Do not derive a missing country from the GPS position. */
   skipGeo?: boolean;
+  /** Nobody has asked for this very file: it is not downloaded when it lies in the cloud, and gets no row. */
+  inBackground?: boolean;
 }
 
 /**
@@ -141,6 +144,8 @@ async function lookUpOrImport(filePath: string, options: ReadOptions): Promise<L
       const metadata = emptyMetadata();
       return { metadata, unsaved: { filePath, mtime: EMPTY_FILE_MTIME, metadata, firstSight: true } };
     }
+    if (options.inBackground && (await isOnlyInCloud(filePath)))
+      return { metadata: known ?? emptyMetadata() };
     const imported = await parseMetadataFromFile(filePath, options);
     const { width, height, dateCreated } = imported;
     const metadata = known ? { ...known, width, height, dateCreated } : imported;
@@ -162,7 +167,7 @@ export async function parseMetadataFromFile(
   const metadata = metadataFromTags(tags);
   const { position } = tags;
   if (!metadata.country && !skipGeo && position && !isNoFixPosition(position.lat, position.lon)) {
-    metadata.country = (await findOfflinePlace(position.lat, position.lon))?.country ?? '';
+    metadata.country = await findOfflineCountry(position.lat, position.lon);
   }
   return { ...metadata, ...sanitizeMetadataFields(metadata) };
 }

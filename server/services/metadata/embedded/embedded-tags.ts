@@ -76,6 +76,8 @@ export async function readEmbeddedTags(filePath: string): Promise<EmbeddedTags |
 }
 
 const XMP_TEXT = /<(?:dc|photoshop):(title|description|subject|creator|rights|Headline|Country)[\s>]/g;
+/** The reader takes XMP for UTF-8, but it may be UTF-16 or UTF-32. */
+const WIDE_XMP = /r\0+d\0+f\0+:/;
 /** In a PNG, where the texts themselves are not to be seen. */
 const PACKED_XMP = /Raw profile type (xmp|APP1)|XML:com\.adobe\.xmp\0[^\0]/;
 /** The head of a title, keyword, creator, country, headline, copyright or caption; or a PNG's packed block. */
@@ -84,8 +86,9 @@ const IPTC_TEXT = /\x1c\x02[\x05\x19\x50\x65\x69\x74\x78][\x00-\x07]|Raw profile
 
 /** Not for every block that gives nothing: most cameras write one with a rating alone, and ExifTool is slow. */
 function missesTexts(blocks: string, { iptc, xmp }: Pick<EmbeddedTags, 'iptc' | 'xmp'>): boolean {
+  const letters = WIDE_XMP.test(blocks) ? blocks.replaceAll('\0', '') : blocks;
   return (
-    [...blocks.matchAll(XMP_TEXT)].some(([, name]) => xmp[name!] === undefined) ||
+    [...letters.matchAll(XMP_TEXT)].some(([, name]) => xmp[name!] === undefined) ||
     (Object.keys(xmp).length === 0 && PACKED_XMP.test(blocks)) ||
     (Object.keys(iptc).length === 0 && IPTC_TEXT.test(blocks))
   );

@@ -9,6 +9,7 @@ import {
   renameSync,
   rmSync,
   statSync,
+  utimesSync,
   writeFileSync,
 } from 'node:fs';
 import { tmpdir } from 'node:os';
@@ -25,10 +26,14 @@ import { buildExifToolSpawnOptions, getExifTool, shutdownExifTool } from '../../
 import { closeDatabase } from '../../storage/database';
 import { getEditableMetadata, saveMetadataCache } from '../metadata-index';
 import { emptyMetadata, parseMetadataFromFile } from './embedded-import';
-import { writeMetadata } from './exiftool-writer';
+import { writeMetadata as writeWithLock } from './exiftool-writer';
+import type { FileTexts } from './text-tags';
 import { writeStoredMetadata } from './write-back';
 
 let folder: string;
+
+const writeMetadata = (path: string, texts: FileTexts) =>
+  withFileLock(path, () => writeWithLock(path, texts));
 
 beforeAll(() => {
   folder = mkdtempSync(join(tmpdir(), 'corvalo-exiftool-'));
@@ -54,6 +59,14 @@ function metadata(values: Partial<ImageMetadata>): WritableMetadata {
 
 async function tagsOf(path: string): Promise<Record<string, unknown>> {
   return { ...(await getExifTool().read(path, ['-G0'])) };
+}
+
+/** As a write that was killed does. */
+function leaveCopy(path: string): string {
+  const copy = `${path}_exiftool_tmp`;
+  writeFileSync(copy, 'half a picture');
+  utimesSync(copy, 1e9, 1e9);
+  return copy;
 }
 
 const TEXTS = {
@@ -127,7 +140,7 @@ describe('a write', () => {
       writeMetadata(path, metadata({ title: 'Nowhere' })),
       withFileLock(path, async () => {
         await picture('late.jpg');
-        writeFileSync(`${path}_exiftool_tmp`, 'left by a write that was killed');
+        leaveCopy(path);
       }),
       writeMetadata(path, metadata({ title: 'First', keywords: ['a', 'b', 'c'] })),
       writeMetadata(path, metadata({ title: 'Second', keywords: ['c', 'd'] })),
@@ -139,7 +152,8 @@ describe('a write', () => {
 
   it('never loses the photo to another program that writes it too', async () => {
     const path = await picture('shared.jpg');
-    const other = new ExifTool();
+    // Two processes of the other program would lose the photo to each other.
+    const other = new ExifTool({ maxProcs: 1 });
     const writes = Array.from({ length: 20 }, (_, i) => [
       other.write(path, { Title: `Theirs ${i}` }, ['-overwrite_original']).catch(() => {}),
       writeMetadata(path, metadata({ title: `Ours ${i}` })).catch((error) =>
@@ -161,6 +175,14 @@ describe('a write', () => {
     renameSync(copy, path);
     await ours;
     expect((await parseMetadataFromFile(path)).title).toBe('Ours');
+  });
+
+  it('leaves it also when the other program is held up for longer', async () => {
+    const path = await picture('held.jpg');
+    const copy = `${path}_exiftool_tmp`;
+    copyFileSync(path, copy);
+    await writeMetadata(path, metadata({ title: 'Ours' }));
+    expect(existsSync(copy)).toBe(true);
   });
 
   it.each(['jpg', 'png'])('leaves a .%s as it is when the write would change its picture', async (ext) => {
@@ -215,10 +237,10 @@ describe('a write', () => {
   it('never touches a video, but removes what a killed write left', async () => {
     const path = join(folder, 'CLIP.MP4');
     writeFileSync(path, 'video');
-    writeFileSync(`${path}_exiftool_tmp`, 'half a video');
+    const copy = leaveCopy(path);
     await writeMetadata(path, metadata({ title: 'Title' }));
     expect(readFileSync(path, 'utf8')).toBe('video');
-    expect(() => statSync(`${path}_exiftool_tmp`)).toThrow('ENOENT');
+    expect(existsSync(copy)).toBe(false);
     expect(await writeStoredMetadata(path)).toBe('skipped-video');
   });
 

@@ -1,70 +1,76 @@
 import { constants, type Stats } from 'node:fs';
 import { access, copyFile, realpath, rm, stat, utimes } from 'node:fs/promises';
 import { dirname, extname } from 'node:path';
-import { createSlotPool } from '../../../../common/slot-pool';
-import { draftIn } from '../../../lib/drafts';
-import { withFileLock } from '../../../lib/turns/file-lock';
+import { draftIn, withDraft } from '../../../lib/drafts';
+import { tellOfFiles } from '../../../lib/http/file-news';
 import { sleep } from '../../../lib/waits';
 import { binaryOf, getExifTool } from '../../media/exiftool-client';
 import { replaceOriginalFile } from '../../media/replace-original';
 import { isVideoFile } from '../../sources/scanner';
 import { resolveFileShootDate } from '../dates/shoot-date-resolution';
 import { updateMetadataMtime } from '../metadata-index';
-import { hashJpegScans } from './jpeg-scans';
-import { type FileTexts, type TagValues, tagsOf, WINDOWS_SUBJECT } from './text-tags';
+import { readTags } from './embedded-import';
+import { type JpegParts, readJpegParts } from './jpeg-parts';
+import { hasOnlyUtf8Iptc, isUndated } from './plain-jpeg';
+import { copiesOf } from './text-copies';
+import { type FileTexts, type TagValues, tagsOf } from './text-tags';
 import { isDoubtful } from './write-failures';
 
 /**
  * Writes these texts into the picture itself, and changes nothing else in it. Videos are left alone: rewriting a large
  * one on a slow disk may run past the time limit, which would lose it. Fails with ExifTool's error.
  *
- * Edits come by way of `saveForFiles`, which knows what has changed and looks after failures.
+ * To be called with the file's lock in hand. Edits come by way of `saveForFiles`, which knows what has changed and looks
+ * after failures.
  */
 export async function writeMetadata(filePath: string, texts: FileTexts): Promise<void> {
   if (isVideoFile(filePath)) return removeLeftover(filePath);
-  const tags = tagsOf(texts);
-  await withFileLock(filePath, async () => {
-    if (Object.keys(tags).length === 0) return;
-    await removeLeftover(filePath);
-    // A link stays a link, and the picture it leads to gets the texts.
-    await copies.run(async () => replaceTags(await realpath(filePath), tags));
-    // The index knows all that changed in the file, so the next read need not open it.
-    const { mtimeMs } = await stat(filePath);
-    updateMetadataMtime(filePath, mtimeMs);
-  });
+  if (Object.keys(tagsOf(texts)).length === 0) return;
+  await removeLeftover(filePath);
+  tellOfFiles('files:rewritten', [filePath]);
+  // A link stays a link, and the picture it leads to gets the texts.
+  await replaceTags(await realPlace(filePath), texts);
+  // The index knows all that changed in the file, so the next read need not open it.
+  const { mtimeMs } = await stat(filePath);
+  updateMetadataMtime(filePath, mtimeMs);
 }
 
-/** How many files have a copy at once. After a large edit, thousands wait for ExifTool. */
-const copies = createSlotPool(4);
+/** Some virtual drives of Windows know no links, and fail when they are asked. */
+async function realPlace(filePath: string): Promise<string> {
+  return realpath(filePath).catch((error: NodeJS.ErrnoException) => {
+    if (error.code === 'EISDIR') return filePath;
+    throw error;
+  });
+}
 
 /**
  * Changes a copy, which then takes the place of the file in a single step. Left to replace the file by itself,
  * ExifTool deletes the photo when its new one cannot be renamed, be it because another program took that away.
  */
-async function replaceTags(filePath: string, tags: TagValues): Promise<void> {
+async function replaceTags(filePath: string, texts: FileTexts): Promise<void> {
   const original = await stat(filePath);
   await assertWritable(filePath, original);
   // ExifTool knows some formats by their extension only.
   const draft = draftIn(dirname(filePath), extname(filePath));
-  try {
+  await withDraft(draft, async () => {
     await copyFile(filePath, draft, constants.COPYFILE_EXCL | constants.COPYFILE_FICLONE);
-    const scans = await hashJpegScans(draft);
-    const before = await inspect(draft, scans);
+    const jpeg = await readJpegParts(draft);
+    const before =
+      jpeg && hasOnlyUtf8Iptc(jpeg) ? { pixels: jpeg.picture, latinTags: [] } : await inspect(draft, jpeg);
+    // What cannot be read has no copies that would come back.
+    const found = await readTags(draft).catch(() => undefined);
+    const tags = { ...tagsOf(texts), ...(found && copiesOf(texts, found)) };
     await writeTags(draft, tags, before.latinTags);
-    // Hashed in the same way as before, even if the write has tidied up an odd JPEG.
-    const after = await inspect(draft, scans && (await hashJpegScans(draft)));
-    if (after.pixels !== before.pixels) {
+    // Looked at in the same way as before, even if the write has tidied up an odd JPEG.
+    const pixels = jpeg ? (await readJpegParts(draft))?.picture : (await inspect(draft)).pixels;
+    if (pixels !== before.pixels) {
       throw new Error('Writing the texts would have changed the picture itself');
     }
     // Without a date of its own, the time of the file is all that tells when the picture was taken.
-    if ((await resolveFileShootDate(draft))?.origin !== 'file') {
-      await utimes(draft, original.atime, original.mtimeMs / 1000).catch(() => {});
-    }
+    const isDated = !(jpeg && isUndated(jpeg)) && (await resolveFileShootDate(draft))?.origin === 'file';
+    if (!isDated) await utimes(draft, original.atime, original.mtimeMs / 1000).catch(() => {});
     await replaceOriginalFile(draft, filePath, original);
-  } catch (error) {
-    await rm(draft, { force: true }).catch(() => {});
-    throw error;
-  }
+  });
 }
 
 /** A renaming would not ask. */
@@ -80,16 +86,16 @@ interface Inspection {
   latinTags: string[];
 }
 
-/** Without a hash of the picture data, ExifTool makes one. */
-async function inspect(filePath: string, hash: string | null): Promise<Inspection> {
+/** Of what is no JPEG, ExifTool makes a hash too. */
+async function inspect(filePath: string, jpeg?: JpegParts | null): Promise<Inspection> {
   const readArgs = ['-G0', '-b', '-charset', 'iptc=utf8', '-IPTC:all', '-ImageSize'];
-  if (!hash) readArgs.push('-ImageDataHash');
+  if (!jpeg) readArgs.push('-ImageDataHash');
   const tags: Record<string, unknown> = {
     ...(await getExifTool().readRaw(filePath, { readArgs, useMWG: false })),
   };
   const isLatin = (name: string) => name.startsWith('IPTC:') && [tags[name]].flat().some(binaryOf);
   return {
-    pixels: `${tags['Composite:ImageSize']} ${hash ?? tags['File:ImageDataHash']}`,
+    pixels: jpeg?.picture ?? `${tags['Composite:ImageSize']} ${tags['File:ImageDataHash']}`,
     latinTags: Object.keys(tags).filter(isLatin),
   };
 }
@@ -103,20 +109,21 @@ async function writeTags(draft: string, tags: TagValues, latinTags: readonly str
   try {
     await getExifTool().write(draft, tags, args);
   } catch (error) {
-    const { [WINDOWS_SUBJECT]: subject, ...withoutExif } = tags;
-    if (subject === undefined || isDoubtful(error)) throw error;
+    const others = Object.entries(tags).filter(([tag]) => !tag.startsWith('EXIF:'));
+    if (others.length === Object.keys(tags).length || isDoubtful(error)) throw error;
     // ExifTool does not touch an EXIF block with a flaw in it. Agencies read the other two.
-    await getExifTool().write(draft, withoutExif, args);
+    await getExifTool().write(draft, Object.fromEntries(others), args);
   }
 }
 
 /** Looks at a copy before it counts as left. From its last byte to the renaming, ExifTool may be held up for long. */
 const LEFTOVER_LOOKS = 50;
 const LOOK_EVERY_MS = 100;
+const LEFT_AFTER_MS = 60 * 60 * 1000;
 
 /**
  * Earlier versions had ExifTool replace the file, which leaves a half-written copy behind when it is killed. A copy
- * that another program is writing must stay: see above.
+ * that another program is writing must stay: when it cannot be renamed, that program deletes the photo.
  */
 async function removeLeftover(filePath: string): Promise<void> {
   const leftover = `${filePath}_exiftool_tmp`;
@@ -128,5 +135,5 @@ async function removeLeftover(filePath: string): Promise<void> {
     const now = await stat(leftover).catch(() => undefined);
     if (now?.ino !== found.ino || now.mtimeMs !== found.mtimeMs) return;
   }
-  await rm(leftover, { force: true }).catch(() => {});
+  if (Date.now() - found.mtimeMs > LEFT_AFTER_MS) await rm(leftover, { force: true }).catch(() => {});
 }

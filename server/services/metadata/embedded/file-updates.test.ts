@@ -22,6 +22,7 @@ vi.mock('node:fs/promises', async (original) => {
   return { ...real, copyFile: vi.fn(real.copyFile) };
 });
 vi.mock('../../../lib/http/event-bus', () => ({ busEmit: vi.fn(), hasBusSubscribers: vi.fn(() => true) }));
+vi.mock('../../../lib/http/file-news');
 
 let folder: string;
 

@@ -1,26 +1,33 @@
 import { basename } from 'node:path';
 import type { UnwrittenFile } from '../../../../common/events';
-import { toWritableMetadata, type WritableMetadata } from '../../../../common/library/writable-metadata';
+import { toWritableMetadata } from '../../../../common/library/writable-metadata';
+import { normalizePath } from '../../../../common/paths';
 import { errorText } from '../../../lib/error-text';
+import { tellOfFiles } from '../../../lib/http/file-news';
 import { debugError, debugLog } from '../../../lib/logger/debug-log';
-import { isAtOrBelow, pathKey } from '../../../lib/path-key';
-import { inParallel } from '../../../lib/turns/in-parallel';
+import { pathKey } from '../../../lib/path-key';
+import { createBacklog } from '../../../lib/turns/backlog';
+import { withFileLock } from '../../../lib/turns/file-lock';
+import { MOST_PROCESSES, staffExifTool } from '../../media/exiftool-client';
+import { isHeld } from '../../sources/index-gate';
 import { isVideoFile } from '../../sources/scanner';
 import { checkSourcesFor } from '../../sources/source-probe';
 import { resolveSourceRoots } from '../../sources/workspaces';
 import { getDb } from '../../storage/database';
 import {
   awaitsContent,
+  findEmptyFiles,
   getEditableMetadata,
   type MetadataEntry,
   saveMetadataCacheBatch,
 } from '../metadata-index';
 import { creditsToFill, readDefaultCredits } from './default-credits';
+import { settleTexts, textsDue } from './due-texts';
 import { emptyMetadata, readMetadata } from './embedded-import';
 import { writeMetadata } from './exiftool-writer';
-import { changedFields, pickTexts } from './text-tags';
+import { changedFields } from './text-tags';
 import { isDoubtful, mayPass, tellUnwritten } from './write-failures';
-import { forgetNote, listNotes, readNote, saveNote, type WriteNote } from './write-notes';
+import { forgetNote, listNotes, listNotesIn, noteEdit, readNote, saveNote } from './write-notes';
 
 /**
  * Brings saved metadata into the files, for which nobody waits. After a large edit that takes minutes, in which the
@@ -34,27 +41,29 @@ import { forgetNote, listNotes, readNote, saveNote, type WriteNote } from './wri
  */
 export function saveForFiles(entries: readonly MetadataEntry[]): void {
   const credits = readDefaultCredits();
-  // The files get the texts as they were typed; the index cleans its own.
-  const typed: WritableMetadata[] = [];
   const save = getDb().transaction(() => {
     const rows = entries.map(({ filePath }) => getEditableMetadata(filePath) ?? emptyMetadata());
-    for (const [at, { metadata }] of entries.entries()) {
+    // The files get the texts as they were typed; the index cleans its own.
+    const typed = entries.map(({ metadata }, at) => {
       Object.assign(metadata, creditsToFill(rows[at]!, metadata, credits));
-      typed.push(toWritableMetadata(metadata));
-    }
+      return toWritableMetadata(metadata);
+    });
     saveMetadataCacheBatch(entries);
-    return entries.map(({ filePath: path, metadata }, at): WriteNote | undefined => {
-      const changed = changedFields(toWritableMetadata(rows[at]!), toWritableMetadata(metadata));
-      if (changed.length === 0) return undefined;
-      const note = { path, fields: [...new Set([...(readNote(path)?.fields ?? []), ...changed])] };
-      if (!isVideoFile(path)) saveNote(note);
-      return note;
+    return entries.flatMap(({ filePath, metadata }, at) => {
+      const saved = toWritableMetadata(metadata);
+      const changed = changedFields(toWritableMetadata(rows[at]!), saved);
+      if (changed.length === 0) return [];
+      if (!isVideoFile(filePath)) noteEdit(filePath, changed, typed[at]!, saved);
+      return [filePath];
     });
   });
   // Waits for another program that writes at this moment, instead of failing half-way.
-  for (const [at, note] of save.immediate().entries()) {
-    if (note) updateFile(note, typed[at]!).catch(logFailure);
-  }
+  const changed = save.immediate();
+  tellOfFiles(
+    'metadata:saved',
+    entries.map(({ filePath }) => filePath),
+  );
+  beginUpdates(changed);
 }
 
 /**
@@ -62,33 +71,27 @@ export function saveForFiles(entries: readonly MetadataEntry[]): void {
  * that were saved while it moved find no file at the old one, so they are brought into the files afterwards.
  */
 export function repointFileUpdates(from: string, to: string): void {
-  const moved = listNotes().filter(({ path }) => isAtOrBelow(path, from));
-  for (const note of moved) {
-    forgetNote(note.path);
-    saveNote({ ...note, path: to + note.path.slice(from.length) });
-  }
-  if (moved.length > 0) setImmediate(() => void resumeFileUpdates().catch(() => {}));
+  const notes = listNotesIn(from);
+  for (const { path } of notes) forgetNote(path);
+  const moved = notes.map((note) => ({ ...note, path: to + note.path.slice(from.length) }));
+  moved.forEach(saveNote);
+  if (moved.length > 0) setImmediate(() => beginUpdates(moved.map(({ path }) => path)));
 }
-
-const WRITES_AT_ONCE = 4;
 
 /** Writes what is noted and nobody is writing: what the last run did not get to, or what failed for the moment. */
 export async function resumeFileUpdates(): Promise<void> {
   const started = stops;
-  const paths = listNotes().map(({ path }) => path);
+  const paths = listNotes().flatMap(({ path, isGivenUp }) => (isGivenUp ? [] : [path]));
   const checkOf = await checkSourcesFor(resolveSourceRoots(paths), { fresh: true });
   if (paths.length > 0) debugLog('exif', `${paths.length} file(s) have yet to receive their metadata`);
-  await inParallel(paths, WRITES_AT_ONCE, async (path) => {
-    if (stops !== started) return;
-    const isAway = (checkOf.get(path)?.state ?? 'ok') !== 'ok';
-    if (isAway) return readNote(path)?.isGivenUp ? undefined : tryAgainLater();
-    if (awaitsContent(path)) await readMetadata(path);
-    // Read only now: an edit may have come in since the list was made.
-    const [note, stored] = [readNote(path), getEditableMetadata(path)];
-    if (!note || openUpdates.has(pathKey(path)) || untold.has(pathKey(path))) return;
-    if (!stored) forgetNote(path);
-    else if (!note.isGivenUp) await updateFile(note, toWritableMetadata(stored));
-  });
+  const isHere = (path: string) => (checkOf.get(path)?.state ?? 'ok') === 'ok';
+  const reachable = paths.filter(isHere);
+  if (reachable.length < paths.length) tryAgainLater();
+  const empty = findEmptyFiles(reachable);
+  for (const path of reachable) if (empty.has(normalizePath(path))) await readMetadata(path);
+  if (stops !== started) return;
+  beginUpdates(reachable.filter((path) => !untold.has(pathKey(path))));
+  await updates.idle();
   if (!retryTimer) retryMs = FIRST_RETRY_MS;
 }
 
@@ -101,37 +104,57 @@ export function stopFileUpdates(): void {
   noticeTimer = undefined;
   retryMs = FIRST_RETRY_MS;
   untold.clear();
+  updates.clear();
 }
 
 let stops = 0;
 
-/** How many updates of each file have not ended, by path key. */
-const openUpdates = new Map<string, number>();
+/** While ExifTool writes into some files, others are copied and checked. */
+const FILES_AT_ONCE = 2 * MOST_PROCESSES;
 
-async function updateFile({ path, fields }: WriteNote, metadata: WritableMetadata): Promise<void> {
-  // Its copy may be under way, and must not be replaced by the half that is there.
-  if (awaitsContent(path)) return tryAgainLater();
-  const [key, started] = [pathKey(path), stops];
-  // A later edit has taken over the fields of this one, and their note.
-  const isLast = () => openUpdates.get(key) === 1;
-  openUpdates.set(key, (openUpdates.get(key) ?? 0) + 1);
-  untold.delete(key);
-  try {
-    await writeMetadata(path, pickTexts(metadata, fields));
-    doubts.delete(key);
-    if (isLast()) forgetNote(path);
-  } catch (error) {
-    const isPassing = (await mayPass(error, path)) || (isDoubtful(error) && hasTriesLeft(key));
-    const log = isPassing ? debugLog : debugError;
-    log('exif-write', `EXIF write failed ${basename(path)}: ${errorText(error)}`);
-    if (stops !== started || !isLast()) return;
-    if (isPassing) tryAgainLater();
-    else tellLater({ path, reason: reasonOf(error) });
-  } finally {
-    const open = (openUpdates.get(key) ?? 1) - 1;
-    if (open > 0) openUpdates.set(key, open);
-    else openUpdates.delete(key);
+/**
+ * By path key; more than one path only where letter case tells two photos apart. The file's lock is taken after the
+ * place here, so that nobody else has to wait for those that wait.
+ */
+const updates = createBacklog<ReadonlySet<string>>(FILES_AT_ONCE, async (paths) => {
+  await updateFile([...paths]).catch(logFailure);
+  if (updates.size() <= FILES_AT_ONCE) staffExifTool(false);
+});
+
+function beginUpdates(paths: readonly string[]): void {
+  for (const path of paths) {
+    const key = pathKey(path);
+    untold.delete(key);
+    updates.add(key, new Set([...(updates.waiting(key) ?? []), path]));
   }
+  if (updates.size() > FILES_AT_ONCE) staffExifTool(true);
+}
+
+function updateFile(paths: readonly string[]): Promise<void> {
+  const [path, started] = [paths[0]!, stops];
+  const key = pathKey(path);
+  return withFileLock(path, async () => {
+    if (stops !== started) return;
+    if (isVideoFile(path)) return writeMetadata(path, {});
+    const note = readNote(path);
+    if (!note || note.isGivenUp) return;
+    // With its folder it moves at this moment; or its copy is under way, and must not be replaced by the half of it.
+    if (isHeld(path) || awaitsContent(path)) return tryAgainLater();
+    const texts = textsDue(path);
+    try {
+      for (const spelling of paths) await writeMetadata(spelling, texts);
+      doubts.delete(key);
+      settleTexts(path, texts);
+    } catch (error) {
+      const isPassing = (await mayPass(error, path)) || (isDoubtful(error) && hasTriesLeft(key));
+      const log = isPassing ? debugLog : debugError;
+      log('exif-write', `EXIF write failed ${basename(path)}: ${errorText(error)}`);
+      // A later edit tries again.
+      if (stops !== started || updates.waiting(key)) return;
+      if (isPassing) tryAgainLater();
+      else tellLater(path, reasonOf(error));
+    }
+  });
 }
 
 const DOUBTFUL_TRIES = 3;
@@ -165,12 +188,18 @@ function tryAgainLater(): void {
 
 const NOTICE_DELAY_MS = 1000;
 
-/** By path key. Their notes are unchanged until somebody has been told, so a restart finds the failure again. */
-const untold = new Map<string, UnwrittenFile>();
+/**
+ * By path key: the files whose notes hold a problem. It stands there and not here, since another photo may come to the
+ * path before anybody is told. A restart finds the failure again.
+ */
+const untold = new Set<string>();
 let noticeTimer: NodeJS.Timeout | undefined;
 
-function tellLater(file: UnwrittenFile): void {
-  untold.set(pathKey(file.path), file);
+function tellLater(path: string, problem: string): void {
+  const note = readNote(path);
+  if (!note) return;
+  saveNote({ ...note, problem });
+  untold.add(pathKey(path));
   noticeTimer ??= setInterval(() => {
     try {
       tellAll();
@@ -182,16 +211,15 @@ function tellLater(file: UnwrittenFile): void {
 
 /** One notice for all files of an edit, when its last one is done. */
 function tellAll(): void {
-  const files = [...untold.values()];
-  if (files.length > 0 && (openUpdates.size > 0 || !tellUnwritten(files))) return;
+  if (untold.size > 0 && updates.size() > 0) return;
+  const notes = [...untold].flatMap((key) => readNote(key) ?? []).filter(({ problem }) => problem);
+  const files = notes.map(({ path, problem }): UnwrittenFile => ({ path, reason: problem! }));
+  if (files.length > 0 && !tellUnwritten(files)) return;
   clearInterval(noticeTimer);
   noticeTimer = undefined;
   untold.clear();
   getDb().transaction(() => {
-    for (const { path } of files) {
-      const note = readNote(path);
-      if (note) saveNote({ ...note, isGivenUp: true });
-    }
+    for (const { problem: _, ...note } of notes) saveNote({ ...note, isGivenUp: true });
   })();
 }
 

@@ -35,7 +35,7 @@ const WINDOW_SIZE = 64 * 1024;
 /** Lengths in files can lie; nobody describes a picture in more than this. */
 const MAX_METADATA = 16 * 1024 * 1024;
 
-function windowOver(file: FileHandle): Read {
+export function windowOver(file: FileHandle): Read {
   let start = 0;
   let window = Buffer.alloc(0);
   return async (position, length) => {

@@ -136,6 +136,18 @@ it.each([
   });
 });
 
+it.each(['jpg', 'webp', 'tif'])('a .%s whose XMP is in UTF-16 has its texts', async (ext) => {
+  const xmp = `<?xpacket begin="\ufeff" id="W5M0MpCehiHzreSzNTczkc9d"?><x:xmpmeta xmlns:x="adobe:ns:meta/"><rdf:RDF xmlns:rdf="http://www.w3.org/1999/02/22-rdf-syntax-ns#">
+    <rdf:Description rdf:about="" xmlns:dc="http://purl.org/dc/elements/1.1/">
+    <dc:title><rdf:Alt><rdf:li xml:lang="x-default">香港 at night</rdf:li></rdf:Alt></dc:title>
+    </rdf:Description></rdf:RDF></x:xmpmeta><?xpacket end="w"?>`;
+  const [path, block] = [join(folder, `utf16.${ext}`), join(folder, 'utf16.xmp')];
+  await picture().toFile(path);
+  writeFileSync(block, Buffer.from(xmp, 'utf16le').swap16());
+  await getExifTool().write(path, {}, ['-overwrite_original', `-XMP<=${block}`]);
+  expect((await parseMetadataFromFile(path)).title).toBe('香港 at night');
+});
+
 it('the size of a raw file is not that of the preview at its beginning', async () => {
   const [kind, width, height, otherImages] = [0xfe, 0x100, 0x101, 0x14a];
   const preview: Entry[] = [

@@ -16,7 +16,7 @@ export function fullerKeywords(keywords: string[], xmp: string[]): string[] {
 /** The lowest limit is 64 bytes, less a letter that did not fit whole. A shorter beginning is a text of its own. */
 const SHORTEST_CUT = 61;
 
-function isPoorCopy(copy: string, whole: string): boolean {
+export function isPoorCopy(copy: string, whole: string): boolean {
   const isCutOf = (part: string, all: string) =>
     Buffer.byteLength(copy) >= SHORTEST_CUT && all.startsWith(part);
   // ExifTool puts dots for the bytes of a letter that it has cut.

@@ -11,7 +11,7 @@ export type FileTexts = Partial<Pick<WritableMetadata, FileField>>;
 export type TagValues = Record<string, string | string[]>;
 
 /** What Windows shows as the subject, and reads before the description. */
-export const WINDOWS_SUBJECT = 'EXIF:XPSubject';
+const WINDOWS_SUBJECT = 'EXIF:XPSubject';
 
 export function pickTexts(metadata: WritableMetadata, fields: readonly FileField[]): FileTexts {
   return Object.fromEntries(fields.map((field) => [field, metadata[field]]));
@@ -46,7 +46,7 @@ export function tagsOf({ title, description, keywords, copyright, creator, count
 }
 
 /** The client refuses a whole write for one NUL, and XMP has no place for the other control characters. */
-function toValue(text: string): string {
+export function toValue(text: string): string {
   return escapeEntities(text.replace(/[^\P{Cc}\t\n\r]/gu, ''));
 }
 
@@ -56,6 +56,6 @@ function escapeEntities(text: string): string {
 }
 
 /** ExifTool cuts emoji in half in this tag, unless it is given both halves. */
-function toSurrogateEntities(text: string): string {
+export function toSurrogateEntities(text: string): string {
   return text.replace(/[\u{10000}-\u{10ffff}]/gu, (c) => `&#${c.charCodeAt(0)};&#${c.charCodeAt(1)};`);
 }

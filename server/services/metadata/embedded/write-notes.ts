@@ -1,4 +1,6 @@
-import { pathKey } from '../../../lib/path-key';
+import { isDeepStrictEqual } from 'node:util';
+import type { MetadataFields } from '../../../../common/library/metadata-text';
+import { isAtOrBelow, pathKey } from '../../../lib/path-key';
 import { storedForm } from '../../storage/stored-paths';
 import {
   forgetUnfinished,
@@ -6,15 +8,21 @@ import {
   noteUnfinished,
   readUnfinished,
 } from '../../storage/unfinished-work';
-import type { FileField } from './text-tags';
+import type { FileField, FileTexts } from './text-tags';
 
 /** What the index has and a file has not received yet. */
 export interface WriteNote {
   path: string;
   fields: FileField[];
+  /** The newest of them as the user typed them, where the index has cleaned them. */
+  typed?: Partial<MetadataFields>;
+  /** Why it failed for good, of which the user has yet to hear. */
+  problem?: string;
   /** The user knows that it failed. The fields wait for the file's next edit, and are not tried before. */
   isGivenUp?: boolean;
 }
+
+export const CLEANED_FIELDS = ['title', 'description', 'keywords'] as const;
 
 export function readNote(filePath: string): WriteNote | undefined {
   const value = readUnfinished('write-back', pathKey(filePath));
@@ -23,6 +31,27 @@ export function readNote(filePath: string): WriteNote | undefined {
 
 export function listNotes(): WriteNote[] {
   return listUnfinished('write-back').map(({ value }) => parseNote(value));
+}
+
+/** Adds to the note what an edit has changed. `saved` is the same as the index has it. */
+export function noteEdit(path: string, changed: FileField[], typed: FileTexts, saved: FileTexts): void {
+  const earlier = readNote(path);
+  const newest = { ...earlier?.typed };
+  for (const field of CLEANED_FIELDS) {
+    if (!changed.includes(field)) continue;
+    delete newest[field];
+    if (!isDeepStrictEqual(typed[field], saved[field])) Object.assign(newest, { [field]: typed[field] });
+  }
+  const fields = [...new Set([...(earlier?.fields ?? []), ...changed])];
+  saveNote({ path, fields, ...(Object.keys(newest).length > 0 && { typed: newest }) });
+}
+
+/** Those of a file, or of all files in a folder. */
+export function listNotesIn(path: string): WriteNote[] {
+  const own = readNote(path);
+  const below = listUnfinished('write-back', `${pathKey(path).replace(/\/$/, '')}/`);
+  const notes = below.map(({ value }) => parseNote(value)).filter((note) => isAtOrBelow(note.path, path));
+  return own ? [own, ...notes] : notes;
 }
 
 export function saveNote(note: WriteNote): void {

@@ -35,12 +35,20 @@ beforeEach(async () => {
 });
 
 afterEach(async () => {
+  vi.restoreAllMocks();
   vi.useRealTimers();
   vi.unstubAllEnvs();
   clearGeocodeCache();
   service.closeAllConnections();
   await new Promise((resolve) => service.close(resolve));
 });
+
+/** Leaves out the second between two requests. */
+function hurry(): void {
+  const { setTimeout } = globalThis;
+  const withoutPause = (run: () => void, ms?: number) => setTimeout(run, ms === 1000 ? 0 : ms);
+  vi.spyOn(globalThis, 'setTimeout').mockImplementation(withoutPause as typeof setTimeout);
+}
 
 describe('one look-up', () => {
   it('asks once for a place and remembers the answer by zoom', async () => {
@@ -65,10 +73,20 @@ describe('one look-up', () => {
     ['no JSON', { body: '<html>' }],
     ['no address', { body: '{"error":"Unable to geocode"}' }],
   ])('does not remember %s', async (_case, answer) => {
+    hurry();
     answers['18'] = answer;
     expect(await reverseGeocode(1, 2)).toBeNull();
     expect(await reverseGeocode(1, 2)).toBeNull();
     expect(asked).toHaveLength(2);
+  });
+
+  it('asks once a second at most, whoever asks, and once for photos of one place', async () => {
+    answers['18'] = { address: { city: 'Cusco' } };
+    const times: number[] = [];
+    service.on('request', () => times.push(performance.now()));
+    await Promise.all([1, 1, 2, 3].map((lat) => reverseGeocode(lat, 2)));
+    expect(times).toHaveLength(3);
+    expect(Math.min(times[1]! - times[0]!, times[2]! - times[1]!)).toBeGreaterThan(990);
   });
 
   it('waits longer each time it is told to slow down, and gives up after three', async () => {
@@ -88,6 +106,8 @@ describe('one look-up', () => {
 });
 
 describe('a location', () => {
+  beforeEach(hurry);
+
   it.each<[string, Address | undefined, Address | undefined, string, string[]]>([
     [
       'joins the city of the coarse look with the street of the fine one',
@@ -132,7 +152,7 @@ describe('a location', () => {
   });
 
   it.each([
-    [22.3193, 114.1694, 'Hong Kong', ['Hong Kong']],
+    [22.2759, 114.1455, 'Hong Kong', ['Hong Kong']],
     [34.53, 69.17, 'Kabul, Afghanistan', ['Kabul']],
     [-33.92, 18.42, 'Cape Town, South Africa', ['Cape Town']],
   ])(

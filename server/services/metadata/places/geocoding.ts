@@ -1,6 +1,8 @@
 import { join } from 'node:path';
-import { httpRequest } from '../../../lib/http-client';
-import { sleep } from '../../../lib/waits';
+import { isOnlyInCloud } from '../../../lib/entries';
+import { type HttpAnswer, type HttpFailure, httpRequest } from '../../../lib/http-client';
+import { createFlights, createKeyedQueue } from '../../../lib/turns/one-flight';
+import { sleep, within } from '../../../lib/waits';
 import { readUserEntries } from '../../sources/scanner';
 import { type Coordinates, isTaggedPicture, readGpsPosition } from '../embedded/embedded-tags';
 import { findOfflinePlace } from './offline-places';
@@ -72,8 +74,10 @@ export async function resolveLocationForCoords(
 /** One online look-up. Only answers are remembered, so after a failure the next call asks again. */
 export async function reverseGeocode(lat: number, lon: number, zoom = 18): Promise<GeoResult | null> {
   const key = `${zoom}:${lat.toFixed(3)},${lon.toFixed(3)}`;
-  const known = lookups.get(key);
-  if (known) return known;
+  return lookups.get(key) ?? openLookups.join(key, () => lookUp(key, lat, lon, zoom));
+}
+
+async function lookUp(key: string, lat: number, lon: number, zoom: number): Promise<GeoResult | null> {
   const address = await askNominatim(lat, lon, zoom).catch(() => null);
   if (!address) return null;
   const result = buildGeoResult(address);
@@ -94,9 +98,10 @@ export function clearGeocodeCache(): void {
 
 /** By zoom and position, to about 100 m. */
 const lookups = new Map<string, GeoResult>();
+/** Photos of one place are often described side by side. */
+const openLookups = createFlights<GeoResult | null>();
 
 const ATTEMPTS = 3;
-const PAUSE_MS = 2000;
 
 async function askNominatim(lat: number, lon: number, zoom: number): Promise<Address | null> {
   // Set to another address for tests; set to nothing, only the offline places are used.
@@ -111,16 +116,35 @@ async function askNominatim(lat: number, lon: number, zoom: number): Promise<Add
     'accept-language': 'en',
   });
   for (let attempt = 1; attempt <= ATTEMPTS; attempt++) {
-    const answer = await httpRequest(`${service}/reverse?${query}`, {
-      headers: { 'User-Agent': 'Corvalo/1.0' },
-      timeoutMs: 10_000,
-    });
+    const answer = await requestInTurn(`${service}/reverse?${query}`, attempt);
     const body = await answer.text();
     if (answer.ok) return (JSON.parse(body) as { address?: Address } | null)?.address ?? null;
     if (answer.status !== 429) return null;
-    await sleep(PAUSE_MS * attempt);
   }
   return null;
+}
+
+/** The service allows one request a second, over all look-ups, and blocks the address of who asks more. */
+const PACE_MS = 1000;
+/** After the first time that it says so. */
+const SLOWER_MS = 2000;
+
+const turns = createKeyedQueue();
+
+function requestInTurn(url: string, attempt: number): Promise<HttpAnswer> {
+  return new Promise((resolve, reject) => {
+    turns.run('', async () => {
+      const request = httpRequest(url, { headers: { 'User-Agent': 'Corvalo/1.0' }, timeoutMs: 10_000 });
+      request.then(resolve, reject);
+      const pause = request.then(
+        ({ status }) => (status === 429 ? SLOWER_MS * attempt : PACE_MS),
+        // Without a network nobody need wait.
+        ({ sent }: HttpFailure) => (sent ? PACE_MS : 0),
+      );
+      const answered = await within(1.5 * PACE_MS, pause);
+      if (answered.outcome === 'done') await sleep(answered.value);
+    });
+  });
 }
 
 /** Never 1e-7, which the service does not read. */
@@ -157,7 +181,8 @@ async function findFolderGps(folderPath: string): Promise<Coordinates | null> {
   const entries = await readUserEntries(folderPath).catch(() => []);
   const pictures = entries.map(({ name }) => name).filter(isTaggedPicture);
   for (const name of pictures.sort(new Intl.Collator().compare)) {
-    const coords = await extractGps(join(folderPath, name));
+    const path = join(folderPath, name);
+    const coords = (await isOnlyInCloud(path)) ? null : await extractGps(path);
     if (coords) return coords;
   }
   return null;

@@ -3,12 +3,12 @@ import { setImmediate as nextTurn } from 'node:timers/promises';
 import { normalizePath } from '../../../../common/paths';
 import { errorTrace } from '../../../lib/error-text';
 import { getLogger } from '../../../lib/logger/registry';
-import { noteSourceReadFailure, sourceReadGate } from '../../sources/source-read-gate';
 import { getDb, prepared } from '../../storage/database';
 import { getSetting, setSetting } from '../../storage/settings';
 import { readGpsPosition } from '../embedded/embedded-tags';
 import { updateFolderData } from '../folder-data';
 import { isNoFixPosition } from './geocoding';
+import { readForRepair } from './read-for-repair';
 
 /**
  * Cameras without a satellite fix write the position 0, 0. Earlier versions took it for a place, the nearest to
@@ -57,9 +57,9 @@ async function clearCountries(result: RepairResult): Promise<Iterable<string>> {
     .pluck()
     .all(COUNTRY);
   for (const path of paths) {
-    const outcome = (await sourceReadGate(path)) ? 'unreadable' : await readRowGps(path);
-    if (outcome === 'unreadable') result.skipped += 1;
-    if (outcome === 'no fix') {
+    const position = await readForRepair(path, readGpsPosition);
+    if (position === 'unreadable') result.skipped += 1;
+    if (position && typeof position === 'object' && isNoFixPosition(position.lat, position.lon)) {
       // Unless the user has set another country meanwhile.
       const { changes } = prepared(
         `UPDATE image_metadata SET country = '' WHERE file_path = ? AND country = ?`,
@@ -72,23 +72,6 @@ async function clearCountries(result: RepairResult): Promise<Iterable<string>> {
     await nextTurn();
   }
   return folders.values();
-}
-
-type Outcome = 'gone' | 'unreadable' | 'no fix' | 'keep';
-
-async function readRowGps(filePath: string): Promise<Outcome> {
-  try {
-    const position = await readGpsPosition(filePath);
-    return position && isNoFixPosition(position.lat, position.lon) ? 'no fix' : 'keep';
-  } catch (error) {
-    const { code } = error as NodeJS.ErrnoException;
-    // Damaged metadata: the import could not read it either, so the country came from elsewhere.
-    if (!code) return 'keep';
-    noteSourceReadFailure(filePath);
-    if (code !== 'ENOENT' && code !== 'ENOTDIR') return 'unreadable';
-    // A drive that was unplugged a moment ago looks as if all its files were deleted.
-    return (await sourceReadGate(filePath)) ? 'unreadable' : 'gone';
-  }
 }
 
 /** Takes the place out of the folder's hints when it is exactly the one that the detection wrote. */

@@ -14,7 +14,7 @@ import {
   setCurrentFile,
   updateTaskStatus,
 } from './processing-queue';
-import { getProcessingInfoForFiles } from './processing-state';
+import { getAgenciesAtWork, getProcessingInfoForFiles } from './processing-state';
 
 vi.mock('../broadcast', () => ({ broadcastFolderChanged: vi.fn() }));
 
@@ -65,8 +65,8 @@ test('finished tasks go when work of their type begins anew, not while some is l
 test('a running task says what happens to a file, else the first queued one', () => {
   add('getty', ['c.jpg', 'e.jpg']);
   claimTask(add('ai', ['a.jpg', 'b.jpg', 'c.jpg']).id);
-  add('ai', ['d.jpg', 'e.jpg']);
   claimTask(add('shutterstock', ['/p/d.jpg']).id);
+  add('ai', ['d.jpg', 'e.jpg']);
   markFileCompleted('ai', '/p/a.jpg');
   setCurrentFile('ai', '/p/b.jpg');
   expect(
@@ -77,6 +77,54 @@ test('a running task says what happens to a file, else the first queued one', ()
     '/P/d.jpg': { state: 'submitting', agency: 'shutterstock' },
     '/P/e.jpg': { state: 'submission-queued', agency: 'getty' },
   });
+  add('adobe', ['c.jpg']);
+  expect(['/P/a.jpg', '/P/c.jpg'].map(getAgenciesAtWork)).toEqual([[], ['getty', 'adobe']]);
+});
+
+test.each([
+  [
+    'a slice whose files all failed',
+    () => onTaskFinished('ai', 'no'),
+    ['queued b.jpg', 'error a.jpg', 'queued c.jpg'],
+  ],
+  [
+    'a slice that went well',
+    () => onTaskFinished('ai', undefined, undefined, { undescribed: [] }),
+    ['queued a.jpg b.jpg', 'queued a.jpg', 'queued c.jpg'],
+  ],
+  [
+    'a stop',
+    () => onTaskFinished('ai', undefined, undefined, { stopped: true }),
+    ['stopped a.jpg b.jpg', 'stopped a.jpg', 'queued c.jpg'],
+  ],
+  [
+    'a removal by hand',
+    ([, second]: string[]) => removeTask(second!),
+    ['queued a.jpg b.jpg', 'queued a.jpg', 'queued c.jpg'],
+  ],
+])('after %s of AI work, what waited for it has this left to send', (_, end, left) => {
+  const slices = ['a.jpg', 'b.jpg'].map(
+    (file) => addTask({ type: 'ai', folder: '/p', files: [file], batchGroup: 'bg-1' }).id,
+  );
+  const waiting = [['/p/a.jpg', 'b.jpg'], ['a.jpg'], ['c.jpg']].map((files) => add('getty', files, '/p').id);
+  claimTask(slices[0]!);
+  end(slices);
+  const told = waiting
+    .map(getTask)
+    .map((task) => `${task?.status} ${task?.files.join(' ').replace('/p/', '')}`);
+  expect(told).toEqual(left);
+});
+
+test('a stop of a later slice also ends what waits with files that were described before it', () => {
+  const slices = ['a.jpg', 'b.jpg'].map(
+    (file) => addTask({ type: 'ai', folder: '/p', files: [file], batchGroup: 'bg-1' }).id,
+  );
+  const waiting = add('getty', ['a.jpg'], '/p').id;
+  for (const id of slices) {
+    claimTask(id);
+    onTaskFinished('ai', undefined, undefined, { stopped: id === slices[1] });
+  }
+  expect([getTask(waiting)?.status, claimTask(waiting)]).toEqual(['stopped', false]);
 });
 
 test('a burst of changes announces its folder once', async () => {

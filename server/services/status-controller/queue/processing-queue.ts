@@ -4,17 +4,33 @@ import { submitFileKey } from '../../../../common/jobs/submit-file-key';
 import { isKeyAtOrUnder, normalizePath } from '../../../../common/paths';
 import { debugLog } from '../../../lib/logger/debug-log';
 import { announceChange } from './queue-news';
-import { allRecords, append, drop, firstRecord, holdersOf, recordOf, replaceFiles } from './task-list';
+import {
+  allRecords,
+  append,
+  drop,
+  firstRecord,
+  holdersOf,
+  recordOf,
+  replaceFiles,
+  type TaskRecord,
+} from './task-list';
+import { endWithStoppedAi, leaveBehind, waitsForAi } from './waiting-submissions';
 
 /**
- * The one list of AI and submission work that every open page sees. It decides nothing: it records what the pages,
- * the job coordinator and the runs tell it, and guards the two changes they race for, claiming and removing.
+ * The one list of AI and submission work that every open page sees. It records what the pages, the job coordinator
+ * and the runs tell it, and guards the two changes they race for, claiming and removing. All that it decides is what
+ * may go on when AI work has ended.
  */
 
 export { addQueueSubscriber } from './queue-news';
 
 type NewTask = Pick<ProcessingQueueTask, 'type' | 'folder'> &
-  Partial<Pick<ProcessingQueueTask, 'files' | 'options' | 'batchGroup' | 'batchGroupTotal' | 'stepId'>>;
+  Partial<
+    Pick<
+      ProcessingQueueTask,
+      'files' | 'options' | 'batchGroup' | 'batchGroupTotal' | 'stepId' | 'leftBehind'
+    >
+  >;
 
 let counter = 0;
 
@@ -52,36 +68,68 @@ export function removeTask(id: string): boolean {
   return true;
 }
 
-/** Of all who claim a queued task exactly one wins, and nobody while another task holds its type. */
+/**
+ * Of all who claim a queued task exactly one wins, and nobody while another task holds its type, or while the AI
+ * has yet to describe what it would send.
+ */
 export function claimTask(id: string): boolean {
-  const task = recordOf(id)?.task;
-  if (task?.status !== 'queued' || holderOf(task.type)) return false;
+  const record = recordOf(id);
+  if (record?.task.status !== 'queued' || holderOf(record.task.type) || waitsForAi(record)) return false;
   return updateTaskStatus(id, 'running');
 }
 
 /** Without any guard. */
 export function updateTaskStatus(id: string, status: QueueTaskStatus, error?: string): boolean {
-  const task = recordOf(id)?.task;
-  if (!task) return false;
+  const record = recordOf(id);
+  if (!record) return false;
+  setStatus(record, status, error, status === 'error' ? record.keys : []);
+  return true;
+}
+
+/** `failedKeys` are the files of an AI task that got no texts. */
+function setStatus(
+  record: TaskRecord,
+  status: QueueTaskStatus,
+  error: string | undefined,
+  failedKeys: readonly string[],
+): void {
+  const { task } = record;
+  const isItsEnd = !isTerminal(task.status) && isTerminal(status);
   task.status = status;
   if (error) task.error = error;
   announceChange(task.folder);
-  return true;
+  if (task.type !== 'ai' || !isItsEnd) return;
+  if (status === 'stopped') endWithStoppedAi(record);
+  else leaveBehind(record, failedKeys, error);
+}
+
+interface RunEnding {
+  /** Somebody asked for this end, whether or not through the task. */
+  stopped?: boolean;
+  /** The files that an AI run has left without texts. When it failed and does not say, that is all of them. */
+  undescribed?: readonly string[];
 }
 
 /**
  * A run's last word to the queue; it comes before its report to the coordinator. The run of a step never ends the
  * task of a page: that was claimed and not started, and would be called done with none of its files worked on.
  */
-export function onTaskFinished(type: TaskType, error?: string, stepId?: string): void {
-  const task = holderOf(type);
-  if (!task || (stepId && !task.stepId)) {
+export function onTaskFinished(
+  type: TaskType,
+  error?: string,
+  stepId?: string,
+  { stopped, undescribed }: RunEnding = {},
+): void {
+  const record = firstRecord((task) => task.type === type && holdsType(task.status));
+  if (!record || (stepId && !record.task.stepId)) {
     announceChange();
     return;
   }
+  const { task, keys } = record;
   delete task.error;
-  const withoutError = task.status === 'stopping' ? 'stopped' : 'done';
-  updateTaskStatus(task.id, error ? 'error' : withoutError, error);
+  const withoutError = stopped || task.status === 'stopping' ? 'stopped' : 'done';
+  const failed = undescribed?.map(normalizePath) ?? (error ? keys : []);
+  setStatus(record, error ? 'error' : withoutError, error, failed);
 }
 
 export function setRunId(type: TaskType, runId: string): void {

@@ -31,6 +31,15 @@ export function getProcessingStateForFiles(paths: readonly string[]): Map<string
   return new Map(Array.from(infos, ([path, { state }]) => [path, state]));
 }
 
+/** Every agency that is still to get a file from queued or running work, whatever else works on it. */
+export function getAgenciesAtWork(path: string): TrackedAgency[] {
+  const key = normalizePath(path);
+  const agencies = holdersOf(key).flatMap(({ task: { type, status }, completedFiles }) =>
+    type !== 'ai' && (status === 'queued' || status === 'running') && !completedFiles.has(key) ? type : [],
+  );
+  return [...new Set(agencies)];
+}
+
 /** The last running task that has the file before it, else the first queued one. */
 function decidingTask(key: string): ProcessingQueueTask | undefined {
   let deciding: ProcessingQueueTask | undefined;

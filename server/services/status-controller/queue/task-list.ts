@@ -3,7 +3,7 @@ import { submitFileKey } from '../../../../common/jobs/submit-file-key';
 
 /** Where the queue keeps its tasks: in their order, by id and by file. A restart empties it. */
 
-interface TaskRecord {
+export interface TaskRecord {
   task: ProcessingQueueTask;
   /** The path key of each of its files. */
   keys: string[];
@@ -52,6 +52,15 @@ export function replaceFiles(record: TaskRecord, folder: string, files: string[]
   Object.assign(task, { folder, files }, current >= 0 && { currentFile: files[current] });
   record.keys = files.map((file) => submitFileKey(folder, file));
   record.completedFiles = new Set(record.keys.filter((_, at) => completedFiles.has(before[at]!)));
+  index(record);
+}
+
+/** The others leave the task. */
+export function keepFiles(record: TaskRecord, fits: (file: string, at: number) => boolean): void {
+  unindex(record);
+  const { task, keys } = record;
+  record.keys = keys.filter((_, at) => fits(task.files[at]!, at));
+  task.files = task.files.filter(fits);
   index(record);
 }
 

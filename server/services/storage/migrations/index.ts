@@ -68,6 +68,7 @@ import { migration067 } from './067-portal-release-lists';
 import { migration068 } from './068-add-release-enabled';
 import { migration069 } from './069-debug-logs-on-by-default';
 import { migration070 } from './070-untracked-uploads-destination-keys';
+import { migration071 } from './071-doubt-countries';
 
 /** Every step of the schema. Version 28 never existed. */
 export const allMigrations: readonly Migration[] = [
@@ -140,4 +141,5 @@ export const allMigrations: readonly Migration[] = [
   migration068,
   migration069,
   migration070,
+  migration071,
 ];

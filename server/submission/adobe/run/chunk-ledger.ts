@@ -1,6 +1,7 @@
 /* What becomes of each file of a chunk, and the records of it: statuses, the run's summary, the history row. */
 import { join } from 'node:path';
 import { ADOBE_ABORTED_ERROR, ADOBE_PAYMENT_MESSAGE } from '../../../../common/agencies/adobe';
+import type { FailureReason } from '../../../../common/jobs/failure-reasons';
 import { commitBatch, failBatch } from '../../../services/status-controller';
 import { recordChunk } from '../../core/chunk-record';
 import { emitBrowser, emitFile, emitNews } from '../../core/run-voice';
@@ -22,8 +23,12 @@ export interface ChunkLedger {
   close(result: BatchSubmitResult): Promise<BatchSubmitResult>;
 }
 
-/** `undelivered` are the names that failed on their way to the portal. */
-export function openLedger(run: AdobeRun, chunk: Chunk, undelivered: readonly string[]): ChunkLedger {
+/** `undelivered` tells why names failed on their way to the portal. */
+export function openLedger(
+  run: AdobeRun,
+  chunk: Chunk,
+  undelivered: ReadonlyMap<string, FailureReason>,
+): ChunkLedger {
   const { emit, summary, folder } = run;
   const paths = new Map(chunk.metas.map(({ file, absPath }) => [file, absPath]));
   const pathOf = (name: string) => paths.get(name) ?? join(folder, name);
@@ -76,16 +81,21 @@ export function openLedger(run: AdobeRun, chunk: Chunk, undelivered: readonly st
 
     // A chunk that ends with an error of its own names no files.
     const accounted = new Set([...submitted, ...refused, ...limitedNames, ...unknownNames]);
-    if (!isStopped) for (const name of paths.keys()) if (!accounted.has(name)) failed.add(name);
+    const unaccounted = [...paths.keys()].filter((name) => !accounted.has(name));
+    if (!isStopped) for (const name of unaccounted) failed.add(name);
     for (const name of submitted) failed.delete(name);
-    // A video's tile can miss the chooser's wait and still be there for the submit.
-    const late = run.route.by === 'chooser' ? undelivered.filter((name) => submitted.has(name)) : [];
+    // A slow one can miss the end of its upload and still be there for the submit.
+    const names = [...undelivered.keys()];
+    const late = names.filter((name) => submitted.has(name));
     const elsewhere = new Set([...late, ...refused, ...limitedNames]);
     summary.uploaded += late.length;
-    summary.failed += new Set([...failed, ...undelivered.filter((name) => !elsewhere.has(name))]).size;
+    summary.failed += new Set([...failed, ...names.filter((name) => !elsewhere.has(name))]).size;
     summary.limited += limitedNames.length;
 
+    // The history offers to send them again, and the next run asks about those that were sent.
+    const toSend = run.dryRun ? failed : new Set([...failed, ...unaccounted]);
     const deferred = refused.size + limitedNames.length;
+    const held = error === ADOBE_PAYMENT_MESSAGE ? paymentHeldFields(limitedNames.map(pathOf)) : undefined;
     recordChunk(run, {
       batch_type: chunk.contentType,
       file_count: paths.size,
@@ -94,8 +104,14 @@ export function openLedger(run: AdobeRun, chunk: Chunk, undelivered: readonly st
       skipped: deferred,
       limit_hit: result.limitReached === true,
       error,
-      failed_files: failed.size > 0 ? [...failed].map(pathOf) : undefined,
-      ...(error === ADOBE_PAYMENT_MESSAGE && paymentHeldFields(limitedNames.map(pathOf))),
+      failed_files: toSend.size > 0 ? [...toSend].map(pathOf) : undefined,
+      ...held,
+      failure_reasons: {
+        ...held?.failure_reasons,
+        ...Object.fromEntries(
+          [...undelivered].flatMap(([name, reason]) => (toSend.has(name) ? [[pathOf(name), reason]] : [])),
+        ),
+      },
       started_at: chunk.startedAt,
     });
   }

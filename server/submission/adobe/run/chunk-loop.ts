@@ -6,7 +6,7 @@ import {
 } from '../../../../common/agencies/adobe';
 import { sleep } from '../../../lib/waits';
 import { reportPortalRefusal } from '../../../services/job-coordinator';
-import { FILE_GONE_TEXT } from '../../core/files/gone-files';
+import { closedWindowText, type PortalSession, windowClosed } from '../../browser/session';
 import { emitBrowser, emitStage } from '../../core/run-voice';
 import { buildAdobeApiFiles, buildAdobeBatchInfo } from '../portal/batch-info';
 import { type BatchSubmitResult, emptyBatchResult } from '../portal/batch-result';
@@ -23,6 +23,8 @@ import {
   prepareAdobeChunk,
 } from './same-name-check';
 import { adobeSubmitBatch } from './submit-batch';
+
+const NOTHING_ARRIVED = 'No file of this batch reached Adobe Stock';
 
 /** A chunk whose submit has begun always gets its records, also after a stop. */
 export async function runChunks(run: AdobeRun, plan: readonly PlannedChunk[]): Promise<'ended' | 'stopped'> {
@@ -56,14 +58,14 @@ async function runChunk(
   const whole = { ...planned, ...prepared };
   const { label, contentType } = whole;
 
-  const { undelivered, sent } = await deliver(run, whole);
+  const { failures, sent } = await deliver(run, whole);
   const chunk = { ...whole, metas: sent };
   const readiness = run.signal.aborted || sent.length === 0 ? undefined : await waitForPortal(run, chunk);
   if (run.signal.aborted) return 'stopped';
 
-  // Of the whole chunk, so that a file that is gone is counted as failed.
-  const ledger = openLedger(run, whole, undelivered);
-  if (sent.length === 0) return ledger.close({ ...emptyBatchResult(), error: FILE_GONE_TEXT });
+  // Of the whole chunk, so that a file that did not arrive is counted as failed.
+  const ledger = openLedger(run, whole, failures);
+  if (sent.length === 0) return ledger.close({ ...emptyBatchResult(), error: NOTHING_ARRIVED });
   const batch = buildAdobeBatchInfo(chunk.metas, {
     contentType,
     generateCsv: !readiness,
@@ -74,7 +76,18 @@ async function runChunk(
     return 'nothing-to-submit';
   }
   emitStage(run.emit, 'browser-submit', `${label}: Submitting via portal…`);
-  return ledger.close(await adobeSubmitBatch(run, { chunk, batch, readiness, ledger }));
+  const result = await adobeSubmitBatch(run, { chunk, batch, readiness, ledger });
+  return ledger.close(run.signal.aborted ? result : await nameClosedWindow(run.session, result));
+}
+
+/** The submit ends with whatever Chrome says of a page that is no more, or could not ask what became of the files. */
+async function nameClosedWindow(
+  session: PortalSession,
+  result: BatchSubmitResult,
+): Promise<BatchSubmitResult> {
+  const isOpen = !result.error && result.unknownNames?.length && session.gone.aborted;
+  const closed = isOpen ? windowClosed('adobe') : await closedWindowText(session, result.error);
+  return closed ? { ...result, success: false, error: closed } : result;
 }
 
 /** Chooses the path. Only that of the requests can see the files come in, and only it has an answer. */

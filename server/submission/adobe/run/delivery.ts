@@ -1,8 +1,11 @@
 /* How the bytes get to Adobe: by SFTP, or through the portal's own file chooser. */
 import { basename } from 'node:path';
-import { getSetting } from '../../../services/storage/settings';
+import type { FailureReason } from '../../../../common/jobs/failure-reasons';
+import { FILE_LEFT_TEXT } from '../../../services/storage/moved-files';
+import { getSetting, wordMissing } from '../../../services/storage/settings';
+import { describeFailureForFeed } from '../../core/failure-reason-text';
 import { FILE_GONE_TEXT, stillThere } from '../../core/files/gone-files';
-import { emitFile, emitNews, emitStage } from '../../core/run-voice';
+import { emitBrowser, emitFile, emitNews, emitStage } from '../../core/run-voice';
 import { recordLeaving, settle } from '../../core/same-name/portal-session-memory';
 import { ADOBE_SFTP_CONFIG, uploadViaSftp } from '../../transfer/sftp/sftp-uploader';
 import { adobeSftpConnectFailure, neverConnected } from '../../transfer/transfer-login-errors';
@@ -19,7 +22,9 @@ export function chooseRoute(): Route {
   const [username, password] = [getSetting('adobestock_sftp_user'), getSetting('adobestock_sftp_pass')];
   if (!username || !password) {
     logError('missing SFTP credentials');
-    throw new Error('Missing SFTP credentials. Set in Settings or env vars.');
+    throw new Error(
+      wordMissing('adobestock_sftp_pass', 'Missing SFTP credentials. Set in Settings or env vars.'),
+    );
   }
   return {
     by: 'sftp',
@@ -30,71 +35,102 @@ export function chooseRoute(): Route {
 }
 
 interface Delivery {
-  /** The names that were sent and did not get there. They stay in the chunk: a slow one may still turn up. */
-  undelivered: string[];
-  /** The chunk's files without those that were gone from the disk, for which nobody must wait. */
+  /** Why each file that did not get there failed. */
+  failures: Map<string, FailureReason>;
+  /** All but those that surely did not arrive, for which nobody must wait. A slow one may still turn up. */
   sent: Chunk['metas'];
 }
 
-export async function deliver(run: AdobeRun, planned: Chunk): Promise<Delivery> {
-  const { route } = run;
-  const gone = new Set<string>();
-  const onGone = (path: string) => {
-    gone.add(basename(path));
-    // Nothing of it is on its way, so it may be sent at once from another folder.
-    settle('adobe', [basename(path)]);
-    log(`${planned.label}: ${basename(path)} is gone from the disk`);
-    emitFile(run.emit, basename(path), 'error', { error: FILE_GONE_TEXT });
+interface Failures {
+  /** Nothing of it is on its way, so it may be sent again at once. */
+  notSent(name: string, detail?: string): void;
+  mayArrive(name: string, reason: FailureReason): void;
+}
+
+export async function deliver(run: AdobeRun, chunk: Chunk): Promise<Delivery> {
+  const { emit, route } = run;
+  const failures: Delivery['failures'] = new Map();
+  const absent = new Set<string>();
+  const told: Failures = {
+    notSent(name, detail) {
+      absent.add(name);
+      settle('adobe', [name]);
+      failures.set(name, { kind: 'upload-failed', detail });
+    },
+    mayArrive: (name, reason) => failures.set(name, reason),
   };
-  const left = () => planned.metas.filter(({ absPath }) => !gone.has(basename(absPath)));
-  await stillThere(
+  const onGone = (path: string) => {
+    told.notSent(basename(path), FILE_LEFT_TEXT);
+    emitFile(emit, basename(path), 'error', { error: FILE_GONE_TEXT });
+  };
+  const paths = await stillThere(
     'adobe',
-    planned.metas.map(({ absPath }) => absPath),
+    chunk.metas.map(({ absPath }) => absPath),
     onGone,
   );
-  const chunk = { ...planned, metas: left() };
-  if (chunk.metas.length === 0) return { undelivered: [], sent: [] };
-
-  const how = route.by === 'sftp' ? 'SFTP' : 'browser';
-  emitStage(run.emit, 'uploading', `${chunk.label}: Uploading ${chunk.metas.length} files via ${how}…`);
-  const { succeeded, failed } = await (route.by === 'sftp'
-    ? bySftp(run, chunk, route)
-    : byChooser(run, chunk, onGone));
-  run.summary.uploaded += succeeded.length;
-  const undelivered = failed.filter((name) => !gone.has(name));
+  if (paths.length > 0) {
+    const how = route.by === 'sftp' ? 'SFTP' : 'browser';
+    emitStage(emit, 'uploading', `${chunk.label}: Uploading ${paths.length} files via ${how}…`);
+    const arrived = await (route.by === 'sftp'
+      ? bySftp(run, paths, route, told)
+      : byChooser(run, paths, onGone, told));
+    run.summary.uploaded += arrived.length;
+  }
   // After a stop nobody has looked.
-  if (route.by === 'chooser' && !run.signal.aborted)
-    for (const name of undelivered) emitFile(run.emit, name, 'error', { error: 'Did not appear on portal' });
-  return { undelivered, sent: left() };
+  if (!run.signal.aborted)
+    for (const [name, reason] of failures) {
+      const hope = absent.has(name) ? '' : ' — waiting in case it still arrives';
+      emitBrowser(emit, `${chunk.label}: ${name}: ${describeFailureForFeed(reason, 'Adobe Stock')}${hope}`);
+    }
+  return { failures, sent: chunk.metas.filter(({ file }) => !absent.has(file)) };
 }
 
 async function byChooser(
   { session, signal, emit, onStep }: AdobeRun,
-  { metas }: Chunk,
+  paths: string[],
   onGone: (path: string) => void,
-) {
-  const { uploaded: succeeded, failed } = await uploadViaBrowser({
+  { mayArrive }: Failures,
+): Promise<string[]> {
+  const gone = new Set<string>();
+  const { uploaded, failed } = await uploadViaBrowser({
     page: session.page,
-    paths: metas.map(({ absPath }) => absPath),
+    paths,
     signal,
     onStep,
-    onGone,
-    onChoosing: (paths) => {
-      for (const path of paths) recordLeaving('adobe', path);
+    onGone: (path) => {
+      gone.add(basename(path));
+      onGone(path);
+    },
+    onChoosing: (chosen) => {
+      for (const path of chosen) recordLeaving('adobe', path);
     },
     onProgress: (progress) => emitNews(emit, { type: 'pipeline:upload-progress', ...progress }),
   });
-  for (const name of succeeded) emitFile(emit, name, 'uploaded');
-  return { succeeded, failed };
+  for (const name of uploaded) emitFile(emit, name, 'uploaded');
+  for (const name of failed) {
+    if (gone.has(name) || signal.aborted) continue;
+    mayArrive(name, { kind: 'never-rendered' });
+    emitFile(emit, name, 'error', { error: 'Did not appear on portal' });
+  }
+  return uploaded;
 }
 
-async function bySftp({ signal, emit }: AdobeRun, { metas }: Chunk, route: Extract<Route, { by: 'sftp' }>) {
-  const counts = { total: metas.length, succeeded: 0, failed: 0 };
-  const onProgress = ({ fileName, status, attempt, error }: UploadProgress) => {
-    const path = metas.find(({ file }) => file === fileName)?.absPath;
+async function bySftp(
+  { signal, emit }: AdobeRun,
+  paths: string[],
+  route: Extract<Route, { by: 'sftp' }>,
+  { notSent, mayArrive }: Failures,
+): Promise<string[]> {
+  const counts = { total: paths.length, succeeded: 0, failed: 0 };
+  const onProgress = ({ fileName, status, attempt, error, ...trace }: UploadProgress) => {
+    const path = paths.find((path) => basename(path) === fileName);
     if (path && status !== 'error') recordLeaving('adobe', path);
     if (status === 'completed') counts.succeeded++;
-    if (status === 'error') counts.failed++;
+    if (status === 'error') {
+      counts.failed++;
+      if (!trace.wroteRemote || trace.wasRefused) notSent(fileName, error);
+      else mayArrive(fileName, { kind: 'upload-failed', detail: error });
+    }
     emitFile(emit, fileName, status === 'completed' ? 'uploaded' : status, { attempt, error });
     emitNews(emit, {
       type: 'pipeline:upload-progress',
@@ -102,7 +138,6 @@ async function bySftp({ signal, emit }: AdobeRun, { metas }: Chunk, route: Extra
       ...counts,
     });
   };
-  const paths = metas.map(({ absPath }) => absPath);
   const result = await uploadViaSftp(route.config, paths, onProgress, {
     concurrency: route.workers,
     signal,
@@ -112,11 +147,9 @@ async function bySftp({ signal, emit }: AdobeRun, { metas }: Chunk, route: Extra
     emitStage(emit, 'uploading', line);
     log(line);
   }
-  if (!neverConnected(result, { attempted: paths.length, aborted: signal.aborted })) return result;
-  // Nothing moved, so these names may be sent again as soon as the login is right.
-  const names = metas.map(({ file }) => file);
-  settle('adobe', names);
-  throw new Error(adobeSftpConnectFailure(result.connectError));
+  if (neverConnected(result, { attempted: paths.length, aborted: signal.aborted }))
+    throw new Error(adobeSftpConnectFailure(result.connectError));
+  return result.succeeded;
 }
 
 function wholeSetting(key: string): number | undefined {

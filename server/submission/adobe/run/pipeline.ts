@@ -1,5 +1,6 @@
 import { errorText } from '../../../lib/error-text';
 import { submittedAmong } from '../../../services/schedule/already-submitted';
+import { closedWindowText } from '../../browser/session';
 import type { PipelineOptions, TrackedRun } from '../../core/agency';
 import { leaveOutSubmitted } from '../../core/files/run-files';
 import { resolvePipelineFiles } from '../../core/pipeline-shared';
@@ -88,6 +89,9 @@ async function submitFiles(options: PipelineOptions, emit: Emit, signal: AbortSi
   try {
     const left = await settleEarlierSends(run, plan, force);
     if (!left || (await runChunks(run, left)) === 'stopped') return;
+  } catch (error) {
+    const closed = !signal.aborted && (await closedWindowText(session, errorText(error)));
+    throw closed ? new Error(closed, { cause: error }) : error;
   } finally {
     grace.release();
     await adobeCloseBrowser(session);

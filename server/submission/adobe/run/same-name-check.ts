@@ -12,6 +12,7 @@ import {
   markArrived,
   recordInFlight,
   rememberedKeys,
+  rememberedUntil,
 } from '../../core/same-name/portal-session-memory';
 import { planSameNameGuard, sameNameKey } from '../../core/same-name/same-name-guard';
 import { recordSameNameRefusals, type SameNameRefusal } from '../../core/same-name/same-name-guard-record';
@@ -60,7 +61,9 @@ export async function prepareAdobeChunk(
 
   const refused = chunk.metas.flatMap(({ file, absPath }) => {
     const kind = checked.refused.get(file);
-    return kind ? { name: file, absPath, kind } : [];
+    if (!kind) return [];
+    const from = kind === 'earlier-same-name-may-arrive' ? rememberedUntil('adobe', file) : undefined;
+    return { name: file, absPath, kind, from };
   });
   const { contentType: batchType, startedAt } = chunk;
   recordSameNameRefusals({ ...run, refused, agencyName: AGENCIES.adobe.name, batchType, startedAt });

@@ -5,6 +5,7 @@ import { createKeyedQueue } from '../../../lib/turns/one-flight';
 import { relocate } from '../../../services/library/files/file-operations';
 import { carryOutRename, type RenamePlan } from '../../../services/library/files/file-rename';
 import { isSameEntry, pathExists } from '../../../services/library/files/file-transfer';
+import { isFreePlace } from '../../../services/library/files/free-places';
 import { isUserEntry } from '../../../services/sources/scanner';
 import { broadcastFolderChanged } from '../../../services/status-controller/broadcast';
 import { type Holder, hasLeft, isStillHeld, placeOfLastToLeave } from '../../../services/storage/moved-files';
@@ -56,7 +57,7 @@ async function planSafeName(filePath: string): Promise<RenamePlan> {
     const name = number === 0 ? base + extension : sanitizeFilename(`${base}_${number}${extension}`);
     const newPath = join(dirname(filePath), name);
     if (isStillHeld(newPath)) continue;
-    if (!(await pathExists(newPath))) return { newPath, isSameFile: false };
+    if (await isFreePlace(newPath, filePath)) return { newPath, isSameFile: false };
     if (pathKey(newPath) === pathKey(filePath) && (await isSameEntry(filePath, newPath))) {
       return { newPath, isSameFile: true };
     }

@@ -1,4 +1,5 @@
 import {
+  linkSync,
   mkdirSync,
   mkdtempSync,
   readdirSync,
@@ -24,6 +25,7 @@ import { setSetting } from '../../../services/storage/settings';
 import { listMediaFiles, pipelineFileAt, resolvePipelineFiles } from '../pipeline-shared';
 import { collectImagesRecursive } from './collect-images';
 import { adobeCollisionKey, cutIntoChunks, shutterstockCollisionKey } from './collision-guard';
+import { withEachOnce } from './each-once';
 import { sanitizeAndRenameFile } from './filename-sanitizer';
 import { leaveOutSubmitted, readRunFile, withDeliveryName } from './run-files';
 
@@ -57,6 +59,24 @@ it('takes the named files that exist, or else the whole folder', async () => {
   const walked = (await collectImagesRecursive(folder)).map((path) => basename(path));
   expect(walked).toEqual(['a.jpg', 'c.png']);
   expect(await collectImagesRecursive(join(folder, 'gone'))).toEqual([]);
+});
+
+it('takes each file once, however its entries spell it, and namesakes that lie side by side both', async () => {
+  const [path, upper] = [put('a.jpg'), join(folder, 'A.JPG')];
+  put('sub/b.jpg');
+  const entries = ['a.jpg', path, join(folder, 'sub/../a.jpg'), `${folder}//a.jpg`, 'a.jpg', upper];
+  const taken = async () => (await resolvePipelineFiles(folder, entries)).map((file) => file.absPath);
+  expect(await taken()).toEqual([path]);
+  // As a disk does that ignores letter case.
+  linkSync(path, upper);
+  expect(await taken()).toEqual([path]);
+  expect((await withEachOnce({ folder, files: ['A.JPG', 'a.jpg', 'sub/b.jpg'] })).files).toEqual([
+    'A.JPG',
+    'sub/b.jpg',
+  ]);
+  rmSync(upper);
+  put('A.JPG');
+  expect((await taken()).sort()).toEqual([upper, path].sort());
 });
 
 it('takes no working copy and no "._" file for a photo, but a link to one', async () => {

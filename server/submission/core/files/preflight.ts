@@ -1,12 +1,12 @@
 import type { TrackedAgency } from '../../../../common/agencies/agencies';
-import type { DurationPreflight } from '../../../../common/agencies/preflight';
+import type { AudioPreflight, DurationPreflight } from '../../../../common/agencies/preflight';
 import { resolveVideoDurationLimits } from '../../../../common/agencies/video-duration';
 import { normalizePath } from '../../../../common/paths';
 import { createSlotPool } from '../../../../common/slot-pool';
 import { debugLog } from '../../../lib/logger/debug-log';
 import { withFfmpegSlot } from '../../../services/media/ffmpeg';
 import { updateVideoInfo } from '../../../services/media/stored-video-info';
-import { hasAudioTrack, probeVideoInfo } from '../../../services/media/video-probe';
+import { canProbe, hasAudioTrack, probeVideoInfo } from '../../../services/media/video-probe';
 import { resolveShootDatesForFiles } from '../../../services/metadata/dates/shoot-date-resolution';
 import { isVideoFile } from '../../../services/sources/scanner';
 import { chunkedInQuery, getDb } from '../../../services/storage/database';
@@ -34,11 +34,13 @@ export function filesWithoutCategory(paths: readonly string[]): string[] {
 }
 
 /** A video that cannot be read holds no submission back. */
-export async function videosWithSound(paths: readonly string[]): Promise<string[]> {
+export async function findSound(paths: readonly string[]): Promise<AudioPreflight> {
   const videos = paths.filter(isVideoFile);
   const probes = createSlotPool(PROBE_CONCURRENCY);
   const hasSound = await Promise.all(videos.map((path) => probes.run(() => hasAudioTrack(path))));
-  return videos.filter((_, at) => hasSound[at]);
+  const noisy = videos.filter((_, at) => hasSound[at]);
+  const isUnchecked = videos.length > 0 && noisy.length === 0 && !(await canProbe());
+  return isUnchecked ? { noisy, unchecked: true } : { noisy };
 }
 
 interface DurationRow {

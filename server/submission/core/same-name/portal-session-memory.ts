@@ -52,6 +52,16 @@ export function isRemembered(agency: string, name: string, keyOf: NameKeyOf = sa
   return record !== undefined && Date.now() - record.at < LATE_ARRIVAL_WINDOW_MS;
 }
 
+/** When a remembered name may be sent again, at the latest. */
+export function rememberedUntil(
+  agency: string,
+  name: string,
+  keyOf: NameKeyOf = sameNameKey,
+): string | undefined {
+  const record = memoryOf(agency).inFlight.get(keyOf(name));
+  return record && new Date(record.at + LATE_ARRIVAL_WINDOW_MS).toISOString();
+}
+
 export function recordAccepted(
   agency: string,
   files: readonly { name: string; id: string | number }[],

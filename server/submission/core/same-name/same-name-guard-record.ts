@@ -8,6 +8,8 @@ export interface SameNameRefusal {
   name: string;
   absPath: string;
   kind: 'same-name-on-portal' | 'earlier-same-name-may-arrive';
+  /** When a name that may still arrive can be sent, if that is known. */
+  from?: string;
 }
 
 interface Refusals extends RecordingRun {
@@ -23,8 +25,8 @@ interface Refusals extends RecordingRun {
 export function recordSameNameRefusals(opts: Refusals): void {
   const { refused, agencyName, emit, summary, batchType, startedAt } = opts;
   if (refused.length === 0) return;
-  for (const { name, kind } of refused) {
-    emitFile(emit, name, 'error', { error: describeFailureForFeed({ kind }, agencyName) });
+  for (const { name, kind, from } of refused) {
+    emitFile(emit, name, 'error', { error: describeFailureForFeed({ kind, from }, agencyName) });
   }
   summary.failed += refused.length;
   const row = { batch_type: batchType, started_at: startedAt, duration_ms: 0, ...refusedFields(refused) };

@@ -1,6 +1,7 @@
 import type { PipelineSummary } from '../../../../common/jobs/pipeline';
 import { errorText } from '../../../lib/error-text';
 import { debugError } from '../../../lib/logger/debug-log';
+import { wordMissing } from '../../../services/storage/settings';
 import { installPopupDismisser } from '../../browser/page-steps';
 import { withSession } from '../../browser/session';
 import type { PipelineOptions } from '../../core/agency';
@@ -82,7 +83,10 @@ async function deliver(
   signal: AbortSignal,
 ): Promise<void> {
   const credentials = storedCredentials();
-  if (!credentials) throw new Error('Missing Getty ESP credentials. Set them in Settings.');
+  if (!credentials) {
+    const missing = 'Missing Getty ESP credentials. Set them in Settings.';
+    throw new Error(wordMissing('getty_esp_password', missing));
+  }
   const onStatus = (text: string) => emitBrowser(emit, text, 'navigate');
   emitStage(emit, 'browser-submit', 'Launching browser for Getty ESP…');
   onStatus('Launching browser…');

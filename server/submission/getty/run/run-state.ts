@@ -52,6 +52,8 @@ export interface Chunk {
   batchId: string;
   /** The paths that are counted as failed already. */
   failed: Set<string>;
+  /** Its history row is written. */
+  isRecorded?: boolean;
 }
 
 export const logRun = logAs(LOG_TAGS.getty);

@@ -2,6 +2,7 @@ import { writeFile } from 'node:fs/promises';
 import { basename, join } from 'node:path';
 import { errorText } from '../../../lib/error-text';
 import { getDb } from '../../../services/storage/database';
+import { placeNow } from '../../../services/storage/moved-files';
 import { getSetting } from '../../../services/storage/settings';
 import { emitBrowser, emitStage } from '../../core/run-voice';
 import { timestampedCsvName } from '../../csv/csv-file-names';
@@ -13,17 +14,32 @@ import { type OnPortal, type Pond5Run, skipFile } from './run-state';
 
 /** A file without a row is skipped, and so not uploaded either. */
 export function buildRows(run: Pond5Run, names: readonly string[]): Pond5CsvRow[] {
-  const { folder, files, contentTypeOverride: pick } = run.options;
-  emitStage(run.emit, 'csv-generation', `Building Pond5 metadata rows for ${files.length} file(s)…`);
-  const { rows, skipped } = buildPond5Rows(
+  const count = run.options.files.length;
+  emitStage(run.emit, 'csv-generation', `Building Pond5 metadata rows for ${count} file(s)…`);
+  const { rows, skipped } = readRows(run, names);
+  for (const { path, reason } of skipped) skipFile(run, basename(path), reason);
+  return rows;
+}
+
+function readRows({ options }: Pond5Run, names: readonly string[]) {
+  const { folder, contentTypeOverride: pick } = options;
+  return buildPond5Rows(
     getDb(),
     folder,
     names.map((name) => join(folder, name)),
     getSetting('defaultCountry') ?? '',
     pick === 'commercial' || pick === 'editorial' ? pick : undefined,
   );
-  for (const { path, reason } of skipped) skipFile(run, basename(path), reason);
-  return rows;
+}
+
+/** The upload may have taken hours, in which the user went on. A file that has no texts any more keeps its first. */
+function withLatestTexts(run: Pond5Run, rows: readonly Pond5CsvRow[]): Pond5CsvRow[] {
+  const latest = readRows(
+    run,
+    rows.map(({ filename }) => filename),
+  );
+  const byName = new Map(latest.rows.map((row) => [row.filename, row]));
+  return rows.map((row) => byName.get(row.filename) ?? row);
 }
 
 /** Nothing when there was nothing to apply, or nothing to apply it to. */
@@ -38,8 +54,8 @@ export async function applyMetadata(
   }
   const say = (message: string) => emitBrowser(run.emit, message, 'upload-csv');
   emitStage(run.emit, 'browser-submit', `Applying metadata CSV to ${rows.length} clip(s)…`);
-  const csv = generatePond5Csv(rows);
-  const { folder } = run.options;
+  const csv = generatePond5Csv(withLatestTexts(run, rows));
+  const folder = placeNow('pond5', run.options.folder);
   const copyName = retainedCsvName(folder);
   await writeFile(join(folder, copyName), csv).then(
     () => say(`Saved metadata CSV: ${copyName}`),

@@ -6,7 +6,9 @@ import {
   type PortalEntrance,
 } from '../../checks/verdicts/in-browser';
 import type { VerdictReaders } from '../../core/verdict-readers';
+import { addLateIds } from '../late-ids';
 import { restoreShutterstockCookies } from '../portal/session/cookies';
+import { reviewLookOn } from '../review-look';
 import { ensureShutterstockLoggedIn } from '../sign-in';
 import { scrapeShutterstockDataCatalog } from './data-catalog';
 import { beginShutterstockRefresh } from './status-refresh';
@@ -22,7 +24,13 @@ const entrance: PortalEntrance = {
   signIn: (session, flow) => ensureShutterstockLoggedIn(session, { flow }),
 };
 
+const addIds = async (page: Page, { mediaType = 'photo', signal }: VerdictListOptions) => {
+  await addLateIds(mediaType, reviewLookOn(page, signal));
+  return 0;
+};
+
 const scrapeShutterstockApprovedSources = forPhotosAndVideos(
+  addIds,
   scrapeShutterstockApproved,
   scrapeShutterstockDataCatalog,
 );
@@ -30,7 +38,7 @@ const scrapeShutterstockApprovedSources = forPhotosAndVideos(
 export const verdicts: VerdictReaders = {
   ...listChecks(entrance, {
     approved: scrapeShutterstockApprovedSources,
-    rejected: forPhotosAndVideos(scrapeShutterstockRejected),
+    rejected: forPhotosAndVideos(addIds, scrapeShutterstockRejected),
   }),
   refresher: { extras: { throttled: false }, connect: connectInBrowser(entrance, beginShutterstockRefresh) },
 };

@@ -2,7 +2,7 @@
 import { errorText } from '../../../lib/error-text';
 import { debugError } from '../../../lib/logger/debug-log';
 import { isVideoFile } from '../../../services/sources/scanner';
-import { getSetting } from '../../../services/storage/settings';
+import { getSetting, wordMissing } from '../../../services/storage/settings';
 import type { TrackedRun } from '../../core/agency';
 import { leaveOutSubmitted } from '../../core/files/run-files';
 import { resolvePipelineFiles } from '../../core/pipeline-shared';
@@ -114,7 +114,7 @@ function getFtpsConfig(): FtpsConfig {
   const password = getSetting('shutterstock_pass');
   if (username && password) return { ...SHUTTERSTOCK_FTPS_CONFIG, username, password };
   debugError(TAG, 'missing FTPS credentials');
-  throw new Error('Missing FTPS credentials. Set in Settings or env vars.');
+  throw new Error(wordMissing('shutterstock_pass', 'Missing FTPS credentials. Set in Settings or env vars.'));
 }
 
 /** "3 batch(es): photo(150), video(10)" */

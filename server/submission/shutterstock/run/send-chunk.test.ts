@@ -4,8 +4,8 @@ import { updateFilePathInDb } from '../../../services/library/records/rekey-file
 import { closeDatabase } from '../../../services/storage/database';
 import { followingMoves } from '../../../services/storage/moved-files';
 import { emptySummary } from '../../core/run-voice';
+import { noteClick } from '../sent-notes';
 import { createShutterChunkRun } from './chunk/chunk-prepare';
-import { noteClick } from './records/open-clicks';
 import type { Chunk } from './run-state';
 import { type SendingRun, sendChunk } from './send-chunk';
 

@@ -7,18 +7,20 @@ import { pathKey } from '../../../lib/path-key';
 import { emitBrowser, emitError, emitNews, emitStage } from '../../core/run-voice';
 import { generateShutterstockCsv } from '../../csv/csv-generator';
 import type { FtpsConfig } from '../../transfer/ftp/ftp-session';
+import { addLateIds } from '../late-ids';
 import { inState, namesWhere } from '../portal/batch-files';
 import type { BatchSubmitResult } from '../portal/batch-result';
 import { log, TAG } from '../portal/log';
 import type { MediaType } from '../portal/media';
+import { closeNotes, isNamesake, noteClick, stopAwaitingIdsOf } from '../sent-notes';
 import { type PreparedChunk, prepareShutterstockChunk, type ShutterChunkRun } from './chunk/chunk-prepare';
 import { settleShutterstockChunk } from './chunk/chunk-settle';
 import { type ChunkUploadOutcome, uploadShutterstockChunk } from './chunk/chunk-upload';
 import { commitChunk } from './records/chunk-commit';
 import { recordChunkRow } from './records/chunk-row';
 import { buildChunkSummary } from './records/chunk-summary';
+import { settleEarlierFiles } from './records/earlier-files';
 import type { LimitReporter } from './records/limit-report';
-import { closeClicks, noteClick, settleEarlierClicks } from './records/open-clicks';
 import { type Chunk, namesOf, type Run } from './run-state';
 import { mediaNoun } from './submit/submit-options';
 import type { GatedBatch, SubmitGate } from './submit-gate';
@@ -46,7 +48,7 @@ export async function sendChunk(
   planned: Chunk,
   laterFiles: number,
 ): Promise<BatchSubmitResult | 'stopped' | 'all-refused'> {
-  const { gate, summary, signal, takenEarlier } = run;
+  const { gate, summary, signal } = run;
   const login = await gate.beforeUpload({
     reachedSoFar: summary.uploaded,
     filesFromHereOn: planned.rows.length + laterFiles,
@@ -55,28 +57,41 @@ export async function sendChunk(
     if (login.stopped) return 'stopped';
     throw new Error(login.error);
   }
-  const { taken, openKeys } = await settleEarlierClicks(run, planned);
-  // A name of which only the letter case has changed since the run began still leads to the file.
-  for (const path of taken) takenEarlier.add(pathKey(path));
-  const rows = planned.rows.filter(({ absPath }) => !takenEarlier.has(pathKey(absPath)));
+  const openKeys = await settleEarlier(run, planned);
+  const rows = planned.rows.filter(({ absPath }) => !run.takenEarlier.has(pathKey(absPath)));
   const chunk = await prepareShutterstockChunk(run, { ...planned, rows }, openKeys);
   if (!chunk) return 'stopped';
   if (chunk.rows.length === 0) return 'all-refused';
 
+  const { mediaType } = chunk;
+  stopAwaitingIdsOf(mediaType, namesOf(chunk));
   const upload = await uploadWithCsv(run, chunk);
   const batchStartedAt = new Date().toISOString();
   const answer = await submit(run, chunk, upload, batchStartedAt, laterFiles);
   const result = { ...answer.result, ...answer.stranded };
   const end = { ...upload, result, stranded: answer.stranded !== undefined, batchStartedAt };
-  settleShutterstockChunk({ ...end, mediaType: chunk.mediaType, stopped: signal.aborted });
-  if (answer.stopped) return 'stopped';
+  settleShutterstockChunk({ ...end, mediaType, stopped: signal.aborted });
 
   logResult(run, chunk, result);
   if (!end.stranded) takeResult(run, chunk, result);
-  closeClicks(chunk, inState(result.files, 'unconfirmed'));
+  closeNotes(chunk, result.files);
   recordChunkRow(run, chunk, end);
   if (answer.stranded) throw new Error(answer.stranded.error);
   return result;
+}
+
+/** What earlier runs have left open. Gives the name keys of what must not be sent now. */
+async function settleEarlier(run: SendingRun, planned: Chunk): Promise<ReadonlySet<string>> {
+  const { gate, takenEarlier, sameNames } = run;
+  const { mediaType } = planned;
+  // Once a run, and a last time before a namesake is sent: the walk through the lists can be long.
+  const isFirst = !sameNames.lastRead[mediaType];
+  await addLateIds(mediaType, gate.readOutcome, (note) => isFirst || isNamesake(note, namesOf(planned)));
+  const { taken, openKeys, hasRemoved } = await settleEarlierFiles(run, planned);
+  if (hasRemoved) delete sameNames.lastRead[mediaType];
+  // A name of which only the letter case has changed since the run began still leads to the file.
+  for (const path of taken) takenEarlier.add(pathKey(path));
+  return openKeys;
 }
 
 /** The folder goes at once, not with the run: the program's end does not wait for the portal's pauses. */
@@ -97,7 +112,7 @@ async function uploadWithCsv(run: SendingRun, chunk: PreparedChunk): Promise<Chu
 function submit(
   { gate, emit, signal, dryRun, headless }: SendingRun,
   chunk: PreparedChunk,
-  { reachedNames, chunkUploadStartedAt }: ChunkUploadOutcome,
+  { reachedNames, chunkUploadStartedAt, transfers }: ChunkUploadOutcome,
   batchStartedAt: string,
   laterFiles: number,
 ): Promise<GatedBatch> {
@@ -123,7 +138,7 @@ function submit(
       reachedNames,
       chunkUploadStartedAt,
       batchStartedAt,
-      beforeClick: (names, since) => noteClick(chunk, names, since),
+      beforeClick: (names, since) => noteClick(chunk, names, since, transfers),
     },
     laterFiles,
   );

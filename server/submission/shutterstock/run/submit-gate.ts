@@ -2,17 +2,29 @@
 import type { Page } from 'puppeteer-core';
 import { errorText } from '../../../lib/error-text';
 import { within } from '../../../lib/waits';
-import { openSession, type PortalSession } from '../../browser/session';
+import { LoginRequiredError } from '../../browser/page-reads';
+import { closedWindowText, isGoneSoon, openSession, type PortalSession } from '../../browser/session';
+import { acceptedIds } from '../../core/same-name/portal-session-memory';
 import { type AwaitingRead, readAwaitingList } from '../portal/awaiting-read';
-import { holdBack } from '../portal/batch-files';
-import { type BatchSubmitResult, isShutterLoginRequired } from '../portal/batch-result';
+import { holdBack, isUnsent, namesWhere } from '../portal/batch-files';
+import {
+  type BatchSubmitResult,
+  isShutterLoginRequired,
+  SHUTTER_LOGIN_REQUIRED_ERROR,
+} from '../portal/batch-result';
+import { deleteStuckFiles } from '../portal/leftovers/stuck-cleanup';
+import { log } from '../portal/log';
 import type { MediaType } from '../portal/media';
 import { type NotSubmittedPageRead, readNotSubmittedPage } from '../portal/page/cards';
-import { makePageRead, resolveSubmitOutcome, type SubmitOutcome } from '../portal/submit/outcome-fetch';
+import { ensureShutterstockSession } from '../portal/session/sign-in-rules';
+import type { SubmitOutcome } from '../portal/submit/outcome-fetch';
+import { type ReviewLook, reviewLookOn } from '../review-look';
+import type { ListedNote } from '../sent-notes';
 import { ensureShutterstockLoggedIn, shutterstockSession } from '../sign-in';
-import { isStoredMediaId } from './records/chunk-commit';
+import { SHUTTER_AGENCY } from './chunk/arrival-notes';
+import { cardOf } from './records/earlier-fate';
 import { shutterstockSubmitByNames } from './submit/submit-by-names';
-import type { SubmitOptions, Uninterrupted } from './submit/submit-options';
+import { ABORTED, type SubmitOptions, type Uninterrupted } from './submit/submit-options';
 
 const PRE_UPLOAD_LINE =
   'Shutterstock needs you to log in. A login window is open — please log in within 5 minutes. This batch uploads after you log in.';
@@ -34,20 +46,20 @@ export type LoginCheck =
 
 export interface GatedBatch {
   result: BatchSubmitResult;
-  stopped?: boolean;
-  /** The login was lost after the upload and not regained. Nothing was submitted. */
+  /** After the upload the login or the window was lost, and not regained. Nothing was submitted. */
   stranded?: { error: string };
 }
 
 export interface SubmitGate {
   beforeUpload(counts: { reachedSoFar: number; filesFromHereOn: number }): Promise<LoginCheck>;
-  /** With at most one login window, and then the same batch once more. */
+  /** With at most one login window and one new browser, after each of which the same batch is tried once more. */
   submitBatch(names: string[], options: SubmitOptions, laterFiles: number): Promise<GatedBatch>;
   /** No read throws, and one that cannot be made is incomplete. */
   readAwaiting(mediaType: MediaType): Promise<AwaitingRead>;
   readNotSubmittedNames(mediaType: MediaType): Promise<NotSubmittedPageRead>;
-  /** One look at the review lists. `since` is by the portal's clock. */
-  readOutcome(mediaType: MediaType, targets: string[], since: string): Promise<SubmitOutcome>;
+  readOutcome: ReviewLook;
+  /** Deletes the cards that are proven to be copies of these files. Gives those that are gone. */
+  removeCopies(mediaType: MediaType, copies: readonly ListedNote[]): Promise<ListedNote[]>;
   close(): Promise<void>;
 }
 
@@ -57,6 +69,7 @@ export function createShutterstockSubmitGate(options: GateOptions): SubmitGate {
   let session: PortalSession | undefined;
   let reachedBeforeBatch = 0;
   let underWay: Promise<unknown> = Promise.resolve();
+  let hasReopened = false;
 
   const uninterrupted: Uninterrupted = (work) => {
     const done = work();
@@ -74,11 +87,29 @@ export function createShutterstockSubmitGate(options: GateOptions): SubmitGate {
         staysOpenOnStop: true,
       });
       signal.throwIfAborted();
-      return (
-        await ensureShutterstockLoggedIn(session, { loginTimeoutMs, onLoginWindow: () => onStatus(line) })
-      ).ok;
+      const wait = { loginTimeoutMs, onLoginWindow: () => onStatus(line) };
+      if ((await ensureShutterstockLoggedIn(session, wait)).ok) return true;
     } catch (error) {
-      if (signal.aborted) return false;
+      if (!signal.aborted && !(session && (await isGoneSoon(session)))) throw error;
+    }
+    return (await reopen()) === 'signed-in';
+  }
+
+  /**
+   * Who has signed in may take the window for done with, and close it. So a run gets one new browser. Nothing when the
+   * browser is still there, or was the second.
+   */
+  async function reopen(): Promise<'signed-in' | 'signed-out' | undefined> {
+    if (hasReopened || signal.aborted || !session || !(await isGoneSoon(session))) return undefined;
+    hasReopened = true;
+    log('the browser was closed — going on in a new one');
+    try {
+      await session.relaunch(headless ? 'headless' : 'visible');
+      await ensureShutterstockSession(session.page);
+      return 'signed-in';
+    } catch (error) {
+      if (signal.aborted || error instanceof LoginRequiredError || (await isGoneSoon(session)))
+        return 'signed-out';
       throw error;
     }
   }
@@ -105,20 +136,42 @@ export function createShutterstockSubmitGate(options: GateOptions): SubmitGate {
     },
 
     async submitBatch(names, batch, laterFiles) {
-      const submit = () => shutterstockSubmitByNames(names, { ...batch, page: livePage(), uninterrupted });
+      let hasClicked = false;
+      const beforeClick: SubmitOptions['beforeClick'] = (...click) => {
+        hasClicked = true;
+        batch.beforeClick(...click);
+      };
+      const submit = () =>
+        shutterstockSubmitByNames(names, { ...batch, beforeClick, page: livePage(), uninterrupted });
+
       let result = await submit();
       if (isShutterLoginRequired(result) && !signal.aborted) {
         if ((await confirmSession(MID_BATCH_LINE)) && !signal.aborted) result = await submit();
       }
-      if (!isShutterLoginRequired(result)) return { result };
-      if (signal.aborted) return { result, stopped: true };
+      const newBrowser = result.success || hasClicked ? undefined : await reopen();
+      if (newBrowser === 'signed-in') result = await submit();
+      if (newBrowser === 'signed-out') result.error = SHUTTER_LOGIN_REQUIRED_ERROR;
 
       const { reachedNames } = batch;
+      const waiting = namesWhere(
+        result.files,
+        (file, name) => isUnsent(file) && !file.reason && reachedNames.includes(name),
+      );
+      const isSignedOut = isShutterLoginRequired(result);
+      if (signal.aborted || !session) {
+        holdBack(result.files, waiting, { kind: 'not-submitted' });
+        return { result: isSignedOut ? { ...result, error: ABORTED } : result };
+      }
+      const closed = await closedWindowText(session, result.error);
+      if (closed) result.error = closed;
+      if (hasClicked || !(isSignedOut || closed)) return { result };
+
+      holdBack(result.files, waiting, { kind: 'not-submitted' });
+      if (closed) return { result, stranded: { error: closed } };
       const error =
         reachedNames.length > 0
           ? strandedMessage(reachedNames.length, laterFiles)
           : notCompletedMessage(reachedBeforeBatch, names.length + laterFiles);
-      holdBack(result.files, reachedNames, { kind: 'not-submitted' });
       return { result, stranded: { error } };
     },
 
@@ -134,19 +187,25 @@ export function createShutterstockSubmitGate(options: GateOptions): SubmitGate {
         (reason) => ({ complete: false, names: [], reason }),
       ),
 
-    readOutcome: (mediaType, targets, batchStartedAt) =>
+    readOutcome: (...question) =>
       read<SubmitOutcome>(
-        (page) =>
-          resolveSubmitOutcome({
-            mediaType,
-            targets,
-            acceptedTargets: [],
-            batchStartedAt,
-            read: makePageRead(page),
-            isStoredId: isStoredMediaId,
-            signal,
-          }),
+        (page) => reviewLookOn(page, signal)(...question),
         (reason) => ({ kind: 'unavailable', reason, resolved: new Map(), reads: 0 }),
+      ),
+
+    removeCopies: (mediaType, copies) =>
+      read<ListedNote[]>(
+        async (page) => {
+          const names = copies.map(({ filename }) => filename);
+          const { removed } = await deleteStuckFiles(page, names, mediaType === 'video', undefined, {
+            acceptedIds: acceptedIds(SHUTTER_AGENCY),
+            signal,
+            isOwn: (name, cards) =>
+              copies.some((copy) => copy.filename === name && cardOf(copy, cards) === 'own'),
+          });
+          return copies.filter(({ filename }) => removed.includes(filename));
+        },
+        () => [],
       ),
 
     async close() {

@@ -6,6 +6,7 @@ import type { AccessOptions, Client } from 'basic-ftp';
 import { debugError, debugLog } from '../../../lib/logger/debug-log';
 import { DEFAULT_SILENCE_MS, type Endpoint, resolveAddress, trustedAuthorities } from '../endpoint';
 import { ftpMessage } from '../transfer-error-kinds';
+import { setDataOpener } from './data-connection';
 
 export const DEFAULT_FTP_LOG_TAG = 'ShutterStock';
 
@@ -27,6 +28,7 @@ export async function connectFtps(config: FtpsConfig, logTag = DEFAULT_FTP_LOG_T
   debugLog(logTag, `${protocolWord(config)} connecting to ${config.host}:${config.port}`);
   const { Client } = await import('basic-ftp');
   const client = new Client(config.silenceMs ?? DEFAULT_SILENCE_MS);
+  await setDataOpener(client);
   try {
     // This also sets binary mode, without which many servers answer SIZE as if the file were absent.
     await client.access(createAccessOptions(config));

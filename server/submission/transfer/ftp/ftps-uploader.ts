@@ -1,9 +1,11 @@
+import { stat } from 'node:fs/promises';
 import type { Socket } from 'node:net';
 import { basename } from 'node:path';
 import type { Client } from 'basic-ftp';
 import { AGENCIES } from '../../../../common/agencies/agencies';
 import { debugLog } from '../../../lib/logger/debug-log';
 import { sleep } from '../../../lib/waits';
+import { checkUploadAlreadyComplete } from '../arrived-anyway';
 import { isFtpNotFound } from '../transfer-error-kinds';
 import type { Transport, UploadConnection } from '../transport';
 import {
@@ -19,6 +21,9 @@ export const SHUTTERSTOCK_FTPS_CONFIG = { host: AGENCIES.shutterstock.transferHo
 
 const DEFAULT_CSV_DELAY_MS = 10_000;
 
+/** The reply to STOR. */
+const FILE_OPENED = /^1(50|25)\b/m;
+
 /** Sends the files by their base names over FTP or FTPS. Stop lets the file in flight finish, unless told to cut. */
 export function uploadViaFtps(
   config: FtpsConfig,
@@ -31,7 +36,10 @@ export function uploadViaFtps(
   const transport: Transport = {
     word: 'FTPS',
     noConnectionError: RECONNECT_FAILED_ERROR,
-    open: async () => uploadConnection(await openClient(config, logTag, remoteDir)),
+    open: async () => {
+      const connection = uploadConnection(await openClient(config, logTag, remoteDir));
+      return options.ownServer ? withArrivalCheck(connection) : connection;
+    },
   };
   return runUploadPool(transport, paths, onProgress, { ...options, logTag, abortMode });
 }
@@ -80,11 +88,17 @@ function uploadConnection(client: Client): UploadConnection {
       (error) => (isFtpNotFound(error) ? false : Promise.reject(error)),
     );
   return {
-    async put(path, trace) {
+    async put(path, trace, onOpened) {
       client.trackProgress(({ bytes }) => {
+        trace.sent = bytes;
         if (bytes > 0) trace.wroteRemote = true;
       });
-      await putFtpFile(client, path);
+      trace.localSize = await stat(path).then(
+        ({ size }) => size,
+        () => null,
+      );
+      const stopListening = onFileOpened(client, onOpened);
+      await putFtpFile(client, path).finally(stopListening);
     },
     remove: async (name) => ((await isThere(client.remove(name))) ? 'removed' : 'not-found'),
     exists: (name) => isThere(client.size(name)),
@@ -95,6 +109,26 @@ function uploadConnection(client: Client): UploadConnection {
     },
     close: async () => closeQuietly(client),
   };
+}
+
+/** Not for the agencies: each has rules of its own for a file that may have arrived. */
+function withArrivalCheck(connection: UploadConnection): UploadConnection {
+  return {
+    ...connection,
+    arrivedAnyway: (name, failure) => checkUploadAlreadyComplete(() => connection.size(name), failure),
+  };
+}
+
+/** The client itself tells of a transfer only when the data connection is ready as well. Gives a way to stop. */
+function onFileOpened({ ftp: { socket } }: Client, tell: () => void): () => void {
+  let replies = '';
+  const listen = (text: string) => {
+    const wasOpened = FILE_OPENED.test(replies);
+    replies += text;
+    if (!wasOpened && FILE_OPENED.test(replies)) tell();
+  };
+  socket.on('data', listen);
+  return () => socket.off('data', listen);
 }
 
 /** In FTP the orderly close of the data connection is the end of the file: half of one would count as whole. */

@@ -1,7 +1,7 @@
 import { open } from 'node:fs/promises';
 import type { SFTPWrapper } from 'ssh2';
-import { isFileNotFoundError, isServerRefusal } from '../transfer-error-kinds';
-import type { FailedPut, PutTrace } from '../transport';
+import { isServerRefusal } from '../transfer-error-kinds';
+import type { PutTrace } from '../transport';
 import type { SshLink } from './ssh-link';
 
 /**
@@ -23,6 +23,7 @@ export async function putFile(
   sftp: SFTPWrapper,
   paths: { local: string; remote: string },
   trace: PutTrace,
+  onOpened: () => void,
 ): Promise<void> {
   const local = await open(paths.local, 'r');
   try {
@@ -33,6 +34,7 @@ export async function putFile(
     const remote = await link.request<Buffer>((answer) => sftp.open(paths.remote, 'w', answer));
     trace.wroteRemote = true;
     trace.localSize = size;
+    onOpened();
 
     const writeBlock = (block: Buffer, length: number, position: number) => {
       const writes = Array.from({ length: Math.ceil(length / CHUNK_BYTES) }, async (_, chunk) => {
@@ -57,6 +59,7 @@ export async function putFile(
       if (bytesRead === 0) throw changed();
       inFlight.push(writeBlock(block, bytesRead, position));
       position += bytesRead;
+      trace.sent = position;
     }
     await Promise.all(inFlight);
     if ((await local.stat()).size !== size) {
@@ -66,23 +69,5 @@ export async function putFile(
     await link.request((answer) => sftp.close(remote, answer));
   } finally {
     await local.close();
-  }
-}
-
-/**
- * Whether a put that failed needs no new attempt. An agency collects whole files from its folder at once, and a
- * second copy would become a second asset: so a file that is gone counts, if every byte had been confirmed.
- */
-export async function checkUploadAlreadyComplete(
-  remoteSize: () => Promise<number>,
-  { acknowledged, localSize, error }: FailedPut,
-): Promise<boolean> {
-  if (localSize === null || (isServerRefusal(error) && acknowledged < localSize)) return false;
-  try {
-    return (await remoteSize()) === localSize;
-  } catch (statError) {
-    // A server that said no to the end of the file has thrown it away, not collected it.
-    const wasRefused = isServerRefusal(error) && !isFileNotFoundError(error);
-    return isFileNotFoundError(statError) && acknowledged >= localSize && !wasRefused;
   }
 }

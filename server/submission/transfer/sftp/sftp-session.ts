@@ -29,7 +29,7 @@ export interface SftpConnection {
   realPath(path: string): Promise<string>;
   remove(path: string): Promise<void>;
   write(path: string, bytes: Buffer): Promise<void>;
-  put(local: string, remote: string, trace: PutTrace): Promise<void>;
+  put(local: string, remote: string, trace: PutTrace, onOpened: () => void): Promise<void>;
   /** Tears it down at once: a graceful end need not release a put that waits for the server. */
   cut(): void;
   /** Never rejects. */
@@ -73,10 +73,10 @@ export async function connectSftp(
       }
       await ask(`close ${path}`, (answer) => sftp.close(file, answer));
     },
-    put: (local, remote, trace) =>
+    put: (local, remote, trace, onOpened) =>
       bounded(
         SFTP_STOP_GRACE_MS,
-        putFile(link, sftp, { local, remote }, trace),
+        putFile(link, sftp, { local, remote }, trace, onOpened),
         `SFTP ${remote}: transfer did not end within ${SFTP_STOP_GRACE_MS} ms of Stop — abandoned`,
       ),
     cut() {

@@ -1,10 +1,10 @@
 import { basename, posix } from 'node:path';
 import { AGENCIES } from '../../../../common/agencies/agencies';
+import { checkUploadAlreadyComplete } from '../arrived-anyway';
 import { isFileNotFoundError } from '../transfer-error-kinds';
 import type { Transport, UploadConnection } from '../transport';
 import type { ProgressCallback, UploadOptions, UploadResult } from '../upload-contract';
 import { runUploadPool } from '../upload-pool';
-import { checkUploadAlreadyComplete } from './sftp-put';
 import { connectSftp, DEFAULT_SFTP_LOG_TAG, type SftpConfig, type SftpConnection } from './sftp-session';
 
 export const ADOBE_SFTP_CONFIG = {
@@ -43,7 +43,7 @@ function uploadConnection(sftp: SftpConnection, remoteDir?: string): UploadConne
     );
   const size = async (name: string) => (await sftp.stat(remote(name))).size;
   return {
-    put: (path, trace) => sftp.put(path, remote(basename(path)), trace),
+    put: (path, trace, onOpened) => sftp.put(path, remote(basename(path)), trace, onOpened),
     arrivedAnyway: (name, failure) => checkUploadAlreadyComplete(() => size(name), failure),
     remove: async (name) => ((await isThere(sftp.remove(remote(name)))) ? 'removed' : 'not-found'),
     exists: (name) => isThere(sftp.stat(remote(name))),

@@ -96,6 +96,10 @@ export async function dialSsh(config: SftpConfig): Promise<SshLink> {
   const onHangUp = () => cut(codedError('ECONNRESET', 'The server closed the connection'));
   socket.on('error', cut).on('end', onHangUp).on('close', onHangUp);
   client.on('error', cut);
+  // How some servers ask for the password.
+  client.on('keyboard-interactive', (_name, _instructions, _language, prompts, finish) =>
+    finish(prompts.map(() => password)),
+  );
 
   function hostVerifier(key: Buffer): boolean {
     try {
@@ -113,6 +117,7 @@ export async function dialSsh(config: SftpConfig): Promise<SshLink> {
         sock: socket,
         username,
         password,
+        tryKeyboard: true,
         algorithms: SSH_ALGORITHMS,
         hostVerifier,
         keepaliveInterval: silenceMs / KEEPALIVES,

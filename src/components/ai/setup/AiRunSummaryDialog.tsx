@@ -26,6 +26,7 @@ export function AiRunSummaryDialog({
   const { stopReason, total, redoablePaths, contentErrors } = summary;
   const count = redoablePaths.length;
   const done = total - count - contentErrors.length;
+  const stopText = stopReason === 'refused' ? 'refused' : 'consecutiveInfra';
 
   return (
     <Dialog
@@ -33,7 +34,7 @@ export function AiRunSummaryDialog({
       onClose={onDismiss}
       width={520}
       title={t(stopReason ? 'runSummary.headlineStopped' : 'runSummary.headline')}
-      description={t(stopReason ? 'runSummary.stopReason.consecutiveInfra' : 'runSummary.subtitle', {
+      description={t(stopReason ? `runSummary.stopReason.${stopText}` : 'runSummary.subtitle', {
         done,
         total,
       })}

@@ -1,12 +1,12 @@
 import type { ComponentProps, ReactElement } from 'react';
 import { cn } from '../../ui/cn';
 import { Textarea } from '../../ui/field';
-import { useTypedText } from './typed-text';
+import { type TypedTextListener, useTypedText } from './typed-text';
 import './fields.css';
 
 interface AutoGrowTextAreaProps extends Omit<ComponentProps<'textarea'>, 'value' | 'onChange'> {
   value: string;
-  onValueChange: (value: string) => void;
+  onValueChange: TypedTextListener;
   /** When the typing is over. */
   onLeave?: () => void;
   /** In px. */

@@ -1,6 +1,7 @@
 import { Plus, Tags, TextCursorInput, X } from 'lucide-react';
 import { type ClipboardEvent, memo, type ReactElement, useId } from 'react';
 import { useTranslation } from 'react-i18next';
+import { changeKeywords, keywordChange } from '../../../../common/library/keyword-changes';
 import { parseKeywordList } from '../../../../common/library/metadata-text';
 import { usePersistedChoice } from '../../../lib/shell/page-storage';
 import { addKeywords } from '../../../processing/edits/keywords';
@@ -84,13 +85,18 @@ function KeywordText({
   disabled,
 }: ViewProps): ReactElement {
   const { t } = useTranslation('workspace');
+  const change = (text: string, before: string) => {
+    // While somebody types, the field does not show what others have added since.
+    const typed = keywordChange([parseKeywordList(before)], parseKeywordList(text));
+    onKeywordsChange(changeKeywords(keywords, typed));
+  };
   return (
     <AutoGrowTextArea
       id={id}
       isRequired={keywordsPlaceholder === undefined}
       placeholder={keywordsPlaceholder ?? t('metadata.keywordsPlaceholder')}
       value={keywords.join(', ')}
-      onValueChange={(text) => onKeywordsChange(parseKeywordList(text))}
+      onValueChange={change}
       onLeave={onSave}
       disabled={disabled}
     />

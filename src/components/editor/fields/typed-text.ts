@@ -3,11 +3,14 @@ import { sanitizeMetadataText } from '../../../../common/library/metadata-text';
 
 type TextField = HTMLInputElement | HTMLTextAreaElement;
 
+/** `before` is what the field showed until then, which need not be the stored text any more. */
+export type TypedTextListener = (value: string, before: string) => void;
+
 /**
  * A field keeps its text, letter by letter, as long as somebody is in it. A stored text comes back cleaned, and
  * putting it in meanwhile would take away the blank before the next word and move the cursor.
  */
-export function useTypedText(value: string, onValueChange: (value: string) => void, onLeave?: () => void) {
+export function useTypedText(value: string, onValueChange: TypedTextListener, onLeave?: () => void) {
   const [held, setHeld] = useState<{ text: string; isTyped: boolean } | null>(null);
   // As long as nothing was typed, a really different text (another program's, a place that was found) may come in.
   const holds =
@@ -18,7 +21,7 @@ export function useTypedText(value: string, onValueChange: (value: string) => vo
     onFocus: () => setHeld((current) => current ?? { text: shown, isTyped: false }),
     onChange({ target }: ChangeEvent<TextField>) {
       setHeld({ text: target.value, isTyped: true });
-      onValueChange(target.value);
+      onValueChange(target.value, shown);
     },
     onBlur({ target }: FocusEvent<TextField>) {
       // When the whole window loses the focus, the field is still the active one, and the typing goes on later.

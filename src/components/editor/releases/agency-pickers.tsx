@@ -27,7 +27,10 @@ interface PickerProps<Entry> {
 export function AdobeReleasePicker(props: PickerProps<string>): ReactElement {
   const { t } = useTranslation();
   const list = useAdobeReleaseList();
-  const texts = releaseListTexts(t, 'Adobe', list, { typeable: true, signInInSettings: true });
+  const texts = releaseListTexts(t, AGENCIES.adobe.shortName, list, {
+    typeable: true,
+    signInInSettings: true,
+  });
   return (
     <div>
       <ReleasePicker
@@ -74,7 +77,7 @@ export function ShutterstockReleasePicker({
 }: PickerProps<ShutterRelease>): ReactElement {
   const { t } = useTranslation();
   const list = useShutterstockReleaseList();
-  const texts = releaseListTexts(t, 'Shutterstock', list);
+  const texts = releaseListTexts(t, AGENCIES.shutterstock.shortName, list);
   const nameIn = (releases: readonly ShutterRelease[], id: string) =>
     releases.find((release) => release.id === id)?.name ?? '';
   return (

@@ -1,4 +1,6 @@
 import { useEffect, useEffectEvent, useRef, useState } from 'react';
+import { keywordChange } from '../../../../common/library/keyword-changes';
+import type { MetadataEdit } from '../../../../common/library/records';
 import { toWritableMetadata, type WritableMetadata } from '../../../../common/library/writable-metadata';
 import type { FolderMove } from '../../../../common/releases/documents';
 import { afterFolderMove, onFolderMove } from '../../../lib/releases/folder-moves';
@@ -15,6 +17,8 @@ interface Form {
   edits: Edits;
   /** Stands in the keyword entry and was not added yet. */
   typedKeyword: string;
+  /** What all files had when the user began to edit them; null when they differed. */
+  keywordsBefore: string[] | null;
 }
 
 /**
@@ -22,7 +26,7 @@ interface Form {
  * it, whatever the files' records become meanwhile; so a save sends what is seen.
  */
 export function useEditForm(merged: MergedMetadata) {
-  const [form, setForm] = useState<Form>({ edits: {}, typedKeyword: '' });
+  const [form, setForm] = useState<Form>({ edits: {}, typedKeyword: '', keywordsBefore: null });
   // A save takes a while, and what is left to do is decided by what stands in the fields when it ends.
   const latest = useRef(form);
   const sent = useRef<Edits>({});
@@ -46,6 +50,9 @@ export function useEditForm(merged: MergedMetadata) {
     return withTyped === keywords ? edits : { ...edits, keywords: withTyped };
   };
 
+  const sharedKeywords = merged.keywords === MIXED ? null : merged.keywords;
+  const beforeOf = ({ edits, keywordsBefore }: Form) => (edits.keywords ? keywordsBefore : sharedKeywords);
+
   const unsaved = unsavedOf(form);
   return {
     values: { ...stored, ...form.edits },
@@ -54,26 +61,33 @@ export function useEditForm(merged: MergedMetadata) {
     typedKeyword: form.typedKeyword,
     unsaved,
     /** The files' own keywords differ, and a save would drop them. */
-    replacesKeywords: merged.keywords === MIXED && 'keywords' in unsaved,
-    edit: (changes: Edits) => change({ edits: { ...latest.current.edits, ...changes } }),
+    replacesKeywords: 'keywords' in unsaved && !beforeOf(form),
+    edit: (changes: Edits) =>
+      change({
+        edits: { ...latest.current.edits, ...changes },
+        keywordsBefore: beforeOf(latest.current),
+      }),
     typeKeyword: (typedKeyword: string) => change({ typedKeyword }),
     /** What a save sends. */
-    take(): Edits {
+    take(): MetadataEdit {
       const edits = unsavedOf(latest.current);
+      const keywordsBefore = beforeOf(latest.current);
       sent.current = edits;
-      change({ edits, typedKeyword: '' });
-      const { title, description } = edits;
+      change({ edits, typedKeyword: '', keywordsBefore });
+      const { title, description, keywords, ...others } = edits;
       return {
-        ...edits,
+        ...others,
+        ...(keywords &&
+          (keywordsBefore ? { keywordChange: keywordChange([keywordsBefore], keywords) } : { keywords })),
         ...(title !== undefined && { title: title.trim() }),
         ...(description !== undefined && { description: description.trim() }),
       };
     },
     /** Forgets what was saved, and tells whether nothing was edited since. */
     settle(): boolean {
-      const { edits, typedKeyword } = latest.current;
+      const { edits, typedKeyword, keywordsBefore } = latest.current;
       const since = Object.entries(edits).filter(([field, value]) => value !== sent.current[field as Field]);
-      change({ edits: Object.fromEntries(since) });
+      change({ edits: Object.fromEntries(since), keywordsBefore: sent.current.keywords ?? keywordsBefore });
       return since.length === 0 && typedKeyword.trim() === '';
     },
   };

@@ -1,7 +1,13 @@
 import { useQueryClient } from '@tanstack/react-query';
 import { useEffect, useState } from 'react';
-import type { EffectiveMetadata, EnrichedFile, FileRecord } from '../../../../common/library/records';
+import type {
+  EffectiveMetadata,
+  EnrichedFile,
+  FileRecord,
+  ReadMark,
+} from '../../../../common/library/records';
 import type { FolderMove } from '../../../../common/releases/documents';
+import { onMetadataNews } from '../../../lib/files/metadata-news';
 import { fetchRecords } from '../../../lib/files/records';
 import { afterFolderMove, onFolderMove } from '../../../lib/releases/folder-moves';
 
@@ -14,6 +20,8 @@ interface FileRecords {
   failure: unknown;
   /** Also knows what has not been rendered yet. */
   recordOf: (path: string) => EffectiveMetadata | undefined;
+  /** When the first of them were read: the edits are for the photos that had these paths then. */
+  readAt: () => ReadMark | undefined;
   /** Takes what a save has answered. */
   remember: (saved: readonly FileRecord[]) => void;
 }
@@ -33,6 +41,14 @@ export function useFileRecords(files: readonly EnrichedFile[]): FileRecords {
   useEffect(() => onFolderMove(reader.followMove), [reader]);
   useEffect(
     () =>
+      onMetadataNews((paths) => {
+        const followed = paths.filter(reader.isFollowed);
+        if (followed.length > 0) void reader.read(followed);
+      }),
+    [reader],
+  );
+  useEffect(
+    () =>
       queryClient.getQueryCache().subscribe((event) => {
         if (event.type !== 'updated') return;
         const [kind, path] = event.query.queryKey as [unknown, string];
@@ -45,7 +61,8 @@ export function useFileRecords(files: readonly EnrichedFile[]): FileRecords {
     [queryClient, reader],
   );
 
-  return { records, failure, recordOf: reader.recordOf, remember: reader.remember };
+  const { recordOf, readAt, remember } = reader;
+  return { records, failure, recordOf, readAt, remember };
 }
 
 function createReader(onRecords: (records: Records) => void, onFailure: (failure: unknown) => void) {
@@ -58,6 +75,7 @@ function createReader(onRecords: (records: Records) => void, onFailure: (failure
   let followed = 0;
   let running = 0;
   let isLoaded = false;
+  let firstMark: ReadMark | undefined;
   let stopper = new AbortController();
 
   const take = (records: readonly FileRecord[], time: number) => {
@@ -82,6 +100,7 @@ function createReader(onRecords: (records: Records) => void, onFailure: (failure
       return onFailure(answer.failure);
     }
     onFailure(undefined);
+    firstMark ??= answer[0]?.metadata.readAt;
     // What a part of the files has in common must not pass for what all of them have.
     isLoaded ||= running === 0 && listed.size >= followed;
     take(answer, began);
@@ -108,6 +127,7 @@ function createReader(onRecords: (records: Records) => void, onFailure: (failure
     },
     isFollowed: (path: string) => listed.has(path),
     recordOf: (path: string) => known.get(path),
+    readAt: () => firstMark,
     remember: (saved: readonly FileRecord[]) => take(saved, ++clock),
   };
 }

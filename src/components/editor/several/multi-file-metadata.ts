@@ -1,11 +1,12 @@
 import { useQueryClient } from '@tanstack/react-query';
 import { useMemo, useRef } from 'react';
-import type { EffectiveMetadata, EnrichedFile, FileRecord } from '../../../../common/library/records';
-import {
-  toWritableMetadata,
-  type WritableMetadata,
-  withoutReleases,
-} from '../../../../common/library/writable-metadata';
+import type {
+  EffectiveMetadata,
+  EnrichedFile,
+  FileRecord,
+  MetadataEdit,
+} from '../../../../common/library/records';
+import { toWritableMetadata, withoutReleases } from '../../../../common/library/writable-metadata';
 import { createSlotPool } from '../../../../common/slot-pool';
 import { announceSaved, cancelReads, patchFiles, saveFileMetadata } from '../../../lib/files/stored-metadata';
 import { dropEdits, flushPendingEdits } from '../../../processing/edits/pending-edits';
@@ -21,7 +22,7 @@ interface MultiFileMetadata {
   /** Why the files could not be read. */
   readFailure: unknown;
   /** Writes the fields into every file, or into none when it fails. */
-  batchPatch: (patch: Partial<WritableMetadata>) => Promise<void>;
+  batchPatch: (patch: MetadataEdit) => Promise<void>;
   /** Fills empty titles with the files' descriptions, or with the one that was typed for all of them. */
   batchCopyDescToTitle: (overwrite: boolean, typedDescription?: string) => Promise<void>;
 }
@@ -30,7 +31,7 @@ interface MultiFileMetadata {
 export function useMultiFileMetadata(files: readonly EnrichedFile[]): MultiFileMetadata {
   const queryClient = useQueryClient();
   const paths = useMemo(() => files.map(({ path }) => path), [files]);
-  const { records, failure, recordOf, remember } = useFileRecords(files);
+  const { records, failure, recordOf, readAt, remember } = useFileRecords(files);
   const merged = useMemo(
     () => mergeFileMetadata(paths.flatMap((path) => records?.get(path) ?? [])),
     [records, paths],
@@ -53,11 +54,11 @@ export function useMultiFileMetadata(files: readonly EnrichedFile[]): MultiFileM
     announceSaved(queryClient, savedPaths);
   };
 
-  const batchPatch = async (patch: Partial<WritableMetadata>) => {
+  const batchPatch = async (patch: MetadataEdit) => {
     // These write whole records; one that ended after this would undo it.
     await Promise.all([flushPendingEdits(), copying.current]);
-    const results = await patchFiles(paths, patch);
-    dropEdits(paths, Object.keys(patch));
+    const results = await patchFiles(paths, patch, readAt());
+    dropEdits(paths, [...Object.keys(patch), ...(patch.keywordChange ? ['keywords'] : [])]);
     await show(results.map(({ path, metadata }) => ({ path, metadata: metadata as EffectiveMetadata })));
   };
 
@@ -67,7 +68,8 @@ export function useMultiFileMetadata(files: readonly EnrichedFile[]): MultiFileM
       const title = typedDescription ?? record?.description;
       if (!record || !title || (record.title && !overwrite)) return [];
       const fields = { ...withoutReleases(toWritableMetadata(record)), title };
-      return [{ path, metadata: await saves.run(() => saveFileMetadata(path, fields, ['title'])) }];
+      const edit = { fields, edited: ['title'], record } as const;
+      return [{ path, metadata: await saves.run(() => saveFileMetadata(path, edit)) }];
     });
     const results = await Promise.allSettled(copies);
     // What was written is shown, also when other files could not be.

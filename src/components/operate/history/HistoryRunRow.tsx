@@ -1,6 +1,6 @@
 import { useQuery } from '@tanstack/react-query';
 import { X } from 'lucide-react';
-import { type ReactElement, useState } from 'react';
+import type { ReactElement } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { TrackedAgency } from '../../../../common/agencies/agencies';
 import type { ReportMediaType } from '../../../../common/reports/report';
@@ -8,11 +8,11 @@ import { shutterQuotaQuery } from '../../../lib/agencies/shutter-quota';
 import { fileNameOf } from '../../../lib/files/paths';
 import { hasTextSelection } from '../../../lib/shell/text-selection';
 import { folderPartOf } from '../../../processing/tasks/task';
-import { RunLogView } from '../../common/RunLogView';
 import { Button, IconButton } from '../../ui/button';
 import { cn } from '../../ui/cn';
 import { Badge } from '../../ui/display';
 import { WithIcons } from '../WithIcons';
+import { HistoryLog } from './HistoryLog';
 import {
   formatHistoryDuration,
   formatHistoryTime,
@@ -31,13 +31,18 @@ export interface HistoryRunActions {
 interface RunProps extends HistoryRunActions {
   run: HistoryViewRun;
   agency: TrackedAgency;
+  /** Kept by the list: a card that is scrolled away forgets. */
+  isUnfolded: (part: CardPart) => boolean;
+  onFold: (part: CardPart) => void;
 }
+
+export type CardPart = 'files' | 'log';
 
 const FAILED_FILES_COLLAPSE_AT = 3;
 
 export function HistoryRunRow({ onRemove, ...props }: RunProps & { onRemove: () => void }): ReactElement {
   const { t } = useTranslation('submission');
-  const { run, onNavigateToFolder } = props;
+  const { run, isUnfolded, onFold, onNavigateToFolder } = props;
   const { folderPath, extraFolders = 0, submitted, failed, skipped } = run;
   return (
     <article
@@ -76,7 +81,9 @@ export function HistoryRunRow({ onRemove, ...props }: RunProps & { onRemove: () 
       </div>
       <RunStatusLine {...props} />
       <FailedFilesList {...props} />
-      <RunLogView lines={run.logLines ?? []} />
+      {run.log && (
+        <HistoryLog rowId={run.log.rowId} isOpen={isUnfolded('log')} onToggle={() => onFold('log')} />
+      )}
     </article>
   );
 }
@@ -119,9 +126,10 @@ function NextCapacity({ mediaType }: { mediaType: ReportMediaType }): ReactEleme
   return when ? <span className="text-muted-foreground">{t('history.nextCapacity', { when })}</span> : null;
 }
 
-function FailedFilesList({ run, agency, onNavigateToFile }: RunProps): ReactElement | null {
+function FailedFilesList(props: RunProps): ReactElement | null {
+  const { run, agency, isUnfolded, onFold, onNavigateToFile } = props;
   const { t } = useTranslation('submission');
-  const [isExpanded, setExpanded] = useState(false);
+  const isExpanded = isUnfolded('files');
   const count = run.failedFiles?.length ?? 0;
   if (count === 0) return null;
   const canFold = count > FAILED_FILES_COLLAPSE_AT;
@@ -160,7 +168,7 @@ function FailedFilesList({ run, agency, onNavigateToFile }: RunProps): ReactElem
           type="button"
           aria-expanded={isExpanded}
           className="self-start text-muted-foreground hover:text-foreground"
-          onClick={() => setExpanded(!isExpanded)}
+          onClick={() => onFold('files')}
         >
           {isExpanded ? t('history.hideFailedFiles') : t('history.showFailedFiles', { count })}
         </button>

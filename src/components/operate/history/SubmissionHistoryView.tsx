@@ -1,5 +1,5 @@
 import { useMutation, useQuery, useQueryClient } from '@tanstack/react-query';
-import { memo, type ReactElement } from 'react';
+import { memo, type ReactElement, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { TrackedAgency } from '../../../../common/agencies/agencies';
 import {
@@ -10,7 +10,9 @@ import {
 } from '../../../lib/jobs/history';
 import { notify } from '../../../lib/shell/toast';
 import { useToday } from '../../../lib/view/use-today';
+import { InView } from '../../common/InView';
 import { Button } from '../../ui/button';
+import { toggleInSet } from '../../workspace/lists/filter';
 import { type HistoryRunActions, HistoryRunRow } from './HistoryRunRow';
 import { dayHeading, groupRunsByDay, toHistoryViewRuns } from './history-runs';
 
@@ -19,6 +21,7 @@ interface SubmissionHistoryViewProps extends HistoryRunActions {
 }
 
 const FRESH_MS = 30_000;
+const CARD_HEIGHT = 60;
 
 /** An agency's past runs: what each did, and why a file did not get there. */
 export const SubmissionHistoryView = memo(function SubmissionHistoryView({
@@ -28,6 +31,7 @@ export const SubmissionHistoryView = memo(function SubmissionHistoryView({
   const { t } = useTranslation('submission');
   const today = useToday();
   const queryClient = useQueryClient();
+  const [unfolded, setUnfolded] = useState<ReadonlySet<string>>(new Set());
   const { data: runs = [], isLoading } = useQuery({
     queryKey: historyKey(agency),
     queryFn: async () => toHistoryViewRuns(await fetchHistoryRows(agency)),
@@ -63,15 +67,23 @@ export const SubmissionHistoryView = memo(function SubmissionHistoryView({
           <h3 className="text-xs leading-6 font-semibold text-muted-foreground">
             {dayHeading(day, today, t)}
           </h3>
-          {runsOfDay.map((run) => (
-            <HistoryRunRow
-              key={run.runId ?? run.id}
-              run={run}
-              agency={agency}
-              onRemove={() => void deleteHistoryRows(run.memberIds).then(readAgain)}
-              {...actions}
-            />
-          ))}
+          {runsOfDay.map((run) => {
+            const key = run.runId ?? run.id;
+            return (
+              <InView key={key} estimatedHeight={CARD_HEIGHT}>
+                {() => (
+                  <HistoryRunRow
+                    run={run}
+                    agency={agency}
+                    isUnfolded={(part) => unfolded.has(`${part} ${key}`)}
+                    onFold={(part) => setUnfolded(toggleInSet(unfolded, `${part} ${key}`))}
+                    onRemove={() => void deleteHistoryRows(run.memberIds).then(readAgain)}
+                    {...actions}
+                  />
+                )}
+              </InView>
+            );
+          })}
         </section>
       ))}
     </div>

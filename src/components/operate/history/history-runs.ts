@@ -2,7 +2,7 @@ import { ADOBE_PAYMENT_MESSAGE, ADOBE_WEEKLY_LIMIT_ERROR } from '../../../../com
 import type { TrackedAgency } from '../../../../common/agencies/agencies';
 import { groupBy } from '../../../../common/group-by';
 import type { FailureReason } from '../../../../common/jobs/failure-reasons';
-import type { SubmissionHistoryRecord } from '../../../../common/jobs/history';
+import type { SubmissionHistoryHead } from '../../../../common/jobs/history';
 import { clockTime, localDay, twoDigits } from '../../../../common/local-time';
 import type { ShutterQuotaAnswer } from '../../../../common/reports/quota';
 import { type ReportMediaType, reportMediaType } from '../../../../common/reports/report';
@@ -22,7 +22,7 @@ export interface HistoryViewRun extends HistoryRun {
 /** As they are stored. */
 const PAYMENT_REFUSAL_ERRORS = [ADOBE_PAYMENT_MESSAGE];
 
-export function toHistoryViewRuns(rows: readonly SubmissionHistoryRecord[]): HistoryViewRun[] {
+export function toHistoryViewRuns(rows: readonly SubmissionHistoryHead[]): HistoryViewRun[] {
   const chunks = rows.map(toHistoryViewRun);
   const limited = chunks.filter(({ limitHit }) => limitHit);
   return mergeHistoryByRun(chunks).map((run) => {
@@ -31,10 +31,10 @@ export function toHistoryViewRuns(rows: readonly SubmissionHistoryRecord[]): His
   });
 }
 
-function toHistoryViewRun(row: SubmissionHistoryRecord): HistoryRun {
+function toHistoryViewRun(row: SubmissionHistoryHead): HistoryRun {
   const run = toHistoryRun(row);
   const extraFolders = countExtraFolders(run.folderPath, run.failedFiles ?? []);
-  return { ...run, agency: row.agency, extraFolders, logLines: row.log?.split('\n') };
+  return { ...run, agency: row.agency, extraFolders };
 }
 
 function mediaTypeOf({ batchType, deferredFiles }: HistoryRun): ReportMediaType {
@@ -91,6 +91,10 @@ function failureReasonText(
     defaultValue: '',
   });
   const rule: { rule: string; detail?: string; count?: number } | undefined = reason.rules?.[0];
+  if (reason.kind === 'upload-failed' && reason.detail) return `${ofKind} (${reason.detail})`;
+  if (reason.from) {
+    return `${ofKind} ${t('submission:history.sendableFrom', { when: formatShortDateTime(reason.from) })}`;
+  }
   if (reason.kind !== 'blocked' || !rule) return ofKind || null;
   return t(`submission:failureRule.${rule.rule}`, {
     char: rule.detail ?? '',

@@ -8,6 +8,7 @@ afterEach(() => {
   cleanup();
   vi.useRealTimers();
   vi.unstubAllGlobals();
+  vi.restoreAllMocks();
 });
 
 it("joins a run's chunks, says why files failed, and asks for the quota of the type that hit the limit", async () => {
@@ -75,6 +76,37 @@ it("joins a run's chunks, says why files failed, and asks for the quota of the t
   ]);
   expect(actions.onResubmit).toHaveBeenCalledWith('shutterstock', '/p', [...failed, '/p/e.jpg'], ['1', '2']);
   expect(asked.filter((name) => name.startsWith('DELETE'))).toHaveLength(2);
+});
+
+it('draws only the runs in view, and fetches the log of a run when it is opened', async () => {
+  const at = new Date().toISOString();
+  const rows = Array.from({ length: 900 }, (_, id) => {
+    const row = {
+      id,
+      folder: `/p/${id}`,
+      batch_type: 'photo',
+      started_at: at,
+      completed_at: at,
+      file_count: 1,
+    };
+    return { ...row, run_id: `${id - (id % 3)}`, log_size: id % 3 ? id : null };
+  });
+  const asked = serve({
+    'GET /api/microstock/history': (_, { searchParams }) =>
+      searchParams.get('logs') === 'sizes' ? rows : [],
+    'GET /api/microstock/history/2/log': () => ({ log: 'begun\n✗ failed' }),
+  });
+  const observe = IntersectionObserver.prototype.observe;
+  vi.spyOn(IntersectionObserver.prototype, 'observe').mockImplementation(function (this: IntersectionObserver, box) {
+    if (!box.previousElementSibling?.previousElementSibling) observe.call(this, box);
+  });
+  render(<SubmissionHistoryView agency="adobe" />, { wrapper: inPage().wrapper });
+  await screen.findByText('/p/0');
+  expect(screen.getAllByRole('article')).toHaveLength(1);
+  fireEvent.click(screen.getByRole('button', { name: 'Log' }));
+  await screen.findByText('✗ failed');
+  screen.getByRole('button', { name: 'Log 2' });
+  expect(asked).toHaveLength(2);
 });
 
 it('no longer calls a run one of today when midnight has passed', async () => {

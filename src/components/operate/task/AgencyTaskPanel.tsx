@@ -87,6 +87,11 @@ export function AgencyTaskPanel(props: AgencyTaskPanelProps): ReactElement {
             {translateErrorCode(error, t)}
           </Notice>
         )}
+        {task.leftBehind.length > 0 && (
+          <Notice tone="warning" className="wrap-anywhere select-text">
+            {t('leftBehind.some', { count: task.leftBehind.length, names: task.leftBehind.join(', ') })}
+          </Notice>
+        )}
       </TaskBox>
       <RunLogView lines={task.logs} />
       <TaskQueue

@@ -130,6 +130,11 @@ function TaskCardFooter({
       {heldByLimit > 0 && (
         <div className="text-xs text-warning">{t('status.ssLimitHeld', { count: heldByLimit })}</div>
       )}
+      {task && task.leftBehind.length > 0 && (
+        <div className="text-xs text-warning" title={task.leftBehind.join(', ')}>
+          {t('leftBehind.count', { count: task.leftBehind.length })}
+        </div>
+      )}
       {pendingAutoSubmit && (
         <div className="text-xs text-warning motion-safe:animate-text-pulse">
           <WithIcons text={t('ai.autoSubmitShort')} />

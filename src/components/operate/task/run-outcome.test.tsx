@@ -97,3 +97,14 @@ it('does not call a description "Done" when the model refused every file', () =>
   screen.getByText('Failed');
   screen.getByText('2 sent · ✓0 · ✗2');
 });
+
+it('names what was not sent for want of texts, and says why a submission never began', async () => {
+  show({ runId: 'ready', leftBehind: { files: ['/p/a.jpg', 'b.jpg'] } });
+  expect((await screen.findByText('2 files not sent: no texts from the AI')).title).toBe('a.jpg, b.jpg');
+  cleanup();
+  const leftBehind = { files: ['a.jpg'], reason: 'OpenAI API error 401: {"error":{"message":"Wrong key."}}' };
+  show({ status: 'error', error: 'dependency failed', leftBehind });
+  await screen.findByText(
+    /^✕ Nothing was submitted, because the AI gave these files no texts: .*Wrong key\.$/,
+  );
+});

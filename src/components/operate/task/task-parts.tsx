@@ -5,6 +5,7 @@ import type { ProcessingTaskStatus, RunCounts } from '../../../processing/tasks/
 import { runOutcomeKind } from '../../../processing/tasks/task-status';
 import type { QueuedEntry } from '../../../processing/tasks/task-views';
 import { Foldable } from '../../common/Foldable';
+import { InView } from '../../common/InView';
 import { IconButton } from '../../ui/button';
 import { cn } from '../../ui/cn';
 import { Badge, type Tone } from '../../ui/display';
@@ -119,25 +120,54 @@ interface TaskQueueProps {
   onNavigate?: OnFolder;
 }
 
-export function TaskQueue({ queued, notice, onRemove, onNavigate }: TaskQueueProps): ReactElement | null {
+const QUEUE_ROW_HEIGHT = 24;
+const ROWS_PER_PART = 25;
+
+/** Auto alone can bring a thousand entries, and all change with every file that is described. */
+export function TaskQueue({ queued, notice, ...actions }: TaskQueueProps): ReactElement | null {
   const { t } = useTranslation('operate');
   if (queued.length === 0) return null;
+  const starts = Array.from(
+    { length: Math.ceil(queued.length / ROWS_PER_PART) },
+    (_, at) => at * ROWS_PER_PART,
+  );
   return (
     <Foldable title={t('agency.queue')} count={queued.length} notice={notice} startsOpen>
-      <ol className="text-xs text-muted-foreground">
-        {queued.map(({ id, folder, imageCount }, at) => (
-          <li key={id} className="flex h-6 items-center gap-2 ps-1">
-            <span className="tabular-nums">{at + 1}.</span>
-            <TaskFolderLink folder={folder} onNavigate={onNavigate} />
-            {imageCount && <span className="flex-none">{`${imageCount} ${t('agency.img')}`}</span>}
-            {onRemove && (
-              <IconButton size="sm" label={t('agency.removeFromQueue')} onClick={() => onRemove(id)}>
-                <X />
-              </IconButton>
-            )}
-          </li>
-        ))}
-      </ol>
+      <div className="text-xs text-muted-foreground">
+        {starts.map((start) => {
+          const part = queued.slice(start, start + ROWS_PER_PART);
+          return (
+            <InView key={start} estimatedHeight={part.length * QUEUE_ROW_HEIGHT}>
+              {() => <QueuePart queued={part} start={start} {...actions} />}
+            </InView>
+          );
+        })}
+      </div>
     </Foldable>
+  );
+}
+
+function QueuePart({
+  queued,
+  start,
+  onRemove,
+  onNavigate,
+}: Omit<TaskQueueProps, 'notice'> & { start: number }): ReactElement {
+  const { t } = useTranslation('operate');
+  return (
+    <ol start={start + 1}>
+      {queued.map(({ id, folder, imageCount }, at) => (
+        <li key={id} className="flex items-center gap-2 ps-1" style={{ height: QUEUE_ROW_HEIGHT }}>
+          <span className="tabular-nums">{start + at + 1}.</span>
+          <TaskFolderLink folder={folder} onNavigate={onNavigate} />
+          {imageCount && <span className="flex-none">{`${imageCount} ${t('agency.img')}`}</span>}
+          {onRemove && (
+            <IconButton size="sm" label={t('agency.removeFromQueue')} onClick={() => onRemove(id)}>
+              <X />
+            </IconButton>
+          )}
+        </li>
+      ))}
+    </ol>
   );
 }

@@ -1,7 +1,7 @@
 import { X } from 'lucide-react';
 import { type KeyboardEvent, type ReactElement, useCallback, useEffect, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
-import { thumbnailAddress } from '../../../lib/files/media';
+import { openedPictureAddress, thumbnailAddress } from '../../../lib/files/media';
 import { useLatest } from '../../../lib/view/use-latest';
 import { cn } from '../../ui/cn';
 import { Dialog } from '../../ui/dialog';
@@ -123,7 +123,7 @@ function SwipeViewerCard({ file, offset }: { file: GridFile; offset: -1 | 0 | 1 
 
 /** The tile's picture at once, the large one as soon as it is there. */
 function useProgressiveImage(file: GridFile): { src: string; loaded: boolean } {
-  const large = thumbnailAddress(file, LARGE_SIZE);
+  const large = openedPictureAddress(file, LARGE_SIZE);
   const [arrived, setArrived] = useState<string>();
   useEffect(() => {
     const image = new Image();

@@ -1,4 +1,5 @@
 import { type ReactElement, useEffect, useState } from 'react';
+import { useTranslation } from 'react-i18next';
 import { localDay } from '../../../../common/local-time';
 import type {
   FilenameAnswer,
@@ -46,6 +47,7 @@ interface OpenDialogProps {
 }
 
 function OpenDialog({ model, kept, onKeep }: OpenDialogProps): ReactElement {
+  const { t } = useTranslation('workspace');
   const { store, save, preview, generate } = useReleaseManager();
   const generating = useManaged('generating');
   const { defaultShootCountry } = creatorIn(useSettings().settings);
@@ -110,7 +112,10 @@ function OpenDialog({ model, kept, onKeep }: OpenDialogProps): ReactElement {
             is not the model's.
           </p>
           {model.missingField && (
-            <p className="text-warning">This model has no {model.missingField} recorded.</p>
+            <p className="text-warning">
+              This model has no {model.missingField} recorded.{' '}
+              {model.missingField === 'date of birth' && t('release.birthDateNeeded')}
+            </p>
           )}
         </div>
         <div className="flex min-h-12 items-center gap-3 border-t pt-3 text-sm">

@@ -1,6 +1,8 @@
 import { FolderOpen } from 'lucide-react';
 import { type ReactElement, type ReactNode, useState } from 'react';
+import { useTranslation } from 'react-i18next';
 import type { ModelDetailAnswer, ModelFields } from '../../../../common/releases/models';
+import { isBirthDate } from '../../../../common/releases/release-date';
 import { modelPhotoUrl } from '../../../lib/releases/library';
 import { needsGuardian } from '../../../lib/releases/model-rules';
 import { useDeveloperMode } from '../../shell/developer-mode';
@@ -21,6 +23,7 @@ const FIELD_GRID = 'grid grid-cols-[repeat(auto-fit,minmax(max(10rem,40%),1fr))]
 
 /** One instance for each model. Every change is saved by itself, and no answer undoes what was typed since. */
 export function ModelEditor({ model, releases, folder }: ModelDetailAnswer): ReactElement {
+  const { t } = useTranslation('workspace');
   const manager = useReleaseManager();
   const photoVersion = useManaged('photoVersion');
   const refreshing = useManaged('refreshing');
@@ -89,6 +92,9 @@ export function ModelEditor({ model, releases, folder }: ModelDetailAnswer): Rea
                     {...bind('dateOfBirth')}
                   />
                 </div>
+                {copy.dateOfBirth.trim() !== '' && !isBirthDate(copy.dateOfBirth) && (
+                  <p className="text-sm text-warning">{t('release.birthDateNeeded')}</p>
+                )}
                 <GenderSelect gender={copy.gender} genderOther={copy.genderOther} onChange={edit} />
                 <EthnicityPicker value={copy.ethnicities} onChange={(ethnicities) => edit({ ethnicities })} />
                 <LabelledTextField

@@ -1,4 +1,5 @@
 /* The server prepares, the page composes, the shell writes, the server records. No written document is taken back. */
+import { t } from 'i18next';
 import type {
   GenerationRequest,
   PrepareAnswer,
@@ -38,6 +39,7 @@ export function createGeneration(
     const aboutCreator = CREATOR_REFUSALS.get(answer.error);
     if (aboutCreator) store.set({ creatorOpen: true });
     const sentence = answer.error.includes(' ') ? answer.error : undefined;
+    if (answer.error === 'date-of-birth-missing') return void say(t('workspace:release.birthDateNeeded'));
     say(aboutCreator ?? sentence ?? 'Generation was refused. Check the shoot details and signatures.');
     return undefined;
   }

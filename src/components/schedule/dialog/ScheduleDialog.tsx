@@ -4,9 +4,9 @@ import type { TrackedAgency } from '../../../../common/agencies/agencies';
 import type { ScheduleKey } from '../../../../common/jobs/schedule';
 import { AGENCY_LABEL_KEYS } from '../../../lib/agencies/agency-names';
 import { enabledAgencyIds } from '../../../lib/agencies/agency-switches';
+import { scheduleTimeNow } from '../../../lib/agencies/schedule-clock';
 import {
   allAiBlocked,
-  formatScheduleTime,
   nextWholeHour,
   schedulableFiles,
   scheduleKeysFor,
@@ -28,7 +28,7 @@ let lastSingleScheduleTime: TimeFields | undefined;
 
 function initialScheduleTime(): TimeFields {
   const last = lastSingleScheduleTime;
-  return last && (timeOfFields(last) ?? '') > formatScheduleTime() ? last : nextWholeHour();
+  return last && (timeOfFields(last) ?? '') > scheduleTimeNow() ? last : nextWholeHour();
 }
 
 export function ScheduleDialog({ files, defaultAgencies }: ScheduleDialogRequest): ReactElement {
@@ -36,7 +36,7 @@ export function ScheduleDialog({ files, defaultAgencies }: ScheduleDialogRequest
   const switches = useAgencyEnabled();
   const scheduleRows = useScheduleRows() ?? [];
   const [mode, setMode] = useState<'single' | 'batch'>('single');
-  const [now, setNow] = useState(() => formatScheduleTime());
+  const [now, setNow] = useState(() => scheduleTimeNow());
   const [time, setTime] = useState(initialScheduleTime);
   const [tickedIds, setTickedIds] = useState(defaultAgencies);
 

@@ -3,15 +3,13 @@ import { useTranslation } from 'react-i18next';
 import type { TrackedAgency } from '../../../../common/agencies/agencies';
 import type { ScheduleTime } from '../../../../common/jobs/schedule';
 import { AGENCY_LABEL_KEYS } from '../../../lib/agencies/agency-names';
-import {
-  formatScheduleTime,
-  pendingScheduledPaths,
-  type ScheduleRow,
-} from '../../../lib/agencies/schedule-rules';
+import { scheduleTimeNow } from '../../../lib/agencies/schedule-clock';
+import { pendingScheduledPaths, type ScheduleRow } from '../../../lib/agencies/schedule-rules';
 import { Button } from '../../ui/button';
 import { Checkbox } from '../../ui/choices';
 import { DialogBody, DialogFooter } from '../../ui/dialog';
 import { Notice } from '../../ui/display';
+import { ScheduleZoneNote } from '../ScheduleZoneNote';
 import { closeScheduleDialog } from '../schedule-request';
 
 /** What the two modes of the dialog share. */
@@ -78,7 +76,7 @@ export function ScheduleForm(props: ScheduleFormProps): ReactElement {
 
   const confirm = async () => {
     // The dialog may have stood open over lunch, and a time that has passed would send the files at once.
-    const present = formatScheduleTime();
+    const present = scheduleTimeNow();
     props.setNow(present);
     if (!firstTime || firstTime <= present) return setOverwrites(0);
     const count = targets.flatMap(({ agency, paths }) =>
@@ -94,6 +92,7 @@ export function ScheduleForm(props: ScheduleFormProps): ReactElement {
   return (
     <>
       <DialogBody className="flex flex-col gap-3.5">
+        <ScheduleZoneNote />
         {overwrites > 0 ? (
           <Notice tone="warning">{t('schedule.overwriteWarning', { count: overwrites })}</Notice>
         ) : (

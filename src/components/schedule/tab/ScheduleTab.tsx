@@ -1,21 +1,21 @@
 import { CalendarClock } from 'lucide-react';
 import { type ReactElement, useMemo } from 'react';
 import { useTranslation } from 'react-i18next';
+import { useScheduleTimeNow } from '../../../lib/agencies/schedule-clock';
 import {
   bucketScheduleRows,
-  formatScheduleTime,
   groupScheduleRowsByAgencyDay,
   isSubmittedOrApproved,
   type ScheduleBucket,
   type ScheduleRow,
 } from '../../../lib/agencies/schedule-rules';
 import { settingOrDefault, useSettings } from '../../../lib/settings/settings';
-import { useToday } from '../../../lib/view/use-today';
 import { cachedFile } from '../../../processing/schedule/environment';
 import { useScheduleRows } from '../../../processing/schedule/rows';
 import { Switch } from '../../ui/choices';
 import { EmptyState } from '../../ui/display';
 import { ClearSchedulesButton } from '../row-controls';
+import { ScheduleZoneNote } from '../ScheduleZoneNote';
 import { type RowLook, ScheduleGroupRow } from './ScheduleGroupRow';
 
 const SECTIONS: readonly ScheduleBucket[] = ['overdue', 'today', 'upcoming', 'error'];
@@ -29,15 +29,15 @@ export function ScheduleTab({ onRevealFile }: { onRevealFile?: (path: string) =>
   const { t } = useTranslation('workspace');
   const { settings, updateSetting } = useSettings();
   const rows = useScheduleRows();
-  const now = formatScheduleTime();
-  const today = useToday();
-  const partitions = useMemo(() => bucketScheduleRows(rows ?? [], now, today), [rows, now, today]);
+  const now = useScheduleTimeNow();
+  const partitions = useMemo(() => bucketScheduleRows(rows ?? [], now), [rows, now]);
   const sections = SECTIONS.filter((section) => partitions[section].length > 0);
   const isOn = (setting: string) => settingOrDefault(settings, setting) === 'true';
   const look = { now, autoRunAi: isOn('scheduleAutoRunAi'), onRevealFile };
   return (
     <div className="flex h-full min-h-0 flex-1 flex-col overflow-y-auto">
       <div className="flex flex-col gap-2.5 border-b p-2.5">
+        <ScheduleZoneNote />
         {SWITCHES.map(({ setting, text }) => (
           <div key={setting}>
             <Switch checked={isOn(setting)} onCheckedChange={(on) => void updateSetting(setting, String(on))}>

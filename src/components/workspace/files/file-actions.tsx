@@ -4,6 +4,7 @@ import { useFileOperations } from '../../../lib/files/file-operations';
 import { notify } from '../../../lib/shell/toast';
 import { formatErrorSummary } from '../../../lib/text/format';
 import { useLatest } from '../../../lib/view/use-latest';
+import { discardEditsOf } from '../../../processing/edits/pending-edits';
 import { atFirstUse } from '../../common/at-first-use';
 import { ConfirmDialog } from '../../common/ConfirmDialog';
 import { useUploadMarkActions } from '../../deliveries/UploadMarks';
@@ -72,6 +73,8 @@ export function useFileActions(
       t('contextMenu.deleting', { count: files.length }),
       operations.deleteFiles(files.map(({ path }) => path)),
     );
+    // Else their editor would say that what was typed for them is lost.
+    discardEditsOf(deleted);
     forgetFiles(deleted);
     if (errors.length === 0) return;
     notify.error(formatErrorSummary(t('contextMenu.deleteErrorAlert'), errors));

@@ -2,6 +2,7 @@ import { type QueryClient, useQueryClient } from '@tanstack/react-query';
 import { useMemo } from 'react';
 import { useTranslation } from 'react-i18next';
 import { describeServerError } from '../../../lib/client/api';
+import { flushPendingSettingWrites } from '../../../lib/client/pending-writes';
 import { folderContentsKey } from '../../../lib/client/queries';
 import { copyFiles } from '../../../lib/files/files';
 import { clearFolderThumbnails } from '../../../lib/files/media';
@@ -92,6 +93,8 @@ export function createScreenActions(services: () => ScreenActionServices): Scree
         confirm: { key: 'workspace:grid.replaceAll' },
         onConfirm: () =>
           orSay(async () => {
+            // A text that arrived afterwards would bring back what was replaced.
+            await flushPendingSettingWrites();
             const { updatedCount } = await replaceInMetadata({ folder, find, replace, scope, caseSensitive });
             notify.success(t('workspace:grid.replaced', { count: updatedCount }));
             void readFolderAgain(folder);

@@ -1,8 +1,10 @@
 import { type ReactElement, useCallback, useEffect } from 'react';
 import type { ContentTypeGroup } from '../../../../common/library/records';
+import { useMetadataNews } from '../../../lib/files/metadata-news';
 import { useSubfolderInvalidation } from '../../../lib/folders/listing/folder-refresh';
 import { useWorkspaces, type Workspaces } from '../../../lib/folders/workspaces';
 import { useReleaseFolderMoves } from '../../../lib/releases/folder-moves';
+import { useCredentialNews } from '../../../lib/settings/credentials';
 import { useSettings } from '../../../lib/settings/settings';
 import { useLatest } from '../../../lib/view/use-latest';
 import { type AdvancedSearch, useAdvancedSearch } from '../../search/advanced-search';
@@ -64,6 +66,8 @@ export function useLibrary({ isTouchLayout = false } = {}): Library {
   useConnectionNotice();
   useUnwrittenFilesNotice();
   useReleaseFolderMoves();
+  useMetadataNews();
+  useCredentialNews();
   useSubfolderInvalidation();
 
   const { workspaces, removeWorkspace, reorderWorkspaces, checkAccessibility } = useWorkspaces();

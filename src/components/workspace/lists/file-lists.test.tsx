@@ -1,5 +1,6 @@
 import { renderHook } from '@testing-library/react';
 import { expect, it } from 'vitest';
+import { noteOwnWrites } from '../../../lib/files/own-writes';
 import { GRID_VIEW_DEFAULTS } from '../../../lib/view/grid-view-state';
 import { NO_FILTER } from '../state/view-state';
 import { type ListView, useFileLists } from './file-lists';
@@ -98,6 +99,26 @@ it('keeps a chosen file in view and in its place while its metadata is edited, a
   shows(before, editing);
   expect(shows(after, editing)).toEqual(['3.jpg', '2.jpg', '1.jpg']);
   expect(shows(after, { ...editing, orderedFor: 'a refresh' })).toEqual(['2.jpg', '3.jpg', '1.jpg']);
+});
+
+it('keeps a file in its place that Corvalo has written into, until the order begins anew', () => {
+  const before = [3, 2, 1].map((time) =>
+    file(`/a/${time}.jpg`, { modifiedTime: time, metadataComplete: true }),
+  );
+  const newest = view({ sortField: 'date', sortDirection: 'desc' });
+  const { result, rerender } = renderHook(({ files, shown }) => useFileLists(files, shown), {
+    initialProps: { files: before, shown: newest },
+  });
+  noteOwnWrites(['/A/1.jpg']);
+  const after = before.map((one) => ({
+    ...one,
+    modifiedTime: one.name === '3.jpg' ? 3 : 9 - one.modifiedTime,
+  }));
+  rerender({ files: after, shown: newest });
+  // The other one was changed by another program.
+  expect(namesOf(result.current.files)).toEqual(['2.jpg', '3.jpg', '1.jpg']);
+  rerender({ files: after, shown: { ...newest, orderedFor: 'opened again' } });
+  expect(namesOf(result.current.files)).toEqual(['1.jpg', '2.jpg', '3.jpg']);
 });
 
 it('has nothing to offer before the folder was read', () => {

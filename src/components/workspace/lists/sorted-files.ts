@@ -1,4 +1,6 @@
-import { useMemo } from 'react';
+import { useEffect, useMemo, useRef } from 'react';
+import { onOwnWrites } from '../../../lib/files/own-writes';
+import { hasNormalizedPath, toNormalizedPathSet } from '../../../lib/files/paths';
 import { useGridEditLock } from '../../../lib/view/grid-edit-lock';
 import type { GridViewState } from '../../../lib/view/grid-view-state';
 import type { ListedFile } from './filter';
@@ -7,36 +9,71 @@ import { fileComparator, isMovedByEdits } from './sort';
 export interface OrderView extends Pick<GridViewState, 'sortField' | 'sortDirection' | 'randomSeed'> {
   /** The selection and the active file. */
   chosenPaths: ReadonlySet<string>;
-  /** Whatever it is, its change moves also the files that are being edited to where they now belong. */
+  /** Whatever it is, its change moves all files to where they now belong. */
   orderedFor: unknown;
 }
 
 const NO_PATHS: ReadonlySet<string> = new Set();
 
-/** The files in their order. Only those in the editor keep their places, or each save would take them out of sight. */
+/**
+ * The files in their order. Those in the editor keep their places, or each save would take them out of sight, and so does
+ * what Corvalo has written into since: else a file would come under a click that is meant for another.
+ */
 export function useSortedFiles<File extends ListedFile>(all: File[], view: OrderView): File[] {
   const { sortField, sortDirection, randomSeed, chosenPaths, orderedFor } = view;
   const { locked } = useGridEditLock();
-  const edited = (locked || chosenPaths.size === 1) && isMovedByEdits(sortField) ? chosenPaths : NO_PATHS;
+  const isMovable = isMovedByEdits(sortField);
+  const edited = (locked || chosenPaths.size === 1) && isMovable ? chosenPaths : NO_PATHS;
 
   const sorted = useMemo(
     () => all.toSorted(fileComparator(sortField, sortDirection, randomSeed)),
     [all, sortField, sortDirection, randomSeed],
   );
-  /** The edited files as they were when the edit began. */
+  /** The edited files as they were when the edit began, and the written ones as they were before. */
   // biome-ignore lint/correctness/useExhaustiveDependencies: each change begins a new order
-  const before = useMemo(() => new Map<string, File>(), [sortField, sortDirection, orderedFor]);
+  const before = useMemo(
+    () => ({ edit: new Map<string, File>(), write: new Map<string, File>() }),
+    [sortField, sortDirection, orderedFor],
+  );
+  useWrittenFiles(all, before);
 
   return useMemo(() => {
-    for (const path of before.keys()) if (!edited.has(path)) before.delete(path);
+    for (const path of before.edit.keys()) if (!edited.has(path)) before.edit.delete(path);
     const files = edited.size === 0 ? [] : all.filter((file) => edited.has(file.path) && isRead(file));
-    for (const file of files) if (!before.has(file.path)) before.set(file.path, file);
+    for (const file of files) if (!before.edit.has(file.path)) before.edit.set(file.path, file);
+    if (isMovable && before.write.size > 0) files.push(...all.filter(({ path }) => before.write.has(path)));
 
     const compare = fileComparator(sortField, sortDirection, randomSeed);
-    const placedAs = (file: File) => before.get(file.path) ?? file;
+    const placedAs = (file: File) => before.edit.get(file.path) ?? before.write.get(file.path) ?? file;
     if (files.every((file) => compare(file, placedAs(file)) === 0)) return sorted;
     return all.toSorted((a, b) => compare(placedAs(a), placedAs(b)));
-  }, [all, sorted, edited, before, sortField, sortDirection, randomSeed]);
+  }, [all, sorted, edited, before, isMovable, sortField, sortDirection, randomSeed]);
+}
+
+interface Before<File> {
+  edit: ReadonlyMap<string, File>;
+  write: Map<string, File>;
+}
+
+/** Hears of a write before a listing shows it. */
+function useWrittenFiles<File extends ListedFile>(all: File[], before: Before<File>): void {
+  const latest = useRef({ all, before });
+  useEffect(() => {
+    latest.current = { all, before };
+  }, [all, before]);
+  useEffect(
+    () =>
+      onOwnWrites((paths) => {
+        const { all, before } = latest.current;
+        const written = toNormalizedPathSet(paths);
+        for (const file of all) {
+          if (before.write.has(file.path) || !hasNormalizedPath(written, file.path) || !isRead(file))
+            continue;
+          before.write.set(file.path, before.edit.get(file.path) ?? file);
+        }
+      }),
+    [],
+  );
 }
 
 /** Until then its place is not its own. */

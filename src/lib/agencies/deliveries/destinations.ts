@@ -10,7 +10,7 @@ import type {
 import { isRecord } from '../../../../common/json';
 import { callServer, fetchJson } from '../../client/api';
 import type { Translate } from '../../text/i18n';
-import { httpStatus, type Outcome, requestJson, serverAnswered } from './answers';
+import { httpStatus, type Outcome, requestJson, serverAnswered, withPassword } from './answers';
 
 const ALL = '/api/ftp-destinations';
 const NONE: readonly DestinationView[] = [];
@@ -75,11 +75,13 @@ export function useDestinationChanges() {
 
 /** Why the destination cannot be used; null when it can. */
 export async function testDestination(id: string, t: Translate): Promise<string | null> {
-  const outcome = await requestJson<DestinationTestResult>(
-    `${destinationAddress(id)}/test`,
-    { method: 'POST' },
-    (result) => result.ok || typeof result.message === 'string',
-    httpStatus,
+  const outcome = await withPassword(id, () =>
+    requestJson<DestinationTestResult>(
+      `${destinationAddress(id)}/test`,
+      { method: 'POST' },
+      (result) => result.ok || typeof result.message === 'string',
+      httpStatus,
+    ),
   );
   if (!outcome.ok) return t('settings:ftp.form.testFailed', { message: outcome.error.message });
   return outcome.body.ok ? null : outcome.body.message;
@@ -93,11 +95,13 @@ export async function fetchUploadedCount(id: string): Promise<number> {
 }
 
 export function startDestinationUpload(id: string, body: DestinationUploadBody, t: Translate) {
-  return requestJson<{ runId: string }>(
-    `${destinationAddress(id)}/upload`,
-    { method: 'POST', body },
-    ({ runId }) => typeof runId === 'string',
-    serverAnswered(t),
+  return withPassword(id, () =>
+    requestJson<{ runId: string }>(
+      `${destinationAddress(id)}/upload`,
+      { method: 'POST', body },
+      ({ runId }) => typeof runId === 'string',
+      serverAnswered(t),
+    ),
   );
 }
 

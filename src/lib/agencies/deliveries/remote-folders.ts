@@ -3,7 +3,7 @@ import { useTranslation } from 'react-i18next';
 import type { RemoteBrowseResult } from '../../../../common/agencies/deliveries/destinations';
 import type { Translate } from '../../text/i18n';
 import { useLatest } from '../../view/use-latest';
-import { requestJson, serverAnswered } from './answers';
+import { requestJson, serverAnswered, withPassword } from './answers';
 import { destinationAddress } from './destinations';
 
 interface RemoteFolders {
@@ -56,11 +56,13 @@ export function useRemoteFolders(id: string): RemoteFolders {
 }
 
 function fetchRemoteFolders(id: string, path: string | undefined, t: Translate, signal: AbortSignal) {
-  return requestJson<RemoteBrowseResult>(
-    `${destinationAddress(id)}/folders${path === undefined ? '' : `?path=${encodeURIComponent(path)}`}`,
-    { signal },
-    ({ folders }) => Array.isArray(folders),
-    serverAnswered(t),
+  return withPassword(id, () =>
+    requestJson<RemoteBrowseResult>(
+      `${destinationAddress(id)}/folders${path === undefined ? '' : `?path=${encodeURIComponent(path)}`}`,
+      { signal },
+      ({ folders }) => Array.isArray(folders),
+      serverAnswered(t),
+    ),
   );
 }
 

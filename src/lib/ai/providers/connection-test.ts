@@ -4,9 +4,11 @@ import type { ConnectionStage, ConnectionTestResult, EndpointProbe } from '../..
 import { describeServerError, fetchJson } from '../../client/api';
 import { useOneRequest } from '../../client/one-request';
 import { flushPendingSettingWrites } from '../../client/pending-writes';
+import { unlockCredentials } from '../../settings/credentials';
 import type { Translate } from '../../text/i18n';
 import { useLatest } from '../../view/use-latest';
 import type { ModelCount } from '../llamacpp/catalogue';
+import { cloudKeysInUse } from './cloud-keys';
 import type { ProviderField } from './selection-rules';
 import type { AiStep } from './setting-keys';
 
@@ -64,6 +66,8 @@ export function useConnectionTest(
     try {
       // The server tests what is stored, not what the fields show.
       await flushPendingSettingWrites();
+      const refusal = await unlockCredentials(cloudKeysInUse());
+      if (refusal) throw new Error(refusal);
       const answer = await fetchJson<ConnectionTestResult>(withVerifyModel(TEST_ROUTES[step]), { signal });
       if (signal.aborted) return;
       setState({

@@ -52,11 +52,9 @@ test('has a text for every list', () => {
 });
 
 test('needs no FTP login for the website, and says why Chrome did not start', () => {
-  const { lacksCredentials, formatError } = DEPOSITPHOTOS_RUN_CONFIG;
-  expect(['true', 'True'].map((value) => lacksCredentials?.({ depositphotosPortalUpload: value }))).toEqual([
-    false,
-    true,
-  ]);
+  const { credentials, formatError } = DEPOSITPHOTOS_RUN_CONFIG;
+  const needed = (value: string) => credentials?.({ depositphotosPortalUpload: value }).length;
+  expect(['true', 'True'].map(needed)).toEqual([0, 2]);
   const params = { detail: 'submission.browser.chromeNotFound' };
   expect(formatError?.(t, { code: 'browserFailed', error: '', params })).toContain(
     'Google Chrome was not found',

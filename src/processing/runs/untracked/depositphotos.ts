@@ -5,7 +5,7 @@ import {
   DEPOSITPHOTOS_UPLOAD_METHOD_KEY,
   resolveDepositphotosUploadMethod,
 } from '../../../../common/agencies/deliveries/depositphotos';
-import { hasAgencyCredentials } from '../../../lib/agencies/credentials';
+import { AGENCY_CREDENTIAL_KEYS } from '../../../lib/agencies/credentials';
 import type { SettingsMap } from '../../../lib/settings/settings';
 import { notify } from '../../../lib/shell/toast';
 import type { Translate } from '../../../lib/text/i18n';
@@ -15,8 +15,8 @@ import type { UploadApplyRunConfig } from './upload-apply';
 
 export const DEPOSITPHOTOS_RUN_CONFIG: UploadApplyRunConfig = {
   agency: 'depositphotos',
-  lacksCredentials: (settings) =>
-    !usesDepositphotosWebsiteUpload(settings) && !hasAgencyCredentials('depositphotos', settings),
+  credentials: (settings) =>
+    usesDepositphotosWebsiteUpload(settings) ? [] : AGENCY_CREDENTIAL_KEYS.depositphotos,
   formatProgress: formatDepositphotosProgress,
   formatSummary: formatDepositphotosSummary,
   formatError: formatDepositphotosError,

@@ -103,7 +103,7 @@ test('drops the question with its folder, and starts nothing across folders or w
   act(() => result.current.applyCsv());
   expect(result.current.spansFolders).toBe(true);
 
-  const locked = await card({ ...DREAMSTIME_RUN_CONFIG, lacksCredentials: () => true });
+  const locked = await card({ ...DREAMSTIME_RUN_CONFIG, credentials: () => ['unset'] });
   act(() => locked.result.current.applyCsv());
   await pass();
   expect(toast).toHaveBeenCalledExactlyOnceWith(expect.stringContaining('account number and password'));

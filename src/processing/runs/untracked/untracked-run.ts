@@ -10,6 +10,7 @@ import {
   requestStop,
 } from '../../../lib/agencies/deliveries/untracked-runs';
 import { flushPendingSettingWrites } from '../../../lib/client/pending-writes';
+import { unlockCredentials } from '../../../lib/settings/credentials';
 import { notify } from '../../../lib/shell/toast';
 import type { Translate } from '../../../lib/text/i18n';
 import { createStore, useField } from '../../../lib/view/store';
@@ -97,11 +98,15 @@ export async function postRun(
   config: UntrackedRunConfig,
   route: string,
   body: { files?: string[]; [more: string]: unknown },
+  credentials: readonly string[] = [],
 ): Promise<void> {
   const { agency } = config;
   if (runs.get()[agency].running) return;
   // The server works with what is stored, so what was typed a moment ago goes first.
-  const starting = flushPendingSettingWrites().then(() => requestRun(agency, route, body));
+  const starting = flushPendingSettingWrites().then(async () => {
+    const error = await unlockCredentials(credentials);
+    return error ? { error } : requestRun(agency, route, body);
+  });
   runs.set({ [agency]: { running: true, starting } });
   const refusal = await starting;
   if (!refusal) return follow(config, body.files ?? []);

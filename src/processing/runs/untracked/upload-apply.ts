@@ -13,8 +13,8 @@ import {
 } from './untracked-run';
 
 export interface UploadApplyRunConfig extends UntrackedRunConfig {
-  /** True refuses the start with the agency's text `missingCredentials`. */
-  lacksCredentials?: (settings: SettingsMap) => boolean;
+  /** One that is empty refuses the start with the agency's text `missingCredentials`. */
+  credentials?: (settings: SettingsMap) => readonly string[];
   /** What the agency's start takes besides folder, files, mode and content type. */
   moreOfRequest?: (settings: SettingsMap) => object;
 }
@@ -39,13 +39,14 @@ export function useUploadApplyRun(inputs: UploadInputs, config: UploadApplyRunCo
   const { runFolder, confirm } = targets;
   const canRun = targets.selectedCount > 0 && runFolder !== null;
 
+  const credentials = config.credentials?.(settings) ?? [];
   const mayStart = () => {
-    if (!config.lacksCredentials?.(settings)) return true;
+    if (credentials.every((key) => settings[key])) return true;
     notify.error(t(`${config.agency}.missingCredentials`));
     return false;
   };
   const start = (request: UntrackedRunRequest) =>
-    void postRun(config, 'upload-apply', { ...request, ...config.moreOfRequest?.(settings) });
+    void postRun(config, 'upload-apply', { ...request, ...config.moreOfRequest?.(settings) }, credentials);
 
   return {
     ...run,
@@ -61,7 +62,11 @@ export function useUploadApplyRun(inputs: UploadInputs, config: UploadApplyRunCo
     },
     applyCsv() {
       if (!canRun || run.running || !mayStart()) return;
-      start({ folder: runFolder, files: inputs.selectedFiles.map(({ name }) => name), mode: 'apply-only' });
+      start({
+        folder: runFolder,
+        files: inputs.selectedFiles.map(({ name }) => name),
+        mode: 'apply-only',
+      });
     },
     stop: () => void stopRun(config),
   };

@@ -20,6 +20,8 @@ export interface PipelineRunState {
   captcha: CaptchaChallenge | null;
   summary: PipelineSummary | null;
   error: string | null;
+  /** By somebody, perhaps from another page. */
+  isStopped?: boolean;
   uploadProgress: { completed: number; total: number } | null;
   batchSubmittedCount: number;
   submittedFiles: number;
@@ -71,6 +73,7 @@ function changesOf(state: PipelineRunState, event: PipelineEvent): Partial<Pipel
         browserStep: null,
         summary: null,
         error: null,
+        isStopped: false,
         uploadProgress: null,
         captcha: null,
         submittedFiles: 0,
@@ -103,7 +106,14 @@ function changesOf(state: PipelineRunState, event: PipelineEvent): Partial<Pipel
         stageMessage: ('message' in event && String(event.message)) || 'Pipeline completed.',
       };
     case 'pipeline:error':
-      return { isRunning: false, error: event.error || 'Unknown error', stage: event.stage ?? 'error' };
+      return {
+        isRunning: false,
+        error: event.error || 'Unknown error',
+        stage: event.stage ?? 'error',
+        isStopped: event.stopped,
+      };
+    case 'pipeline:stopped':
+      return { isRunning: false, isStopped: true };
     case 'captcha:show': {
       const { type: _, ...captcha } = event;
       return { captcha, stageMessage: 'CAPTCHA requires manual input' };

@@ -51,10 +51,13 @@ interface Batch {
   /** Several servers finish their files in any order. */
   completed: Set<string>;
   failed: Set<string>;
+  lastError: string;
   fileStarts: Map<string, number>;
   durations: number[];
   /** The rest of its group is not to be tried. */
   stoppedEarly: boolean;
+  /** By somebody, on another page. */
+  isStopped: boolean;
 }
 
 export function abortAiStream(): void {
@@ -126,9 +129,11 @@ function newBatch(task: ProcessingTask, isFollowed: boolean): Batch {
     total: task.aiTotal ?? task.files.length,
     completed: new Set(),
     failed: new Set(),
+    lastError: '',
     fileStarts: new Map(),
     durations: [],
     stoppedEarly: false,
+    isStopped: false,
   };
 }
 
@@ -140,12 +145,15 @@ async function readBatch(batch: Batch, body: ReadableStream<Uint8Array>, signal:
   const average = completed > 1 ? `, avg ${formatElapsed(elapsed / completed)}/img` : '';
   const line = `Batch complete (${completed} files) — ${formatElapsed(elapsed)}${average}`;
   const failed = [...batch.failed].filter((path) => !batch.completed.has(path)).length;
+  const allFailed = completed === 0 && failed > 0 && !batch.stoppedEarly && !batch.isStopped;
   // The queue may have told of the end a moment before the stream.
   updateTask(
     batch.task.id,
-    ({ status, logs }) =>
-      (status === 'running' || status === 'done') && {
-        status: 'done',
+    ({ status, logs, runCounts }) =>
+      (status === 'running' || status === 'done' || (status === 'error' && allFailed && !runCounts)) && {
+        ...(allFailed
+          ? { status: 'error', error: readableAiError(batch.lastError) }
+          : { status: batch.isStopped ? 'stopped' : 'done' }),
         summary: `${completed} / ${batch.total} files processed`,
         runCounts: { attempted: batch.total, succeeded: completed, failed, deferred: 0 },
         logs: batch.isFollowed ? logs : appendTaskLog(logs, line),
@@ -177,6 +185,7 @@ function applyEvent(batch: Batch, event: BatchProgress): void {
     case 'error':
       if (path) {
         batch.failed.add(path);
+        batch.lastError = event.error || 'failed';
         failFile(task, event);
       } else failBatch(batch, event.error || 'Batch failed');
       break;
@@ -191,12 +200,13 @@ function applyEvent(batch: Batch, event: BatchProgress): void {
       record.stopReason = event.stopReason ?? 'consecutive-infra-failures';
       log(`SSE batch_aborted${how} — reason=${record.stopReason}`);
       batch.stoppedEarly = true;
-      const unfinished = fullPathsOf(task).filter((file) => !batch.completed.has(file));
-      recordUnprocessed(record, unfinished);
-      showFailure(task, t('ai:runSummary.headlineStopped'));
+      recordUnfinished(batch);
+      const isRefused = record.stopReason === 'refused';
+      showFailure(task, isRefused ? readableAiError(batch.lastError) : t('ai:runSummary.headlineStopped'));
       break;
     }
     case 'batch_done':
+      batch.isStopped = Boolean(event.stopped);
       if (!isFollowed) log(`SSE batch_done — ${batch.completed.size}/${batch.total} files`);
   }
 }
@@ -209,14 +219,17 @@ function failFile(task: ProcessingTask, { currentFile: path, code, error }: Batc
 
 /** The batch itself has failed, as when none of its servers answers. The rest of its group would fare no better. */
 function failBatch(batch: Batch, error: string): void {
-  const { task, completed } = batch;
+  recordUnfinished(batch);
+  batch.stoppedEarly = true;
+  showFailure(batch.task, error);
+}
+
+function recordUnfinished({ task, completed }: Batch): void {
   const record = recordOf(task);
   const unfinished = fullPathsOf(task).filter((file) => !completed.has(file));
   // Files that failed on the way have no code, and would count as beyond help.
   for (const file of unfinished) if (!record.failures.get(file)?.code) record.failures.delete(file);
   recordUnprocessed(record, unfinished);
-  batch.stoppedEarly = true;
-  showFailure(task, error);
 }
 
 function showFailure(task: ProcessingTask, error: string): void {
@@ -249,7 +262,8 @@ function endBatch({ task, stoppedEarly, total }: Batch): void {
   const key = groupKeyOf(task);
   const isStillToCome = (other: ProcessingTask) =>
     other.type === 'ai' && other.status === 'queued' && groupKeyOf(other) === key;
-  if (stoppedEarly) recordUnprocessed(recordOf(task), deleteTasks(isStillToCome).flatMap(fullPathsOf));
+  if (stoppedEarly)
+    recordUnprocessed(recordOf(task), deleteTasks(isStillToCome, 'error').flatMap(fullPathsOf));
   // The next one may have been started since this one's last event.
   const goesOn = (other: ProcessingTask) =>
     isStillToCome(other) ||

@@ -3,6 +3,7 @@ import { basename, resolve } from 'node:path';
 import type { ElementHandle, Page } from 'puppeteer-core';
 import { errorText } from '../../../../lib/error-text';
 import { pollUntil, sleep } from '../../../../lib/waits';
+import { safeGoto } from '../../../browser/navigation';
 import type { DomParent } from '../../../browser/page-dom';
 import { jsClick, jsClickHandle } from '../../../browser/page-steps';
 import { stillThere } from '../../../core/files/gone-files';
@@ -111,7 +112,6 @@ async function chooseFiles(page: Page, paths: readonly string[]): Promise<void> 
 
 /** The uploads that the portal rejected. None when anything fails: the grid lacks them as well. */
 async function readUploadIssueNames(page: Page, signal?: AbortSignal): Promise<Set<string>> {
-  const quiet = (timeout: number) => ({ waitUntil: 'networkidle2', timeout }) as const;
   try {
     const tab = await page.$(ISSUES_TAB);
     if (!tab) return new Set();
@@ -119,7 +119,7 @@ async function readUploadIssueNames(page: Page, signal?: AbortSignal): Promise<S
     const link = await tab.$('a');
     if (!link) log('issues tab: no descendant <a> found — falling back to the wrapper element (DOM drift?)');
     await Promise.all([
-      page.waitForNavigation(quiet(15_000)).catch(() => {}),
+      page.waitForNavigation({ waitUntil: 'networkidle2', timeout: 15_000 }).catch(() => {}),
       jsClickHandle(page, link ?? tab),
     ]);
     await sleep(2000, signal);
@@ -128,7 +128,7 @@ async function readUploadIssueNames(page: Page, signal?: AbortSignal): Promise<S
     try {
       return await readListedNames(page);
     } finally {
-      await page.goto(grid, quiet(30_000)).catch(() => {});
+      await safeGoto(page, grid, { timeout: 30_000 }).catch(() => {});
     }
   } catch (error) {
     log(`readUploadIssueNames best-effort failed: ${errorText(error)}`);

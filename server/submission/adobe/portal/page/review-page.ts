@@ -40,14 +40,16 @@ export async function confirmOnReviewPage(
 }
 
 async function readReviewPage(page: Page): Promise<ReviewPageRead | null> {
-  if (!page.url().includes('/uploads/review')) {
-    await safeGoto(page, PORTAL_URLS.review, { timeout: 15_000 });
-    await sleep(2000);
-  }
-  return page.evaluate(readReviewPageInPage).catch((error: unknown) => {
+  try {
+    if (!page.url().includes('/uploads/review')) {
+      await safeGoto(page, PORTAL_URLS.review, { timeout: 15_000 });
+      await sleep(2000);
+    }
+    return await page.evaluate(readReviewPageInPage);
+  } catch (error) {
     log(`review-page read threw: ${errorText(error)}`);
     return null;
-  });
+  }
 }
 
 function logConfirmationDetail({ confirmed, missing, read }: ReviewMatch): void {

@@ -3,6 +3,7 @@ import type { Page } from 'puppeteer-core';
 import { debugLog } from '../../../../lib/logger/debug-log';
 import { sleep } from '../../../../lib/waits';
 import { addressForLog, isLoginPage } from '../../../browser/login-page';
+import { safeGoto } from '../../../browser/navigation';
 import { LoginRequiredError } from '../../../browser/page-reads';
 import { type PortalAnswer, requestAllFromPage } from '../../../browser/portal-request';
 import { PORTAL_URLS } from '../urls';
@@ -53,7 +54,11 @@ export async function ensureAdobeContributorOrigin(page: Page): Promise<void> {
   const address = page.url();
   if (URL.canParse(address) && new URL(address).origin === ADOBE_CONTRIBUTOR_ORIGIN) return;
   debugLog('approval', `adobe list: establishing origin (was ${addressForLog(address)})`);
-  await page.goto(PORTAL_URLS.portfolio, { waitUntil: 'domcontentloaded', timeout: 30_000 });
+  await safeGoto(page, PORTAL_URLS.portfolio, {
+    waitForSelector: 'body',
+    selectorGraceMs: 0,
+    timeout: 30_000,
+  });
   if (isLoginPage(page.url())) throw new LoginRequiredError('AS');
 }
 

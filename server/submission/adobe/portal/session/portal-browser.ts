@@ -1,14 +1,12 @@
 /* The browser of a run, which holds the profile's lock from before the opening until after the closing. */
 import { errorText } from '../../../../lib/error-text';
 import { isLoginPage } from '../../../browser/login-page';
-import { openSession, type PortalSession } from '../../../browser/session';
+import { openSession, type PortalSession, windowClosed } from '../../../browser/session';
 import type { StepReporter } from '../batch-result';
 import { log, openUploadsPage } from '../page/uploads-page';
 import { PORTAL_URLS } from '../urls';
 import { ADOBE_LOGIN_ERRORS, ensureAdobeLoggedIn } from './login';
 import { checkAdobeSession } from './session-check';
-
-const WINDOW_CLOSED = 'The Adobe Stock window was closed before the work was done.';
 
 interface AdobeOpenBrowserOptions {
   headless?: boolean;
@@ -53,8 +51,8 @@ export async function signInForUploads(session: PortalSession, onStep?: StepRepo
  * Between two chunks. Throws what the user is to read when the window or the session is gone: SFTP needs neither,
  * and would fill the portal with files that nothing submits and whose names the next run refuses.
  */
-export async function returnToUploads({ page, gone }: PortalSession): Promise<void> {
-  if (gone.aborted) throw new Error(WINDOW_CLOSED);
+export async function returnToUploads({ agency, page, gone }: PortalSession): Promise<void> {
+  if (gone.aborted) throw new Error(windowClosed(agency));
   // A chunk that ended early has left the page where it stood.
   if (page.url() !== PORTAL_URLS.uploads) await openUploadsPage(page);
   const { verdict } = await checkAdobeSession(page, PORTAL_URLS.portal);

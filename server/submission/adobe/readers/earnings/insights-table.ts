@@ -14,7 +14,7 @@ export interface ShownRow {
   amountText: string;
 }
 
-interface TableRow {
+export interface TableRow {
   period: string;
   amount: number;
 }
@@ -45,6 +45,12 @@ export function parseAdobeInsightsTable(rows: readonly ShownRow[]): TableRow[] {
     const amount = parseDollarAmount(amountText);
     return period && amount ? [{ period, amount }] : [];
   });
+}
+
+/** Whether the lifetime total can be that of this year: only for an account without an earlier one. */
+export function isOfThisYear(history: readonly TableRow[], lifetimeTotal: number): boolean {
+  const january = `${currentYearKey()}-01`;
+  return history.every(({ period }) => period >= january) && (history.length > 0 || lifetimeTotal === 0);
 }
 
 /** A table that is only half drawn must never replace good history: its sum has to be the lifetime total. */

@@ -1,7 +1,7 @@
 /* The two pages on which Adobe Stock shows earnings. Each reader leads the page there itself. */
 import type { Page } from 'puppeteer-core';
 import type { EarningsHistoryInput, LiveEarningsInput } from '../../../../../common/reports/earnings';
-import { sleep } from '../../../../lib/waits';
+import { pollUntil, sleep } from '../../../../lib/waits';
 import { safeGoto } from '../../../browser/navigation';
 import type { DomParent } from '../../../browser/page-dom';
 import {
@@ -16,8 +16,10 @@ import {
   assertBackfillSane,
   buildInsightsUrl,
   type FetchMode,
+  isOfThisYear,
   parseAdobeInsightsTable,
   type ShownRow,
+  type TableRow,
 } from './insights-table';
 
 declare const document: DomParent;
@@ -28,7 +30,7 @@ export const DASHBOARD_READY = { waitForSelector: '.stats-earnings', timeout: 15
 
 const LOGIN_REQUIRED = 'Adobe login required';
 const SETTLE_MS = 500;
-const LIFETIME_SWITCH_MS = 3000;
+const FIGURES = { everyMs: 200, timeoutMs: 15_000 };
 const TIME_FRAME_LIST = 'select[name="timeFrameSelect"]';
 
 export function scrapeAdobeEarningsInsights(
@@ -37,11 +39,9 @@ export function scrapeAdobeEarningsInsights(
   since?: string,
 ): Promise<EarningsScrapeResult<EarningsHistoryInput[]>> {
   return scrape(page, LOGIN_REQUIRED, async (assertSignedIn) => {
-    await safeGoto(page, buildInsightsUrl(mode, since), TABLE_READY);
-    await sleep(SETTLE_MS);
+    const rows = await readMonths(page, mode, since);
     assertSignedIn();
-    const rows = parseAdobeInsightsTable(await page.evaluate(readRows, TABLE_READY.waitForSelector));
-    if (mode === 'backfill') assertBackfillSane(rows, await lifetimeTotal(page));
+    if (mode === 'backfill') assertBackfillSane(rows, await lifetimeTotal(page, rows));
     return rows.map(({ period, amount }) => ({
       agency: 'adobe',
       period,
@@ -54,20 +54,43 @@ export function scrapeAdobeEarningsInsights(
   });
 }
 
-export function scrapeAdobeLiveEarnings(page: Page): Promise<EarningsScrapeResult<LiveEarningsInput>> {
+/** `history`: every month that brought something, when it has been read already. May leave the dashboard. */
+export function scrapeAdobeLiveEarnings(
+  page: Page,
+  history?: readonly TableRow[],
+): Promise<EarningsScrapeResult<LiveEarningsInput>> {
   return scrape(page, LOGIN_REQUIRED, async (assertSignedIn) => {
     if (!page.url().includes('/portfolio')) {
       await safeGoto(page, PORTAL_URLS.portfolio, DASHBOARD_READY);
       await sleep(SETTLE_MS);
     }
-    // The dashboard opens on this year.
-    await page.evaluate(chooseLifetime, TIME_FRAME_LIST);
-    await sleep(LIFETIME_SWITCH_MS);
-    assertSignedIn();
-    const shown = await page.evaluate(readDashboard, TIME_FRAME_LIST);
-    const totalEarnings = parseDollarAmount(shown.earnings);
+    const read = () => page.evaluate(readDashboard, TIME_FRAME_LIST);
     // A dashboard that has not been drawn is not one that says $0.
-    if (totalEarnings === null) throw new Error('Adobe dashboard figures not found');
+    const drawn = async () => {
+      const figures = await read();
+      return parseDollarAmount(figures.earnings) !== null && figures;
+    };
+    const opened = await pollUntil(drawn, FIGURES);
+    assertSignedIn();
+    if (opened.outcome !== 'done') throw new Error('Adobe dashboard figures not found');
+    // The dashboard opens on this year, and the list shows the choice long before the figures do.
+    const thisYear = opened.value;
+    const hasList = await page.evaluate(chooseLifetime, TIME_FRAME_LIST);
+    const others = async () => {
+      const figures = await drawn();
+      const isSame =
+        figures && figures.earnings === thisYear.earnings && figures.downloads === thisYear.downloads;
+      return !isSame && figures;
+    };
+    const changed = hasList ? await pollUntil(others, FIGURES) : opened;
+    assertSignedIn();
+    const shown = changed.outcome === 'done' ? changed.value : await read();
+    const totalEarnings = parseDollarAmount(shown.earnings) ?? 0;
+    if (
+      changed.outcome !== 'done' &&
+      !isOfThisYear(history ?? (await readMonths(page, 'backfill')), totalEarnings)
+    )
+      throw new Error("Adobe went on showing this year's figures in place of the lifetime ones");
     return {
       agency: 'adobe',
       totalEarnings,
@@ -79,8 +102,14 @@ export function scrapeAdobeLiveEarnings(page: Page): Promise<EarningsScrapeResul
   });
 }
 
-async function lifetimeTotal(page: Page): Promise<number> {
-  const live = await scrapeAdobeLiveEarnings(page);
+async function readMonths(page: Page, mode: FetchMode, since?: string): Promise<TableRow[]> {
+  await safeGoto(page, buildInsightsUrl(mode, since), TABLE_READY);
+  await sleep(SETTLE_MS);
+  return parseAdobeInsightsTable(await page.evaluate(readRows, TABLE_READY.waitForSelector));
+}
+
+async function lifetimeTotal(page: Page, history: readonly TableRow[]): Promise<number> {
+  const live = await scrapeAdobeLiveEarnings(page, history);
   if (live.success) return live.data.totalEarnings ?? 0;
   const failure = `backfill sanity: unable to read lifetime earnings (${live.error || 'unknown'})`;
   throw live.needsAuth ? new SignedOut(failure) : new Error(failure);
@@ -98,11 +127,12 @@ function readRows(table: string): ShownRow[] {
 }
 
 /** Through the browser's own setter, or the page's script does not take it for the user's choice. */
-function chooseLifetime(selector: string): void {
+function chooseLifetime(selector: string): boolean {
   const list = document.querySelector(selector);
-  if (!list) return;
+  if (!list) return false;
   Object.getOwnPropertyDescriptor(HTMLSelectElement.prototype, 'value')?.set?.call(list, 'total');
   for (const type of ['input', 'change']) list.dispatchEvent(new Event(type, { bubbles: true }));
+  return true;
 }
 
 function readDashboard(list: string) {

@@ -1,5 +1,6 @@
 /* The small steps that every page of the portal needs. */
 import type { Page } from 'puppeteer-core';
+import { loadDocument, NoAnswerError } from '../../../browser/document-load';
 import type { DomParent } from '../../../browser/page-dom';
 import { waitUntil } from '../../../browser/page-steps';
 
@@ -7,12 +8,23 @@ declare const document: DomParent;
 
 const RELOAD_MS = 30_000;
 
-/** False when it failed or took too long; the next step reads what the page holds by then. */
-export function reload(page: Page, waitUntil: 'domcontentloaded' | 'networkidle2'): Promise<boolean> {
-  return page.reload({ waitUntil, timeout: RELOAD_MS }).then(
-    () => true,
-    () => false,
-  );
+/**
+ * False when it failed or took too long; the next step reads what the page holds by then. Fails when the portal has
+ * not answered `tries` times: that would be the page from before.
+ */
+export async function reload(
+  page: Page,
+  waitUntil: 'domcontentloaded' | 'networkidle2',
+  tries = 2,
+): Promise<boolean> {
+  const wait = { waitUntil, timeout: RELOAD_MS };
+  try {
+    return (await loadDocument(page, page.url(), (limits) => page.reload(limits), wait)) === 'loaded';
+  } catch (error) {
+    if (!(error instanceof NoAnswerError)) return false;
+    if (tries > 1) return reload(page, waitUntil, tries - 1);
+    throw error;
+  }
 }
 
 export function countMatches(page: Page, selector: string): Promise<number> {

@@ -2,6 +2,7 @@
 import type { Page } from 'puppeteer-core';
 import { errorText } from '../../../../lib/error-text';
 import { sleep } from '../../../../lib/waits';
+import { NoAnswerError } from '../../../browser/document-load';
 import type { DomParent } from '../../../browser/page-dom';
 import { waitUntil } from '../../../browser/page-steps';
 import { logAs } from '../log';
@@ -48,28 +49,42 @@ export async function submitBatch(page: Page, signal?: AbortSignal): Promise<boo
   return true;
 }
 
+/** The portal no longer answered. What the page still shows is from before, and proves nothing. */
+export class ReadBackCutOff extends Error {
+  constructor(
+    readonly seen: TileInfo[],
+    cause: Error,
+  ) {
+    super(cause.message, { cause });
+  }
+}
+
 /**
  * The portal marks the tiles over several seconds, so a count that stands still proves nothing. Ends early on the
- * sign-in page. Fails only when no attempt could read the page.
+ * sign-in page. Fails when no attempt could read the page, or the last one got no answer; `stop` makes that the last.
  */
 export async function scrapeAwaitingReviewIds(
   page: Page,
   expected = 0,
   signal?: AbortSignal,
+  stop = signal,
 ): Promise<TileInfo[]> {
   let kept: TileInfo[] | undefined;
   await sleep(REGISTER_MS, signal);
   for (let attempt = 1; attempt <= MAX_RETRIES; attempt++) {
     signal?.throwIfAborted();
-    if (!(await reload(page, 'networkidle2'))) log('Post-submit page reload timed out — continuing anyway');
-    if (isSignInAddress(page.url())) break;
     try {
+      if (!(await reload(page, 'networkidle2', 1)))
+        log('Post-submit page reload timed out — continuing anyway');
+      if (isSignInAddress(page.url())) break;
       const found = await readReviewTiles(page, signal);
       log(`Scrape attempt ${attempt}/${MAX_RETRIES}: ${found.length} review tile(s), expected ${expected}`);
       if (!kept || found.length > kept.length) kept = found;
     } catch (error) {
       log(`Scrape attempt ${attempt}/${MAX_RETRIES} failed: ${errorText(error)}`);
-      const isHopeless = attempt === MAX_RETRIES || page.isClosed();
+      const isUnanswered = error instanceof NoAnswerError;
+      const isHopeless = attempt === MAX_RETRIES || page.isClosed() || (isUnanswered && stop?.aborted);
+      if (isHopeless && isUnanswered) throw new ReadBackCutOff(kept ?? [], error);
       if (isHopeless && !kept) throw error;
       if (isHopeless) break;
     }

@@ -10,7 +10,8 @@ import { EARNINGS_TAG } from '../../../checks/earnings/tasks';
 import type { EarningsSource } from '../../../core/earnings-source';
 import { ESP_HOST } from '../../portal/urls';
 import { loginToGettyEsp, storedCredentials } from '../../sign-in';
-import { STATEMENT_LIST, scrapeGettyStatementHistory } from './statements';
+import { STATEMENT_LIST } from './statement-view';
+import { scrapeGettyStatementHistory } from './statements';
 
 declare const document: DomParent;
 

@@ -3,18 +3,14 @@ import type { Page } from 'puppeteer-core';
 import { type EarningsHistoryInput, monthOf } from '../../../../../common/reports/earnings';
 import { debugError } from '../../../../lib/logger/debug-log';
 import { getLogger } from '../../../../lib/logger/registry';
-import { pollUntil, sleep } from '../../../../lib/waits';
 import type { DomElement } from '../../../browser/page-dom';
 import { type EarningsScrapeResult, scrape } from '../../../checks/earnings/scrape-result';
 import type { HistoryOptions } from '../../../core/earnings-source';
+import { type Month, readStatements, STATEMENT_LIST } from './statement-view';
 
 declare const document: DomElement & { title: string; body: DomElement };
 
-export const STATEMENT_LIST = '#statementPeriod';
-
 const LIST_WAIT_MS = 15_000;
-const UPDATE_MS = 1500;
-const SLOW_UPDATE = { everyMs: 200, timeoutMs: 10_000 };
 
 const log = (line: string) => getLogger('getty').info(line, { op: 'earnings' });
 const logError = (line: string) => debugError('earnings-getty', line);
@@ -32,18 +28,18 @@ export async function scrapeGettyStatementHistory(
     );
     log(`Reading ${months.length} of ${published.length} months`);
 
-    const rows: EarningsHistoryInput[] = [];
-    let shown = await periodShown(page, published);
-    for (const { value, label } of months) {
-      const { text, hasChanged } = await showStatement(page, value);
-      assertSignedIn();
-      const { amount, paymentDate } = extractGettyStatementFromInnerText(text);
-      // Two months may both have paid nothing, but not the same sum on the same day.
-      if (!hasChanged && value !== shown && amount > 0)
-        throw new Error(`The statement of ${label} did not arrive`);
-      shown = value;
+    const texts = await readStatements(page, months, published, (text) => figuresIn(text).amount).catch(
+      (error) => {
+        assertSignedIn();
+        throw error;
+      },
+    );
+    assertSignedIn();
+    const rows = months.map((month): EarningsHistoryInput => {
+      const { value, label } = month;
+      const { amount, paymentDate } = figuresIn(texts.get(month) ?? '');
       log(`${label}: $${amount}, payment date ${paymentDate ?? 'none'}`);
-      rows.push({
+      return {
         agency: 'getty',
         period: value,
         amount,
@@ -51,8 +47,8 @@ export async function scrapeGettyStatementHistory(
         paymentDate,
         status: amount > 0 ? 'paid' : 'no_payout',
         rawData: JSON.stringify({ amount, paymentDate, month: label }),
-      });
-    }
+      };
+    });
     const paid = rows.filter(({ status }) => status === 'paid');
     const total = paid.reduce((sum, { amount }) => sum + amount, 0);
     log(`Done: ${rows.length} months, ${paid.length} paid, total $${total.toFixed(2)}`);
@@ -63,16 +59,13 @@ export async function scrapeGettyStatementHistory(
 }
 
 /** The date must have its full form, or the label after an empty slot would be taken for it. */
-function extractGettyStatementFromInnerText(text: string): {
-  amount: number;
-  paymentDate: string | null;
-} {
+function figuresIn(text: string): { amount: number; paymentDate: string | null } {
   const figure = text.match(/Payment amount[^$]*\$\s*([\d,.]+)/i)?.[1] ?? '';
   const date = text.match(/Payment date[\s\S]*?([A-Z][a-z]+day,\s*[A-Z][a-z]+\s+\d{1,2},\s*\d{4})/)?.[1];
   return { amount: Number.parseFloat(figure.replaceAll(',', '')) || 0, paymentDate: date ?? null };
 }
 
-async function readMonthOptions(page: Page): Promise<{ value: string; label: string }[]> {
+async function readMonthOptions(page: Page): Promise<Month[]> {
   const list = await page.waitForSelector(STATEMENT_LIST, { timeout: LIST_WAIT_MS }).catch(() => null);
   if (!list) throw new Error(`Dropdown not found. Page: ${await describePage(page)}`);
   const options = await list.$$eval('option', (all) =>
@@ -82,24 +75,6 @@ async function readMonthOptions(page: Page): Promise<{ value: string; label: str
   if (months.length > 0) return months;
   logError('Dropdown exists but has no valid month options');
   throw new Error('No month options in #statementPeriod dropdown');
-}
-
-/** Before any choice the page shows the newest statement. */
-async function periodShown(page: Page, published: { value: string }[]): Promise<string | undefined> {
-  const chosen = await page.$eval(`select${STATEMENT_LIST}`, ({ value }) => value);
-  const periods = published.map(({ value }) => value).sort();
-  return periods.includes(chosen) ? chosen : periods.at(-1);
-}
-
-/** Nothing says that the statement has arrived but its text. */
-async function showStatement(page: Page, period: string): Promise<{ text: string; hasChanged: boolean }> {
-  const readText = () => page.evaluate(() => document.body.textContent);
-  const before = await readText();
-  await page.select(STATEMENT_LIST, period);
-  await sleep(UPDATE_MS);
-  await pollUntil(async () => (await readText()) !== before, SLOW_UPDATE);
-  const text = await readText();
-  return { text, hasChanged: text !== before };
 }
 
 /** Logs what stands there in place of the statements. */

@@ -21,6 +21,8 @@ interface DrainOutcome {
 }
 
 const POLL_INTERVAL_MS = 10_000;
+/** The portal may be away for a moment in a wait of an hour. */
+const UNANSWERED_POLLS = 4;
 const POST_RELOAD_SETTLE_MS = 5000;
 const MINUTE_MS = 60_000;
 
@@ -44,7 +46,8 @@ export async function waitProcessingDrain(
     endIfStopped();
     // The portal's live updates do not reliably reach an automated page.
     log('poll reload (force fresh DOM before classify)');
-    if (!(await reload(page, 'domcontentloaded'))) log('poll reload timed out — continuing anyway');
+    if (!(await reload(page, 'domcontentloaded', UNANSWERED_POLLS)))
+      log('poll reload timed out — continuing anyway');
     await sleep(POST_RELOAD_SETTLE_MS, signal);
     endIfStopped();
     assertNotSignedOut(page.url());

@@ -1,4 +1,6 @@
+import { errorText } from '../../../../lib/error-text';
 import { getSetting } from '../../../../services/storage/settings';
+import { closedWindowText } from '../../../browser/session';
 import type { BatchContentType } from '../../../core/files/batch-grouping';
 import { emitBrowser, emitError, emitStage } from '../../../core/run-voice';
 import { createBatch, generateBatchName, toGettySubmissionType } from '../../portal/page/create-batch';
@@ -60,6 +62,20 @@ export async function processChunk(
     return;
   }
 
+  try {
+    await fillAndSubmit(run, chunk);
+  } catch (error) {
+    if (!signal.aborted && !run.options.dryRun && !chunk.isRecorded) {
+      const reason = (await closedWindowText(session, errorText(error))) ?? errorText(error);
+      recordOutcome(run.options, chunk, [], `not submitted — ${reason}`);
+    }
+    throw error;
+  }
+}
+
+async function fillAndSubmit(run: GettyRun, chunk: Chunk): Promise<void> {
+  const { emit, entries, batchId, label } = chunk;
+  const count = entries.length;
   emitBrowser(emit, `Uploading ${count} file(s) to batch ${batchId}${label}…`, 'navigate');
   emitStage(emit, 'uploading', `Uploading ${count} file(s) to Getty ESP${label}…`);
   await uploadChunk(chunk, getSetting('gettyApiUpload') === 'true');

@@ -42,6 +42,7 @@ export function recordOutcome(
   }
   if (stored) emitBrowser(emit, `Stored ${stored.fileIdCount} Getty file IDs${chunk.label}`, 'submit');
   recordChunk({ ...options, agency: 'getty' }, buildGettyHistoryRecord(chunk, confirmed, whyNot));
+  chunk.isRecorded = true;
   return confirmed;
 }
 

@@ -3,7 +3,12 @@ import { safeGoto } from '../../../browser/navigation';
 import { emitBrowser, emitNews } from '../../../core/run-voice';
 import { recordAgencyPage } from '../../../recorder/recorder';
 import { deselectByFilename, refreshAndSelectAll, selectedNames } from '../../portal/page/selection';
-import { hasSubmitButton, scrapeAwaitingReviewIds, submitBatch } from '../../portal/page/submit';
+import {
+  hasSubmitButton,
+  ReadBackCutOff,
+  scrapeAwaitingReviewIds,
+  submitBatch,
+} from '../../portal/page/submit';
 import type { CardCounts, TileInfo } from '../../portal/page/tiles';
 import { BATCH_SEL } from '../../portal/selectors';
 import { batchUrl, isSignedInAddress, isSignInAddress } from '../../portal/urls';
@@ -92,7 +97,14 @@ async function verify(
   { selected = [], signal }: { selected?: readonly GettyChunkEntry[]; signal?: AbortSignal },
 ): Promise<GettyChunkEntry[]> {
   const { emit, label, folder, batchId } = chunk;
-  const readBack = () => scrapeAwaitingReviewIds(chunk.page, chunk.entries.length, signal);
+  let isCutOff = false;
+  const readBack = () =>
+    scrapeAwaitingReviewIds(chunk.page, chunk.entries.length, signal, chunk.signal).catch((error) => {
+      // A stop that closes the window leaves no word.
+      isCutOff = error instanceof ReadBackCutOff || (chunk.page.isClosed() && !chunk.signal.aborted);
+      if (!isCutOff || selected.length === 0) throw error;
+      return error instanceof ReadBackCutOff ? error.seen : [];
+    });
   const isSignedOut = () => isSignInAddress(chunk.page.url());
   emitBrowser(emit, `Verifying submitted files${label}…`, 'submit');
   let inReview = await readBack();
@@ -108,7 +120,7 @@ async function verify(
     selected.filter((entry) => !confirmed.includes(entry)),
   );
   emitNews(emit, { type: 'pipeline:batch-submitted', submitted: inReview.length, folder });
-  if (!isSignedInAddress(chunk.page.url()) && confirmed.length < chunk.entries.length) {
+  if ((isCutOff || !isSignedInAddress(chunk.page.url())) && confirmed.length < chunk.entries.length) {
     const cause = isSignedOut() ? 'Getty signed us out' : 'The connection to Getty was lost';
     const warning = `${cause} before the submit could be verified${label}. The next run looks at batch ${batchId} first, and sends only what did not go.`;
     emitBrowser(emit, warning, 'submit');

@@ -4,7 +4,7 @@ import { sameNameKey } from '../../../core/same-name/same-name-guard';
 import { groupByNameKey, idOf, type NamedRecord, type PortalMediaRecord, uploadTimeOf } from '../media';
 
 /** The portal's clock is known only from a Date header, to the second. */
-const SHUTTER_KEEP_ONE_MARGIN_MS = 3000;
+export const SHUTTER_KEEP_ONE_MARGIN_MS = 3000;
 
 type Names = readonly string[];
 

@@ -7,7 +7,7 @@ import { shutterstockNameKey } from '../../../core/files/collision-guard';
 import { readAwaitingList } from '../awaiting-read';
 import type { OnStep } from '../batch-result';
 import { log } from '../log';
-import { groupByNameKey, idOf, mediaTypeOf } from '../media';
+import { groupByNameKey, idOf, mediaTypeOf, type NamedRecord } from '../media';
 import {
   ANSWERED_WITH_LOGIN,
   clickCardsByIndex,
@@ -45,13 +45,20 @@ interface ExtraCopyResult {
   remainingId: string | null;
 }
 
-/** To be asked only for names of which the portal had no card before the upload. Never throws. */
+/**
+ * To be asked only for names of which the portal had no card before the upload. Where others may have come since,
+ * `isOwn` is shown what is listed under a name, and decides. Never throws.
+ */
 export async function deleteStuckFiles(
   page: Page,
   names: readonly string[],
   isVideo: boolean,
   onStep: OnStep | undefined,
-  { acceptedIds, signal }: Guards,
+  {
+    acceptedIds,
+    signal,
+    isOwn = () => true,
+  }: Guards & { isOwn?: (name: string, cards: NamedRecord[]) => boolean },
 ): Promise<RemovalReport> {
   if (names.length === 0) return { removed: [], leftOnPortal: [], confirmed: true };
   const tell = (line: string) => {
@@ -68,7 +75,7 @@ export async function deleteStuckFiles(
     const listed = names.filter((name) => before(name).isListed);
     const barred = listed.filter((name) => before(name).accepted);
     tellOf(barred, 'left on the portal (an accepted copy of the name is still listed)');
-    const wanted = without(listed, barred);
+    const wanted = without(listed, barred).filter((name) => isOwn(name, before(name).cards));
     const report = (removed: string[]) => ({
       removed,
       leftOnPortal: [...barred, ...without(wanted, removed)],
@@ -153,9 +160,10 @@ async function readListing(page: Page, isVideo: boolean, acceptedIds: ReadonlySe
   }
   const byKey = groupByNameKey(records);
   return (name: string) => {
-    const ids = byKey.get(shutterstockNameKey(name))?.map(idOf) ?? [];
+    const cards = byKey.get(shutterstockNameKey(name)) ?? [];
+    const ids = cards.map(idOf);
     const own = without(ids, acceptedIds);
-    return { isListed: ids.length > 0, own, accepted: own.length < ids.length };
+    return { isListed: ids.length > 0, cards, own, accepted: own.length < ids.length };
   };
 }
 

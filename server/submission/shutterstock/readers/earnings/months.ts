@@ -14,6 +14,7 @@ const FIRST_MONTH = '2012-05';
 const REQUEST_TIMEOUT_MS = 60_000;
 
 interface MonthRange {
+  /** Without it all months are read, of which the portal knows nothing before the account was opened. */
   first?: string;
   /** Months that get a row even when the portal says that they brought nothing. */
   keepEmpty?: readonly string[];
@@ -22,20 +23,24 @@ interface MonthRange {
 /** The oldest first. All months or none: a history with holes would pass for a whole one. */
 export function scrapeShutterEarningsHistory(
   page: Page,
-  { first = FIRST_MONTH, keepEmpty = [] }: MonthRange = {},
+  { first, keepEmpty = [] }: MonthRange = {},
 ): Promise<EarningsScrapeResult<EarningsHistoryInput[]>> {
   return scrape(page, LOGIN_REQUIRED, async () => {
     const rows: EarningsHistoryInput[] = [];
+    let isOpened = first !== undefined;
     for (const period of monthsSince(first)) {
       const [year, month] = period.split('-').map(Number);
       const url = `${EARNINGS_API_BASE}?aggregation_period=day&year=${year}&month=${month}`;
       const figures = figuresOf(await requestFromPage(page, { url, timeoutMs: REQUEST_TIMEOUT_MS }), period);
-      if (!figures) continue;
+      if (!figures && !isOpened) continue;
+      if (!figures) throw new Error(`Shutterstock gave no figures for ${period}`);
+      isOpened = true;
       const { earnings, downloads } = figures;
       if (earnings <= 0 && downloads <= 0 && !keepEmpty.includes(period)) continue;
       const rawData = JSON.stringify({ year, month, earnings, downloads });
       rows.push(shutterRow({ period, amount: Math.round(earnings * 100) / 100, downloads, rawData }));
     }
+    if (!isOpened) throw new Error('Shutterstock gave no figures for any month');
     return rows;
   });
 }
@@ -46,7 +51,7 @@ export function shutterRow(
   return { agency: 'shutter', paymentDate: null, status: 'paid', ...fields };
 }
 
-/** Nothing for an answer that holds no figures, as for a month before the account was opened. */
+/** Nothing for an answer that holds no figures: a missing address, a page in place of JSON, other JSON. */
 export function figuresOf(
   answer: PortalAnswer,
   period: string,
@@ -58,7 +63,8 @@ export function figuresOf(
     throw new Error(`Shutterstock answered HTTP ${status} for ${period}`);
   }
   const body = isOk(answer) ? parseRecord(text) : undefined;
-  return body && { earnings: Number(body.earnings) || 0, downloads: Number(body.downloads) || 0 };
+  if (body?.earnings === undefined || Number.isNaN(Number(body.earnings))) return undefined;
+  return { earnings: Number(body.earnings), downloads: Number(body.downloads) || 0 };
 }
 
 /** By the portal's clock: east of it, a month begins up to a day earlier. */
@@ -67,7 +73,7 @@ export function runningMonth(): string {
 }
 
 /** Up to the running month, whose figures the endpoint also gives for every month to come. */
-function monthsSince(first: string): string[] {
+function monthsSince(first = FIRST_MONTH): string[] {
   const months: string[] = [];
   for (let ago = 0; monthKeyAgo(ago) >= first && monthKeyAgo(ago) >= FIRST_MONTH; ago++) {
     months.unshift(monthKeyAgo(ago));

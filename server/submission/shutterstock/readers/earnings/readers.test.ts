@@ -25,8 +25,22 @@ test.each([
   expect(() => read(answer)).toThrow(error);
 });
 
-test('other answers without figures are passed over', () => {
-  expect([read({ status: 404 }), read({ text: '<html>' })]).toEqual([undefined, undefined]);
+const NOT_FOUND = { status: 404, text: '' };
+const MONTH = { text: '{"earnings":80,"downloads":9}' };
+
+test.each([
+  ['before the account was opened', {}, [NOT_FOUND, { text: '<html>' }, MONTH], ['2012-07']],
+  ['between two months', {}, [MONTH, { text: '{"downloads":9}' }, MONTH], 'no figures for 2012-06'],
+  ['for every month', {}, [NOT_FOUND, NOT_FOUND, NOT_FOUND], 'no figures for any month'],
+  ['for the first month of a fetch', { first: '2012-06' }, [NOT_FOUND, MONTH], 'no figures for 2012-06'],
+  ['for none, though nothing was earned', {}, Array(3).fill({ text: '{"earnings":0}' }), []],
+])('an answer without figures %s', async (_, range, answers, expected) => {
+  vi.useFakeTimers({ toFake: ['Date'], now: new Date('2012-07-15T12:00Z') });
+  const left = answers.map((answer) => ({ status: 200, ...answer }));
+  const page = { url: () => 'https://portal.test/earnings', evaluate: async () => left.shift() };
+  const { data, error } = await scrapeShutterEarningsHistory(page as unknown as Page, range);
+  if (typeof expected === 'string') expect(error).toContain(expected);
+  else expect(data?.map(({ period }) => period)).toEqual(expected);
 });
 
 test('the dashboard gives all three figures or none', () => {

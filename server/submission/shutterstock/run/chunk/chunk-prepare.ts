@@ -22,6 +22,8 @@ export interface PreparedChunk extends Chunk {
   csvRowMap: CsvRowMap;
   uncheckedNames: string[];
   acceptedIds: Set<string>;
+  /** The portal's clock less ours. */
+  serverOffsetMs: number | null;
 }
 
 export function createShutterChunkRun(): ShutterChunkRun {
@@ -76,6 +78,7 @@ export async function prepareShutterstockChunk(
     ),
     uncheckedNames: guard.unchecked.filter((name) => names.includes(name)),
     acceptedIds: acceptedIds(SHUTTER_AGENCY),
+    serverOffsetMs: guard.read.serverOffsetMs,
   };
 }
 

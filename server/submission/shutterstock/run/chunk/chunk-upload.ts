@@ -18,9 +18,11 @@ import {
 } from '../../../transfer/upload-contract';
 import { log } from '../../portal/log';
 import { recordShutterstockFtpsRefusal } from '../../portal/recording-step';
-import { type Chunk, namesOf, type Run } from '../run-state';
+import { noteArrival, type Transfer } from '../../sent-notes';
+import { namesOf, type Run, type ShutterstockRunRow } from '../run-state';
 import { mediaNoun } from '../submit/submit-options';
 import { SHUTTER_AGENCY, shutterKeyOf } from './arrival-notes';
+import type { PreparedChunk } from './chunk-prepare';
 
 /** The CSV is in none of the lists. */
 export interface ChunkUploadOutcome {
@@ -29,12 +31,14 @@ export interface ChunkUploadOutcome {
   /** Those of the failed of which not even a part can arrive. */
   noByteFailures: string[];
   chunkUploadStartedAt: number;
+  /** Of those that reached it after a clean same-name check. */
+  transfers: Map<string, Transfer>;
 }
 
 /** Sends the media, then their CSV. Fails when no connection opens at all: there would be nothing to wait for. */
 export async function uploadShutterstockChunk(
-  { emit, summary, signal }: Run,
-  chunk: Chunk,
+  { emit, summary, signal, dryRun }: Run,
+  chunk: PreparedChunk,
   config: FtpsConfig,
   csvPath: string,
 ): Promise<ChunkUploadOutcome> {
@@ -46,13 +50,26 @@ export async function uploadShutterstockChunk(
   );
   const concurrency = Number.parseInt(getSetting('shutterstockMaxFtpUpload') ?? `${DEFAULT_CONCURRENCY}`, 10);
   log(`${labelPrefix}FTPS upload: ${rows.length} files, concurrency=${concurrency}`);
+  const chunkUploadStartedAt = Date.now();
+  const transfers = new Map<string, Transfer>();
+  const begun = new Map<string, number>();
+  const noteCopy = ({ filename, absPath }: ShutterstockRunRow) => {
+    const { serverOffsetMs: offset, uncheckedNames } = chunk;
+    // With Auto Submit off the cards are left to the user.
+    if (dryRun || offset === null || uncheckedNames.includes(filename)) return;
+    const transfer = { from: (begun.get(filename) ?? Date.now()) + offset, until: Date.now() + offset };
+    transfers.set(filename, transfer);
+    const since = new Date(chunkUploadStartedAt + offset).toISOString();
+    noteArrival({ absPath, filename, mediaType, since, transfer });
+  };
   const recorder = createUploadRecorder(({ fileName, status, attempt, error }) => {
-    const path = rows.find(({ filename }) => filename === fileName)?.absPath;
-    if (path && status !== 'error') recordLeaving(SHUTTER_AGENCY, path, shutterKeyOf(mediaType));
+    const row = rows.find(({ filename }) => filename === fileName);
+    if (row && status !== 'error') recordLeaving(SHUTTER_AGENCY, row.absPath, shutterKeyOf(mediaType));
+    if (status === 'uploading') begun.set(fileName, Date.now());
+    if (row && status === 'completed') noteCopy(row);
     emitFile(emit, fileName, status === 'completed' ? 'uploaded' : status, { attempt, error });
   });
 
-  const chunkUploadStartedAt = Date.now();
   const paths = rows.map(({ absPath }) => absPath);
   const upload = await uploadWithCsvDelay(config, paths, csvPath, recorder.onProgress, {
     concurrency,
@@ -87,7 +104,7 @@ export async function uploadShutterstockChunk(
   }
   for (const name of reachedNames) emitFile(emit, name, 'uploaded');
   const noByteFailures = recorder.noByteFailures(uploadFailedNames);
-  return { reachedNames, uploadFailedNames, noByteFailures, chunkUploadStartedAt };
+  return { reachedNames, uploadFailedNames, noByteFailures, chunkUploadStartedAt, transfers };
 }
 
 /** Goes by the errors alone: a file reports "uploading" before its connection is tested. */

@@ -2,7 +2,6 @@ import { errorText } from '../../../../lib/error-text';
 import { debugError } from '../../../../lib/logger/debug-log';
 import {
   commitBatch,
-  storeReadOf,
   upsertApprovedWithDates,
   upsertRejectedIncremental,
 } from '../../../../services/status-controller';
@@ -64,10 +63,6 @@ export function commitChunk(
   }));
   recordVerdicts(chunk, 'rejected', rejected, upsertRejectedIncremental);
   recordVerdicts(chunk, 'approved', approved, upsertApprovedWithDates);
-}
-
-export function isStoredMediaId(mediaId: string): boolean {
-  return storeReadOf('shutterstock').findByFileId(mediaId) !== null;
 }
 
 function recordVerdicts<Entry>(

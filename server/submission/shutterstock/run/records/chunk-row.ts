@@ -5,6 +5,7 @@ import { emitFile } from '../../../core/run-voice';
 import { type BatchFiles, inState, isUnsent, namesWhere } from '../../portal/batch-files';
 import type { BatchSubmitResult } from '../../portal/batch-result';
 import type { Chunk, Run } from '../run-state';
+import { ABORTED } from '../submit/submit-options';
 
 interface ChunkEnd {
   result: BatchSubmitResult;
@@ -21,10 +22,10 @@ export function recordChunkRow(run: Run, chunk: Chunk, end: ChunkEnd): void {
   const paths = new Map(chunk.rows.map(({ filename, absPath }) => [filename, absPath]));
   const pathOf = (name: string) => paths.get(name) ?? name;
   const unsent = namesWhere(files, isUnsent);
-  const failedNames = failedNamesOf(unsent, end);
+  const failedNames = failedNamesOf(unsent, end, run.dryRun);
   const reasons = buildFailureReasons(failedNames, pathOf, files, uploadFailedNames);
 
-  for (const name of failedNames) {
+  for (const name of result.error === ABORTED ? [] : failedNames) {
     const reason = reasons[pathOf(name)];
     if (reason) emitFile(run.emit, name, 'error', { error: describeFailureForFeed(reason) });
   }
@@ -82,9 +83,10 @@ function buildFailureReasons(
 }
 
 /** These are offered for Re-Submit, so a file whose fate is open must not be among them. */
-function failedNamesOf(unsent: string[], { result, stranded }: ChunkEnd): string[] {
+function failedNamesOf(unsent: string[], { result, stranded }: ChunkEnd, dryRun: boolean): string[] {
   if (stranded) return unsent;
-  if (!result.success) return [];
+  // With Auto Submit off a stopped run may have left cards that are ready for the user.
+  if (!result.success) return result.error === ABORTED && !dryRun ? unsent : [];
   return result.resolutionIncomplete
     ? unsent.filter((name) => result.files.get(name)?.card === 'removed')
     : unsent;

@@ -7,7 +7,7 @@ import { without } from '../../portal/leftovers/rules';
 import { log } from '../../portal/log';
 import { mediaTypeOf } from '../../portal/media';
 import { makePageRead, resolveSubmitOutcome, type SubmitOutcome } from '../../portal/submit/outcome-fetch';
-import { isStoredMediaId } from '../records/chunk-commit';
+import { isStoredMediaId } from '../../review-look';
 import { type Attempting, attemptSubmit, doubtSilentRefusals, noFindings } from './attempt';
 import { recordUntaken, type Search } from './buckets';
 import { fillRemainingQuota } from './fill-search';

@@ -76,8 +76,14 @@ export function formatPlaySpeed(factor: number): string {
 
 const REASON_KEYS: Readonly<Record<string, string>> = {
   unsupported_codec: 'workspace:fpsFix.reason.unsupportedCodec',
+  needs_encoding: 'workspace:fpsFix.reason.needsEncoding',
   probe_failed: 'workspace:fpsFix.reason.probeFailed',
   locked: 'workspace:fpsFix.reason.locked',
+};
+
+const ERROR_KEYS: Readonly<Record<string, string>> = {
+  file_in_use: 'workspace:videoTools.errorFileInUse',
+  file_gone: 'workspace:videoTools.errorFileGone',
 };
 
 export function fpsExclusionReasonText(reason: string | undefined, t: Translate): string {
@@ -86,5 +92,6 @@ export function fpsExclusionReasonText(reason: string | undefined, t: Translate)
 }
 
 export function videoToolErrorText(error: string | undefined, t: Translate): string {
-  return error === 'file_in_use' ? t('workspace:videoTools.errorFileInUse') : (error ?? '');
+  const key = ERROR_KEYS[error ?? ''] ?? REASON_KEYS[error?.replace(/^ineligible: /, '') ?? ''];
+  return key ? t(key) : (error ?? '');
 }

@@ -1,7 +1,7 @@
 import { ChevronLeft, ChevronRight, X } from 'lucide-react';
 import { type KeyboardEvent, type ReactElement, useEffect, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
-import { thumbnailAddress } from '../../../../lib/files/media';
+import { openedPictureAddress, thumbnailAddress } from '../../../../lib/files/media';
 import { IconButton } from '../../../ui/button';
 import { cn } from '../../../ui/cn';
 import { Dialog } from '../../../ui/dialog';
@@ -25,7 +25,7 @@ export function Lightbox(props: LightboxProps): ReactElement {
   const { open, onOpenChange, filePath, fileName, modifiedTime, onPrev, onNext } = props;
   const { t } = useTranslation('common');
   const file = { path: filePath, modifiedTime };
-  const src = thumbnailAddress(file, LIGHTBOX_SIZE);
+  const src = openedPictureAddress(file, LIGHTBOX_SIZE);
   const isLoaded = usePreloaded(open ? src : null);
   const surface = useRef<HTMLDivElement>(null);
   const close = () => onOpenChange(false);

@@ -1,6 +1,6 @@
 import { ImageOff } from 'lucide-react';
 import { type ReactElement, useEffect, useRef, useState } from 'react';
-import { thumbnailAddress, videoAddress } from '../../../../lib/files/media';
+import { openedPictureAddress, thumbnailAddress, videoAddress } from '../../../../lib/files/media';
 import type { UnavailableSourceState } from '../../../../lib/files/sources';
 import { SourceUnavailableLine } from '../../../common/source-unavailable';
 import { cn } from '../../../ui/cn';
@@ -25,7 +25,7 @@ export function PreviewPane({
   onImageClick,
   sourceUnavailable,
 }: PreviewPaneProps): ReactElement {
-  const picture = thumbnailAddress(file, maxHeight);
+  const picture = openedPictureAddress(file, maxHeight);
   if (file.mediaType !== 'video') {
     return (
       <PreviewPicture

@@ -4,30 +4,53 @@ import { connect, createServer, type Server, type Socket } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
+import { getAppDataDir } from '../../lib/app-data-dir';
 
-/** What the running program tells a second one. It hangs up without an answer when it is about to end. */
-type SecondStartAnswer = 'shown' | 'starting';
+/**
+ * What the running program tells a second one: what has become of its window, or the address of a server without one.
+ * It hangs up without an answer when it is about to end.
+ */
+export type SecondStartAnswer = 'shown' | 'starting' | `http${string}`;
+
+type OnSecondStart = () => Promise<SecondStartAnswer | undefined>;
 
 type Instance = { isFirst: true } | { isFirst: false; answer: SecondStartAnswer };
 
 const ANSWER_TIMEOUT_MS = 15_000;
+
+let ownClaim: Promise<Instance> | undefined;
+
+/** Made once in a process: the window claims the data folder before the server behind it starts. */
+export function claimDataFolder(onSecondStart: OnSecondStart): Promise<Instance> {
+  ownClaim ??= claimInstance(getAppDataDir(), onSecondStart);
+  return ownClaim;
+}
+
+export class AlreadyRunningError extends Error {
+  constructor(answer: SecondStartAnswer) {
+    super(describeFirst(answer));
+  }
+}
+
+export function describeFirst(answer: SecondStartAnswer): string {
+  if (answer === 'shown') return 'Corvalo is already running: its window is now in front.';
+  if (answer === 'starting') return 'Corvalo is already starting: it will be there in a moment.';
+  return `Corvalo is already running without a window, at ${answer}. To start it anew, end that one first.`;
+}
 
 /**
  * Two programs on one library would disturb each other. The first one listens in the data folder until its
  * process ends; a second one finds it there and asks it to come to the front. `onSecondStart` answers nothing
  * while the program is ending, and the second start then waits to take its place.
  */
-export async function claimInstance(
-  dataDir: string,
-  onSecondStart: () => Promise<SecondStartAnswer | undefined>,
-): Promise<Instance> {
+export async function claimInstance(dataDir: string, onSecondStart: OnSecondStart): Promise<Instance> {
   mkdirSync(dataDir, { recursive: true });
   const address = socketAddress(dataDir);
   const giveUpAt = Date.now() + ANSWER_TIMEOUT_MS;
   while (Date.now() < giveUpAt) {
     if (await listen(address, onSecondStart)) return { isFirst: true };
     const answer = await askFirst(address, giveUpAt - Date.now());
-    if (answer === 'shown' || answer === 'starting') return { isFirst: false, answer };
+    if (answer) return { isFirst: false, answer: answer as SecondStartAnswer };
     // When nobody listens, the place is free; otherwise the first one is about to end.
     await sleep(answer === undefined ? 1 : 100);
   }
@@ -36,10 +59,7 @@ export async function claimInstance(
   );
 }
 
-async function listen(
-  address: string,
-  onSecondStart: () => Promise<SecondStartAnswer | undefined>,
-): Promise<boolean> {
+async function listen(address: string, onSecondStart: OnSecondStart): Promise<boolean> {
   const server = createServer(async (socket) => {
     socket.on('error', () => {});
     const answer = await onSecondStart().catch(() => 'shown' as const);

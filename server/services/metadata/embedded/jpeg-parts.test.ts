@@ -2,14 +2,14 @@ import { mkdtempSync, writeFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { expect, it } from 'vitest';
-import { hashJpegScans } from './jpeg-scans';
+import { readJpegParts } from './jpeg-parts';
 
-const file = join(mkdtempSync(join(homedir(), 'scans-')), 'photo.jpg');
+const file = join(mkdtempSync(join(homedir(), 'parts-')), 'photo.jpg');
 
-function hashOf(comment: string, scan: string, tail: string): Promise<string | null> {
+async function hashOf(comment: string, scan: string, tail: string): Promise<string | undefined> {
   const head = `\xff\xd8\xff\xfe\0${String.fromCharCode(comment.length + 2)}${comment}`;
   writeFileSync(file, `${head}\xff\xda${scan}${tail}`, 'latin1');
-  return hashJpegScans(file);
+  return (await readJpegParts(file))?.picture;
 }
 
 // Around the length at which the end mark is cut in two by a read.

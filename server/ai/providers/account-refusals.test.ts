@@ -1,0 +1,43 @@
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { expect, onTestFinished, test } from 'vitest';
+import { AiRecognitionError } from '../core/errors';
+import { accountRefusalOf } from './account-refusals';
+import { openAiProvider } from './providers';
+
+/** What a batch makes of an endpoint's answer, through the layers that word the failure of a photo. */
+async function refusal(status: number, body: string, headers: Record<string, string> = {}) {
+  const server = createServer((_, answer) => answer.writeHead(status, headers).end(body)).listen(
+    0,
+    '127.0.0.1',
+  );
+  onTestFinished(() => void server.close());
+  await new Promise((resolve) => server.once('listening', resolve));
+  const apiUrl = `http://127.0.0.1:${(server.address() as AddressInfo).port}/v1`;
+  const cause = await openAiProvider
+    .chat({ apiUrl, apiKey: 'k', model: 'm' }, [{ role: 'user', text: 'Look' }])
+    .catch((error: unknown) => error);
+  return accountRefusalOf(new AiRecognitionError('Vision step failed', {}, undefined, { cause }));
+}
+
+const inHalfAMinute = () => new Date(Date.now() + 30_500).toUTCString();
+
+test.each([
+  ['seconds', { 'Retry-After': '7' }, 7000],
+  ['a date', { 'Retry-After': inHalfAMinute() }, expect.closeTo(30_000, -4)],
+  ['an hour', { 'Retry-After': '3600' }, 60_000],
+  ['nothing', {}, 20_000],
+  ['nonsense', { 'Retry-After': 'soon' }, 20_000],
+])('a used-up limit is waited for as the endpoint says: %s', async (_, headers, waitMs) => {
+  expect(await refusal(429, '', headers as Record<string, string>)).toEqual({ kind: 'pace', waitMs });
+});
+
+test.each([
+  [401, '', { kind: 'key' }],
+  [403, '{"error":{"type":"permission_error","message":"Your API key may not use this"}}', { kind: 'key' }],
+  [403, '{"error":{"message":"Flagged by moderation","metadata":{"input":"the key to"}}}', undefined],
+  [403, '<html>key</html>', undefined],
+  [400, '{"error":"Your key"}', undefined],
+])('%i %s', async (status, body, expected) => {
+  expect(await refusal(status, body)).toEqual(expected);
+});

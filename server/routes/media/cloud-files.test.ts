@@ -1,0 +1,86 @@
+import { type Dirent, type Stats, symlinkSync } from 'node:fs';
+import { lstat, mkdir, mkdtemp, readdir, rm } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { basename, join } from 'node:path';
+import sharp from 'sharp';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { openMemoryDatabase } from '../../../tests/memory-database';
+import { serveRoutes } from '../../../tests/serve-routes';
+import { registerFiles } from '../../services/library/watch/backfill';
+import { batchGenerateThumbnails } from '../../services/media/thumbnails';
+import { readMetadata } from '../../services/metadata/embedded/embedded-import';
+import { scanReadiness } from '../../services/metadata/metadata-scans';
+import { scanFolder, scanFolderRecursive } from '../../services/sources/scanner';
+import { closeDatabase, getDb } from '../../services/storage/database';
+import { thumbnailRoutes } from './thumbnails';
+
+vi.mock('node:fs/promises', { spy: true });
+
+const { send } = serveRoutes(thumbnailRoutes);
+
+let folder: string;
+const at = (name: string) => join(folder, name);
+
+beforeAll(async () => {
+  openMemoryDatabase();
+  folder = await mkdtemp(join(tmpdir(), 'corvalo-cloud-'));
+  await mkdir(at('Shoot'));
+  for (const name of ['here.jpg', 'cloud.jpg', 'Shoot/a.jpg']) {
+    await sharp({ create: { width: 64, height: 48, channels: 3, background: '#246' } }).toFile(at(name));
+  }
+  if (process.platform !== 'win32') symlinkSync(at('Shoot'), at('link'));
+  await imitateOneDrive('cloud.jpg');
+});
+
+afterAll(async () => {
+  closeDatabase();
+  await rm(folder, { recursive: true });
+});
+
+/** Windows calls a link whatever OneDrive keeps; of a file that lies only in the cloud nothing is on the disk. */
+async function imitateOneDrive(inCloud: string): Promise<void> {
+  const system = await vi.importActual<typeof import('node:fs/promises')>('node:fs/promises');
+  const asLink = { isSymbolicLink: () => true, isFile: () => false, isDirectory: () => false };
+  vi.mocked(readdir).mockImplementation((async (path: string, options: object) => {
+    const entries = (await system.readdir(path, options)) as (Dirent | string)[];
+    return entries.map((entry) => (typeof entry === 'string' ? entry : Object.assign(entry, asLink)));
+  }) as never);
+  vi.mocked(lstat).mockImplementation((async (path: string) => {
+    const stats: Stats = await system.lstat(path);
+    return basename(path) === inCloud ? Object.assign(stats, { blocks: 0 }) : stats;
+  }) as never);
+}
+
+const indexed = () =>
+  getDb()
+    .prepare<[], string>('SELECT file_path FROM image_metadata ORDER BY 1')
+    .pluck()
+    .all()
+    .map((path) => basename(path));
+
+test('folders and photos in OneDrive are listed, and links are not', async () => {
+  const { files, folders } = await scanFolder(folder);
+  expect([files, folders].map((found) => found.map(({ name }) => name))).toEqual([
+    ['cloud.jpg', 'here.jpg'],
+    ['Shoot'],
+  ]);
+  const found: string[] = [];
+  for await (const chunk of scanFolderRecursive(folder)) found.push(...chunk.files);
+  expect(found).toContain(at(join('Shoot', 'a.jpg')));
+});
+
+test('a photo that lies only in the cloud is read when the user wants it, and not before', async () => {
+  const paths = ['here.jpg', 'cloud.jpg'].map(at);
+  await registerFiles(paths);
+  await scanReadiness(paths, () => {});
+  const sources = paths.map((path) => ({ path, mediaType: 'photo' as const }));
+  expect(await batchGenerateThumbnails(sources)).toEqual({ generated: 1, cached: 0, failed: 1 });
+  expect(indexed()).toEqual(['here.jpg']);
+  const tile = `/api/thumbnails?path=${encodeURIComponent(at('cloud.jpg'))}&size=2048`;
+  expect([(await send('GET', tile)).status, (await send('GET', `${tile}&open=1`)).status]).toEqual([
+    404, 200,
+  ]);
+
+  expect(await readMetadata(at('cloud.jpg'))).toMatchObject({ width: 64 });
+  expect(indexed()).toEqual(['cloud.jpg', 'here.jpg']);
+});

@@ -1,0 +1,67 @@
+/*
+ * Submissions go out only with the texts that they have waited for. A step names one AI step that it depends on, but
+ * other AI work may have some of its files, so the files decide.
+ */
+import { DEPENDENCY_FAILED } from '../../../common/jobs/queue';
+import { submitFileKey } from '../../../common/jobs/submit-file-key';
+import { normalizePath } from '../../../common/paths';
+import { noteLeftBehind, showFailedStep } from './queue-bridge/legacy-bridge';
+import type { StepEnd } from './step-events';
+import {
+  getActiveJobs,
+  getJob,
+  getPendingSubmitSteps,
+  getStep,
+  getUnfinishedAiKeys,
+  type StepHead,
+  updateStepStatus,
+  updateWaitingStep,
+} from './store';
+
+/** AI steps that do not say what they have left `undescribed` have described nothing, unless they are done. */
+export function settleDependents(
+  ended: readonly StepHead[],
+  end: StepEnd,
+  undescribed?: readonly string[],
+): void {
+  const isDone = end.status === 'done';
+  const lost = new Set(undescribed?.map(normalizePath) ?? (isDone ? [] : ended.flatMap(keysOf)));
+  if (ended.length === 0 || (isDone && lost.size === 0)) return;
+  const why = { stopped: end.status === 'stopped', reason: end.status === 'error' ? end.error : undefined };
+  const dependents = getPendingSubmitSteps();
+  // As when Auto is switched off, which stops a job for each new file.
+  if (dependents.length === 0) return;
+  const ids = new Set(ended.map(({ id }) => id));
+  const jobs = new Map(getActiveJobs().map((job) => [job.id, job]));
+  for (const step of dependents) {
+    const isNext = step.dependsOn !== null && ids.has(step.dependsOn);
+    // After a stop not even the described files go on. The pass fails the step.
+    if (isNext && why.stopped) continue;
+    const job = jobs.get(step.jobId)!;
+    const isLost = (file: string) => lost.has(submitFileKey(job.folder, file));
+    const files = step.files.filter((file) => !isLost(file));
+    const isWhole = files.length === step.files.length;
+    if (!isWhole) noteLeftBehind(step.id, { files: step.files.filter(isLost), ...why });
+    if (files.length === 0) {
+      updateStepStatus(step.id, 'error', DEPENDENCY_FAILED);
+      showFailedStep(step, job);
+    } else if (!isWhole || (isNext && !isDone)) {
+      updateWaitingStep(step.id, { files, dependsOn: isNext ? null : step.dependsOn });
+    }
+  }
+}
+
+/** Answers whether AI work still has some of a step's files. */
+export function aiWorkCheck(): (step: { jobId: string; files: readonly string[] }) => boolean {
+  const keys = getUnfinishedAiKeys();
+  return ({ jobId, files }) => {
+    if (keys.size === 0) return false;
+    const folder = getJob(jobId)?.folder ?? '';
+    return files.some((file) => keys.has(submitFileKey(folder, file)));
+  };
+}
+
+function keysOf({ id, jobId }: StepHead): string[] {
+  const folder = getJob(jobId)?.folder ?? '';
+  return getStep(id)?.files.map((file) => submitFileKey(folder, file)) ?? [];
+}

@@ -1,0 +1,78 @@
+import { basename, dirname, join } from 'node:path';
+import { splitExtension } from '../../../../common/library/file-names';
+import { pathKey } from '../../../lib/path-key';
+import { isHeld } from '../../sources/index-gate';
+import { hasNamesake, rowForm } from '../records/namesakes';
+import { forgetLeftover } from '../records/rekey-file';
+import { isKnown, mayBeAway } from '../records/unseen-files';
+import { holdFolderIndexing, releaseFolderIndexing } from '../watch/folder-watcher';
+import { pathExists } from './file-transfer';
+
+/**
+ * Where a new file may go. The index can still know a file at a path at which nothing is: one that was deleted while
+ * nobody watched, or one on a drive that is away. The first is forgotten, or the new file would pass for it; the second
+ * keeps its path.
+ */
+
+/** By path key: those that a file is coming to or leaving at this moment. */
+const busy = new Set<string>();
+
+export async function isTakenPlace(path: string): Promise<boolean> {
+  return busy.has(pathKey(path)) || (await pathExists(path));
+}
+
+/** `mover` is the file that would go there, if it is in the library already. */
+export async function isFreePlace(path: string, mover?: string): Promise<boolean> {
+  if (await isTakenPlace(path)) return false;
+  // When only letter case changes, what is known there is its own.
+  if (!isKnown(path) || (mover !== undefined && rowForm(path) === rowForm(mover))) return true;
+  return !isHeld(dirname(path)) && !(await mayBeAway(path));
+}
+
+/** The first free path in the folder: the name itself, then with "_01", "_02" and so on. */
+export async function findAvailablePath(folder: string, name: string, mover?: string): Promise<string> {
+  const { base, extension } = splitExtension(name);
+  let path = join(folder, name);
+  for (let count = 1; !(await isFreePlace(path, mover)); count++) {
+    path = join(folder, `${base}_${String(count).padStart(2, '0')}${extension}`);
+  }
+  return path;
+}
+
+/** Brings a file that is new to the library to a free place. */
+export function arriveAt<Result>(path: string, bring: () => Promise<Result>): Promise<Result> {
+  return reserving(path, undefined, async () => {
+    const isShared = isKnown(path) && (await hasNamesake(path));
+    // Asked last, so that nothing can come in between.
+    if ((await pathExists(path)) || (isHeld(dirname(path)) && isKnown(path))) throw takenError(path);
+    forgetLeftover(path, isShared);
+    return bring();
+  });
+}
+
+/**
+ * Keeps everybody else away from the place of a file that comes, and from the one that it leaves, whose rows have yet to
+ * follow it. Fails as for a name that is taken when another file was faster.
+ */
+export async function reserving<Result>(
+  to: string,
+  from: string | undefined,
+  work: () => Promise<Result>,
+): Promise<Result> {
+  const keys = new Set([to, from ?? to].map(pathKey));
+  if ([...keys].some((key) => busy.has(key))) throw takenError(to);
+  for (const key of keys) busy.add(key);
+  holdFolderIndexing(to);
+  try {
+    return await work();
+  } finally {
+    for (const key of keys) busy.delete(key);
+    releaseFolderIndexing(to);
+  }
+}
+
+export function takenError(path: string): Error {
+  return Object.assign(new Error(`Destination already has a file named "${basename(path)}"`), {
+    code: 'EEXIST',
+  });
+}

@@ -1,0 +1,170 @@
+import { mkdirSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { basename, join } from 'node:path';
+import { afterEach, beforeEach, describe, expect, test } from 'vitest';
+import { openMemoryDatabase } from '../../../../tests/memory-database';
+import { addWorkspace, invalidateSourceRoots } from '../../sources/workspaces';
+import { closeDatabase, getDb } from '../../storage/database';
+import { copyFiles } from './file-copies';
+import { importFiles } from './file-import';
+import { deleteFiles, moveFiles, renameFiles } from './file-operations';
+import { copyFile } from './file-transfer';
+import { findAvailablePath } from './free-places';
+
+let root: string;
+const at = (path: string) => join(root, path);
+const texts = (sql: string) => getDb().prepare(sql).pluck().all();
+
+beforeEach(() => {
+  root = mkdtempSync(join(tmpdir(), 'corvalo-leftovers-'));
+  openMemoryDatabase();
+  addWorkspace(root);
+  invalidateSourceRoots();
+  for (const folder of ['new', 'old']) mkdirSync(at(folder));
+});
+
+afterEach(() => {
+  closeDatabase();
+  rmSync(root, { recursive: true, force: true });
+});
+
+/** What the index knows of a file; `mark` tells whose it is. */
+function describeFile(path: string, mark: string, agencies: string[] = []): void {
+  const db = getDb();
+  db.prepare('INSERT INTO image_metadata (file_path, file_mtime, title) VALUES (?, 0, ?)').run(
+    at(path),
+    mark,
+  );
+  db.prepare('INSERT INTO adobe_submissions (file_path, file_id) VALUES (?, ?)').run(at(path), mark);
+  for (const agency of agencies) {
+    db.prepare("INSERT INTO untracked_uploads VALUES (?, ?, 'run', 1)").run(at(path), agency);
+  }
+}
+
+function addPhoto(path: string, mark?: string): string {
+  writeFileSync(at(path), path);
+  if (mark) describeFile(path, mark);
+  return at(path);
+}
+
+/** Of one path, in the letter case in which it is stored. */
+const known = (path: string) =>
+  ['title FROM image_metadata', 'file_id FROM adobe_submissions', 'agency FROM untracked_uploads'].flatMap(
+    (what) => getDb().prepare(`SELECT ${what} WHERE file_path = ?`).pluck().all(at(path)),
+  );
+
+const upload = (path: string, folder: string, action: 'skip' | 'rename' = 'rename') =>
+  importFiles([{ name: basename(path), path }], at(folder), action, copyFile);
+
+describe('a photo that comes to the path of a deleted one', () => {
+  const WAYS: [string, string[], () => Promise<unknown>][] = [
+    ['is moved there', ['mine', 'mine'], () => moveFiles([addPhoto('old/x.jpg', 'mine')], at('new'))],
+    [
+      'gets its name',
+      ['mine', 'mine'],
+      () => renameFiles([{ oldPath: addPhoto('new/y.jpg', 'mine'), newName: 'x.jpg' }]),
+    ],
+    ['is copied there', [], () => copyFiles([addPhoto('old/x.jpg', 'original')], at('new'))],
+    ['is uploaded', [], () => upload(addPhoto('old/x.jpg'), 'new')],
+    ['is uploaded by who wants no duplicates', [], () => upload(addPhoto('old/x.jpg'), 'new', 'skip')],
+  ];
+  test.each(WAYS)('takes over nothing when it %s', async (_, expected, bring) => {
+    describeFile('new/x.jpg', 'deleted', ['pond5']);
+    getDb()
+      .prepare("INSERT INTO thumbnails (source_path, source_mtime, thumb_path) VALUES (?, 9e15, 'x')")
+      .run(at('new/x.jpg'));
+    getDb().exec(`INSERT INTO jobs (id, intent, folder, created_at, updated_at)
+      VALUES ('j', 'submit-only', '${at('new')}', 0, 0);
+      INSERT INTO job_steps (id, job_id, type, status, files, seq, created_at, updated_at)
+      VALUES ('s', 'j', 'adobe', 'interrupted', '["x.jpg"]', 1, 0, 0)`);
+    await bring();
+    expect(readdirSync(at('new'))).toEqual(['x.jpg']);
+    expect(known('new/x.jpg')).toEqual(expected);
+    expect(texts('SELECT source_path FROM thumbnails')).toEqual([]);
+    expect(texts('SELECT files FROM job_steps')).toEqual([JSON.stringify([join('.deleted', 'x.jpg')])]);
+  });
+});
+
+test('a deleted photo gives way also where others were deleted, as long as most are there', async () => {
+  for (const name of ['a.jpg', 'b.jpg']) addPhoto(`new/${name}`, 'there');
+  for (const name of ['x.jpg', 'y.jpg']) describeFile(`new/${name}`, 'deleted');
+  await upload(addPhoto('old/x.jpg'), 'new');
+  expect([readdirSync(at('new')), known('new/x.jpg')]).toEqual([['a.jpg', 'b.jpg', 'x.jpg'], []]);
+});
+
+test('a photo that goes back keeps what is its own, and gets nothing of the deleted one', async () => {
+  describeFile('new/x.jpg', 'deleted', ['pond5']);
+  const photo = addPhoto('old/x.jpg', 'mine');
+  getDb().exec(`CREATE TEMP TRIGGER full BEFORE UPDATE OF file_path ON adobe_submissions
+    BEGIN SELECT raise(ABORT, 'disk is full'); END`);
+  expect((await moveFiles([photo], at('new'))).errors).toEqual([{ file: photo, error: 'disk is full' }]);
+  expect([known('old/x.jpg'), readdirSync(at('old'))]).toEqual([['mine', 'mine'], ['x.jpg']]);
+});
+
+test.each([
+  ['the folder', 'new/'],
+  ['the workspace', ''],
+])('photos that may lie on a drive that is away keep their paths: %s is empty', async (_, folder) => {
+  for (const name of ['old', 'new']) rmSync(at(name), { recursive: true });
+  mkdirSync(at(folder), { recursive: true });
+  const names = ['1.jpg', '2.jpg', '3.jpg'];
+  for (const name of names) describeFile(folder + name, `away ${name}`);
+  const outside = mkdtempSync(join(tmpdir(), 'corvalo-camera-'));
+  for (const name of names) {
+    writeFileSync(join(outside, name), name);
+    const files = [{ name, path: join(outside, name) }];
+    const { saved } = await importFiles(files, at(folder), 'skip', copyFile);
+    // As soon as somebody looks at the folder, the index knows what has come.
+    for (const path of saved) describeFile(path.slice(root.length + 1), 'new');
+  }
+  rmSync(outside, { recursive: true });
+  expect(readdirSync(at(folder))).toEqual(['1_01.jpg', '2_01.jpg', '3_01.jpg']);
+  for (const name of names) expect(known(folder + name)).toEqual([`away ${name}`, `away ${name}`]);
+
+  // Nor does one get such a name, or come there from another folder.
+  const renamed = await renameFiles([{ oldPath: at(`${folder}1_01.jpg`), newName: '2.jpg' }]);
+  expect(renamed.renamed).toEqual([{ oldPath: at(`${folder}1_01.jpg`), newPath: at(`${folder}2_02.jpg`) }]);
+});
+
+describe.skipIf(process.platform !== 'linux')('two photos whose names differ only in letter case', () => {
+  beforeEach(() => {
+    addPhoto('new/Del.JPG');
+    addPhoto('new/Del.jpg', 'both');
+    getDb().exec(`INSERT INTO scheduled_submissions (file_path, agency, scheduled_at, created_at, updated_at)
+      VALUES ('${at('new/Del.jpg')}', 'adobe', '', '', '')`);
+  });
+  const schedules = () => texts('SELECT file_path FROM scheduled_submissions');
+
+  test('keep their row until the last of them is deleted', async () => {
+    await deleteFiles([at('new/Del.JPG')]);
+    expect([known('new/Del.jpg'), schedules()]).toEqual([['both', 'both'], [at('new/Del.jpg')]]);
+    await deleteFiles([at('new/Del.jpg')]);
+    expect([known('new/Del.jpg'), schedules()]).toEqual([[], []]);
+  });
+
+  test.each([
+    ['moved', 'old/Del.JPG', () => moveFiles([at('new/Del.JPG')], at('old'))],
+    ['renamed', 'new/b.jpg', () => renameFiles([{ oldPath: at('new/Del.JPG'), newName: 'b.jpg' }])],
+  ])('both have their texts and statuses when one is %s', async (_, place, move) => {
+    await move();
+    expect([known('new/Del.jpg'), known(place)]).toEqual([
+      ['both', 'both'],
+      ['both', 'both'],
+    ]);
+    expect(schedules()).toEqual([at('new/Del.jpg')]);
+  });
+
+  test('share the row of the one that was there when the other comes', async () => {
+    await moveFiles([addPhoto('old/del.jpg', 'mine')], at('new'));
+    expect([readdirSync(at('new')), known('new/Del.jpg')]).toEqual([
+      ['Del.JPG', 'Del.jpg', 'del.jpg'],
+      ['both', 'both'],
+    ]);
+  });
+});
+
+test('finds the first free name', async () => {
+  for (const name of ['a.b.jpg', 'a.b_01.jpg']) addPhoto(name);
+  expect(await findAvailablePath(root, 'a.b.jpg')).toBe(at('a.b_02.jpg'));
+  expect(await findAvailablePath(root, 'c.jpg')).toBe(at('c.jpg'));
+});

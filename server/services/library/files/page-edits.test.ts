@@ -1,0 +1,95 @@
+import { mkdtempSync, readdirSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { type EditedRecord, photoOf } from '../../../../common/library/records';
+import { openMemoryDatabase } from '../../../../tests/memory-database';
+import { withFileLock } from '../../../lib/turns/file-lock';
+import { emptyMetadata } from '../../metadata/embedded/embedded-import';
+import { PhotoGoneError } from '../../metadata/metadata-edits';
+import { getEditableMetadata, saveMetadataCache } from '../../metadata/metadata-index';
+import { addWorkspace, invalidateSourceRoots } from '../../sources/workspaces';
+import { closeDatabase } from '../../storage/database';
+import { moveMark } from '../../storage/moved-files';
+import { updateFilePathInDb } from '../records/rekey-file';
+import { deleteFiles, renameFiles } from './file-operations';
+import { savePageEdit } from './page-edits';
+
+vi.mock('../../metadata/embedded/exiftool-writer', () => ({ writeMetadata: async () => {} }));
+
+let folder: string;
+const at = (name: string) => join(folder, name);
+
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), 'corvalo-page-edits-'));
+  openMemoryDatabase();
+  addWorkspace(folder);
+  invalidateSourceRoots();
+  for (const name of ['a.jpg', 'b.jpg', 'c.jpg']) {
+    writeFileSync(at(name), name);
+    saveMetadataCache(at(name), 1, { ...emptyMetadata(), title: `Title of ${name}`, keywords: ['sea'] });
+  }
+});
+
+afterEach(() => {
+  closeDatabase();
+  invalidateSourceRoots();
+  rmSync(folder, { recursive: true, force: true });
+});
+
+const save = (name: string, record: EditedRecord, title = 'Typed') =>
+  savePageEdit(at(name), { edit: { title }, isWhole: false, record });
+const markOf = (name: string) => moveMark(at(name));
+const titleOf = (name: string) => getEditableMetadata(at(name))?.title;
+
+it('follows the photo that the page has read, whatever lies at its path by now', async () => {
+  const record = { readAt: markOf('a.jpg') };
+  await renameFiles([{ oldPath: at('a.jpg'), newName: 'moved.jpg' }]);
+  await renameFiles([{ oldPath: at('b.jpg'), newName: 'a.jpg' }]);
+  expect(await save('a.jpg', record)).toMatchObject({ title: 'Typed', movedTo: at('moved.jpg'), ...record });
+  expect([titleOf('moved.jpg'), titleOf('a.jpg')]).toEqual(['Typed', 'Title of b.jpg']);
+  expect(await save('a.jpg', { readAt: markOf('a.jpg') }, 'For b')).not.toHaveProperty('movedTo');
+  expect(titleOf('a.jpg')).toBe('For b');
+  expect(photoOf(markOf('a.jpg'))).not.toBe(photoOf(record.readAt));
+  expect(photoOf(markOf('c.jpg'))).toBe(photoOf(record.readAt));
+});
+
+it('waits for a photo that is just moving', async () => {
+  const record = { readAt: markOf('a.jpg') };
+  const moving = withFileLock(at('a.jpg'), async () => {
+    renameSync(at('a.jpg'), at('moved.jpg'));
+    await sleep(50);
+    updateFilePathInDb(at('a.jpg'), at('moved.jpg'));
+  });
+  await Promise.all([moving, save('a.jpg', record)]);
+  expect(titleOf('moved.jpg')).toBe('Typed');
+});
+
+it('says that a photo is gone, and never when only its drive may be', async () => {
+  const record = { readAt: markOf('a.jpg') };
+  await deleteFiles([at('a.jpg')]);
+  await renameFiles([{ oldPath: at('b.jpg'), newName: 'a.jpg' }]);
+  await expect(save('a.jpg', record)).rejects.toThrow(PhotoGoneError);
+  expect(titleOf('a.jpg')).toBe('Title of b.jpg');
+
+  // Deleted by another program, and nobody has noticed yet.
+  rmSync(at('c.jpg'));
+  await expect(save('c.jpg', { readAt: markOf('c.jpg') })).rejects.toThrow(PhotoGoneError);
+
+  // The folder at which a drive was mounted is there without it.
+  for (const name of readdirSync(folder)) rmSync(at(name));
+  await expect(save('a.jpg', { readAt: markOf('a.jpg') })).rejects.not.toThrow(PhotoGoneError);
+});
+
+it('knows a photo by its texts when the moves since it was read are forgotten', async () => {
+  const known = { title: 'Title of a.jpg', description: '', keywords: ['sea'], dateCreated: null };
+  const record = { readAt: 'last-run:7', traits: known };
+  await save('a.jpg', record);
+  // The answer may have been lost with the program that gave it.
+  await save('a.jpg', record);
+  expect(titleOf('a.jpg')).toBe('Typed');
+  await expect(save('b.jpg', record)).rejects.toThrow(PhotoGoneError);
+  const later = { ...known, title: 'Typed', dateCreated: '2026-01-01' };
+  await expect(save('a.jpg', { ...record, traits: later }, 'New')).rejects.toThrow(PhotoGoneError);
+});

@@ -1,0 +1,72 @@
+/*
+ * Submissions that a page has queued wait for the AI work on their files. Every open page starts them by itself as
+ * soon as it sees that work end, so what may go on is settled here, in the turn in which the AI work ends.
+ */
+import { DEPENDENCY_FAILED, type LeftBehind, type ProcessingQueueTask } from '../../../../common/jobs/queue';
+import { normalizePath } from '../../../../common/paths';
+import { debugLog } from '../../../lib/logger/debug-log';
+import { announceChange } from './queue-news';
+import { allRecords, holdersOf, keepFiles, type TaskRecord } from './task-list';
+
+/** Files that the AI has left without texts stay behind. With all of them gone the submission has failed. */
+export function leaveBehind(ai: TaskRecord, failedKeys: readonly string[], reason?: string): void {
+  const failed = new Set(failedKeys);
+  for (const submission of waitingFor([ai])) {
+    const { task, keys } = submission;
+    // One without a list stands for its whole folder, of which nothing can be left out.
+    const isWhole = task.files.length === 0;
+    const files = isWhole ? [...failed] : task.files.filter((_, at) => failed.has(keys[at]!));
+    if (files.length === 0) continue;
+    task.leftBehind = { files: [...(task.leftBehind?.files ?? []), ...files], reason };
+    if (isWhole || files.length === task.files.length) end(submission, 'error');
+    else keepFiles(submission, (_, at) => !failed.has(keys[at]!));
+    tell(submission);
+  }
+}
+
+/** Whoever stops AI work may do so because its texts are bad: nothing that waited for it goes on. */
+export function endWithStoppedAi(ai: TaskRecord): void {
+  const { batchGroup } = ai.task;
+  const isOfRequest = ({ task }: TaskRecord) =>
+    task.type === 'ai' && batchGroup !== undefined && task.batchGroup === batchGroup;
+  for (const submission of waitingFor([ai, ...allRecords().filter(isOfRequest)])) {
+    submission.task.leftBehind = { files: submission.task.files, stopped: true };
+    end(submission, 'stopped');
+    tell(submission);
+  }
+}
+
+/** A page may learn of the end of AI work, or remove it from its own list, before the server has settled it. */
+export function waitsForAi({ task, keys }: TaskRecord): boolean {
+  const isAtWork = ({ task: { type, status } }: TaskRecord) =>
+    type === 'ai' && (status === 'queued' || status === 'running' || status === 'stopping');
+  return isOfPage(task) && keys.some((key) => holdersOf(key).some(isAtWork));
+}
+
+function waitingFor(aiWork: readonly TaskRecord[]): TaskRecord[] {
+  const keys = new Set(aiWork.flatMap((ai) => ai.keys));
+  const folders = new Set(aiWork.map(({ task }) => normalizePath(task.folder)));
+  return allRecords().filter(
+    ({ task, keys: own }) =>
+      isOfPage(task) &&
+      task.status === 'queued' &&
+      (own.length > 0 ? own.some((key) => keys.has(key)) : folders.has(normalizePath(task.folder))),
+  );
+}
+
+/** The steps of jobs are the coordinator's. */
+function isOfPage({ type, stepId }: ProcessingQueueTask): boolean {
+  return type !== 'ai' && !stepId;
+}
+
+function end({ task }: TaskRecord, status: 'error' | 'stopped'): void {
+  task.status = status;
+  if (status === 'error') task.error = DEPENDENCY_FAILED;
+}
+
+function tell({ task: { id, type, status, folder, leftBehind } }: TaskRecord): void {
+  const { files = [], stopped, reason = 'no reason' }: Partial<LeftBehind> = leftBehind ?? {};
+  const why = stopped ? 'was stopped' : `failed (${reason})`;
+  debugLog('jobs', `${type} task ${id} is ${status}: the AI work on ${files.length} files ${why}`);
+  announceChange(folder);
+}

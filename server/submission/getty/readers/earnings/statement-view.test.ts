@@ -1,0 +1,65 @@
+import type { Page } from 'puppeteer-core';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { seededRandom } from '../../../../../tests/stand-ins/bad-line';
+import { readStatements } from './statement-view';
+
+beforeEach(() => void vi.useFakeTimers());
+afterEach(() => void vi.useRealTimers());
+
+const amountOf = (text: string) => Number(text.split(' ')[0]);
+
+/** The newest month comes first, and is shown when the page opens. */
+async function read(amounts: readonly number[], wanted: readonly number[], delayMs: () => number) {
+  const months = amounts.map((amount, at) => ({ value: String(at), label: `month ${at}`, amount }));
+  const textOf = (at: number) => (amounts[at] ? `${amounts[at]} paid on day ${at}` : '0');
+  let shown = textOf(0);
+  const page = {
+    evaluate: async () => shown,
+    select: async (_: string, value: string) => {
+      setTimeout(() => {
+        shown = textOf(Number(value));
+      }, delayMs());
+    },
+  };
+  const reading = readStatements(
+    page as unknown as Page,
+    wanted.map((at) => months[at]!),
+    months,
+    amountOf,
+  ).then(
+    (texts) => wanted.map((at) => amountOf(texts.get(months[at]!) ?? '-1')),
+    (error: Error) => error.message,
+  );
+  await vi.runAllTimersAsync();
+  return reading;
+}
+
+test.each([
+  ['two without a payout between others', [9, 0, 0, 12], [0, 1, 2, 3], 300],
+  ['the one that the page opened on', [9, 0], [0], 300],
+  ['the only one', [9], [0], 300],
+  ['an account that was never paid', [0, 0, 0], [1, 2], 300],
+  ['a payout outside the months that were asked for', [0, 0, 0, 5], [0, 1], 300],
+  ['one that was slow only once', [0, 12, 5], [1], [14_000, 300]],
+])('%s', async (_, amounts, wanted, delays) => {
+  const left = [delays].flat();
+  const delayMs = () => (left.length > 1 ? left.shift()! : left[0]!);
+  expect(await read(amounts, wanted, delayMs)).toEqual(wanted.map((at) => amounts[at]));
+});
+
+test('slow statements are never taken for those of another month', async () => {
+  const random = seededRandom(7);
+  let right = 0;
+  for (let round = 0; round < 300; round++) {
+    const amounts = Array.from({ length: 1 + Math.floor(random() * 6) }, (_, at) =>
+      random() < 0.5 ? 0 : at + 5,
+    );
+    const wanted = amounts.flatMap((_, at) => (random() < 0.7 ? at : []));
+    const slowest = random() * 25_000;
+    const answer = await read(amounts, wanted, () => slowest * (0.8 + 0.2 * random()));
+    if (typeof answer === 'string') continue;
+    expect({ amounts, wanted, slowest, answer }).toMatchObject({ answer: wanted.map((at) => amounts[at]) });
+    right++;
+  }
+  expect(right).toBeGreaterThan(150);
+});

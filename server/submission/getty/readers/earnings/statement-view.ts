@@ -1,0 +1,130 @@
+/*
+ * The page shows one statement at a time, and only its text tells when the chosen one has arrived. Two months that
+ * paid nothing have the same text, so a month is believed only when the text has been seen to change to it.
+ */
+import type { Page } from 'puppeteer-core';
+import { pollUntil, sleep } from '../../../../lib/waits';
+import type { DomElement } from '../../../browser/page-dom';
+
+declare const document: { body: DomElement };
+
+export const STATEMENT_LIST = '#statementPeriod';
+
+const UPDATE_MS = 1500;
+const LOOK_MS = 200;
+const SLOW_UPDATE_MS = 10_000;
+/** Longer than from one choice to the next, so that the last statement is seen to overtake one before it. */
+const QUIET_MS = 30_000;
+
+export interface Month {
+  value: string;
+  label: string;
+}
+
+type AmountOf = (text: string) => number;
+
+/** The text of each month's statement. Fails when one does not arrive. */
+export async function readStatements(
+  page: Page,
+  months: readonly Month[],
+  published: readonly Month[],
+  amountOf: AmountOf,
+): Promise<Map<Month, string>> {
+  const view = await watchStatement(page, amountOf);
+  const texts = new Map<Month, string>();
+  const unchanged: Month[] = [];
+  let paid: [Month, string] | undefined;
+
+  /** From a statement with a payout every other one is a change. */
+  const leadAway = async () => {
+    if (paid && !(await view.choose(paid[0], paid[1]))) throw notArrived(paid[0]);
+  };
+  for (const month of months) {
+    if (amountOf(view.text()) === 0) await leadAway();
+    const text = await view.choose(month);
+    if (text === undefined) unchanged.push(month);
+    else texts.set(month, text);
+    if (text && amountOf(text) > 0) paid = [month, text];
+  }
+
+  for (const month of unchanged) {
+    paid ??= await findPayout(view, published, amountOf);
+    await leadAway();
+    const text = paid && paid[0] !== month ? await view.choose(month) : view.text();
+    // Without any payout all are alike, as is the only one that there is.
+    const isSure = paid || !view.hasSeenPayout() || published.length === 1;
+    if (text === undefined || !isSure) throw notArrived(month);
+    texts.set(month, text);
+  }
+  return texts;
+}
+
+function notArrived({ label }: Month): Error {
+  return new Error(`The statement of ${label} did not arrive`);
+}
+
+type StatementView = Awaited<ReturnType<typeof watchStatement>>;
+
+/** A short look at every month tells whether there is any payout at all: there are accounts without one. */
+async function findPayout(
+  view: StatementView,
+  published: readonly Month[],
+  amountOf: AmountOf,
+): Promise<[Month, string] | undefined> {
+  for (const month of published) await view.glance(month);
+  await view.rest();
+  if (!view.hasSeenPayout()) return undefined;
+  for (const month of published) {
+    const text = await view.choose(month);
+    if (text && amountOf(text) > 0) return [month, text];
+  }
+  return undefined;
+}
+
+async function watchStatement(page: Page, amountOf: AmountOf) {
+  const readText = () => page.evaluate(() => document.body.textContent);
+  let shown = await readText();
+  let hasSeenPayout = amountOf(shown) > 0;
+  /** A statement that was given up on may still come, and would pass for the next. */
+  let isBehind = false;
+
+  async function changes(timeoutMs = SLOW_UPDATE_MS): Promise<boolean> {
+    const differs = async () => {
+      const text = await readText();
+      return text !== shown && { text };
+    };
+    const waited = await pollUntil(differs, { everyMs: LOOK_MS, timeoutMs });
+    if (waited.outcome !== 'done') return false;
+    shown = waited.value.text;
+    hasSeenPayout ||= amountOf(shown) > 0;
+    return true;
+  }
+
+  async function rest(): Promise<void> {
+    while (await changes(QUIET_MS));
+    isBehind = false;
+  }
+
+  async function glance({ value }: Month): Promise<void> {
+    await page.select(STATEMENT_LIST, value);
+    await sleep(UPDATE_MS);
+    isBehind = true;
+  }
+
+  return {
+    text: () => shown,
+    hasSeenPayout: () => hasSeenPayout,
+    glance,
+    rest,
+    /** Gives the text that the page has changed to, or to `wanted`; nothing when it stays the same. */
+    async choose(month: Month, wanted?: string): Promise<string | undefined> {
+      const wasBehind = isBehind;
+      await glance(month);
+      if (shown !== wanted && !(await changes())) return undefined;
+      if (wasBehind) await rest();
+      isBehind = false;
+      if (wanted !== undefined && shown !== wanted) return undefined;
+      return shown;
+    },
+  };
+}

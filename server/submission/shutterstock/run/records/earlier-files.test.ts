@@ -1,0 +1,109 @@
+import { afterAll, beforeAll, beforeEach, expect, it, vi } from 'vitest';
+import { openMemoryDatabase } from '../../../../../tests/memory-database';
+import { updateFilePathInDb } from '../../../../services/library/records/rekey-file';
+import { storeReadOf } from '../../../../services/status-controller';
+import { closeDatabase } from '../../../../services/storage/database';
+import { emptySummary } from '../../../core/run-voice';
+import { isRemembered } from '../../../core/same-name/portal-session-memory';
+import { listSent, noteArrival, noteClick } from '../../sent-notes';
+import { recordUploading, SHUTTER_AGENCY, shutterKeyOf } from '../chunk/arrival-notes';
+import type { Chunk } from '../run-state';
+import { settleEarlierFiles } from './earlier-files';
+
+beforeAll(() => void openMemoryDatabase());
+afterAll(closeDatabase);
+
+const HOUR = 3_600_000;
+const SINCE = '2026-01-01T12:00:00.000Z';
+const at = Date.parse(SINCE);
+let count = 0;
+let name = '';
+
+/** Each file is one that a stopped run has delivered a moment ago. */
+beforeEach(() => {
+  vi.useFakeTimers({ now: at + ++count * HOUR });
+  name = `p${count}.jpg`;
+  recordUploading('photo', [name]);
+  const transfer = { from: Date.now(), until: Date.now() };
+  noteArrival({ absPath: `/p/${name}`, filename: name, mediaType: 'photo', since: SINCE, transfer });
+  return () => vi.useRealTimers();
+});
+
+/** The portal, as each look in turn finds it: in review, among the cards, or not readable. */
+async function settle(reviews: ('in review' | 'not there' | 'failed')[], hasCard: boolean, more = {}) {
+  const card = { id: '1', originalFilename: name, uploadedAt: Date.now() };
+  const chunk = { mediaType: 'photo', rows: [{ absPath: `/p/${name}`, filename: name }], ...more };
+  const removeCopies = vi.fn(async (_, copies) => copies);
+  const run = {
+    agency: 'shutterstock',
+    folder: '/p',
+    emit() {},
+    signal: new AbortController().signal,
+    summary: emptySummary(),
+    gate: {
+      readOutcome: async () => {
+        const review = reviews.shift();
+        const resolved = new Map(
+          review === 'in review' ? [[name, { mediaId: `${count}`, status: 'pending' }]] : [],
+        );
+        return { kind: review === 'failed' ? 'unavailable' : 'ok', resolved };
+      },
+      readAwaiting: async () => ({ complete: true, records: hasCard ? [card] : [] }),
+      removeCopies,
+    },
+    ...more,
+  };
+  const { taken, openKeys } = await settleEarlierFiles(run as never, chunk as unknown as Chunk);
+  return {
+    fate: taken.length > 0 ? 'taken' : openKeys.size > 0 ? 'held' : 'free',
+    isRemoved: removeCopies.mock.calls.length > 0,
+    isNoted: listSent('photo').some(({ filename }) => filename === name),
+  };
+}
+
+it.each([
+  ['waits there', ['not there', 'not there'], true, { fate: 'free', isRemoved: true, isNoted: false }],
+  ['is not listed yet', ['not there'], false, { fate: 'held', isRemoved: false, isNoted: true }],
+  ['was submitted by hand', ['in review'], false, { fate: 'taken', isRemoved: false, isNoted: false }],
+  ['is submitted by hand just now', ['not there', 'in review'], true, { fate: 'taken', isRemoved: true }],
+  ['has gone, where to cannot be read', ['not there', 'failed'], true, { fate: 'held', isNoted: true }],
+  ['cannot be told from a namesake in review', ['in review'], true, { fate: 'held', isRemoved: false }],
+] as const)('a copy that %s', async (_, reviews, hasCard, expected) => {
+  expect(await settle([...reviews], hasCard)).toMatchObject(expected);
+  const isStored = storeReadOf('shutterstock').getStatusForFiles([`/p/${name}`]).size > 0;
+  expect(isStored).toBe(expected.fate === 'taken');
+  const isFree = expected.fate === 'free';
+  expect(isRemembered(SHUTTER_AGENCY, name, shutterKeyOf('photo'))).toBe(!isFree);
+});
+
+it('removes nothing with Auto Submit off, nor for another file of the name', async () => {
+  expect(await settle(['not there'], true, { dryRun: true })).toMatchObject({
+    fate: 'held',
+    isRemoved: false,
+  });
+  const rows = [{ absPath: `/other/${name}`, filename: name }];
+  expect(await settle([], true, { rows })).toEqual({ fate: 'free', isRemoved: false, isNoted: true });
+});
+
+it('finds the copy of a file that has another name by now', async () => {
+  updateFilePathInDb(`/p/${name}`, '/p/new.jpg');
+  const rows = [{ absPath: '/p/new.jpg', filename: 'new.jpg' }];
+  expect(await settle(['not there'], false, { rows })).toMatchObject({ fate: 'held' });
+  expect(await settle(['not there', 'not there'], true, { rows })).toMatchObject({
+    fate: 'free',
+    isRemoved: true,
+  });
+});
+
+it('replaces a clicked copy only when the click can no longer have been for anything', async () => {
+  const transfers = new Map([[name, { from: Date.now(), until: Date.now() + HOUR }]]);
+  noteClick(
+    { mediaType: 'photo', rows: [{ absPath: `/p/${name}`, filename: name }] },
+    [name],
+    SINCE,
+    transfers,
+  );
+  expect(await settle(['not there'], true)).toMatchObject({ fate: 'held', isRemoved: false });
+  vi.advanceTimersByTime(15 * 60_000);
+  expect(await settle(['not there', 'not there'], true)).toMatchObject({ fate: 'free', isRemoved: true });
+});

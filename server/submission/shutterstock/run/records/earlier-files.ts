@@ -1,0 +1,184 @@
+/* Before anything is sent: what became of the files that earlier runs have sent, and could not tell. */
+import { basename } from 'node:path';
+import { groupBy } from '../../../../../common/group-by';
+import { pathKey } from '../../../../lib/path-key';
+import { submittedAmong } from '../../../../services/schedule/already-submitted';
+import { setFileIds } from '../../../../services/status-controller';
+import { followingMoves, type Holder, placeNow } from '../../../../services/storage/moved-files';
+import { recordChunk } from '../../../core/chunk-record';
+import { shutterstockNameKey } from '../../../core/files/collision-guard';
+import { emitBrowser } from '../../../core/run-voice';
+import { isRemembered, settle } from '../../../core/same-name/portal-session-memory';
+import type { BatchFiles } from '../../portal/batch-files';
+import type { MediaType } from '../../portal/media';
+import type { Resolution } from '../../portal/submit/outcome';
+import { dropClick, forgetSent, type ListedNote, listSent } from '../../sent-notes';
+import { releasableOnAbsence, SHUTTER_AGENCY, shutterKeyOf } from '../chunk/arrival-notes';
+import type { Chunk, Run } from '../run-state';
+import type { SubmitGate } from '../submit-gate';
+import { commitChunk } from './chunk-commit';
+import { composeHistoryError } from './chunk-row';
+import { cardOf, fateOf } from './earlier-fate';
+
+export interface EarlierFiles {
+  /** The paths of the files that the portal took. They are stored as submitted now. */
+  taken: string[];
+  /** The name keys of those that must not be sent now: as they were sent, and as they are now. */
+  openKeys: Set<string>;
+  /** Cards were removed, so that no list which was read before still holds. */
+  hasRemoved: boolean;
+}
+
+interface Asking {
+  run: Run & { gate: Pick<SubmitGate, 'readOutcome' | 'readAwaiting' | 'removeCopies'> };
+  mediaType: MediaType;
+  holder: Holder;
+  /** Whether the file is to be sent now. */
+  isPlanned(note: ListedNote): boolean;
+  earlier: EarlierFiles;
+}
+
+/**
+ * Asks about every click of a media type, since a later namesake would answer in its place. Of the files that are to
+ * be sent again it also removes the copies that wait on the portal.
+ */
+export function settleEarlierFiles(run: Asking['run'], { mediaType, rows }: Chunk): Promise<EarlierFiles> {
+  const planned = new Set(rows.map(({ absPath }) => pathKey(absPath)));
+  const isPlanned = ({ absPath }: ListedNote) => planned.has(pathKey(absPath));
+  // The notes name the files where they are now, not at the start of the run.
+  const holder = Symbol('earlier files');
+  return followingMoves(holder, async () => {
+    const earlier: EarlierFiles = { taken: [], openKeys: new Set(), hasRemoved: false };
+    const notes = listSent(mediaType).filter(
+      (note) => !note.isStored && (note.clickedAt !== undefined || isPlanned(note)),
+    );
+    for (const [since, group] of groupBy(notes, (note) => note.since))
+      await settleGroup({ run, mediaType, holder, isPlanned, earlier }, since, group);
+    return earlier;
+  });
+}
+
+async function settleGroup(asking: Asking, since: string, notes: ListedNote[]): Promise<void> {
+  const { run, mediaType, isPlanned } = asking;
+  const { resolved, wasReadWhole } = await lookInReview(asking, since, notes);
+  const mayWait = (note: ListedNote) => note.transfer !== undefined && isPlanned(note);
+  const list = notes.some(mayWait) ? await run.gate.readAwaiting(mediaType) : undefined;
+  const cardFor = (note: ListedNote) => {
+    if (!list || !mayWait(note)) return 'none';
+    return list.complete ? cardOf(note, list.records) : 'unread';
+  };
+  const fates = groupBy(notes, (note) =>
+    fateOf(note, {
+      isInReview: resolved.has(note.filename),
+      wasReadWhole,
+      card: cardFor(note),
+      now: Date.now(),
+    }),
+  );
+  for (const [fate, found] of fates) {
+    if (fate === 'taken') storeTaken(asking, found, resolved);
+    else if (fate === 'unknown') holdBack(asking, found);
+    else if (fate === 'absent') for (const note of found) letGo(asking, note);
+    else await removeCopies(asking, since, found);
+  }
+}
+
+async function lookInReview(
+  { run, mediaType }: Asking,
+  since: string,
+  notes: readonly ListedNote[],
+  areAwaited = false,
+) {
+  const targets = notes.map(({ filename }) => filename);
+  const awaited = areAwaited ? targets : [];
+  const { kind, resolved } = await run.gate.readOutcome(mediaType, targets, since, awaited);
+  return { resolved, wasReadWhole: kind === 'ok' && !run.signal.aborted };
+}
+
+function holdBack({ earlier }: Asking, notes: readonly ListedNote[]): void {
+  for (const { filename, absPath } of notes)
+    for (const name of [filename, basename(absPath)]) earlier.openKeys.add(shutterstockNameKey(name));
+}
+
+/** Neither list has it. It may still be arriving. */
+function letGo(asking: Asking, note: ListedNote): void {
+  const keyOf = shutterKeyOf(asking.mediaType);
+  const isDue =
+    isRemembered(SHUTTER_AGENCY, note.filename, keyOf) && !releasableOnAbsence(keyOf(note.filename));
+  if (!asking.isPlanned(note)) dropClick(note);
+  else if (isDue) holdBack(asking, [note]);
+  else forgetSent(note);
+}
+
+async function removeCopies(asking: Asking, since: string, copies: ListedNote[]): Promise<void> {
+  const { run, mediaType, earlier } = asking;
+  // With Auto Submit off nothing is deleted.
+  if (run.dryRun) return holdBack(asking, copies);
+  const names = copies.map(({ filename }) => filename).join(', ');
+  emitBrowser(
+    run.emit,
+    `An earlier run left ${copies.length} file(s) unsubmitted on Shutterstock — removing them there, to send them again: ${names}`,
+  );
+  const removed = await run.gate.removeCopies(mediaType, copies);
+  earlier.hasRemoved = true;
+  holdBack(
+    asking,
+    copies.filter((note) => !removed.includes(note)),
+  );
+  if (removed.length === 0) return;
+
+  // A card that the user has just submitted by hand leaves the list as well.
+  const { resolved, wasReadWhole } = await lookInReview(asking, since, removed, true);
+  const [taken, gone] = [true, false].map((isTaken) =>
+    removed.filter(({ filename }) => resolved.has(filename) === isTaken),
+  ) as [ListedNote[], ListedNote[]];
+  storeTaken(asking, taken, resolved);
+  if (!wasReadWhole) return holdBack(asking, gone);
+  settle(
+    SHUTTER_AGENCY,
+    gone.map(({ filename }) => filename),
+    shutterKeyOf(mediaType),
+  );
+  for (const note of gone) forgetSent(note);
+}
+
+function storeTaken(
+  { run, mediaType, holder, earlier }: Asking,
+  taken: readonly ListedNote[],
+  resolved: ReadonlyMap<string, Resolution>,
+): void {
+  const placed = taken.map((note) => ({ note, filePath: placeNow(holder, note.absPath) }));
+  // The user may have marked some as submitted meanwhile, and the report has counted those.
+  const marked = submittedAmong(
+    run.agency,
+    placed.map(({ filePath }) => filePath),
+  );
+  const lateIds = placed.flatMap(({ note, filePath }) => {
+    const fileId = resolved.get(note.filename)?.mediaId;
+    return fileId && marked.includes(filePath) ? { filePath, fileId } : [];
+  });
+  if (lateIds.length > 0) setFileIds(run.agency, lateIds);
+  const rows = placed.flatMap(({ note, filePath }) => (marked.includes(filePath) ? [] : note));
+  if (rows.length > 0) {
+    const files: BatchFiles = new Map(
+      rows.map(({ filename }) => [filename, { state: 'submitted', outcome: resolved.get(filename) }]),
+    );
+    commitChunk(run, { mediaType, rows, labelPrefix: '' }, files, holder);
+    emitBrowser(
+      run.emit,
+      `Shutterstock took ${rows.length} file(s) in an earlier run that could not confirm it — stored as submitted, not sent again: ${[...files.keys()].join(', ')}`,
+    );
+    recordChunk(run, {
+      batch_type: mediaType,
+      started_at: new Date().toISOString(),
+      file_count: rows.length,
+      submitted: rows.length,
+      failed: 0,
+      skipped: 0,
+      error: composeHistoryError(undefined, files),
+      deferred_files: [],
+    });
+  }
+  earlier.taken.push(...taken.map(({ absPath }) => absPath));
+  for (const note of taken) forgetSent(note);
+}

@@ -1,0 +1,114 @@
+/*
+ * What the portal may hold without our knowing. A file is noted when it has arrived there, and again before Submit is
+ * clicked for it; the note goes when all is stored that a later run or check could want to know. Should the program
+ * end, the user stop, or the portal fall silent in between, the file has no status: without the note the next run
+ * would submit it a second time, or find its own copy in the way.
+ */
+import { listFileNotes, noteBeforeSubmit, noteOfFiles } from '../../services/storage/file-notes';
+import { forgetUnfinished } from '../../services/storage/unfinished-work';
+import { shutterstockNameKey } from '../core/files/collision-guard';
+import { type BatchFiles, isSettled } from './portal/batch-files';
+import type { MediaType } from './portal/media';
+
+const KIND = 'shutterstock-submit';
+/** For notes that no longer keep a file from going twice. */
+const KEPT_MS = 30 * 24 * 3_600_000;
+
+/** From when to when a file was sent, in epoch milliseconds by the portal's clock. Tells its card from others. */
+export interface Transfer {
+  from: number;
+  until: number;
+}
+
+export interface SentNote {
+  absPath: string;
+  /** As it was sent. */
+  filename: string;
+  mediaType: MediaType;
+  /** Whatever the portal has taken of it, it took after this instant, by its own clock. */
+  since: string;
+  /** Absent when the portal may have held another file of the name. */
+  transfer?: Transfer;
+  /** By this computer's clock. Absent while nothing can have submitted the file but its user. */
+  clickedAt?: number;
+  /** The file is stored as submitted, and only its media id is still to come. */
+  isStored?: boolean;
+}
+
+type SentFile = Pick<SentNote, 'absPath' | 'filename'>;
+
+export type ListedNote = SentNote & { id: string };
+
+export function noteArrival(note: SentNote): void {
+  noteOfFiles(KIND, note.absPath, note, 'shutterstock');
+}
+
+export function noteClick(
+  { rows, mediaType }: { rows: readonly SentFile[]; mediaType: MediaType },
+  names: readonly string[],
+  since: string,
+  transfers: ReadonlyMap<string, Transfer> = new Map(),
+): void {
+  const clickedAt = Date.now();
+  const clicked = rows.filter(({ filename }) => names.includes(filename));
+  const notes = clicked.map(({ absPath, filename }) => {
+    const note: SentNote = {
+      absPath,
+      filename,
+      mediaType,
+      since,
+      transfer: transfers.get(filename),
+      clickedAt,
+    };
+    return { id: absPath, note };
+  });
+  noteBeforeSubmit(KIND, notes, 'shutterstock');
+}
+
+/** After the chunk's statuses are stored. */
+export function closeNotes(
+  { rows, mediaType }: { rows: readonly SentFile[]; mediaType: MediaType },
+  files: BatchFiles,
+): void {
+  const notes = new Map(listSent(mediaType).map((note) => [note.id, note]));
+  for (const { absPath, filename } of rows) {
+    const [note, file] = [notes.get(absPath), files.get(filename)];
+    if (!note || !file || file.state === 'unconfirmed') continue;
+    if (file.state === 'submitted' && !file.outcome) changeNote(note, { isStored: true });
+    else if (isSettled(file)) forgetSent(note);
+    // After a click that the portal did not answer, a card may still be there only because the list lags.
+    else if (!file.doubt) dropClick(note);
+  }
+}
+
+/** The click is known to have come to nothing. What remains is the copy that waits on the portal. */
+export function dropClick(note: ListedNote): void {
+  if (!note.transfer) forgetSent(note);
+  else if (note.clickedAt !== undefined) changeNote(note, { clickedAt: undefined });
+}
+
+export function forgetSent({ id }: ListedNote): void {
+  forgetUnfinished(KIND, id);
+}
+
+/** The oldest first, with the paths that the files have now. */
+export function listSent(mediaType: MediaType): ListedNote[] {
+  const notes = listFileNotes<SentNote>(KIND).map(({ id, note }) => ({ ...note, id }));
+  const isStale = ({ clickedAt, isStored, since }: ListedNote) =>
+    (clickedAt === undefined || isStored) && Date.now() - Date.parse(since) > KEPT_MS;
+  for (const note of notes.filter(isStale)) forgetSent(note);
+  return notes.filter((note) => note.mediaType === mediaType && !isStale(note));
+}
+
+/** To be called before files are sent: from then on a late id could as well be that of the new file. */
+export function stopAwaitingIdsOf(mediaType: MediaType, names: readonly string[]): void {
+  for (const note of listSent(mediaType)) if (note.isStored && isNamesake(note, names)) forgetSent(note);
+}
+
+export function isNamesake({ filename }: SentNote, names: readonly string[]): boolean {
+  return names.map(shutterstockNameKey).includes(shutterstockNameKey(filename));
+}
+
+function changeNote({ id, ...note }: ListedNote, news: Partial<SentNote>): void {
+  noteOfFiles(KIND, id, { ...note, ...news });
+}

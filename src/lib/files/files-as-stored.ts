@@ -1,0 +1,29 @@
+import type { EnrichedFile } from '../../../common/library/records';
+import { getClientLogger } from '../client/client-log';
+import { flushPendingSettingWrites } from '../client/pending-writes';
+import { fetchHitRecords } from '../search/lookups';
+
+/**
+ * These same files, as they are once everything that was typed has been stored. A text that is still on its way when a
+ * button is pressed makes its file look incomplete, and the AI would write over it.
+ */
+export async function filesAsStored(files: readonly EnrichedFile[]): Promise<readonly EnrichedFile[]> {
+  await flushPendingSettingWrites();
+  if (files.length === 0) return files;
+  try {
+    const { enriched } = await fetchHitRecords(files.map(({ path }) => path));
+    return files.map((file, at) => ({ ...enriched[at]!, ...factsOfDisk(file) }));
+  } catch (error) {
+    // Whoever goes on asks the server in any case, and hears then that it is away.
+    getClientLogger('files').warn('Files could not be read again', { op: 'reread', error: String(error) });
+    return files;
+  }
+}
+
+/** What the database does not know. */
+function factsOfDisk(file: EnrichedFile) {
+  const { name, size, modifiedTime, createdTime, mediaType, sourceUnavailable } = file;
+  const { duration, videoWidth, videoHeight, videoCodec, videoFps, videoBitrate } = file;
+  const video = { duration, videoWidth, videoHeight, videoCodec, videoFps, videoBitrate };
+  return { name, size, modifiedTime, createdTime, mediaType, sourceUnavailable, ...video };
+}

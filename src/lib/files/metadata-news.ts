@@ -1,0 +1,53 @@
+import { type Query, type QueryClient, useQueryClient } from '@tanstack/react-query';
+import { useEffect } from 'react';
+import type { StatusEvent } from '../../../common/events';
+import { subscribeServerEvents } from '../client/event-bus';
+import { noteOwnWrites } from './own-writes';
+import { hasNormalizedPath, parentFolderOf, toNormalizedPathSet } from './paths';
+import { tellSaved } from './stored-metadata';
+
+type Listener = (paths: readonly string[]) => void;
+const listeners = new Set<Listener>();
+
+/** For views that hold records outside the query cache. Hears also of what this page has saved. */
+export function onMetadataNews(listener: Listener): () => void {
+  listeners.add(listener);
+  return () => void listeners.delete(listener);
+}
+
+/** Shows what other pages and the AI save. What is being edited here stays, for it lies over the stored record. */
+export function useMetadataNews(): void {
+  const queryClient = useQueryClient();
+  useEffect(() => subscribeServerEvents('status', (event) => takeNews(queryClient, event)), [queryClient]);
+}
+
+function takeNews(queryClient: QueryClient, event: StatusEvent | undefined): void {
+  if (event?.type === 'files:left') forgetRecords(queryClient, event.paths);
+  if (event?.type === 'files:rewritten') noteOwnWrites(event.paths);
+  if (event?.type !== 'metadata:saved') return;
+  noteOwnWrites(event.paths);
+  void queryClient.invalidateQueries(recordsOf(event.paths));
+  for (const listener of listeners) listener(event.paths);
+  tellSaved(event.paths);
+}
+
+/** The next photo of that path must not show up with the texts of this one. */
+function forgetRecords(queryClient: QueryClient, paths: readonly string[]): void {
+  const records = recordsOf(paths);
+  queryClient.removeQueries({ ...records, type: 'inactive' });
+  // An open editor keeps what it shows until it closes: somebody may be typing.
+  void queryClient.invalidateQueries({ ...records, refetchType: 'none' });
+}
+
+/** The cached ones of these files, and of all in these folders. */
+function recordsOf(paths: readonly string[]) {
+  const named = toNormalizedPathSet(paths);
+  const isNamed = (path: string): boolean => {
+    const folder = parentFolderOf(path);
+    return hasNormalizedPath(named, path) || (folder !== path && isNamed(folder));
+  };
+  return {
+    queryKey: ['metadata'],
+    predicate: ({ queryKey: [, path] }: Query) => typeof path === 'string' && isNamed(path),
+  };
+}

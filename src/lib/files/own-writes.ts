@@ -1,0 +1,14 @@
+/* Files that Corvalo itself changes, by whatever page or task. Unlike other programs' changes, these move no file in a list. */
+
+type Listener = (paths: readonly string[]) => void;
+const listeners = new Set<Listener>();
+
+export function onOwnWrites(listener: Listener): () => void {
+  listeners.add(listener);
+  return () => void listeners.delete(listener);
+}
+
+/** To be called before a listing tells of the change. */
+export function noteOwnWrites(paths: readonly string[]): void {
+  for (const listener of listeners) listener(paths);
+}

@@ -1,0 +1,150 @@
+import { mkdirSync, statSync, utimesSync } from 'node:fs';
+import { join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
+import type { HTTPRequest, Page } from 'puppeteer-core';
+import sharp from 'sharp';
+import { beforeEach, expect, it, vi } from 'vitest';
+import { getEditableMetadata } from '../../server/services/metadata/metadata-index';
+import { withStandIns } from '../with-stand-ins';
+import { address, askServer, library, page, press, runPage, shows } from './helpers/page-session';
+import { steady } from './helpers/steady-page';
+
+/* What one page edits while another changes the same photos. */
+
+runPage();
+
+const NAMES = ['c.jpg', 'b.jpg', 'a.jpg'];
+const local = (name: string) => join(library, 'Shoot', name);
+const texts = { description: 'Boats at night', keywords: ['sea', 'boat'] };
+
+/** Three pictures of rising age, the newest first in the grid. */
+beforeEach(async () => {
+  mkdirSync(join(library, 'Shoot'));
+  for (const [at, name] of NAMES.entries()) {
+    await sharp({ create: { width: 300, height: 200, channels: 3, background: 'teal' } })
+      // With a date of its own, a picture gets a new file time when texts are written into it.
+      .withExif({ IFD2: { DateTimeOriginal: '2023:11:14 10:00:00' } })
+      .toFile(local(name));
+    utimesSync(local(name), 1_700_000_000 - at, 1_700_000_000 - at);
+  }
+  await page.goto(address);
+  await askServer('POST', '/api/workspaces', { path: library });
+  await askServer('PUT', '/api/settings/readyMinKeywords', { value: '2' });
+});
+
+async function openShoot(on: Page): Promise<void> {
+  await on.goto(address);
+  await on.locator(`[data-folder-path="${library}"]`).click();
+  await on.locator(`[data-folder-path="${join(library, 'Shoot')}"]`).click();
+}
+
+async function openSecondPage(): Promise<Page> {
+  const second = steady(await page.browserContext().newPage());
+  second.setDefaultTimeout(30_000);
+  await second.setViewport({ width: 1400, height: 900 });
+  await openShoot(second);
+  return second;
+}
+
+const select = (on: Page, name: string) => on.locator(`[data-file-path="${local(name)}"]`).click();
+const field = (on: Page, name: string) => on.locator(`::-p-aria([name="${name}"][role="textbox"])`);
+const textIn = (on: Page, name: string) =>
+  field(on, name)
+    .map((element) => (element as unknown as { value: string }).value)
+    .wait();
+const stored = (name: string) => getEditableMetadata(local(name));
+const filesInGrid = () =>
+  page.$$eval('[data-file-path]', (tiles) =>
+    tiles.map((tile) => (tile as unknown as { dataset: { filePath: string } }).dataset.filePath.slice(-5)),
+  );
+
+it('a text for a photo that is gone reaches no other photo, and can still be copied', async () => {
+  await askServer('PUT', '/api/metadata', { path: local('b.jpg'), title: 'Its own', ...texts });
+  await openShoot(page);
+  await select(page, 'a.jpg');
+  await field(page, 'Title').click();
+  await page.keyboard.type('Of the deleted one');
+  await askServer('POST', '/api/files/delete', { files: [local('a.jpg')] });
+  await askServer('POST', '/api/files/rename', { renames: [{ oldPath: local('b.jpg'), newName: 'a.jpg' }] });
+  await page.keyboard.press('Tab');
+  await page.waitForSelector('.toast ::-p-text(Of the deleted one)');
+  await shows(() => textIn(page, 'Title'), 'Its own');
+  expect(stored('a.jpg')?.title).toBe('Its own');
+});
+
+it('an edit follows a photo whose folder another page has renamed', async () => {
+  await openShoot(page);
+  await select(page, 'a.jpg');
+  await field(page, 'Title').click();
+  await page.keyboard.type('Harbour');
+  await askServer('POST', '/api/folders/rename', { source: join(library, 'Shoot'), name: 'Best' });
+  await page.keyboard.press('Tab');
+  await vi.waitFor(
+    () => expect(getEditableMetadata(join(library, 'Best', 'a.jpg'))?.title).toBe('Harbour'),
+    30_000,
+  );
+});
+
+it('an open editor shows what another page saves, and adds its keyword to the others', async () => {
+  await askServer('PUT', '/api/metadata', { path: local('a.jpg'), ...texts });
+  await openShoot(page);
+  await select(page, 'a.jpg');
+  await field(page, 'Keywords (2)').wait();
+  const second = await openSecondPage();
+  await select(second, 'a.jpg');
+  await field(second, 'Title').fill('New');
+  await field(second, 'Keywords (2)').fill('night');
+  await second.keyboard.press('Enter');
+  await page.bringToFront();
+  await shows(() => textIn(page, 'Title'), 'New');
+  await field(page, 'Keywords (3)').fill('tram');
+  await page.keyboard.press('Enter');
+  await vi.waitFor(() => expect(stored('a.jpg')?.keywords).toEqual(['sea', 'boat', 'night', 'tram']), 30_000);
+});
+
+it('the AI leaves alone a photo whose missing text is still on its way', async () => {
+  const { model } = await withStandIns('model');
+  const settings = { aiProvider: 'api', aiApiUrl: model.apiUrl, aiApiKey: 'key' };
+  for (const [key, value] of Object.entries(settings))
+    await askServer('PUT', `/api/settings/${key}`, { value });
+  for (const name of NAMES)
+    await askServer('PUT', '/api/metadata', {
+      path: local(name),
+      ...texts,
+      title: name === 'a.jpg' ? '' : 'T',
+    });
+  await openShoot(page);
+  await page.locator('::-p-aria([name="Operate"][role="tab"])').click();
+  await page.locator('button::-p-text(Generate metadata \\(1\\))').wait();
+  await page.locator('::-p-aria([name="Metadata"][role="tab"])').click();
+  await select(page, 'a.jpg');
+  await page.setRequestInterception(true);
+  page.on('request', (request: HTTPRequest) => {
+    const isSave = request.method() === 'PUT' && request.url().endsWith('/api/metadata');
+    setTimeout(() => void request.continue().catch(() => {}), isSave ? 2000 : 0);
+  });
+  await field(page, 'Title').fill('Typed by hand');
+  await page.keyboard.press('Tab');
+  await page.keyboard.press('Escape');
+  await page.locator('::-p-aria([name="Operate"][role="tab"])').click();
+  await press('Generate metadata (1)');
+  await page.locator('button::-p-text(Generate metadata \\(0\\))').wait();
+  // Time enough for the AI to take it up.
+  await sleep(3000);
+  expect([stored('a.jpg')?.title, model.chats()]).toEqual(['Typed by hand', []]);
+});
+
+it('a photo keeps its place in the grid after its text was written into it', async () => {
+  await openShoot(page);
+  await shows(filesInGrid, NAMES);
+  await select(page, 'a.jpg');
+  await field(page, 'Title').fill('Harbour');
+  await page.keyboard.press('Tab');
+  await select(page, 'b.jpg');
+  await vi.waitFor(() => expect(statSync(local('a.jpg')).mtimeMs).toBeGreaterThan(1_700_000_001_000), 30_000);
+  // Until the listing has been read again.
+  await sleep(6000);
+  expect(await filesInGrid()).toEqual(NAMES);
+  await page.reload();
+  await shows(filesInGrid, ['a.jpg', 'c.jpg', 'b.jpg']);
+});

@@ -49,6 +49,15 @@ export function parseAutoShootDate(raw: unknown, now = new Date()): Date | null 
   return isPlausibleShootDate(date, now) ? date : null;
 }
 
+/** Of the texts that a file has for it, in their order. */
+export function firstShootDate(texts: readonly string[], now = new Date()): Date | null {
+  for (const text of texts) {
+    const date = parseAutoShootDate(text, now);
+    if (date) return date;
+  }
+  return null;
+}
+
 /** Reads the date form of EXIF, ISO 8601 and the long form of the index. Without an offset, times are local. */
 export function coerceCandidate(raw: unknown): Date | null {
   if (raw instanceof Date) return Number.isNaN(raw.getTime()) ? null : raw;

@@ -2,8 +2,9 @@
  * The one place that starts other programs. The server runs in a windowed process, so on Windows every
  * console program would flash up a console of its own unless its start asks for none; a program that shows a
  * window must never be started with that request, since it also hides the program's main window. Hence two
- * families: the console one (ffmpeg, PowerShell queries, clipboard tools …) and the GUI one (file managers,
- * file and application choosers). None of them waits synchronously: that would stop the whole server.
+ * families: the console one (ExifTool, PowerShell queries, clipboard tools …) and the GUI one (file managers,
+ * file and application choosers). None of them waits synchronously: that would stop the whole server. Each start holds
+ * it for a moment, though, so what is run for every file goes through `apart/run-apart.ts`.
  */
 import {
   type ChildProcess,

@@ -27,3 +27,12 @@ export function serve(routes: Record<string, Route>): string[] {
 }
 
 export const refuse = (status: number, error: unknown) => Response.json({ error }, { status });
+
+/** An answer that stays open. */
+export function eventStream() {
+  const { readable, writable } = new TransformStream<Uint8Array, Uint8Array>();
+  const writer = writable.getWriter();
+  const send = (frame: object) =>
+    void writer.write(new TextEncoder().encode(`data: ${JSON.stringify(frame)}\n\n`)).catch(() => {});
+  return { response: new Response(readable), send };
+}

@@ -38,7 +38,7 @@ function failDatabase(): void {
 describe('creating and deleting', () => {
   it.each([
     ['a:b*c', 'abc'],
-    [' spaces ', ' spaces '],
+    [' spaces ', process.platform === 'win32' ? ' spaces' : ' spaces '],
     ['../up', '..up'],
   ])('makes %j as %j', async (name, cleaned) => {
     const created = { path: at(cleaned), name: cleaned };

@@ -20,7 +20,7 @@ import { isWatching, STABILITY_DELAY_MS, startWatching, stopAllWatchers } from '
 const jobs = vi.hoisted((): { folder: string; files: string[] }[] => []);
 vi.mock('../../services/job-coordinator', () => ({
   createJobs: (added: typeof jobs) => added.map((job) => ({ job: { id: String(jobs.push(job)) } })),
-  stopJob() {},
+  stopJobs() {},
   tick() {},
 }));
 

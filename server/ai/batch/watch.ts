@@ -4,7 +4,7 @@ import type { WatchEvent } from '../../../common/ai/watch';
 import { getMediaType } from '../../../common/library/media-types';
 import { errorText } from '../../lib/error-text';
 import { getLogger } from '../../lib/logger/registry';
-import { createJobs, type StepEvent, stopJob, tick } from '../../services/job-coordinator';
+import { createJobs, type StepEvent, stopJobs, tick } from '../../services/job-coordinator';
 import { isExcludedFromWatch } from '../../services/library/records/watch-marks';
 import { type Found, type TreeWatch, watchTree } from '../../services/library/watch/tree-watcher';
 import { cancelWatch, requestWatch } from '../../services/library/watch/watch-gate';
@@ -59,7 +59,7 @@ export function startWatching(
   signal.addEventListener('abort', () => {
     if (!isCurrent(watch)) return;
     void close(watch);
-    stopJobs(watch);
+    giveUpJobs(watch);
     stopped();
   });
   void open(watch)
@@ -148,12 +148,14 @@ function createWaitingJobs(watch: AiWatch): void {
   if (watch.waiting.length > 0) setImmediate(createWaitingJobs, watch);
 }
 
-function stopJobs({ waiting, jobIds }: AiWatch): void {
+function giveUpJobs({ waiting, jobIds }: AiWatch): void {
   waiting.length = 0;
   if (jobIds.size === 0) return;
-  for (const id of jobIds) attempt(`Job ${id} not stopped`, () => stopJob(id));
-  // A job that only waited has no run whose end would clear it away.
-  attempt('Stopped jobs not cleared', tick);
+  attempt('Jobs not stopped', () => {
+    stopJobs(jobIds);
+    // A job that only waited has no run whose end would clear it away.
+    tick();
+  });
 }
 
 /** The watch goes on whatever becomes of one job. */

@@ -18,6 +18,7 @@ import {
   removeJobStep,
   resumeInterruptedJobs,
   stopJob,
+  stopJobs,
 } from '../../services/job-coordinator';
 import { parseJobRequest } from './jobs-body';
 
@@ -63,7 +64,7 @@ jobRoutes.post('/api/jobs/:id/stop', (ctx) => {
 });
 
 jobRoutes.post('/api/jobs/stop-all', (ctx) => {
-  ctx.body = { stopped: getActiveJobs().filter(({ id }) => stopJob(id)).length };
+  ctx.body = { stopped: stopJobs(getActiveJobs().map(({ id }) => id)) };
 });
 
 jobRoutes.post('/api/jobs/clear', (ctx) => {

@@ -49,7 +49,7 @@ processingQueueRoutes.delete('/api/processing/queue/:id', (ctx) => {
   // Nothing waits any more for a task that was only taken from the list. One that is given up holds back its files.
   const end = (['stopped', 'error'] as const).find((known) => known === ctx.query.end);
   if (end && task?.status === 'queued') updateTaskStatus(task.id, end);
-  if (task && cancelQueuedStepForLegacyTask(task)) ctx.body = { success: true };
+  if (task && cancelQueuedStepForLegacyTask(task, end)) ctx.body = { success: true };
   else apiError(ctx, 404, 'queue.taskNotFound', 'Task not found or cannot be removed (still running)');
 });
 

@@ -1,16 +1,15 @@
-import { spawn } from 'node:child_process';
 import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, it, vi } from 'vitest';
 import { openMemoryDatabase } from '../../../tests/memory-database';
 import { serveRoutes } from '../../../tests/serve-routes';
-import { spawnConsole } from '../../lib/process-gateway';
+import { runApart } from '../../lib/apart/run-apart';
 import { FFMPEG_BIN, spawnPromise } from '../../services/media/ffmpeg';
 import { closeDatabase, getDb } from '../../services/storage/database';
 import { preflightRoutes } from './preflight';
 
-vi.mock('../../lib/process-gateway', { spy: true });
+vi.mock('../../lib/apart/run-apart', { spy: true });
 
 const { ask } = serveRoutes(preflightRoutes);
 const DURATION = '/api/submission/video-duration-preflight';
@@ -70,8 +69,8 @@ it('finds sound, and files without a category or a shoot date', async () => {
 });
 
 it('does not take it for silence when ffprobe cannot be started', async () => {
-  const start = vi.mocked(spawnConsole);
-  start.mockImplementation(() => spawn(join(folder, 'missing')));
+  const start = vi.mocked(runApart);
+  start.mockResolvedValue({ failure: 'ENOENT', code: null, stdout: Buffer.alloc(0), stderr: '' });
   const answer = ask('POST', '/api/submission/audio-preflight', { files: [loud] });
   expect(await answer).toEqual([200, { noisy: [], unchecked: true }]);
   start.mockReset();

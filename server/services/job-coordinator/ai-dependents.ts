@@ -35,17 +35,19 @@ export function settleDependents(
   const jobs = new Map(getActiveJobs().map((job) => [job.id, job]));
   for (const step of dependents) {
     const isNext = step.dependsOn !== null && ids.has(step.dependsOn);
-    // After a stop not even the described files go on. The pass fails the step.
+    // The pass fails the step.
     if (isNext && why.stopped) continue;
     const job = jobs.get(step.jobId)!;
     const isLost = (file: string) => lost.has(submitFileKey(job.folder, file));
-    const files = step.files.filter((file) => !isLost(file));
-    const isWhole = files.length === step.files.length;
-    if (!isWhole) noteLeftBehind(step.id, { files: step.files.filter(isLost), ...why });
+    const hasLost = step.files.some(isLost);
+    // After a stop not even the described files go on.
+    const files = hasLost && why.stopped ? [] : step.files.filter((file) => !isLost(file));
+    if (hasLost)
+      noteLeftBehind(step.id, { files: files.length > 0 ? step.files.filter(isLost) : step.files, ...why });
     if (files.length === 0) {
       updateStepStatus(step.id, 'error', DEPENDENCY_FAILED);
-      showFailedStep(step, job);
-    } else if (!isWhole || (isNext && !isDone)) {
+      showFailedStep(step, job, why.stopped ? 'stopped' : 'error');
+    } else if (hasLost || (isNext && !isDone)) {
       updateWaitingStep(step.id, { files, dependsOn: isNext ? null : step.dependsOn });
     }
   }

@@ -1,6 +1,7 @@
 import { setImmediate as immediate } from 'node:timers/promises';
 import { describe, expect, test } from 'vitest';
 import type { TrackedAgency } from '../../../common/agencies/agencies';
+import type { Job } from '../../../common/jobs/jobs';
 import {
   addScheduleRow,
   endRun,
@@ -54,6 +55,8 @@ const fire = (files: string[], rows = files) =>
     files,
     scheduleKeys: rows.map((file) => ({ filePath: `/p/${file}`, agency: 'adobe' })),
   });
+const cardOf = (type: string, status: string) =>
+  listTasks((task) => task.type === type && task.status === status)[0]!;
 /** Of the pass, which lets waiting requests go first. */
 const nextTurn = () => immediate().then(() => immediate());
 const STOPPED = 'Stopped before completion — Submit now to retry';
@@ -326,6 +329,25 @@ describe('stopping', () => {
     expect(stepsOf(job).slice(2)).toEqual(['ai stopped', 'adobe error', 'ai queued', 'adobe pending']);
     expect([cancelAgencyQueuedSteps('adobe'), cancelAgencyQueuedSteps('ai')]).toEqual([2, 1]);
     expect(listTasks().map(({ batchGroup }) => batchGroup)).toEqual([job.id, 'bg-1']);
+  });
+
+  test.each<[string, (other: Job) => void]>([
+    ['its own job', ({ id }) => stopJob(id)],
+    ['its card, while it waits', () => cancelQueuedStepForLegacyTask(cardOf('ai', 'queued'), 'stopped')],
+    ['its type, while it waits', () => cancelAgencyQueuedSteps('ai')],
+  ])('a submission of which the AI still has one file ends when that work is stopped by %s', (_, stop) => {
+    setActivePipelineCheck(() => true);
+    const other = ai(['/p/a.jpg']);
+    const { job } = tavik(['a.jpg', 'described.jpg']);
+    getDb().prepare('UPDATE job_steps SET seq = 9 WHERE job_id = ?').run(other.id);
+    setActivePipelineCheck((type) => type === 'ai' && runs.started.length > 0);
+    tick();
+    endRun('ai');
+    expect([job, other].flatMap(stepsOf)).toEqual(['ai done', 'adobe pending', 'ai queued']);
+    stop(other);
+    tick();
+    expect(getStepsForJob(job.id)[1]).toMatchObject({ status: 'error', error: 'dependency failed' });
+    expect(cardOf('adobe', 'stopped').leftBehind).toMatchObject({ files: ['a.jpg', 'described.jpg'] });
   });
 
   test('a job goes with its last step', () => {

@@ -63,31 +63,39 @@ export function onStepProgress(stepId: string, progress: StepProgress, currentFi
   wiring().broadcast();
 }
 
-/** Only asks: a running step holds its type until its run has reported. False when the job is gone or over. */
+/** False when the job is gone or over. */
 export function stopJob(jobId: string): boolean {
+  return stopJobs([jobId]) > 0;
+}
+
+/**
+ * Only asks: a running step holds its type until its run has reported. All are stored at once, for each change by
+ * itself would wait for the disk. Tells how many of the jobs were under way.
+ */
+export function stopJobs(jobIds: Iterable<string>): number {
   const { executor, broadcast } = wiring();
-  const job = getJob(jobId);
-  if (!job || isTerminal(job.status)) return false;
-  const steps = getStepHeads(jobId);
+  const ids = [...jobIds].filter((id) => !isTerminal(getJob(id)?.status ?? 'stopped'));
+  if (ids.length === 0) return 0;
+  const steps = ids.flatMap(getStepHeads);
   const running = steps.filter(({ status }) => status === 'running');
   const waiting = steps.filter(({ status }) => status === 'queued' || status === 'pending');
   inTransaction(() => {
     for (const { id } of running) updateStepStatus(id, 'stopping');
     for (const { id } of waiting) updateStepStatus(id, 'stopped');
-    updateJobStatus(jobId, 'stopping');
+    for (const id of ids) updateJobStatus(id, 'stopping');
     settleDependents(
       waiting.filter(({ type }) => type === 'ai'),
       { status: 'stopped' },
     );
   });
   for (const step of waiting) stopLegacyTaskForStep(step);
-  // Last, for a run may report at once, and the pass must then find nothing of this job to start.
+  // Last, for a run may report at once, and the pass must then find nothing of these jobs to start.
   for (const { type } of running) {
     if (type === 'ai') executor.stopAiBatch();
     else executor.stopSubmissionPipeline(type);
   }
   broadcast();
-  return true;
+  return ids.length;
 }
 
 /** False when the step is gone or holds its type. A job goes with its last step: the pass would never finish it. */

@@ -10,6 +10,7 @@ export {
   onStepStopped,
   removeJobStep,
   stopJob,
+  stopJobs,
 } from './coordinator';
 export { createJob, createJobs, createJobWithCoverage } from './creation';
 export { addJobsSubscriber, broadcastJobEvent, readJobsPayload } from './jobs-frame';

@@ -57,7 +57,7 @@ export function tick(): void {
       endTasksWithoutRun();
       for (const type of TASK_TYPES) startNext(type);
       // A job may go only when those who wait for its steps have seen how they ended.
-      if (!isWanted) for (const job of getJobsToFinish()) finishJob(job.id);
+      if (!isWanted) finishJobs();
     }
     reconcileLegacyQueue();
   } finally {
@@ -69,6 +69,15 @@ export function tick(): void {
     setImmediate(() => setImmediate(goOn));
   }
   broadcast();
+}
+
+function finishJobs(): void {
+  const jobs = getJobsToFinish();
+  if (jobs.length === 0) return;
+  // Hundreds may have been stopped, and each change that is stored by itself waits for the disk.
+  inTransaction(() => {
+    for (const { id } of jobs) finishJob(id);
+  });
 }
 
 function goOn(): void {

@@ -1,6 +1,6 @@
 import { holdsType, type Job } from '../../../common/jobs/jobs';
 import { writebackJobTerminal } from '../schedule/schedule-writeback';
-import { stopJob } from './coordinator';
+import { stopJobs } from './coordinator';
 import { forgetDescribedOfGoneSteps } from './described-files';
 import { setRecoveredJobs, tick } from './pass';
 import { wiring } from './setup';
@@ -11,6 +11,7 @@ import {
   getHoldingSteps,
   getJob,
   getStepHeads,
+  inTransaction,
   listAllJobs,
   updateStepStatus,
 } from './store';
@@ -38,20 +39,20 @@ export function getInterruptedJobs(): Job[] {
 
 export function resumeInterruptedJobs(): void {
   // Recovery has queued their steps again, and nothing would ever start or end those.
-  for (const id of clearInterruptedJobs()) if (getJob(id)?.status === 'stopping') stopJob(id);
+  stopJobs(clearInterruptedJobs().filter((id) => getJob(id)?.status === 'stopping'));
   tick();
 }
 
 /** Tells how many jobs go. One that has started meanwhile is stopped, and goes when its run has ended. */
 export function discardInterruptedJobs(): number {
   const ids = clearInterruptedJobs().filter((id) => getJob(id));
-  for (const id of ids) {
-    writebackJobTerminal(id, 'error');
-    stopJob(id);
-  }
+  for (const id of ids) writebackJobTerminal(id, 'error');
+  stopJobs(ids);
   // Fails the steps of other jobs that wait for these, while they are still there to be seen.
   tick();
-  for (const id of ids) if (!getStepHeads(id).some(({ status }) => holdsType(status))) deleteJob(id);
+  inTransaction(() => {
+    for (const id of ids) if (!getStepHeads(id).some(({ status }) => holdsType(status))) deleteJob(id);
+  });
   wiring().broadcast();
   return ids.length;
 }

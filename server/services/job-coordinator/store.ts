@@ -155,7 +155,7 @@ export function getPendingSubmitSteps(): JobStep[] {
 export function getPendingSubmitAgencies(): TrackedAgency[] {
   return prepared<{ type: TrackedAgency }>(
     `SELECT DISTINCT type FROM job_steps s JOIN jobs j ON j.id = job_id
-     WHERE s.status = 'pending' AND depends_on IS NOT NULL AND type <> 'ai' AND j.status = 'running'`,
+     WHERE s.status = 'pending' AND type <> 'ai' AND j.status = 'running'`,
   )
     .all()
     .map(({ type }) => type);

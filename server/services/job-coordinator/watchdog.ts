@@ -3,6 +3,7 @@ import type { ProcessingQueueTask } from '../../../common/jobs/queue';
 import { errorTrace } from '../../lib/error-text';
 import { getLogger } from '../../lib/logger/registry';
 import { listTasks, updateTaskStatus } from '../status-controller/queue/processing-queue';
+import { settleDependents } from './ai-dependents';
 import { tick } from './pass';
 import { requeueLegacyTaskForStep } from './queue-bridge/legacy-bridge';
 import { type ActiveCheck, wiring } from './setup';
@@ -92,12 +93,14 @@ function forceStopTask({ id, type, stepId }: ProcessingQueueTask, elapsedMs: num
   }
 }
 
-function forceStop({ id, type }: JobStep, elapsedMs: number): void {
+function forceStop(step: JobStep, elapsedMs: number): void {
+  const { id, type } = step;
   getLogger('jobs').warn(
     `watchdog: teardown grace expired — forcing step ${id} (${type}) to stopped after ${elapsedMs}ms`,
     { op: 'watchdog', stepId: id, agency: type, elapsedMs },
   );
   updateStepStatus(id, 'stopped');
+  if (type === 'ai') settleDependents([step], { status: 'stopped' });
   if (type !== 'ai') wiring().executor.forceReleasePipeline(type);
   tick();
 }
@@ -107,7 +110,9 @@ function retryOrFail(step: JobStep): void {
   const context = { op: 'watchdog', stepId: step.id };
   if (count >= WATCHDOG_MAX_RETRIES) {
     getLogger('jobs').error(`watchdog: step ${step.id} (${step.type}) is stuck again and fails`, context);
-    updateStepStatus(step.id, 'error', 'stuck: exceeded retry limit');
+    const error = 'stuck: exceeded retry limit';
+    updateStepStatus(step.id, 'error', error);
+    if (step.type === 'ai') settleDependents([step], { status: 'error', error });
     retries.delete(step.id);
   } else {
     getLogger('jobs').warn(

@@ -1,11 +1,10 @@
-import type { ChildProcess } from 'node:child_process';
 import { createRequire } from 'node:module';
 import { availableParallelism } from 'node:os';
 import { resolve as resolvePath } from 'node:path';
 import { createSlotPool } from '../../../common/slot-pool';
+import { runApart } from '../../lib/apart/run-apart';
 import { errorTrace } from '../../lib/error-text';
 import { getLogger } from '../../lib/logger/registry';
-import { spawnConsole } from '../../lib/process-gateway';
 
 /** The door to FFmpeg and ffprobe, the outside programs that read and write videos. */
 
@@ -64,38 +63,11 @@ export async function spawnLong(program: string, args: readonly string[]): Promi
   return String(await run(program, args, WHOLE_FILE_TIMEOUT_MS));
 }
 
-const running = new Set<ChildProcess>();
-
-// Whatever way the server ends, no run goes on behind it.
-process.once('exit', () => {
-  for (const child of running) child.kill('SIGKILL');
-});
-
-function run(program: string, args: readonly string[], timeout: number): Promise<Buffer> {
-  return new Promise((resolve, reject) => {
-    // FFmpeg takes the polite signal as a wish to finish the file, and would then report success.
-    const child = spawnConsole(program, args, {
-      stdio: ['ignore', 'pipe', 'pipe'],
-      timeout,
-      killSignal: 'SIGKILL',
-    });
-    running.add(child);
-    const output: Buffer[] = [];
-    let errorOutput = '';
-    child.stdout?.on('data', (chunk: Buffer) => output.push(chunk));
-    child.stderr?.setEncoding('utf8').on('data', (text: string) => {
-      errorOutput += text;
-    });
-    child.once('error', (error) => {
-      running.delete(child);
-      reject(new Error(`${program} spawn error: ${error.message}`));
-    });
-    child.once('close', (code) => {
-      running.delete(child);
-      if (code === 0) resolve(Buffer.concat(output));
-      else reject(new Error(`${program} exited with code ${code}\nstderr: ${reasonIn(errorOutput)}`));
-    });
-  });
+async function run(program: string, args: readonly string[], timeout: number): Promise<Buffer> {
+  const { failure, code, stdout, stderr } = await runApart({ program, args, timeout });
+  if (failure !== undefined) throw new Error(`${program} spawn error: ${failure}`);
+  if (code !== 0) throw new Error(`${program} exited with code ${code}\nstderr: ${reasonIn(stderr)}`);
+  return stdout;
 }
 
 /** FFmpeg greets with its version and build options, which alone would fill what is shown of its errors. */

@@ -11,11 +11,12 @@ import {
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import sharp from 'sharp';
-import { afterAll, beforeAll, beforeEach, describe, expect, it } from 'vitest';
+import { afterAll, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest';
 import { openMemoryDatabase } from '../../../tests/memory-database';
+import { RunLostError, runApart } from '../../lib/apart/run-apart';
 import { closeDatabase, getDb } from '../storage/database';
 import { deleteSetting, setSetting } from '../storage/settings';
-import { FFMPEG_BIN, spawnPromise } from './ffmpeg';
+import { FFMPEG_BIN, FFPROBE_BIN, spawnPromise } from './ffmpeg';
 import { markOutdatedThumbnails } from './outdated-thumbnails';
 import { batchGetVideoInfo, updateVideoInfo } from './stored-video-info';
 import {
@@ -28,6 +29,8 @@ import {
   MAX_CONCURRENT,
   renameThumbnailSource,
 } from './thumbnails';
+
+vi.mock('../../lib/apart/run-apart', { spy: true });
 
 let folder: string;
 
@@ -170,6 +173,20 @@ describe('videos', () => {
     expect(batchGetVideoInfo([clip, '/other.mp4'])).toEqual(
       new Map([[clip, { ...facts, duration: 0.8, fps: 30 }]]),
     );
+  });
+
+  it.each([FFMPEG_BIN, FFPROBE_BIN])('are no damaged ones when nothing could run %s', async (lost) => {
+    const damaged = join(folder, 'damaged.mp4');
+    writeFileSync(damaged, 'no video');
+    const { runApart: run } =
+      await vi.importActual<typeof import('../../lib/apart/run-apart')>('../../lib/apart/run-apart');
+    vi.mocked(runApart).mockImplementation((wanted) =>
+      wanted.program === lost ? Promise.reject(new RunLostError('lost')) : run(wanted),
+    );
+    await expect(generateVideoThumbnail(damaged)).rejects.toThrow('lost');
+    expect(keys()).toEqual([]);
+    vi.mocked(runApart).mockReset();
+    expect(await isPlaceholder(await generateVideoThumbnail(damaged))).toBe(true);
   });
 });
 

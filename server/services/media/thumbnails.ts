@@ -5,6 +5,7 @@ import type { ThumbnailBatchResult } from '../../../common/library/operation-res
 import type { MediaType } from '../../../common/library/records';
 import { SETTINGS_DEFAULTS } from '../../../common/settings-defaults';
 import { createSlotPool } from '../../../common/slot-pool';
+import { RunLostError } from '../../lib/apart/run-apart';
 import { isOnlyInCloud } from '../../lib/entries';
 import { errorText } from '../../lib/error-text';
 import { debugLog } from '../../lib/logger/debug-log';
@@ -22,7 +23,7 @@ import {
   saveCacheEntry,
   THUMB_SIZE,
 } from './thumbnail-cache';
-import { probeVideoInfo } from './video-probe';
+import { readVideoInfo } from './video-probe';
 
 export {
   clearThumbnailsForFolder,
@@ -67,7 +68,8 @@ export function generateVideoThumbnail(
     throwIfAborted(signal);
     const thumbPath = prepareThumbFile(key);
     await writeOrPlaceholder(videoPath, thumbPath, () => extractFrame(videoPath, thumbPath, -1, size));
-    const video = size === THUMB_SIZE ? await probeVideoInfo(videoPath) : undefined;
+    // FFmpeg tells these facts too, but cuts the length to hundredths of a second, which a limit can turn on.
+    const video = size === THUMB_SIZE ? await readVideoInfo(videoPath) : undefined;
     return { key, sourceMtime, thumbPath, video };
   });
 }
@@ -157,10 +159,10 @@ async function writeOrPlaceholder(
   try {
     await write();
   } catch (error) {
-    // A source that cannot be read now is not a damaged one, and must not keep the placeholder. Nor must one whose
-    // picture found no room: the placeholder is much smaller.
+    // A source that cannot be read now is not a damaged one, and must not keep the placeholder. Nor must one that no
+    // program could look at, or whose picture found no room: the placeholder is much smaller.
     await access(sourcePath, constants.R_OK);
-    if (/no space left/i.test(errorText(error))) throw error;
+    if (error instanceof RunLostError || /no space left/i.test(errorText(error))) throw error;
     debugLog('thumb', `No thumbnail of ${sourcePath}, placeholder instead:`, error);
     await writePlaceholder(thumbPath);
   }

@@ -1,3 +1,4 @@
+import { RunLostError } from '../../lib/apart/run-apart';
 import { debugLog } from '../../lib/logger/debug-log';
 import { FFPROBE_BIN, spawnPromise, videoInput } from './ffmpeg';
 
@@ -27,7 +28,12 @@ interface ProbeAnswer {
 }
 
 /** Never fails. Takes no slot: a caller that probes many videos at once sets its own limit. */
-export async function probeVideoInfo(videoPath: string): Promise<VideoInfo> {
+export function probeVideoInfo(videoPath: string): Promise<VideoInfo> {
+  return readVideoInfo(videoPath).catch(() => ({}));
+}
+
+/** The same, but fails with a `RunLostError` rather than take the video for a damaged one. */
+export async function readVideoInfo(videoPath: string): Promise<VideoInfo> {
   try {
     const answer = await spawnPromise(FFPROBE_BIN, [
       ...['-v', 'quiet'],
@@ -36,9 +42,10 @@ export async function probeVideoInfo(videoPath: string): Promise<VideoInfo> {
       ...['-show_entries', 'format_tags=creation_time'],
       ...['-of', 'json', ...videoInput(videoPath)],
     ]);
-    return readVideoInfo(JSON.parse(answer) as ProbeAnswer);
+    return factsIn(JSON.parse(answer) as ProbeAnswer);
   } catch (error) {
     debugLog('ffmpeg', `Cannot probe ${videoPath}:`, error);
+    if (error instanceof RunLostError) throw error;
     return {};
   }
 }
@@ -84,7 +91,7 @@ export function positiveNumber(text: string | undefined): number | undefined {
   return value > 0 ? value : undefined;
 }
 
-function readVideoInfo({ streams = [], format = {} }: ProbeAnswer): VideoInfo {
+function factsIn({ streams = [], format = {} }: ProbeAnswer): VideoInfo {
   const video = streams.find((stream) => stream.width);
   const info: VideoInfo = {
     duration: positiveNumber(format.duration),

@@ -1,3 +1,4 @@
+import { normalize } from 'node:path';
 import { afterEach, beforeEach, describe, expect, it } from 'vitest';
 import type { FolderFlags } from '../../../common/library/records';
 import { openMemoryDatabase } from '../../../tests/memory-database';
@@ -119,7 +120,7 @@ it.each<[string, Partial<FolderFlags>, { editorial?: boolean; aiGenerated?: bool
 });
 
 it('joins the row of a file with the type of its folder', () => {
-  addFiles('/lib/a.jpg');
+  addFiles(normalize('/lib/a.jpg'));
   batchSetFolderImageFlag('/lib', 'editorial', true);
   expect(resolveImageFlags('/lib/a.jpg')).toEqual({
     editorial: true,

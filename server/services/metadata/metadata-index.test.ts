@@ -1,3 +1,4 @@
+import { normalize } from 'node:path';
 import { afterEach, beforeEach, describe, expect, it } from 'vitest';
 import type { ImageMetadata } from '../../../common/library/records';
 import { openMemoryDatabase } from '../../../tests/memory-database';
@@ -29,11 +30,14 @@ function record(fields: Partial<ImageMetadata> = {}): ImageMetadata {
 }
 
 function column(name: string, path: string): unknown {
-  return getDb().prepare(`SELECT ${name} FROM image_metadata WHERE file_path = ?`).pluck().get(path);
+  return getDb()
+    .prepare(`SELECT ${name} FROM image_metadata WHERE file_path = ?`)
+    .pluck()
+    .get(normalize(path));
 }
 
 function setColumn(name: string, path: string, value: string): void {
-  getDb().prepare(`UPDATE image_metadata SET ${name} = ? WHERE file_path = ?`).run(value, path);
+  getDb().prepare(`UPDATE image_metadata SET ${name} = ? WHERE file_path = ?`).run(value, normalize(path));
 }
 
 describe('saving', () => {
@@ -72,7 +76,7 @@ describe('saving', () => {
   });
 
   it('adds the type of its folder to a new file only', () => {
-    setFolderFlag('/news', 'editorial', true);
+    setFolderFlag(normalize('/news'), 'editorial', true);
     const metadata = record();
     saveMetadataCache('/news/may/a.jpg', 1, metadata);
     expect(metadata.editorial).toBe(true);
@@ -82,7 +86,7 @@ describe('saving', () => {
 
   it('notices that a folder got another type between two saves', () => {
     saveMetadataCache('/lib/a.jpg', 1, record());
-    setFolderFlag('/lib', 'illustration', true);
+    setFolderFlag(normalize('/lib'), 'illustration', true);
     saveMetadataCache('/lib/b.jpg', 1, record());
     expect(getCachedMetadataAny('/lib/b.jpg')?.illustration).toBe(true);
   });
@@ -92,7 +96,7 @@ describe('saving', () => {
     setColumn('shot_speed', '/lib/Clip.mp4', 'Real Time');
     saveMetadataCache('/LIB/clip.MP4', 2, record({ title: 'new' }));
     expect(column('shot_speed', '/lib/clip.mp4')).toBe('Real Time');
-    expect(column('file_path', '/lib/clip.mp4')).toBe('/lib/Clip.mp4');
+    expect(column('file_path', '/lib/clip.mp4')).toBe(normalize('/lib/Clip.mp4'));
   });
 
   it('keeps one row for a file whose path is written in two ways', () => {
@@ -179,7 +183,7 @@ describe('reading many rows', () => {
     setColumn('keywords', '/a.jpg', 'no list');
     expect(batchCheckMetadataStatus(['/a.jpg']).get('/a.jpg')).toBe(false);
     expect(batchGetMetadataSearchFields(['/a.jpg']).get('/a.jpg')?.keywords).toEqual([]);
-    expect(() => getCachedMetadataAny('/a.jpg')).toThrow('/a.jpg');
+    expect(() => getCachedMetadataAny('/a.jpg')).toThrow('a.jpg');
   });
 });
 

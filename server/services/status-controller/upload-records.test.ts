@@ -1,3 +1,4 @@
+import { resolve } from 'node:path';
 import type { Database } from 'better-sqlite3';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { openMemoryDatabase } from '../../../tests/memory-database';
@@ -16,6 +17,7 @@ import {
 vi.mock('./broadcast', () => ({ broadcastFolderChanged: vi.fn() }));
 
 let db: Database;
+const at = (path: string) => resolve(path);
 
 beforeEach(() => {
   vi.clearAllMocks();
@@ -26,38 +28,40 @@ afterEach(closeDatabase);
 const stored = () => db.prepare('SELECT file_path, agency, source FROM untracked_uploads').raw().all();
 
 test('the first record of a file counts, until it is cleared', () => {
-  recordProvenUploads('pond5', '/p', ['a.jpg', 'sub/b.jpg', 'c.jpg']);
-  expect(vi.mocked(broadcastFolderChanged).mock.calls).toEqual([['/p'], ['/p/sub']]);
-  recordProvenUploads('pond5', '/p', ['A.jpg']);
+  recordProvenUploads('pond5', at('/p'), ['a.jpg', 'sub/b.jpg', 'c.jpg']);
+  expect(vi.mocked(broadcastFolderChanged).mock.calls).toEqual([[at('/p')], [at('/p/sub')]]);
+  recordProvenUploads('pond5', at('/p'), ['A.jpg']);
   expect(broadcastFolderChanged).toHaveBeenCalledTimes(2);
 
-  expect(insertUntrackedUploads(db, 'pond5', ['/p/a.jpg', '/p/new.jpg', '/p/new.jpg'], 'manual')).toEqual([
-    '/p/new.jpg',
+  expect(
+    insertUntrackedUploads(db, 'pond5', [at('/p/a.jpg'), at('/p/new.jpg'), at('/p/new.jpg')], 'manual'),
+  ).toEqual([at('/p/new.jpg')]);
+  expect(deleteUntrackedUploads(db, 'pond5', [at('/p/A.jpg'), at('/p/unknown.jpg')])).toEqual([
+    at('/p/A.jpg'),
   ]);
-  expect(deleteUntrackedUploads(db, 'pond5', ['/p/A.jpg', '/p/unknown.jpg'])).toEqual(['/p/A.jpg']);
-  insertUntrackedUploads(db, 'pond5', ['/p/a.jpg'], 'manual');
+  insertUntrackedUploads(db, 'pond5', [at('/p/a.jpg')], 'manual');
   expect(stored()).toEqual([
-    ['/p/sub/b.jpg', 'pond5', 'run'],
-    ['/p/c.jpg', 'pond5', 'run'],
-    ['/p/new.jpg', 'pond5', 'manual'],
-    ['/p/a.jpg', 'pond5', 'manual'],
+    [at('/p/sub/b.jpg'), 'pond5', 'run'],
+    [at('/p/c.jpg'), 'pond5', 'run'],
+    [at('/p/new.jpg'), 'pond5', 'manual'],
+    [at('/p/a.jpg'), 'pond5', 'manual'],
   ]);
 });
 
 test('a destination takes only its own records with it', () => {
-  recordDestinationUploads('0123456789', '/p', ['a.jpg', 'b.jpg']);
-  recordDestinationUploads('abcdefghij', '/p', ['a.jpg']);
-  recordProvenUploads('dreamstime', '/p', ['a.jpg']);
+  recordDestinationUploads('0123456789', at('/p'), ['a.jpg', 'b.jpg']);
+  recordDestinationUploads('abcdefghij', at('/p'), ['a.jpg']);
+  recordProvenUploads('dreamstime', at('/p'), ['a.jpg']);
   expect(countDestinationRecords(db, '0123456789')).toBe(2);
-  expect(deleteDestinationRecords(db, '0123456789').sort()).toEqual(['/p/a.jpg', '/p/b.jpg']);
-  const { untracked, destinations } = batchGetUploadRecords(db, ['/P/a.jpg', '/p/b.jpg']);
+  expect(deleteDestinationRecords(db, '0123456789').sort()).toEqual([at('/p/a.jpg'), at('/p/b.jpg')]);
+  const { untracked, destinations } = batchGetUploadRecords(db, [at('/P/a.jpg'), at('/p/b.jpg')]);
   expect([...untracked]).toEqual([
-    ['/P/a.jpg', { agencies: ['dreamstime'], uploadedAt: { dreamstime: expect.any(Number) } }],
+    [at('/P/a.jpg'), { agencies: ['dreamstime'], uploadedAt: { dreamstime: expect.any(Number) } }],
   ]);
-  expect([...destinations]).toEqual([['/P/a.jpg', ['abcdefghij']]]);
+  expect([...destinations]).toEqual([[at('/P/a.jpg'), ['abcdefghij']]]);
 });
 
 test('a run goes on when its record cannot be stored', () => {
-  recordDestinationUploads('NotAnId', '/p', ['a.jpg']);
+  recordDestinationUploads('NotAnId', at('/p'), ['a.jpg']);
   expect([stored(), vi.mocked(broadcastFolderChanged).mock.calls]).toEqual([[], []]);
 });

@@ -62,6 +62,21 @@ export function closeDatabase(): void {
 }
 
 /**
+ * For small changes that come by the thousand. Their commits do not wait for the disk, as all others do; the next one
+ * takes them along.
+ */
+export function withoutWaitingForDisk<Result>(change: () => Result): Result {
+  const db = getDb();
+  if (db.inTransaction) return change();
+  db.pragma('synchronous = NORMAL');
+  try {
+    return change();
+  } finally {
+    db.pragma('synchronous = FULL');
+  }
+}
+
+/**
  * The statement of a fixed SQL text, prepared once for the open connection. Texts that are put together for
  * each call (a placeholder for each item of a list) belong to `getDb().prepare`: here they would pile up.
  */

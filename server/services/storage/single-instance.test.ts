@@ -1,8 +1,10 @@
 import { spawnSync } from 'node:child_process';
-import { existsSync, mkdtempSync } from 'node:fs';
+import { existsSync, mkdtempSync, rmSync } from 'node:fs';
+import { createServer } from 'node:net';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
-import { beforeEach, expect, it, vi } from 'vitest';
+import Database from 'better-sqlite3';
+import { beforeEach, describe, expect, it, vi } from 'vitest';
 import { claimInstance } from './single-instance';
 
 let folder: string;
@@ -19,12 +21,32 @@ it('lets one program work in a folder and calls it when a second one starts', as
   expect(await claimInstance(`${folder}-of-another-user`, vi.fn())).toEqual({ isFirst: true });
 });
 
-it.skipIf(process.platform === 'win32')('takes the place of a program that was killed', async () => {
-  const socket = join(folder, 'window.sock');
-  const script = `
-    require('node:fs').mkdirSync(${JSON.stringify(folder)});
-    require('node:net').createServer().listen(${JSON.stringify(socket)}, () => process.kill(process.pid, 'SIGKILL'));`;
-  spawnSync(process.execPath, ['-e', script]);
-  expect(existsSync(socket)).toBe(true);
-  expect(await claimInstance(folder, vi.fn())).toEqual({ isFirst: true });
+describe.skipIf(process.platform === 'win32')('the place of a program that was killed', () => {
+  let socket: string;
+
+  beforeEach(() => {
+    socket = join(folder, 'window.sock');
+    const script = `
+      require('node:fs').mkdirSync(${JSON.stringify(folder)});
+      require('node:net').createServer().listen(${JSON.stringify(socket)}, () => process.kill(process.pid, 'SIGKILL'));`;
+    spawnSync(process.execPath, ['-e', script]);
+    expect(existsSync(socket)).toBe(true);
+  });
+
+  it('goes to the next one', async () => {
+    expect(await claimInstance(folder, vi.fn())).toEqual({ isFirst: true });
+  });
+
+  it('is not taken from another that is just taking it', async () => {
+    const lock = new Database(join(folder, 'window.lock'));
+    lock.exec('BEGIN EXCLUSIVE');
+    const claim = claimInstance(folder, vi.fn());
+    await new Promise((resolve) => setTimeout(resolve, 50));
+    rmSync(socket);
+    const other = createServer((line) => line.end('shown'));
+    await new Promise<void>((resolve) => other.listen(socket, resolve));
+    lock.close();
+    expect(await claim).toEqual({ isFirst: false, answer: 'shown' });
+    other.close();
+  });
 });

@@ -51,12 +51,37 @@ export async function claimInstance(dataDir: string, onSecondStart: OnSecondStar
     if (await listen(address, onSecondStart)) return { isFirst: true };
     const answer = await askFirst(address, giveUpAt - Date.now());
     if (answer) return { isFirst: false, answer: answer as SecondStartAnswer };
+    if (answer === undefined && (await takeOver(dataDir, address, onSecondStart))) return { isFirst: true };
     // When nobody listens, the place is free; otherwise the first one is about to end.
     await sleep(answer === undefined ? 1 : 100);
   }
   throw new Error(
     'Corvalo is already running but does not answer. End it (or restart the computer), then start it again.',
   );
+}
+
+const TAKE_OVER_MS = 1000;
+
+/**
+ * A program that was killed leaves the file of its socket. Two that start then both find it, and the slower one would
+ * remove that of the faster. So they take turns, by a lock that ends with its process.
+ */
+async function takeOver(dataDir: string, address: string, onSecondStart: OnSecondStart): Promise<boolean> {
+  if (process.platform === 'win32') return false;
+  // Most starts do without.
+  const { default: Database } = await import('better-sqlite3');
+  const lock = new Database(join(dataDir, 'window.lock'), { timeout: 0 });
+  try {
+    lock.exec('BEGIN EXCLUSIVE');
+    if ((await askFirst(address, TAKE_OVER_MS)) !== undefined) return false;
+    rmSync(address, { force: true });
+    return await listen(address, onSecondStart);
+  } catch (error) {
+    if ((error as { code?: string }).code === 'SQLITE_BUSY') return false;
+    throw error;
+  } finally {
+    lock.close();
+  }
 }
 
 async function listen(address: string, onSecondStart: OnSecondStart): Promise<boolean> {
@@ -76,14 +101,8 @@ async function listen(address: string, onSecondStart: OnSecondStart): Promise<bo
 }
 
 /** What the first one says, which may be an empty text; nothing when nobody listens. */
-async function askFirst(address: string, timeoutMs: number): Promise<string | undefined> {
-  const socket = connect(address);
-  const text = await readToEnd(socket, timeoutMs);
-  if (text === undefined && process.platform !== 'win32') {
-    // Nobody listens: the file was left behind by a program that was killed.
-    rmSync(address, { force: true });
-  }
-  return text;
+function askFirst(address: string, timeoutMs: number): Promise<string | undefined> {
+  return readToEnd(connect(address), timeoutMs);
 }
 
 /** Nothing when no connection came about. */

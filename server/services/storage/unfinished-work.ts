@@ -1,4 +1,4 @@
-import { getDb, prepared } from './database';
+import { prepared, withoutWaitingForDisk } from './database';
 
 /**
  * Notes of work that changes both files and database. The program can be killed in between, or the power fail; the
@@ -48,17 +48,7 @@ function prefixOf(kind: UnfinishedKind): string {
   return `unfinished.${kind}:`;
 }
 
-/**
- * Does not wait for the disk, as every other commit does: there is a note for each file. The next commit takes it
- * along to the disk.
- */
+/** There is a note for each file. */
 function write(sql: string, ...values: string[]): void {
-  const db = getDb();
-  const isAlone = !db.inTransaction;
-  if (isAlone) db.pragma('synchronous = NORMAL');
-  try {
-    prepared(sql).run(...values);
-  } finally {
-    if (isAlone) db.pragma('synchronous = FULL');
-  }
+  withoutWaitingForDisk(() => prepared(sql).run(...values));
 }

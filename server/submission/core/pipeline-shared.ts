@@ -11,6 +11,7 @@ import {
   SOURCE_UNAVAILABLE_MESSAGE,
 } from '../../services/sources/source-probe';
 import { resolveSourceRoots } from '../../services/sources/workspaces';
+import { storedForm } from '../../services/storage/stored-paths';
 import { eachOnce } from './files/each-once';
 import { currentPathOf } from './files/filename-sanitizer';
 
@@ -40,8 +41,8 @@ export async function listMediaFiles(folder: string): Promise<string[]> {
 }
 
 /**
- * The files of a run that exist now, each once, in the order given. Entries are full paths or names in the folder; without
- * any, the run takes the whole folder. Fails when none is there because their drive is away.
+ * The files of a run that exist now, each once, in the order given. Entries are full paths or names in the folder;
+ * without any, the run takes the whole folder. Fails when none is there because their drive is away.
  */
 export async function resolvePipelineFiles(
   folder: string,
@@ -49,7 +50,7 @@ export async function resolvePipelineFiles(
   extensions: ReadonlySet<string> = ALL_MEDIA_EXTENSIONS,
 ): Promise<PipelineFile[]> {
   const paths = files?.length
-    ? files.map((entry) => (isAbsoluteEntry(entry) ? entry : join(folder, entry)))
+    ? files.map((entry) => (isAbsoluteEntry(entry) ? storedForm(entry) : join(folder, entry)))
     : await scan(folder);
   const isMedia = (path: string) => hasExtension(path, extensions) && isUserEntry(basename(path));
   const found: PipelineFile[] = [];

@@ -1,5 +1,5 @@
 import fs from 'node:fs/promises';
-import { dirname, join } from 'node:path';
+import { dirname, join, sep } from 'node:path';
 import { beforeEach, expect, test } from 'vitest';
 import { createFsRecordingStore, summarizeAgencyRecordings } from './store';
 
@@ -15,7 +15,8 @@ const recording = (agency: string, day: number, digit: string) => ({
   recordedAt: new Date(2026, 0, day, 23, 59, 59).toISOString(),
   shape: { hash: digit.repeat(64) },
 });
-const tree = async () => (await fs.readdir(root, { recursive: true })).sort();
+const tree = async () =>
+  (await fs.readdir(root, { recursive: true })).map((path) => path.replaceAll(sep, '/')).sort();
 
 test('the oldest of all agencies makes room', async () => {
   const store = createFsRecordingStore({ root, capBytes: 10 });

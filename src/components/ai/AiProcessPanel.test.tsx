@@ -1,7 +1,7 @@
 import { QueryClientProvider } from '@tanstack/react-query';
 import { fireEvent, render, screen, waitFor } from '@testing-library/react';
 import { afterEach, expect, it, vi } from 'vitest';
-import { serve } from '../../../tests/page/serve';
+import { eventStream, serve } from '../../../tests/page/serve';
 import { createQueryClient } from '../../lib/client/query-client';
 import { initI18n } from '../../lib/text/i18n';
 import { AiProcessPanel } from './AiProcessPanel';
@@ -14,14 +14,11 @@ afterEach(() => {
 });
 
 it('stops the batch from the takeover question, also one that another page started', async () => {
-  const { readable, writable } = new TransformStream<Uint8Array, Uint8Array>();
-  const writer = writable.getWriter();
-  const send = (frame: object) =>
-    void writer.write(new TextEncoder().encode(`data: ${JSON.stringify(frame)}\n\n`)).catch(() => {});
+  const { response, send } = eventStream();
   let isRunning = true;
   serve({
     'GET /api/ai/batch/status': () => (isRunning ? { running: true, pendingPaths: [] } : { running: false }),
-    'GET /api/ai/batch/events': () => new Response(readable),
+    'GET /api/ai/batch/events': () => response,
     'POST /api/ai/batch/stop': () => {
       isRunning = false;
       send({ status: 'batch_done' });

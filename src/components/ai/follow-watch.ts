@@ -2,14 +2,14 @@ import { useQueryClient } from '@tanstack/react-query';
 import { useEffect } from 'react';
 import { findContainingRoot, parentFolderOf, pathInRootStyle, toPathKey } from '../../lib/files/paths';
 import { useWorkspaces } from '../../lib/folders/workspaces';
+import { isGridEditLocked } from '../../lib/view/grid-edit-lock';
 import { useLatest } from '../../lib/view/use-latest';
 import { announceAiFiles, createMetadataSavedInvalidator } from '../../processing/ai/file-news';
-import { onWatchEvent, stopWatch } from '../../processing/ai/watch';
+import { onWatchEvent, stopWatch, watchStore } from '../../processing/ai/watch';
 import { expandTreeTo, showFolder } from '../workspace/state/navigation';
-import { forceExitEdit } from '../workspace/state/questions';
 import { screen } from '../workspace/state/screen-state';
 
-/** Shows what Auto does: the screen goes to the file that is being described. Auto ends with the screen. */
+/** Shows what Auto does: the screen goes along to the folders in which it works. Auto ends with the screen. */
 export function useFollowWatch(): void {
   const queryClient = useQueryClient();
   const workspaces = useLatest(useWorkspaces().workspaces);
@@ -30,12 +30,31 @@ export function useFollowWatch(): void {
   useEffect(() => stopWatch, []);
 }
 
+/** The folders, by key, in which the screen has been together with Auto. */
+let trail: { session: number; folders: string[]; isLeft: boolean } = {
+  session: 0,
+  folders: [],
+  isLeft: false,
+};
+
+/**
+ * Goes to each folder once, and no more when the user has gone elsewhere: whoever looks at something else would be
+ * fetched back with every file. What is typed into several files is never given up for it.
+ */
 function showWatchedFile(path: string, roots: readonly string[]): void {
+  const { session } = watchStore.get();
+  if (trail.session !== session) trail = { session, folders: [], isLeft: false };
+  const { selectedFolder, groupFolders } = screen.get();
+  const here = groupFolders ? null : toPathKey(selectedFolder ?? '');
+  const { folders } = trail;
+  if (folders.length > 0 && here !== folders.at(-1)) trail.isLeft = true;
+
   const parent = parentFolderOf(path);
-  if (toPathKey(parent) === toPathKey(screen.get().selectedFolder ?? '')) return;
+  const key = toPathKey(parent);
+  if (trail.isLeft || folders.includes(key) || (here !== key && isGridEditLocked())) return;
+  folders.push(key);
+  if (here === key) return;
   const folder = pathInRootStyle(parent, findContainingRoot(parent, roots) ?? parent);
-  forceExitEdit(() => {
-    showFolder(folder);
-    expandTreeTo(folder);
-  });
+  showFolder(folder);
+  expandTreeTo(folder);
 }

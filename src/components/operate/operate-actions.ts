@@ -127,8 +127,9 @@ export function useRequestResubmit(navigateToFolder: (folder: string) => void): 
         const options = allowed.length > 0 && (await prepareSubmit(agency));
         if (!options) return;
         // The old rows are the only list of these files until the new run has written its own.
-        const onEnded = ({ status }: ProcessingTask) => {
-          const uploaded = options.dryRun && status === 'done' ? allowed : [];
+        const onEnded = ({ status, files }: ProcessingTask) => {
+          // Not those that have left the task while it waited.
+          const uploaded = options.dryRun && status === 'done' ? files : [];
           void dropTakenUpFiles(historyIds, uploaded).then(() =>
             queryClient.invalidateQueries({ queryKey: historyKey(agency) }),
           );

@@ -42,6 +42,8 @@ export interface AdvancedSearch
   searchWithQuery: (query: string) => void;
   /** Searches again and keeps the selected folders. */
   refresh: () => void;
+  /** The same for hits that the user has just changed elsewhere. It waits until no edit could lose its files. */
+  refreshSoon: () => void;
   clearResults: () => void;
   selectFolders: (folders: Iterable<string>) => void;
   /** Shows only the hits of this folder, and looks whether it is still there; null shows them all. */
@@ -151,6 +153,7 @@ export function createAdvancedSearch(library: () => Library): AdvancedSearch {
     }),
 
     refresh: guarded(() => void run()),
+    refreshSoon,
 
     clearResults: guarded(() => {
       stopRequest();

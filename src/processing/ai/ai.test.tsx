@@ -1,6 +1,6 @@
 import { act, waitFor } from '@testing-library/react';
 import { afterEach, describe, expect, it, vi } from 'vitest';
-import { refuse, serve } from '../../../tests/page/serve';
+import { eventStream, refuse, serve } from '../../../tests/page/serve';
 import { inPage } from '../../../tests/page/test-page';
 import { notify } from '../../lib/shell/toast';
 import { useBatchFollower } from './batch-follower';
@@ -16,14 +16,6 @@ afterEach(() => {
   vi.unstubAllGlobals();
   vi.restoreAllMocks();
 });
-
-function eventStream() {
-  const { readable, writable } = new TransformStream<Uint8Array, Uint8Array>();
-  const writer = writable.getWriter();
-  const send = (frame: object) =>
-    void writer.write(new TextEncoder().encode(`data: ${JSON.stringify(frame)}\n\n`)).catch(() => {});
-  return { response: new Response(readable), send };
-}
 
 const pass = (ms: number) => act(() => vi.advanceTimersByTimeAsync(ms));
 

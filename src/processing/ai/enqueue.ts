@@ -5,7 +5,7 @@ import { checkPreflight } from '../../lib/ai/preflight';
 import { flushPendingSettingWrites } from '../../lib/client/pending-writes';
 import { addTask } from '../tasks/starting';
 import { isFinished } from '../tasks/task';
-import { allTasks, taskStore } from '../tasks/task-store';
+import { allTasks, ofAllTasks, taskStore } from '../tasks/task-store';
 
 /** How files are handed to the AI when no submission follows. */
 
@@ -53,13 +53,13 @@ export function enqueueByFolder(files: readonly { path: string }[], options?: En
   return enqueueAi(files, { groupByFolder: true, folder: null }, options);
 }
 
-const activeAiTasks = () => allTasks().filter((task) => task.type === 'ai' && !isFinished(task));
-
 /** Changes when AI tasks come or go, not with their progress. */
-export const aiWorkSignature = (): string =>
-  activeAiTasks()
+export const aiWorkSignature = ofAllTasks((tasks) =>
+  tasks
+    .filter((task) => task.type === 'ai' && !isFinished(task))
     .map(({ id, files }) => `${id}:${files.length}`)
-    .join();
+    .join(),
+);
 
 /** The `aiPathKey`s of the files of all AI tasks that are not over. */
 export function useActiveAiPaths(): ReadonlySet<string> {

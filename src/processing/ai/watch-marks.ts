@@ -82,9 +82,9 @@ export function useFolderWatch(): FolderWatch {
 /** The server rewrites the marks of a folder that is renamed or moved. A running watch goes along. */
 export async function followMovedWatchMarks(queryClient: QueryClient, oldFolder: string): Promise<void> {
   await queryClient.invalidateQueries({ queryKey: settingsQuery.queryKey });
-  const { isWatching, folders } = watchStore.get();
+  const { isWatching, folders, session } = watchStore.get();
   if (isWatching && folders.some((folder) => isPathWithin(folder, oldFolder))) {
-    void startWatch(includedOf(marksNow(queryClient)));
+    void startWatch(includedOf(marksNow(queryClient)), session);
   }
 }
 

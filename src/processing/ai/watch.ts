@@ -20,6 +20,8 @@ interface WatchEntry {
 
 interface WatchState {
   isWatching: boolean;
+  /** Another each time when the user switches it on. */
+  session: number;
   /** What the stream was started with. */
   folders: readonly string[];
   watchEvents: readonly WatchEntry[];
@@ -31,6 +33,7 @@ const NO_FILES: readonly string[] = [];
 
 export const watchStore = createStore<WatchState>({
   isWatching: false,
+  session: 0,
   folders: [],
   watchEvents: [],
   filesInWork: NO_FILES,
@@ -52,13 +55,16 @@ let stream: AbortController | undefined;
 let counter = 0;
 const nextWatchEventId = () => `watch-${Date.now()}-${++counter}`;
 
-/** Resolves when the watch is over. */
-export async function startWatch(folders: readonly string[]): Promise<void> {
+/** Resolves when the watch is over. A watch that only moves to other folders keeps its session. */
+export async function startWatch(
+  folders: readonly string[],
+  session = watchStore.get().session + 1,
+): Promise<void> {
   stopWatch();
   if (folders.length === 0) return;
   const own = new AbortController();
   stream = own;
-  watchStore.set({ isWatching: true, folders, watchEvents: [] });
+  watchStore.set({ isWatching: true, session, folders, watchEvents: [] });
   try {
     await streamWatch(folders, own.signal, (event) => stream === own && take(event));
   } catch (error) {

@@ -372,6 +372,16 @@ it.each([
   expect(statuses()).toEqual([`${type} stopped`]);
 });
 
+it('shows no error for a stop of another page on which the run broke off', async () => {
+  page.addTask('adobe', '/p', { files: paths(2) });
+  await pass(0);
+  Object.assign(rows[0] ?? {}, { status: 'stopping' });
+  runs[0]?.send(STARTED, { type: 'pipeline:error', error: 'This operation was aborted', stage: 'error' });
+  runs[0]?.end();
+  await pass();
+  expect(page.allTasks()).toMatchObject([{ status: 'stopped', error: undefined }]);
+});
+
 it('leaves no row "stopping" when the run had ended just before the stop', async () => {
   page.addTask('adobe', '/p');
   await pass(0);

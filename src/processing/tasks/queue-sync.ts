@@ -158,7 +158,9 @@ function reconciled(task: ProcessingTask, row?: ProcessingQueueTask): Processing
   if (decision.action === 'none') return task;
   const { action: _, ...adopted } = decision;
   const runId = row.runId ?? task.runId;
-  return { ...task, ...adopted, runId, error: task.error ?? adopted.error, stoppingStartedAt: null };
+  // What a run says as it breaks off is no error of a task that somebody has stopped.
+  const error = adopted.status === 'stopped' ? undefined : (task.error ?? adopted.error);
+  return { ...task, ...adopted, runId, error, stoppingStartedAt: null };
 }
 
 /** Who joins between a claim and the start of its run finds nothing; the next pass then tries again. */

@@ -31,6 +31,16 @@ export const findTask = (id: string) => allTasks().find((task) => task.id === id
 export const taskUnderWay = (type: TaskType) =>
   allTasks().find((task) => task.type === type && isUnderWay(task));
 
+/** Computes once for each state of the list, however often it is asked: with Auto there may be a thousand tasks. */
+export function ofAllTasks<Value>(pick: (tasks: readonly ProcessingTask[]) => Value): () => Value {
+  let known: { tasks: readonly ProcessingTask[]; value: Value } | undefined;
+  return () => {
+    const tasks = allTasks();
+    if (known?.tasks !== tasks) known = { tasks, value: pick(tasks) };
+    return known.value;
+  };
+}
+
 let localIds = 0;
 export const nextLocalTaskId = () => `pt-${++localIds}`;
 export const nextBatchGroup = () => `bg-${Date.now()}-${++localIds}`;

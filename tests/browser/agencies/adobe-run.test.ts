@@ -176,6 +176,18 @@ test('takes photos and a clip to review with their metadata, flags and releases,
   expect((await run()).summary).toMatchObject({ totalFiles: 1, uploaded: 0, skipped: 7 });
 });
 
+test('sends the texts that the files have after their upload, and the first where there are none any more', async () => {
+  await photos('a.jpg', 'b.jpg');
+  await run({}, (line) => {
+    if (!line.includes('Waiting for Adobe to list')) return;
+    getDb().prepare("UPDATE image_metadata SET title = 'Corrected' WHERE file_path = ?").run(at('a.jpg'));
+    getDb()
+      .prepare("UPDATE image_metadata SET title = '', description = '', keywords = '' WHERE file_path = ?")
+      .run(at('b.jpg'));
+  });
+  expect(adobe.entries('review').map(({ title }) => title)).toEqual(['Corrected', 'Title of b.jpg']);
+});
+
 test('a file that is gone when its turn comes fails by itself, and is not waited for', async ({
   onTestFinished,
 }) => {

@@ -130,6 +130,19 @@ describe('by FTP', () => {
     expect(agency.ftp.seen('STOR')).toHaveLength(3);
   });
 
+  it('applies the texts that the files have after their upload, and the first where there are none', async () => {
+    const files = described('a.jpg', 'b.jpg');
+    agency.state.delays.listings = 2;
+    pauses.during = () => {
+      if (agency.ftp.seen('STOR').length < 2) return;
+      getDb().exec(
+        `UPDATE image_metadata SET description = CASE WHEN file_path LIKE '%a.jpg' THEN 'Corrected' ELSE '' END`,
+      );
+    };
+    await run(files);
+    expect(files.map((name) => agency.item(name)?.description)).toEqual(['Corrected', 'Cafe of b.jpg']);
+  });
+
   it('tells the fate of each file, and sends a dropped one again through the website', async () => {
     const files = described(
       'drop-1.jpg',

@@ -5,6 +5,7 @@ import { GETTY_LANGUAGE_RESTORE_KEY } from '../../../common/settings-defaults';
 import { stopAllRuns } from '../../../server/lib/turns/run-slot';
 import { updateFilePathInDb } from '../../../server/services/library/records/rekey-file';
 import { getHistoryByAgency } from '../../../server/services/schedule/submission-history';
+import { getDb } from '../../../server/services/storage/database';
 import { getSetting, setSetting } from '../../../server/services/storage/settings';
 import { closeAllBrowsers } from '../../../server/submission/browser/chrome/process';
 import { withPortal } from '../../../server/submission/browser/session';
@@ -139,6 +140,9 @@ describe('a run', () => {
         renameSync(at(`${from}.${type}`), at(`${to}.${type}`));
         updateFilePathInDb(at(`${from}.${type}`), at(`${to}.${type}`));
       }
+      getDb()
+        .prepare(`UPDATE image_metadata SET keywords = '["corrected"]' WHERE file_path = ?`)
+        .run(at(other));
     };
     once(() => portal.names('pending').length > 0, swap);
 
@@ -148,6 +152,7 @@ describe('a run', () => {
       caption: 'A quiet morning at the sea',
       country_of_shoot: 'Norway',
     });
+    expect(inReview(own)?.keywords.map(({ term }) => term)).toEqual(['corrected']);
     expect(portal.state.releases[0]?.contributionIds).toEqual([inReview(own)?.id]);
     expect(stored([own, other])).toEqual([undefined, ...idsAtPortal([own])]);
   });

@@ -59,10 +59,10 @@ export function noteLeftBehind(stepId: string, lost: LeftBehind): void {
   leftBehind.set(stepId, { ...lost, files: [...before, ...lost.files] });
 }
 
-/** For one that has failed while it waited. */
-export function showFailedStep(step: JobStep, job: Job): void {
+/** For one that has failed while it waited, perhaps because somebody has stopped what it waited for. */
+export function showFailedStep(step: JobStep, job: Job, as: 'error' | 'stopped'): void {
   const { id } = mirror(step, job, groupTotalFor(step, job));
-  updateTaskStatus(id, 'error', getStepHead(step.id)?.error ?? undefined);
+  updateTaskStatus(id, as, (as === 'error' && getStepHead(step.id)?.error) || undefined);
 }
 
 /** When the queue refuses the claim the step runs all the same, and its end removes the task. */

@@ -9,13 +9,24 @@ import { stopLegacyTaskForStep } from './legacy-bridge';
 
 /** The cancellations that begin at the page's cards. */
 
-/** Removes a task, and cancels exactly the step behind it. False when the queue does not let the task go. */
-export function cancelQueuedStepForLegacyTask({ id, stepId }: ProcessingQueueTask): boolean {
+/**
+ * Removes a task, and cancels exactly the step behind it. False when the queue does not let the task go. AI work that
+ * was given up, with an `end`, holds back what waits for its files.
+ */
+export function cancelQueuedStepForLegacyTask(
+  { id, stepId }: ProcessingQueueTask,
+  end?: 'stopped' | 'error',
+): boolean {
   if (!removeTask(id)) return false;
   const step = stepId ? getStep(stepId) : undefined;
   if (!step) return true;
-  if (isWaiting(step)) cancel(step, 'its queue entry was removed');
-  else debugLog('jobs', `step ${step.id} is ${step.status} and is not cancelled`);
+  if (isWaiting(step)) {
+    inTransaction(() => {
+      cancel(step, 'its queue entry was removed');
+      if (step.type === 'ai' && end)
+        settleDependents([step], end === 'stopped' ? { status: end } : { status: end, error: '' });
+    });
+  } else debugLog('jobs', `step ${step.id} is ${step.status} and is not cancelled`);
   tick();
   return true;
 }

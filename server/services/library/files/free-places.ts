@@ -50,6 +50,11 @@ export function arriveAt<Result>(path: string, bring: () => Promise<Result>): Pr
   });
 }
 
+/** The same for a new version of a file. What is known of an earlier one counts as long as that is there. */
+export async function replaceAt<Result>(path: string, bring: () => Promise<Result>): Promise<Result> {
+  return (await pathExists(path)) ? bring() : arriveAt(path, bring);
+}
+
 /**
  * Keeps everybody else away from the place of a file that comes, and from the one that it leaves, whose rows have yet to
  * follow it. Fails as for a name that is taken when another file was faster.

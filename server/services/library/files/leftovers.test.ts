@@ -5,11 +5,12 @@ import { afterEach, beforeEach, describe, expect, test } from 'vitest';
 import { openMemoryDatabase } from '../../../../tests/memory-database';
 import { addWorkspace, invalidateSourceRoots } from '../../sources/workspaces';
 import { closeDatabase, getDb } from '../../storage/database';
+import { renameFolder } from '../folders/folder-transfer';
 import { copyFiles } from './file-copies';
 import { importFiles } from './file-import';
 import { deleteFiles, moveFiles, renameFiles } from './file-operations';
 import { copyFile } from './file-transfer';
-import { findAvailablePath } from './free-places';
+import { findAvailablePath, replaceAt } from './free-places';
 
 let root: string;
 const at = (path: string) => join(root, path);
@@ -66,6 +67,7 @@ describe('a photo that comes to the path of a deleted one', () => {
     ],
     ['is copied there', [], () => copyFiles([addPhoto('old/x.jpg', 'original')], at('new'))],
     ['is uploaded', [], () => upload(addPhoto('old/x.jpg'), 'new')],
+    ['is made anew', [], () => replaceAt(at('new/x.jpg'), async () => addPhoto('new/x.jpg'))],
     ['is uploaded by who wants no duplicates', [], () => upload(addPhoto('old/x.jpg'), 'new', 'skip')],
   ];
   test.each(WAYS)('takes over nothing when it %s', async (_, expected, bring) => {
@@ -85,11 +87,27 @@ describe('a photo that comes to the path of a deleted one', () => {
   });
 });
 
+test('photos that the index has yet to meet take over nothing with their folder', async () => {
+  for (const name of ['x.jpg', 'y.jpg']) describeFile(`Trip/${name}`, 'deleted', ['pond5']);
+  addPhoto('new/X.jpg');
+  expect(await renameFolder(at('new'), 'Trip')).toEqual({ path: at('Trip') });
+  expect([known('Trip/X.jpg'), known('Trip/y.jpg')]).toEqual([[], ['deleted', 'deleted', 'pond5']]);
+});
+
 test('a deleted photo gives way also where others were deleted, as long as most are there', async () => {
   for (const name of ['a.jpg', 'b.jpg']) addPhoto(`new/${name}`, 'there');
   for (const name of ['x.jpg', 'y.jpg']) describeFile(`new/${name}`, 'deleted');
   await upload(addPhoto('old/x.jpg'), 'new');
   expect([readdirSync(at('new')), known('new/x.jpg')]).toEqual([['a.jpg', 'b.jpg', 'x.jpg'], []]);
+});
+
+test('a deleted photo gives way also when most of a shoot were deleted', async () => {
+  for (let shot = 0; shot < 24; shot++) {
+    if (shot % 4 === 0) addPhoto(`new/${shot}.jpg`, 'there');
+    else describeFile(`new/${shot}.jpg`, 'deleted');
+  }
+  await upload(addPhoto('old/5.jpg'), 'new');
+  expect([readdirSync(at('new')).includes('5.jpg'), known('new/5.jpg')]).toEqual([true, []]);
 });
 
 test('a photo that goes back keeps what is its own, and gets nothing of the deleted one', async () => {

@@ -16,11 +16,12 @@ export interface FolderPaths {
   isTypeShared: boolean;
   namesakes: Namesakes;
   expect: FolderPathRowCounts;
+  replaced: readonly string[];
 }
 
 /** Lets everything stored follow a folder that has moved, or nothing. Gives the path at which it is listed. */
 export function rewritePaths(
-  { from, to, newNames, isTypeShared, namesakes, expect }: FolderPaths,
+  { from, to, newNames, isTypeShared, namesakes, expect, replaced }: FolderPaths,
   note: () => void,
 ) {
   const path = newNames.find(({ given }) => given === to)?.listed ?? to;
@@ -28,7 +29,7 @@ export function rewritePaths(
   const follow = getDb().transaction(() => {
     note();
     if (!isTypeShared) for (const place of new Set([to, path])) forgetFolderFlags(place);
-    const counts = updateFolderRows(from, to, { expect, namesakes });
+    const counts = updateFolderRows(from, to, { expect, namesakes, replaced });
     for (const { given, listed, isFolder } of newNames) {
       if (isFolder) updateFolderRows(given, listed);
       else updateFileRows(given, listed);

@@ -10,7 +10,7 @@ import { findNewNames } from '../records/listed-names';
 import { hasNamesake } from '../records/namesakes';
 import { beginMove, type OpenMove } from '../records/open-moves';
 import { countFolderPathRows } from '../records/rekey-folder';
-import { mayFolderBeAway } from '../records/unseen-files';
+import { findReplaced, mayFolderBeAway } from '../records/unseen-files';
 import { holdFolderIndexing, releaseFolderIndexing, retractFolderIndexing } from '../watch/folder-watcher';
 import { type FolderResult, refuse, sharesType } from './folder-edits';
 import {
@@ -33,10 +33,14 @@ export function moveFolder(source: string, destination: string): Promise<FolderR
     const from = resolve(source);
     const to = join(resolve(destination), basename(from));
     if (isAtOrBelow(to, from)) return refuse(400, 'folders.moveIntoSelf', 'Cannot move folder into itself');
-    // Also on a drive that is away: its rows would give way to those of this one.
-    if ((await statOf(to)) || (await mayFolderBeAway(to))) {
+    if (await statOf(to)) {
       const message = `Folder "${basename(to)}" already exists in destination`;
       return refuse(409, 'folders.alreadyExists', message);
+    }
+    // Its rows would give way to those of this one.
+    if (await mayFolderBeAway(to)) {
+      const message = `Another folder "${basename(to)}" of this destination may lie on a drive that is away`;
+      return refuse(409, 'folders.mayBeAway', message);
     }
     return relocate('move', from, to);
   });
@@ -85,8 +89,7 @@ type BeforeMove = Omit<FolderPaths, 'from' | 'to' | 'newNames'>;
 
 async function relocate(operation: Operation, from: string, to: string): Promise<FolderResult> {
   // The watcher must not announce files that may go back to where they were, and nobody may change them meanwhile.
-  // Some disks list the new folder in the second form.
-  const held = [from, to, to.normalize('NFD')];
+  const held = [from, ...possibleSpellings(to)];
   for (const folder of held) holdFolderIndexing(folder);
   try {
     // A link is none either: across drives, the files that it leads to would move.
@@ -97,7 +100,7 @@ async function relocate(operation: Operation, from: string, to: string): Promise
     await fileLocksFree((key) => isKeyAtOrUnder(key, folderKey));
     const namesakes = { atOld: await hasNamesake(from), atNew: await hasNamesake(to, from) };
     const expect = countFolderPathRows(from, namesakes.atOld);
-    const before = { isTypeShared, namesakes, expect };
+    const before = { isTypeShared, namesakes, expect, replaced: await findReplaced(from, to) };
     log(`${operation} start: ${route(from, to)} expected ${expect.total} row(s)`, expect.perTable);
     const move = beginMove(from, to);
     const result = await withFolderFree(from, to, async () => {
@@ -114,6 +117,11 @@ async function relocate(operation: Operation, from: string, to: string): Promise
   } finally {
     for (const folder of held) releaseFolderIndexing(folder);
   }
+}
+
+/** Some disks list a new folder in the second form. */
+function possibleSpellings(folder: string): string[] {
+  return [folder, folder.normalize('NFD')];
 }
 
 /** False when the two places lie on different drives. */
@@ -166,7 +174,7 @@ function reportDivergence(
     `${operation} DIVERGED: ${route(from, to)} database rewrite failed: ${reason}; compensating rename ` +
       `FAILED: ${renameReason} — files are at "${to}", database still references "${from}"`,
   );
-  retractFolderIndexing(to);
+  possibleSpellings(to).forEach(retractFolderIndexing);
   return refuse(
     500,
     'folders.moveDiverged',
@@ -202,7 +210,16 @@ async function moveAcrossDrives(
     );
     return refuse(500, 'folders.moveFailed', errorText(error));
   }
+  return withFolderFree(from, to, () => replaceByCopy(from, to, copied, before, move));
+}
 
+async function replaceByCopy(
+  from: string,
+  to: string,
+  copied: CopiedTree,
+  before: BeforeMove,
+  move: OpenMove,
+): Promise<FolderResult> {
   let path: string;
   try {
     const pathsOf = (entries: { to: string }[]) => entries.map((entry) => entry.to);
@@ -226,7 +243,7 @@ async function moveAcrossDrives(
 
 /** Making the copy may have taken many minutes, so it is not thrown away. */
 function keepCopy(from: string, to: string, reason: string): FolderResult {
-  retractFolderIndexing(to);
+  possibleSpellings(to).forEach(retractFolderIndexing);
   logError(
     `move failed (cross-drive, verified copy KEPT): ${route(from, to)} database rewrite failed: ${reason}; ` +
       `the copy at "${to}" passed verification and was left in place, the source is intact and the database ` +

@@ -1,6 +1,6 @@
 import type { Stats } from 'node:fs';
 import { lstat, readdir } from 'node:fs/promises';
-import { dirname } from 'node:path';
+import { dirname, join, relative } from 'node:path';
 import { errorText } from '../../../lib/error-text';
 import { debugError, debugLog } from '../../../lib/logger/debug-log';
 import { pathKey } from '../../../lib/path-key';
@@ -12,7 +12,7 @@ import { getDb } from '../../storage/database';
 import { listedPath } from '../records/listed-names';
 import { createNamesakeTest, hasNamesake } from '../records/namesakes';
 import { type End, type InterruptedMove, listInterruptedMoves } from '../records/open-moves';
-import { deleteFileRecordsFromDb, updateFilePathInDb } from '../records/rekey-file';
+import { copyRows, deleteFileRecordsFromDb, updateFilePathInDb } from '../records/rekey-file';
 import { updateFolderPathInDb } from '../records/rekey-folder';
 import { holdFolderIndexing, releaseFolderIndexing } from '../watch/folder-watcher';
 import { sharesType } from './folder-edits';
@@ -98,7 +98,12 @@ async function removeOne(move: InterruptedMove): Promise<void> {
     const isShared = createNamesakeTest();
     // They were registered if their drive came back before the program ended.
     const forget = async (path: string) => deleteFileRecordsFromDb(path, await isShared(path));
-    if (move.hasArrived) await removeOriginals(copied, forget);
+    const forgetOriginal = async (path: string) => {
+      // What was submitted from there since then is the same photo.
+      copyRows(path, join(move.to, relative(move.from, path)));
+      await forget(path);
+    };
+    if (move.hasArrived) await removeOriginals(copied, forgetOriginal);
     else await removeCopy(copied, forget);
     if (await isUnmounted(move, move.hasArrived ? 'from' : 'to')) return;
     move.over();

@@ -101,10 +101,10 @@ test('a folder does not take the place of one that may lie on a drive that is aw
   }
   const before = rows();
   const { refusal } = await moveFolder(at('source/shoot'), at('target'));
-  expect([refusal?.code, rows()]).toEqual(['folders.alreadyExists', before]);
+  expect([refusal?.code, rows()]).toEqual(['folders.mayBeAway', before]);
 });
 
-test('originals that were registered again go with their rows', async () => {
+test('originals that were registered again go with their rows, and leave what was submitted of them', async () => {
   vi.mocked(unlink).mockImplementation(async (path) => {
     await real.unlink(path);
     if (String(path).startsWith(at('source')) && !existsSync(at('drawer'))) pull('source');
@@ -116,6 +116,7 @@ test('originals that were registered again go with their rows', async () => {
   const again = photosIn('source/shoot').filter(existsSync);
   for (const path of again) {
     getDb().prepare('INSERT INTO image_metadata (file_path, file_mtime) VALUES (?, 0)').run(path);
+    getDb().prepare("INSERT INTO untracked_uploads VALUES (?, 'pond5', 'run', 1)").run(path);
   }
   vi.mocked(unlink).mockImplementation(real.unlink);
   await completeInterruptedMoves();
@@ -123,6 +124,8 @@ test('originals that were registered again go with their rows', async () => {
   await vi.waitUntil(() => listUnfinished('move').length === 0, 30_000);
   await vi.waitUntil(() => !again.some(isHeld));
   expect([rows(), readdirSync(at('source'))]).toEqual([photosIn('target/shoot'), []]);
+  const sent = getDb().prepare('SELECT file_path FROM untracked_uploads ORDER BY file_path').pluck().all();
+  expect(sent).toEqual(photosIn('target/shoot').slice(1));
 });
 
 test('what the user puts at the place of a failed move is not taken for half a copy', async () => {

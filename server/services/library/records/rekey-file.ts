@@ -5,7 +5,7 @@ import { getDb, prepared } from '../../storage/database';
 import { repointFileNotes } from '../../storage/file-notes';
 import { placeOfDeleted, rememberDeletion } from '../../storage/moved-files';
 import { type Namesakes, rowForm } from './namesakes';
-import { FILE_PATH_TABLES, LARGE_THUMBNAILS, type PathTable, QUEUE_TABLE } from './path-tables';
+import { FILE_PATH_TABLES, LARGE_THUMBNAILS, MET_NOW, type PathTable, QUEUE_TABLE } from './path-tables';
 import { type Rebase, rebaserOf, repointJobs, repointQueue, repointTaskFiles } from './rekey-jobs';
 
 /**
@@ -29,6 +29,9 @@ export function updateFileRows(
     if (!isSameRow) forgetLeftoverRows(newPath, atNew);
     if (!atOld) moveRows(oldPath, newPath);
     else if (!isSameRow) copyRows(oldPath, newPath);
+    if (dirname(oldPath) !== dirname(newPath)) {
+      prepared(`UPDATE image_metadata SET ${MET_NOW} WHERE file_path = ?`).run(newPath);
+    }
     prepared(
       `UPDATE ${QUEUE_TABLE} SET folder = @newFolder, original_name = @newName, sanitized_name = @newName
        WHERE folder = @oldFolder AND original_name = @oldName`,
@@ -105,7 +108,8 @@ function moveRows(oldPath: string, newPath: string): void {
 /** A schedule sends one file, and nobody knows of which of the two a picture is. */
 const NOT_COPIED = ['scheduled_submissions', 'thumbnails'];
 
-function copyRows(oldPath: string, newPath: string): void {
+/** What is stored about the new path already stays. */
+export function copyRows(oldPath: string, newPath: string): void {
   for (const { name, column } of FILE_PATH_TABLES) {
     if (NOT_COPIED.includes(name)) continue;
     const rows = prepared<Record<string, unknown>>(`SELECT * FROM ${name} WHERE ${column} = ?`).all(oldPath);

@@ -2,7 +2,7 @@ import { getDb, prepared } from '../../storage/database';
 import { placeOfDeleted, rememberDeletion } from '../../storage/moved-files';
 import { repointAutoSubmitMarks } from './auto-submit-marks';
 import { type Namesakes, rowForm } from './namesakes';
-import { FOLDER_PATH_TABLES, type PathTable } from './path-tables';
+import { FOLDER_PATH_TABLES, MET_NOW, type PathTable } from './path-tables';
 import { rebaserOf, repointJobs, repointQueue, repointTaskFiles } from './rekey-jobs';
 import { repointWatchMarks } from './watch-marks';
 
@@ -47,6 +47,8 @@ export function countFolderPathRows(folderPath: string, hasNamesake = false): Fo
 interface RewriteOptions {
   expect?: FolderPathRowCounts;
   namesakes?: Namesakes;
+  /** From `findReplaced`. */
+  replaced?: readonly string[];
 }
 
 /**
@@ -68,7 +70,7 @@ export function updateFolderPathInDb(
 export function updateFolderRows(
   oldPath: string,
   newPath: string,
-  { expect, namesakes = {} }: RewriteOptions = {},
+  { expect, namesakes = {}, replaced = [] }: RewriteOptions = {},
 ): FolderPathRewriteCounts {
   const perTable: Record<string, RewriteCount> = Object.fromEntries(
     FOLDER_PATH_TABLES.map(({ name }) => [name, { repointed: 0, discarded: 0 }]),
@@ -79,7 +81,7 @@ export function updateFolderRows(
       if (!namesakes.atNew && rowForm(oldPath) !== rowForm(newPath)) {
         // All of them first: what a table has of a file tells which leftovers in the others it replaces.
         for (const table of FOLDER_PATH_TABLES) {
-          perTable[table.name]!.discarded = discardLeftovers(table, oldPath, newPath);
+          perTable[table.name]!.discarded = discardLeftovers(table, oldPath, newPath, replaced);
         }
         repointJobs(newPath, rebaserOf(newPath, placeOfDeleted(newPath)));
       }
@@ -107,7 +109,12 @@ export function repointFolderQueue(oldPath: string, newPath: string, { atOld, at
 }
 
 /** What is left of the files and folders that come now. Others that were there may lie on a drive that is away. */
-function discardLeftovers(table: PathTable, oldPath: string, newPath: string): number {
+function discardLeftovers(
+  table: PathTable,
+  oldPath: string,
+  newPath: string,
+  replaced: readonly string[],
+): number {
   const { name, column, perAgency, namesFolders, sharesPaths } = table;
   if (sharesPaths) return 0;
   const separator = separatorOf(oldPath);
@@ -122,16 +129,17 @@ function discardLeftovers(table: PathTable, oldPath: string, newPath: string): n
   }
   // Starts from the destination, which is normally empty; the other way round each row would cost a search.
   const below = `substr(leftover.${column}, length(@to) + 1)`;
+  const file = name === 'thumbnails' ? fileOfThumbnail(below) : below;
   discarded += prepared(
     `DELETE FROM ${name} AS leftover WHERE ${column} > @to AND ${column} < @toEnd AND (
        EXISTS (
          SELECT 1 FROM ${name} AS moving WHERE moving.${column} = @from || ${below}
          ${perAgency ? 'AND moving.agency = leftover.agency' : ''}
        ) OR EXISTS (
-         SELECT 1 FROM image_metadata WHERE file_path = @from || ${name === 'thumbnails' ? fileOfThumbnail(below) : below}
-       )
+         SELECT 1 FROM image_metadata WHERE file_path = @from || ${file}
+       ) OR ${file} COLLATE NOCASE IN (SELECT value FROM json_each(@replaced))
      )`,
-  ).run({ from: from.start, to: to.start, toEnd: to.end }).changes;
+  ).run({ from: from.start, to: to.start, toEnd: to.end, replaced: JSON.stringify(replaced) }).changes;
   return discarded;
 }
 
@@ -149,6 +157,7 @@ function repointRows(
   const repointed = prepared(
     `UPDATE ${atNew ? 'OR IGNORE ' : ''}${name}
      SET ${column} = ${namesFolders ? `iif(${column} = @folderPath, @newPath, ${moved})` : moved}
+       ${name === 'image_metadata' ? `, ${MET_NOW}` : ''}
      WHERE ${isMoving}`,
   ).run({ ...values, ...(namesFolders && { newPath }) }).changes;
   // A namesake at the new place keeps the rows that the two share from now on.

@@ -1,7 +1,5 @@
-import { once } from 'node:events';
 import type { Event, Options } from '@parcel/watcher';
-import { spawnConsole } from '../../../lib/process-gateway';
-import { programFile } from '../../../lib/program-dir';
+import { startScript } from '../../../lib/apart/script-process';
 
 /**
  * Runs the watcher library in a process of its own. On Windows, when a watch ends, it frees memory that the system still
@@ -64,7 +62,7 @@ export function watchApart(root: string, listeners: Options[], { hear, fail }: S
     async close(): Promise<void> {
       if (!wanted.delete(id)) return;
       if (wanted.size === 0) {
-        await Promise.all([...running].map((process) => process.kill()));
+        await Promise.all([...running].map((each) => each.kill()));
       } else {
         replaced = replaced.then(replaceProcess);
         await replaced;
@@ -87,11 +85,7 @@ async function replaceProcess(): Promise<void> {
 }
 
 function startProcess(): WatchProcess {
-  const script = programFile('server/scripts/watch-folders.mjs');
-  const child = spawnConsole(process.execPath, [script], { stdio: ['ignore', 'ignore', 'ignore', 'ipc'] });
-  child.unref();
-  child.channel?.unref();
-
+  const { child, ended } = startScript('watch-folders.mjs');
   const ids = new Set<number>();
   const open = new Map<number, (error?: string) => void>();
   let isKilled = false;
@@ -104,12 +98,6 @@ function startProcess(): WatchProcess {
     else if (error) wanted.get(id)?.fail(error);
   });
 
-  const ended = once(child, 'exit').then(
-    ([code, signal]) => `its process has ended (${signal ?? code})`,
-    (error: Error) => `its process has failed: ${error.message}`,
-  );
-  // Also for what it reports later.
-  child.on('error', () => {});
   void ended.then((reason) => {
     running.delete(self);
     if (current === self) current = undefined;

@@ -10,6 +10,8 @@ import { assertSameTrack, readTrack, type Track } from './track';
 export interface LibrarySteps {
   /** Keeps the watcher from announcing the folder of the copy as a new one. */
   markFolderKnown(folder: string): void;
+  /** Sees to it that the copy does not pass for a deleted one of its name. */
+  replaceAt<Result>(path: string, bring: () => Promise<Result>): Promise<Result>;
   resolveStampShootDate(videoPath: string): Promise<Date | null>;
   stampVideoDates(videoPath: string, shootDate: Date): Promise<unknown>;
 }
@@ -65,7 +67,7 @@ export async function writeStagedVideo(
       await replaceOriginalFile(output, videoPath, original);
     } else {
       await copyPermissions(output, original);
-      await renameWithRelease(output, finalPath);
+      await library.replaceAt(finalPath, () => renameWithRelease(output, finalPath));
     }
   } catch (error) {
     await rm(output, { force: true }).catch(() => {});

@@ -36,7 +36,8 @@ vi.mock('../../status-controller/queue/processing-state', () => ({
 const markFolderKnown = vi.fn<LibrarySteps['markFolderKnown']>();
 const resolveStampShootDate = vi.fn<LibrarySteps['resolveStampShootDate']>();
 const stampVideoDates = vi.fn<LibrarySteps['stampVideoDates']>();
-const library = { markFolderKnown, resolveStampShootDate, stampVideoDates };
+const replaceAt: LibrarySteps['replaceAt'] = (_path, bring) => bring();
+const library = { markFolderKnown, replaceAt, resolveStampShootDate, stampVideoDates };
 
 const shootDate = new Date('2021-05-06T07:08:09.000Z');
 

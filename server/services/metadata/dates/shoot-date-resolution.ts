@@ -1,8 +1,9 @@
+import type { Stats } from 'node:fs';
 import { stat } from 'node:fs/promises';
 import { basename, dirname, isAbsolute, join } from 'node:path';
 import {
+  firstShootDate,
   formatShootDateKey,
-  parseAutoShootDate,
   type ResolvedShootDate,
   resolveShootDate,
   type ShootDateReport,
@@ -13,9 +14,10 @@ import { errorText } from '../../../lib/error-text';
 import { debugError } from '../../../lib/logger/debug-log';
 import { inParallel } from '../../../lib/turns/in-parallel';
 import { isVideoFile } from '../../sources/scanner';
-import { readEmbeddedTags } from '../embedded/embedded-tags';
+import { type EmbeddedTags, readEmbeddedTags } from '../embedded/embedded-tags';
 import { createFolderOverrideReader, type FolderOverrideReader } from './shoot-date';
-import { readEmbeddedCreateDate } from './video-dates';
+import { storeDateTags, storedDateTags } from './stored-date-tags';
+import { type DateTags, readEmbeddedDateTags } from './video-dates';
 
 /**
  * The one place that says when a picture or video was taken, so that agencies, captions and the page agree.
@@ -30,15 +32,41 @@ export async function resolveFileShootDate(
   filePath: string,
   override?: Date | null,
 ): Promise<ResolvedShootDate | null> {
-  const autoDate = override
-    ? null
-    : ((await readExifDate(filePath)) ?? (await readEmbeddedCreateDate(filePath)));
-  const mtime = override || autoDate ? null : await readFileTime(filePath);
-  const resolved = resolveShootDate({ override, autoDate, mtime });
+  const file = override ? null : await stat(filePath).catch(() => null);
+  const autoDate = file && firstShootDate(await dateTagsOf(filePath, file));
+  const time = file?.mtimeMs || file?.birthtimeMs;
+  const resolved = resolveShootDate({ override, autoDate, mtime: time ? new Date(time) : null });
   if (!resolved) {
     debugError('editorial', `resolveFileShootDate found no date source for ${filePath} — not inventing one`);
   }
   return resolved;
+}
+
+async function dateTagsOf(filePath: string, file: Stats): Promise<readonly string[]> {
+  try {
+    const stored = storedDateTags(filePath, file);
+    if (stored) return stored;
+    const { tags, isWhole } = await readDateTags(filePath);
+    if (isWhole) storeDateTags(filePath, file, tags);
+    return tags;
+  } catch (error) {
+    // Without the index, the file itself still knows.
+    debugError('editorial', `The dates of ${filePath} are not kept: ${errorText(error)}`);
+    return (await readDateTags(filePath)).tags;
+  }
+}
+
+/** What stands in the file. ExifTool is asked only where the faster reader finds no date, as in videos. */
+export async function readDateTags(filePath: string): Promise<DateTags> {
+  const own = exifDateTags(await readEmbeddedTags(filePath).catch(() => null));
+  if (firstShootDate(own)) return { tags: own, isWhole: true };
+  const { tags, isWhole } = await readEmbeddedDateTags(filePath);
+  return { tags: [...own, ...tags], isWhole };
+}
+
+export function exifDateTags(tags: Pick<EmbeddedTags, 'exif'> | null | undefined): string[] {
+  const text = tags?.exif.DateTimeOriginal || tags?.exif.DateTimeDigitized;
+  return text ? [String(text)] : [];
 }
 
 interface BatchOptions {
@@ -107,16 +135,4 @@ async function resolveInFolder(
   readOverride: FolderOverrideReader,
 ): Promise<ResolvedShootDate | null> {
   return resolveFileShootDate(filePath, readOverride(dirname(filePath)));
-}
-
-/** Much faster than ExifTool, but for pictures only. */
-async function readExifDate(filePath: string): Promise<Date | null> {
-  const tags = await readEmbeddedTags(filePath).catch(() => null);
-  return parseAutoShootDate(tags?.exif.DateTimeOriginal || tags?.exif.DateTimeDigitized);
-}
-
-async function readFileTime(filePath: string): Promise<Date | null> {
-  const stats = await stat(filePath).catch(() => null);
-  const time = stats?.mtimeMs || stats?.birthtimeMs;
-  return time ? new Date(time) : null;
 }

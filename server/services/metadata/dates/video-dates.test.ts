@@ -12,6 +12,7 @@ import {
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, describe, expect, it, vi } from 'vitest';
+import { coerceCandidate } from '../../../../common/library/shoot-date';
 import { getExifTool, shutdownExifTool } from '../../media/exiftool-client';
 import { FFMPEG_BIN } from '../../media/ffmpeg';
 import {
@@ -19,7 +20,7 @@ import {
   readEmbeddedCreateDate,
   resolveStampShootDate,
   stampVideoDates,
-  tagValueToDate,
+  textOfTag,
 } from './video-dates';
 
 vi.hoisted(() => {
@@ -85,7 +86,7 @@ it.each([
   ['', null],
   [undefined, null],
 ])('reads the tag value %j', (raw, instant) => {
-  expect(tagValueToDate(raw)).toEqual(instant && new Date(instant));
+  expect(coerceCandidate(textOfTag(raw))).toEqual(instant && new Date(instant));
 });
 
 it.each([
@@ -120,7 +121,8 @@ it.each(['plain.mp4', '50%discount.mp4', 'a%f.mp4'])('stamping changes nothing e
   if (process.platform !== 'linux') expect(statSync(path).birthtime).toEqual(created);
 });
 
-it.each([
+// Its stand-in for a program of Apple's needs a shell.
+it.skipIf(process.platform === 'win32').each([
   ['exit 0', 1],
   ['exit 2', 0],
 ])('on a Mac, stamps only with the developer tools: %s', async (answer, writes) => {

@@ -1,4 +1,4 @@
-import { coerceCandidate, isPlausibleShootDate } from '../../../../common/library/shoot-date';
+import { firstShootDate } from '../../../../common/library/shoot-date';
 import { clockTime, localDay } from '../../../../common/local-time';
 import { errorText } from '../../../lib/error-text';
 import { debugError } from '../../../lib/logger/debug-log';
@@ -18,14 +18,24 @@ const EMBEDDED_DATE_TAGS = ['CreateDate', 'CreationDate', 'MediaCreateDate', 'Tr
 
 /** The capture date that the file itself holds. */
 export async function readEmbeddedCreateDate(filePath: string): Promise<Date | null> {
+  return firstShootDate((await readEmbeddedDateTags(filePath)).tags);
+}
+
+export interface DateTags {
+  /** The texts in which the date may stand, in their order. */
+  tags: string[];
+  /** False when the file could not be read, or not to its end. */
+  isWhole: boolean;
+}
+
+export async function readEmbeddedDateTags(filePath: string): Promise<DateTags> {
   try {
-    const tags = await getExifTool().read(filePath, ['-api', 'QuickTimeUTC=1']);
-    const now = new Date();
-    const dates = EMBEDDED_DATE_TAGS.map((tag) => tagValueToDate(tags[tag]));
-    return dates.find((date) => isPlausibleShootDate(date, now)) ?? null;
+    const found = await getExifTool().read(filePath, ['-api', 'QuickTimeUTC=1']);
+    const tags = EMBEDDED_DATE_TAGS.map((tag) => textOfTag(found[tag])).filter((text) => text !== '');
+    return { tags, isWhole: !found.errors?.length };
   } catch (error) {
     debugError('video-date', `readEmbeddedCreateDate failed for ${filePath}: ${errorText(error)}`);
-    return null;
+    return { tags: [], isWhole: false };
   }
 }
 
@@ -55,15 +65,17 @@ async function hasDeveloperTools(): Promise<boolean> {
   );
 }
 
-/** Texts without a zone are UTC, as QuickTime stores them. */
-export function tagValueToDate(raw: unknown): Date | null {
-  if (typeof raw === 'object' && raw !== null && 'toDate' in raw && typeof raw.toDate === 'function') {
-    return coerceCandidate(raw.toDate());
+/** As `coerceCandidate` reads it. Plain texts without a zone are UTC, as QuickTime stores them. */
+export function textOfTag(raw: unknown): string {
+  if (typeof raw === 'object' && raw !== null && 'toISOString' in raw) {
+    const text = String((raw as Date).toISOString() ?? '');
+    // A day alone would be read as one of UTC.
+    return /^\d{4}-\d\d-\d\d$/.test(text) ? `${text}T00:00:00` : text;
   }
   const text = String(raw ?? '')
     .replace(/^(\d{4}):(\d\d):(\d\d)/, '$1-$2-$3')
     .replace(' ', 'T');
-  return coerceCandidate(/(Z|[+-]\d\d:?\d\d)$/.test(text) ? text : `${text}Z`);
+  return text === '' || /(Z|[+-]\d\d:?\d\d)$/.test(text) ? text : `${text}Z`;
 }
 
 /** Reads the names that phones give: VID_20240501_183005.mp4, in local time. */

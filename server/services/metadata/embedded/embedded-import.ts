@@ -11,7 +11,13 @@ import { getEditableMetadata, type ReadEntry, saveReadMetadata } from '../metada
 import { EMPTY_FILE_MTIME } from '../metadata-upsert';
 import { isNoFixPosition } from '../places/geocoding';
 import { findOfflineCountry } from '../places/offline-places';
-import { type EmbeddedTags, parseExifDate, readEmbeddedTags, type TagValue } from './embedded-tags';
+import {
+  type EmbeddedTags,
+  parseExifDate,
+  readEmbeddedTags,
+  type TagValue,
+  tagsOfBlocks,
+} from './embedded-tags';
 import { readTagsWithExifTool } from './exiftool-reader';
 import { fullerKeywords, fullerText } from './poor-copies';
 
@@ -144,8 +150,9 @@ async function lookUpOrImport(filePath: string, options: ReadOptions): Promise<L
       const metadata = emptyMetadata();
       return { metadata, unsaved: { filePath, mtime: EMPTY_FILE_MTIME, metadata, firstSight: true } };
     }
-    if (options.inBackground && (await isOnlyInCloud(filePath)))
-      return { metadata: known ?? emptyMetadata() };
+    // Of a video nothing is read.
+    const isLeft = options.inBackground && !isVideoFile(filePath) && (await isOnlyInCloud(filePath));
+    if (isLeft) return { metadata: known ?? emptyMetadata() };
     const imported = await parseMetadataFromFile(filePath, options);
     const { width, height, dateCreated } = imported;
     const metadata = known ? { ...known, width, height, dateCreated } : imported;
@@ -172,10 +179,11 @@ export async function parseMetadataFromFile(
   return { ...metadata, ...sanitizeMetadataFields(metadata) };
 }
 
-export async function readTags(filePath: string): Promise<EmbeddedTags> {
+/** With `blocks`, if somebody has read them already, the file itself is not opened. */
+export async function readTags(filePath: string, blocks?: Buffer): Promise<EmbeddedTags> {
   let isCutOff = false;
   try {
-    const tags = await readEmbeddedTags(filePath);
+    const tags = await (blocks ? tagsOfBlocks(blocks) : readEmbeddedTags(filePath));
     if (tags) return tags.hasMissedTexts ? await withMissedTexts(filePath, tags) : tags;
   } catch (error) {
     if ((error as NodeJS.ErrnoException).code) throw error;

@@ -62,7 +62,10 @@ export interface Coordinates {
  * system's error when the file cannot be read, and with one that has no code when it ends too early.
  */
 export async function readEmbeddedTags(filePath: string): Promise<EmbeddedTags | null> {
-  const blocks = await readMetadataBlocks(filePath);
+  return tagsOfBlocks(await readMetadataBlocks(filePath));
+}
+
+export async function tagsOfBlocks(blocks: Buffer | null): Promise<EmbeddedTags | null> {
   const tags = await load(blocks, TAGS);
   if (!blocks || !tags) return null;
   const found = {

@@ -1,16 +1,21 @@
 import { constants, type Stats } from 'node:fs';
-import { access, copyFile, realpath, rm, stat, utimes } from 'node:fs/promises';
-import { dirname, extname } from 'node:path';
+import { access, realpath, rm, stat, utimes } from 'node:fs/promises';
+import { basename, dirname, extname } from 'node:path';
+import { firstShootDate } from '../../../../common/library/shoot-date';
 import { draftIn, withDraft } from '../../../lib/drafts';
 import { tellOfFiles } from '../../../lib/http/file-news';
 import { sleep } from '../../../lib/waits';
 import { binaryOf, getExifTool } from '../../media/exiftool-client';
-import { replaceOriginalFile } from '../../media/replace-original';
+import { assertUnchanged, replaceOriginalFile } from '../../media/replace-original';
 import { isVideoFile } from '../../sources/scanner';
-import { resolveFileShootDate } from '../dates/shoot-date-resolution';
+import { withoutWaitingForDisk } from '../../storage/database';
+import { exifDateTags, readDateTags } from '../dates/shoot-date-resolution';
+import { storeDateTags } from '../dates/stored-date-tags';
+import type { DateTags } from '../dates/video-dates';
 import { updateMetadataMtime } from '../metadata-index';
 import { readTags } from './embedded-import';
 import { type JpegParts, readJpegParts } from './jpeg-parts';
+import { blocksOfSegments } from './metadata-blocks';
 import { hasOnlyUtf8Iptc, isUndated } from './plain-jpeg';
 import { copiesOf } from './text-copies';
 import { type FileTexts, type TagValues, tagsOf } from './text-tags';
@@ -29,10 +34,10 @@ export async function writeMetadata(filePath: string, texts: FileTexts): Promise
   await removeLeftover(filePath);
   tellOfFiles('files:rewritten', [filePath]);
   // A link stays a link, and the picture it leads to gets the texts.
-  await replaceTags(await realPlace(filePath), texts);
+  const { file, dates } = await replaceTags(await realPlace(filePath), texts);
   // The index knows all that changed in the file, so the next read need not open it.
-  const { mtimeMs } = await stat(filePath);
-  updateMetadataMtime(filePath, mtimeMs);
+  withoutWaitingForDisk(() => updateMetadataMtime(filePath, file.mtimeMs));
+  if (dates.isWhole) storeDateTags(filePath, file, dates.tags);
 }
 
 /** Some virtual drives of Windows know no links, and fail when they are asked. */
@@ -44,32 +49,37 @@ async function realPlace(filePath: string): Promise<string> {
 }
 
 /**
- * Changes a copy, which then takes the place of the file in a single step. Left to replace the file by itself,
- * ExifTool deletes the photo when its new one cannot be renamed, be it because another program took that away.
+ * Has ExifTool make a changed copy, which then takes the place of the file in a single step. Left to replace the file by
+ * itself, ExifTool deletes the photo when its new one cannot be renamed, be it because another program took that away.
+ * Gives what is known of the new file.
  */
-async function replaceTags(filePath: string, texts: FileTexts): Promise<void> {
+async function replaceTags(filePath: string, texts: FileTexts): Promise<{ file: Stats; dates: DateTags }> {
   const original = await stat(filePath);
   await assertWritable(filePath, original);
+  const jpeg = await readJpegParts(filePath);
+  const before =
+    jpeg && hasOnlyUtf8Iptc(jpeg) ? { pixels: jpeg.picture, latinTags: [] } : await inspect(filePath, jpeg);
+  // What cannot be read has no copies that would come back.
+  const blocks = jpeg ? blocksOfSegments(jpeg.segments) : undefined;
+  const found = await readTags(filePath, blocks).catch(() => undefined);
+  const tags = { ...tagsOf(texts), ...(found && copiesOf(texts, found)) };
   // ExifTool knows some formats by their extension only.
   const draft = draftIn(dirname(filePath), extname(filePath));
-  await withDraft(draft, async () => {
-    await copyFile(filePath, draft, constants.COPYFILE_EXCL | constants.COPYFILE_FICLONE);
-    const jpeg = await readJpegParts(draft);
-    const before =
-      jpeg && hasOnlyUtf8Iptc(jpeg) ? { pixels: jpeg.picture, latinTags: [] } : await inspect(draft, jpeg);
-    // What cannot be read has no copies that would come back.
-    const found = await readTags(draft).catch(() => undefined);
-    const tags = { ...tagsOf(texts), ...(found && copiesOf(texts, found)) };
-    await writeTags(draft, tags, before.latinTags);
+  return withDraft(draft, async () => {
+    await writeTags(filePath, draft, tags, before.latinTags);
     // Looked at in the same way as before, even if the write has tidied up an odd JPEG.
     const pixels = jpeg ? (await readJpegParts(draft))?.picture : (await inspect(draft)).pixels;
     if (pixels !== before.pixels) {
+      await assertUnchanged(filePath, original);
       throw new Error('Writing the texts would have changed the picture itself');
     }
     // Without a date of its own, the time of the file is all that tells when the picture was taken.
-    const isDated = !(jpeg && isUndated(jpeg)) && (await resolveFileShootDate(draft))?.origin === 'file';
-    if (!isDated) await utimes(draft, original.atime, original.mtimeMs / 1000).catch(() => {});
-    await replaceOriginalFile(draft, filePath, original);
+    const own = exifDateTags(found);
+    const isKnown = firstShootDate(own) !== null || (jpeg && isUndated(jpeg));
+    const dates = isKnown ? { tags: own, isWhole: true } : await readDateTags(draft);
+    if (!firstShootDate(dates.tags))
+      await utimes(draft, original.atime, original.mtimeMs / 1000).catch(() => {});
+    return { file: await replaceOriginalFile(draft, filePath, original), dates };
   });
 }
 
@@ -100,19 +110,26 @@ async function inspect(filePath: string, jpeg?: JpegParts | null): Promise<Inspe
   };
 }
 
-async function writeTags(draft: string, tags: TagValues, latinTags: readonly string[]): Promise<void> {
+async function writeTags(
+  filePath: string,
+  draft: string,
+  tags: TagValues,
+  latinTags: readonly string[],
+): Promise<void> {
   // IPTC texts are Latin and short by default: Chinese would become question marks, and long titles be cut. The
   // character set counts for all of them, so the Latin ones that stay are written anew in it.
   const recoded = latinTags.filter((tag) => !(tag in tags)).map((tag) => `-${tag}`);
-  const args = ['-overwrite_original', '-m', '-codedcharacterset=utf8'];
+  // "%d" is the folder of the file. In its own name a "%d" or "%f" would be filled in.
+  const args = ['-o', `%d${basename(draft)}`, '-m', '-codedcharacterset=utf8'];
   if (recoded.length > 0) args.push('-tagsfromfile', '@', ...recoded);
   try {
-    await getExifTool().write(draft, tags, args);
+    await getExifTool().write(filePath, tags, args);
   } catch (error) {
     const others = Object.entries(tags).filter(([tag]) => !tag.startsWith('EXIF:'));
     if (others.length === Object.keys(tags).length || isDoubtful(error)) throw error;
     // ExifTool does not touch an EXIF block with a flaw in it. Agencies read the other two.
-    await getExifTool().write(draft, Object.fromEntries(others), args);
+    await rm(draft, { force: true });
+    await getExifTool().write(filePath, Object.fromEntries(others), args);
   }
 }
 

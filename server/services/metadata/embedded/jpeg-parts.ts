@@ -1,13 +1,12 @@
 /* What of a JPEG is picture, and what is metadata. ExifTool knows too, but takes as long to tell as for a whole write. */
 import { createHash, type Hash } from 'node:crypto';
 import { type FileHandle, open } from 'node:fs/promises';
-import { windowOver } from './metadata-blocks';
 
 export interface JpegParts {
   /** A hash that stays the same as long as the picture does. */
   picture: string;
-  /** The segments with all that is no picture, marks included. */
-  metadata: Buffer[];
+  /** All segments before the first scan, marks included. */
+  segments: Buffer[];
   /** Something follows the picture. It may be metadata again, or another picture. */
   hasTrailer: boolean;
 }
@@ -15,32 +14,34 @@ export interface JpegParts {
 const START_OF_IMAGE = 0xffd8;
 const START_OF_SCAN = 0xffda;
 const END_OF_IMAGE = Buffer.from([0xff, 0xd9]);
-const COMMENT = 0xfffe;
+/** Small photos, and most heads of large ones, fit into the first. */
+const HEAD_BYTES = 64 * 1024;
 const CHUNK_BYTES = 256 * 1024;
 
 /** Null for other kinds of file, and for a JPEG with anything odd between its segments. */
 export async function readJpegParts(filePath: string): Promise<JpegParts | null> {
   const file = await open(filePath);
   try {
-    const read = windowOver(file);
-    const start = await read(0, 2);
-    if (start.length < 2 || start.readUInt16BE(0) !== START_OF_IMAGE) return null;
+    let chunk = await readChunk(file, 0, HEAD_BYTES);
+    if (chunk.bytes.length < 2 || chunk.bytes.readUInt16BE(0) !== START_OF_IMAGE) return null;
     const hash = createHash('sha1');
-    const metadata: Buffer[] = [];
+    const segments: Buffer[] = [];
     for (let position = 2; ; ) {
-      const head = await read(position, 4);
+      chunk = await holding(chunk, file, position, 4);
+      const head = chunk.bytes.subarray(position - chunk.start);
       if (head.length < 4) return null;
       const marker = head.readUInt16BE(0);
       if (marker === START_OF_SCAN) {
-        const end = await hashToEndOfImage(file, position, hash);
-        return { picture: hash.digest('hex'), metadata, hasTrailer: (await read(end, 1)).length > 0 };
+        const hasTrailer = await hashToEndOfImage(file, { ...chunk, bytes: head, start: position }, hash);
+        return { picture: hash.digest('hex'), segments, hasTrailer };
       }
-      const hasLength = (marker >= 0xffc0 && marker <= 0xffcf) || (marker >= 0xffdb && marker <= COMMENT);
+      const hasLength = (marker >= 0xffc0 && marker <= 0xffcf) || (marker >= 0xffdb && marker <= 0xfffe);
       if (!hasLength) return null;
       const length = 2 + head.readUInt16BE(2);
-      const segment = await read(position, length);
-      if ((marker >= 0xffe0 && marker <= 0xffef) || marker === COMMENT) metadata.push(segment);
-      else hash.update(segment);
+      chunk = await holding(chunk, file, position, length);
+      const segment = chunk.bytes.subarray(position - chunk.start, position - chunk.start + length);
+      segments.push(segment);
+      if (!isMetadata(segment)) hash.update(segment);
       position += length;
     }
   } finally {
@@ -48,24 +49,50 @@ export async function readJpegParts(filePath: string): Promise<JpegParts | null>
   }
 }
 
-/** Gives the position behind the end mark. */
-async function hashToEndOfImage(file: FileHandle, start: number, hash: Hash): Promise<number> {
-  const buffer = Buffer.allocUnsafe(CHUNK_BYTES);
-  for (let position = start; ; ) {
-    const { bytesRead } = await file.read(buffer, 0, CHUNK_BYTES, position);
-    const chunk = buffer.subarray(0, bytesRead);
-    const end = chunk.indexOf(END_OF_IMAGE);
+/** Segments of applications, and comments. */
+export function isMetadata(segment: Buffer): boolean {
+  const kind = segment[1]!;
+  return (kind >= 0xe0 && kind <= 0xef) || kind === 0xfe;
+}
+
+interface Chunk {
+  start: number;
+  bytes: Buffer;
+  /** The file ends with it. */
+  isLast: boolean;
+}
+
+async function readChunk(file: FileHandle, start: number, size: number, into?: Buffer): Promise<Chunk> {
+  const buffer = into ?? Buffer.allocUnsafe(size);
+  const { bytesRead } = await file.read(buffer, 0, size, start);
+  return { start, bytes: buffer.subarray(0, bytesRead), isLast: bytesRead < size };
+}
+
+/** The same chunk, or the next one if it does not hold so much. */
+async function holding(chunk: Chunk, file: FileHandle, position: number, length: number): Promise<Chunk> {
+  const isHere = position + length <= chunk.start + chunk.bytes.length;
+  return isHere || chunk.isLast ? chunk : readChunk(file, position, Math.max(length, HEAD_BYTES));
+}
+
+/** Tells whether something follows. */
+async function hashToEndOfImage(file: FileHandle, first: Chunk, hash: Hash): Promise<boolean> {
+  let buffer: Buffer | undefined;
+  for (let chunk = first; ; ) {
+    const { bytes, start, isLast } = chunk;
+    const end = bytes.indexOf(END_OF_IMAGE);
     if (end >= 0) {
-      hash.update(chunk.subarray(0, end));
-      return position + end + END_OF_IMAGE.length;
+      hash.update(bytes.subarray(0, end));
+      const behind = end + END_OF_IMAGE.length;
+      return behind < bytes.length || (!isLast && !(await readChunk(file, start + behind, 1)).isLast);
     }
-    if (bytesRead <= 1) {
+    if (isLast) {
       // Not the same as a picture that is whole.
-      hash.update(chunk).update('cut off');
-      return position + bytesRead;
+      hash.update(bytes).update('cut off');
+      return false;
     }
     // The last byte is read again: it may be the first of the mark.
-    hash.update(chunk.subarray(0, -1));
-    position += bytesRead - 1;
+    hash.update(bytes.subarray(0, -1));
+    buffer ??= Buffer.allocUnsafe(CHUNK_BYTES);
+    chunk = await readChunk(file, start + bytes.length - 1, CHUNK_BYTES, buffer);
   }
 }

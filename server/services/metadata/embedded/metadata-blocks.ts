@@ -35,7 +35,7 @@ const WINDOW_SIZE = 64 * 1024;
 /** Lengths in files can lie; nobody describes a picture in more than this. */
 const MAX_METADATA = 16 * 1024 * 1024;
 
-export function windowOver(file: FileHandle): Read {
+function windowOver(file: FileHandle): Read {
   let start = 0;
   let window = Buffer.alloc(0);
   return async (position, length) => {
@@ -61,11 +61,20 @@ async function jpegBlocks(read: Read): Promise<Buffer> {
     if (head.length < 2) throw endsTooEarly();
     if (head.length < 4 || head[0] !== 0xff || marker === 0xda || marker === 0xd9) break;
     const length = 2 + head.readUInt16BE(2);
-    const isWanted = marker === 0xe1 || marker === 0xed || JPEG_FRAMES.includes(marker!);
-    if (isWanted) parts.push(await read(position, length));
+    if (isWanted(marker!)) parts.push(await read(position, length));
     position += marker === 0xff ? 1 : length;
   }
   return Buffer.concat([...parts, Buffer.from([0xff, 0xd9])]);
+}
+
+/** The same from segments that have been read already. */
+export function blocksOfSegments(segments: readonly Buffer[]): Buffer {
+  const wanted = segments.filter((segment) => isWanted(segment[1]!));
+  return Buffer.concat([Buffer.from([0xff, 0xd8]), ...wanted, Buffer.from([0xff, 0xd9])]);
+}
+
+function isWanted(marker: number): boolean {
+  return marker === 0xe1 || marker === 0xed || JPEG_FRAMES.includes(marker);
 }
 
 async function pngBlocks(read: Read): Promise<Buffer> {

@@ -3,7 +3,7 @@
  * doubt, the answer is no, and ExifTool is asked.
  */
 import { isUtf8 } from 'node:buffer';
-import type { JpegParts } from './jpeg-parts';
+import { isMetadata, type JpegParts } from './jpeg-parts';
 
 const PHOTOSHOP = Buffer.from('Photoshop 3.0\0');
 const APP13 = 0xed;
@@ -16,7 +16,8 @@ const DATASET = 0x1c;
 const IPTC_IN_EXIF = /\x83\xbb\0[\x01-\x0d]|\xbb\x83[\x01-\x0d]\0/;
 
 /** Whether each of its IPTC texts is UTF-8, as plain letters are. */
-export function hasOnlyUtf8Iptc({ metadata, hasTrailer }: JpegParts): boolean {
+export function hasOnlyUtf8Iptc({ segments, hasTrailer }: JpegParts): boolean {
+  const metadata = segments.filter(isMetadata);
   if (hasTrailer || metadata.some((segment) => IPTC_IN_EXIF.test(segment.toString('latin1')))) return false;
   const blocks = metadata.filter((segment) => segment[1] === APP13).map((all) => all.subarray(HEAD_BYTES));
   if (!blocks.every((block) => block.subarray(0, PHOTOSHOP.length).equals(PHOTOSHOP))) return false;
@@ -60,9 +61,9 @@ const DATE =
   /\x90[\x03\x04]\0\x02|[\x03\x04]\x90\x02\0|\x92\x7c\0[\x01-\x0d]|\x7c\x92[\x01-\x0d]\0|creat\w*date/i;
 
 /** Whether it certainly does not say when it was taken. */
-export function isUndated({ metadata, hasTrailer }: JpegParts): boolean {
+export function isUndated({ segments, hasTrailer }: JpegParts): boolean {
   if (hasTrailer) return false;
-  return metadata.every((segment) => {
+  return segments.filter(isMetadata).every((segment) => {
     const bytes = segment.toString('latin1');
     // XMP may be in UTF-16.
     return KNOWN_SEGMENT.test(bytes) && !DATE.test(bytes) && !DATE.test(bytes.replaceAll('\0', ''));

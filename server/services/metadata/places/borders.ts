@@ -15,6 +15,8 @@ export async function loadBorders(): Promise<Borders> {
 
 /** These go by who holds a region. Agencies and their buyers keep to the United Nations. */
 const CRIMEA = 'Q7835';
+/** A line along a circle of latitude. */
+const WESTERN_SAHARA_BELOW = 27 + 2 / 3;
 
 /** The ISO code; undefined at sea and where no country is recognised. */
 export function countryCodeAt(borders: Borders, latitude: number, longitude: number): string | undefined {
@@ -22,6 +24,7 @@ export function countryCodeAt(borders: Borders, latitude: number, longitude: num
   // Else Puerto Rico would be the United States, and Hong Kong China.
   const code = borders.iso1A2Code(point, { level: 'territory' }) ?? undefined;
   if (code === 'RU' && borders.isIn(point, CRIMEA)) return 'UA';
+  if (code === 'MA' && latitude < WESTERN_SAHARA_BELOW) return 'EH';
   // Ceuta and Melilla have a code, but no list of countries has them.
   return code === 'EA' ? 'ES' : code;
 }

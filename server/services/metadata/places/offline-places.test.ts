@@ -15,6 +15,7 @@ it.each([
   ['San Juan', 18.4655, -66.1057, 'San Juan, Puerto Rico'],
   ['the Peak', 22.2759, 114.1455, 'Hong Kong, Hong Kong'],
   ['Ceuta', 35.8894, -5.3198, 'Ceuta, Spain'],
+  ['Dakhla', 23.7, -15.93, 'Dakhla, Western Sahara'],
   ['Simferopol', 44.952, 34.102, 'Simferopol, Ukraine'],
   ['a village far from the city', 53.0989, 12.8899, 'Rheinsberg, Germany'],
   ['the open sea', 38, -40, /, Portugal$/],

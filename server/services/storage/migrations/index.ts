@@ -69,6 +69,7 @@ import { migration068 } from './068-add-release-enabled';
 import { migration069 } from './069-debug-logs-on-by-default';
 import { migration070 } from './070-untracked-uploads-destination-keys';
 import { migration071 } from './071-doubt-countries';
+import { migration072 } from './072-file-dates';
 
 /** Every step of the schema. Version 28 never existed. */
 export const allMigrations: readonly Migration[] = [
@@ -142,4 +143,5 @@ export const allMigrations: readonly Migration[] = [
   migration069,
   migration070,
   migration071,
+  migration072,
 ];

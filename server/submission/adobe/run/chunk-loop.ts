@@ -15,6 +15,7 @@ import { returnToUploads } from '../portal/session/portal-browser';
 import { openLedger } from './chunk-ledger';
 import { type AdobeRun, type Chunk, log, logError, type PlannedChunk } from './context';
 import { deliver } from './delivery';
+import { withLatestTexts } from './plan';
 import { adobeRefusalReport, recordUnreachedChunks } from './refusals';
 import {
   type AdobeChunkRun,
@@ -59,8 +60,9 @@ async function runChunk(
   const { label, contentType } = whole;
 
   const { failures, sent } = await deliver(run, whole);
-  const chunk = { ...whole, metas: sent };
-  const readiness = run.signal.aborted || sent.length === 0 ? undefined : await waitForPortal(run, chunk);
+  const delivered = { ...whole, metas: sent };
+  const readiness = run.signal.aborted || sent.length === 0 ? undefined : await waitForPortal(run, delivered);
+  const chunk = { ...delivered, metas: await withLatestTexts(sent) };
   if (run.signal.aborted) return 'stopped';
 
   // Of the whole chunk, so that a file that did not arrive is counted as failed.
@@ -73,7 +75,7 @@ async function runChunk(
   });
   if (!batch) {
     emitBrowser(run.emit, `${label}: every file was refused before the CSV — nothing to submit`);
-    return 'nothing-to-submit';
+    return failures.size > 0 ? ledger.close({ ...emptyBatchResult(), success: true }) : 'nothing-to-submit';
   }
   emitStage(run.emit, 'browser-submit', `${label}: Submitting via portal…`);
   const result = await adobeSubmitBatch(run, { chunk, batch, readiness, ledger });

@@ -1,5 +1,6 @@
 /* From the files asked for to the chunks that go out. */
 import type { PipelineSummary } from '../../../../common/jobs/pipeline';
+import type { ImageMetadata } from '../../../../common/library/records';
 import { isVideoFile } from '../../../services/sources/scanner';
 import type { PipelineOptions } from '../../core/agency';
 import { CONTENT_TYPE_ORDER, resolveContentType } from '../../core/files/batch-grouping';
@@ -26,7 +27,7 @@ export async function readFileMetas(
     emitStage(emit, 'csv-generation', `Reading metadata (${place + 1}/${files.length}): ${file.basename}`);
     const named = await withDeliveryName('adobe', file);
     const { metadata, flags } = await readRunFile('adobe', named, contentTypeOverride);
-    const lack = !metadata.keywords?.length ? 'No keywords' : !metadata.description && 'No description';
+    const lack = lackOf(metadata);
     if (lack) {
       emitFile(emit, named.basename, 'skipped', { error: lack });
       summary.skipped++;
@@ -35,18 +36,41 @@ export async function readFileMetas(
     metas.push({
       file: named.basename,
       absPath: named.absPath,
-      title: metadata.title || metadata.description,
-      keywords: metadata.keywords,
-      category: metadata.category,
       aiGenerated: flags.aiGenerated,
       editorial: flags.editorial,
       illustration: flags.illustration,
-      modelRelease: metadata.modelRelease,
-      adobeReleaseTitles: metadata.adobeReleaseTitles,
+      ...textsOf(metadata),
     });
   }
   log(`metadata: ${metas.length} valid, ${files.length - metas.length} skipped`);
   return metas;
+}
+
+/**
+ * To be asked right before the submit: the uploads before it may have taken hours, in which the user went on. A file
+ * that has no texts any more keeps its first. The marks stay, for by them it was put into its chunk.
+ */
+export async function withLatestTexts(metas: readonly AdobeFileMeta[]): Promise<AdobeFileMeta[]> {
+  const latest: AdobeFileMeta[] = [];
+  for (const meta of metas) {
+    const { metadata } = await readRunFile('adobe', { absPath: meta.absPath, basename: meta.file });
+    latest.push(lackOf(metadata) ? meta : { ...meta, ...textsOf(metadata) });
+  }
+  return latest;
+}
+
+function lackOf({ keywords, description }: ImageMetadata): string | false {
+  return !keywords?.length ? 'No keywords' : !description && 'No description';
+}
+
+function textsOf(metadata: ImageMetadata) {
+  return {
+    title: metadata.title || metadata.description,
+    keywords: metadata.keywords,
+    category: metadata.category,
+    modelRelease: metadata.modelRelease,
+    adobeReleaseTitles: metadata.adobeReleaseTitles,
+  };
 }
 
 export function planChunks(metas: readonly AdobeFileMeta[]): PlannedChunk[] {

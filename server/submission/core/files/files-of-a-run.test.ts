@@ -64,7 +64,8 @@ it('takes the named files that exist, or else the whole folder', async () => {
 it('takes each file once, however its entries spell it, and namesakes that lie side by side both', async () => {
   const [path, upper] = [put('a.jpg'), join(folder, 'A.JPG')];
   put('sub/b.jpg');
-  const entries = ['a.jpg', path, join(folder, 'sub/../a.jpg'), `${folder}//a.jpg`, 'a.jpg', upper];
+  // Under an odd spelling first, the agency's statuses would not be found, nor stored where anybody looks.
+  const entries = [`${folder}//a.jpg`, 'a.jpg', path, `${folder}/sub/../a.jpg`, 'a.jpg', upper];
   const taken = async () => (await resolvePipelineFiles(folder, entries)).map((file) => file.absPath);
   expect(await taken()).toEqual([path]);
   // As a disk does that ignores letter case.

@@ -87,7 +87,11 @@ export async function runDepositphotosPipeline(
       const refused = await (mode === 'upload-apply' ? deliver : findDelivered)(run, work, uploadMethod);
       if (refused || signal.aborted || summary.gate === 'error' || !run.index) return refused;
       const names = describable.filter((name) => run.arrived.has(name));
-      await runMetadataPhase({ ...run, website: holder, names, index: run.index, rows });
+      // The upload may have taken hours, in which the user went on. A file without texts by now keeps its first.
+      const latest = loadDepositRows(getDb(), folder, names, options.contentTypeOverride);
+      for (const name of latest.noDescription) latest.rows.delete(name);
+      const texts = new Map([...rows, ...latest.rows]);
+      await runMetadataPhase({ ...run, website: holder, names, index: run.index, rows: texts });
     } finally {
       await holder.close();
     }

@@ -39,7 +39,8 @@ export function runGettyPipeline(options: PipelineOptions, emit: Emit, signal: A
       emitCompleted(emit, closingLine, summary);
     } catch (error) {
       debugError(LOG_TAGS.getty, `Pipeline error: ${errorText(error)}`);
-      emitError(emit, 'error', errorText(error));
+      // A stop is told by the run's owner.
+      if (!signal.aborted) emitError(emit, 'error', errorText(error));
       throw error;
     }
   });

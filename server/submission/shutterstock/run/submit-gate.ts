@@ -1,5 +1,6 @@
 /* The browser of one run and its sign-in. The caller holds the profile's lock. */
-import type { Page } from 'puppeteer-core';
+import { once } from 'node:events';
+import type { Browser, Page } from 'puppeteer-core';
 import { errorText } from '../../../lib/error-text';
 import { within } from '../../../lib/waits';
 import { LoginRequiredError } from '../../browser/page-reads';
@@ -33,6 +34,9 @@ const MID_BATCH_LINE =
 
 /** How long a stop waits to learn what came of a Submit that was already clicked. */
 const READ_BACK_GRACE_MS = 30_000;
+
+/** On macOS Chrome outlives its last window. */
+const CHROME_END_MS = 5000;
 
 interface GateOptions {
   headless: boolean;
@@ -104,6 +108,7 @@ export function createShutterstockSubmitGate(options: GateOptions): SubmitGate {
     hasReopened = true;
     log('the browser was closed — going on in a new one');
     try {
+      await hasEnded(session.browser);
       await session.relaunch(headless ? 'headless' : 'visible');
       await ensureShutterstockSession(session.page);
       return 'signed-in';
@@ -214,6 +219,13 @@ export function createShutterstockSubmitGate(options: GateOptions): SubmitGate {
       session = undefined;
     },
   };
+}
+
+/** Only as it ends does Chrome write a new sign-in into its profile. Closed by us meanwhile, it would be killed. */
+async function hasEnded(browser: Browser): Promise<void> {
+  const chrome = browser.process();
+  if (chrome && chrome.exitCode === null && chrome.signalCode === null)
+    await within(CHROME_END_MS, once(chrome, 'exit'));
 }
 
 function notCompletedMessage(reachedSoFar: number, filesFromHereOn: number): string {

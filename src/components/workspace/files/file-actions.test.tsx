@@ -144,6 +144,27 @@ test('renaming by a rule sends what the preview shows, and stays as it was when 
   expect(offered.map(({ title }) => title)).toEqual(shown);
 });
 
+test('the dialog cannot be closed over a renaming that goes on', async () => {
+  const user = userEvent.setup();
+  let finish = () => {};
+  serve({
+    'POST /api/files/rename': () =>
+      new Promise((resolve) => {
+        finish = () => resolve({ renamed: [{ oldPath: A.path, newPath: '/photos/x.jpg' }], errors: [] });
+      }),
+  });
+  fileActions.renameFiles([A]);
+  const dialog = await page.findByRole('dialog', { name: 'Rename File' });
+  await user.keyboard('x{Enter}');
+  await within(dialog).findByRole('button', { name: 'Renaming…' });
+  expect(within(dialog).getByRole('button', { name: 'Cancel' })).toHaveProperty('disabled', true);
+  expect(within(dialog).queryByRole('button', { name: 'Close' })).toBeNull();
+  await user.keyboard('{Escape}');
+  page.getByRole('dialog', { name: 'Rename File' });
+  finish();
+  await waitFor(() => expect(page.queryByRole('dialog')).toBeNull());
+});
+
 test('muting leaves photos alone and lists the videos that failed', async () => {
   fileActions.handleContextAction('mute-video', A);
   expect(page.queryByRole('dialog')).toBeNull();

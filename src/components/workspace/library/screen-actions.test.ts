@@ -9,7 +9,8 @@ import { createScreenActions } from './screen-actions';
 const requests: [string, unknown][] = [];
 let answer: () => Response;
 const rescan = vi.fn();
-const services = { queryClient: new QueryClient(), t: (key: string) => key, rescan };
+const onReplaced = vi.fn();
+const services = { queryClient: new QueryClient(), t: (key: string) => key, rescan, onReplaced };
 const actions = createScreenActions(() => services);
 
 beforeEach(() => {
@@ -56,6 +57,7 @@ it('replaces nothing before the user agrees', async () => {
   actions.replaceInFolder('cat', 'dog', ['title'], false);
   answerQuestion(false);
   expect(requests).toEqual([]);
+  expect(onReplaced).not.toHaveBeenCalled();
   actions.replaceInFolder('cat', 'dog', ['title'], false);
   answerQuestion(true);
   await vi.waitFor(() => expect(notify.success).toHaveBeenCalledWith('workspace:grid.replaced'), 60_000);
@@ -66,6 +68,7 @@ it('replaces nothing before the user agrees', async () => {
     caseSensitive: false,
     folder: '/open',
   });
+  expect(onReplaced).toHaveBeenCalledOnce();
 });
 
 it('reads a folder anew once at a time, and again after a failure', async () => {

@@ -22,6 +22,8 @@ interface ScreenActionServices {
   t: Translate;
   /** Reads the metadata of the open folder's files that the index does not know yet. */
   rescan: () => void;
+  /** Told when texts were replaced, which what a search has found may no longer have. */
+  onReplaced: () => void;
 }
 
 /** What the screen itself does with files. What fails is said. */
@@ -99,6 +101,7 @@ export function createScreenActions(services: () => ScreenActionServices): Scree
             notify.success(t('workspace:grid.replaced', { count: updatedCount }));
             void readFolderAgain(folder);
             void readMetadataAgain();
+            services().onReplaced();
           }),
       });
     },
@@ -126,10 +129,12 @@ export function createScreenActions(services: () => ScreenActionServices): Scree
 }
 
 /** The same functions at every render. */
-export function useScreenActions(rescan: () => void): ScreenActions {
+export function useScreenActions(
+  ownServices: Pick<ScreenActionServices, 'rescan' | 'onReplaced'>,
+): ScreenActions {
   const queryClient = useQueryClient();
   const { t } = useTranslation();
-  const latest = useLatest({ queryClient, t, rescan });
+  const latest = useLatest({ queryClient, t, ...ownServices });
   return useMemo(() => createScreenActions(() => latest.current), []);
 }
 

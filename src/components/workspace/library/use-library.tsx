@@ -86,7 +86,7 @@ export function useLibrary({ isTouchLayout = false } = {}): Library {
   const search = useAdvancedSearch({ workspaces, folderFlags: folderTypes.flags.data });
   const { searchFor, addFolderToSearch, forgetMovedFiles } = useSearchActions(search);
 
-  const actions = useScreenActions(folder.rescan);
+  const actions = useScreenActions({ rescan: folder.rescan, onReplaced: search.refreshSoon });
   const refresh = () => void actions.refreshFolder();
   const { moveFiles, dialog: moveFilesDialog } = useMoveFilesPicker(workspaces, forgetMovedFiles);
   const { fileActions, dialogs: fileDialogs } = useFileActions(

@@ -93,11 +93,13 @@ async function applyVideoMetadata(chunk: Chunk, rows: GettyContribution[], defau
 async function applyImageMetadata(chunk: Chunk, rows: GettyContribution[], defaultCountry: string) {
   const { entries, contentType } = chunk;
   const countryAt = buildFolderCountryFallback(entries, defaultCountry);
-  const localMeta = entries.map(({ absPath, meta }) => ({
+  const records = await readRecords(chunk, loadImageCoreMetas);
+  const localMeta = entries.map(({ absPath, meta }, at) => ({
     ...meta,
+    // The upload may have taken long, in which the user went on.
+    keywords: records[at]?.keywords ?? meta.keywords,
     country: meta.country || countryAt(absPath),
   }));
-  const records = await readRecords(chunk, loadImageCoreMetas);
   let keywordEntries = applyMetadata(rows, localMeta, defaultCountry);
   if (wantsSuggestions()) {
     say(chunk, 'Enriching keywords with suggestions');

@@ -51,22 +51,12 @@ export async function uploadShutterstockChunk(
   const concurrency = Number.parseInt(getSetting('shutterstockMaxFtpUpload') ?? `${DEFAULT_CONCURRENCY}`, 10);
   log(`${labelPrefix}FTPS upload: ${rows.length} files, concurrency=${concurrency}`);
   const chunkUploadStartedAt = Date.now();
-  const transfers = new Map<string, Transfer>();
-  const begun = new Map<string, number>();
-  const noteCopy = ({ filename, absPath }: ShutterstockRunRow) => {
-    const { serverOffsetMs: offset, uncheckedNames } = chunk;
-    // With Auto Submit off the cards are left to the user.
-    if (dryRun || offset === null || uncheckedNames.includes(filename)) return;
-    const transfer = { from: (begun.get(filename) ?? Date.now()) + offset, until: Date.now() + offset };
-    transfers.set(filename, transfer);
-    const since = new Date(chunkUploadStartedAt + offset).toISOString();
-    noteArrival({ absPath, filename, mediaType, since, transfer });
-  };
+  const copies = createCopyNotes(chunk, chunkUploadStartedAt);
   const recorder = createUploadRecorder(({ fileName, status, attempt, error }) => {
     const row = rows.find(({ filename }) => filename === fileName);
     if (row && status !== 'error') recordLeaving(SHUTTER_AGENCY, row.absPath, shutterKeyOf(mediaType));
-    if (status === 'uploading') begun.set(fileName, Date.now());
-    if (row && status === 'completed') noteCopy(row);
+    // With Auto Submit off the cards are left to the user.
+    if (row && !dryRun) copies.onProgress(row, status);
     emitFile(emit, fileName, status === 'completed' ? 'uploaded' : status, { attempt, error });
   });
 
@@ -104,7 +94,33 @@ export async function uploadShutterstockChunk(
   }
   for (const name of reachedNames) emitFile(emit, name, 'uploaded');
   const noByteFailures = recorder.noByteFailures(uploadFailedNames);
-  return { reachedNames, uploadFailedNames, noByteFailures, chunkUploadStartedAt, transfers };
+  return {
+    reachedNames,
+    uploadFailedNames,
+    noByteFailures,
+    chunkUploadStartedAt,
+    transfers: copies.transfers,
+  };
+}
+
+/** So that a later run can tell the copies from other files, should this one end before they are submitted. */
+function createCopyNotes(chunk: PreparedChunk, startedAt: number) {
+  const { mediaType, serverOffsetMs: offset, uncheckedNames } = chunk;
+  const begun = new Map<string, number>();
+  const transfers = new Map<string, Transfer>();
+  return {
+    transfers,
+    onProgress({ filename, absPath }: ShutterstockRunRow, status: UploadProgress['status']) {
+      if (offset === null || uncheckedNames.includes(filename)) return;
+      const now = Date.now() + offset;
+      if (status === 'uploading') begun.set(filename, now);
+      if (status !== 'completed') return;
+      const transfer = { from: begun.get(filename) ?? now, until: now };
+      transfers.set(filename, transfer);
+      const since = new Date(startedAt + offset).toISOString();
+      noteArrival({ absPath, filename, mediaType, since, transfer });
+    },
+  };
 }
 
 /** Goes by the errors alone: a file reports "uploading" before its connection is tested. */

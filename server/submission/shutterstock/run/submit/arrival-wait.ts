@@ -55,7 +55,8 @@ export async function waitForUploads(
       `${hasCard ? `${arrived.length}/${reachedNames.length} arrived` : 'No cards yet'}, reloading… (${seconds}s)`,
     );
     await sleep(pollIntervalMs);
-    await safeReload(page);
+    // The portal may be away for a moment in so long a wait.
+    await safeReload(page).catch(() => safeReload(page));
     await sleep(AFTER_RELOAD_MS);
   }
   return hasCard;

@@ -61,6 +61,12 @@ export function RenameDialog(props: RenameDialogProps): ReactElement {
   const { t } = useTranslation('workspace');
   // Lives as long as the screen: who renames one shoot by number renames the next one so, too.
   const [patternType, setPatternType] = useState<RenamePatternType>('sequential');
+  // The server renames all that it was asked to: closed meanwhile, the dialog would only hide that.
+  const [busy, setBusy] = useState(false);
+  const onConfirm: RenameDialogProps['onConfirm'] = async (renames) => {
+    setBusy(true);
+    await props.onConfirm(renames).finally(() => setBusy(false));
+  };
   const several = files.length > 1;
   return (
     <Dialog
@@ -69,13 +75,22 @@ export function RenameDialog(props: RenameDialogProps): ReactElement {
       title={several ? t('rename.titleMulti', { count: files.length }) : t('rename.titleSingle')}
       description={several ? t('rename.descMulti') : t('rename.descSingle')}
       width={several ? 640 : 448}
+      dismissible={!busy}
+      closeButton={!busy}
     >
-      <RenameForm {...props} patternType={patternType} onPatternTypeChange={setPatternType} />
+      <RenameForm
+        {...props}
+        busy={busy}
+        onConfirm={onConfirm}
+        patternType={patternType}
+        onPatternTypeChange={setPatternType}
+      />
     </Dialog>
   );
 }
 
 interface RenameFormProps extends RenameDialogProps {
+  busy: boolean;
   patternType: RenamePatternType;
   onPatternTypeChange: (type: RenamePatternType) => void;
 }
@@ -83,6 +98,7 @@ interface RenameFormProps extends RenameDialogProps {
 /** Lives only while the dialog is open, so each time the fields start anew. */
 function RenameForm({
   files,
+  busy,
   onConfirm,
   onCancel,
   patternType,
@@ -91,7 +107,6 @@ function RenameForm({
   const { t } = useTranslation('common');
   const [fields, setFields] = useState<RenameFields>(EMPTY_RENAME_FIELDS);
   const [typedName, setTypedName] = useState<string>();
-  const [busy, setBusy] = useState(false);
 
   const single = files.length === 1 ? files[0] : undefined;
   const { base = '', extension = '' } = single ? splitExtension(single.name) : {};
@@ -108,19 +123,13 @@ function RenameForm({
   const renames = renamesIn(preview);
   const canRename = renames.length > 0 && !busy && !(single && name.trim() === '');
 
-  const confirm = async () => {
-    if (!canRename) return;
-    setBusy(true);
-    try {
-      await onConfirm(renames);
-    } finally {
-      setBusy(false);
-    }
+  const confirm = () => {
+    if (canRename) void onConfirm(renames);
   };
   const confirmOnEnter = (event: KeyboardEvent) => {
     if (event.key !== 'Enter' || event.nativeEvent.isComposing || pressesButton(event.target)) return;
     event.preventDefault();
-    void confirm();
+    confirm();
   };
 
   return (
@@ -142,7 +151,9 @@ function RenameForm({
         )}
       </DialogBody>
       <DialogFooter>
-        <Button onClick={onCancel}>{t('button.cancel')}</Button>
+        <Button disabled={busy} onClick={onCancel}>
+          {t('button.cancel')}
+        </Button>
         <Button variant="primary" busy={busy} disabled={!canRename} onClick={confirm}>
           {busy ? t('button.renaming') : t('button.rename')}
         </Button>

@@ -6,6 +6,9 @@ export const SOURCE_UNAVAILABLE_CODE = 'folders.sourceUnavailable';
 /** The code of the one answer to an edit after which trying again is of no use: its photo is gone. */
 export const FILE_GONE_CODE = 'metadata.fileGone';
 
+/** Asks for the same edit of several files once more, with the traits of their photos. */
+export const TRAITS_NEEDED_STATUS = 409;
+
 /** What an error answer may say besides its code: the unavailable source, the form field, values for the text. */
 export interface ApiErrorDetails {
   root?: string;

@@ -1,7 +1,7 @@
 import type { TrackedAgency } from './agencies/agencies';
 import type { BrowserLockEvent } from './agencies/browser';
 import type { Job, JobStep, SubmitSlotWait } from './jobs/jobs';
-import type { ImageStatus } from './library/records';
+import type { ImageStatus, MetadataEdit } from './library/records';
 import type { FolderMove } from './releases/documents';
 
 /** The three kinds of live news that share the page's one event stream. */
@@ -32,11 +32,18 @@ export interface UnwrittenFile {
   reason: string;
 }
 
+/** What a page sent as it closed, for a photo that is gone. */
+export interface LostEdit {
+  path: string;
+  edit: MetadataEdit;
+}
+
 /**
  * Payload on the channel `status`. Nothing is replayed: who comes late reads the statuses again.
  *
  * `metadata:saved` names files whose stored texts have changed, `files:rewritten` those that Corvalo itself is about to
- * replace by a changed version, `files:left` paths of files and folders that were moved or deleted.
+ * replace by a changed version, `files:left` paths of files and folders that were moved or deleted, and `files:came`
+ * those to which they were moved.
  */
 export type StatusEvent =
   | BrowserLockEvent
@@ -47,9 +54,11 @@ export type StatusEvent =
   | { type: 'folder:changed'; folder: string }
   | { type: 'status:snapshot'; statuses: Record<string, ImageStatus> }
   | { type: 'metadata:write-failed'; files: UnwrittenFile[] }
+  | { type: 'metadata:lost'; edits: LostEdit[] }
   | { type: 'metadata:saved'; paths: string[] }
   | { type: 'files:rewritten'; paths: string[] }
   | { type: 'files:left'; paths: string[] }
+  | { type: 'files:came'; paths: string[] }
   | ({ type: 'releases:folder-moved' } & FolderMove)
   | { type: 'ftp-destinations:changed' }
   | { type: 'settings:changed' };

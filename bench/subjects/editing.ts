@@ -5,7 +5,7 @@ import { promisify } from 'node:util';
 import Database from 'better-sqlite3';
 import { exiftoolPath } from 'exiftool-vendored';
 import { pollUntil } from '../../server/lib/waits';
-import { MOST_PROCESSES } from '../../server/services/media/exiftool-client';
+import { MOST_MAKERS } from '../../server/services/metadata/embedded/draft-makers';
 import { type Finding, milliseconds, sideBySide, timed } from '../findings';
 import { drawPhotos } from '../photos';
 import { startServer } from '../running-server';
@@ -51,9 +51,9 @@ export async function editing(folder: string): Promise<Finding[]> {
   const writeAlone = () => {
     const title = `Harbour at night ${round}`;
     const names = readdirSync(others);
-    const shares = Array.from({ length: MOST_PROCESSES }, (_, at) => {
+    const shares = Array.from({ length: MOST_MAKERS }, (_, at) => {
       const list = join(folder, `${at}.txt`);
-      const share = names.filter((_, place) => place % MOST_PROCESSES === at);
+      const share = names.filter((_, place) => place % MOST_MAKERS === at);
       writeFileSync(list, share.map((name) => join(others, name)).join('\n'));
       return list;
     });
@@ -65,7 +65,7 @@ export async function editing(folder: string): Promise<Finding[]> {
 
   const findings = await sideBySide(
     { what: 'until the files have the title', run: edit },
-    { what: `by ExifTool alone, with ${MOST_PROCESSES} processes`, run: writeAlone },
+    { what: `by ExifTool alone, with ${MOST_MAKERS} processes`, run: writeAlone },
     { rounds: Number(process.env.ROUNDS ?? 2), aim: 'at most 2' },
   );
   return [

@@ -40,6 +40,9 @@ export interface Job {
   updatedAt: number;
 }
 
+/** Work that was under way when the program last ended. */
+export type InterruptedJob = Pick<Job, 'id' | 'intent' | 'agency' | 'folder' | 'totalFiles'>;
+
 /** Body of POST /api/jobs. */
 export interface CreateJobInput {
   intent: JobIntent;

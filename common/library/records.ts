@@ -242,6 +242,12 @@ export type ReadMark = string;
 
 export const photoOf = (mark: ReadMark | undefined) => mark?.split(':').at(-1);
 
+/** Only true when the server knows all moves between the two, which it forgets when it ends. */
+export function isSurelySamePhoto(a: ReadMark | undefined, b: ReadMark | undefined): boolean {
+  const [first, second] = [a?.split(':'), b?.split(':')];
+  return first?.[0] === second?.[0] && first?.at(-1) === second?.at(-1);
+}
+
 /** By these a photo is known again when the moves since it was read are not known any more. */
 export type PhotoTraits = Pick<ImageMetadata, 'title' | 'description' | 'keywords' | 'dateCreated'>;
 
@@ -267,6 +273,8 @@ export type MetadataEdit = Partial<
 export interface PatchedFile {
   path: string;
   metadata: ImageMetadata;
+  /** Where the photo was found, when that is another place by now. */
+  movedTo?: string;
 }
 
 /** One of the `results` of POST /api/metadata/read. */
@@ -278,7 +286,8 @@ export interface FileRecord {
 /** A line of the stream that tells which files are ready to submit. */
 export interface MetadataReadiness {
   path: string;
-  complete: boolean;
+  /** Null when nobody has read the file, for it lies only in the cloud. */
+  complete: boolean | null;
 }
 
 /** A line of the stream that follows the import of a folder tree. `skipped` files were known before. */

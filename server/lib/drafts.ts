@@ -12,7 +12,7 @@ export function draftIn(folder: string, extension = '.part'): string {
 }
 
 export function isDraft(path: string): boolean {
-  return /^\.[\da-f]{8}(-[\da-f]{4}){3}-[\da-f]{12}\.\w+$/.test(basename(path));
+  return /^\.[\da-f]{8}(-[\da-f]{4}){3}-[\da-f]{12}\../.test(basename(path));
 }
 
 /** Those in work. */

@@ -35,7 +35,7 @@ export async function untilReleased<Result>(change: () => Promise<Result>): Prom
   }
 }
 
-function isLockError(error: unknown): boolean {
+export function isLockError(error: unknown): boolean {
   const code = (error as NodeJS.ErrnoException).code;
   return code === 'EPERM' || code === 'EBUSY';
 }

@@ -14,10 +14,13 @@ export function cleanName(name: string, platform = process.platform): string {
   return isUnusable ? '' : cleaned;
 }
 
+/** What a file is called when nothing of its name remains. */
+export const NO_NAME = 'unnamed';
+
 /** The name for a file that comes from outside, perhaps from a system that allows more than Windows. */
 export function receivedName(name: string, platform = process.platform): string {
   if (platform !== 'win32') return name;
   const extension = cleanName(splitExtension(name).extension, platform);
   const cleaned = cleanName(name, platform);
-  return cleaned === '' || cleaned === extension ? `unnamed${extension}` : cleaned;
+  return cleaned === '' || cleaned === extension ? NO_NAME + extension : cleaned;
 }

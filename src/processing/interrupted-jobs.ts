@@ -1,5 +1,6 @@
 import { useEffect, useState } from 'react';
-import { answerInterruptedJobs, fetchInterruptedJobs, type InterruptedJob } from '../lib/jobs/jobs';
+import type { InterruptedJob } from '../../common/jobs/jobs';
+import { answerInterruptedJobs, fetchInterruptedJobs } from '../lib/jobs/jobs';
 import { syncQueue } from './tasks/queue-sync';
 
 const ATTEMPTS = 5;

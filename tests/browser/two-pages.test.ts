@@ -1,4 +1,4 @@
-import { mkdirSync, statSync, utimesSync } from 'node:fs';
+import { mkdirSync, rmSync, statSync, utimesSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { HTTPRequest, Page } from 'puppeteer-core';
@@ -70,6 +70,37 @@ it('a text for a photo that is gone reaches no other photo, and can still be cop
   await page.waitForSelector('.toast ::-p-text(Of the deleted one)');
   await shows(() => textIn(page, 'Title'), 'Its own');
   expect(stored('a.jpg')?.title).toBe('Its own');
+});
+
+it('a text that a closing page sends for a photo that is gone is shown by another page', async () => {
+  await openShoot(page);
+  const second = await openSecondPage();
+  await select(second, 'a.jpg');
+  await field(second, 'Title').click();
+  await second.keyboard.type('Last words');
+  rmSync(local('a.jpg'));
+  await second.goto('about:blank');
+  await page.waitForSelector('.toast ::-p-text(Last words)');
+});
+
+it('photos that exchange their names while one is edited keep their own texts', async () => {
+  for (const name of NAMES)
+    await askServer('PUT', '/api/metadata', { path: local(name), ...texts, title: name });
+  await openShoot(page);
+  await select(page, 'a.jpg');
+  await field(page, 'Title').fill('For the first');
+  const renames = [
+    ['a.jpg', 'x.jpg'],
+    ['b.jpg', 'a.jpg'],
+    ['c.jpg', 'b.jpg'],
+    ['x.jpg', 'c.jpg'],
+  ].map(([from, newName]) => ({ oldPath: local(from!), newName }));
+  for (const rename of renames) await askServer('POST', '/api/files/rename', { renames: [rename] });
+  await shows(() => textIn(page, 'Title'), 'b.jpg');
+  await field(page, 'Title').fill('For the second');
+  await page.keyboard.press('Tab');
+  const titles = () => NAMES.map((name) => stored(name)?.title);
+  await vi.waitFor(() => expect(titles()).toEqual(['For the first', 'c.jpg', 'For the second']), 30_000);
 });
 
 it('an edit follows a photo whose folder another page has renamed', async () => {

@@ -9,6 +9,8 @@ import { scanFolderRecursive } from '../../services/sources/scanner';
 export interface Arrivals {
   /** Takes all that lies in the folder now for old. */
   noteContents(folder: string): Promise<void>;
+  /** Looks for what came during a pause in which nobody told. */
+  noteMissed(folder: string): Promise<void>;
   /** A media file was made or written to. */
   noteChange(path: string): void;
   close(): void;
@@ -55,21 +57,29 @@ export function trackArrivals(quietMs: number, onArrival: (path: string) => void
     if (isNew) onArrival(path);
   }
 
+  function noteChange(changed: string): void {
+    const key = changed.toLowerCase();
+    if (processedPaths.has(key)) return void statOf(changed).then((stats) => stats && meet(stats));
+    const pending = pendingFiles.get(key);
+    // Asked at once: if the user saves a photo that was just moved here, it looks new by the end of the quiet time.
+    if (!pending) void statOf(changed).then((stats) => stats && isOld(stats) && processedPaths.add(key));
+    clearTimeout(pending?.timer);
+    const path = pending?.path ?? changed;
+    pendingFiles.set(key, { path, timer: setTimeout(examine, quietMs, key, path) });
+  }
+
   return {
     noteContents(folder) {
       listing = list(folder);
       return listing;
     },
-    noteChange(changed) {
-      const key = changed.toLowerCase();
-      if (processedPaths.has(key)) return void statOf(changed).then((stats) => stats && meet(stats));
-      const pending = pendingFiles.get(key);
-      // Asked at once: if the user saves a photo that was just moved here, it looks new by the end of the quiet time.
-      if (!pending) void statOf(changed).then((stats) => stats && isOld(stats) && processedPaths.add(key));
-      clearTimeout(pending?.timer);
-      const path = pending?.path ?? changed;
-      pendingFiles.set(key, { path, timer: setTimeout(examine, quietMs, key, path) });
+    async noteMissed(folder) {
+      for await (const { files } of scanFolderRecursive(folder)) {
+        if (isClosed) return;
+        for (const file of files) if (!processedPaths.has(file.toLowerCase())) noteChange(file);
+      }
     },
+    noteChange,
     close() {
       isClosed = true;
       for (const { timer } of pendingFiles.values()) clearTimeout(timer);

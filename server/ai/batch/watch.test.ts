@@ -13,6 +13,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { WatchEvent } from '../../../common/ai/watch';
 import { openMemoryDatabase } from '../../../tests/memory-database';
 import { sleep } from '../../lib/waits';
+import { interruptWatches } from '../../services/library/watch/tree-watcher';
 import { closeDatabase } from '../../services/storage/database';
 import { trackArrivals } from './arrivals';
 import { isWatching, STABILITY_DELAY_MS, startWatching, stopAllWatchers } from './watch';
@@ -152,4 +153,19 @@ test('a folder that was away is watched again', async () => {
   mkdirSync(root);
   let count = 0;
   await expect.poll(() => write(`${count++}.jpg`) && jobs.length, { interval: 300 }).toBeGreaterThan(0);
+});
+
+test('what came while the watch was broken off is taken afterwards, and nothing else', async () => {
+  write('old.jpg');
+  const outside = write('../outside.jpg');
+  await sleep(100);
+  const { events } = await watch();
+  await arrives('first.jpg');
+  await interruptWatches(root);
+  expect(events).toContain('watch:error');
+  renameSync(outside, join(root, 'moved.jpg'));
+  write('missed.jpg');
+  await expect.poll(taken, { timeout: 15_000 }).toContain('missed.jpg');
+  await arrives('last.jpg');
+  expect(taken()).toEqual(['first.jpg', 'missed.jpg', 'last.jpg']);
 });

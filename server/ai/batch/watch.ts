@@ -25,6 +25,8 @@ interface AiWatch {
   /** New files that have no job yet. */
   waiting: string[];
   jobIds: Set<string>;
+  /** Files may have come while nobody watched. */
+  hasMissed: boolean;
   /** Absent while it opens, and while its drive is away. */
   watcher?: TreeWatch;
 }
@@ -53,6 +55,7 @@ export function startWatching(
     arrivals,
     waiting: [],
     jobIds: new Set(),
+    hasMissed: false,
   };
   watches.set(watch.key, watch);
 
@@ -102,12 +105,17 @@ async function open(watch: AiWatch): Promise<void> {
   const onChange = (path: string, found: Found) => {
     if (found === 'file' && getMediaType(extname(path)) && isCurrent(watch)) watch.arrivals.noteChange(path);
   };
-  const onEnd = (reason: string) => reopenLater(watch, reason);
+  const onEnd = (reason: string, missesNow: boolean) => {
+    watch.hasMissed ||= missesNow;
+    reopenLater(watch, reason);
+  };
   const watcher = await watchTree(root, { onChange, onEnd });
   if (!isCurrent(watch)) return watcher.close();
   watch.watcher = watcher;
   // In this order every file is either listed or reported.
-  await watch.arrivals.noteContents(root);
+  const { hasMissed, arrivals } = watch;
+  watch.hasMissed = false;
+  await (hasMissed ? arrivals.noteMissed(root) : arrivals.noteContents(root));
 }
 
 /** The gate knows when a drive can be touched again. */
@@ -152,7 +160,8 @@ function giveUpJobs({ waiting, jobIds }: AiWatch): void {
   waiting.length = 0;
   if (jobIds.size === 0) return;
   attempt('Jobs not stopped', () => {
-    stopJobs(jobIds);
+    // Also when the page was only closed or reloaded.
+    stopJobs(jobIds, 'Auto has ended');
     // A job that only waited has no run whose end would clear it away.
     tick();
   });

@@ -13,8 +13,13 @@ export interface ScriptProcess {
  * Runs a file of `server/scripts` in a process of its own, which does not keep the program running. The script has to
  * end itself when the channel closes: that is how it learns that the program has ended, however that was.
  */
-export function startScript(name: string, options: SpawnOptions = {}): ScriptProcess {
-  const child = spawnConsole(process.execPath, [programFile(`server/scripts/${name}`)], {
+export function startScript(name: string, options?: SpawnOptions): ScriptProcess {
+  return startApart(`server/scripts/${name}`, options);
+}
+
+/** The same for a built program, by its path from the program's own folder. */
+export function startApart(path: string, options: SpawnOptions = {}): ScriptProcess {
+  const child = spawnConsole(process.execPath, [programFile(path)], {
     ...options,
     stdio: ['ignore', 'ignore', 'ignore', 'ipc'],
   });

@@ -12,13 +12,16 @@ interface Backlog<Item> {
 }
 
 /** Much work that nobody waits for, a few items at a time. What is asked for again before its turn is done once. */
-export function createBacklog<Item>(places: number, work: (item: Item) => Promise<void>): Backlog<Item> {
+export function createBacklog<Item>(
+  places: () => number,
+  work: (item: Item) => Promise<void>,
+): Backlog<Item> {
   const waiting = new Map<string, Item>();
   const running = new Set<Promise<void>>();
 
   function begin(): void {
     for (const [key, item] of waiting) {
-      if (running.size >= places) return;
+      if (running.size >= places()) return;
       waiting.delete(key);
       const done = work(item).finally(() => {
         running.delete(done);

@@ -4,6 +4,7 @@ import { tmpdir } from 'node:os';
 import { basename, join } from 'node:path';
 import sharp from 'sharp';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import type { MetadataReadiness } from '../../../common/library/records';
 import { openMemoryDatabase } from '../../../tests/memory-database';
 import { serveRoutes } from '../../../tests/serve-routes';
 import { registerFiles } from '../../services/library/watch/backfill';
@@ -72,7 +73,10 @@ test('folders and photos in OneDrive are listed, and links are not', async () =>
 test('a photo that lies only in the cloud is read when the user wants it, and not before', async () => {
   const paths = ['here.jpg', 'cloud.jpg'].map(at);
   await registerFiles(paths);
-  await scanReadiness(paths, () => {});
+  const readiness: MetadataReadiness[] = [];
+  await scanReadiness(paths, (records) => readiness.push(...records));
+  // Called incomplete, it would get new texts in the place of its own.
+  expect(readiness.map(({ complete }) => complete)).toEqual([false, null]);
   const sources = paths.map((path) => ({ path, mediaType: 'photo' as const }));
   expect(await batchGenerateThumbnails(sources)).toEqual({ generated: 1, cached: 0, failed: 1 });
   expect(indexed()).toEqual(['here.jpg']);

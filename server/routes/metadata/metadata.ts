@@ -1,11 +1,12 @@
 import { stat } from 'node:fs/promises';
 import Router from '@koa/router';
 import type { Context } from 'koa';
-import { FILE_GONE_CODE } from '../../../common/api-error';
+import { FILE_GONE_CODE, TRAITS_NEEDED_STATUS } from '../../../common/api-error';
 import { isRecord } from '../../../common/json';
 import type {
   EditedRecord,
   MetadataEdit,
+  PhotoTraits,
   ShutterRelease,
   SourceCheck,
 } from '../../../common/library/records';
@@ -17,7 +18,13 @@ import { bodyOf } from '../../lib/http/request-body';
 import { textListOf, textOf } from '../../lib/http/request-values';
 import { withFileLock } from '../../lib/turns/file-lock';
 import { jsonInTurns } from '../../lib/turns/in-turns';
-import { currentPlace, patchPageFiles, savePageEdit } from '../../services/library/files/page-edits';
+import { tellLostEdit } from '../../services/library/files/lost-edits';
+import {
+  currentPlace,
+  patchPageFiles,
+  savePageEdit,
+  TraitsNeededError,
+} from '../../services/library/files/page-edits';
 import { readMetadataToEdit } from '../../services/metadata/embedded/embedded-import';
 import { PhotoGoneError, setShotSpeed, withEffectiveFlags } from '../../services/metadata/metadata-edits';
 import { getEditableMetadata, invalidateFolderMetadataCache } from '../../services/metadata/metadata-index';
@@ -74,11 +81,14 @@ metadataRoutes.put('/', async (ctx) => {
   const place = currentPlace(path, record) ?? path;
   await withFileLock(`${place}/edit`, async () => {
     if ((await guardSourceRead(ctx, place)) === 'sent') return;
+    // Another page may have changed the others since this one read them.
+    const edited = textListOf(body.edited);
     try {
-      // Another page may have changed the others since this one read them.
-      const edited = textListOf(body.edited);
       ctx.body = await savePageEdit(path, { edit: editOf(body, edited), isWhole: !edited, record });
     } catch (error) {
+      if (error instanceof PhotoGoneError && body.isClosing === true) {
+        tellLostEdit({ path, edit: editOf(body, edited) });
+      }
       // The failed read may be the first sign of a drive that went away.
       if ((await guardSourceRead(ctx, place)) === 'sent') return;
       sendFailure(ctx, error, 'metadata.saveFailed');
@@ -96,8 +106,13 @@ metadataRoutes.patch('/batch', async (ctx) => {
   }
   if ((await guardSourcesRead(ctx, paths)) === 'sent') return;
   try {
-    ctx.body = { results: await patchPageFiles(paths, editOf(patch), editedRecordOf(body.record)) };
+    const traits = Array.isArray(body.traits) ? body.traits.map(traitsOf) : undefined;
+    const record = editedRecordOf(body.record);
+    ctx.body = { results: await patchPageFiles(paths, editOf(patch), record, traits) };
   } catch (error) {
+    if (error instanceof TraitsNeededError) {
+      return apiError(ctx, TRAITS_NEEDED_STATUS, 'metadata.batchFailed', error.message);
+    }
     if ((await guardSourcesRead(ctx, paths)) === 'sent') return;
     sendFailure(ctx, error, 'metadata.batchFailed');
   }
@@ -215,15 +230,16 @@ function editOf(values: Record<string, unknown>, names = Object.keys(EDITABLE)):
 function editedRecordOf(value: unknown): EditedRecord {
   if (!isRecord(value)) return {};
   const { readAt, traits } = value;
-  if (!isRecord(traits)) return { readAt: textOf(readAt) || undefined };
+  return { readAt: textOf(readAt) || undefined, ...(isRecord(traits) && { traits: traitsOf(traits) }) };
+}
+
+function traitsOf(value: unknown): PhotoTraits {
+  const traits = isRecord(value) ? value : {};
   return {
-    readAt: textOf(readAt) || undefined,
-    traits: {
-      title: textOf(traits.title),
-      description: textOf(traits.description),
-      keywords: textListOf(traits.keywords) ?? [],
-      dateCreated: textOf(traits.dateCreated) || null,
-    },
+    title: textOf(traits.title),
+    description: textOf(traits.description),
+    keywords: textListOf(traits.keywords) ?? [],
+    dateCreated: textOf(traits.dateCreated) || null,
   };
 }
 

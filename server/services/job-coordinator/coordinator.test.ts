@@ -33,6 +33,7 @@ import {
   setActivePipelineCheck,
   setSubmitSlotWaitProvider,
   stopJob,
+  stopJobs,
   subscribeToStepEvents,
   tick,
 } from '.';
@@ -348,6 +349,23 @@ describe('stopping', () => {
     tick();
     expect(getStepsForJob(job.id)[1]).toMatchObject({ status: 'error', error: 'dependency failed' });
     expect(cardOf('adobe', 'stopped').leftBehind).toMatchObject({ files: ['a.jpg', 'described.jpg'] });
+  });
+
+  test('when Auto ends, a submission only leaves behind the files that it still had', () => {
+    const watched = ['/p/a.jpg', '/p/b.jpg'].map((file) => ai([file]));
+    const { job } = tavik(['a.jpg', 'b.jpg', 'c.jpg']);
+    const ofPage = addTask({ type: 'getty', folder: '/p', files: ['a.jpg', 'b.jpg', 'ready.jpg'] });
+    stopJobs(
+      watched.map(({ id }) => id),
+      'Auto has ended',
+    );
+    for (const _ of [1, 2]) endRun('ai');
+    expect(stepsOf(job)).toEqual(['ai done', 'adobe running']);
+    expect(runs.active.get('adobe')?.files).toEqual(['c.jpg']);
+    expect(cardOf('adobe', 'running').leftBehind).toMatchObject({ reason: 'Auto has ended' });
+    expect(listTasks(({ id }) => id === ofPage.id)).toMatchObject([
+      { status: 'queued', files: ['ready.jpg'] },
+    ]);
   });
 
   test('a job goes with its last step', () => {

@@ -4,7 +4,7 @@ import { settleDependents } from './ai-dependents';
 import { noteDescribed } from './described-files';
 import { deleteStoppedJob, endStep } from './endings';
 import { promotePendingSteps, tick } from './pass';
-import { stopLegacyTaskForStep } from './queue-bridge/legacy-bridge';
+import { giveUpFilesOfStep, stopLegacyTaskForStep } from './queue-bridge/legacy-bridge';
 import { isSuspended, wiring } from './setup';
 import {
   deleteJob,
@@ -70,24 +70,24 @@ export function stopJob(jobId: string): boolean {
 
 /**
  * Only asks: a running step holds its type until its run has reported. All are stored at once, for each change by
- * itself would wait for the disk. Tells how many of the jobs were under way.
+ * itself would wait for the disk. Tells how many of the jobs were under way. With a `reason` nobody has asked for the
+ * stop, and what waits for the AI work only leaves its files behind.
  */
-export function stopJobs(jobIds: Iterable<string>): number {
+export function stopJobs(jobIds: Iterable<string>, reason?: string): number {
   const { executor, broadcast } = wiring();
   const ids = [...jobIds].filter((id) => !isTerminal(getJob(id)?.status ?? 'stopped'));
   if (ids.length === 0) return 0;
   const steps = ids.flatMap(getStepHeads);
   const running = steps.filter(({ status }) => status === 'running');
   const waiting = steps.filter(({ status }) => status === 'queued' || status === 'pending');
+  const aiSteps = (reason ? [...running, ...waiting] : waiting).filter(({ type }) => type === 'ai');
   inTransaction(() => {
     for (const { id } of running) updateStepStatus(id, 'stopping');
     for (const { id } of waiting) updateStepStatus(id, 'stopped');
     for (const id of ids) updateJobStatus(id, 'stopping');
-    settleDependents(
-      waiting.filter(({ type }) => type === 'ai'),
-      { status: 'stopped' },
-    );
+    settleDependents(aiSteps, reason ? { status: 'error', error: reason } : { status: 'stopped' });
   });
+  if (reason) for (const step of aiSteps) giveUpFilesOfStep(step, reason);
   for (const step of waiting) stopLegacyTaskForStep(step);
   // Last, for a run may report at once, and the pass must then find nothing of these jobs to start.
   for (const { type } of running) {

@@ -12,7 +12,14 @@ import {
   withScriptedRuns,
 } from '../../../tests/scripted-runs';
 import { updateFilePathInDb } from '../library/records/rekey-file';
-import { addTask, claimTask, listTasks, updateTaskStatus } from '../status-controller/queue/processing-queue';
+import { stopKeepingAiTasks } from '../status-controller/queue/kept-ai-tasks';
+import {
+  addTask,
+  claimTask,
+  listTasks,
+  markFileCompleted,
+  updateTaskStatus,
+} from '../status-controller/queue/processing-queue';
 import { getDb } from '../storage/database';
 import { listUnfinished } from '../storage/unfinished-work';
 import {
@@ -64,6 +71,48 @@ test('a resumed AI step leaves out the files that it had finished, also one rena
   expect(listTasks().map(({ files }) => files)).toEqual([['/p/b.jpg']]);
   endAllRuns();
   expect(listUnfinished('described')).toEqual([]);
+});
+
+describe('AI work that a page had started', () => {
+  const names = namesOf(4);
+  const request = { type: 'ai', folder: '/p', batchGroup: 'bg-1', batchGroupTotal: 4 } as const;
+  const options = { keywordsOverride: 'harbour' };
+
+  beforeEach(() => {
+    const first = addTask({ ...request, files: names.slice(0, 2), options });
+    addTask({ ...request, files: names.slice(2), options });
+    claimTask(first.id);
+    markFileCompleted('ai', '/p/0.jpg');
+    stopKeepingAiTasks();
+    restart();
+    updateFilePathInDb('/p/1.jpg', '/p/renamed.jpg');
+  });
+
+  test('is asked about as one request, and goes on with the files that are left', () => {
+    expect(listTasks()).toEqual([]);
+    expect(getInterruptedJobs()).toEqual([
+      { id: 'bg-1', intent: 'ai-only', agency: null, folder: '/p', totalFiles: 3 },
+    ]);
+    resumeInterruptedJobs();
+    const again = { status: 'queued', options, batchGroup: 'bg-1', batchGroupTotal: 3 };
+    expect(listTasks()).toMatchObject([
+      { ...again, files: ['/p/renamed.jpg'] },
+      { ...again, files: ['/p/2.jpg', '/p/3.jpg'] },
+    ]);
+    expect(getInterruptedJobs()).toEqual([]);
+    // Cut off once more.
+    stopKeepingAiTasks();
+    restart();
+    expect(getInterruptedJobs()).toMatchObject([{ totalFiles: 3 }]);
+  });
+
+  test('is forgotten when the user discards it, or had stopped it', () => {
+    expect(discardInterruptedJobs()).toBe(1);
+    updateTaskStatus(addTask({ type: 'ai', folder: '/p', files: names }).id, 'stopping');
+    stopKeepingAiTasks();
+    restart();
+    expect([getInterruptedJobs(), listUnfinished('ai-task')]).toEqual([[], []]);
+  });
 });
 
 describe('killed at any moment', () => {

@@ -1,5 +1,11 @@
-import { holdsType, type Job } from '../../../common/jobs/jobs';
+import { holdsType, type InterruptedJob, type Job } from '../../../common/jobs/jobs';
 import { writebackJobTerminal } from '../schedule/schedule-writeback';
+import {
+  discardAiWork,
+  getInterruptedAiWork,
+  recoverAiTasks,
+  resumeAiWork,
+} from '../status-controller/queue/interrupted-ai';
 import { stopJobs } from './coordinator';
 import { forgetDescribedOfGoneSteps } from './described-files';
 import { setRecoveredJobs, tick } from './pass';
@@ -31,13 +37,16 @@ export function recoverOnStartup(): void {
   }
   clearFinishedJobs();
   forgetDescribedOfGoneSteps();
+  recoverAiTasks();
 }
 
-export function getInterruptedJobs(): Job[] {
-  return interrupted;
+/** With the AI work that pages had started by themselves. */
+export function getInterruptedJobs(): InterruptedJob[] {
+  return [...interrupted, ...getInterruptedAiWork()];
 }
 
 export function resumeInterruptedJobs(): void {
+  resumeAiWork();
   // Recovery has queued their steps again, and nothing would ever start or end those.
   stopJobs(clearInterruptedJobs().filter((id) => getJob(id)?.status === 'stopping'));
   tick();
@@ -45,6 +54,7 @@ export function resumeInterruptedJobs(): void {
 
 /** Tells how many jobs go. One that has started meanwhile is stopped, and goes when its run has ended. */
 export function discardInterruptedJobs(): number {
+  const requests = discardAiWork();
   const ids = clearInterruptedJobs().filter((id) => getJob(id));
   for (const id of ids) writebackJobTerminal(id, 'error');
   stopJobs(ids);
@@ -54,7 +64,7 @@ export function discardInterruptedJobs(): number {
     for (const id of ids) if (!getStepHeads(id).some(({ status }) => holdsType(status))) deleteJob(id);
   });
   wiring().broadcast();
-  return ids.length;
+  return ids.length + requests;
 }
 
 /** Gives the ids that were listed. */

@@ -12,13 +12,9 @@ import { within } from '../../lib/waits';
 // Loaded when it is first needed: the start of the program is quicker without it.
 const load = () => createRequire(import.meta.url)('exiftool-vendored') as typeof import('exiftool-vendored');
 
-/** Each takes 30 MB. The other half of the cores is left to the server, which has work with every file, and the user. */
-export const MOST_PROCESSES = Math.max(2, Math.floor(availableParallelism() / 2));
-const FEW_PROCESSES = Math.max(1, Math.floor(availableParallelism() / 4));
-
 let client: ExifTool | undefined;
 let isRetired = false;
-let maxProcs = FEW_PROCESSES;
+let maxProcs = Math.max(1, Math.floor(availableParallelism() / 4));
 
 export function getExifTool(): ExifTool {
   // Work that is still under way when the program ends must not leave a new one running behind it.
@@ -36,16 +32,13 @@ export function getExifTool(): ExifTool {
   return client;
 }
 
-/** More processes while many files wait. */
-export function staffExifTool(isMuch: boolean): void {
-  const wanted = isMuch ? MOST_PROCESSES : FEW_PROCESSES;
-  if (wanted === maxProcs) return;
-  maxProcs = wanted;
-  client?.batchCluster.setMaxProcs(wanted);
+/** For a program that is one of several with the same work. To be called before the first task. */
+export function limitToOneExifTool(): void {
+  maxProcs = 1;
 }
 
 /** A write takes some hundredths of a second, and the program has three seconds to end. */
-const LAST_WRITES_MS = 1500;
+export const LAST_WRITES_MS = 1500;
 
 /**
  * Lets the writes under way finish, then ends ExifTool. Unless that is `forGood`, it starts again when asked. Else it

@@ -2,6 +2,8 @@ import type { Stats } from 'node:fs';
 import { chmod, chown, stat } from 'node:fs/promises';
 import { renameWithRelease } from '../../lib/rename-with-release';
 
+export type FileState = Pick<Stats, 'size' | 'mtimeMs'>;
+
 /**
  * Puts a result in the place of the file that it was made from, which was `original` then. Fails when that has been
  * moved or deleted since, for it must not come back; and when it has changed, for the change would be lost. Gives what
@@ -9,12 +11,17 @@ import { renameWithRelease } from '../../lib/rename-with-release';
  */
 export async function replaceOriginalFile(draft: string, filePath: string, original: Stats): Promise<Stats> {
   const result = await copyPermissions(draft, original);
-  await assertUnchanged(filePath, original);
-  await renameWithRelease(draft, filePath);
+  await takePlaceOf(filePath, draft, original);
   return result;
 }
 
-export async function assertUnchanged(filePath: string, original: Stats): Promise<void> {
+/** The last step of it. */
+export async function takePlaceOf(filePath: string, draft: string, original: FileState): Promise<void> {
+  await assertUnchanged(filePath, original);
+  await renameWithRelease(draft, filePath);
+}
+
+export async function assertUnchanged(filePath: string, original: FileState): Promise<void> {
   const now = await stat(filePath);
   if (now.size !== original.size || now.mtimeMs !== original.mtimeMs) {
     throw Object.assign(new Error('Another program has changed the file meanwhile'), { code: 'EBUSY' });

@@ -1,4 +1,4 @@
-import { normalize } from 'node:path';
+import { join, normalize } from 'node:path';
 import { afterEach, beforeEach, describe, expect, it } from 'vitest';
 import type { FolderFlags } from '../../../common/library/records';
 import { openMemoryDatabase } from '../../../tests/memory-database';
@@ -120,16 +120,17 @@ it.each<[string, Partial<FolderFlags>, { editorial?: boolean; aiGenerated?: bool
 });
 
 it('joins the row of a file with the type of its folder', () => {
-  addFiles(normalize('/lib/a.jpg'));
-  batchSetFolderImageFlag('/lib', 'editorial', true);
-  expect(resolveImageFlags('/lib/a.jpg')).toEqual({
+  const lib = normalize('/lib');
+  addFiles(join(lib, 'a.jpg'));
+  batchSetFolderImageFlag(lib, 'editorial', true);
+  expect(resolveImageFlags(join(lib, 'a.jpg'))).toEqual({
     editorial: true,
     aiGenerated: false,
     illustration: false,
   });
-  setFolderFlag('/lib', 'ai_generated', true);
-  expect(resolveImageFlags('/lib/a.jpg')).toMatchObject({ editorial: false, aiGenerated: true });
-  expect(resolveImageFlags('/lib/unknown.jpg')).toMatchObject({ aiGenerated: true });
+  setFolderFlag(lib, 'ai_generated', true);
+  expect(resolveImageFlags(join(lib, 'a.jpg'))).toMatchObject({ editorial: false, aiGenerated: true });
+  expect(resolveImageFlags(join(lib, 'unknown.jpg'))).toMatchObject({ aiGenerated: true });
 });
 
 describe('pushing a type into the files of a folder', () => {

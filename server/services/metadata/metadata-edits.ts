@@ -69,15 +69,19 @@ export async function saveMetadataEdit(
   // From here on nothing is awaited, so that no other save can come between reading the row and writing it.
   const base = getEditableMetadata(filePath) ?? imported.get(filePath) ?? emptyMetadata();
   const metadata = applied(isWhole ? { ...base, ...CLEARED } : base, edit);
-  if (traits && !isSamePhoto(traits, base, metadata)) throw new PhotoGoneError(filePath);
+  if (traits && !isSamePhoto(traits, base, edit)) throw new PhotoGoneError(filePath);
   saveForFiles([{ filePath, mtime, metadata }]);
   return withEffectiveFlags(filePath, metadata);
 }
 
-/** Changes only what the patch holds, in all files or, when one cannot be reached, in none. */
+/**
+ * Changes only what the patch holds, in all files or, when one cannot be reached, in none. The traits are those of the
+ * photos that are meant, where others may lie at their paths.
+ */
 export async function patchMetadata(
   filePaths: readonly string[],
   patch: MetadataEdit,
+  traits?: readonly PhotoTraits[],
 ): Promise<PatchedFile[]> {
   const started = performance.now();
   const mtimes = await Promise.all(filePaths.map(readMtime));
@@ -86,7 +90,9 @@ export async function patchMetadata(
   // As above: what was saved since the request came in must not be lost.
   const entries = filePaths.map((filePath, index): MetadataEntry => {
     const base = getEditableMetadata(filePath) ?? imported.get(filePath) ?? emptyMetadata();
-    return { filePath, mtime: mtimes[index]!, metadata: applied(base, patch) };
+    const metadata = applied(base, patch);
+    if (traits && !isSamePhoto(traits[index]!, base, patch)) throw new PhotoGoneError(filePath);
+    return { filePath, mtime: mtimes[index]!, metadata };
   });
   saveForFiles(entries);
   const results = entries.map(({ filePath, metadata }) => {
@@ -114,11 +120,14 @@ function applied(base: ImageMetadata, { keywordChange, ...edit }: MetadataEdit):
 }
 
 /** Also when the edit was stored already, and only its answer was lost. */
-function isSamePhoto(traits: PhotoTraits, stored: ImageMetadata, edited: ImageMetadata): boolean {
-  const after = sanitizeMetadataFields(edited);
+function isSamePhoto(traits: PhotoTraits, stored: ImageMetadata, edit: MetadataEdit): boolean {
+  // A record that was just read from its file is not as clean as the index keeps it.
+  const [now, read] = [sanitizeMetadataFields(stored), sanitizeMetadataFields(traits)];
+  const after = sanitizeMetadataFields(applied(stored, edit));
+  const isEdited = { ...edit, keywords: edit.keywordChange ?? edit.keywords };
   const hasTexts = (['title', 'description', 'keywords'] as const).every((field) => {
-    const text = String(stored[field]);
-    return text === String(traits[field]) || text === String(after[field]);
+    const text = String(now[field]);
+    return text === String(read[field]) || (isEdited[field] !== undefined && text === String(after[field]));
   });
   return hasTexts && stored.dateCreated === traits.dateCreated;
 }

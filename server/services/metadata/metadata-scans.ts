@@ -1,6 +1,7 @@
 import { isMetadataReady } from '../../../common/library/metadata-text';
 import type { MetadataReadiness, TreeScanRecord } from '../../../common/library/records';
 import { normalizePath } from '../../../common/paths';
+import { isOnlyInCloud } from '../../lib/entries';
 import { debugLog } from '../../lib/logger/debug-log';
 import { inTurns } from '../../lib/turns/in-turns';
 import { scanFolderRecursive } from '../sources/scanner';
@@ -41,7 +42,11 @@ export async function scanReadiness(
   }
   for await (const group of inTurns(unknown, READS_AT_ONCE)) {
     const records = await readMetadataGroup(group, { inBackground: true });
-    send(group.map((path, index) => ({ path, complete: isMetadataReady(records[index]!, minKeywords) })));
+    const readinessOf = async (path: string, index: number) => {
+      const isReady = isMetadataReady(records[index]!, minKeywords);
+      return { path, complete: isReady || ((await isOnlyInCloud(path)) ? null : false) };
+    };
+    send(await Promise.all(group.map(readinessOf)));
   }
   debugLog('scan', `scan complete: ${filePaths.length} paths, ${unknown.length} read`);
 }

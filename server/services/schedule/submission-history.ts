@@ -64,7 +64,7 @@ export function getHistoryByAgency(agency: string): SubmissionHistoryRecord[] {
 }
 
 /** What lies behind a long log costs a walk through it, so even rows without theirs are read in portions. */
-const HEADS_PER_TURN = 200;
+const HEADS_PER_TURN = 50;
 
 /** Newest first, without the logs. */
 export async function getHistoryHeads(agency: string): Promise<SubmissionHistoryHead[]> {

@@ -4,7 +4,7 @@ import { type Holder, placeNow } from './moved-files';
 import { listUnfinished, noteUnfinished } from './unfinished-work';
 
 const SUBMIT_KINDS = ['adobe-submit', 'shutterstock-submit', 'getty-submit'] as const;
-const FILE_NOTE_KINDS = [...SUBMIT_KINDS, 'in-transit', 'described'] as const;
+const FILE_NOTE_KINDS = [...SUBMIT_KINDS, 'in-transit', 'described', 'ai-task'] as const;
 
 type SubmitKind = (typeof SUBMIT_KINDS)[number];
 type FileNoteKind = (typeof FILE_NOTE_KINDS)[number];

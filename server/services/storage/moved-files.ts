@@ -114,7 +114,7 @@ export function placeOfDeleted(path: string): string {
 export function rememberMove(oldPath: string, newPath: string): void {
   remember(oldPath, newPath);
   // Whoever shows the new path has read it of another file, or of none.
-  tellOfFiles('metadata:saved', [newPath]);
+  tellOfFiles('files:came', [newPath]);
 }
 
 export function rememberDeletion(path: string): void {

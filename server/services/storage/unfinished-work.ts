@@ -8,6 +8,7 @@ type UnfinishedKind =
   | 'move'
   | 'write-back'
   | 'described'
+  | 'ai-task'
   | 'in-transit'
   | 'adobe-submit'
   | 'getty-submit'

@@ -5,6 +5,7 @@ import { join } from 'node:path';
 import type { CDPSession, Page, Protocol } from 'puppeteer-core';
 import { draftIn } from '../../lib/drafts';
 import { errorText } from '../../lib/error-text';
+import { untilReleased } from '../../lib/rename-with-release';
 import { logBrowser } from './log';
 import { resolveProfileDir } from './profiles';
 
@@ -70,7 +71,7 @@ export async function writeSavedCookies(profile: string, cookies: readonly Saved
   const draft = draftIn(resolveProfileDir(profile));
   try {
     await writeFile(draft, JSON.stringify(cookies, null, 2), { mode: 0o600 });
-    await rename(draft, cookiesPath(profile));
+    await untilReleased(() => rename(draft, cookiesPath(profile)));
   } catch (error) {
     await rm(draft, { force: true }).catch(() => {});
     throw error;

@@ -3,7 +3,10 @@ import { storeReadOf } from '../../services/status-controller';
 import type { MediaType } from './portal/media';
 import { makePageRead, resolveSubmitOutcome, type SubmitOutcome } from './portal/submit/outcome-fetch';
 
-/** Looks at the review lists: once, or again for a while for names that are `awaited` there. */
+/** For two minutes, as long as the portal may go on listing a file as not submitted that it has accepted. */
+const MOST_LOOKS = 13;
+
+/** Looks at the review lists: once, or again for two minutes for names that are `awaited` there. */
 export type ReviewLook = (
   mediaType: MediaType,
   targets: readonly string[],
@@ -19,6 +22,7 @@ export function reviewLookOn(page: Page, signal?: AbortSignal): ReviewLook {
       targets,
       acceptedTargets: awaited,
       batchStartedAt,
+      maxPolls: MOST_LOOKS,
       read: makePageRead(page),
       isStoredId: isStoredMediaId,
       signal,

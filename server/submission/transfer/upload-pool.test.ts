@@ -176,6 +176,7 @@ describe.each(['plain', 'explicit', 'implicit', 'sftp'] as const)('over %s', (ki
 
 describe.each(['explicit', 'sftp'] as const)("at the user's own server, over %s", (kind) => {
   const older = 'of yesterday'.repeat(200_000);
+  const smaller = 'of yesterday';
 
   it.each([
     ['one broken line', { store: ['drop'], noOverwrite: true }, '', 'new', []],
@@ -191,6 +192,13 @@ describe.each(['explicit', 'sftp'] as const)("at the user's own server, over %s"
             { store: ['drop', 'refuse', 'refuse'], keepsOlderCopy: true },
             older,
             'older',
+            ['lost', 'kept'],
+          ],
+          [
+            'a break where a small older copy stays meanwhile',
+            { store: ['drop', 'refuse', 'refuse'], keepsOlderCopy: true },
+            smaller,
+            'smaller',
             ['lost', 'kept'],
           ],
         ] as const)),
@@ -209,6 +217,7 @@ describe.each(['explicit', 'sftp'] as const)("at the user's own server, over %s"
     const states = new Map([
       [readFileSync(local, 'latin1'), 'new'],
       [older, 'older'],
+      [smaller, 'smaller'],
     ]);
     const left = existsSync(remote) ? (states.get(readFileSync(remote, 'latin1')) ?? 'half') : 'nothing';
     expect([left, succeeded, seen]).toEqual([after, after === 'new' ? ['a'] : [], fates]);

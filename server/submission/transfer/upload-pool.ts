@@ -96,8 +96,8 @@ async function deleteCutFiles(pool: UploadPoolState, paths: readonly string[]): 
     if ((await connection.size(name).catch(() => null)) === 0) names.push(name);
   }
   const ours = new Set([...names, ...halfCopies.keys()]);
-  for (const [name, sentBytes] of halfCopies) {
-    if (!(await isOlderCopy(connection, name, sentBytes))) continue;
+  for (const [name, halfCopy] of halfCopies) {
+    if (!(await isOlderCopy(connection, name, halfCopy))) continue;
     ours.delete(name);
     ownServer?.onOlderCopy(name, 'kept');
   }

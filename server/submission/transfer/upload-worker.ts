@@ -22,8 +22,16 @@ export interface UploadPoolState extends UploadOptions {
   unsent: string[];
   /** Stop came before their first byte, while the server may have been opening them. Also in another list. */
   maybeOpened: string[];
-  /** At the user's own server, of files that did not arrive: the bytes that our copy can have. */
-  halfCopies: Map<string, number>;
+  /** At the user's own server, of files that did not arrive. */
+  halfCopies: Map<string, HalfCopy>;
+}
+
+/** What tells our copy of a file from an older one, which some servers keep until the new one is whole. */
+interface HalfCopy {
+  /** Ours can have no more bytes. */
+  sent: number;
+  /** Nothing when there was none. */
+  olderSize?: number;
 }
 
 interface Worker {
@@ -44,8 +52,8 @@ interface Delivery {
   writes: number;
   /** Stop came during a put, not between two. */
   wasInFlight?: boolean;
-  /** The bytes that our copy can have, while one may lie at the user's own server. */
-  halfCopy?: number;
+  /** While one may lie at the user's own server. */
+  halfCopy?: HalfCopy;
 }
 
 /** Takes files from the queue until it is empty or Stop has come. True when its first connection opened. */
@@ -67,7 +75,7 @@ export async function runWorker(pool: UploadPoolState): Promise<true | { connect
       if (path === undefined) break;
       const file: Delivery = { path, name: basename(path), attempt: 0, error: '', writes: 0 };
       await deliver(worker, file);
-      if (file.halfCopy !== undefined) pool.halfCopies.set(file.name, file.halfCopy);
+      if (file.halfCopy) pool.halfCopies.set(file.name, file.halfCopy);
     }
     if (hasGivenUp(worker)) debugLog(logTag, `${transport.word} worker stopped: its reconnect failed`);
     return true;
@@ -110,13 +118,14 @@ async function attemptPut(worker: Worker, file: Delivery): Promise<boolean> {
     return false;
   }
   const trace: PutTrace = { wroteRemote: false, sent: 0, acknowledged: 0, localSize: null };
+  let olderSize = file.halfCopy?.olderSize;
   let wasOpened = false;
   try {
     if (pool.removeBeforeRetry && file.attempt > 1) await connection.remove(file.name);
     await deleteHalfCopy(worker, file);
+    if (ownServer && !file.halfCopy) olderSize = await connection.size(file.name).catch(() => undefined);
     // Whoever collects what arrives has the older copy still, although a new one fails.
-    const replacesOlder =
-      ownServer?.isRecorded(file.name) && (await connection.exists(file.name).catch(() => false));
+    const replacesOlder = olderSize !== undefined && ownServer?.isRecorded(file.name);
     await connection.put(file.path, trace, () => {
       wasOpened = true;
       if (replacesOlder) ownServer?.onOlderCopy(file.name, 'lost');
@@ -124,7 +133,7 @@ async function attemptPut(worker: Worker, file: Delivery): Promise<boolean> {
     return true;
   } catch (error) {
     file.error = ftpMessage(error);
-    if (wasOpened && ownServer) file.halfCopy = trace.sent;
+    if (wasOpened && ownServer) file.halfCopy = { sent: trace.sent, olderSize };
     if (trace.wroteRemote) {
       file.lastWrite = { ...trace, error };
       file.writes++;
@@ -137,7 +146,7 @@ async function attemptPut(worker: Worker, file: Delivery): Promise<boolean> {
 /** Where a server refuses to overwrite, our own half copy would bar the way for good. Never rejects. */
 async function deleteHalfCopy({ pool, connection }: Worker, file: Delivery): Promise<void> {
   const { name, halfCopy } = file;
-  if (halfCopy === undefined || !connection) return;
+  if (!halfCopy || !connection) return;
   if (await isOlderCopy(connection, name, halfCopy)) pool.ownServer?.onOlderCopy(name, 'kept');
   else {
     const obstacle = await deleteAndLook(connection, name);
@@ -147,13 +156,13 @@ async function deleteHalfCopy({ pool, connection }: Worker, file: Delivery): Pro
   file.lastWrite = undefined;
 }
 
-/** Some servers keep it until the new one is whole. */
 export async function isOlderCopy(
   connection: UploadConnection,
   name: string,
-  sentBytes: number,
+  { sent, olderSize }: HalfCopy,
 ): Promise<boolean> {
-  return (await connection.size(name).catch(() => 0)) > sentBytes;
+  const size = await connection.size(name).catch(() => 0);
+  return size > sent || size === olderSize;
 }
 
 /** After every failure, the last one too: a connection that has failed once is not trusted with the next file. */

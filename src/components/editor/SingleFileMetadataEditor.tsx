@@ -41,7 +41,7 @@ export function SingleFileMetadataEditor({ file, aiDispatch }: SingleFileMetadat
   const { t } = useTranslation();
   const { path, sourceUnavailable } = file;
   const { data: record, error, isLoading, refetch } = useQuery(metadataQuery(path));
-  const edits = usePendingEdits(path);
+  const edits = usePendingEdits(path, record);
   const photo = photoOf(record?.readAt);
   const aiLock = useAiWriteLock({
     file,

@@ -17,6 +17,10 @@ it.each<[StatusEvent, object]>([
     { '/p/a.jpg': 'stale', '/p/b.jpg': 'fresh' },
   ],
   [
+    { type: 'files:came', paths: ['/p/a.jpg'] },
+    { '/p/a.jpg': 'stale', '/p/b.jpg': 'fresh' },
+  ],
+  [
     { type: 'files:left', paths: ['/p/a.jpg'] },
     { '/p/a.jpg': 'forgotten', '/p/b.jpg': 'fresh' },
   ],

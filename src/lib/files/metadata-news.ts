@@ -24,8 +24,8 @@ export function useMetadataNews(): void {
 function takeNews(queryClient: QueryClient, event: StatusEvent | undefined): void {
   if (event?.type === 'files:left') forgetRecords(queryClient, event.paths);
   if (event?.type === 'files:rewritten') noteOwnWrites(event.paths);
-  if (event?.type !== 'metadata:saved') return;
-  noteOwnWrites(event.paths);
+  if (event?.type !== 'metadata:saved' && event?.type !== 'files:came') return;
+  noteOwnWrites(event.paths, event.type === 'files:came');
   void queryClient.invalidateQueries(recordsOf(event.paths));
   for (const listener of listeners) listener(event.paths);
   tellSaved(event.paths);

@@ -1,5 +1,5 @@
 import { type QueryClient, queryOptions } from '@tanstack/react-query';
-import { FILE_GONE_CODE } from '../../../common/api-error';
+import { FILE_GONE_CODE, TRAITS_NEEDED_STATUS } from '../../../common/api-error';
 import type { KeywordChange } from '../../../common/library/keyword-changes';
 import { isMetadataReady, parseMinKeywords } from '../../../common/library/metadata-text';
 import type {
@@ -8,6 +8,7 @@ import type {
   FolderContents,
   MetadataEdit,
   PatchedFile,
+  PhotoTraits,
   ReadMark,
 } from '../../../common/library/records';
 import type { ShootDateReport } from '../../../common/library/shoot-date';
@@ -62,15 +63,19 @@ export async function saveFileMetadata(path: string, edit: FileEdit): Promise<Sa
 
 /** For a page that goes away: nobody hears the answer. */
 export function sendMetadataAndLeave(path: string, edit: FileEdit): void {
-  const body = bodyOf(path, edit);
+  const body = { ...bodyOf(path, edit), isClosing: true };
   callServer('/api/metadata', { method: 'PUT', body, keepalive: true }).catch(() => {});
 }
 
 function bodyOf(path: string, { fields, edited, keywordChange, record }: FileEdit) {
-  const { readAt, title, description, keywords, dateCreated } = record;
-  const sent: EditedRecord = { readAt, traits: { title, description, keywords, dateCreated } };
+  const sent: EditedRecord = { readAt: record.readAt, traits: traitsOf(record) };
   const names = keywordChange ? edited.map((name) => (name === 'keywords' ? 'keywordChange' : name)) : edited;
   return { path, ...fields, keywordChange, edited: names, record: sent };
+}
+
+function traitsOf(record: PhotoTraits): PhotoTraits {
+  const { title, description, keywords, dateCreated } = record;
+  return { title, description, keywords, dateCreated };
 }
 
 /** The photo of an edit was deleted, or is no longer known. No later try can store it. */
@@ -78,16 +83,29 @@ export function isFileGone(error: unknown): boolean {
   return error instanceof ServerError && error.code === FILE_GONE_CODE;
 }
 
+/** The photos that an edit of several files is for: when the first was read, and each as it was read. */
+export interface MeantPhotos {
+  readAt?: ReadMark;
+  recordOf: (path: string) => PhotoTraits | undefined;
+}
+
 /** Changes the named fields of all files, or of none when one of them fails. */
 export async function patchFiles(
   paths: readonly string[],
   patch: MetadataEdit,
-  readAt?: ReadMark,
+  { readAt, recordOf }: MeantPhotos,
 ): Promise<PatchedFile[]> {
-  const answer = await callServer<{ results: PatchedFile[] }>('/api/metadata/batch', {
-    method: 'PATCH',
-    body: { paths, patch, ...(readAt && { record: { readAt } satisfies EditedRecord }) },
-  });
+  const body = { paths, patch, ...(readAt && { record: { readAt } satisfies EditedRecord }) };
+  const send = (traits?: (PhotoTraits | undefined)[]) =>
+    callServer<{ results: PatchedFile[] }>('/api/metadata/batch', {
+      method: 'PATCH',
+      body: { ...body, traits },
+    });
+  let answer = await send();
+  if (answer.status === TRAITS_NEEDED_STATUS) {
+    const records = paths.map(recordOf);
+    answer = await send(records.map((record) => record && traitsOf(record)));
+  }
   if (answer.ok && answer.body) return answer.body.results;
   throw parseSourceUnavailable(answer) ?? new ServerError(answer, 'Batch patch failed');
 }

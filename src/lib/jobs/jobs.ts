@@ -1,4 +1,4 @@
-import type { CreateJobInput, Job, JobCoverage } from '../../../common/jobs/jobs';
+import type { CreateJobInput, InterruptedJob, Job, JobCoverage } from '../../../common/jobs/jobs';
 import { isRecord } from '../../../common/json';
 import { callServer, fetchJson } from '../client/api';
 
@@ -43,9 +43,6 @@ export async function stopAllJobs(): Promise<void> {
   const { ok, status } = await callServer('/api/jobs/stop-all', { method: 'POST' });
   if (!ok) throw new Error(`HTTP ${status}`);
 }
-
-/** A job that was still active when the program last ended. */
-export type InterruptedJob = Pick<Job, 'id' | 'intent' | 'agency' | 'folder' | 'totalFiles'>;
 
 export async function fetchInterruptedJobs(): Promise<InterruptedJob[]> {
   const { status, body } = await callServer<{ jobs?: InterruptedJob[] }>('/api/jobs/interrupted');

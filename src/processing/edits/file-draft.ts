@@ -1,6 +1,6 @@
 import type { QueryClient } from '@tanstack/react-query';
 import { changeKeywords, keywordChange } from '../../../common/library/keyword-changes';
-import type { EffectiveMetadata } from '../../../common/library/records';
+import { type EffectiveMetadata, photoOf } from '../../../common/library/records';
 import { toWritableMetadata, type WritableMetadata } from '../../../common/library/writable-metadata';
 import { type FileEdit, metadataQuery } from '../../lib/files/stored-metadata';
 import { addKeywords } from './keywords';
@@ -19,6 +19,8 @@ export interface Save {
 }
 
 export interface Draft {
+  /** Under which it is kept: the path, for as long as its photo is the one that is shown there. */
+  key: string;
   path: string;
   queryClient: QueryClient;
   /** The record when the file was edited; the query cache forgets files that are not shown. */
@@ -49,6 +51,7 @@ export interface Draft {
 export function draftOn(now: Pick<Draft, 'path' | 'queryClient' | 'record'>, known?: Draft): Draft {
   const isEdited = known && (hasEdits(known) || known.saves.length > 0);
   return {
+    key: now.path,
     values: {},
     keywordsBefore: [],
     editedAt: {},
@@ -67,8 +70,15 @@ export function hasEdits({ values, typedKeyword }: Draft): boolean {
   return Object.keys(values).length > 0 || typedKeyword !== '';
 }
 
-function storedFields({ queryClient, path, record }: Draft): WritableMetadata {
-  return toWritableMetadata(queryClient.getQueryData(metadataQuery(path).queryKey) ?? record);
+/** Whether the edits are for the photo of this record. Another one may have come to the path since they were typed. */
+export function isOfPhoto({ basis }: Draft, record: EffectiveMetadata | undefined): boolean {
+  if (!basis.readAt || !record?.readAt) return true;
+  return photoOf(basis.readAt) === photoOf(record.readAt);
+}
+
+function storedFields(draft: Draft): WritableMetadata {
+  const shown = draft.queryClient.getQueryData(metadataQuery(draft.path).queryKey);
+  return toWritableMetadata(shown && isOfPhoto(draft, shown) ? shown : draft.record);
 }
 
 export function fieldsNow(draft: Draft): WritableMetadata {
@@ -133,6 +143,16 @@ export function addsKeyword(draft: Draft): boolean {
 
 export function toSend(fields: WritableMetadata): WritableMetadata {
   return { ...fields, title: fields.title.trim(), description: fields.description.trim() };
+}
+
+export function withEdits(draft: Draft, changes: Partial<WritableMetadata>, now: number): Draft {
+  const editedAt = Object.fromEntries(Object.keys(changes).map((field) => [field, now]));
+  return {
+    ...draft,
+    keywordsBefore: draft.values.keywords ? draft.keywordsBefore : fieldsNow(draft).keywords,
+    values: { ...draft.values, ...changes },
+    editedAt: { ...draft.editedAt, ...editedAt },
+  };
 }
 
 export function withoutEdits(draft: Draft, isGone: (field: Field) => boolean): Draft {

@@ -1,5 +1,7 @@
 import i18next from 'i18next';
+import { useEffect } from 'react';
 import type { WritableMetadata } from '../../../common/library/writable-metadata';
+import { subscribeServerEvents } from '../../lib/client/event-bus';
 import { copyText } from '../../lib/files/files';
 import { fileNameOf } from '../../lib/files/paths';
 import { notify } from '../../lib/shell/toast';
@@ -16,6 +18,21 @@ const shown = new Set<string>();
 
 export const countLostTexts = () => shown.size;
 export const forgetLostTexts = () => shown.clear();
+
+/** Of pages that closed before they could tell of them. */
+export function useLostTextNews(): void {
+  useEffect(
+    () =>
+      subscribeServerEvents('status', (event) => {
+        if (event?.type !== 'metadata:lost') return;
+        for (const { path, edit } of event.edits) {
+          const { keywordChange, ...values } = edit;
+          tellLostTexts(path, { ...values, ...(keywordChange && { keywords: keywordChange.added }) });
+        }
+      }),
+    [],
+  );
+}
 
 /** Shows what was typed for a photo that is gone, until the user has done with it. */
 export function tellLostTexts(path: string, values: Partial<WritableMetadata>): void {

@@ -1,6 +1,7 @@
 import { QueryClient } from '@tanstack/react-query';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
-import { startFakeServer } from '../../../tests/page/fake-server';
+import type { EditedRecord, EffectiveMetadata } from '../../../common/library/records';
+import { EMPTY_RECORD, startFakeServer } from '../../../tests/page/fake-server';
 import { isFileGone, metadataQuery } from '../../lib/files/stored-metadata';
 import { notify } from '../../lib/shell/toast';
 import { initI18n } from '../../lib/text/i18n';
@@ -171,6 +172,20 @@ describe('a save that failed', () => {
     expect(server.saves()[1]?.body).toMatchObject({ title: 'typed', country: '' });
   });
 
+  it('is tried again where the photo cannot be read at its path any more', async () => {
+    holdSaves();
+    editFile(queryClient, A, { title: 'typed' });
+    const saved = saveEdits(A);
+    await server.saves()[0]?.answer(503);
+    await saved;
+    await queryClient.invalidateQueries({ queryKey: ['metadata', A], refetchType: 'none' });
+    server.hold(() => true);
+    await vi.advanceTimersByTimeAsync(15_000);
+    await server.requests.findLast(({ method }) => method === 'GET')?.answer(500);
+    expect(server.saves()).toHaveLength(2);
+    await server.saves()[1]?.answer();
+  });
+
   it('ends with the photo, and shows the text that is lost', async () => {
     const said = vi.spyOn(notify, 'error').mockImplementation(() => {});
     holdSaves();
@@ -254,5 +269,47 @@ describe('a save that failed', () => {
       () => expect(server.stored.get(A)).toMatchObject({ title: 'by the AI', country: 'Portugal' }),
       20_000,
     );
+  });
+});
+
+describe('edits of a photo that has left its path', () => {
+  const [LEFT, COME] = ['run:1:0', 'run:9:9'];
+  const photo = (title: string, readAt: string) => ({ ...EMPTY_RECORD, title, keywords: ['sea'], readAt });
+  const show = (record: EffectiveMetadata) => queryClient.setQueryData(metadataQuery(A).queryKey, record);
+  const sent = () =>
+    server.saves().map(({ body }) => [body.title, (body.record as EditedRecord).readAt, body.edited]);
+
+  beforeEach(() => {
+    show(photo('old', LEFT));
+    holdSaves();
+  });
+
+  it('stay apart from those of the photo that has come there', async () => {
+    editFile(queryClient, A, { title: 'For the one that left' });
+    typeKeyword(queryClient, A, 'tram');
+    void saveEdits(A);
+    show(photo('new', COME));
+    editFile(queryClient, A, { title: 'For the other' });
+    void saveEdits(A);
+    expect(sent()).toEqual([
+      ['For the one that left', LEFT, ['title']],
+      ['For the one that left', LEFT, ['title', 'keywordChange']],
+      ['For the other', COME, ['title']],
+    ]);
+    for (const save of server.saves().slice(0, 2)) {
+      await save.answer(200, { ...photo('For the one that left', LEFT), movedTo: '/shoot/b.jpg' });
+    }
+    expect(shown()?.title).toBe('new');
+    await server.saves()[2]?.answer(200, photo('For the other', COME));
+    expect(shown()?.title).toBe('For the other');
+    expect(countUnsavedFiles()).toBe(0);
+  });
+
+  it('are sent also when the other one has the same text', async () => {
+    editFile(queryClient, A, { title: 'Harbour' });
+    show(photo('Harbour', COME));
+    void saveEdits(A);
+    expect(sent()).toEqual([['Harbour', LEFT, ['title']]]);
+    await server.saves()[0]?.answer(200, { ...photo('Harbour', LEFT), movedTo: '/shoot/b.jpg' });
   });
 });

@@ -126,6 +126,16 @@ describe('with Auto Submit on', () => {
     expect((await run(files)).lines).toContain('No new or pending images to process.');
   });
 
+  it('sends the texts that a photo has after its upload', async () => {
+    const files = await photos(1);
+    once(
+      () => portal.assets().length > 0,
+      () => getDb().exec("UPDATE image_metadata SET description = 'Corrected meanwhile'"),
+    );
+    await run(files);
+    expect(cardOf('p1.jpg')?.description).toBe('Corrected meanwhile');
+  });
+
   it('fills the four places that are left, clears the rest away, and uploads no later chunk', async () => {
     portal.state.freeSlots.photo = 4;
     const files = [...(await photos(6)), ...(await described(['other/p1.jpg']))];
@@ -331,6 +341,23 @@ describe('the copies that a stopped run left at the portal', () => {
       failed_files: ['p2.jpg', 'p3.jpg'],
       reasons: ['same-name-on-portal', 'same-name-on-portal'],
     });
+  });
+
+  it('are not sent again when the user has submitted them a moment ago, and no list tells so yet', async () => {
+    const files = await stopped(['p1.jpg', 'p2.jpg']);
+    vi.setSystemTime(Date.now() + 3_600_000);
+    for (const [index, card] of files.map(cardOf).entries())
+      Object.assign(card ?? {}, {
+        place: 'pending',
+        mediaId: `${24 + index}`,
+        updatedAt: Date.now(),
+        lingers: 4 * index,
+        reviewListedAfter: 8,
+      });
+    await run(files);
+
+    expect(portal.names('pending').sort()).toEqual(files);
+    expect(stored(files)).toEqual(['24', '25']);
   });
 });
 

@@ -2,6 +2,7 @@ import { randomBytes } from 'node:crypto';
 import { lstat, readdir, rename, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { errorText } from '../../../lib/error-text';
+import { untilReleased } from '../../../lib/rename-with-release';
 import { NO_EXTRACTOR, unpackArchive } from '../../core/download/unpack';
 import { LlamacppProvisionError } from './provision-error';
 
@@ -44,7 +45,7 @@ async function lift(source: string, destination: string): Promise<void> {
         `Archive member "${member.name}" is a ${kindOf(member)} but a ${kindOf(present)} of that name is already present.`,
       );
     }
-    await (present?.isDirectory() ? lift(from, to) : rename(from, to));
+    await (present?.isDirectory() ? lift(from, to) : untilReleased(() => rename(from, to)));
   }
 }
 

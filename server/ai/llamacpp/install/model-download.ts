@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import type { ModelDownloadResult } from '../../../../common/ai/llamacpp';
 import { errorText } from '../../../lib/error-text';
 import { getLogger } from '../../../lib/logger/registry';
+import { untilReleased } from '../../../lib/rename-with-release';
 import { fileSize, removeDirWithRetry, sha256File } from '../../core/download/disk';
 import { DownloadFailure, downloadTo } from '../../core/download/download-file';
 import {
@@ -127,7 +128,7 @@ async function downloadFile(file: CatalogueFile, digest: string | undefined, tra
       ? new LlamacppProvisionError('checksum', `Digest mismatch for ${filename}`)
       : sizeMismatch(file, completed);
   }
-  await rename(partial, filePath(file, store));
+  await untilReleased(() => rename(partial, filePath(file, store)));
   return { restarted };
 }
 

@@ -4,6 +4,7 @@ import { debugLog } from '../../../lib/logger/debug-log';
 import {
   addTask,
   claimTask,
+  giveUpFiles,
   listTasks,
   removeTask,
   updateTaskStatus,
@@ -79,6 +80,11 @@ export function claimOrCreateLegacyTaskForStep(step: JobStep, job: Job): Process
 export function requeueLegacyTaskForStep(step: JobStep): void {
   const task = taskOf(step, ['running', 'stopping']);
   if (task) updateTaskStatus(task.id, 'queued');
+}
+
+/** For AI work that nobody has asked to stop. */
+export function giveUpFilesOfStep(step: StepHead, reason: string): void {
+  for (const { id } of listTasks(({ stepId }) => stepId === step.id)) giveUpFiles(id, reason);
 }
 
 /** For a step that was cancelled by a stop. Removed alone, its card would let go what waits for it. */

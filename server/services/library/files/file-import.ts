@@ -1,8 +1,9 @@
 import { join } from 'node:path';
+import { splitExtension } from '../../../../common/library/file-names';
 import type { FileError, FileImportResult } from '../../../../common/library/operation-results';
 import { errorText } from '../../../lib/error-text';
 import { debugError } from '../../../lib/logger/debug-log';
-import { receivedName } from '../../../lib/usable-names';
+import { NO_NAME, receivedName } from '../../../lib/usable-names';
 import { resolveStampShootDate, stampVideoDates } from '../../metadata/dates/video-dates';
 import { isVideoFile } from '../../sources/scanner';
 import { getSetting } from '../../storage/settings';
@@ -36,7 +37,12 @@ export async function importFiles(
   const errors: FileError[] = [];
   for (const { name, path } of files) {
     try {
-      const target = await importFile(receivedName(name), folder, action, (to) => bring(path, to));
+      const usable = receivedName(name);
+      // Another file that had to go without its name is no duplicate.
+      const isNameless = usable !== name && splitExtension(usable).base === NO_NAME;
+      const target = await importFile(usable, folder, isNameless ? 'rename' : action, (to) =>
+        bring(path, to),
+      );
       if (target === undefined) {
         skipped.push(name);
         continue;

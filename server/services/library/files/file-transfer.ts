@@ -99,7 +99,7 @@ export async function renameFile(from: string, to: string): Promise<void> {
  * Windows gives a second name to a file that another program has open, but then lets nobody remove either. A rename to
  * its own name fails for such a file, and changes nothing.
  */
-async function assertReleased(file: string): Promise<void> {
+export async function assertReleased(file: string): Promise<void> {
   await untilReleased(() => rename(file, file)).catch((error) => {
     if (codeOf(error) !== 'EBUSY') throw error;
     throw Object.assign(new Error(`"${basename(file)}" is open in another program`), { code: 'EBUSY' });

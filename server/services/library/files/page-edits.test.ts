@@ -14,7 +14,7 @@ import { closeDatabase } from '../../storage/database';
 import { moveMark } from '../../storage/moved-files';
 import { updateFilePathInDb } from '../records/rekey-file';
 import { deleteFiles, renameFiles } from './file-operations';
-import { savePageEdit } from './page-edits';
+import { patchPageFiles, savePageEdit, TraitsNeededError } from './page-edits';
 
 vi.mock('../../metadata/embedded/exiftool-writer', () => ({ writeMetadata: async () => {} }));
 
@@ -90,6 +90,28 @@ it('knows a photo by its texts when the moves since it was read are forgotten', 
   await save('a.jpg', record);
   expect(titleOf('a.jpg')).toBe('Typed');
   await expect(save('b.jpg', record)).rejects.toThrow(PhotoGoneError);
+  // Of its own texts the edit changes nothing.
+  const keywords = { edit: { keywords: ['tram'] }, isWhole: false, record };
+  await expect(savePageEdit(at('b.jpg'), keywords)).rejects.toThrow(PhotoGoneError);
   const later = { ...known, title: 'Typed', dateCreated: '2026-01-01' };
   await expect(save('a.jpg', { ...record, traits: later }, 'New')).rejects.toThrow(PhotoGoneError);
+});
+
+it('edits several photos together only where each is still the one that was read', async () => {
+  const paths = [at('a.jpg'), at('b.jpg')];
+  const traits = ['a.jpg', 'b.jpg'].map((name) => ({
+    title: `Title of ${name}`,
+    description: '',
+    keywords: ['sea'],
+    dateCreated: null,
+  }));
+  const patch = { country: 'Spain' };
+  const before = { readAt: 'last-run:7' };
+  await expect(patchPageFiles(paths, patch, before)).rejects.toThrow(TraitsNeededError);
+  await renameFiles([{ oldPath: at('b.jpg'), newName: 'moved.jpg' }]);
+  await renameFiles([{ oldPath: at('c.jpg'), newName: 'b.jpg' }]);
+  await expect(patchPageFiles(paths, patch, before, traits)).rejects.toThrow(PhotoGoneError);
+  expect(getEditableMetadata(at('a.jpg'))?.country).toBe('');
+  await patchPageFiles([at('a.jpg')], patch, before, traits.slice(0, 1));
+  expect(getEditableMetadata(at('a.jpg'))?.country).toBe('Spain');
 });

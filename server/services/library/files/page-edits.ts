@@ -3,6 +3,7 @@ import type {
   EffectiveMetadata,
   MetadataEdit,
   PatchedFile,
+  PhotoTraits,
 } from '../../../../common/library/records';
 import { withFileLock } from '../../../lib/turns/file-lock';
 import { sleep } from '../../../lib/waits';
@@ -45,21 +46,35 @@ export async function savePageEdit(path: string, pageEdit: PageEdit): Promise<Sa
   }
 }
 
-/** Changes all files or none. The answer names them as the page does. */
+/** The moves since the photos were read are not known any more. Their traits tell whether they are still there. */
+export class TraitsNeededError extends Error {
+  constructor() {
+    super('Files may have moved since they were read');
+    this.name = 'TraitsNeededError';
+  }
+}
+
+/**
+ * Changes all files or none. The answer names them as the page does. The traits of thousands are only asked for when
+ * nothing else tells the photos.
+ */
 export async function patchPageFiles(
   paths: readonly string[],
   patch: MetadataEdit,
   record: EditedRecord,
+  traits?: readonly PhotoTraits[],
 ): Promise<PatchedFile[]> {
+  const isKnown = record.readAt === undefined || isTraced(paths[0]!, record);
+  if (!isKnown && traits?.length !== paths.length) throw new TraitsNeededError();
   const places = paths.map((path) => {
     const place = currentPlace(path, record);
     if (place === null) throw new PhotoGoneError(path);
     return place;
   });
-  const results = await patchMetadata(places, patch);
+  const results = await patchMetadata(places, patch, isKnown ? undefined : traits);
   return results.map(({ path: place, metadata }, at) => {
     const path = paths[at]!;
-    return { path, metadata: place === path ? metadata : { ...metadata, readAt: record.readAt } };
+    return place === path ? { path, metadata } : { path, metadata, movedTo: place };
   });
 }
 

@@ -2,12 +2,13 @@ import { createReadStream, mkdirSync, mkdtempSync, type ReadStream, rmSync, writ
 import { rename } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { openMemoryDatabase } from '../../../../tests/memory-database';
 import { isBlocked, registerStream } from '../../../lib/stream-registry';
 import { addWorkspace, invalidateSourceRoots } from '../../sources/workspaces';
 import { closeDatabase, getDb } from '../../storage/database';
 import { addRoot, removeRoot } from '../watch/folder-watcher';
+import { watchTree } from '../watch/tree-watcher';
 import { renameFolder } from './folder-transfer';
 
 vi.mock('node:fs/promises', { spy: true });
@@ -37,7 +38,7 @@ beforeEach(async () => {
   // The rule of Windows: no folder moves in which anything is open.
   vi.mocked(rename).mockImplementation(async (from, to) => {
     expect([from, to].map((folder) => isBlocked(join(folder as string, 'clip.mp4')))).toEqual([true, true]);
-    const isOpen = !preview.closed || watched.has(join(from as string, 'Client'));
+    const isOpen = !preview.closed || [...watched].some((path) => path.startsWith(join(from as string, '/')));
     if (isOpen) throw Object.assign(new Error('EPERM'), { code: 'EPERM' });
     await real.rename(from, to);
   });
@@ -53,6 +54,16 @@ test('a folder is renamed while a clip in it is previewed and another workspace 
   expect(await renameFolder(at('Shoot'), 'Alps')).toEqual({ path: at('Alps') });
   expect([...watched]).toEqual([at('Alps/Client')]);
   expect(isBlocked(at('Alps/clip.mp4'))).toBe(false);
+});
+
+test('a folder is renamed on Windows while new photos in it go to the AI', async () => {
+  const platform = vi.spyOn(process, 'platform', 'get').mockReturnValue('win32');
+  onTestFinished(() => platform.mockRestore());
+  mkdirSync(at('Shoot/Inbox'));
+  watched.add(at('Shoot/Inbox'));
+  const onEnd = () => void watched.delete(at('Shoot/Inbox'));
+  await watchTree(at('Shoot/Inbox'), { onChange: () => {}, onEnd });
+  expect(await renameFolder(at('Shoot'), 'Alps')).toEqual({ path: at('Alps') });
 });
 
 test('a folder that has to go back is watched and previewed as before', async () => {

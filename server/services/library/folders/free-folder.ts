@@ -2,10 +2,12 @@ import { isAtOrBelow } from '../../../lib/path-key';
 import { blockPaths, unblockPaths } from '../../../lib/stream-registry';
 import { listSourceRoots } from '../../sources/workspaces';
 import { addRoot, removeRoot } from '../watch/folder-watcher';
+import { interruptWatches } from '../watch/tree-watcher';
 
 /**
  * Windows moves no folder in which anything is open. So previews of what lies in it end, as does the watch of each
- * workspace in it. At neither place does a preview begin until the work is done.
+ * workspace in it, and there also that of each folder whose new photos go to the AI. At neither place does a preview
+ * begin until the work is done.
  */
 export async function withFolderFree<Result>(
   from: string,
@@ -16,6 +18,7 @@ export async function withFolderFree<Result>(
   blockPaths([from, to]);
   try {
     await Promise.all(watched.map(removeRoot));
+    if (process.platform === 'win32') await interruptWatches(from);
     return await work();
   } finally {
     unblockPaths([from, to]);

@@ -128,6 +128,25 @@ test('originals that were registered again go with their rows, and leave what wa
   expect(sent).toEqual(photosIn('target/shoot').slice(1));
 });
 
+test('a folder stays on its drive while another program has a photo of it open', async () => {
+  const [, open] = photosIn('source/shoot');
+  vi.mocked(rename).mockImplementation(async (from, to) => {
+    if (from === open) throw failure('EBUSY');
+    await real.rename(from, to);
+  });
+  vi.mocked(unlink).mockImplementation(async (path) => {
+    if (path === open) throw failure('EBUSY');
+    await real.unlink(path);
+  });
+  const { refusal } = await moveFolder(at('source/shoot'), at('target'));
+  expect(refusal?.message).toBe('"2.jpg" is open in another program');
+  expect([rows(), readdirSync(at('source/shoot')), readdirSync(at('target'))]).toEqual([
+    photosIn('source/shoot'),
+    PHOTOS,
+    [],
+  ]);
+});
+
 test('what the user puts at the place of a failed move is not taken for half a copy', async () => {
   vi.mocked(link).mockImplementationOnce(async (from, to) => {
     writeFileSync(at('target/shoot/2.jpg'), 'uploaded meanwhile');

@@ -3,7 +3,8 @@ import { lstat, mkdir, readdir, readlink, rmdir, symlink, unlink } from 'node:fs
 import { join } from 'node:path';
 import { isDraft } from '../../../lib/drafts';
 import { readEntries } from '../../../lib/entries';
-import { copyFile } from '../files/file-transfer';
+import { isLockError, untilReleased } from '../../../lib/rename-with-release';
+import { assertReleased, copyFile } from '../files/file-transfer';
 
 /**
  * Copies a folder to another drive and knows afterwards which entries it copied. The copy may take many minutes,
@@ -60,15 +61,17 @@ export async function removeCopy(
   { files, folders }: CopiedTree,
   beforeRemoval?: BeforeRemoval,
 ): Promise<void> {
-  const removal = startRemoval();
-  for (const { to } of files) {
-    await removal.try(async () => {
-      await beforeRemoval?.(to);
-      await unlink(to);
-    });
-  }
-  for (const { to } of folders.toReversed()) await removal.try(() => rmdir(to));
-  removal.finish();
+  await untilReleased(async () => {
+    const removal = startRemoval();
+    for (const { to } of files) {
+      await removal.try(async () => {
+        await beforeRemoval?.(to);
+        await unlink(to);
+      });
+    }
+    for (const { to } of folders.toReversed()) await removal.try(() => rmdir(to));
+    removal.finish();
+  });
 }
 
 /** Removes what was copied from its old place. What came or changed there since it was copied stays. */
@@ -76,17 +79,19 @@ export async function removeOriginals(
   { files, folders }: CopiedTree,
   beforeRemoval?: BeforeRemoval,
 ): Promise<void> {
-  const removal = startRemoval();
-  for (const { from, original } of files) {
-    await removal.try(async () => {
-      const { size, mtimeMs } = await lstat(from);
-      if (size !== original.size || mtimeMs !== original.mtimeMs) return;
-      await beforeRemoval?.(from);
-      await unlink(from);
-    });
-  }
-  for (const { from } of folders.toReversed()) await removal.try(() => rmdir(from));
-  removal.finish();
+  await untilReleased(async () => {
+    const removal = startRemoval();
+    for (const { from, original } of files) {
+      await removal.try(async () => {
+        const { size, mtimeMs } = await lstat(from);
+        if (size !== original.size || mtimeMs !== original.mtimeMs) return;
+        await beforeRemoval?.(from);
+        await unlink(from);
+      });
+    }
+    for (const { from } of folders.toReversed()) await removal.try(() => rmdir(from));
+    removal.finish();
+  });
 }
 
 interface CopiedEntry {
@@ -114,7 +119,13 @@ async function copyEntry(source: string, target: string): Promise<Stats> {
   const original = await lstat(source);
   // Word for word: made absolute, a link to a neighbour would lead back into the folder that is then removed.
   if (original.isSymbolicLink()) await symlink(await readlink(source), target);
-  else await copyFile(source, target);
+  else {
+    await assertReleased(source).catch((error) => {
+      // Nobody could remove it afterwards, and the library would have it twice.
+      if (isLockError(error)) throw error;
+    });
+    await copyFile(source, target);
+  }
   return original;
 }
 

@@ -2,6 +2,7 @@ import { lstat, realpath } from 'node:fs/promises';
 import { dirname, join, relative } from 'node:path';
 import type { Event } from '@parcel/watcher';
 import { debugLog } from '../../../lib/logger/debug-log';
+import { isAtOrBelow } from '../../../lib/path-key';
 import { probeSourceRoot } from '../../sources/source-probe';
 import { isVisible, isWithin, listVisible, systemWatch } from './system-watch';
 
@@ -36,6 +37,15 @@ const ARRIVALS_QUIET_MS = 100;
 /** How often to look whether the watched drive is still the same one. */
 const PULSE_MS = 30_000;
 
+/** Also those that are still opening. */
+const watches = new Set<{ root: string; interrupt(): Promise<void> }>();
+
+/** Breaks off all watches of this folder and of what lies in it. The system has let go when this returns. */
+export async function interruptWatches(folder: string): Promise<void> {
+  const inside = [...watches].filter(({ root }) => isAtOrBelow(root, folder));
+  await Promise.all(inside.map(({ interrupt }) => interrupt()));
+}
+
 export async function watchTree(
   root: string,
   { onChange, onEnd }: TreeListener,
@@ -46,6 +56,7 @@ export async function watchTree(
   const { dev: device } = await lstat(realRoot);
   const belowRoot = (path: string) => relative(realRoot, path);
 
+  const self = { root, interrupt };
   let isOver = false;
   const arrivals = new Set<string>();
   let arrivalsTimer: NodeJS.Timeout | undefined;
@@ -73,12 +84,18 @@ export async function watchTree(
     clearTimeout(arrivalsTimer);
     clearInterval(pulse);
     await system.close();
+    watches.delete(self);
   }
 
   function end(reason: string, hasMissed = false): void {
     if (isOver) return;
     void close();
     onEnd(reason, hasMissed);
+  }
+
+  function interrupt(): Promise<void> {
+    end('the folder has to be free', true);
+    return close();
   }
 
   function report(path: string, found: Found): void {
@@ -145,6 +162,7 @@ export async function watchTree(
   }
 
   const pulse = setInterval(checkDrive, pulseMs).unref();
+  watches.add(self);
   try {
     await system.open();
     // Nobody had the watch yet who could have been told of its end.

@@ -58,9 +58,9 @@ export function watchApart(root: string, listeners: Options[], { hear, fail }: S
       current ??= startProcess();
       await current.watch(id);
     },
-    /** When this returns, nothing of ours holds the folder. */
+    /** When this returns, nothing of ours holds the folder, whoever asked first. */
     async close(): Promise<void> {
-      if (!wanted.delete(id)) return;
+      wanted.delete(id);
       if (wanted.size === 0) {
         await Promise.all([...running].map((each) => each.kill()));
       } else {

@@ -8,7 +8,8 @@ import { debugError, debugLog } from '../../../lib/logger/debug-log';
 import { pathKey } from '../../../lib/path-key';
 import { createBacklog } from '../../../lib/turns/backlog';
 import { withFileLock } from '../../../lib/turns/file-lock';
-import { MOST_PROCESSES, staffExifTool } from '../../media/exiftool-client';
+import { within } from '../../../lib/waits';
+import { LAST_WRITES_MS } from '../../media/exiftool-client';
 import { isHeld } from '../../sources/index-gate';
 import { isVideoFile } from '../../sources/scanner';
 import { checkSourcesFor } from '../../sources/source-probe';
@@ -22,6 +23,7 @@ import {
   saveMetadataCacheBatch,
 } from '../metadata-index';
 import { creditsToFill, readDefaultCredits } from './default-credits';
+import { callDraftMakers, dismissDraftMakers, draftPlaces } from './draft-makers';
 import { settleTexts, textsDue } from './due-texts';
 import { emptyMetadata, readMetadata } from './embedded-import';
 import { writeMetadata } from './exiftool-writer';
@@ -95,8 +97,11 @@ export async function resumeFileUpdates(): Promise<void> {
   if (!retryTimer) retryMs = FIRST_RETRY_MS;
 }
 
-/** Begins nothing more by itself. The notes stay for the next start. */
-export function stopFileUpdates(): void {
+/**
+ * Begins nothing more by itself. The notes stay for the next start. Waits a moment for the writes under way; what takes
+ * longer is broken off.
+ */
+export async function stopFileUpdates(): Promise<void> {
   stops += 1;
   clearTimeout(retryTimer);
   clearTimeout(noticeTimer);
@@ -105,20 +110,23 @@ export function stopFileUpdates(): void {
   retryMs = FIRST_RETRY_MS;
   untold.clear();
   updates.clear();
+  await within(LAST_WRITES_MS, updates.idle());
+  dismissDraftMakers();
 }
 
 let stops = 0;
 
-/** While ExifTool writes into some files, others are copied and checked. */
-const FILES_AT_ONCE = 2 * MOST_PROCESSES;
+/** It takes a moment until the makers of drafts are there. */
+const MANY_FILES = 100;
 
 /**
  * By path key; more than one path only where letter case tells two photos apart. The file's lock is taken after the
  * place here, so that nobody else has to wait for those that wait.
  */
-const updates = createBacklog<ReadonlySet<string>>(FILES_AT_ONCE, async (paths) => {
+const updates = createBacklog<ReadonlySet<string>>(draftPlaces, async (paths) => {
   await updateFile([...paths]).catch(logFailure);
-  if (updates.size() <= FILES_AT_ONCE) staffExifTool(false);
+  // This one is the last.
+  if (updates.size() === 1) dismissDraftMakers();
 });
 
 function beginUpdates(paths: readonly string[]): void {
@@ -127,7 +135,7 @@ function beginUpdates(paths: readonly string[]): void {
     untold.delete(key);
     updates.add(key, new Set([...(updates.waiting(key) ?? []), path]));
   }
-  if (updates.size() > FILES_AT_ONCE) staffExifTool(true);
+  if (updates.size() > MANY_FILES) callDraftMakers();
 }
 
 function updateFile(paths: readonly string[]): Promise<void> {

@@ -132,6 +132,12 @@ export function onTaskFinished(
   setStatus(record, error ? 'error' : withoutError, error, failed);
 }
 
+/** For AI work that is about to be stopped, although nobody has asked for that: what waits for it goes on without its files. */
+export function giveUpFiles(id: string, reason: string): void {
+  const record = recordOf(id);
+  if (record) leaveBehind(record, record.keys, reason);
+}
+
 export function setRunId(type: TaskType, runId: string): void {
   const task = holderOf(type);
   if (task) task.runId = runId;

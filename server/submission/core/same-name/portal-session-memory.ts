@@ -21,7 +21,11 @@ export function recordInFlight(agency: string, names: Names, keyOf: NameKeyOf = 
 /** For a name in flight, before its first byte and after its last: an agency takes it in also while we are down. */
 export function recordLeaving(agency: string, absPath: string, keyOf: NameKeyOf = sameNameKey): void {
   const name = basename(absPath);
-  noteTransit(agency, keyOf(name), { name, absPath, dueAt: Date.now() + LATE_ARRIVAL_WINDOW_MS });
+  const at = Date.now();
+  // A large file can be on its way for longer than its window.
+  const record = memoryOf(agency).inFlight.get(keyOf(name));
+  if (record) record.at = at;
+  noteTransit(agency, keyOf(name), { name, absPath, dueAt: at + LATE_ARRIVAL_WINDOW_MS });
 }
 
 /** Forgets the names whose fate a batch has settled. */

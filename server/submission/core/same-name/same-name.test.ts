@@ -68,6 +68,15 @@ it('remembers an upload for fifteen minutes and an acceptance for two', () => {
   expect(memory.rememberedKeys('adobe').expired).toEqual([]);
 });
 
+it('counts the fifteen minutes from the end of a transfer that took longer', () => {
+  vi.useFakeTimers();
+  memory.recordInFlight('slow', ['clip.mp4']);
+  vi.advanceTimersByTime(memory.LATE_ARRIVAL_WINDOW_MS);
+  memory.recordLeaving('slow', '/p/clip.mp4');
+  vi.advanceTimersByTime(memory.LATE_ARRIVAL_WINDOW_MS - 1);
+  expect(memory.isRemembered('slow', 'clip.mp4')).toBe(true);
+});
+
 it('does not key a key once more when it has arrived', () => {
   memory.recordInFlight('shutterstock', ['a.b.jpg', 'a.jpg', 'c.jpg'], shutterstockNameKey);
   memory.markArrived('shutterstock', ['a.b', 'C.png'], shutterstockNameKey);

@@ -52,6 +52,8 @@ export interface Chunk {
   batchId: string;
   /** The paths that are counted as failed already. */
   failed: Set<string>;
+  /** From right before the click on Submit. */
+  mayHaveGone?: boolean;
   /** Its history row is written. */
   isRecorded?: boolean;
 }

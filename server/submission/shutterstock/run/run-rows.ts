@@ -49,6 +49,20 @@ export async function readRows(
   return rows;
 }
 
+/** The upload may have taken hours, in which the user went on. A file that lacks something by now keeps its first. */
+export async function withLatestTexts(
+  { agency, contentTypeOverride: pick }: Run,
+  rows: readonly ShutterstockRunRow[],
+): Promise<ShutterstockRunRow[]> {
+  const latest: ShutterstockRunRow[] = [];
+  for (const first of rows) {
+    const { absPath, filename: basename } = first;
+    const row = rowOf(await readRunFile(agency, { absPath, basename }, pick), pick);
+    latest.push(lackOf(row) ? first : row);
+  }
+  return latest;
+}
+
 /** Photos first. The portal has a page for each media type, so no chunk mixes them. */
 export function chunksOf(rows: readonly ShutterstockRunRow[]): Chunk[] {
   const chunks = [false, true].flatMap((isVideo) => {

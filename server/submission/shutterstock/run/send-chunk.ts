@@ -13,7 +13,12 @@ import type { BatchSubmitResult } from '../portal/batch-result';
 import { log, TAG } from '../portal/log';
 import type { MediaType } from '../portal/media';
 import { closeNotes, isNamesake, noteClick, stopAwaitingIdsOf } from '../sent-notes';
-import { type PreparedChunk, prepareShutterstockChunk, type ShutterChunkRun } from './chunk/chunk-prepare';
+import {
+  csvRowsOf,
+  type PreparedChunk,
+  prepareShutterstockChunk,
+  type ShutterChunkRun,
+} from './chunk/chunk-prepare';
 import { settleShutterstockChunk } from './chunk/chunk-settle';
 import { type ChunkUploadOutcome, uploadShutterstockChunk } from './chunk/chunk-upload';
 import { commitChunk } from './records/chunk-commit';
@@ -21,6 +26,7 @@ import { recordChunkRow } from './records/chunk-row';
 import { buildChunkSummary } from './records/chunk-summary';
 import { settleEarlierFiles } from './records/earlier-files';
 import type { LimitReporter } from './records/limit-report';
+import { withLatestTexts } from './run-rows';
 import { type Chunk, namesOf, type Run } from './run-state';
 import { mediaNoun } from './submit/submit-options';
 import type { GatedBatch, SubmitGate } from './submit-gate';
@@ -59,13 +65,13 @@ export async function sendChunk(
   }
   const openKeys = await settleEarlier(run, planned);
   const rows = planned.rows.filter(({ absPath }) => !run.takenEarlier.has(pathKey(absPath)));
-  const chunk = await prepareShutterstockChunk(run, { ...planned, rows }, openKeys);
-  if (!chunk) return 'stopped';
-  if (chunk.rows.length === 0) return 'all-refused';
+  const prepared = await prepareShutterstockChunk(run, { ...planned, rows }, openKeys);
+  if (!prepared) return 'stopped';
+  if (prepared.rows.length === 0) return 'all-refused';
 
-  const { mediaType } = chunk;
-  stopAwaitingIdsOf(mediaType, namesOf(chunk));
-  const upload = await uploadWithCsv(run, chunk);
+  const { mediaType } = prepared;
+  stopAwaitingIdsOf(mediaType, namesOf(prepared));
+  const { chunk, ...upload } = await uploadWithCsv(run, prepared);
   const batchStartedAt = new Date().toISOString();
   const answer = await submit(run, chunk, upload, batchStartedAt, laterFiles);
   const result = { ...answer.result, ...answer.stranded };
@@ -94,16 +100,29 @@ async function settleEarlier(run: SendingRun, planned: Chunk): Promise<ReadonlyS
   return openKeys;
 }
 
-/** The folder goes at once, not with the run: the program's end does not wait for the portal's pauses. */
-async function uploadWithCsv(run: SendingRun, chunk: PreparedChunk): Promise<ChunkUploadOutcome> {
+/**
+ * Gives the chunk with the texts that its CSV has told. The folder goes at once, not with the run: the program's end does
+ * not wait for the portal's pauses.
+ */
+async function uploadWithCsv(
+  run: SendingRun,
+  prepared: PreparedChunk,
+): Promise<ChunkUploadOutcome & { chunk: PreparedChunk }> {
   const folder = await mkdtemp(join(tmpdir(), 'cvo-shutter-'));
+  let chunk = prepared;
   try {
     const csvPath = join(folder, CSV_NAME);
-    await writeFile(csvPath, generateShutterstockCsv(chunk.rows));
+    const writeCsv = async () => {
+      const rows = await withLatestTexts(run, prepared.rows);
+      chunk = { ...prepared, rows, csvRowMap: csvRowsOf(rows) };
+      await writeFile(csvPath, generateShutterstockCsv(rows));
+    };
+    await writeCsv();
     const generated = `${chunk.labelPrefix}CSV generated: ${chunk.rows.length} rows`;
     log(generated);
     emitStage(run.emit, 'csv-generation', `${generated}.`);
-    return await uploadShutterstockChunk(run, chunk, run.ftps, csvPath);
+    const upload = await uploadShutterstockChunk(run, prepared, run.ftps, csvPath, writeCsv);
+    return { ...upload, chunk };
   } finally {
     await rm(folder, { recursive: true, force: true }).catch(() => {});
   }

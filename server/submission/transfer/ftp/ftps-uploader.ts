@@ -44,13 +44,20 @@ export function uploadViaFtps(
   return runUploadPool(transport, paths, onProgress, { ...options, logTag, abortMode });
 }
 
-/** The media, and after a pause their CSV: the agency applies it only to files that it has already taken in. */
+/**
+ * The media, and after a pause their CSV: the agency applies it only to files that it has already taken in.
+ * `writeCsv` is asked for it right before it leaves.
+ */
 export async function uploadWithCsvDelay(
   config: FtpsConfig,
   mediaPaths: readonly string[],
   csvPath: string,
   onProgress: ProgressCallback,
-  { csvDelayMs = DEFAULT_CSV_DELAY_MS, ...options }: UploadOptions & { csvDelayMs?: number } = {},
+  {
+    csvDelayMs = DEFAULT_CSV_DELAY_MS,
+    writeCsv,
+    ...options
+  }: UploadOptions & { csvDelayMs?: number; writeCsv?: () => Promise<void> } = {},
 ): Promise<UploadResult> {
   const { maxRetries, signal } = options;
   const log = (line: string) => debugLog(DEFAULT_FTP_LOG_TAG, line);
@@ -60,6 +67,7 @@ export async function uploadWithCsvDelay(
 
   log(`FTPS images done (${media.succeeded.length} ok), waiting ${csvDelayMs}ms before CSV`);
   await sleep(csvDelayMs, signal);
+  await writeCsv?.();
   log(`FTPS uploading CSV: ${basename(csvPath)}`);
   const csv = await uploadViaFtps(config, [csvPath], onProgress, { maxRetries, signal });
   return {

@@ -1,14 +1,16 @@
 import { useQueryClient } from '@tanstack/react-query';
 import { useEffect, useState } from 'react';
-import type {
-  EffectiveMetadata,
-  EnrichedFile,
-  FileRecord,
-  ReadMark,
+import {
+  type EffectiveMetadata,
+  type EnrichedFile,
+  type FileRecord,
+  isSurelySamePhoto,
+  type ReadMark,
 } from '../../../../common/library/records';
 import type { FolderMove } from '../../../../common/releases/documents';
 import { onMetadataNews } from '../../../lib/files/metadata-news';
 import { fetchRecords } from '../../../lib/files/records';
+import type { MeantPhotos } from '../../../lib/files/stored-metadata';
 import { afterFolderMove, onFolderMove } from '../../../lib/releases/folder-moves';
 
 type Records = ReadonlyMap<string, EffectiveMetadata>;
@@ -20,8 +22,8 @@ interface FileRecords {
   failure: unknown;
   /** Also knows what has not been rendered yet. */
   recordOf: (path: string) => EffectiveMetadata | undefined;
-  /** When the first of them were read: the edits are for the photos that had these paths then. */
-  readAt: () => ReadMark | undefined;
+  /** The edits are for those that had these paths when the first of them were read. */
+  meantPhotos: () => MeantPhotos;
   /** Takes what a save has answered. */
   remember: (saved: readonly FileRecord[]) => void;
 }
@@ -61,12 +63,14 @@ export function useFileRecords(files: readonly EnrichedFile[]): FileRecords {
     [queryClient, reader],
   );
 
-  const { recordOf, readAt, remember } = reader;
-  return { records, failure, recordOf, readAt, remember };
+  const { recordOf, meantPhotos, rememberSaved } = reader;
+  return { records, failure, recordOf, meantPhotos, remember: rememberSaved };
 }
 
 function createReader(onRecords: (records: Records) => void, onFailure: (failure: unknown) => void) {
   const known = new Map<string, EffectiveMetadata>();
+  /** Without what was read when another photo may have come to the path. */
+  const meant = new Map<string, EffectiveMetadata>();
   /** What the listing said of each file when it was last asked for. */
   const listed = new Map<string, EnrichedFile>();
   /** When each record was true: a read that began before a save must not bring the old one back. */
@@ -83,6 +87,8 @@ function createReader(onRecords: (records: Records) => void, onFailure: (failure
       if ((knownAt.get(path) ?? 0) > time) continue;
       known.set(path, metadata);
       knownAt.set(path, time);
+      const before = meant.get(path);
+      if (!before || isSurelySamePhoto(before.readAt, metadata.readAt)) meant.set(path, metadata);
     }
     if (isLoaded) onRecords(new Map(known));
   };
@@ -127,7 +133,11 @@ function createReader(onRecords: (records: Records) => void, onFailure: (failure
     },
     isFollowed: (path: string) => listed.has(path),
     recordOf: (path: string) => known.get(path),
-    readAt: () => firstMark,
-    remember: (saved: readonly FileRecord[]) => take(saved, ++clock),
+    meantPhotos: () => ({ readAt: firstMark, recordOf: (path: string) => meant.get(path) }),
+    remember: (read: readonly FileRecord[]) => take(read, ++clock),
+    rememberSaved(saved: readonly FileRecord[]): void {
+      for (const { path, metadata } of saved) meant.set(path, metadata);
+      take(saved, ++clock);
+    },
   };
 }

@@ -5,6 +5,7 @@ import type {
   EnrichedFile,
   FileRecord,
   MetadataEdit,
+  PatchedFile,
 } from '../../../../common/library/records';
 import { toWritableMetadata, withoutReleases } from '../../../../common/library/writable-metadata';
 import { createSlotPool } from '../../../../common/slot-pool';
@@ -15,6 +16,8 @@ import { type MergedMetadata, mergeFileMetadata } from './merge-metadata';
 
 /** A browser refuses some of thousands of requests that are sent at the same time. */
 const saves = createSlotPool(50);
+
+type SavedFile = FileRecord & Pick<PatchedFile, 'movedTo'>;
 
 interface MultiFileMetadata {
   merged: MergedMetadata;
@@ -31,35 +34,37 @@ interface MultiFileMetadata {
 export function useMultiFileMetadata(files: readonly EnrichedFile[]): MultiFileMetadata {
   const queryClient = useQueryClient();
   const paths = useMemo(() => files.map(({ path }) => path), [files]);
-  const { records, failure, recordOf, readAt, remember } = useFileRecords(files);
+  const { records, failure, recordOf, meantPhotos, remember } = useFileRecords(files);
   const merged = useMemo(
     () => mergeFileMetadata(paths.flatMap((path) => records?.get(path) ?? [])),
     [records, paths],
   );
   const copying = useRef<Promise<unknown>>(Promise.resolve());
 
-  const show = async (saved: readonly FileRecord[]) => {
+  const show = async (saved: readonly SavedFile[]) => {
     if (saved.length === 0) return;
     const savedPaths = saved.map(({ path }) => path);
     await cancelReads(queryClient, savedPaths);
     remember(saved);
-    const savedOf = new Map<unknown, EffectiveMetadata>(saved.map(({ path, metadata }) => [path, metadata]));
+    const savedOf = new Map<unknown, SavedFile>(saved.map((file) => [file.path, file]));
     // Only files that were shown alone have a record in the cache.
     for (const [key, known] of queryClient.getQueriesData<EffectiveMetadata>({ queryKey: ['metadata'] })) {
-      const metadata = savedOf.get(key[1]);
+      const { metadata, movedTo } = savedOf.get(key[1]) ?? {};
+      // Another photo may be shown under this path by now.
+      if (movedTo) void queryClient.invalidateQueries({ queryKey: key });
       // The answer for several files does not tell what their folders decide.
-      if (metadata)
+      else if (metadata)
         queryClient.setQueryData(key, { folderForcedFlags: known?.folderForcedFlags, ...metadata });
     }
-    announceSaved(queryClient, savedPaths);
+    announceSaved(queryClient, [...savedPaths, ...saved.flatMap(({ movedTo }) => movedTo ?? [])]);
   };
 
   const batchPatch = async (patch: MetadataEdit) => {
     // These write whole records; one that ended after this would undo it.
     await Promise.all([flushPendingEdits(), copying.current]);
-    const results = await patchFiles(paths, patch, readAt());
+    const results = await patchFiles(paths, patch, meantPhotos());
     dropEdits(paths, [...Object.keys(patch), ...(patch.keywordChange ? ['keywords'] : [])]);
-    await show(results.map(({ path, metadata }) => ({ path, metadata: metadata as EffectiveMetadata })));
+    await show(results.map((file) => ({ ...file, metadata: file.metadata as EffectiveMetadata })));
   };
 
   const copyTitles = async (overwrite: boolean, typedDescription?: string) => {
@@ -69,7 +74,8 @@ export function useMultiFileMetadata(files: readonly EnrichedFile[]): MultiFileM
       if (!record || !title || (record.title && !overwrite)) return [];
       const fields = { ...withoutReleases(toWritableMetadata(record)), title };
       const edit = { fields, edited: ['title'], record } as const;
-      return [{ path, metadata: await saves.run(() => saveFileMetadata(path, edit)) }];
+      const { movedTo, ...metadata } = await saves.run(() => saveFileMetadata(path, edit));
+      return [{ path, metadata, movedTo }];
     });
     const results = await Promise.allSettled(copies);
     // What was written is shown, also when other files could not be.

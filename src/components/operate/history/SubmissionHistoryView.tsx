@@ -21,7 +21,7 @@ interface SubmissionHistoryViewProps extends HistoryRunActions {
 }
 
 const FRESH_MS = 30_000;
-const CARD_HEIGHT = 60;
+const CARD_HEIGHT = 70;
 
 /** An agency's past runs: what each did, and why a file did not get there. */
 export const SubmissionHistoryView = memo(function SubmissionHistoryView({

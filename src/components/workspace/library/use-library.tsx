@@ -7,6 +7,7 @@ import { useReleaseFolderMoves } from '../../../lib/releases/folder-moves';
 import { useCredentialNews } from '../../../lib/settings/credentials';
 import { useSettings } from '../../../lib/settings/settings';
 import { useLatest } from '../../../lib/view/use-latest';
+import { useLostTextNews } from '../../../processing/edits/lost-texts';
 import { type AdvancedSearch, useAdvancedSearch } from '../../search/advanced-search';
 import { useCloseRequests } from '../../shell/close-requests';
 import { useConnectionNotice } from '../../shell/connection-notice';
@@ -67,6 +68,7 @@ export function useLibrary({ isTouchLayout = false } = {}): Library {
   useUnwrittenFilesNotice();
   useReleaseFolderMoves();
   useMetadataNews();
+  useLostTextNews();
   useCredentialNews();
   useSubfolderInvalidation();
 

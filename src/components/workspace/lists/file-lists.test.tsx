@@ -119,6 +119,13 @@ it('keeps a file in its place that Corvalo has written into, until the order beg
   expect(namesOf(result.current.files)).toEqual(['2.jpg', '3.jpg', '1.jpg']);
   rerender({ files: after, shown: { ...newest, orderedFor: 'opened again' } });
   expect(namesOf(result.current.files)).toEqual(['1.jpg', '2.jpg', '3.jpg']);
+
+  // Two that exchange their names.
+  noteOwnWrites(['/a/1.jpg', '/a/3.jpg']);
+  noteOwnWrites(['/a/1.jpg', '/a/3.jpg'], true);
+  const exchanged = after.map((one) => ({ ...one, modifiedTime: 10 - one.modifiedTime }));
+  rerender({ files: exchanged, shown: { ...newest, orderedFor: 'opened again' } });
+  expect(namesOf(result.current.files)).toEqual(['3.jpg', '2.jpg', '1.jpg']);
 });
 
 it('has nothing to offer before the folder was read', () => {

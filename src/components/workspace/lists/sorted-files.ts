@@ -51,7 +51,7 @@ export function useSortedFiles<File extends ListedFile>(all: File[], view: Order
 }
 
 interface Before<File> {
-  edit: ReadonlyMap<string, File>;
+  edit: Map<string, File>;
   write: Map<string, File>;
 }
 
@@ -63,9 +63,14 @@ function useWrittenFiles<File extends ListedFile>(all: File[], before: Before<Fi
   }, [all, before]);
   useEffect(
     () =>
-      onOwnWrites((paths) => {
+      onOwnWrites((paths, isAnotherFile) => {
         const { all, before } = latest.current;
         const written = toNormalizedPathSet(paths);
+        if (isAnotherFile) {
+          for (const places of [before.edit, before.write])
+            for (const path of places.keys()) if (hasNormalizedPath(written, path)) places.delete(path);
+          return;
+        }
         for (const file of all) {
           if (before.write.has(file.path) || !hasNormalizedPath(written, file.path) || !isRead(file))
             continue;

@@ -67,7 +67,12 @@ export async function processChunk(
   } catch (error) {
     if (!signal.aborted && !run.options.dryRun && !chunk.isRecorded) {
       const reason = (await closedWindowText(session, errorText(error))) ?? errorText(error);
-      recordOutcome(run.options, chunk, [], `not submitted — ${reason}`);
+      recordOutcome(
+        run.options,
+        chunk,
+        [],
+        `not ${chunk.mayHaveGone ? 'confirmed' : 'submitted'} — ${reason}`,
+      );
     }
     throw error;
   }

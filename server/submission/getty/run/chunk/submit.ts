@@ -45,7 +45,9 @@ export async function submitReady(
       );
       noteOpenSubmit(chunk, selected);
       say(`Clicking Submit${label}…`);
+      chunk.mayHaveGone = true;
       const clicked = await submitBatch(page, signal);
+      chunk.mayHaveGone = clicked;
       logRun(`Submit clicked${label}: ${clicked}`);
       if (clicked) return verify(run, chunk, { selected });
       noteOpenSubmit(chunk, []);

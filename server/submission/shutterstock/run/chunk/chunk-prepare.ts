@@ -73,13 +73,17 @@ export async function prepareShutterstockChunk(
   return {
     ...chunk,
     rows,
-    csvRowMap: new Map(
-      rows.map((row) => [shutterstockNameKey(row.filename), { ...row, releaseIds: row.shutterReleaseIds }]),
-    ),
+    csvRowMap: csvRowsOf(rows),
     uncheckedNames: guard.unchecked.filter((name) => names.includes(name)),
     acceptedIds: acceptedIds(SHUTTER_AGENCY),
     serverOffsetMs: guard.read.serverOffsetMs,
   };
+}
+
+export function csvRowsOf(rows: Chunk['rows']): CsvRowMap {
+  return new Map(
+    rows.map((row) => [shutterstockNameKey(row.filename), { ...row, releaseIds: row.shutterReleaseIds }]),
+  );
 }
 
 /** The last read serves as long as this run has done nothing since that concerns the chunk's names. */

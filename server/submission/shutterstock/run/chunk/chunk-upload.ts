@@ -41,6 +41,7 @@ export async function uploadShutterstockChunk(
   chunk: PreparedChunk,
   config: FtpsConfig,
   csvPath: string,
+  writeCsv: () => Promise<void>,
 ): Promise<ChunkUploadOutcome> {
   const { rows, mediaType, labelPrefix } = chunk;
   emitStage(
@@ -65,6 +66,7 @@ export async function uploadShutterstockChunk(
     concurrency,
     signal,
     holder: SHUTTER_AGENCY,
+    writeCsv,
   });
   const check = {
     attempted: rows.length,

@@ -78,7 +78,7 @@ async function settleGroup(asking: Asking, since: string, notes: ListedNote[]): 
   for (const [fate, found] of fates) {
     if (fate === 'taken') storeTaken(asking, found, resolved);
     else if (fate === 'unknown') holdBack(asking, found);
-    else if (fate === 'absent') for (const note of found) letGo(asking, note);
+    else if (fate === 'absent') await letGo(asking, since, found);
     else await removeCopies(asking, since, found);
   }
 }
@@ -100,14 +100,19 @@ function holdBack({ earlier }: Asking, notes: readonly ListedNote[]): void {
     for (const name of [filename, basename(absPath)]) earlier.openKeys.add(shutterstockNameKey(name));
 }
 
-/** Neither list has it. It may still be arriving. */
-function letGo(asking: Asking, note: ListedNote): void {
+/** Neither list has them. They may still be arriving. */
+async function letGo(asking: Asking, since: string, notes: ListedNote[]): Promise<void> {
   const keyOf = shutterKeyOf(asking.mediaType);
-  const isDue =
-    isRemembered(SHUTTER_AGENCY, note.filename, keyOf) && !releasableOnAbsence(keyOf(note.filename));
-  if (!asking.isPlanned(note)) dropClick(note);
-  else if (isDue) holdBack(asking, [note]);
-  else forgetSent(note);
+  const isDue = ({ filename }: ListedNote) =>
+    isRemembered(SHUTTER_AGENCY, filename, keyOf) && !releasableOnAbsence(keyOf(filename));
+  const planned = notes.filter(asking.isPlanned);
+  for (const note of notes) if (!planned.includes(note)) dropClick(note);
+  holdBack(asking, planned.filter(isDue));
+  await freeUnlessTaken(
+    asking,
+    since,
+    planned.filter((note) => !isDue(note)),
+  );
 }
 
 async function removeCopies(asking: Asking, since: string, copies: ListedNote[]): Promise<void> {
@@ -125,12 +130,17 @@ async function removeCopies(asking: Asking, since: string, copies: ListedNote[])
     asking,
     copies.filter((note) => !removed.includes(note)),
   );
-  if (removed.length === 0) return;
+  await freeUnlessTaken(asking, since, removed);
+}
 
-  // A card that the user has just submitted by hand leaves the list as well.
-  const { resolved, wasReadWhole } = await lookInReview(asking, since, removed, true);
+/** A card that the user has just submitted by hand leaves the list as well, long before the review list has it. */
+async function freeUnlessTaken(asking: Asking, since: string, notes: ListedNote[]): Promise<void> {
+  if (notes.length === 0) return;
+  const { run, mediaType } = asking;
+  emitBrowser(run.emit, `Making sure that Shutterstock has not taken them meanwhile — up to 2 minutes…`);
+  const { resolved, wasReadWhole } = await lookInReview(asking, since, notes, true);
   const [taken, gone] = [true, false].map((isTaken) =>
-    removed.filter(({ filename }) => resolved.has(filename) === isTaken),
+    notes.filter(({ filename }) => resolved.has(filename) === isTaken),
   ) as [ListedNote[], ListedNote[]];
   storeTaken(asking, taken, resolved);
   if (!wasReadWhole) return holdBack(asking, gone);

@@ -80,7 +80,7 @@ async function scanFiles(
   const timer = setInterval(showAnswered, SHOW_INTERVAL_MS);
   try {
     const take = ({ path, complete }: MetadataReadiness) => {
-      unshown.set(path, complete);
+      if (complete !== null) unshown.set(path, complete);
       answered += 1;
     };
     await streamReadiness(paths, signal, take, onAnswer);

@@ -1,0 +1,45 @@
+import { removeOpenDrafts } from '../../../lib/drafts';
+import { errorText } from '../../../lib/error-text';
+import { limitToOneExifTool, shutdownExifTool } from '../../media/exiftool-client';
+import type { DraftAnswer, DraftWish } from './draft-makers';
+import { makeTextDrafts } from './grouped-drafts';
+
+/* A program of its own: one of those that make drafts while many files wait. */
+
+limitToOneExifTool();
+
+let wishes: DraftWish[] = [];
+let isBusy = false;
+
+process.on('message', (wish) => {
+  wishes.push(wish as DraftWish);
+  if (!isBusy) void work();
+});
+// How it learns that nobody needs it any more, or that the server has ended, however that was.
+process.on('disconnect', end);
+if (!process.connected) void end();
+
+/** What comes in meanwhile is the next group. */
+async function work(): Promise<void> {
+  isBusy = true;
+  while (wishes.length > 0) {
+    const group = wishes;
+    wishes = [];
+    await Promise.all(makeTextDrafts(group).map((draft, at) => tell(group[at]!.id, draft)));
+  }
+  isBusy = false;
+}
+
+async function tell(id: number, making: Promise<DraftAnswer['draft']>): Promise<void> {
+  const answer = await making.then(
+    (draft): DraftAnswer => ({ id, draft }),
+    (error): DraftAnswer => ({ id, error: { message: errorText(error), code: error?.code } }),
+  );
+  process.send?.(answer, undefined, undefined, () => {});
+}
+
+async function end(): Promise<void> {
+  await shutdownExifTool({ forGood: true }).catch(() => {});
+  removeOpenDrafts();
+  process.exit();
+}

@@ -1,0 +1,81 @@
+import type { ChildProcess } from 'node:child_process';
+import { availableParallelism } from 'node:os';
+import { startApart } from '../../../lib/apart/script-process';
+import type { TextWish } from './grouped-drafts';
+import { makeTextDraft, type TextDraft } from './text-drafts';
+import type { FileTexts } from './text-tags';
+
+/**
+ * Who makes the drafts. Each of them costs the server some milliseconds in which it answers nobody, so while many files
+ * wait, processes of their own do it, each with an ExifTool.
+ */
+
+/** The other half of the cores is left to the server and the user. */
+export const MOST_MAKERS = Math.max(2, Math.floor(availableParallelism() / 2));
+
+export interface DraftWish extends TextWish {
+  id: number;
+}
+
+export interface DraftAnswer {
+  id: number;
+  draft?: TextDraft;
+  error?: { message: string; code?: string };
+}
+
+interface Maker {
+  child: ChildProcess;
+  open: Map<number, { resolve(draft: TextDraft): void; reject(error: Error): void }>;
+}
+
+const makers = new Set<Maker>();
+let lastId = 0;
+
+/** How many files can be in work. While ExifTool writes into some, others are looked at. */
+export function draftPlaces(): number {
+  return makers.size > 0 ? 16 * MOST_MAKERS : 8;
+}
+
+/** Only there where the whole program is built. Else the server does it all. */
+const PROGRAM = 'dist/server/services/metadata/embedded/draft-maker.js';
+const isBuilt = !import.meta.url.endsWith('.ts');
+
+export function callDraftMakers(): void {
+  while (isBuilt && makers.size < MOST_MAKERS) makers.add(startMaker());
+}
+
+/** A draft that is not done yet fails, and nothing of it stays. */
+export function dismissDraftMakers(): void {
+  for (const { child } of makers) if (child.connected) child.disconnect();
+}
+
+export async function draftTexts(filePath: string, texts: FileTexts): Promise<TextDraft> {
+  const [maker] = [...makers]
+    .filter(({ child }) => child.connected)
+    .sort((a, b) => a.open.size - b.open.size);
+  if (!maker) return makeTextDraft(filePath, texts);
+  return new Promise((resolve, reject) => {
+    const wish: DraftWish = { id: ++lastId, filePath, texts };
+    maker.open.set(wish.id, { resolve, reject });
+    maker.child.send(wish, () => {});
+  });
+}
+
+function startMaker(): Maker {
+  const { child, ended } = startApart(PROGRAM);
+  const maker: Maker = { child, open: new Map() };
+  child.on('message', (answer) => {
+    const { id, draft, error } = answer as DraftAnswer;
+    const wish = maker.open.get(id);
+    maker.open.delete(id);
+    if (draft) wish?.resolve(draft);
+    else wish?.reject(Object.assign(new Error(error?.message), error));
+  });
+  void ended.then((reason) => {
+    makers.delete(maker);
+    // Worth another try, as after any break.
+    const lost = Object.assign(new Error(`The write was broken off: ${reason}`), { code: 'EAGAIN' });
+    for (const { reject } of maker.open.values()) reject(lost);
+  });
+  return maker;
+}

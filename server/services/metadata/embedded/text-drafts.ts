@@ -1,0 +1,180 @@
+import { constants, type Stats } from 'node:fs';
+import { access, realpath, rm, stat, utimes } from 'node:fs/promises';
+import { basename, dirname, extname } from 'node:path';
+import { firstShootDate } from '../../../../common/library/shoot-date';
+import { draftIn, withDraft } from '../../../lib/drafts';
+import { sleep } from '../../../lib/waits';
+import { binaryOf, getExifTool } from '../../media/exiftool-client';
+import { assertUnchanged, copyPermissions, type FileState } from '../../media/replace-original';
+import { exifDateTags, readDateTags } from '../dates/shoot-date-resolution';
+import type { DateTags } from '../dates/video-dates';
+import { readTags } from './embedded-import';
+import type { EmbeddedTags } from './embedded-tags';
+import { type JpegParts, readJpegParts } from './jpeg-parts';
+import { blocksOfSegments } from './metadata-blocks';
+import { hasOnlyUtf8Iptc, isUndated } from './plain-jpeg';
+import { copiesOf } from './text-copies';
+import { type FileTexts, type TagValues, tagsOf } from './text-tags';
+import { isDoubtful } from './write-failures';
+
+/** A copy of a picture with other texts, which has yet to take its place. */
+export interface TextDraft {
+  path: string;
+  /** The file that it is for. A link stays a link, and the picture it leads to gets the texts. */
+  place: string;
+  original: FileState;
+  /** What the file will be. */
+  result: FileState;
+  dates: DateTags;
+}
+
+/**
+ * Has ExifTool make a changed copy, which can take the place of the file in a single step. Left to replace the file by
+ * itself, ExifTool deletes the photo when its new one cannot be renamed, be it because another program took that away.
+ * Knows nothing of the index, and so runs in any process.
+ */
+export async function makeTextDraft(filePath: string, texts: FileTexts): Promise<TextDraft> {
+  const plan = await planDraft(filePath, texts);
+  // ExifTool knows some formats by their extension only.
+  const draft = draftIn(dirname(plan.place), extname(plan.place));
+  return completeDraft(plan, draft, () => writeTags(plan, draft));
+}
+
+export interface DraftPlan {
+  place: string;
+  original: Stats;
+  /** None where ExifTool has to look. */
+  jpeg: JpegParts | null;
+  before: Inspection;
+  found?: EmbeddedTags;
+  tags: TagValues;
+}
+
+export async function planDraft(link: string, texts: FileTexts): Promise<DraftPlan> {
+  await removeLeftover(link);
+  const place = await realPlace(link);
+  const original = await stat(place);
+  await assertWritable(place, original);
+  const jpeg = await readJpegParts(place);
+  const before =
+    jpeg && hasOnlyUtf8Iptc(jpeg) ? { pixels: jpeg.picture, latinTags: [] } : await inspect(place, jpeg);
+  // What cannot be read has no copies that would come back.
+  const blocks = jpeg ? blocksOfSegments(jpeg.segments) : undefined;
+  const found = await readTags(place, blocks).catch(() => undefined);
+  return {
+    place,
+    original,
+    jpeg,
+    before,
+    found,
+    tags: { ...tagsOf(texts), ...(found && copiesOf(texts, found)) },
+  };
+}
+
+export function completeDraft(
+  { place, original, jpeg, before, found }: DraftPlan,
+  draft: string,
+  write: () => Promise<void>,
+): Promise<TextDraft> {
+  return withDraft(draft, async () => {
+    await write();
+    // Looked at in the same way as before, even if the write has tidied up an odd JPEG.
+    const pixels = jpeg ? (await readJpegParts(draft))?.picture : (await inspect(draft)).pixels;
+    if (pixels !== before.pixels) {
+      await assertUnchanged(place, original);
+      throw new Error('Writing the texts would have changed the picture itself');
+    }
+    // Without a date of its own, the time of the file is all that tells when the picture was taken.
+    const own = exifDateTags(found);
+    const isKnown = firstShootDate(own) !== null || (jpeg && isUndated(jpeg));
+    const dates = isKnown ? { tags: own, isWhole: true } : await readDateTags(draft);
+    if (!firstShootDate(dates.tags))
+      await utimes(draft, original.atime, original.mtimeMs / 1000).catch(() => {});
+    const result = await copyPermissions(draft, original);
+    return { path: draft, place, original: stateOf(original), result: stateOf(result), dates };
+  });
+}
+
+/** Without the rest, which does not survive the way between two processes. */
+function stateOf({ size, mtimeMs }: Stats): FileState {
+  return { size, mtimeMs };
+}
+
+/** Some virtual drives of Windows know no links, and fail when they are asked. */
+async function realPlace(filePath: string): Promise<string> {
+  return realpath(filePath).catch((error: NodeJS.ErrnoException) => {
+    if (error.code === 'EISDIR') return filePath;
+    throw error;
+  });
+}
+
+/** A renaming would not ask. */
+async function assertWritable(filePath: string, { mode }: Stats): Promise<void> {
+  if ((mode & 0o222) === 0) throw new Error('The file is read-only');
+  await access(filePath, constants.W_OK);
+}
+
+interface Inspection {
+  /** Stays the same as long as the picture does. */
+  pixels: string;
+  /** The IPTC tags whose bytes are not UTF-8. */
+  latinTags: string[];
+}
+
+/** Of what is no JPEG, ExifTool makes a hash too. */
+async function inspect(filePath: string, jpeg?: JpegParts | null): Promise<Inspection> {
+  const readArgs = ['-G0', '-b', '-charset', 'iptc=utf8', '-IPTC:all', '-ImageSize'];
+  if (!jpeg) readArgs.push('-ImageDataHash');
+  const tags: Record<string, unknown> = {
+    ...(await getExifTool().readRaw(filePath, { readArgs, useMWG: false })),
+  };
+  const isLatin = (name: string) => name.startsWith('IPTC:') && [tags[name]].flat().some(binaryOf);
+  return {
+    pixels: jpeg?.picture ?? `${tags['Composite:ImageSize']} ${tags['File:ImageDataHash']}`,
+    latinTags: Object.keys(tags).filter(isLatin),
+  };
+}
+
+export async function writeTags({ place, tags, before }: DraftPlan, draft: string): Promise<void> {
+  const args = writeArgs(basename(draft), tags, before.latinTags);
+  try {
+    await getExifTool().write(place, tags, args);
+  } catch (error) {
+    const others = Object.entries(tags).filter(([tag]) => !tag.startsWith('EXIF:'));
+    if (others.length === Object.keys(tags).length || isDoubtful(error)) throw error;
+    // ExifTool does not touch an EXIF block with a flaw in it. Agencies read the other two.
+    await rm(draft, { force: true });
+    await getExifTool().write(place, Object.fromEntries(others), args);
+  }
+}
+
+/** In the name, ExifTool fills in "%f" and its like. */
+export function writeArgs(draftName: string, tags: TagValues, latinTags: readonly string[]): string[] {
+  // IPTC texts are Latin and short by default: Chinese would become question marks, and long titles be cut. The
+  // character set counts for all of them, so the Latin ones that stay are written anew in it.
+  const recoded = latinTags.filter((tag) => !(tag in tags)).map((tag) => `-${tag}`);
+  const args = ['-o', `%d${draftName}`, '-m', '-codedcharacterset=utf8'];
+  return recoded.length > 0 ? [...args, '-tagsfromfile', '@', ...recoded] : args;
+}
+
+/** Looks at a copy before it counts as left. From its last byte to the renaming, ExifTool may be held up for long. */
+const LEFTOVER_LOOKS = 50;
+const LOOK_EVERY_MS = 100;
+const LEFT_AFTER_MS = 60 * 60 * 1000;
+
+/**
+ * Earlier versions had ExifTool replace the file, which leaves a half-written copy behind when it is killed. A copy
+ * that another program is writing must stay: when it cannot be renamed, that program deletes the photo.
+ */
+export async function removeLeftover(filePath: string): Promise<void> {
+  const leftover = `${filePath}_exiftool_tmp`;
+  const found = await stat(leftover).catch(() => undefined);
+  if (!found) return;
+  // Counted, not timed: while the whole computer stands still, so does the other program.
+  for (let look = 0; look < LEFTOVER_LOOKS; look++) {
+    await sleep(LOOK_EVERY_MS);
+    const now = await stat(leftover).catch(() => undefined);
+    if (now?.ino !== found.ino || now.mtimeMs !== found.mtimeMs) return;
+  }
+  if (Date.now() - found.mtimeMs > LEFT_AFTER_MS) await rm(leftover, { force: true }).catch(() => {});
+}

@@ -9,6 +9,7 @@ import { DeveloperModeProvider } from './components/shell/developer-mode';
 import { LanguageProvider } from './components/shell/LanguageProvider';
 import { useIsMobileLayout } from './components/shell/mobile-layout';
 import { RootErrorBoundary } from './components/shell/RootErrorBoundary';
+import { SignInDialog } from './components/shell/SignInDialog';
 import { UpdateNotifier } from './components/shell/update/UpdateNotifier';
 import { getClientLogger, useDebugLogSettingsBridge } from './lib/client/client-log';
 import { getWindowErrorDetails, installGlobalErrorLogging } from './lib/client/error-logging';
@@ -29,6 +30,7 @@ export function App({ queryClient }: { queryClient: QueryClient }): ReactElement
             <DebugLogSettingsBridge />
             <ThemeSettingsBridge />
             {mobile ? <MobileRoot /> : <DesktopShell />}
+            <SignInDialog />
             <AppToaster />
           </DeveloperModeProvider>
         </LanguageProvider>

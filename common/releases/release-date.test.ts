@@ -10,6 +10,6 @@ it('takes real calendar days and nothing else', () => {
 
 it('knows when somebody can have been born', () => {
   const now = new Date(2026, 2, 14, 12);
-  const dates = ['1990-02-28', '2026-03-14', '2026-03-15', 'hello', ''];
+  const dates = ['1990-02-28', '2026-03-14', '2026-03-15', '1990-02-28 or so', 'hello', ''];
   expect(dates.filter((text) => isBirthDate(text, now))).toEqual(['1990-02-28', '2026-03-14']);
 });

@@ -21,7 +21,8 @@ export function isReleaseDate(text: string): boolean {
   return parseReleaseDate(text) !== null;
 }
 
-/** Whether somebody can have been born then: a real day, and none that is still to come. */
+/** Whether somebody can have been born then: a real day and no more, for it is printed as it stands, and none to come. */
 export function isBirthDate(text: string, now = new Date()): boolean {
-  return isReleaseDate(text) && text.trim().slice(0, 10) <= localDay(now);
+  const day = text.trim();
+  return day.length === 'YYYY-MM-DD'.length && isReleaseDate(day) && day <= localDay(now);
 }

@@ -80,12 +80,12 @@ it('a text that a closing page sends for a photo that is gone is shown by anothe
   await second.keyboard.type('Last words');
   rmSync(local('a.jpg'));
   await second.goto('about:blank');
+  await page.bringToFront();
   await page.waitForSelector('.toast ::-p-text(Last words)');
 });
 
 it('photos that exchange their names while one is edited keep their own texts', async () => {
-  for (const name of NAMES)
-    await askServer('PUT', '/api/metadata', { path: local(name), ...texts, title: name });
+  await askServer('PUT', '/api/metadata', { path: local('b.jpg'), keywords: ['sea', 'boat'] });
   await openShoot(page);
   await select(page, 'a.jpg');
   await field(page, 'Title').fill('For the first');
@@ -96,11 +96,12 @@ it('photos that exchange their names while one is edited keep their own texts', 
     ['x.jpg', 'c.jpg'],
   ].map(([from, newName]) => ({ oldPath: local(from!), newName }));
   for (const rename of renames) await askServer('POST', '/api/files/rename', { renames: [rename] });
-  await shows(() => textIn(page, 'Title'), 'b.jpg');
+  await field(page, 'Keywords (2)').wait();
+  expect(await textIn(page, 'Title')).toBe('');
   await field(page, 'Title').fill('For the second');
   await page.keyboard.press('Tab');
   const titles = () => NAMES.map((name) => stored(name)?.title);
-  await vi.waitFor(() => expect(titles()).toEqual(['For the first', 'c.jpg', 'For the second']), 30_000);
+  await vi.waitFor(() => expect(titles()).toEqual(['For the first', '', 'For the second']), 30_000);
 });
 
 it('an edit follows a photo whose folder another page has renamed', async () => {

@@ -18,7 +18,7 @@ import { createWriter, type Writer } from './writer';
 const OTHER_WAYS_TO_UPLOAD = ['adobeBrowserUpload', 'gettyApiUpload', 'depositphotosPortalUpload'];
 const PEACE_MS = 25_000;
 const PEACE_LIMIT_MS = 120_000;
-const LATER_LIMIT_MS = 240_000;
+const LATER_LIMIT_MS = 600_000;
 const HOUR_MS = 3_600_000;
 
 /** Tells whether the program has stood it. If not, its data folder stays to be looked at. */

@@ -87,6 +87,8 @@ async function pass(ctx: Context, next: Next): Promise<void> {
 function refuse(ctx: Context, isWrongPassword: boolean): void {
   ctx.status = 401;
   ctx.set('Cache-Control', 'no-store');
+  // By this the open page tells our refusal from an agency's.
+  ctx.set('WWW-Authenticate', 'Bearer');
   if (ctx.get('Accept').includes('text/html')) {
     ctx.type = 'html';
     ctx.body = isWrongPassword ? LOGIN_PAGE_AFTER_WRONG_PASSWORD : LOGIN_PAGE;

@@ -108,7 +108,9 @@ metadataRoutes.patch('/batch', async (ctx) => {
   try {
     const traits = Array.isArray(body.traits) ? body.traits.map(traitsOf) : undefined;
     const record = editedRecordOf(body.record);
-    ctx.body = { results: await patchPageFiles(paths, editOf(patch), record, traits) };
+    const results = await patchPageFiles(paths, editOf(patch), record, traits);
+    ctx.body = await jsonInTurns({ results });
+    ctx.type = 'json';
   } catch (error) {
     if (error instanceof TraitsNeededError) {
       return apiError(ctx, TRAITS_NEEDED_STATUS, 'metadata.batchFailed', error.message);

@@ -1,3 +1,4 @@
+import { join } from 'node:path';
 import { setImmediate as immediate } from 'node:timers/promises';
 import { describe, expect, test } from 'vitest';
 import type { TrackedAgency } from '../../../common/agencies/agencies';
@@ -97,7 +98,7 @@ describe('creation', () => {
 
   test('a file gets one AI step, however it is spelled, and a name counts only in its folder', () => {
     const first = ai(['1.jpg'], '/A');
-    expect(runs.active.get('ai')?.files).toEqual(['/A/1.jpg']);
+    expect(runs.active.get('ai')?.files).toEqual([join('/A/1.jpg')]);
     expect(ai(['\\a\\1.JPG']).status).toBe('done');
     expect(stepsOf(ai(['1.jpg'], '/B'))).toEqual(['ai queued']);
     expect(taskStates()).toEqual(['ai running', 'ai queued']);
@@ -176,7 +177,8 @@ describe('the pass', () => {
     tick();
     for (let step = 0; step < 3; step++) endRun('adobe');
     const firstFiles = runs.started.map(({ files }) => files[0]);
-    expect(firstFiles).toEqual(['/p/0.jpg', '/p/single.jpg', '/p/25.jpg', '0.jpg', '25.jpg', 'later.jpg']);
+    const described = ['/p/0.jpg', '/p/single.jpg', '/p/25.jpg'].map((path) => join(path));
+    expect(firstFiles).toEqual([...described, '0.jpg', '25.jpg', 'later.jpg']);
   });
 
   test.each([
@@ -389,5 +391,5 @@ test('steps and tasks follow a file and a folder that move', () => {
     '/q/next.jpg': 'submission-queued',
   });
   endRun('adobe');
-  expect(runs.active.get('adobe')?.files).toEqual(['/q/next.jpg']);
+  expect(runs.active.get('adobe')?.files).toEqual([join('/q/next.jpg')]);
 });

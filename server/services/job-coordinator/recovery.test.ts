@@ -1,3 +1,4 @@
+import { join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import { isTerminal, type StepStatus } from '../../../common/jobs/jobs';
 import {
@@ -68,7 +69,7 @@ test('a resumed AI step leaves out the files that it had finished, also one rena
   restart();
   updateFilePathInDb('/p/c.jpg', '/p/d.jpg');
   resumeInterruptedJobs();
-  expect(listTasks().map(({ files }) => files)).toEqual([['/p/b.jpg']]);
+  expect(listTasks().map(({ files }) => files)).toEqual([[join('/p/b.jpg')]]);
   endAllRuns();
   expect(listUnfinished('described')).toEqual([]);
 });
@@ -96,8 +97,8 @@ describe('AI work that a page had started', () => {
     resumeInterruptedJobs();
     const again = { status: 'queued', options, batchGroup: 'bg-1', batchGroupTotal: 3 };
     expect(listTasks()).toMatchObject([
-      { ...again, files: ['/p/renamed.jpg'] },
-      { ...again, files: ['/p/2.jpg', '/p/3.jpg'] },
+      { ...again, files: [join('/p/renamed.jpg')] },
+      { ...again, files: [join('/p/2.jpg'), join('/p/3.jpg')] },
     ]);
     expect(getInterruptedJobs()).toEqual([]);
     // Cut off once more.
@@ -203,12 +204,12 @@ test('a run that the shutdown stops is resumed, without the files that are ready
   const markReady = getDb().prepare(
     "INSERT INTO image_metadata (file_path, file_mtime, title, description, keywords) VALUES (?, 0, 't', 'd', ?)",
   );
-  for (const file of namesOf(26)) markReady.run(`/p/${file}`, JSON.stringify(namesOf(30)));
+  for (const file of namesOf(26)) markReady.run(join('/p', file), JSON.stringify(namesOf(30)));
   restart();
   expect(getInterruptedJobs()).toMatchObject([{ id: job.id }]);
   resumeInterruptedJobs();
   expect(stepsOf(job)).toEqual(['ai done', 'adobe running', 'ai running', 'adobe pending']);
-  expect(runs.active.get('ai')?.files).toEqual(['/p/26.jpg']);
+  expect(runs.active.get('ai')?.files).toEqual([join('/p/26.jpg')]);
   expect(getInterruptedJobs()).toEqual([]);
 });
 

@@ -17,12 +17,13 @@ import { inTurns } from '../../lib/turns/in-turns';
 import { isHeld } from '../sources/index-gate';
 import { noteSourceReadFailure } from '../sources/source-read-gate';
 import { getDb, prepared } from '../storage/database';
-import { moveMark } from '../storage/moved-files';
+import { moveMark, moveMarks } from '../storage/moved-files';
 import { storedForm } from '../storage/stored-paths';
 import { emptyMetadata, readMetadataGroup } from './embedded/embedded-import';
-import { saveForFiles } from './embedded/file-updates';
+import { type FileEdit, saveForFiles } from './embedded/file-updates';
 import { resolveImageFlags } from './folder-flags';
-import { batchCheckMetadataStatus, getEditableMetadata, type MetadataEntry } from './metadata-index';
+import { batchCheckMetadataStatus, getEditableMetadata } from './metadata-index';
+import { recordMaker } from './selection-records';
 
 /**
  * Edits of stock metadata. The index is saved first and then the files are written, for which nobody waits: the
@@ -84,21 +85,27 @@ export async function patchMetadata(
   traits?: readonly PhotoTraits[],
 ): Promise<PatchedFile[]> {
   const started = performance.now();
-  const mtimes = await Promise.all(filePaths.map(readMtime));
+  const mtimes = await readMtimes(filePaths);
   const imported = await ensureIndexed(filePaths);
 
   // As above: what was saved since the request came in must not be lost.
-  const entries = filePaths.map((filePath, index): MetadataEntry => {
-    const base = getEditableMetadata(filePath) ?? imported.get(filePath) ?? emptyMetadata();
+  const entries = filePaths.map((filePath, index): FileEdit => {
+    const stored = getEditableMetadata(filePath);
+    const base = stored ?? imported.get(filePath) ?? emptyMetadata();
     const metadata = applied(base, patch);
     if (traits && !isSamePhoto(traits[index]!, base, patch)) throw new PhotoGoneError(filePath);
-    return { filePath, mtime: mtimes[index]!, metadata };
+    return { filePath, mtime: mtimes[index]!, metadata, stored };
   });
   saveForFiles(entries);
-  const results = entries.map(({ filePath, metadata }) => {
-    const { folderForcedFlags: _, ...effective } = withEffectiveFlags(filePath, metadata);
-    return { path: filePath, metadata: effective };
-  });
+  const markOf = moveMarks();
+  const recordOf = recordMaker();
+  const results: PatchedFile[] = [];
+  for await (const portion of inTurns(entries)) {
+    for (const { filePath, metadata } of portion) {
+      const { folderForcedFlags: _, ...effective } = recordOf(filePath, metadata, markOf(filePath)).metadata;
+      results.push({ path: filePath, metadata: effective });
+    }
+  }
   debugLog('exif', `batch patch: ${filePaths.length} files in ${Math.round(performance.now() - started)}ms`);
   return results;
 }
@@ -150,6 +157,13 @@ async function readMtime(filePath: string): Promise<number> {
   }
 }
 
+/** Fails when one of them cannot be reached. */
+async function readMtimes(filePaths: readonly string[]): Promise<number[]> {
+  const mtimes: number[] = [];
+  for await (const paths of inTurns(filePaths)) mtimes.push(...(await Promise.all(paths.map(readMtime))));
+  return mtimes;
+}
+
 const IMPORTS_AT_ONCE = 16;
 
 /** Imports the files that have no row yet, and tells what was read of them. Fails when one cannot be saved. */
@@ -157,7 +171,7 @@ async function ensureIndexed(filePaths: readonly string[]): Promise<Map<string, 
   const imported = await importUnknown(filePaths);
   // Reading takes its time. A file that has gone elsewhere meanwhile must not get a second row here.
   const paths = imported.size > 0 ? filePaths : [];
-  await Promise.all(paths.map(readMtime));
+  await readMtimes(paths);
   // Saved over a record that is empty only for this reason, an edit would delete the texts in the file.
   const indexed = batchCheckMetadataStatus(paths);
   const unread = paths.find((filePath) => !indexed.has(normalizePath(filePath)));

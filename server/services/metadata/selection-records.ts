@@ -17,14 +17,7 @@ const imports = createSlotPool(16);
  * files that it does not know are opened. Those of them that cannot be read are left out.
  */
 export async function readRecords(filePaths: readonly string[]): Promise<FileRecord[]> {
-  const flagsOfFolders = new Map<string, FolderFlags>();
-  const recordOf = (path: string, metadata: ImageMetadata, readAt: ReadMark): FileRecord => {
-    const folder = dirname(storedForm(path));
-    const flags = flagsOfFolders.get(folder) ?? getFolderFlags(folder);
-    flagsOfFolders.set(folder, flags);
-    return { path, metadata: { ...metadata, ...resolveImageFlagsFromData(metadata, flags), readAt } };
-  };
-
+  const recordOf = recordMaker();
   const records: FileRecord[] = [];
   for await (const paths of inTurns(filePaths)) {
     const marks = paths.map(moveMark);
@@ -37,6 +30,17 @@ export async function readRecords(filePaths: readonly string[]): Promise<FileRec
     }
   }
   return records;
+}
+
+/** Adds what the types of the folders make of the files. Each folder is asked once. */
+export function recordMaker(): (path: string, metadata: ImageMetadata, readAt: ReadMark) => FileRecord {
+  const flagsOfFolders = new Map<string, FolderFlags>();
+  return (path, metadata, readAt) => {
+    const folder = dirname(storedForm(path));
+    const flags = flagsOfFolders.get(folder) ?? getFolderFlags(folder);
+    flagsOfFolders.set(folder, flags);
+    return { path, metadata: { ...metadata, ...resolveImageFlagsFromData(metadata, flags), readAt } };
+  };
 }
 
 async function importRecord(path: string): Promise<ImageMetadata | null> {

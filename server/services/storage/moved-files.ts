@@ -63,11 +63,20 @@ export function placeNow(holder: Holder | undefined, path: string, ofDeleted = p
  * which the path was left, by which a page tells that another photo has come there.
  */
 export function moveMark(path: string): string {
-  let lastLeft = 0;
-  for (let key = pathKey(path); key !== ''; key = key.slice(0, Math.max(0, key.lastIndexOf('/')))) {
-    lastLeft = Math.max(lastLeft, departures.get(key)?.at(-1)?.order ?? 0);
-  }
-  return `${RUN}:${count}:${lastLeft}`;
+  return moveMarks()(path);
+}
+
+/** Gives the marks of this moment, also later. */
+export function moveMarks(): (path: string) => string {
+  const now = count;
+  return (path) => {
+    let lastLeft = 0;
+    for (let key = pathKey(path); key !== ''; key = key.slice(0, Math.max(0, key.lastIndexOf('/')))) {
+      const last = departures.get(key)?.findLast(({ order }) => order <= now);
+      lastLeft = Math.max(lastLeft, last?.order ?? 0);
+    }
+    return `${RUN}:${now}:${lastLeft}`;
+  };
 }
 
 /**
@@ -77,6 +86,7 @@ export function moveMark(path: string): string {
 export function placeSince(mark: string, path: string): string | null | undefined {
   const [run, order] = mark.split(':');
   if (run !== RUN || !(Number(order) >= forgotten)) return undefined;
+  if (Number(order) === count) return path;
   return follow(path, Number(order), () => '') || null;
 }
 

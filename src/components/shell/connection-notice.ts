@@ -1,6 +1,7 @@
 import { useEffect } from 'react';
 import { useTranslation } from 'react-i18next';
 import { onServerEventsError, onServerEventsResumed } from '../../lib/client/event-bus';
+import { signIn } from '../../lib/client/sign-in';
 import { notify } from '../../lib/shell/toast';
 
 /** Says so while the server does not answer: until it is back, nothing can be saved. */
@@ -13,8 +14,10 @@ export function useConnectionNotice(): void {
       resume = undefined;
     };
     const stopWaiting = onServerEventsResumed(end);
+    // Who is asked for a password has been answered.
+    const stopWatching = signIn.subscribe(end);
     const stopListening = onServerEventsError(() => {
-      if (resume) return;
+      if (resume || signIn.get().isAsked) return;
       const isBack = new Promise<void>((resolve) => {
         resume = resolve;
       });
@@ -23,6 +26,7 @@ export function useConnectionNotice(): void {
     return () => {
       stopListening();
       stopWaiting();
+      stopWatching();
       end();
     };
   }, [t]);

@@ -1,6 +1,7 @@
 import type { ApiErrorDetails } from '../../../common/api-error';
 import { isRecord } from '../../../common/json';
 import type { Translate } from '../text/i18n';
+import { fetchSignedIn } from './sign-in';
 
 /** What came back from the server. `body` is null when the answer was not JSON. */
 export interface Answer<Body = unknown> {
@@ -23,7 +24,7 @@ export function sendRequest(
   path: string,
   { method = 'GET', body, signal, keepalive }: CallOptions = {},
 ): Promise<Response> {
-  return fetch(path, {
+  return fetchSignedIn(path, {
     method,
     ...(body !== undefined && {
       headers: { 'Content-Type': 'application/json' },

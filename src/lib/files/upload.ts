@@ -1,5 +1,6 @@
 import type { FileImportResult } from '../../../common/library/operation-results';
 import { ServerError } from '../client/api';
+import { CHALLENGE, isSignInRefusal, sendSignedIn } from '../client/sign-in';
 import { parseJson } from '../client/text-lines';
 
 export interface UploadProgressEntry {
@@ -65,19 +66,25 @@ function formOf(files: readonly File[], destination: string, duplicateAction?: D
   return form;
 }
 
-/** `fetch` cannot tell how much of a request has been sent. */
-function sendForm(
+async function sendForm(
   form: FormData,
   onProgress: (fraction: number) => void,
 ): Promise<FileImportResult | string> {
+  const request = await sendSignedIn(
+    () => post(form, onProgress),
+    (answer) => isSignInRefusal(answer.status, answer.getResponseHeader(CHALLENGE)),
+  );
+  return request.status === 0 ? 'network error' : answerOf(request);
+}
+
+/** `fetch` cannot tell how much of a request has been sent. */
+function post(form: FormData, onProgress: (fraction: number) => void): Promise<XMLHttpRequest> {
   return new Promise((resolve) => {
     const request = new XMLHttpRequest();
     request.upload.onprogress = ({ lengthComputable, loaded, total }) => {
       if (lengthComputable && total > 0) onProgress(loaded / total);
     };
-    request.onload = () => resolve(answerOf(request));
-    request.onerror = () => resolve('network error');
-    request.onabort = request.onerror;
+    request.onloadend = () => resolve(request);
     request.open('POST', '/api/files/upload');
     request.send(form);
   });

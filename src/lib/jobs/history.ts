@@ -3,7 +3,7 @@ import type { FailureReason } from '../../../common/jobs/failure-reasons';
 import type { SubmissionHistoryHead } from '../../../common/jobs/history';
 import { isRecord } from '../../../common/json';
 import { normalizePath } from '../../../common/paths';
-import { fetchJson } from '../client/api';
+import { fetchJson, sendRequest } from '../client/api';
 import { parseJson } from '../client/text-lines';
 import { askQuietly } from './queue';
 
@@ -38,7 +38,9 @@ export const historyKey = (agency: TrackedAgency) => ['submission-history', agen
 
 /** Newest first. Without their logs, which can be a hundred times as long as all the rest. */
 export async function fetchHistoryRows(agency: TrackedAgency): Promise<SubmissionHistoryHead[]> {
-  const response = await fetch(`/api/microstock/history?agency=${encodeURIComponent(agency)}&logs=sizes`);
+  const response = await sendRequest(
+    `/api/microstock/history?agency=${encodeURIComponent(agency)}&logs=sizes`,
+  );
   if (!response.ok) throw new Error(`Failed to fetch history: ${response.statusText}`);
   return response.json();
 }
@@ -65,7 +67,7 @@ export async function dropTakenUpFiles(ids: readonly string[], uploaded: readonl
 }
 
 export async function clearAgencyHistory(agency: TrackedAgency): Promise<void> {
-  const response = await fetch(`/api/microstock/history?agency=${encodeURIComponent(agency)}`, {
+  const response = await sendRequest(`/api/microstock/history?agency=${encodeURIComponent(agency)}`, {
     method: 'DELETE',
   });
   if (!response.ok) throw new Error(`Failed to clear history: ${response.statusText || response.status}`);

@@ -17,7 +17,7 @@ export function openPipelineStart(agency: TrackedAgency, request: PipelineReques
 
 /** Replays the current or last run from its beginning. */
 export function openPipelineEvents(agency: TrackedAgency, signal: AbortSignal): Promise<Response> {
-  return fetch(pipeline(agency, 'events'), { signal });
+  return sendRequest(pipeline(agency, 'events'), { signal });
 }
 
 export async function requestPipelineStop(agency: TrackedAgency): Promise<{ nothingRan: boolean }> {
@@ -44,7 +44,7 @@ export function openAiBatch(body: { paths: string[]; keywordsOverride?: string }
 
 /** Replays the running or last batch from its beginning. */
 export function openAiBatchEvents(signal: AbortSignal): Promise<Response> {
-  return fetch('/api/ai/batch/events', { signal });
+  return sendRequest('/api/ai/batch/events', { signal });
 }
 
 export async function requestAiBatchStop(): Promise<void> {

@@ -349,7 +349,7 @@ describe('the copies that a stopped run left at the portal', () => {
     for (const [index, card] of files.map(cardOf).entries())
       Object.assign(card ?? {}, {
         place: 'pending',
-        mediaId: `${24 + index}`,
+        mediaId: `${31 + index}`,
         updatedAt: Date.now(),
         lingers: 4 * index,
         reviewListedAfter: 8,
@@ -357,7 +357,7 @@ describe('the copies that a stopped run left at the portal', () => {
     await run(files);
 
     expect(portal.names('pending').sort()).toEqual(files);
-    expect(stored(files)).toEqual(['24', '25']);
+    expect(stored(files)).toEqual(['31', '32']);
   });
 });
 

@@ -58,6 +58,8 @@ export function bridgePromotedStep(step: JobStep, job: Job): ProcessingQueueTask
 export function noteLeftBehind(stepId: string, lost: LeftBehind): void {
   const before = leftBehind.get(stepId)?.files ?? [];
   leftBehind.set(stepId, { ...lost, files: [...before, ...lost.files] });
+  const why = lost.stopped ? 'was stopped' : `failed (${lost.reason || 'no reason'})`;
+  debugLog('jobs', `step ${stepId} goes without ${lost.files.join(', ')}: the AI work on them ${why}`);
 }
 
 /** For one that has failed while it waited, perhaps because somebody has stopped what it waited for. */

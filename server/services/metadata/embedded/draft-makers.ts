@@ -33,19 +33,36 @@ let lastId = 0;
 
 /** How many files can be in work. While ExifTool writes into some, others are looked at. */
 export function draftPlaces(): number {
-  return makers.size > 0 ? 16 * MOST_MAKERS : 8;
+  return makers.size > 0 ? 8 * MOST_MAKERS : 8;
 }
 
 /** Only there where the whole program is built. Else the server does it all. */
 const PROGRAM = 'dist/server/services/metadata/embedded/draft-maker.js';
 const isBuilt = !import.meta.url.endsWith('.ts');
 
+/** Each start holds up the server, so others get their turn in between. */
+const CALL_EVERY_MS = 100;
+let wanted = 0;
+let calling: NodeJS.Timeout | undefined;
+
 export function callDraftMakers(): void {
-  while (isBuilt && makers.size < MOST_MAKERS) makers.add(startMaker());
+  if (!isBuilt) return;
+  wanted = MOST_MAKERS;
+  callNext();
+}
+
+function callNext(): void {
+  if (calling || makers.size >= wanted) return;
+  calling = setTimeout(() => {
+    calling = undefined;
+    if (makers.size < wanted) makers.add(startMaker());
+    callNext();
+  }, CALL_EVERY_MS).unref();
 }
 
 /** A draft that is not done yet fails, and nothing of it stays. */
 export function dismissDraftMakers(): void {
+  wanted = 0;
   for (const { child } of makers) if (child.connected) child.disconnect();
 }
 

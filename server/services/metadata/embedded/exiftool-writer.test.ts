@@ -188,7 +188,7 @@ describe('a write', () => {
   it.each(['jpg', 'png'])('leaves a .%s as it is when the write would change its picture', async (ext) => {
     const path = await picture(`guarded.${ext}`);
     const bytes = readFileSync(path);
-    const other = await sharp(path).negate().toBuffer();
+    const other = await sharp(bytes).negate().toBuffer();
     const write = vi.spyOn(getExifTool(), 'write').mockImplementationOnce(async (draft) => {
       writeFileSync(draft, other);
       return { created: 0, updated: 1, unchanged: 0 };

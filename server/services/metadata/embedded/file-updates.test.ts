@@ -7,6 +7,7 @@ import { afterAll, afterEach, beforeAll, expect, it, vi } from 'vitest';
 import type { ImageMetadata } from '../../../../common/library/records';
 import { openMemoryDatabase } from '../../../../tests/memory-database';
 import { busEmit, hasBusSubscribers } from '../../../lib/http/event-bus';
+import { pathKey } from '../../../lib/path-key';
 import { fileLocksFree } from '../../../lib/turns/file-lock';
 import { shutdownExifTool } from '../../media/exiftool-client';
 import { addWorkspace, invalidateSourceRoots } from '../../sources/workspaces';
@@ -64,7 +65,7 @@ const settled = () => fileLocksFree().then(() => new Promise(setImmediate));
 it('goes on at the next start with what a killed program did not write', async () => {
   const path = await picture('a.jpg');
   saveMetadataCache(path, 1, { ...emptyMetadata(), title: 'Saved' });
-  noteUnfinished('write-back', path.toLowerCase(), path);
+  noteUnfinished('write-back', pathKey(path), path);
   await resumeFileUpdates();
   expect([await titleIn(path), waiting()]).toEqual(['Saved', []]);
 });

@@ -1,5 +1,6 @@
 import { basename } from 'node:path';
 import type { UnwrittenFile } from '../../../../common/events';
+import type { ImageMetadata } from '../../../../common/library/records';
 import { toWritableMetadata } from '../../../../common/library/writable-metadata';
 import { normalizePath } from '../../../../common/paths';
 import { errorText } from '../../../lib/error-text';
@@ -29,7 +30,7 @@ import { emptyMetadata, readMetadata } from './embedded-import';
 import { writeMetadata } from './exiftool-writer';
 import { changedFields } from './text-tags';
 import { isDoubtful, mayPass, tellUnwritten } from './write-failures';
-import { forgetNote, listNotes, listNotesIn, noteEdit, readNote, saveNote } from './write-notes';
+import { forgetNote, listNotes, listNotesIn, noteEdit, noteReader, readNote, saveNote } from './write-notes';
 
 /**
  * Brings saved metadata into the files, for which nobody waits. After a large edit that takes minutes, in which the
@@ -37,25 +38,33 @@ import { forgetNote, listNotes, listNotesIn, noteEdit, readNote, saveNote } from
  * after the next start, and what fails for good is told to the user.
  */
 
+export interface FileEdit extends MetadataEntry {
+  /** The row, if the caller has read it in this very turn. */
+  stored?: ImageMetadata | null;
+}
+
 /**
  * The door for every edit, a person's or the AI's. Saves the records and starts to write into each file the texts that
  * differ from its row, and no others: there the file may hold better ones. Fails only when the index cannot be saved.
  */
-export function saveForFiles(entries: readonly MetadataEntry[]): void {
+export function saveForFiles(entries: readonly FileEdit[]): void {
   const credits = readDefaultCredits();
   const save = getDb().transaction(() => {
-    const rows = entries.map(({ filePath }) => getEditableMetadata(filePath) ?? emptyMetadata());
+    const rows = entries.map(
+      ({ filePath, stored }) => stored ?? getEditableMetadata(filePath) ?? emptyMetadata(),
+    );
     // The files get the texts as they were typed; the index cleans its own.
     const typed = entries.map(({ metadata }, at) => {
       Object.assign(metadata, creditsToFill(rows[at]!, metadata, credits));
       return toWritableMetadata(metadata);
     });
     saveMetadataCacheBatch(entries);
+    const noteOf = entries.length > 1 ? noteReader() : readNote;
     return entries.flatMap(({ filePath, metadata }, at) => {
       const saved = toWritableMetadata(metadata);
       const changed = changedFields(toWritableMetadata(rows[at]!), saved);
       if (changed.length === 0) return [];
-      if (!isVideoFile(filePath)) noteEdit(filePath, changed, typed[at]!, saved);
+      if (!isVideoFile(filePath)) noteEdit(filePath, { changed, typed: typed[at]!, saved }, noteOf(filePath));
       return [filePath];
     });
   });

@@ -18,7 +18,10 @@ export function pickTexts(metadata: WritableMetadata, fields: readonly FileField
 }
 
 export function changedFields(before: WritableMetadata, after: WritableMetadata): FileField[] {
-  return FILE_FIELDS.filter((field) => JSON.stringify(before[field]) !== JSON.stringify(after[field]));
+  return FILE_FIELDS.filter(
+    (field) =>
+      before[field] !== after[field] && JSON.stringify(before[field]) !== JSON.stringify(after[field]),
+  );
 }
 
 export function tagsOf({ title, description, keywords, copyright, creator, country }: FileTexts): TagValues {

@@ -33,9 +33,21 @@ export function listNotes(): WriteNote[] {
   return listUnfinished('write-back').map(({ value }) => parseNote(value));
 }
 
+/** For many files: all notes are read at once. */
+export function noteReader(): (filePath: string) => WriteNote | undefined {
+  const notes = new Map(listUnfinished('write-back').map(({ id, value }) => [id, value]));
+  return (filePath) => {
+    const value = notes.size > 0 ? notes.get(pathKey(filePath)) : undefined;
+    return value === undefined ? undefined : parseNote(value);
+  };
+}
+
 /** Adds to the note what an edit has changed. `saved` is the same as the index has it. */
-export function noteEdit(path: string, changed: FileField[], typed: FileTexts, saved: FileTexts): void {
-  const earlier = readNote(path);
+export function noteEdit(
+  path: string,
+  { changed, typed, saved }: { changed: FileField[]; typed: FileTexts; saved: FileTexts },
+  earlier = readNote(path),
+): void {
   const newest = { ...earlier?.typed };
   for (const field of CLEANED_FIELDS) {
     if (!changed.includes(field)) continue;

@@ -23,8 +23,7 @@ export async function selectFiles(
   const names = requested.filter((entry) => !isAbsoluteEntry(entry) && !/[\\/]/.test(entry));
   const listed = names.length > 0 ? await listMediaFiles(folder) : [];
   const entries = [...requested.filter(isAbsoluteEntry), ...asListed(names, listed).sort()];
-  const files = entries.length > 0 ? await resolvePipelineFiles(folder, entries) : [];
-  return [...new Map(files.map((file) => [file.absPath, file])).values()];
+  return entries.length > 0 ? resolvePipelineFiles(folder, entries) : [];
 }
 
 /** Differs from the function of this name in `core/`: an AI-generated illustration goes to Getty as an illustration. */

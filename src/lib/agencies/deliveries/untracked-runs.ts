@@ -1,7 +1,7 @@
 import type { UntrackedAgency } from '../../../../common/agencies/agencies';
 import type { PipelineEvent, Translatable } from '../../../../common/jobs/pipeline';
 import { isRecord } from '../../../../common/json';
-import { callServer } from '../../client/api';
+import { callServer, sendRequest } from '../../client/api';
 import { readEventStream } from '../../client/event-stream';
 
 /** The routes of a run to an untracked agency. All three agencies have the same. */
@@ -52,7 +52,7 @@ export async function readRunEvents(
   onEvent: (event: PipelineEvent) => void,
 ): Promise<void> {
   try {
-    const { ok, body } = await fetch(`/api/${agency}/events`, { signal });
+    const { ok, body } = await sendRequest(`/api/${agency}/events`, { signal });
     if (ok && body) await readEventStream(body.getReader(), signal, onEvent);
   } catch {
     // The status route tells when the run is over.

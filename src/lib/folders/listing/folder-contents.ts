@@ -2,6 +2,7 @@ import { queryOptions, useQuery } from '@tanstack/react-query';
 import { useState } from 'react';
 import type { FolderContents } from '../../../../common/library/records';
 import { folderContentsKey } from '../../client/queries';
+import { fetchSignedIn } from '../../client/sign-in';
 import { parseJson } from '../../client/text-lines';
 import {
   parseSourceUnavailable,
@@ -87,7 +88,10 @@ async function fetchFolderContents(
   const shownBefore = getShown();
   const { listing, tag } = lastAnswer;
   const headers = tag && listing === shownBefore ? { 'If-None-Match': tag } : undefined;
-  const response = await fetch(`/api/folders?path=${encodeURIComponent(folder)}`, { signal, headers });
+  const response = await fetchSignedIn(`/api/folders?path=${encodeURIComponent(folder)}`, {
+    signal,
+    headers,
+  });
   if (response.status === 304 && shownBefore) return getShown() ?? shownBefore;
 
   const text = await response.text();

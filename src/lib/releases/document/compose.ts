@@ -5,6 +5,7 @@ import {
   type ModelFields,
   type ReleaseModel,
 } from '../../../../common/releases/models';
+import { sendRequest } from '../../client/api';
 import { readFileAsDataUri } from '../data-uri';
 import { modelPhotoUrl } from '../library';
 import { type ReleaseCreatorFields, type ReleaseShootFields, renderReleaseHtml } from './release-template';
@@ -42,7 +43,7 @@ const printedGender = ({ gender, genderOther }: ModelFields) =>
 async function fetchPortraitDataUri({ id, profileImage }: ReleaseModel): Promise<string> {
   if (!profileImage) return '';
   try {
-    const answer = await fetch(modelPhotoUrl(id, profileImage));
+    const answer = await sendRequest(modelPhotoUrl(id, profileImage));
     return answer.ok ? await readFileAsDataUri(await answer.blob()) : '';
   } catch {
     return '';

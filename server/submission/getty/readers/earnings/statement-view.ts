@@ -56,6 +56,13 @@ export async function readStatements(
     if (text === undefined || !isSure) throw notArrived(month);
     texts.set(month, text);
   }
+
+  // Two months may both have paid nothing, but not the same sum on the same day: one came late, after the next.
+  const payouts = new Set<string>();
+  for (const [month, text] of texts) {
+    if (payouts.has(text)) throw notArrived(month);
+    if (amountOf(text) > 0) payouts.add(text);
+  }
   return texts;
 }
 

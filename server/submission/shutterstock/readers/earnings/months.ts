@@ -63,8 +63,9 @@ export function figuresOf(
     throw new Error(`Shutterstock answered HTTP ${status} for ${period}`);
   }
   const body = isOk(answer) ? parseRecord(text) : undefined;
-  if (body?.earnings === undefined || Number.isNaN(Number(body.earnings))) return undefined;
-  return { earnings: Number(body.earnings), downloads: Number(body.downloads) || 0 };
+  // Of null and of an empty text the number would be 0.
+  const earnings = Number(`${body?.earnings ?? ''}`.trim() || Number.NaN);
+  return Number.isNaN(earnings) ? undefined : { earnings, downloads: Number(body?.downloads) || 0 };
 }
 
 /** By the portal's clock: east of it, a month begins up to a day earlier. */

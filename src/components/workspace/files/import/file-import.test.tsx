@@ -27,17 +27,18 @@ let pickFiles: (folder: string) => Promise<void>;
 
 class UploadRequest {
   upload: { onprogress?: (event: object) => void } = {};
-  onload = () => {};
+  onloadend = () => {};
   status = 0;
   responseText = '';
   open() {}
+  getResponseHeader = () => null;
   send(form: FormData) {
     const names = form.getAll('files').map((file) => (file as File).name);
     uploads.push({ names, duplicateAction: form.get('duplicateAction') });
     this.upload.onprogress?.({ lengthComputable: true, loaded: 1, total: 2 });
     const { status, body } = answer(names);
     Object.assign(this, { status, responseText: JSON.stringify(body) });
-    setTimeout(() => this.onload());
+    setTimeout(() => this.onloadend());
   }
 }
 

@@ -41,9 +41,9 @@ export interface LostEdit {
 /**
  * Payload on the channel `status`. Nothing is replayed: who comes late reads the statuses again.
  *
- * `metadata:saved` names files whose stored texts have changed, `files:rewritten` those that Corvalo itself is about to
- * replace by a changed version, `files:left` paths of files and folders that were moved or deleted, and `files:came`
- * those to which they were moved.
+ * `metadata:saved` names files whose stored metadata has changed, or folders for all files in them, `files:rewritten`
+ * those that Corvalo itself is about to replace by a changed version, `files:left` paths of files and folders that were
+ * moved or deleted, and `files:came` those to which they were moved.
  */
 export type StatusEvent =
   | BrowserLockEvent

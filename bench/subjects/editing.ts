@@ -10,7 +10,7 @@ import { type Finding, milliseconds, sideBySide, timed } from '../findings';
 import { drawPhotos } from '../photos';
 import { startServer } from '../running-server';
 
-const PHOTOS = Number(process.env.MASS ?? 10_000);
+const PHOTOS = 10_000;
 
 /** Gives all photos one title, renames one of them meanwhile, and waits until the title stands in each file. */
 export async function editing(folder: string): Promise<Finding[]> {
@@ -66,7 +66,7 @@ export async function editing(folder: string): Promise<Finding[]> {
   const findings = await sideBySide(
     { what: 'until the files have the title', run: edit },
     { what: `by ExifTool alone, with ${MOST_MAKERS} processes`, run: writeAlone },
-    { rounds: Number(process.env.ROUNDS ?? 2), aim: 'at most 2' },
+    { rounds: 2, aim: 'at most 2' },
   );
   return [
     ...findings,

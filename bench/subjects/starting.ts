@@ -22,6 +22,8 @@ export async function starting(folder: string): Promise<Finding[]> {
     page: /^https:\/\/localhost:\d+\/$/,
   };
   const empty = emptyProgram(join(folder, 'empty'));
+  // In two starts: after a reload, the browser would keep more of the page's compiled script than it does for users.
+  await run(corvalo, (page) => addWorkspace(page, photos));
   await run(corvalo, (page) => openFolder(page, photos));
   return sideBySide(
     {
@@ -99,15 +101,17 @@ async function openedPage(program: ChildProcess, portFile: string, address: RegE
   return (await target.page())!;
 }
 
-/** The next start comes back to this folder. */
-async function openFolder(page: Page, photos: string): Promise<void> {
+async function addWorkspace(page: Page, photos: string): Promise<void> {
   await page.waitForSelector('#root > *');
   await page.evaluate(`fetch('/api/workspaces', {
     method: 'POST',
     headers: { 'Content-Type': 'application/json' },
     body: ${JSON.stringify(JSON.stringify({ path: photos }))},
   })`);
-  await page.reload();
+}
+
+/** The next start comes back to this folder. */
+async function openFolder(page: Page, photos: string): Promise<void> {
   await page.locator(`[data-folder-path="${photos}"]`).click();
   await page.waitForSelector(FIRST_FILE);
   // The page writes down what it shows a moment later.

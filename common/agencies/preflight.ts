@@ -8,6 +8,8 @@ export interface DurationPreflight {
   tooShort: string[];
   tooLong: string[];
   unknown: string[];
+  /** How long the ones too short or too long are, by path. */
+  seconds: Record<string, number>;
 }
 
 export interface AudioPreflight {

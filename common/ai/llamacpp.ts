@@ -16,6 +16,8 @@ export interface RuntimeState {
 
 export interface LlamacppStatus extends Omit<RuntimeState, 'installed' | 'asset'> {
   runtimeInstalled: boolean;
+  /** False where it is not installed and there is no build for this kind of computer. */
+  available: boolean;
   selectedAsset: string | null;
   installedEntries: string[];
   /** The size of the default model with all its files. */

@@ -39,12 +39,19 @@ export function parseKeywordList(text: string): string[] {
 
 /** The only definition of "ready to submit". Resolve the floor once a batch, not once a file. */
 export function isMetadataReady(fields: MetadataFields, minKeywords: number): boolean {
-  return (
-    fields.title.trim() !== '' &&
-    fields.description.trim() !== '' &&
-    fields.keywords.length > 0 &&
-    fields.keywords.length >= minKeywords
-  );
+  return missingMetadata(fields, minKeywords).length === 0;
+}
+
+/** What keeps a file from being ready. */
+export function missingMetadata(
+  { title, description, keywords }: MetadataFields,
+  minKeywords: number,
+): (keyof MetadataFields)[] {
+  const missing: (keyof MetadataFields)[] = [];
+  if (title.trim() === '') missing.push('title');
+  if (description.trim() === '') missing.push('description');
+  if (keywords.length < Math.max(1, minKeywords)) missing.push('keywords');
+  return missing;
 }
 
 /** Reads the stored keyword floor; a value that is no positive whole number gives the fallback. */

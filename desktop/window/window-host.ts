@@ -160,12 +160,9 @@ class ChromeWindow extends EventEmitter<WindowEvents> implements WindowHost {
     browser.on('targetchanged', (target) => this.refuseWindow(target));
     const permission = { name: 'clipboard-read' };
     const allowed = session.send('Browser.setPermission', { origin, permission, setting: 'granted' });
-    // Neither is waited for: the page can load meanwhile.
-    allowed.catch(() => {});
     this.watchProcesses();
-    const readState = () => void this.readState().catch(() => {});
-    readState();
-    const timer = setInterval(readState, STATE_INTERVAL_MS);
+    await Promise.all([this.readState(), allowed.catch(() => {})]);
+    const timer = setInterval(() => this.readState().catch(() => {}), STATE_INTERVAL_MS);
     this.once('closed', () => clearInterval(timer));
   }
 

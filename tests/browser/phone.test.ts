@@ -3,6 +3,7 @@ import { existsSync, mkdirSync, readdirSync, readFileSync } from 'node:fs';
 import { type AddressInfo, connect, createServer } from 'node:net';
 import { basename, join } from 'node:path';
 import { pipeline } from 'node:stream';
+import type { HTTPRequest } from 'puppeteer-core';
 import sharp from 'sharp';
 import { expect, it, onTestFinished, vi } from 'vitest';
 import { getExifTool } from '../../server/services/media/exiftool-client';
@@ -222,6 +223,49 @@ it('files go to Pond5 from the wheel, and to a destination from its sheet', asyn
 
   for (const name of ['More', 'FTP destinations (1)', 'Upload (1)', 'Upload']) await tap(name);
   await until(() => expect(ftp.seen('stored')).toHaveLength(1));
+}, 240_000);
+
+it('after a new password it signs in where it stands, and what was typed gets through', async () => {
+  await openShoot(['a.jpg']);
+  await tap('Data');
+  const field = element('textbox', 'Location');
+  await field.wait();
+  const endSignIn = (request: HTTPRequest) => {
+    if (request.method() === 'PUT') setSetting('remotePassword', 'table');
+    void request.continue();
+  };
+  await page.setRequestInterception(true);
+  page.on('request', endSignIn);
+  await field.fill('Bergen');
+  await page.locator('[role=dialog] input[type=password]').fill('table');
+  await tap('Sign in');
+  await until(() => expect(readFileSync(local('data.txt'), 'utf8')).toContain('Bergen'));
+
+  // Back is not to send the mistyped password again.
+  page.off('request', endSignIn);
+  await page.setRequestInterception(false);
+  setSetting('remotePassword', 'chair');
+  await page.reload();
+  for (const password of ['chaos', 'chair']) {
+    await page.type('input[type=password]', password);
+    await Promise.all([page.waitForNavigation(), tap('Continue')]);
+  }
+  await page.goBack();
+  await element('button', 'Go home').wait();
+}, 240_000);
+
+it('a message leaves the buttons of a page free that lies over the screen', async () => {
+  await openShoot([]);
+  await page.setRequestInterception(true);
+  page.on('request', (request) =>
+    request.url().includes('MsReportScreen') ? request.abort() : request.continue(),
+  );
+  await tap('Go home');
+  await tap('MS-Report');
+  await page.waitForSelector('.toast ::-p-text(could not be loaded)');
+  await tap('Back');
+  await tap(basename(library));
+  for (const name of ['Processing', 'Refresh status', 'Close']) await tap(name);
 }, 240_000);
 
 // Nothing else would tell: without the worker every tile still gets its picture, only later.

@@ -49,6 +49,17 @@ async function clickWith(key: 'Shift' | 'Control', name: string): Promise<void> 
   await page.keyboard.up(key);
 }
 
+it('asks for its first answers before its scripts are read, and only once', async () => {
+  await openShoot();
+  await page.reload();
+  await shows(files, COLOURS);
+  const asked = (await page.evaluate(`
+    performance.getEntriesByType('resource').map((entry) => entry.initiatorType + new URL(entry.name).pathname)
+  `)) as string[];
+  expect(asked.filter((request) => request.endsWith('/api/settings'))).toEqual(['link/api/settings']);
+  expect(asked.find((request) => request.endsWith('/api/folders'))).toBe('link/api/folders');
+});
+
 it('selects like a file manager: a range, single files, a lasso, everything', async () => {
   await openShoot();
   await tile('orange').click();

@@ -148,6 +148,9 @@ describe('uploads and imports', () => {
   });
 });
 
+/** Most disks of Windows and macOS do not. */
+const tellsCaseApart = !existsSync(tmpdir().toUpperCase());
+
 describe('renaming', () => {
   const rename = (oldName: string, newName: string) =>
     post('/api/files/rename', { renames: [{ oldPath: at(oldName), newName }] });
@@ -156,8 +159,7 @@ describe('renaming', () => {
     ['b c.jpg', 'File name contains characters not allowed by stock agencies. Suggested: "b_c.jpg"'],
     [' ?* ', 'Invalid file name'],
     ['taken.jpg', 'A file named "taken.jpg" already exists in this folder'],
-    // A photo of its own on a volume that tells letter case apart.
-    ['a.jpg', 'A file named "a.jpg" already exists in this folder'],
+    ...(tellsCaseApart ? [['a.jpg', 'A file named "a.jpg" already exists in this folder']] : []),
   ])('refuses %j', async (newName, error) => {
     for (const name of ['a.JPG', 'a.jpg', 'taken.jpg']) write(at(name));
     expect(await rename('a.JPG', newName)).toEqual([

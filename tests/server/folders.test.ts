@@ -193,6 +193,8 @@ it('browses the folders of this computer', async () => {
   expect(await ask('browse', at('none'))).toEqual(
     refused(500, 'folders.browseFailed', expect.stringContaining('ENOENT')),
   );
+  // There the user begins with the drives.
+  if (process.platform === 'win32') return;
 
   const home = process.env.HOME;
   process.env.HOME = library;

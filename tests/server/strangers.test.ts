@@ -92,8 +92,15 @@ describe('another device, while no password is asked for', () => {
     },
   );
 
-  it.each(['/api/files/open', '/api/open-in-explorer'])('cannot use %s', async (route) => {
-    expect(await statusOf(`POST ${route}`, { from: ELSEWHERE, body: { path: at('none') } })).toBe(403);
+  it.each([
+    'POST /api/files/open',
+    'POST /api/open-in-explorer',
+    'POST /api/clipboard',
+    'GET /api/pick-files',
+    'GET /api/pick-folder',
+  ])('cannot use %s', async (route) => {
+    const body = route.startsWith('POST') ? { path: at('none'), text: 'x' } : undefined;
+    expect(await statusOf(route, { from: ELSEWHERE, body })).toBe(403);
   });
 
   it('cannot have the password of a destination sent to a server of its own', async () => {

@@ -8,7 +8,7 @@ import {
   statSync,
   writeFileSync,
 } from 'node:fs';
-import { dirname, join, relative } from 'node:path';
+import { dirname, join, relative, sep } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { WatchEvent } from '../../../common/ai/watch';
 import { openMemoryDatabase } from '../../../tests/memory-database';
@@ -33,7 +33,7 @@ vi.mock('node:fs/promises', async (original) => {
 });
 
 const eventually = <T>(look: () => T) => expect.poll(look);
-const taken = () => jobs.map(({ files }) => relative(root, files[0]!));
+const taken = () => jobs.map(({ files }) => relative(root, files[0]!).replaceAll(sep, '/'));
 let root: string;
 
 beforeEach(() => {

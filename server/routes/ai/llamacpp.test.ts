@@ -42,12 +42,14 @@ afterAll(() => void server.close());
 it('tells what is installed', async () => {
   expect(await get('status')).toMatchObject({
     runtimeInstalled: false,
+    available: process.platform !== 'linux',
     selectedAsset: null,
     installedEntries: [],
   });
   const { asset } = installLlamacppStandIn({ entries: ['qwen25-q4km'] });
   expect(await get('status')).toMatchObject({
     runtimeInstalled: true,
+    available: true,
     backend: 'CPU',
     selectedAsset: asset,
     installedEntries: ['qwen25-q4km'],

@@ -23,6 +23,7 @@ import {
   requiredBytes,
 } from '../../ai/llamacpp/catalogue';
 import type { ReportProgress } from '../../ai/llamacpp/install';
+import { hasBuildFor } from '../../ai/llamacpp/install/asset-ladder';
 import { LlamacppProvisionError } from '../../ai/llamacpp/install/provision-error';
 import { assertPresetSafePath, PresetPathError } from '../../ai/llamacpp/preset';
 import { stopOurSpawnedLlamacpp } from '../../ai/llamacpp/router';
@@ -43,6 +44,7 @@ llamacppRoutes.get('/api/ai/llamacpp/status', (ctx) => {
   const defaultEntry = entryById(DEFAULT_ENTRY_ID);
   ctx.body = {
     runtimeInstalled: installed,
+    available: installed || hasBuildFor(process.platform, process.arch),
     tag,
     backend,
     selectedAsset: asset,

@@ -65,7 +65,8 @@ export const LOGIN_PAGE = `<!doctype html>
 </html>
 `;
 
+/** Answers a form. Kept as that in the history, Back would later lead to the question whether to send it again. */
 export const LOGIN_PAGE_AFTER_WRONG_PASSWORD = LOGIN_PAGE.replace(
   ERROR_LINE,
-  ERROR_LINE.replace(' hidden', ''),
+  `${ERROR_LINE.replace(' hidden', '')}<script>history.replaceState(null, '', '/')</script>`,
 );

@@ -90,6 +90,7 @@ folderOperationRoutes.post('/api/open-in-explorer', async (ctx) => {
 folderOperationRoutes.post('/api/clipboard', async (ctx) => {
   const [text] = textsOf(ctx, 'text');
   if (!text) return apiError(ctx, 400, 'generic.missingField', "Missing 'text' in request body");
+  if (refuseStranger(ctx, "fill this computer's clipboard")) return;
   try {
     await copyToClipboard(text);
     ctx.body = { ok: true };

@@ -14,6 +14,7 @@ import { pickFolder } from '../../services/machine/native-pickers';
 import { folderExists, scanSubfolders } from '../../services/sources/scanner';
 import { checkSourceFor } from '../../services/sources/source-probe';
 import { guardSource } from '../guards/source-guard';
+import { refuseStranger } from '../guards/strangers';
 
 /** What the page asks about folders. Nothing here changes the disk. */
 export const folderRoutes = new Router();
@@ -61,6 +62,7 @@ folderRoutes.get('/api/browse', async (ctx) => {
 });
 
 folderRoutes.get('/api/pick-folder', async (ctx) => {
+  if (refuseStranger(ctx, 'open file dialogs on this computer')) return;
   ctx.body = { path: await pickFolder() };
 });
 

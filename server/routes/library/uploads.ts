@@ -12,6 +12,7 @@ import { copyFile, moveUpload } from '../../services/library/files/file-transfer
 import { discardUpload, receiveUpload, type UploadForm } from '../../services/library/files/upload-form';
 import { pickFiles } from '../../services/machine/file-picker';
 import { refuseDataFolder } from '../guards/data-folder-guard';
+import { refuseStranger } from '../guards/strangers';
 import { refuseOutsiders } from '../guards/workspace-guard';
 
 export const uploadRoutes = new Router();
@@ -31,6 +32,7 @@ uploadRoutes.post('/api/files/upload', async (ctx) => {
 });
 
 uploadRoutes.get('/api/pick-files', async (ctx) => {
+  if (refuseStranger(ctx, 'open file dialogs on this computer')) return;
   ctx.body = { paths: await pickFiles() };
 });
 

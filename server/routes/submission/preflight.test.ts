@@ -50,7 +50,15 @@ it('judges stored lengths with both ends included, and probes and keeps the othe
   insert.run(loud, null);
   expect(
     await ask('POST', DURATION, { agency: 'adobe', files: [loud, broken, 'a.jpg', 7, ...stored] }),
-  ).toEqual([200, { tooShort: ['/V/4.9.MP4', loud], tooLong: ['/V/60.5.MP4'], unknown: [broken] }]);
+  ).toEqual([
+    200,
+    {
+      tooShort: ['/V/4.9.MP4', loud],
+      tooLong: ['/V/60.5.MP4'],
+      unknown: [broken],
+      seconds: { '/V/4.9.MP4': 4.9, '/V/60.5.MP4': 60.5, [loud]: expect.closeTo(1, 0) },
+    },
+  ]);
   expect(getDb().prepare('SELECT 1 FROM thumbnails WHERE duration_secs IS NULL').all()).toEqual([]);
 });
 

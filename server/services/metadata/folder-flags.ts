@@ -6,6 +6,7 @@ import type {
   ForcedFlags,
 } from '../../../common/library/records';
 import { isKeyAtOrUnder } from '../../../common/paths';
+import { tellOfFiles } from '../../lib/http/file-news';
 import { debugLog, isDebugVerbose } from '../../lib/logger/debug-log';
 import { pathKey } from '../../lib/path-key';
 import { chunkedInQuery, getDb, prepared } from '../storage/database';
@@ -74,6 +75,7 @@ export function setFolderFlag(folderPath: string, flag: FolderFlagColumn, value:
     `INSERT INTO folder_flags (folder_path, ${column}) VALUES (?, ?)
      ON CONFLICT (folder_path) DO UPDATE SET ${column} = excluded.${column}`,
   ).run(folderPath, value ? 1 : 0);
+  tellOfFiles('metadata:saved', [folderPath]);
   if (isDebugVerbose()) debugLog('db', `setFolderFlag: ${basename(folderPath)} ${column}=${value}`);
 }
 
@@ -166,6 +168,7 @@ const FOLDER_COLUMNS: Record<FolderFlagColumn, string> = { ...IMAGE_COLUMNS, com
 
 function updateFiles(folderPath: string, column: string, value: number | string, which: string): number {
   const update = prepared(`UPDATE image_metadata SET ${column} = @value WHERE ${which}`);
+  tellOfFiles('metadata:saved', [folderPath]);
   return update.run({ ...folderBounds(folderPath), value }).changes;
 }
 

@@ -20,9 +20,14 @@ import { getDb, prepared } from '../storage/database';
 import { moveMark, moveMarks } from '../storage/moved-files';
 import { storedForm } from '../storage/stored-paths';
 import { emptyMetadata, readMetadataGroup } from './embedded/embedded-import';
-import { type FileEdit, saveForFiles } from './embedded/file-updates';
+import { saveForFiles } from './embedded/file-updates';
 import { resolveImageFlags } from './folder-flags';
-import { batchCheckMetadataStatus, getEditableMetadata } from './metadata-index';
+import {
+  batchCheckMetadataStatus,
+  batchGetEditableMetadata,
+  getEditableMetadata,
+  type MetadataEntry,
+} from './metadata-index';
 import { recordMaker } from './selection-records';
 
 /**
@@ -89,8 +94,9 @@ export async function patchMetadata(
   const imported = await ensureIndexed(filePaths);
 
   // As above: what was saved since the request came in must not be lost.
-  const entries = filePaths.map((filePath, index): FileEdit => {
-    const stored = getEditableMetadata(filePath);
+  const rows = batchGetEditableMetadata(filePaths);
+  const entries = filePaths.map((filePath, index): MetadataEntry => {
+    const stored = rows.get(normalizePath(filePath)) ?? getEditableMetadata(filePath);
     const base = stored ?? imported.get(filePath) ?? emptyMetadata();
     const metadata = applied(base, patch);
     if (traits && !isSamePhoto(traits[index]!, base, patch)) throw new PhotoGoneError(filePath);

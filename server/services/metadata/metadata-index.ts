@@ -9,7 +9,13 @@ import { readRowsOfFiles } from '../storage/rows-of-files';
 import { folderBounds, storedForm, UNDER_FOLDER } from '../storage/stored-paths';
 import { getFolderFlags, type OwnFlags, toOwnFlags } from './folder-flags';
 import { type MetadataRow, parseKeywords, toImageMetadata } from './metadata-row';
-import { EMPTY_FILE_MTIME, RECORD_COLUMNS, setMtime, upsertMetadataRow } from './metadata-upsert';
+import {
+  EMPTY_FILE_MTIME,
+  RECORD_COLUMNS,
+  setMtime,
+  updateMetadataRow,
+  upsertMetadataRow,
+} from './metadata-upsert';
 import { resolveReadyMinKeywords } from './readiness';
 
 /**
@@ -23,6 +29,8 @@ export interface MetadataEntry {
   filePath: string;
   mtime: number;
   metadata: ImageMetadata;
+  /** The row as it is, if the caller has read it in this very turn. */
+  stored?: ImageMetadata | null;
 }
 
 /** The path keys of those whose rows bear that mark. */
@@ -84,9 +92,25 @@ export function saveMetadataCache(filePath: string, mtime: number, metadata: Ima
 export function saveMetadataCacheBatch(entries: readonly MetadataEntry[]): void {
   if (entries.length === 0) return;
   const started = performance.now();
-  inOneTransaction(entries, ({ filePath, mtime, metadata }) => saveMetadataCache(filePath, mtime, metadata));
+  inOneTransaction(entries, ({ filePath, mtime, metadata, stored }) => {
+    if (stored) saveChanges(storedForm(filePath), mtime, metadata, stored);
+    else saveMetadataCache(filePath, mtime, metadata);
+  });
   const duration = Math.round(performance.now() - started);
   debugLog('db', `saveMetadataCacheBatch: ${entries.length} entries in ${duration}ms`);
+}
+
+/** The same as `saveMetadataCache`, for a row that is there and clean. */
+function saveChanges(path: string, mtime: number, metadata: ImageMetadata, stored: ImageMetadata): void {
+  // A text that has not changed is clean, and there may be fifty keywords.
+  const isNew = (field: keyof ImageMetadata) => metadata[field] !== stored[field];
+  const { title, description, keywords } = metadata;
+  const cleaned = sanitizeMetadataFields({ title, description, keywords: isNew('keywords') ? keywords : [] });
+  Object.assign(metadata, cleaned, !isNew('keywords') && { keywords });
+  if (isNew('adobeReleaseTitles')) {
+    metadata.releaseName = joinAdobeReleaseTitles(metadata.adobeReleaseTitles ?? []);
+  }
+  updateMetadataRow(path, mtime, metadata, stored);
 }
 
 export interface ReadEntry extends MetadataEntry {

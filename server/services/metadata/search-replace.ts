@@ -1,6 +1,7 @@
 import { basename, join } from 'node:path';
 import { parseList } from '../../../common/json';
 import { type MetadataFields, sanitizeMetadataText } from '../../../common/library/metadata-text';
+import { tellOfFiles } from '../../lib/http/file-news';
 import { debugError } from '../../lib/logger/debug-log';
 import { inTurns } from '../../lib/turns/in-turns';
 import { isHeld } from '../sources/index-gate';
@@ -92,6 +93,7 @@ function saveTextsOnly(file: string, { title, description }: MetadataFields): vo
     sanitizeMetadataText(description),
     storedForm(file),
   );
+  tellOfFiles('metadata:saved', [file]);
   debugError('files', `search-replace did not write into ${file}: its stored keywords cannot be read`);
 }
 

@@ -2,7 +2,6 @@ import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { AdvancedSearchListRequest } from '../../../common/library/search';
 import { openMemoryDatabase } from '../../../tests/memory-database';
 import { closeDatabase, getDb } from '../storage/database';
-import { storedForm } from '../storage/stored-paths';
 import { searchEnrich, searchList } from './advanced-search';
 
 const ANY: AdvancedSearchListRequest = {
@@ -168,9 +167,7 @@ test('tells of every file found what was asked for, and groups their folders', a
 });
 
 test('gives records from the database alone, also for files that it does not know', async () => {
-  const dog = storedForm('/lib/a/dog.jpg');
-  getDb().prepare("UPDATE image_metadata SET file_path = ? WHERE file_path = '/lib/a/dog.jpg'").run(dog);
-  const paths = ['/lib/typed/gone.CR2', dog, '/lib/typed/gone.CR2'];
+  const paths = ['/lib/typed/gone.CR2', '/lib/a/dog.jpg', '/lib/typed/gone.CR2'];
   const { enriched, errors } = await searchEnrich(paths);
   expect(errors).toEqual([0, 2].map((index) => ({ path: paths[index], code: 'missing' })));
   expect(enriched.map((file) => file.path)).toEqual(paths);

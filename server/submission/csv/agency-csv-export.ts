@@ -1,5 +1,6 @@
 import { writeFile } from 'node:fs/promises';
 import { resolve } from 'node:path';
+import { setImmediate as nextTurn } from 'node:timers/promises';
 import type { Database } from 'better-sqlite3';
 import type { ContentTypePick } from '../../../common/agencies/content-type';
 import {
@@ -11,6 +12,7 @@ import {
   type OutsideFolder,
 } from '../../../common/agencies/csv-export';
 import { normalizePath } from '../../../common/paths';
+import { inTurns } from '../../lib/turns/in-turns';
 import { resolveCaptureDatesForCsv } from '../../services/metadata/dates/shoot-date-resolution';
 import { isVideoFile } from '../../services/sources/scanner';
 import { getDb } from '../../services/storage/database';
@@ -19,11 +21,12 @@ import { getSetting } from '../../services/storage/settings';
 import { readCsvMetadata } from './agency-csv-metadata';
 import {
   type AgencyRowSets,
+  agencyBodies,
   type CsvBodies,
   collectAgencyRows,
   depositphotosWarnings,
   dreamstimeWarnings,
-  renderAgencyBodies,
+  noAgencyRows,
   renderIfAny,
 } from './agency-csv-rows';
 import { safeCsvBase } from './csv-file-names';
@@ -58,15 +61,20 @@ export async function buildAgencyCsvs(
   { withGetty = true, holder }: { withGetty?: boolean; holder?: Holder } = {},
 ): Promise<AgencyCsvBuildResult> {
   const { accepted, skipped } = selectInFolder(folder, files);
-  const sets = collectAgencyRows(
-    accepted,
-    readCsvMetadata(db, accepted, holder, pick),
-    getSetting('defaultCountry') ?? '',
-  );
+  const sets = noAgencyRows();
+  for await (const paths of inTurns(accepted)) {
+    const stored = readCsvMetadata(db, paths, holder, pick);
+    collectAgencyRows(paths, stored, getSetting('defaultCountry') ?? '', sets);
+  }
+  const bodies: CsvBodies = new Map();
+  for (const [suffix, body] of agencyBodies(sets)) {
+    bodies.set(suffix, body);
+    await nextTurn();
+  }
   const getty = withGetty ? await buildGettyBodies(sets, accepted, resolve(folder)) : [];
   const warnings = dreamstimeWarnings(sets);
   return {
-    bodies: new Map([...renderAgencyBodies(sets), ...getty]),
+    bodies: new Map([...bodies, ...getty]),
     skipped,
     warnings,
     warningsByAgency: warnings.length > 0 ? { dreamstime: warnings } : {},

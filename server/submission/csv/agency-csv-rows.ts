@@ -33,13 +33,8 @@ export interface AgencyRowSets {
 /** The texts of the files to write. A suffix is absent when its agency takes none of the selection. */
 export type CsvBodies = Map<CsvSuffix, string>;
 
-/** `stored` is what `readCsvMetadata` answered for the same paths. A file without a row gets empty cells. */
-export function collectAgencyRows(
-  paths: readonly string[],
-  stored: ReadonlyMap<string, MetadataCsvRow>,
-  pond5DefaultCountry: string,
-): AgencyRowSets {
-  const sets: AgencyRowSets = {
+export function noAgencyRows(): AgencyRowSets {
+  return {
     adobe: [],
     shutter: [],
     gettyCreative: [],
@@ -55,6 +50,18 @@ export function collectAgencyRows(
     vecteezy: [],
     yayimages: [],
   };
+}
+
+/**
+ * `stored` is what `readCsvMetadata` answered for the same paths. A file without a row gets empty cells. The rows of a
+ * long selection can be added to the same `sets` in portions.
+ */
+export function collectAgencyRows(
+  paths: readonly string[],
+  stored: ReadonlyMap<string, MetadataCsvRow>,
+  pond5DefaultCountry: string,
+  sets = noAgencyRows(),
+): AgencyRowSets {
   for (const path of paths) {
     const [filename, row] = [basename(path), stored.get(path)];
     addFile(sets, filename, row);
@@ -65,19 +72,26 @@ export function collectAgencyRows(
 
 /** All but Getty's. An agency that takes every kind of media gets its file even when only the header is left. */
 export function renderAgencyBodies(sets: AgencyRowSets): CsvBodies {
-  const bodies: CsvBodies = new Map([
-    ['adobe', csv.generateAdobeCsv(sets.adobe)],
-    ['shutter', csv.generateShutterstockCsv(sets.shutter)],
-    ['pond5', csv.generatePond5Csv(sets.pond5)],
-    ['storyblocks', csv.generateStoryblocksCsv(sets.storyblocks)],
-    ['deposit', csv.generateDepositphotosCsv(sets.deposit)],
-    ['123rf', csv.generate123rfCsv(sets.rf123)],
-  ]);
-  renderIfAny(bodies, 'dreamstime_video', sets.dreamstimeVideo, csv.generateDreamstimeVideoCsv);
-  renderIfAny(bodies, 'dreamstime_image', sets.dreamstimeImage, csv.generateDreamstimeImageCsv);
-  renderIfAny(bodies, 'vecteezy', sets.vecteezy, csv.generateVecteezyCsv);
-  renderIfAny(bodies, 'yayimages', sets.yayimages, csv.generateYayImagesCsv);
-  return bodies;
+  return new Map(agencyBodies(sets));
+}
+
+/** The same one by one, for whoever gives others their turn in between. */
+export function* agencyBodies(sets: AgencyRowSets): Generator<[CsvSuffix, string]> {
+  yield ['adobe', csv.generateAdobeCsv(sets.adobe)];
+  yield ['shutter', csv.generateShutterstockCsv(sets.shutter)];
+  yield ['pond5', csv.generatePond5Csv(sets.pond5)];
+  yield ['storyblocks', csv.generateStoryblocksCsv(sets.storyblocks)];
+  yield ['deposit', csv.generateDepositphotosCsv(sets.deposit)];
+  yield ['123rf', csv.generate123rfCsv(sets.rf123)];
+  const { dreamstimeVideo, dreamstimeImage, vecteezy, yayimages } = sets;
+  if (dreamstimeVideo.length > 0) {
+    yield ['dreamstime_video', csv.generateDreamstimeVideoCsv(dreamstimeVideo)];
+  }
+  if (dreamstimeImage.length > 0) {
+    yield ['dreamstime_image', csv.generateDreamstimeImageCsv(dreamstimeImage)];
+  }
+  if (vecteezy.length > 0) yield ['vecteezy', csv.generateVecteezyCsv(vecteezy)];
+  if (yayimages.length > 0) yield ['yayimages', csv.generateYayImagesCsv(yayimages)];
 }
 
 export function renderIfAny<Row>(

@@ -33,7 +33,7 @@ export function Foldable({
       <button
         type="button"
         aria-expanded={isOpen}
-        className="flex items-center gap-1 text-xs font-medium text-muted-foreground hover:text-foreground"
+        className="flex min-h-6 items-center gap-1 text-xs font-medium text-muted-foreground hover:text-foreground"
         onClick={(event) => {
           // A card that is itself a button must not hear it.
           event.stopPropagation();

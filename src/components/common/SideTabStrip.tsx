@@ -35,6 +35,8 @@ export function SideTabStrip<Id extends string = string>({
               onClick={() => onTabChange(id)}
               className={cn(
                 'border pt-3 pb-3 text-2xs tracking-[0.5px] [writing-mode:vertical-rl]',
+                // Chinese characters stand one below the other, and are too dense for the smallest size.
+                '[&:lang(zh)]:text-xs [&:lang(zh)]:tracking-[2px]',
                 'flex items-center justify-center focus-visible:-outline-offset-2',
                 left ? '-mr-px rounded-l-md border-r-0' : '-ml-px rounded-r-md border-l-0',
                 id === activeTab

@@ -17,7 +17,9 @@ it('waits for its code only the first time that it is shown', async () => {
 
 it('keeps the screen and what was typed when code cannot be fetched, says so, and asks again', async () => {
   initI18n();
-  const load = vi.fn(async () => () => <p>report</p>).mockRejectedValueOnce(new TypeError('Failed to fetch'));
+  const failure = new TypeError('Failed to fetch');
+  const load = vi.fn(async () => () => <p>report</p>);
+  load.mockRejectedValueOnce(failure).mockRejectedValueOnce(failure);
   const Report = atFirstUse(load, 'waiting');
   const page = (showsReport: boolean) => (
     <RootErrorBoundary onError={() => {}}>

@@ -1,6 +1,7 @@
 import { t } from 'i18next';
 import { type ComponentType, type ReactNode, useDeferredValue, useEffect, useState } from 'react';
 import { getClientLogger } from '../../lib/client/client-log';
+import { ensureSignedIn } from '../../lib/client/sign-in';
 import { notify } from '../../lib/shell/toast';
 
 /**
@@ -18,6 +19,7 @@ export function atFirstUse<Props extends object>(
     useEffect(() => {
       if (Loaded) return;
       load()
+        .catch(() => ensureSignedIn().then(load))
         .then((component) => (known = component), standInFor)
         .then((component) => setLoaded(() => component));
     }, [Loaded]);

@@ -46,6 +46,8 @@ interface DesktopLayoutProps {
   centre: ReactNode;
   /** Above the right tabs; its lower edge can be dragged. */
   preview: ReactNode;
+  /** Between the preview and the right tabs. */
+  caption?: ReactNode;
   rightTab: RightPanelTabId;
   onRightTabChange: (tab: RightPanelTabId) => void;
   /** A `TabPanel` for each right tab. */
@@ -66,6 +68,7 @@ export function DesktopLayout({
   leftActions,
   centre,
   preview,
+  caption,
   right,
   rightTab,
   onRightTabChange,
@@ -160,6 +163,7 @@ export function DesktopLayout({
             </Panel>
             <Separator className="panel-edge" />
             <Panel id="details" className="flex flex-col">
+              {caption}
               <Tabs
                 className="flex-1"
                 label={t('panel.metadata')}

@@ -1,6 +1,6 @@
 import { act, cleanup, render, waitFor } from '@testing-library/react';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
-import { serve } from '../../../tests/page/serve';
+import { type Route, serve } from '../../../tests/page/serve';
 import { fileAt, inPage, listingOf } from '../../../tests/page/test-page';
 import { App } from '../../App';
 import { folderContentsKey } from '../../lib/client/queries';
@@ -55,6 +55,39 @@ it('acts on the results while they are shown, and on the open folder under every
   names.push('b.jpg');
   await act(() => client.invalidateQueries({ queryKey: folderContentsKey('/p') }));
   await untilInView(['/p/a.jpg', '/p/b.jpg']);
+});
+
+it('keeps the file that is being edited, locked, while its drive is away', async () => {
+  const listing = { 'GET /api/folders': () => listingOf(fileAt('/p/a.jpg')) };
+  const others = {
+    'GET /api/settings': () => ({}),
+    'GET /api/workspaces': () => [{ id: 1, path: '/p', name: 'p' }],
+    'GET /api/metadata': () => ({
+      title: 'Sea',
+      description: '',
+      keywords: [],
+      country: '',
+      category: '',
+      category2: '',
+    }),
+  };
+  serve({ ...others, ...listing });
+  screen.set({ rightTab: 'metadata', selection: new Set(['/p/a.jpg']) });
+  const { client } = inPage();
+  const page = render(<App queryClient={client} />);
+  const title = () => page.getByDisplayValue('Sea');
+  await waitFor(() => expect(title().matches(':disabled')).toBe(false), { timeout: 30_000 });
+
+  const error = { code: 'folders.sourceUnavailable', root: '/p', state: 'missing' };
+  const answerWith = (routes: Record<string, Route>) => {
+    serve({ ...others, ...routes });
+    return act(() => client.invalidateQueries({ queryKey: folderContentsKey('/p') }));
+  };
+  await answerWith({ 'GET /api/folders': () => Response.json({ error }, { status: 503 }) });
+  await waitFor(() => expect(title().matches(':disabled')).toBe(true));
+  expect(screen.get().shownFiles).toBeNull();
+  await answerWith(listing);
+  await waitFor(() => expect(title().matches(':disabled')).toBe(false));
 });
 
 it.each(['/p', null])(

@@ -18,7 +18,7 @@ import { DesktopLayout } from './DesktopLayout';
 import { AddFolderMenu } from './regions/AddFolderMenu';
 import { FolderView } from './regions/FolderView';
 import { LeftPanel } from './regions/LeftPanel';
-import { PreviewRegion } from './regions/PreviewRegion';
+import { ActiveFileName, PreviewRegion } from './regions/PreviewRegion';
 
 const SearchResults = atFirstUse(async () => (await import('../search/SearchResults')).SearchResults);
 const OperatePanel = atFirstUse(async () => (await import('../operate/OperatePanel')).OperatePanel);
@@ -116,6 +116,7 @@ export function DesktopShell(): ReactElement {
           </>
         }
         preview={<PreviewRegion previewState={library.previewState} />}
+        caption={<ActiveFileName />}
         rightTab={useScreen('rightTab')}
         onRightTabChange={setRightTab}
         right={
@@ -123,7 +124,7 @@ export function DesktopShell(): ReactElement {
             <TabPanel value="operate" keepMounted>
               <OperatePanel navigation={navigation} />
             </TabPanel>
-            <DetailsRegion />
+            <DetailsRegion folderError={library.folder.error} />
           </AfterFirstPicture>
         }
         initialWidths={atStart.panelLayout ?? undefined}

@@ -1,3 +1,4 @@
+import type { QueryClient } from '@tanstack/react-query';
 import { act, cleanup, fireEvent, render, screen, waitFor } from '@testing-library/react';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { serve } from '../../../tests/page/serve';
@@ -8,14 +9,17 @@ import { operate } from '../operate/operate-state';
 import { openFolder } from '../workspace/state/navigation';
 import { startState, screen as store } from '../workspace/state/screen-state';
 import { MobileRoot } from './MobileRoot';
+import { showOverlay } from './phone-state';
 
 const SLOW = { timeout: 20_000 };
 vi.setConfig({ testTimeout: 60_000 });
 
 let jobs: Record<string, unknown>[];
+let deleted: string[];
 
 beforeEach(() => {
   jobs = [];
+  deleted = [];
   localStorage.clear();
   localStorage.setItem('mobile_last_folder', '/p');
   store.set(startState());
@@ -26,9 +30,11 @@ beforeEach(() => {
     'GET /api/workspaces': () => [],
     'GET /api/folders': () =>
       listingOf(
-        fileAt('/p/ready.jpg', { metadataComplete: true }),
-        fileAt('/p/new.jpg', { metadataComplete: false }),
-        fileAt('/p/sent.jpg', { metadataComplete: true, adobeStatus: 3 }),
+        ...[
+          fileAt('/p/ready.jpg', { metadataComplete: true }),
+          fileAt('/p/new.jpg', { metadataComplete: false }),
+          fileAt('/p/sent.jpg', { metadataComplete: true, adobeStatus: 3 }),
+        ].filter(({ path }) => !deleted.includes(path)),
       ),
     'POST /api/jobs': (body) => ({ job: { id: `job-${jobs.push(body)}` } }),
   });
@@ -43,11 +49,12 @@ afterEach(() => {
 const find = (role: string, name: string) => screen.findByRole(role, { name }, SLOW);
 const tap = async (name: string, role = 'button') => fireEvent.click(await find(role, name));
 
-async function showFolder(): Promise<void> {
+async function showFolder(): Promise<QueryClient> {
   const { client, wrapper } = inPage();
   vi.stubGlobal('__QUERY_CLIENT__', client);
   render(<MobileRoot />, { wrapper });
   await find('option', 'Submit to Adobe (2)');
+  return client;
 }
 
 async function submit(slot: string, question: string) {
@@ -74,6 +81,16 @@ it('sends a selection as it is, without the AI', async () => {
   expect(
     await submit('Submit to Adobe (1/2)', 'Submit 1 of 2 selected file(s) to Adobe Stock?'),
   ).toMatchObject([{ intent: 'submit-only', files: ['new.jpg'], options: { headless: true } }]);
+});
+
+it('closes the sheet of a photo that was deleted elsewhere', async () => {
+  const client = await showFolder();
+  act(() => store.set({ selection: new Set(['/p/new.jpg']) }));
+  act(() => showOverlay('properties'));
+  await find('dialog', 'Metadata');
+  deleted = ['/p/new.jpg'];
+  await act(() => client.invalidateQueries({ queryKey: ['folder-contents'] }));
+  await waitFor(() => expect(screen.queryByRole('dialog')).toBeNull(), SLOW);
 });
 
 const adobeTask = (id: string, status: ProcessingTask['status']): ProcessingTask => ({

@@ -3,6 +3,7 @@ import { type ReactElement, useEffect } from 'react';
 import { ConfirmDialog } from '../common/ConfirmDialog';
 import { useDeveloperMode } from '../shell/developer-mode';
 import { IconButton } from '../ui/button';
+import { cn } from '../ui/cn';
 import { EmptyState } from '../ui/display';
 import { CreatorIdentityDialog } from './dialogs/CreatorIdentityDialog';
 import { GenerateReleaseDialog } from './dialogs/GenerateReleaseDialog';
@@ -33,7 +34,12 @@ export function ReleaseManagerDetail(): ReactElement {
   return (
     <div className="flex min-h-0 flex-1 flex-col bg-background">
       {notice && (
-        <div className="flex flex-none items-center gap-2 border-b border-warning/40 bg-warning/15 py-1 ps-4 pe-2">
+        <div
+          className={cn(
+            'flex flex-none items-center gap-2 border-b py-1 ps-4 pe-2',
+            notice.tone === 'success' ? 'border-success/40 bg-success/15' : 'border-warning/40 bg-warning/15',
+          )}
+        >
           <p role="status" className="min-w-0 flex-1 wrap-anywhere select-text">
             {notice.text}
           </p>

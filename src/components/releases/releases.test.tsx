@@ -112,6 +112,7 @@ describe('generating', () => {
     const generate = () => manager.generate({ ...request, shootDate: given.shootDate ?? request.shootDate });
     await act(() => Promise.all([generate(), generate()]));
     expect(screen.getByRole('status').textContent).toContain(notice);
+    expect(manager.store.get().notice?.tone).toBe(notice.endsWith(' generated.') ? 'success' : 'warning');
     expect(asked.filter((name) => name.endsWith('/complete'))).toHaveLength(completes);
   });
 });

@@ -178,6 +178,15 @@ function withHeadings(groups: readonly FolderGroup[]): Row[] {
   );
 }
 
+/** The headings keep their colours whatever colours the user gave the types. */
+const HEADING_COLORS: Readonly<Record<ContentTypeGroup, string>> = {
+  default: 'text-blue-700 dark:text-blue-300',
+  commercial: 'text-success',
+  editorial: 'text-destructive',
+  ai: 'text-purple-700 dark:text-purple-400',
+  illustration: 'text-yellow-800 dark:text-yellow-300',
+};
+
 interface RowPlace {
   place: Pick<CSSProperties, 'top' | 'height'>;
 }
@@ -185,10 +194,7 @@ interface RowPlace {
 function TypeHeading({ type, place }: RowPlace & { type: ContentTypeGroup }): ReactElement {
   return (
     <h3
-      className={cn(
-        'absolute flex items-center px-2 text-xs font-semibold',
-        contentTypeGroup(type).textClass,
-      )}
+      className={cn('absolute flex items-center px-2 text-xs font-semibold', HEADING_COLORS[type])}
       style={place}
     >
       {type.toUpperCase()}

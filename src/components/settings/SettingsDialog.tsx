@@ -54,6 +54,7 @@ export const SECTION_BODIES: Partial<Record<SettingsSectionId, ComponentType<Sec
   ),
 };
 
+const SECTIONS_WITH_SAVE_BUTTON: readonly SettingsSectionId[] = ['credentials', 'ftp'];
 const FIRST_SECTION: SettingsSectionId = 'general';
 
 interface SettingsDialogProps {
@@ -162,7 +163,7 @@ function OpenDialog({ active, onActiveChange, onClose }: OpenDialogProps): React
       </div>
       <div className="flex flex-none justify-between border-t px-4 py-2 text-xs text-muted-foreground">
         <span>Corvalo</span>
-        {active !== 'credentials' && <span>{t('savedAutomatically')}</span>}
+        {!SECTIONS_WITH_SAVE_BUTTON.includes(active) && <span>{t('savedAutomatically')}</span>}
       </div>
     </Dialog>
   );

@@ -5,6 +5,7 @@ import { refuse, serve } from '../../../tests/page/serve';
 import { inPage } from '../../../tests/page/test-page';
 import { callServer } from '../../lib/client/api';
 import { signIn } from '../../lib/client/sign-in';
+import { atFirstUse } from '../common/at-first-use';
 import { SignInDialog } from './SignInDialog';
 
 let isSignedIn: boolean;
@@ -19,6 +20,7 @@ beforeEach(() => {
   serve({
     'PUT /api/metadata': (body) => unlessEnded(() => ({ count: saved.push(body) }))(),
     'GET /api/workspaces': unlessEnded(() => ['/p']),
+    'HEAD /': unlessEnded(() => ({})),
     'GET /api/approvals': () => refuse(401, 'Sign in to the agency'),
     'POST /': ({ token }) => {
       if (token !== 'sofa') return refuse(token === 'guess' ? 429 : 401, 'Unauthorized');
@@ -40,8 +42,9 @@ it('asks once for the password, and then sends in their order what was refused a
   const field = await screen.findByLabelText('The password you set on your computer');
   answers.push(edit('second'));
   const leaving = new AbortController();
-  const takenBack = edit('third', { signal: leaving.signal });
+  const takenBack = expect(edit('third', { signal: leaving.signal })).rejects.toThrow('aborted');
   leaving.abort();
+  await takenBack;
 
   await user.type(field, 'guess{Enter}');
   await screen.findByText(/^Too many wrong passwords/);
@@ -53,7 +56,16 @@ it('asks once for the password, and then sends in their order what was refused a
   expect((await Promise.all(answers)).map(({ status }) => status)).toEqual([200, 200, 200]);
   expect(saved).toEqual([{ title: 'first' }, { title: 'second' }]);
   expect(screen.queryByRole('dialog')).toBeNull();
-  void takenBack;
+});
+
+it('fetches the code of a screen again that was refused', async () => {
+  const Report = atFirstUse(async () => {
+    if (!isSignedIn) throw new TypeError('Failed to fetch');
+    return () => <p>report</p>;
+  });
+  render(<Report />);
+  await userEvent.type(await screen.findByLabelText(/^The password/), 'sofa{Enter}');
+  await screen.findByText('report');
 });
 
 it('leaves alone what an agency refuses, and the last words of a page', async () => {

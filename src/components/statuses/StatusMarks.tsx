@@ -26,6 +26,8 @@ import { MenuItem, MenuSeparator, MenuSub } from '../ui/menu';
 
 interface MsStatusSubmenuProps {
   label: string;
+  /** Keys of the agencies' names. */
+  names?: Record<TrackedAgency, string>;
   /** Also the agencies that are switched off. */
   listsAll?: boolean;
   onStatusMark: (request: StatusMarkRequest) => void;
@@ -36,16 +38,13 @@ interface MsStatusSubmenuProps {
 
 /** In the menu of a file or a folder: correcting by hand what went where. */
 export function MsStatusSubmenu(props: MsStatusSubmenuProps): ReactElement {
-  const { label, listsAll, onStatusMark, onUploadMark, refreshItem } = props;
+  const { label, names = AGENCY_LABEL_KEYS, listsAll, onStatusMark, onUploadMark, refreshItem } = props;
   const { t } = useTranslation('workspace');
   const enabled = enabledAgencyIds(useAgencyEnabled());
   return (
     <MenuSub label={label}>
       {(listsAll ? TRACKED_AGENCIES : enabled).map((agency) => (
-        <MenuSub
-          key={agency}
-          label={<span className={AGENCY_COLORS[agency].name}>{t(AGENCY_LABEL_KEYS[agency])}</span>}
-        >
+        <MenuSub key={agency} label={<span className={AGENCY_COLORS[agency].name}>{t(names[agency])}</span>}>
           <MenuItem
             title={t('contextMenu.markAsSubmittedHint')}
             onSelect={() => onStatusMark({ agency, status: 'submitted' })}

@@ -1,7 +1,6 @@
 import { type ReactElement, type ReactNode, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { resolveVideoDurationLimits } from '../../../common/agencies/video-duration';
-import { normalizePath } from '../../../common/paths';
 import { AGENCY_LABEL_KEYS } from '../../lib/agencies/agency-names';
 import { useFileOperations } from '../../lib/files/file-operations';
 import { fileNameOf } from '../../lib/files/paths';
@@ -51,11 +50,8 @@ function VideoDurationDialog({
     settings.videoMinSeconds,
     settings.videoMaxSeconds,
   ).adobe;
-  const { tooShort, tooLong, unknown, files, settle } = question;
-  const seconds = (path: string) => {
-    const key = normalizePath(path);
-    return `${Math.round(files.find((file) => normalizePath(file.path) === key)?.duration ?? 0)}s`;
-  };
+  const { tooShort, tooLong, unknown, seconds, settle } = question;
+  const length = (path: string) => `${Math.round(seconds[path] ?? 0)}s`;
   return (
     <GateDialog
       question={question}
@@ -65,13 +61,13 @@ function VideoDurationDialog({
         gate="duration"
         heading={t('sectionTooShort', { min: minSec })}
         paths={tooShort}
-        token={seconds}
+        token={length}
       />
       <PreflightFileSection
         gate="duration"
         heading={t('sectionTooLong', { max: maxSec })}
         paths={tooLong}
-        token={seconds}
+        token={length}
       />
       <PreflightFileSection
         gate="duration"

@@ -1,8 +1,8 @@
 import type { ReactElement } from 'react';
 import { useTranslation } from 'react-i18next';
-import { AGENCIES, type TrackedAgency } from '../../../common/agencies/agencies';
+import type { TrackedAgency } from '../../../common/agencies/agencies';
 import { AGENCY_COLORS } from '../../lib/agencies/agency-colors';
-import { AGENCY_LABEL_KEYS } from '../../lib/agencies/agency-names';
+import { AGENCY_FILE_MENU_KEYS, AGENCY_LABEL_KEYS } from '../../lib/agencies/agency-names';
 import { enabledAgencyIds } from '../../lib/agencies/agency-switches';
 import {
   autoSubmitEnabledAt,
@@ -33,7 +33,7 @@ export function SubmitToMenu({ isAiGenerated, counted, onChoose }: SubmitToMenuP
           disabled={isAiGenerated && refusesAiWork(agency)}
           onSelect={() => onChoose(agency)}
         >
-          {counted(t(`submission:agency.${AGENCIES[agency].textKey}`))}
+          {counted(t(AGENCY_FILE_MENU_KEYS[agency]))}
         </MenuItem>
       ))}
     </MenuSub>

@@ -62,6 +62,8 @@ it('sends what passes the gates: the incomplete to the AI first, and by the sett
   await showHost();
   routes['POST /api/submission/video-duration-preflight'] = () => ({
     tooShort: ['/p/short.mp4'],
+    // The listing may not know it yet.
+    seconds: { '/p/short.mp4': 3.2 },
     unknown: ['/p/odd.mp4'],
   });
   routes['POST /api/submission/audio-preflight'] = () => ({ noisy: ['/p/loud.mp4', '/p/locked.mp4'] });
@@ -80,6 +82,7 @@ it('sends what passes the gates: the incomplete to the AI first, and by the sett
     ready('ai.jpg', { aiGenerated: true }),
   );
   await screen.findByText('⚠ 2 videos flagged by duration check');
+  screen.getByText('3s');
   expect(await submit('getty', ready('second-press.jpg'))).toBe(false);
   await press('Submit rest');
   await press('Mute & submit');

@@ -4,6 +4,9 @@ import type { Translate } from '../text/i18n';
 /** Keys of the names in menus, notices and settings. */
 export const AGENCY_LABEL_KEYS = byTrackedAgency(({ textKey }) => `common:agency.${textKey}`);
 
+/** Keys of the names in the menu of a file. */
+export const AGENCY_FILE_MENU_KEYS = byTrackedAgency(({ textKey }) => `submission:agency.${textKey}`);
+
 export const AGENCY_SHORT_NAMES = byTrackedAgency(({ shortName }) => shortName);
 
 /** Stored schedules may name an agency that is gone. */

@@ -22,16 +22,18 @@ export async function testLogin(agency: AgencyId, t: Translate, scope?: 'portal'
   const refusal = await unlockCredentials(scope ? ['adobestock_pass'] : credentialsOf(agency));
   if (refusal) return { ok: false, message: refusal };
   const route = `/api/${isTrackedAgency(agency) ? 'microstock/' : ''}${agency}/test-connection`;
-  return ask<LoginTestAnswer>(scope ? `${route}?scope=${scope}` : route, t, (answer) =>
-    answer.success
-      ? { ok: true }
-      : {
-          ok: false,
-          message: wordRefusal(agency, answer, t('settings:credentials.connectionFailed'), t),
-          code: answer.code,
-          isWrongLogin: answer.outcome === 'wrong-credentials',
-        },
-  );
+  return ask<LoginTestAnswer>(scope ? `${route}?scope=${scope}` : route, t, (answer) => {
+    if (answer.success) return { ok: true };
+    // Shutterstock's answers always name their outcome.
+    const isUnknown = agency === 'shutterstock' && !answer.outcome;
+    const fallbackKey = isUnknown ? 'unexpectedAnswer' : 'connectionFailed';
+    return {
+      ok: false,
+      message: wordRefusal(agency, answer, t(`settings:credentials.${fallbackKey}`), t),
+      code: answer.code,
+      isWrongLogin: answer.outcome === 'wrong-credentials',
+    };
+  });
 }
 
 /** For the agencies at which the user signs in by hand, in a window that the server opens. */

@@ -5,7 +5,7 @@ import { callServer } from '../client/api';
 type Paths = readonly string[];
 
 export function videoDurationPreflight(agency: TrackedAgency, files: Paths): Promise<DurationPreflight> {
-  const empty = { tooShort: [], tooLong: [], unknown: [] };
+  const empty = { tooShort: [], tooLong: [], unknown: [], seconds: {} };
   return ask(
     '/api/submission/video-duration-preflight',
     'Video duration preflight',

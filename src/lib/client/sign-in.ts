@@ -34,6 +34,7 @@ export async function sendSignedIn<Answer>(
 ): Promise<Answer> {
   for (;;) {
     if (signIn.get().isAsked) await signedIn(signal);
+    signal?.throwIfAborted();
     const sentIn = session;
     const answer = await send();
     if (!isRefused(answer)) return answer;
@@ -41,7 +42,12 @@ export async function sendSignedIn<Answer>(
   }
 }
 
-/** Ends early for a request that is taken back; `fetch` then says so. */
+/** For what the browser fetches by itself, like code: it only learns that it was refused, not why. */
+export async function ensureSignedIn(): Promise<void> {
+  await fetchSignedIn('/', { method: 'HEAD' }).catch(() => {});
+}
+
+/** Ends early for a request that is taken back. */
 function signedIn(signal?: AbortSignal | null): Promise<void> {
   return new Promise((resolve) => {
     const end = () => {

@@ -17,6 +17,10 @@ it.each<[StatusEvent, object]>([
     { '/p/a.jpg': 'stale', '/p/b.jpg': 'fresh' },
   ],
   [
+    { type: 'metadata:saved', paths: ['/p'] },
+    { '/p/a.jpg': 'stale', '/p/b.jpg': 'stale' },
+  ],
+  [
     { type: 'files:came', paths: ['/p/a.jpg'] },
     { '/p/a.jpg': 'stale', '/p/b.jpg': 'fresh' },
   ],

@@ -1,7 +1,7 @@
 import { type QueryClient, queryOptions } from '@tanstack/react-query';
 import { FILE_GONE_CODE, TRAITS_NEEDED_STATUS } from '../../../common/api-error';
 import type { KeywordChange } from '../../../common/library/keyword-changes';
-import { isMetadataReady, parseMinKeywords } from '../../../common/library/metadata-text';
+import { isMetadataReady } from '../../../common/library/metadata-text';
 import type {
   EditedRecord,
   EffectiveMetadata,
@@ -13,13 +13,13 @@ import type {
 } from '../../../common/library/records';
 import type { ShootDateReport } from '../../../common/library/shoot-date';
 import type { ReleaseChoices, WritableMetadata } from '../../../common/library/writable-metadata';
-import { SETTINGS_DEFAULTS } from '../../../common/settings-defaults';
 import { callServer, fetchJson, ServerError } from '../client/api';
 import { folderContentsKey } from '../client/queries';
 import { settingsQuery } from '../settings/settings';
 import { invalidateFolderContentsOf } from './files';
 import { noteOwnWrites } from './own-writes';
 import { parentFolderOf } from './paths';
+import { readyMinKeywords } from './readiness';
 import { parseSourceUnavailable } from './sources';
 
 /** What the server keeps of a file, read and written. */
@@ -149,8 +149,7 @@ export function announceSavedRecord(queryClient: QueryClient, path: string, reco
   }
 
   const { title, description, keywords, editorial, aiGenerated, illustration } = record;
-  const stored = queryClient.getQueryData(settingsQuery.queryKey)?.readyMinKeywords ?? null;
-  const minKeywords = parseMinKeywords(stored, Number(SETTINGS_DEFAULTS.readyMinKeywords));
+  const minKeywords = readyMinKeywords(queryClient.getQueryData(settingsQuery.queryKey));
   const files = listing.files.with(at, {
     ...listing.files[at]!,
     title,

@@ -37,7 +37,7 @@ it.each([
   [
     'in one of another content type',
     () => Response.json({ conflictPath: '/photos', conflictGroup: 'editorial' }, { status: 409 }),
-    { ok: false, error: expect.stringContaining('"photos" (EDITORIAL)') },
+    { ok: false, error: expect.stringContaining('"photos" (Editorial)') },
   ],
   ['refused', () => refuse(500, 'x'), { ok: false, error: 'Failed to add workspace' }],
   [

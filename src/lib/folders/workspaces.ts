@@ -7,7 +7,7 @@ import { fileNameOf } from '../files/paths';
 import { forgetStored, readStored } from '../shell/page-storage';
 import { notify } from '../shell/toast';
 import type { Translate } from '../text/i18n';
-import { CONTENT_TYPE_GROUPS } from './folder-types';
+import { CONTENT_TYPE_NAMES } from './folder-types';
 
 const WORKSPACES_KEY = ['workspaces'];
 const NO_WORKSPACES: WorkspaceListEntry[] = [];
@@ -95,7 +95,7 @@ interface WorkspaceConflict {
 function conflictText(conflict: WorkspaceConflict | null, t: Translate): string {
   if (!conflict?.conflictPath) return t('workspace:folderTree.alreadyAdded');
   const name = fileNameOf(conflict.conflictPath);
-  const type = CONTENT_TYPE_GROUPS.find(({ id }) => id === conflict.conflictGroup)?.label;
+  const type = conflict.conflictGroup && CONTENT_TYPE_NAMES[conflict.conflictGroup];
   return t('workspace:folderTree.overlaps', { name, type });
 }
 

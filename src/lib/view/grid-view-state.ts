@@ -114,6 +114,7 @@ export const GRID_VIEW_DEFAULTS: Readonly<GridViewState> = {
   scrollTop: 0,
 };
 
+/** The start script of index.html looks here for the open folder, to ask for its files before anything has loaded. */
 const STORAGE_KEY = 'cvo:grid-view-state';
 const LEGACY_STORAGE_KEY = 'microstock:grid-view-state';
 

@@ -120,6 +120,16 @@ describe('edits of one file', () => {
     expect(shown()?.title).toBe('new');
   });
 
+  it('reads again what others have saved while its own save was on its way', async () => {
+    holdSaves();
+    editFile(queryClient, A, { title: 'new' });
+    void saveEdits(A);
+    await queryClient.invalidateQueries({ queryKey: ['metadata', A] });
+    await server.saves()[0]?.answer();
+    expect(shown()?.title).toBe('new');
+    expect(queryClient.getQueryState(metadataQuery(A).queryKey)?.isInvalidated).toBe(true);
+  });
+
   it('keeps what was edited while its save failed or ran, and sends it with the next one', async () => {
     holdSaves();
     editFile(queryClient, A, { title: 'new' });

@@ -70,7 +70,10 @@ async function settle(save: Save, { movedTo, ...record }: Saved): Promise<Error 
   const { queryKey } = metadataQuery(path);
   // Another photo may be shown under this path by now.
   const isShown = !movedTo || queryClient.getQueryData(queryKey)?.readAt === record.readAt;
+  // Others have saved too, before this save or after it, and the read that was to show it has been cancelled.
+  const isOutdated = movedTo || queryClient.getQueryState(queryKey)?.isInvalidated;
   if (isShown) queryClient.setQueryData(queryKey, record);
+  if (isOutdated) void queryClient.invalidateQueries({ queryKey });
   const isMended = sentAt > draft.failedAt;
   // Left running, it would save the middle of a word.
   if (isMended) clearTimeout(draft.retry);
@@ -81,11 +84,8 @@ async function settle(save: Save, { movedTo, ...record }: Saved): Promise<Error 
     storedAt: sentAt,
     ...(isMended && { failures: 0, failure: undefined }),
   });
-  if (movedTo) {
-    // Also the read that was cancelled, which may have been that of the photo which has come there.
-    void queryClient.invalidateQueries({ queryKey });
-    announceSaved(queryClient, [path, movedTo]);
-  } else announceSavedRecord(queryClient, path, record);
+  if (movedTo) announceSaved(queryClient, [path, movedTo]);
+  else announceSavedRecord(queryClient, path, record);
   return null;
 }
 

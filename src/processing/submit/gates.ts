@@ -21,7 +21,7 @@ import { createStore, useField } from '../../lib/view/store';
  * reach the server lets everything through.
  */
 
-export type GateFile = Pick<EnrichedFile, 'path' | 'duration'>;
+type GateFile = Pick<EnrichedFile, 'path'>;
 
 /** What a check has found. */
 export type Finding =
@@ -35,7 +35,6 @@ export type Finding =
 
 export type PendingGate<Found extends Finding = Finding> = Found & {
   id: number;
-  files: readonly GateFile[];
   /** Takes the paths to leave out, or null to cancel. */
   settle: (leftOut: readonly string[] | null) => void;
 };
@@ -138,20 +137,20 @@ function createGate(
         getClientLogger(domain).warn(warning, { op, error: String(error) });
       });
       if (!finding || flaggedPaths(finding).length === 0) return files;
-      const leftOut = await ask(finding, files);
+      const leftOut = await ask(finding);
       const keys = toNormalizedPathSet(leftOut ?? []);
       return leftOut && files.filter(({ path }) => !hasNormalizedPath(keys, path));
     });
   };
 }
 
-function ask(finding: Finding, files: readonly GateFile[]): Promise<readonly string[] | null> {
+function ask(finding: Finding): Promise<readonly string[] | null> {
   const id = ++lastId;
   return new Promise((resolve) => {
     const settle: PendingGate['settle'] = (leftOut) => {
       questions.set({ pending: questions.get().pending.filter((question) => question.id !== id) });
       resolve(leftOut);
     };
-    questions.set({ pending: [...questions.get().pending, { ...finding, id, files, settle }] });
+    questions.set({ pending: [...questions.get().pending, { ...finding, id, settle }] });
   });
 }

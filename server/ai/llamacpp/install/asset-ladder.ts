@@ -16,6 +16,12 @@ const DRIVER_FLOOR_CUDA_12 = '551.61';
 /** Rather too high than too low, which would end on the CPU. */
 const DRIVER_FLOOR_CUDA_13 = '610';
 
+const NO_ACCELERATOR: AcceleratorDetection = { nvidia: null, vulkanIcd: false, translated: false };
+
+export function hasBuildFor(platform: string, arch: string): boolean {
+  return selectAsset(platform, arch, NO_ACCELERATOR, '').supported;
+}
+
 /** The build that surely serves this machine. */
 function selectAsset(
   platform: string,

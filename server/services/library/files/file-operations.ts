@@ -24,7 +24,7 @@ import { deleteFileRecordsFromDb, repointFileQueue, updateFileRows } from '../re
 import { isKnown } from '../records/unseen-files';
 import { maybeStampVideoDate } from './file-import';
 import { carryOutRename, planRename } from './file-rename';
-import { isSameEntry, isTaken, moveFile, renameFile } from './file-transfer';
+import { deleteFile, isSameEntry, isTaken, moveFile, renameFile } from './file-transfer';
 import { findAvailablePath, isTakenPlace, reserving, takenError } from './free-places';
 
 /**
@@ -56,7 +56,7 @@ export async function deleteFiles(files: readonly string[]): Promise<FileDeleteR
     await withFileLock(file, async () => {
       refuseWhileMoving(file);
       const rowsStay = await isShared(file);
-      await untilReleased(() => unlink(file));
+      await deleteFile(file);
       deleteFileRecordsFromDb(file, rowsStay);
     });
     deleted.push(asSent);

@@ -100,10 +100,16 @@ export async function renameFile(from: string, to: string): Promise<void> {
  * its own name fails for such a file, and changes nothing.
  */
 export async function assertReleased(file: string): Promise<void> {
-  await untilReleased(() => rename(file, file)).catch((error) => {
-    if (codeOf(error) !== 'EBUSY') throw error;
-    throw Object.assign(new Error(`"${basename(file)}" is open in another program`), { code: 'EBUSY' });
-  });
+  await untilReleased(() => rename(file, file)).catch((error) => refuseOpen(file, error));
+}
+
+export async function deleteFile(file: string): Promise<void> {
+  await untilReleased(() => unlink(file)).catch((error) => refuseOpen(file, error));
+}
+
+function refuseOpen(file: string, error: unknown): never {
+  if (codeOf(error) !== 'EBUSY') throw error;
+  throw Object.assign(new Error(`"${basename(file)}" is open in another program`), { code: 'EBUSY' });
 }
 
 /**

@@ -1,3 +1,4 @@
+import { rmSync } from 'node:fs';
 import { removeOpenDrafts } from '../../../lib/drafts';
 import { errorText } from '../../../lib/error-text';
 import { limitToOneExifTool, shutdownExifTool } from '../../media/exiftool-client';
@@ -35,7 +36,9 @@ async function tell(id: number, making: Promise<DraftAnswer['draft']>): Promise<
     (draft): DraftAnswer => ({ id, draft }),
     (error): DraftAnswer => ({ id, error: { message: errorText(error), code: error?.code } }),
   );
-  process.send?.(answer, undefined, undefined, () => {});
+  if (process.connected) process.send?.(answer, undefined, undefined, () => {});
+  // Nobody is there any more who would put it in its place.
+  else if (answer.draft) rmSync(answer.draft.path, { force: true });
 }
 
 async function end(): Promise<void> {

@@ -33,12 +33,12 @@ let lastId = 0;
 
 /** How many files can be in work. While ExifTool writes into some, others are looked at. */
 export function draftPlaces(): number {
-  return makers.size > 0 ? 8 * MOST_MAKERS : 8;
+  return makers.size > 0 ? 16 * MOST_MAKERS : 8;
 }
 
 /** Only there where the whole program is built. Else the server does it all. */
 const PROGRAM = 'dist/server/services/metadata/embedded/draft-maker.js';
-const isBuilt = !import.meta.url.endsWith('.ts');
+let isUsable = !import.meta.url.endsWith('.ts');
 
 /** Each start holds up the server, so others get their turn in between. */
 const CALL_EVERY_MS = 100;
@@ -46,7 +46,7 @@ let wanted = 0;
 let calling: NodeJS.Timeout | undefined;
 
 export function callDraftMakers(): void {
-  if (!isBuilt) return;
+  if (!isUsable) return;
   wanted = MOST_MAKERS;
   callNext();
 }
@@ -81,7 +81,9 @@ export async function draftTexts(filePath: string, texts: FileTexts): Promise<Te
 function startMaker(): Maker {
   const { child, ended } = startApart(PROGRAM);
   const maker: Maker = { child, open: new Map() };
+  let hasAnswered = false;
   child.on('message', (answer) => {
+    hasAnswered = true;
     const { id, draft, error } = answer as DraftAnswer;
     const wish = maker.open.get(id);
     maker.open.delete(id);
@@ -90,6 +92,8 @@ function startMaker(): Maker {
   });
   void ended.then((reason) => {
     makers.delete(maker);
+    // One that cannot even begin would lose every write.
+    if (!hasAnswered && maker.open.size > 0) isUsable = false;
     // Worth another try, as after any break.
     const lost = Object.assign(new Error(`The write was broken off: ${reason}`), { code: 'EAGAIN' });
     for (const { reject } of maker.open.values()) reject(lost);

@@ -189,8 +189,8 @@ describe('a write', () => {
     const path = await picture(`guarded.${ext}`);
     const bytes = readFileSync(path);
     const other = await sharp(bytes).negate().toBuffer();
-    const write = vi.spyOn(getExifTool(), 'write').mockImplementationOnce(async (draft) => {
-      writeFileSync(draft, other);
+    const write = vi.spyOn(getExifTool(), 'write').mockImplementationOnce(async (_file, _tags, args) => {
+      writeFileSync(join(folder, (args as string[])[1]!.replace('%d', '')), other);
       return { created: 0, updated: 1, unchanged: 0 };
     });
     await expect(writeMetadata(path, { title: 'New' })).rejects.toThrow('would have changed the picture');

@@ -1,5 +1,5 @@
-import { chmodSync, mkdirSync, mkdtempSync, readFileSync, renameSync, rmSync } from 'node:fs';
-import { copyFile } from 'node:fs/promises';
+import { chmodSync, mkdirSync, mkdtempSync, readFileSync, renameSync, rmSync, type StatsFs } from 'node:fs';
+import { statfs } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import sharp from 'sharp';
@@ -9,7 +9,7 @@ import { openMemoryDatabase } from '../../../../tests/memory-database';
 import { busEmit, hasBusSubscribers } from '../../../lib/http/event-bus';
 import { pathKey } from '../../../lib/path-key';
 import { fileLocksFree } from '../../../lib/turns/file-lock';
-import { shutdownExifTool } from '../../media/exiftool-client';
+import { getExifTool, shutdownExifTool } from '../../media/exiftool-client';
 import { addWorkspace, invalidateSourceRoots } from '../../sources/workspaces';
 import { closeDatabase, getDb } from '../../storage/database';
 import { noteUnfinished } from '../../storage/unfinished-work';
@@ -20,7 +20,7 @@ import { forgetNote, listNotes } from './write-notes';
 
 vi.mock('node:fs/promises', async (original) => {
   const real = await original<typeof import('node:fs/promises')>();
-  return { ...real, copyFile: vi.fn(real.copyFile) };
+  return { ...real, statfs: vi.fn(real.statfs) };
 });
 vi.mock('../../../lib/http/event-bus', () => ({ busEmit: vi.fn(), hasBusSubscribers: vi.fn(() => true) }));
 vi.mock('../../../lib/http/file-news');
@@ -72,12 +72,13 @@ it('goes on at the next start with what a killed program did not write', async (
 
 it('keeps an edit through every start while the disk is full, and brings it along with the next one', async () => {
   const path = await picture('full.jpg');
-  vi.mocked(copyFile).mockRejectedValue(Object.assign(new Error('no space left'), { code: 'ENOSPC' }));
+  const write = vi.spyOn(getExifTool(), 'write').mockRejectedValue(new Error('Bad file'));
+  vi.mocked(statfs).mockResolvedValue({ blocks: 9, bavail: 0, bsize: 4096 } as StatsFs);
   save([path], { title: 'Kept' });
   await settled();
   for (let start = 0; start < 4; start++) await resumeFileUpdates();
   expect(waiting()).toEqual([path]);
-  vi.mocked(copyFile).mockReset();
+  write.mockRestore();
   save([path], { keywords: ['sea'] });
   await until(() => expect(waiting()).toEqual([]));
   expect(await parseMetadataFromFile(path)).toMatchObject({ title: 'Kept', keywords: ['sea'] });

@@ -1,6 +1,5 @@
 import { basename } from 'node:path';
 import type { UnwrittenFile } from '../../../../common/events';
-import type { ImageMetadata } from '../../../../common/library/records';
 import { toWritableMetadata } from '../../../../common/library/writable-metadata';
 import { normalizePath } from '../../../../common/paths';
 import { errorText } from '../../../lib/error-text';
@@ -38,16 +37,11 @@ import { forgetNote, listNotes, listNotesIn, noteEdit, noteReader, readNote, sav
  * after the next start, and what fails for good is told to the user.
  */
 
-export interface FileEdit extends MetadataEntry {
-  /** The row, if the caller has read it in this very turn. */
-  stored?: ImageMetadata | null;
-}
-
 /**
  * The door for every edit, a person's or the AI's. Saves the records and starts to write into each file the texts that
  * differ from its row, and no others: there the file may hold better ones. Fails only when the index cannot be saved.
  */
-export function saveForFiles(entries: readonly FileEdit[]): void {
+export function saveForFiles(entries: readonly MetadataEntry[]): void {
   const credits = readDefaultCredits();
   const save = getDb().transaction(() => {
     const rows = entries.map(

@@ -25,12 +25,12 @@ export function isDoubtful(error: unknown): boolean {
   );
 }
 
-/** ExifTool does not say when the disk is full. A write needs room for our copy and for its own. */
+/** ExifTool does not say when the disk is full. */
 async function lacksRoom(filePath: string): Promise<boolean> {
   try {
     const [{ size }, { blocks, bavail, bsize }] = await Promise.all([stat(filePath), statfs(filePath)]);
     // Some shares tell no size at all.
-    return blocks > 0 && bavail * bsize < 2 * size + TEXTS_BYTES;
+    return blocks > 0 && bavail * bsize < size + TEXTS_BYTES;
   } catch {
     return false;
   }

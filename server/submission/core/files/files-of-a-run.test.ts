@@ -1,4 +1,5 @@
 import {
+  existsSync,
   linkSync,
   mkdirSync,
   mkdtempSync,
@@ -68,6 +69,7 @@ it('takes each file once, however its entries spell it, and namesakes that lie s
   const entries = [`${folder}//a.jpg`, 'a.jpg', path, `${folder}/sub/../a.jpg`, 'a.jpg', upper];
   const taken = async () => (await resolvePipelineFiles(folder, entries)).map((file) => file.absPath);
   expect(await taken()).toEqual([path]);
+  if (existsSync(upper)) return;
   // As a disk does that ignores letter case.
   linkSync(path, upper);
   expect(await taken()).toEqual([path]);

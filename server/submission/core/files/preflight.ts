@@ -52,7 +52,7 @@ export async function checkVideoDurations(
   agency: TrackedAgency,
   paths: readonly string[],
 ): Promise<DurationPreflight> {
-  const answer: DurationPreflight = { tooShort: [], tooLong: [], unknown: [] };
+  const answer: DurationPreflight = { tooShort: [], tooLong: [], unknown: [], seconds: {} };
   const videos = firstForms(paths.filter(isVideoFile));
   if (videos.length === 0) return answer;
   const limits = resolveVideoDurationLimits(getSetting('videoMinSeconds'), getSetting('videoMaxSeconds'));
@@ -71,8 +71,10 @@ export async function checkVideoDurations(
       const row = stored.get(normalizePath(path));
       const duration = row?.duration_secs ?? (await probeDuration(path, row?.source_path));
       if (duration === undefined) answer.unknown.push(path);
-      else if (duration < minSec) answer.tooShort.push(path);
-      else if (duration > maxSec) answer.tooLong.push(path);
+      else if (duration < minSec || duration > maxSec) {
+        answer[duration < minSec ? 'tooShort' : 'tooLong'].push(path);
+        answer.seconds[path] = duration;
+      }
     }),
   );
   return answer;

@@ -6,6 +6,7 @@ import { checkPreflight } from '../../../lib/ai/preflight';
 import { AiReadiness } from './AiReadiness';
 import { AiRunSummaryDialog } from './AiRunSummaryDialog';
 import './PreflightHelp';
+import { ProviderSelect } from './providers/ProviderSelect';
 
 afterEach(() => {
   cleanup();
@@ -110,6 +111,30 @@ describe('setting up llama.cpp', () => {
   test('fetches runtime and model, and leaves no word that they are missing', async () => {
     await download();
     await waitFor(() => expect(screen.queryAllByRole('dialog', { hidden: true })).toEqual([]));
+  });
+
+  test('says what works instead where there is no build of it', async () => {
+    await failWith(
+      { code: 'llamacpp-model-missing', detail: 'b' },
+      {
+        'GET /api/ai/llamacpp/status': () => ({ runtimeInstalled: false, available: false }),
+        'GET /api/ai/llamacpp/models': () => ({ models: [] }),
+      },
+    );
+    await press('Download model');
+    await screen.findByText(/Choose Ollama or a cloud model/);
+    expect(screen.queryByRole('button', { name: 'Download' })).toBeNull();
+  });
+
+  test.each([
+    ['llamacpp-preset', 'not available for this computer'],
+    ['ollama', 'Local — Ollama'],
+  ])('the provider %s is shown as "%s" there', (value, told) => {
+    render(
+      <ProviderSelect value={value} onSelect={() => {}} offerPresets offerLlamacpp={false} locked={false} />,
+    );
+    expect(screen.getByRole('combobox').textContent).toContain(told);
+    expect(screen.queryAllByText(/Choose Ollama or a cloud model/)).toHaveLength(value === 'ollama' ? 0 : 1);
   });
 
   test('ends with the runtime when that fails', async () => {

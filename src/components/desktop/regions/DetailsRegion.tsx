@@ -5,16 +5,21 @@ import { flushPendingEdits } from '../../../processing/edits/pending-edits';
 import { useEditorDispatch } from '../../ai/entry-points';
 import { RightPanel } from '../../editor/RightPanel';
 import { useScreen } from '../../workspace/state/screen-state';
-import { useSelectedFiles } from '../../workspace/state/selection';
+import { useEditedFiles, useFileInFocus } from '../../workspace/state/selection';
+
+interface DetailsRegionProps {
+  /** Why the open folder cannot be read now. */
+  folderError: Error | null;
+}
 
 /** What the right tabs show of the selected files. */
-export const DetailsRegion = memo(function DetailsRegion(): ReactElement {
+export const DetailsRegion = memo(function DetailsRegion({ folderError }: DetailsRegionProps): ReactElement {
   useEffect(() => registerPendingSettingFlush(flushPendingEdits), []);
   return (
     <RightPanel
       activeTab={useScreen('rightTab')}
-      selectedFiles={useSelectedFiles()}
-      activeFile={useScreen('activeFile')}
+      selectedFiles={useEditedFiles(folderError)}
+      activeFile={useFileInFocus()}
       isWatching={useIsWatching()}
       aiDispatch={useEditorDispatch()}
     />

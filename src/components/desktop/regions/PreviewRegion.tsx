@@ -3,8 +3,7 @@ import { useSettings } from '../../../lib/settings/settings';
 import type { SourceGuard } from '../../workspace/folders/source-guard';
 import { Lightbox } from '../../workspace/grid/preview/Lightbox';
 import { PreviewPane } from '../../workspace/grid/preview/PreviewPane';
-import { useScreen } from '../../workspace/state/screen-state';
-import { showNeighbourPicture } from '../../workspace/state/selection';
+import { showNeighbourPicture, useFileInFocus } from '../../workspace/state/selection';
 
 const DEFAULT_PREVIEW_SIZE = 2048;
 
@@ -16,7 +15,7 @@ interface PreviewRegionProps {
 /** The active file, large; a picture can fill the window. */
 export const PreviewRegion = memo(function PreviewRegion(props: PreviewRegionProps): ReactElement | null {
   const { previewState } = props;
-  const file = useScreen('activeFile');
+  const file = useFileInFocus();
   const { settings } = useSettings();
   const [isOpen, setOpen] = useState(false);
   // A picture that went away takes its large view along, or the next one would open in it.
@@ -34,9 +33,6 @@ export const PreviewRegion = memo(function PreviewRegion(props: PreviewRegionPro
           onImageClick={isPicture ? () => setOpen(true) : undefined}
         />
       </div>
-      <div className="flex-none truncate border-t bg-card px-2 py-1 text-sm select-text" title={file.name}>
-        {file.name}
-      </div>
       {isPicture && (
         <Lightbox
           open={isOpen}
@@ -51,3 +47,14 @@ export const PreviewRegion = memo(function PreviewRegion(props: PreviewRegionPro
     </div>
   );
 });
+
+/** Below the grip that sizes the preview. */
+export function ActiveFileName(): ReactElement | null {
+  const file = useFileInFocus();
+  if (!file) return null;
+  return (
+    <div className="flex-none truncate border-b px-2 py-1 text-sm select-text" title={file.name}>
+      {file.name}
+    </div>
+  );
+}

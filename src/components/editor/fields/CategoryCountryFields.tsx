@@ -175,7 +175,7 @@ function CountryField({
         )}
         <Button
           size="sm"
-          className="ms-auto h-5 px-1.5 text-xs"
+          className="ms-auto px-1.5 text-xs"
           busy={isDetecting}
           disabled={disabled}
           onClick={detect}

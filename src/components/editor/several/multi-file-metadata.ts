@@ -50,11 +50,12 @@ export function useMultiFileMetadata(files: readonly EnrichedFile[]): MultiFileM
     // Only files that were shown alone have a record in the cache.
     for (const [key, known] of queryClient.getQueriesData<EffectiveMetadata>({ queryKey: ['metadata'] })) {
       const { metadata, movedTo } = savedOf.get(key[1]) ?? {};
-      // Another photo may be shown under this path by now.
-      if (movedTo) void queryClient.invalidateQueries({ queryKey: key });
+      // Others have saved too, or another photo has come to this path.
+      const isOutdated = movedTo || queryClient.getQueryState(key)?.isInvalidated;
       // The answer for several files does not tell what their folders decide.
-      else if (metadata)
+      if (metadata && !movedTo)
         queryClient.setQueryData(key, { folderForcedFlags: known?.folderForcedFlags, ...metadata });
+      if (metadata && isOutdated) void queryClient.invalidateQueries({ queryKey: key });
     }
     announceSaved(queryClient, [...savedPaths, ...saved.flatMap(({ movedTo }) => movedTo ?? [])]);
   };

@@ -69,7 +69,7 @@ export function HistoryRunRow({ onRemove, ...props }: RunProps & { onRemove: () 
       </div>
       <div className="flex flex-wrap items-center gap-x-2 gap-y-1 text-muted-foreground">
         <Badge>{formatHistoryTime(run.datetime)}</Badge>
-        <span>{`${batchTypeLabel(run.batchType)}(${run.batchCount})`}</span>
+        <span>{`${run.batchType}(${run.batchCount})`}</span>
         {submitted > 0 && <b className="text-success">{t('history.submitted', { count: submitted })}</b>}
         {failed > 0 && <b className="text-destructive">{t('history.failed', { count: failed })}</b>}
         {skipped > 0 && (
@@ -176,6 +176,3 @@ function FailedFilesList(props: RunProps): ReactElement | null {
     </div>
   );
 }
-
-/** Files without a mark of their own are stored as of the type "none". */
-const batchTypeLabel = (batchType: string) => batchType.replace('none', 'commercial');

@@ -97,7 +97,10 @@ it('draws only the runs in view, and fetches the log of a run when it is opened'
     'GET /api/microstock/history/2/log': () => ({ log: 'begun\n✗ failed' }),
   });
   const observe = IntersectionObserver.prototype.observe;
-  vi.spyOn(IntersectionObserver.prototype, 'observe').mockImplementation(function (this: IntersectionObserver, box) {
+  vi.spyOn(IntersectionObserver.prototype, 'observe').mockImplementation(function (
+    this: IntersectionObserver,
+    box,
+  ) {
     if (!box.previousElementSibling?.previousElementSibling) observe.call(this, box);
   });
   render(<SubmissionHistoryView agency="adobe" />, { wrapper: inPage().wrapper });

@@ -36,7 +36,10 @@ export function TaskCard(props: TaskCardProps): ReactElement {
     <>
       <span aria-hidden className={cn('size-2 flex-none rounded-full', colors.dot)} />
       <span
-        className={cn('min-w-0 flex-1 truncate text-xs font-semibold tracking-wide uppercase', colors.name)}
+        className={cn(
+          'min-w-0 flex-auto truncate text-xs font-semibold tracking-wide uppercase',
+          colors.name,
+        )}
       >
         {name}
       </span>
@@ -67,7 +70,8 @@ export function TaskCard(props: TaskCardProps): ReactElement {
         colors.tint,
       )}
     >
-      <div className="flex items-center gap-2">
+      {/* In a narrow panel the buttons go below the name, which would be cut off. */}
+      <div className="flex flex-wrap items-center justify-end gap-x-2 gap-y-1">
         {heading}
         {actions}
       </div>

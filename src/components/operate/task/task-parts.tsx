@@ -86,7 +86,7 @@ interface TaskFolderLinkProps {
 
 export function TaskFolderLink({ folder, extraFolders = 0, onNavigate }: TaskFolderLinkProps): ReactElement {
   const { t } = useTranslation('operate');
-  const className = 'flex min-w-0 flex-1 items-center gap-1.5 text-xs text-muted-foreground';
+  const className = 'flex min-h-6 min-w-0 flex-1 items-center gap-1.5 text-xs text-muted-foreground';
   const content = (
     <>
       <Folder size={13} aria-hidden className="flex-none" />

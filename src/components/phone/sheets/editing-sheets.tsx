@@ -1,6 +1,7 @@
 import { CornerLeftUp } from 'lucide-react';
-import type { ReactElement } from 'react';
+import { type ReactElement, useEffect } from 'react';
 import { useTranslation } from 'react-i18next';
+import { useGridEditLock } from '../../../lib/view/grid-edit-lock';
 import { useIsWatching } from '../../../processing/ai/watch';
 import { useEditorDispatch } from '../../ai/entry-points';
 import { MetadataEditorSwitch } from '../../editor/MetadataEditorSwitch';
@@ -9,6 +10,7 @@ import { DialogBody } from '../../ui/dialog';
 import { HintFields, NoHints, SaveMark } from '../../workspace/files/hints/FolderDataPanel';
 import { useFolderHints } from '../../workspace/files/hints/use-folder-hints';
 import { guarded } from '../../workspace/state/questions';
+import { useScreen } from '../../workspace/state/screen-state';
 import { useFilesInScope } from '../in-scope';
 import { closeOverlay } from '../phone-state';
 import { Sheet } from './Sheet';
@@ -53,11 +55,19 @@ const closeEditor = guarded(closeOverlay);
 
 export function MobilePropertiesSheet(): ReactElement {
   const { t } = useTranslation('workspace');
+  const files = useFilesInScope();
+  const isFolderKnown = useScreen('shownFiles') !== null;
+  // Edits of several files are the user's to give up, even when all of these are gone.
+  const { locked } = useGridEditLock();
+  const isNothingLeft = isFolderKnown && files.length === 0 && !locked;
+  useEffect(() => {
+    if (isNothingLeft) closeOverlay();
+  }, [isNothingLeft]);
   return (
     <Sheet className="sheet h-[85dvh]" title={t('properties.metadata')} onClose={closeEditor}>
       <div className="min-h-0 flex-1 overflow-y-auto">
         <MetadataEditorSwitch
-          selectedFiles={useFilesInScope()}
+          selectedFiles={files}
           isWatching={useIsWatching()}
           aiDispatch={useEditorDispatch()}
         />

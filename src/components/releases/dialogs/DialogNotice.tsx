@@ -9,7 +9,7 @@ export function DialogNotice({ alsoEarlier = false }: { alsoEarlier?: boolean })
   if (!notice || (notice === earlier && !alsoEarlier)) return null;
   return (
     <div role="alert" className="flex-none px-4 pb-3">
-      <Notice tone="warning" className="wrap-anywhere select-text">
+      <Notice tone={notice.tone} className="wrap-anywhere select-text">
         {notice.text}
       </Notice>
     </div>

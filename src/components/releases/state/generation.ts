@@ -24,7 +24,7 @@ const CREATOR_REFUSALS = new Map([
 ]);
 
 export function createGeneration(
-  { store, say, change, queryClient }: ManagerCore,
+  { store, say, sayDone, change, queryClient }: ManagerCore,
   flush: () => Promise<void>,
 ) {
   const creator = () => printedCreator(queryClient.getQueryData(settingsQuery.queryKey) ?? {});
@@ -44,7 +44,7 @@ export function createGeneration(
     return undefined;
   }
 
-  /** Gives what there is to say about it, unless that has been said. */
+  /** Gives what kept it from ending well, unless that has been said. */
   async function run(request: GenerationRequest): Promise<string | undefined> {
     if (!isReleaseDate(request.shootDate)) {
       return 'The shoot date is not a valid date, so no release can be generated from it.';
@@ -80,7 +80,8 @@ export function createGeneration(
     if (failedPath)
       return `Could not create ${failedPath}. ${counted(count, 'earlier document')} were saved.`;
     store.set({ preview: null, generateOpen: false });
-    return `${counted(count, 'release')} generated.`;
+    sayDone(`${counted(count, 'release')} generated.`);
+    return undefined;
   }
 
   return {

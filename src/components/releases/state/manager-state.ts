@@ -23,7 +23,7 @@ export interface ReleaseManagerState {
   generating: boolean;
   pendingDelete: ReleaseModel | null;
   /** An object, so that the same words said twice are two notices. */
-  notice: { text: string } | null;
+  notice: { text: string; tone: 'success' | 'warning' } | null;
   preview: { request: GenerationRequest; docs: string[] } | null;
   blankPreview: string;
   photoVersion: number;
@@ -64,7 +64,8 @@ export function createManagerCore(queryClient: QueryClient) {
     if (store.get().selectedId === selectedId) store.set({ detail });
   }
 
-  const say = (text: string) => store.set({ notice: { text } });
+  const say = (text: string) => store.set({ notice: { text, tone: 'warning' } });
+  const sayDone = (text: string) => store.set({ notice: { text, tone: 'success' } });
   const sayUnread = () => say('Could not read the release library.');
 
   /**
@@ -81,6 +82,7 @@ export function createManagerCore(queryClient: QueryClient) {
     store,
     queryClient,
     say,
+    sayDone,
     inTurn,
     load: () => inTurn(read).catch(sayUnread),
     loadDetail: () => inTurn(readDetail).catch(sayUnread),

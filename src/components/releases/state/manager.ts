@@ -32,7 +32,7 @@ export function useManaged<Name extends keyof ReleaseManagerState>(name: Name): 
 
 function createReleaseManager(queryClient: QueryClient) {
   const core = createManagerCore(queryClient);
-  const { store, say, change } = core;
+  const { store, say, sayDone, change } = core;
   const edits = createModelEdits(core);
   registerPendingSettingFlush(edits.flush);
 
@@ -88,7 +88,7 @@ function createReleaseManager(queryClient: QueryClient) {
       void edits.flush();
       const answer = await change(() => importReleaseDocument(id, request));
       store.set({ importing: false, ...(answer.ok && { importOpen: false }) });
-      if (answer.ok) say('Release imported.');
+      if (answer.ok) sayDone('Release imported.');
       else if (answer.error === 'filename-taken') say('This file already exists');
       else say(answer.error || 'Could not import that release.');
     },

@@ -82,6 +82,13 @@ it.each<[string, string, Route, string]>([
     () => ({ success: false, outcome: 'wrong-credentials' }),
     'Wrong credentials',
   ],
+  ['ShutterStock', 'Test login session', () => ({}), 'Unexpected response from server.'],
+  [
+    'Adobe Stock',
+    'Test login session',
+    () => new Promise(() => {}),
+    'Checking your Adobe Stock session — if a window opens, sign in there…',
+  ],
   ['Dreamstime', 'Test connection', () => refuse(403, { code: 'unheard', message: 'Not you' }), 'Not you'],
   ['Pond5', 'Log in to Pond5', () => ({ ok: true, via: 'saved-session' }), 'Saved session still valid ✓'],
   ['Pond5', 'Log in to Pond5', () => Response.json({}, { status: 502 }), 'Pond5 login failed.'],

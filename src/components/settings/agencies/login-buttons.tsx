@@ -1,7 +1,7 @@
 import { Check, Plug, X } from 'lucide-react';
 import { type ReactElement, useEffect, useState } from 'react';
 import { useTranslation } from 'react-i18next';
-import type { AgencyId } from '../../../../common/agencies/agencies';
+import { AGENCIES, type AgencyId } from '../../../../common/agencies/agencies';
 import { type LoginResult, logInByBrowser, testLogin } from '../../../lib/agencies/logins';
 import { useIsStepRunning } from '../../../lib/client/jobs-store';
 import { Button } from '../../ui/button';
@@ -78,11 +78,14 @@ export function TestButton(props: TestButtonProps): ReactElement {
   const { agency, scope, isUnsaved, disabled, saveAgain, children } = props;
   const { t } = useTranslation('settings');
   const attempt = useAttempt(() => testLogin(agency, t, scope), isUnsaved);
+  // These open the portal itself, where the user may have to sign in.
+  const asksUser = scope === 'portal' || agency === 'getty';
+  const pendingText = asksUser && t('credentials.sessionPending', { agency: AGENCIES[agency].name });
   const hasNewKey = attempt.result?.ok === false && attempt.result.code === 'hostKeyChanged';
   return (
     <>
       <AttemptButton attempt={attempt} disabled={isUnsaved || disabled}>
-        {children}
+        {(attempt.isRunning && pendingText) || children}
       </AttemptButton>
       {hasNewKey && saveAgain && (
         <Button variant="primary" onClick={() => void saveAgain().then(attempt.start)}>

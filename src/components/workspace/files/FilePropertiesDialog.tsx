@@ -1,6 +1,7 @@
 import type { ReactElement, ReactNode } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { MediaType } from '../../../../common/library/records';
+import { useReadyMinKeywords, wordReadiness } from '../../../lib/files/readiness';
 import { formatDuration } from '../../../lib/text/format';
 import type { Translate } from '../../../lib/text/i18n';
 import { AgencyFileIdRows } from '../../statuses/AgencyFileIdRows';
@@ -22,6 +23,7 @@ interface FilePropertiesDialogProps {
 
 export function FilePropertiesDialog({ file, open, onOpenChange }: FilePropertiesDialogProps): ReactElement {
   const { t } = useTranslation(['workspace', 'common']);
+  const minKeywords = useReadyMinKeywords();
   const close = () => onOpenChange(false);
   return (
     <Dialog
@@ -36,7 +38,7 @@ export function FilePropertiesDialog({ file, open, onOpenChange }: FilePropertie
       <DialogBody>
         <dl className="grid grid-cols-[auto_1fr] gap-x-4 gap-y-1.5">
           {file &&
-            propertyRows(file, t).map(([label, value]) => (
+            propertyRows(file, minKeywords, t).map(([label, value]) => (
               <PropertyRow key={label} label={label}>
                 {value}
               </PropertyRow>
@@ -62,7 +64,7 @@ function PropertyRow({ label, children }: { label: string; children: ReactNode }
 
 type Row = [label: string, value: string];
 
-function propertyRows(file: GridFile, t: Translate): Row[] {
+function propertyRows(file: GridFile, minKeywords: number, t: Translate): Row[] {
   const typeKey = MEDIA_TYPE_LABELS[file.mediaType];
   // Search results do not tell it; "0 B" would read as a broken file.
   const isSizeKnown = file.size > 0 || file.__state === undefined;
@@ -74,10 +76,7 @@ function propertyRows(file: GridFile, t: Translate): Row[] {
     ...(isSizeKnown ? [[t('common:label.size'), formatFileSize(file.size)] satisfies Row] : []),
     [t('table.modified'), formatLocalDateTime(file.modifiedTime)],
     [t('properties.created'), formatLocalDateTime(file.createdTime)],
-    [
-      t('properties.metadata'),
-      file.metadataComplete ? t('common:status.complete') : t('common:status.incomplete'),
-    ],
+    [t('properties.metadata'), wordReadiness(file, minKeywords, t)],
   ];
 }
 

@@ -1,6 +1,7 @@
 import { type MouseEvent, type ReactElement, useState } from 'react';
 import { flushSync } from 'react-dom';
 import { useTranslation } from 'react-i18next';
+import { AGENCY_FILE_MENU_KEYS } from '../../../lib/agencies/agency-names';
 import { statusMarkActionId } from '../../../lib/agencies/statuses/status-marks';
 import { uploadMarkActionId } from '../../../lib/agencies/upload-targets';
 import { StatusRefreshMenuItem } from '../../operate/approvals/StatusRefresh';
@@ -85,6 +86,7 @@ function FileMenuItems({
       />
       <MsStatusSubmenu
         label={counted(t('contextMenu.msStatus'))}
+        names={AGENCY_FILE_MENU_KEYS}
         refreshItem={(agency) =>
           agency !== 'getty' && (
             <StatusRefreshMenuItem

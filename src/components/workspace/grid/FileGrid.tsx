@@ -2,6 +2,7 @@ import { useVirtualizer } from '@tanstack/react-virtual';
 import { type DragEvent, type MouseEvent, type ReactElement, useEffect, useMemo, useRef } from 'react';
 import { useTranslation } from 'react-i18next';
 import { agencyKey } from '../../../../common/agencies/agencies';
+import { useReadyMinKeywords } from '../../../lib/files/readiness';
 import { useAgencyEnabled } from '../../../lib/settings/settings';
 import type { Translate } from '../../../lib/text/i18n';
 import { type FlagColors, type GridFile, modifiersOf, type SelectFile } from '../lists/grid-file';
@@ -221,6 +222,7 @@ function useTileLook(props: FileGridProps, pictureSide: number, t: Translate): T
   const pictureSize = thumbnailSizeFor(pictureSide * devicePixelRatio);
   const nameLength = Math.floor(pictureSide / LETTER_WIDTH);
   const { isEnabled } = useAgencyEnabled();
+  const minKeywords = useReadyMinKeywords();
   return useMemo(
     () => ({
       typeBadgeLabel,
@@ -228,6 +230,7 @@ function useTileLook(props: FileGridProps, pictureSide: number, t: Translate): T
       flagColors,
       videoMinSec,
       videoMaxSec,
+      minKeywords,
       pictureSize,
       nameLength,
       isAgencyEnabled: (agency) => isEnabled(agencyKey(agency)),
@@ -239,6 +242,7 @@ function useTileLook(props: FileGridProps, pictureSide: number, t: Translate): T
       flagColors,
       videoMinSec,
       videoMaxSec,
+      minKeywords,
       pictureSize,
       nameLength,
       isEnabled,

@@ -1,6 +1,7 @@
 import { useVirtualizer } from '@tanstack/react-virtual';
 import { type CSSProperties, type MouseEvent, type ReactElement, useRef } from 'react';
 import { useTranslation } from 'react-i18next';
+import { useReadyMinKeywords } from '../../../lib/files/readiness';
 import type { GridViewState, SortField } from '../../../lib/view/grid-view-state';
 import { type GridFile, modifiersOf, type SelectFile } from '../lists/grid-file';
 import type { ContextActionId } from '../state/context-actions';
@@ -42,6 +43,7 @@ export function FileTable(props: FileTableProps): ReactElement {
   const { sortField = 'date', sortDirection = 'desc', onSortChange, onSortDirectionChange } = props;
   const { onSelectFile, onDeselectAll, onContextAction, onColumnWidthsChange } = props;
   const { t } = useTranslation(['workspace', 'common']);
+  const minKeywords = useReadyMinKeywords();
   const scroller = useRef<HTMLDivElement>(null);
   const virtualizer = useVirtualizer({
     count: files.length,
@@ -108,6 +110,7 @@ export function FileTable(props: FileTableProps): ReactElement {
                   top={start - TABLE_ROW_HEIGHT}
                   selected={selectedPaths.has(file.path)}
                   typeBadgeLabel={typeBadgeLabel}
+                  minKeywords={minKeywords}
                   t={t}
                 />
               );

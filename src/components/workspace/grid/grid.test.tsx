@@ -134,6 +134,17 @@ test('a lasso starts beside the tiles only, and its click is not one on the surf
   expect(handlers.onLassoSelect).toHaveBeenCalledOnce();
 });
 
+test.each([
+  [{ title: 'Sea', description: 'A sea', keywords: ['sea'] }, 'Incomplete · 1 of 20 keywords'],
+  [
+    { title: ' ', description: '', keywords: Array(20).fill('sea') },
+    'Incomplete · no title · no description',
+  ],
+])('a file that is not ready says what is missing (%#)', (texts, told) => {
+  renderGrid([], { files: [fileNamed('a.jpg', { metadataComplete: false, ...texts })] });
+  expect(screen.getByText('!Rdy').title).toBe(told);
+});
+
 test('search hits whose details are still to come show no name and take no click', () => {
   renderGrid([], {
     files: [fileNamed('x.jpg', { __state: 'pending' }), fileNamed('y.jpg', { __state: 'error' })],
@@ -165,7 +176,7 @@ function Table() {
 }
 
 test('the table sorts by its headings', () => {
-  render(<Table />);
+  render(<Table />, inPage());
   fireEvent.click(screen.getByRole('button', { name: 'Modified' }));
   fireEvent.click(screen.getByRole('button', { name: 'Name' }));
   expect(onSort.mock.calls.flat()).toEqual(['asc', 'name', 'asc']);
@@ -173,7 +184,7 @@ test('the table sorts by its headings', () => {
 });
 
 test('a column is dragged within its limits and a double click gives its width back', () => {
-  render(<Table />);
+  render(<Table />, inPage());
   const [nameEdge, , , , sizeEdge] = screen.getAllByTitle(/Drag to resize/);
   fireEvent.pointerDown(nameEdge!, { clientX: 0 });
   fireEvent.pointerMove(window, { buttons: 1, clientX: -5000 });

@@ -18,9 +18,15 @@ const setSearchText = {
 };
 const setSearchScope = guarded(setterOf('searchScope'));
 export const setFilter = guarded(setterOf('filter'));
-export const setSortDirection = guarded(setterOf('sortDirection'));
+export const setSortDirection = guarded((sortDirection: ListView['sortDirection']) =>
+  screen.set({ sortDirection, ownOrder: null }),
+);
 export const setSortField = guarded((sortField: SortField) =>
-  screen.set({ sortField, randomSeed: nextSortSeed(sortField, screen.get().randomSeed) }),
+  screen.set({
+    sortField,
+    randomSeed: nextSortSeed(sortField, screen.get().randomSeed),
+    ownOrder: null,
+  }),
 );
 const selectAll = guarded(selectAllFiles);
 const deselect = guarded(clearSelection);

@@ -1,9 +1,11 @@
 import { afterEach, beforeEach, expect, it, test, vi } from 'vitest';
 import { loadGridViewState, saveGridViewState } from '../../../lib/view/grid-view-state';
 import { createStore } from '../../../lib/view/store';
+import { setSortDirection } from '../grid/list-controls';
 import type { GridFile } from '../lists/grid-file';
 import { PICKER_RECOVERY_KEY } from './interrupted-pick';
-import { keepViewSaved, startState } from './screen-state';
+import { keepViewSaved, screen, startState } from './screen-state';
+import { sortByProcess } from './work';
 
 beforeEach(() => {
   localStorage.clear();
@@ -48,6 +50,20 @@ it('leaves the scroll offset to the tree, and the file to come back to while its
   store.set({ viewMode: 'table' });
   stop();
   expect(loadGridViewState()).toMatchObject({ viewMode: 'table', scrollTop: 70, activeFilePath: '/p/a.jpg' });
+});
+
+it('puts files in work first for this page only, unless the user wants them there', () => {
+  screen.set({ ...startState(), sortField: 'name', sortDirection: 'desc' });
+  const stop = keepViewSaved();
+  sortByProcess();
+  sortByProcess();
+  screen.set({ thumbSize: 300 });
+  vi.runAllTimers();
+  expect(screen.get()).toMatchObject({ sortField: 'process', sortDirection: 'asc' });
+  expect(startState()).toMatchObject({ sortField: 'name', sortDirection: 'desc', thumbSize: 300 });
+  setSortDirection('desc');
+  stop();
+  expect(startState()).toMatchObject({ sortField: 'process', sortDirection: 'desc' });
 });
 
 test.each([

@@ -30,6 +30,8 @@ interface ScreenState extends ViewState {
   /** The touch layout takes the whole filter along from folder to folder. */
   keepsFilter: boolean;
   question: Question | null;
+  /** What the user had chosen when work took over the order of the files. The next page load goes back to it. */
+  ownOrder: Pick<ViewState, 'sortField' | 'sortDirection'> | null;
 }
 
 export type AwaitedFile =
@@ -57,6 +59,7 @@ export function startState(now = Date.now()): ScreenState {
     selectedAtPick: interrupted?.files ?? [],
     keepsFilter: false,
     question: null,
+    ownOrder: null,
   };
 }
 
@@ -92,7 +95,7 @@ export function keepViewSaved(store: Store<ScreenState> = screen): () => void {
     clearTimeout(timer);
     timer = undefined;
     saved = store.get();
-    writeView(saved, activePathIn(saved));
+    writeView({ ...saved, ...saved.ownOrder }, activePathIn(saved));
   };
   const unsubscribe = store.subscribe(() => {
     const state = store.get();

@@ -1,6 +1,7 @@
-import { useMemo } from 'react';
+import { useMemo, useState } from 'react';
 import { normalizePath } from '../../../../common/paths';
 import { hasNormalizedPath, toNormalizedPathSet, withoutNormalizedPaths } from '../../../lib/files/paths';
+import { SourceUnavailableError } from '../../../lib/files/sources';
 import { isGridEditLocked } from '../../../lib/view/grid-edit-lock';
 import type { GridFile, SelectModifiers } from '../lists/grid-file';
 import { unlessEditing } from './questions';
@@ -138,6 +139,36 @@ export function useSelectedFiles(): GridFile[] {
   const files = useScreen('shownFiles') ?? NO_FILES;
   const selection = useScreen('selection');
   return useMemo(() => selectedIn(files, selection), [files, selection]);
+}
+
+/**
+ * Who edits a file while its drive goes away keeps it before their eyes, marked as out of reach. Nothing else may
+ * act on it: it is in no list any more.
+ */
+export function useEditedFiles(folderError: Error | null): GridFile[] {
+  const selected = useSelectedFiles();
+  const selection = useScreen('selection');
+  const isListed = useScreen('shownFiles') !== null;
+  const [lastListed, setLastListed] = useState(selected);
+  if (isListed && lastListed !== selected) setLastListed(selected);
+  const away = folderError instanceof SourceUnavailableError ? folderError.state : undefined;
+  return useMemo(
+    () =>
+      isListed || !away
+        ? selected
+        : selectedIn(lastListed, selection).map((file) => ({ ...file, sourceUnavailable: away })),
+    [selected, selection, isListed, lastListed, away],
+  );
+}
+
+/** The file to show large. One that a search or a filter hides comes back with it. */
+export function useFileInFocus(): GridFile | null {
+  const activeFile = useScreen('activeFile');
+  const shownFiles = useScreen('shownFiles');
+  return useMemo(() => {
+    const isHidden = shownFiles && activeFile && !shownFiles.some(({ path }) => path === activeFile.path);
+    return isHidden ? null : activeFile;
+  }, [shownFiles, activeFile]);
 }
 
 /** What a key press or a menu acts on: the selection, or else the one active file. */

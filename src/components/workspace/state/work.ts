@@ -5,9 +5,14 @@ import { screen } from './screen-state';
 
 /** How the screen starts work, and turns to it. */
 
-/** The files that are worked on come first. */
+/** The files that are worked on come first, until the user chooses another order or the page is loaded anew. */
 export function sortByProcess(): void {
-  screen.set({ sortField: 'process', sortDirection: 'asc' });
+  const { ownOrder, sortField, sortDirection } = screen.get();
+  screen.set({
+    ownOrder: ownOrder ?? { sortField, sortDirection },
+    sortField: 'process',
+    sortDirection: 'asc',
+  });
 }
 
 export function enqueueTask(type: TaskType, folder: string, options: AddTaskOptions = {}): void {

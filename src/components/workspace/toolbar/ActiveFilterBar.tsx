@@ -30,7 +30,7 @@ export function ActiveFilterBar(props: ActiveFilterBarProps): ReactElement | nul
               key={`${chip.dimension}:${chip.value}`}
               type="button"
               title={label}
-              className="inline-flex h-5 flex-none items-center gap-1 rounded-full bg-primary ps-2 pe-1 text-primary-foreground hover:bg-primary/85"
+              className="inline-flex h-6 flex-none items-center gap-1 rounded-full bg-primary ps-2 pe-1 text-primary-foreground hover:bg-primary/85"
               onClick={() => onFilterChange(removeFilterChip(filter, chip))}
             >
               {label}

@@ -81,7 +81,7 @@ function AgencyStatusCountRow(
             disabled={count === 0 && !pressed}
             onClick={() => onFilterChange(toggleChoice(filter, choice))}
             className={cn(
-              'flex h-4.5 items-center gap-1 rounded-sm border px-1.5 tabular-nums disabled:opacity-45',
+              'flex h-6 items-center gap-1 rounded-sm border px-1.5 tabular-nums disabled:opacity-45',
               pressed ? 'border-primary bg-selected' : 'border-transparent enabled:hover:bg-hover',
             )}
           >
@@ -109,7 +109,7 @@ function StatusUpdateButton(props: StatusUpdateAction & { hasLabel: boolean }): 
       title={title}
       disabled={running}
       onClick={onClick}
-      className="flex h-4.5 items-center gap-1 rounded-sm px-1.5 whitespace-nowrap text-muted-foreground enabled:hover:bg-hover"
+      className="flex h-6 items-center gap-1 rounded-sm px-1.5 whitespace-nowrap text-muted-foreground enabled:hover:bg-hover"
     >
       <RefreshCw className={cn('size-3', running && 'spinner')} aria-hidden />
       {hasLabel && label}

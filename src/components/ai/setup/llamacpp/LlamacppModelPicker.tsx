@@ -83,7 +83,11 @@ function RuntimeControls({ state }: { state: LlamacppRuntimeState }): ReactEleme
     <SettingField label={t('llamacpp.runtimeLabel')} description={t('llamacpp.runtimeDesc')}>
       <div className="flex flex-wrap items-center gap-1.5">
         <span className="me-auto">{runtime ?? t('llamacpp.notInstalled')}</span>
-        <Button busy={state.busy === 'runtime'} disabled={isBusy} onClick={state.provisionRuntime}>
+        <Button
+          busy={state.busy === 'runtime'}
+          disabled={isBusy || state.status?.available === false}
+          onClick={state.provisionRuntime}
+        >
           {t(runtime ? 'llamacpp.reinstall' : 'llamacpp.download')}
         </Button>
         {runtime && (

@@ -25,6 +25,17 @@ export function LlamacppSetupDialog({
 }: LlamacppSetupDialogProps): ReactElement | null {
   const { t } = useTranslation('ai');
   if (!open) return null;
+  if (state.status?.available === false) {
+    return (
+      <SetupDialog
+        mood="warning"
+        title={t('llamacpp.setupTitle')}
+        description={t('llamacpp.unavailable')}
+        onClose={onClose}
+        buttons={<Button onClick={onClose}>{t('common:button.close')}</Button>}
+      />
+    );
+  }
   const entry = entryOrFirst(state.models, entryId);
   const runtime = installedRuntimeName(state.status);
   const isBusy = state.busy !== null;

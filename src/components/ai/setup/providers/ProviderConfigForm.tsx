@@ -67,7 +67,13 @@ export function ProviderConfigForm({ step, section }: { step: AiStep; section: S
 
   return (
     <div className="flex flex-col gap-3.5 p-3">
-      <ProviderSelect value={shownKey} onSelect={choose} offerPresets={isVision} locked={isLocked} />
+      <ProviderSelect
+        value={shownKey}
+        onSelect={choose}
+        offerPresets={isVision}
+        offerLlamacpp={llamacpp.status?.available !== false}
+        locked={isLocked}
+      />
       {kind === 'ollama' && (
         <OllamaProviderFields
           section={section}

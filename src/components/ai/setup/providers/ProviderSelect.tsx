@@ -1,6 +1,11 @@
 import type { ReactElement } from 'react';
 import { useTranslation } from 'react-i18next';
-import { CUSTOM_PROVIDER_KEY, LOCAL_PRESETS, PROVIDER_PRESETS } from '../../../../lib/ai/providers/presets';
+import {
+  CUSTOM_PROVIDER_KEY,
+  LOCAL_PRESETS,
+  PROVIDER_PRESETS,
+  providerKind,
+} from '../../../../lib/ai/providers/presets';
 import { SettingField } from '../../../common/setting-controls';
 import { Select } from '../../../ui/select';
 import { Note } from '../field-parts';
@@ -9,13 +14,25 @@ interface ProviderSelectProps {
   value: string;
   onSelect: (providerKey: string) => void;
   offerPresets: boolean;
+  /** Whether llama.cpp runs on the computer of the server. */
+  offerLlamacpp: boolean;
   /** A preset is in force. The list that offers the presets stays open, as the way out. */
   locked: boolean;
 }
 
-export function ProviderSelect({ value, onSelect, offerPresets, locked }: ProviderSelectProps): ReactElement {
+export function ProviderSelect(props: ProviderSelectProps): ReactElement {
+  const { value, onSelect, offerPresets, offerLlamacpp, locked } = props;
   const { t } = useTranslation('ai');
   const presets = offerPresets ? Object.entries(LOCAL_PRESETS) : [];
+  const isOffered = (key: string) => offerLlamacpp || providerKind(key) !== 'llamacpp';
+  const localOptions = [
+    // One in force stays, or the field would be empty.
+    ...presets
+      .filter(([key]) => isOffered(key) || key === value)
+      .map(([key, { labelKey }]) => ({ value: key, label: t(labelKey) })),
+    { value: 'ollama', label: t('provider.localOllama') },
+    { value: 'llamacpp', label: t('provider.localLlamacpp') },
+  ];
   return (
     <SettingField label={t('provider.provider')}>
       <Select
@@ -24,9 +41,11 @@ export function ProviderSelect({ value, onSelect, offerPresets, locked }: Provid
         onValueChange={onSelect}
         disabled={locked && !offerPresets}
         options={[
-          ...presets.map(([value, { labelKey }]) => ({ value, label: t(labelKey) })),
-          { value: 'ollama', label: t('provider.localOllama') },
-          { value: 'llamacpp', label: t('provider.localLlamacpp') },
+          ...localOptions.map((option) =>
+            isOffered(option.value)
+              ? option
+              : { ...option, label: t('provider.localLlamacppUnavailable'), disabled: true },
+          ),
           ...PROVIDER_PRESETS.map(({ value, label }) => ({
             value,
             label: t('provider.cloudNamed', { name: label }),
@@ -34,6 +53,7 @@ export function ProviderSelect({ value, onSelect, offerPresets, locked }: Provid
           { value: CUSTOM_PROVIDER_KEY, label: t('provider.customOpenAiCompatible') },
         ]}
       />
+      {!isOffered(value) && <Note tone="warning">{t('llamacpp.unavailable')}</Note>}
       {locked && <Note>{t('provider.presetLockedNote')}</Note>}
     </SettingField>
   );

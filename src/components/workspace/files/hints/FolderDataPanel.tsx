@@ -161,7 +161,7 @@ export function HintFields({ hints, values, selectedFilePath }: HintFieldsProps)
           <span className="text-sm text-muted-foreground">{t('folderData.category')}</span>
           <Button
             size="sm"
-            className="h-5 px-1.5 text-xs"
+            className="px-1.5 text-xs"
             title={t('folderData.applyCatDesc')}
             busy={hints.isBusy('sync-categories')}
             onClick={hints.syncCategories}

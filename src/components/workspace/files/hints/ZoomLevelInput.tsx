@@ -32,7 +32,7 @@ export function ZoomLevelInput({
       <TypedField
         type="number"
         size="sm"
-        className="h-5 w-11 px-1"
+        className="w-11 px-1"
         min={GPS_ZOOM_MIN}
         max={GPS_ZOOM_MAX}
         title={ariaLabel}

@@ -5,6 +5,8 @@ import type { ReactElement } from 'react';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { serve } from '../../../../../tests/page/serve';
 import { createQueryClient } from '../../../../lib/client/query-client';
+import { endSignIn, signIn } from '../../../../lib/client/sign-in';
+import { uploadFiles } from '../../../../lib/files/upload';
 import { initI18n } from '../../../../lib/text/i18n';
 import { PICKER_RECOVERY_KEY } from '../../state/interrupted-pick';
 import { DuplicateImportDialog } from './DuplicateImportDialog';
@@ -31,7 +33,7 @@ class UploadRequest {
   status = 0;
   responseText = '';
   open() {}
-  getResponseHeader = () => null;
+  getResponseHeader = () => (this.status === 401 ? 'Bearer' : null);
   send(form: FormData) {
     const names = form.getAll('files').map((file) => (file as File).name);
     uploads.push({ names, duplicateAction: form.get('duplicateAction') });
@@ -80,6 +82,17 @@ test('the picker names the videos that a browser does not take for such', async 
   expect(showOpenFilePicker.mock.calls[0]?.[0]).toMatchObject({
     types: [{ accept: { 'video/*': expect.arrayContaining(['.mov', '.avi', '.mkv']) } }],
   });
+});
+
+test('an upload that comes after the end of the sign-in is sent again', async () => {
+  const accept = answer;
+  answer = (names) => (uploads.length === 1 ? { status: 401, body: {} } : accept(names));
+  const onProgress = vi.fn();
+  const sending = uploadFiles([new File(['x'], 'a.jpg')], '/photos', undefined, onProgress);
+  await waitFor(() => expect(signIn.get().isAsked).toBe(true));
+  endSignIn();
+  await sending;
+  expect(onProgress).toHaveBeenLastCalledWith([{ name: 'a.jpg', status: 'done', progress: 1 }]);
 });
 
 function Host(): ReactElement {

@@ -11,7 +11,7 @@ interface FileTableRowProps extends CellProps {
 
 /** Hears no events: the table finds the row by its index. */
 export const FileTableRow = memo(function FileTableRow(props: FileTableRowProps): ReactElement {
-  const { file, index, top, selected, typeBadgeLabel, t } = props;
+  const { file, index, top, selected, typeBadgeLabel, minKeywords, t } = props;
   return (
     <tr
       aria-rowindex={index + 2}
@@ -21,7 +21,7 @@ export const FileTableRow = memo(function FileTableRow(props: FileTableRowProps)
       style={{ top }}
     >
       {TABLE_COLUMNS.map(({ id, Cell }) => (
-        <Cell key={id} file={file} typeBadgeLabel={typeBadgeLabel} t={t} />
+        <Cell key={id} file={file} typeBadgeLabel={typeBadgeLabel} minKeywords={minKeywords} t={t} />
       ))}
     </tr>
   );

@@ -2,6 +2,7 @@ import type { ReactElement } from 'react';
 import { type AgencyKey, agencyKey, type TrackedAgency } from '../../../../../common/agencies/agencies';
 import { agencyBadgeStatus } from '../../../../lib/agencies/statuses/file-status';
 import { statusFacetWord } from '../../../../lib/agencies/statuses/status-facets';
+import { wordReadiness } from '../../../../lib/files/readiness';
 import { formatDuration } from '../../../../lib/text/format';
 import type { Translate } from '../../../../lib/text/i18n';
 import type { SortField } from '../../../../lib/view/grid-view-state';
@@ -17,6 +18,8 @@ export type TableColumnId =
 export interface CellProps {
   file: GridFile;
   typeBadgeLabel?: string;
+  /** How many keywords a file needs to be ready. */
+  minKeywords: number;
   t: Translate;
 }
 
@@ -160,8 +163,8 @@ function TypeCell({ file, typeBadgeLabel }: CellProps): ReactElement {
   );
 }
 
-function ReadinessCell({ file, t }: CellProps): ReactElement {
-  const readiness = t(file.metadataComplete ? 'common:status.complete' : 'common:status.incomplete');
+function ReadinessCell({ file, minKeywords, t }: CellProps): ReactElement {
+  const readiness = wordReadiness(file, minKeywords, t);
   return (
     <td className="cell-center">
       <span

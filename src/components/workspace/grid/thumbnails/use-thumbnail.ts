@@ -1,5 +1,6 @@
 import { type RefObject, useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from 'react';
 import { isFileInAiWork } from '../../../../lib/agencies/work-scope';
+import { signIn } from '../../../../lib/client/sign-in';
 import { thumbnailAddress } from '../../../../lib/files/media';
 import type { GridFile } from '../../lists/grid-file';
 import { keepPicture, requestPicture } from './picture-loader';
@@ -78,11 +79,11 @@ export function useThumbnail(file: ThumbnailFile, size?: number): Thumbnail {
 
   useEffect(() => {
     if (outcome !== 'retrying') return;
-    const timer = setTimeout(
-      () => setAttempt({ address, retries: retries + 1, outcome: 'open' }),
-      THUMBNAIL_RETRY_MS,
-    );
-    return () => clearTimeout(timer);
+    const timer = setInterval(() => {
+      // Until then each try would be refused, and the last one soon be gone.
+      if (!signIn.get().isAsked) setAttempt({ address, retries: retries + 1, outcome: 'open' });
+    }, THUMBNAIL_RETRY_MS);
+    return () => clearInterval(timer);
   }, [address, retries, outcome]);
 
   // What the server sent while the drive was away may be an older picture, or none at all.

@@ -1,6 +1,7 @@
 import type { ReactElement } from 'react';
 import type { TrackedAgency } from '../../../../../common/agencies/agencies';
 import { isDurationOutOfRange } from '../../../../../common/agencies/video-duration';
+import { wordReadiness } from '../../../../lib/files/readiness';
 import { formatDuration } from '../../../../lib/text/format';
 import type { Translate } from '../../../../lib/text/i18n';
 import { ScheduleClockBadge } from '../../../schedule/ScheduleClockBadge';
@@ -17,6 +18,8 @@ export interface TileLook {
   /** The accepted length of a video, in seconds. */
   videoMinSec: number;
   videoMaxSec: number;
+  /** How many keywords a file needs to be ready. */
+  minKeywords: number;
   /** Of the thumbnails to ask for, where the default would look blurred. */
   pictureSize?: number;
   /** How many letters of a name have room under the picture. */
@@ -64,14 +67,15 @@ export function TileMarks({ file, look }: TileMarksProps): ReactElement {
   );
 }
 
-function ReadinessMark({ file: { metadataComplete }, look: { t } }: TileMarksProps): ReactElement {
+function ReadinessMark({ file, look: { minKeywords, t } }: TileMarksProps): ReactElement {
+  const { metadataComplete } = file;
   if (metadataComplete === null) {
     return <span className="tile-mark tile-mark-ready tile-mark-unread" title={t('common:status.waiting')} />;
   }
   return (
     <span
       className={cn('tile-mark tile-mark-ready', metadataComplete ? 'tile-mark-good' : 'tile-mark-bad')}
-      title={t(metadataComplete ? 'common:status.complete' : 'common:status.incomplete')}
+      title={wordReadiness(file, minKeywords, t)}
     >
       {metadataComplete ? 'Rdy' : '!Rdy'}
     </span>

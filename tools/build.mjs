@@ -83,7 +83,11 @@ async function buildPrograms() {
   rmSync(join(root, 'dist/chunks'), { recursive: true, force: true });
   await esbuild.build({
     ...programSettings,
-    entryPoints: ['server/index.ts', 'desktop/main.ts', 'server/services/metadata/embedded/draft-maker.ts'],
+    entryPoints: [
+      'server/index.ts',
+      'desktop/main.ts',
+      'server/services/metadata/embedded/drafts/draft-maker.ts',
+    ],
     outbase: '.',
     outdir: 'dist',
   });

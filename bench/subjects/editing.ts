@@ -5,7 +5,7 @@ import { promisify } from 'node:util';
 import Database from 'better-sqlite3';
 import { exiftoolPath } from 'exiftool-vendored';
 import { pollUntil } from '../../server/lib/waits';
-import { MOST_MAKERS } from '../../server/services/metadata/embedded/draft-makers';
+import { MOST_MAKERS } from '../../server/services/metadata/embedded/drafts/draft-makers';
 import { type Finding, milliseconds, sideBySide, timed } from '../findings';
 import { drawPhotos } from '../photos';
 import { startServer } from '../running-server';

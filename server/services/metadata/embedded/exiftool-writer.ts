@@ -5,8 +5,8 @@ import { isVideoFile } from '../../sources/scanner';
 import { getDb, withoutWaitingForDisk } from '../../storage/database';
 import { storeDateTags } from '../dates/stored-date-tags';
 import { updateMetadataMtime } from '../metadata-index';
-import { draftTexts } from './draft-makers';
-import { removeLeftover } from './text-drafts';
+import { draftTexts } from './drafts/draft-makers';
+import { removeLeftover } from './drafts/text-drafts';
 import { type FileTexts, tagsOf } from './text-tags';
 
 /**

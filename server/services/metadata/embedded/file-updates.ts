@@ -23,7 +23,7 @@ import {
   saveMetadataCacheBatch,
 } from '../metadata-index';
 import { creditsToFill, readDefaultCredits } from './default-credits';
-import { callDraftMakers, dismissDraftMakers, draftPlaces } from './draft-makers';
+import { callDraftMakers, dismissDraftMakers, draftPlaces } from './drafts/draft-makers';
 import { settleTexts, textsDue } from './due-texts';
 import { emptyMetadata, readMetadata } from './embedded-import';
 import { writeMetadata } from './exiftool-writer';

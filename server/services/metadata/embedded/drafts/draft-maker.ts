@@ -1,7 +1,8 @@
 import { rmSync } from 'node:fs';
-import { removeOpenDrafts } from '../../../lib/drafts';
-import { errorText } from '../../../lib/error-text';
-import { limitToOneExifTool, shutdownExifTool } from '../../media/exiftool-client';
+import { setImmediate as nextTurn } from 'node:timers/promises';
+import { removeOpenDrafts } from '../../../../lib/drafts';
+import { errorText } from '../../../../lib/error-text';
+import { limitToOneExifTool, shutdownExifTool } from '../../../media/exiftool-client';
 import type { DraftAnswer, DraftWish } from './draft-makers';
 import { makeTextDrafts } from './grouped-drafts';
 
@@ -10,11 +11,13 @@ import { makeTextDrafts } from './grouped-drafts';
 limitToOneExifTool();
 
 let wishes: DraftWish[] = [];
-let isBusy = false;
+/** While ExifTool writes one group, the next is looked at. */
+const GROUPS_AT_ONCE = 2;
+let groups = 0;
 
 process.on('message', (wish) => {
   wishes.push(wish as DraftWish);
-  if (!isBusy) void work();
+  if (groups < GROUPS_AT_ONCE) void work();
 });
 // How it learns that nobody needs it any more, or that the server has ended, however that was.
 process.on('disconnect', end);
@@ -22,13 +25,15 @@ if (!process.connected) void end();
 
 /** What comes in meanwhile is the next group. */
 async function work(): Promise<void> {
-  isBusy = true;
+  groups += 1;
+  // Those that come together are one group.
+  await nextTurn();
   while (wishes.length > 0) {
     const group = wishes;
     wishes = [];
     await Promise.all(makeTextDrafts(group).map((draft, at) => tell(group[at]!.id, draft)));
   }
-  isBusy = false;
+  groups -= 1;
 }
 
 async function tell(id: number, making: Promise<DraftAnswer['draft']>): Promise<void> {

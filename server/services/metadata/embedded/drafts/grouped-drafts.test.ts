@@ -3,8 +3,8 @@ import { tmpdir } from 'node:os';
 import { basename, join } from 'node:path';
 import sharp from 'sharp';
 import { afterAll, expect, it, vi } from 'vitest';
-import { getExifTool, shutdownExifTool } from '../../media/exiftool-client';
-import { readTags } from './embedded-import';
+import { getExifTool, shutdownExifTool } from '../../../media/exiftool-client';
+import { readTags } from '../embedded-import';
 import { makeTextDrafts } from './grouped-drafts';
 
 const folder = mkdtempSync(join(tmpdir(), "corvalo-100%d %f's-"));

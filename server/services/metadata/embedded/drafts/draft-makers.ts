@@ -1,9 +1,9 @@
 import type { ChildProcess } from 'node:child_process';
 import { availableParallelism } from 'node:os';
-import { startApart } from '../../../lib/apart/script-process';
+import { startApart } from '../../../../lib/apart/script-process';
+import type { FileTexts } from '../text-tags';
 import type { TextWish } from './grouped-drafts';
 import { makeTextDraft, type TextDraft } from './text-drafts';
-import type { FileTexts } from './text-tags';
 
 /**
  * Who makes the drafts. Each of them costs the server some milliseconds in which it answers nobody, so while many files
@@ -37,7 +37,7 @@ export function draftPlaces(): number {
 }
 
 /** Only there where the whole program is built. Else the server does it all. */
-const PROGRAM = 'dist/server/services/metadata/embedded/draft-maker.js';
+const PROGRAM = 'dist/server/services/metadata/embedded/drafts/draft-maker.js';
 let isUsable = !import.meta.url.endsWith('.ts');
 
 /** Each start holds up the server, so others get their turn in between. */

@@ -1,21 +1,21 @@
 import { constants, type Stats } from 'node:fs';
 import { access, realpath, rm, stat, utimes } from 'node:fs/promises';
 import { basename, dirname, extname } from 'node:path';
-import { firstShootDate } from '../../../../common/library/shoot-date';
-import { draftIn, withDraft } from '../../../lib/drafts';
-import { sleep } from '../../../lib/waits';
-import { binaryOf, getExifTool } from '../../media/exiftool-client';
-import { assertUnchanged, copyPermissions, type FileState } from '../../media/replace-original';
-import { exifDateTags, readDateTags } from '../dates/shoot-date-resolution';
-import type { DateTags } from '../dates/video-dates';
-import { readTags } from './embedded-import';
-import type { EmbeddedTags } from './embedded-tags';
+import { firstShootDate } from '../../../../../common/library/shoot-date';
+import { draftIn, withDraft } from '../../../../lib/drafts';
+import { sleep } from '../../../../lib/waits';
+import { binaryOf, getExifTool } from '../../../media/exiftool-client';
+import { assertUnchanged, copyPermissions, type FileState } from '../../../media/replace-original';
+import { exifDateTags, readDateTags } from '../../dates/shoot-date-resolution';
+import type { DateTags } from '../../dates/video-dates';
+import { readTags } from '../embedded-import';
+import type { EmbeddedTags } from '../embedded-tags';
+import { blocksOfSegments } from '../metadata-blocks';
+import { type FileTexts, type TagValues, tagsOf } from '../text-tags';
+import { isDoubtful } from '../write-failures';
 import { type JpegParts, readJpegParts } from './jpeg-parts';
-import { blocksOfSegments } from './metadata-blocks';
 import { hasOnlyUtf8Iptc, isUndated } from './plain-jpeg';
 import { copiesOf } from './text-copies';
-import { type FileTexts, type TagValues, tagsOf } from './text-tags';
-import { isDoubtful } from './write-failures';
 
 /** A copy of a picture with other texts, which has yet to take its place. */
 export interface TextDraft {

@@ -1,7 +1,8 @@
 import { rm } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
-import { draftIn } from '../../../lib/drafts';
-import { getExifTool } from '../../media/exiftool-client';
+import { draftIn } from '../../../../lib/drafts';
+import { getExifTool } from '../../../media/exiftool-client';
+import type { FileTexts } from '../text-tags';
 import {
   completeDraft,
   type DraftPlan,
@@ -10,7 +11,6 @@ import {
   writeArgs,
   writeTags,
 } from './text-drafts';
-import type { FileTexts } from './text-tags';
 
 export interface TextWish {
   filePath: string;

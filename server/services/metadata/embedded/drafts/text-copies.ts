@@ -1,8 +1,8 @@
-import type { ImageMetadata } from '../../../../common/library/records';
-import { metadataFromTags } from './embedded-import';
-import type { EmbeddedTags } from './embedded-tags';
-import { isPoorCopy } from './poor-copies';
-import { type FileTexts, type TagValues, toSurrogateEntities, toValue } from './text-tags';
+import type { ImageMetadata } from '../../../../../common/library/records';
+import { metadataFromTags } from '../embedded-import';
+import type { EmbeddedTags } from '../embedded-tags';
+import { isPoorCopy } from '../poor-copies';
+import { type FileTexts, type TagValues, toSurrogateEntities, toValue } from '../text-tags';
 
 /**
  * The tags that the import reads besides those that we write. Other programs put the same texts there, and an old one

@@ -3,11 +3,11 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import sharp from 'sharp';
 import { afterAll, beforeAll, expect, it } from 'vitest';
-import { openMemoryDatabase } from '../../../../tests/memory-database';
-import { getExifTool, shutdownExifTool } from '../../media/exiftool-client';
-import { closeDatabase } from '../../storage/database';
-import { parseMetadataFromFile } from './embedded-import';
-import { writeMetadata } from './exiftool-writer';
+import { openMemoryDatabase } from '../../../../../tests/memory-database';
+import { getExifTool, shutdownExifTool } from '../../../media/exiftool-client';
+import { closeDatabase } from '../../../storage/database';
+import { parseMetadataFromFile } from '../embedded-import';
+import { writeMetadata } from '../exiftool-writer';
 
 let folder: string;
 

@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import sharp from 'sharp';
 import { afterAll, expect, it } from 'vitest';
-import { getExifTool, shutdownExifTool } from '../../media/exiftool-client';
+import { getExifTool, shutdownExifTool } from '../../../media/exiftool-client';
 import { readJpegParts } from './jpeg-parts';
 import { hasOnlyUtf8Iptc, isUndated } from './plain-jpeg';
 

@@ -143,7 +143,7 @@ it.each([
     text(second.stderr),
     once(second, 'exit'),
   ]);
-  expect(output + errors).toContain(`without a window, as a server at http://localhost:${running.port}.`);
+  expect(output + errors).toContain(`without a window, at http://localhost:${running.port}.`);
   expect(exitCode).toBe(code);
 });
 

@@ -54,7 +54,7 @@ export async function startShell(options: ShellOptions): Promise<void> {
   }
   const { CVO_CHROME } = process.env;
   if (CVO_CHROME && !findChrome()) {
-    throw new Error(`The browser that CVO_CHROME names does not exist: ${CVO_CHROME}`);
+    throw new Error(`CVO_CHROME names no program that can be started: ${CVO_CHROME}`);
   }
 
   const { settings, isUnreadable } = readSettingsSnapshot();

@@ -1,6 +1,6 @@
 import type { ExecFileOptions } from 'node:child_process';
-import { accessSync, constants } from 'node:fs';
 import { delimiter, join } from 'node:path';
+import { isProgram } from '../../server/lib/chrome';
 import { execFileAsync } from '../../server/lib/process-gateway';
 import { pickFolder as pickFolderOnWindows } from '../../server/services/machine/native-pickers';
 
@@ -97,15 +97,6 @@ async function ask(program: string, args: string[], options: ExecFileOptions = {
 function linuxDialog() {
   const folders = (process.env.PATH ?? '').split(delimiter).filter((folder) => folder !== '');
   return LINUX_DIALOGS.find((program) => folders.some((folder) => isProgram(join(folder, program))));
-}
-
-function isProgram(file: string): boolean {
-  try {
-    accessSync(file, constants.X_OK);
-    return true;
-  } catch {
-    return false;
-  }
 }
 
 function withoutSlash(path: string | null): string | null {

@@ -125,6 +125,8 @@ function buildStartupLogEntry(
   return lines.map((line) => `${line}\n`).join('');
 }
 
+const MAY_NOT_WRITE = new Set(['SQLITE_READONLY', 'SQLITE_CANTOPEN', 'EACCES', 'EPERM', 'EROFS']);
+
 /** What the user can do about the failures that are not the program's own. */
 function adviceFor(thrown: unknown, dataFolder: string): string | undefined {
   const code = thrown instanceof Error ? (thrown as NodeJS.ErrnoException).code : undefined;
@@ -134,7 +136,7 @@ function adviceFor(thrown: unknown, dataFolder: string): string | undefined {
   if (code === 'SQLITE_FULL' || code === 'ENOSPC')
     return 'The disk is full. Free some space and start again.';
   if (code === 'EADDRINUSE') return 'Another program has just taken the port. Please start Corvalo again.';
-  if (code === 'SQLITE_READONLY' || code === 'SQLITE_CANTOPEN' || code === 'EACCES' || code === 'EPERM') {
+  if (code && MAY_NOT_WRITE.has(code)) {
     return `Corvalo may not write to its data folder. Check who owns it and its files: ${dataFolder}`;
   }
   return undefined;

@@ -1,15 +1,18 @@
 import { once } from 'node:events';
 import { existsSync } from 'node:fs';
+import { dirname } from 'node:path';
 import { afterEach, describe, expect, it, onTestFinished, vi } from 'vitest';
 import { findChrome, launchChrome } from './chrome';
 
 afterEach(() => vi.unstubAllEnvs());
 
-it('prefers the browser that CVO_CHROME names, and takes no other when it is missing', () => {
+it('prefers the browser that CVO_CHROME names, and takes no other when that cannot be started', () => {
   vi.stubEnv('CVO_CHROME', process.execPath);
   expect(findChrome()).toBe(process.execPath);
-  vi.stubEnv('CVO_CHROME', '/no/such/browser');
-  expect(findChrome()).toBeUndefined();
+  for (const none of ['/no/such/browser', dirname(process.execPath)]) {
+    vi.stubEnv('CVO_CHROME', none);
+    expect(findChrome()).toBeUndefined();
+  }
 });
 
 describe.skipIf(!findChrome())('with an installed browser', () => {

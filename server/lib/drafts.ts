@@ -32,8 +32,8 @@ export async function withDraft<Result>(draft: string, work: () => Promise<Resul
 }
 
 /** For the end of the program, which may not wait for what takes long. Never fails. */
-export function removeOpenDrafts(): void {
-  for (const path of [...open].flatMap(remainsOf)) {
+export function removeOpenDrafts(others: readonly string[] = []): void {
+  for (const path of [...open, ...others].flatMap(remainsOf)) {
     try {
       rmSync(path, { force: true });
     } catch {

@@ -2,22 +2,18 @@ import type { QueryClient } from '@tanstack/react-query';
 import type { EnrichedFile, FolderContents } from '../../common/library/records';
 import { folderContentsKey } from '../lib/client/queries';
 import { aiPathKey } from '../lib/files/paths';
+import { readListingsSoon } from '../lib/folders/listing/folder-refresh';
 import type { TaskObserver } from './tasks/task-store';
 
 /** Shows in the open folder what the tasks do to its files, before the listing has been read again. */
 export function listingObserver(queryClient: QueryClient, openFolder: () => string | null): TaskObserver {
-  const readFolderAgain = () =>
-    void queryClient.invalidateQueries({ queryKey: folderContentsKey(openFolder()) });
+  const readFolderAgain = () => void readListingsSoon(queryClient);
   return {
     onAiFileProcessing: (path) => patchFileProcessing(queryClient, openFolder(), path),
     onAiFileCompleted(path, metadataComplete) {
       void queryClient.invalidateQueries({ queryKey: ['metadata', path] });
       patchFileAiDone(queryClient, openFolder(), path, metadataComplete);
-      // Files may be done faster than a large folder is read, so a read under way is left to finish.
-      void queryClient.invalidateQueries(
-        { queryKey: folderContentsKey(openFolder()) },
-        { cancelRefetch: false },
-      );
+      readFolderAgain();
     },
     onAiBatchDone: readFolderAgain,
     onSubmissionDone: readFolderAgain,

@@ -18,7 +18,7 @@ import { createWriter, type Writer } from './writer';
 const OTHER_WAYS_TO_UPLOAD = ['adobeBrowserUpload', 'gettyApiUpload', 'depositphotosPortalUpload'];
 const PEACE_MS = 25_000;
 const PEACE_LIMIT_MS = 120_000;
-const LATER_LIMIT_MS = 600_000;
+const LATER_LIMIT_MS = 1_200_000;
 const HOUR_MS = 3_600_000;
 
 /** Tells whether the program has stood it. If not, its data folder stays to be looked at. */
@@ -133,6 +133,7 @@ async function settle({ world, program, library, receivers, sender }: Scene): Pr
 
   world.say('No more hurts');
   if ((await inPeace(PEACE_LIMIT_MS)).outcome !== 'done') {
+    await sender.reasons.readHistory();
     for (const line of await unsent()) world.say(`unsent: ${line}`);
     world.say('An hour later');
     await program.end('SIGTERM');
@@ -141,6 +142,7 @@ async function settle({ world, program, library, receivers, sender }: Scene): Pr
   }
   const checks = Promise.allSettled(TRACKED_AGENCIES.map((agency) => reviewAndCheck(world, program, agency)));
   await Promise.race([checks, sleep(60_000)]);
+  await sender.reasons.readHistory();
 }
 
 const failuresTold = new Set<string>();

@@ -52,6 +52,7 @@ export function createSender(world: World, program: Program, library: Library, r
     const paths = (isReady: boolean) =>
       files.filter((file) => Boolean(file.metadataComplete) === isReady).map(({ path }) => path);
     const job = { agency, folder: world.library, options: OPTIONS };
+    reasons.sendAnew(agency, files);
     await ask('POST', '/api/jobs', {
       ...job,
       intent: 'tavik-submit',
@@ -62,11 +63,12 @@ export function createSender(world: World, program: Program, library: Library, r
 
   /** Deletes at the portal the unsubmitted namesakes that the history tells of, as it advises. */
   async function followAdvice(agency: TrackedAgency): Promise<void> {
-    const ids = await reasons.readHistory(agency);
+    await reasons.readHistory();
+    const isNamesake = reasons.takeNamesakes(agency);
     const waiting = {
-      adobe: () => world.adobe.entries('pending').filter((it) => ids.includes(idOf(it.originalName))),
+      adobe: () => world.adobe.entries('pending').filter((it) => isNamesake(it.originalName)),
       shutterstock: () =>
-        world.shutterstock.assets('not-submitted').filter((it) => ids.includes(idOf(it.originalFilename))),
+        world.shutterstock.assets('not-submitted').filter((it) => isNamesake(it.originalFilename)),
       getty: () => [],
     };
     for (const copy of waiting[agency]()) copy.place = 'deleted';

@@ -191,6 +191,12 @@ it.each(['ftp', 'sftp'] as const)(
     // An agency collects what has arrived, and would get a second one if the file were offered again.
     rmSync(join(server.root, 'a.mov'));
     expect([await count(), await sendAndStop()]).toEqual([1, [1, 1]]);
+
+    if (protocol === 'sftp') return;
+    Object.assign(server.faults, { keepsOlderCopy: true });
+    await start(files);
+    await ended();
+    expect(await sendAndStop()).toEqual([0, 1]);
   },
 );
 

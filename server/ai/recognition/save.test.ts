@@ -17,6 +17,7 @@ import {
   STOCK_REPLY,
   startModelServer,
 } from '../../../tests/stand-ins/models/model-server';
+import { pathKey } from '../../lib/path-key';
 import { fileLocksFree } from '../../lib/turns/file-lock';
 import { getExifTool, shutdownExifTool } from '../../services/media/exiftool-client';
 import { FFMPEG_BIN, spawnPromise } from '../../services/media/ffmpeg';
@@ -24,6 +25,7 @@ import { stopFileUpdates } from '../../services/metadata/embedded/file-updates';
 import { setFolderFlag } from '../../services/metadata/folder-flags';
 import { patchMetadata, setShotSpeed } from '../../services/metadata/metadata-edits';
 import { getEditableMetadata } from '../../services/metadata/metadata-index';
+import { holdKey, releaseKey } from '../../services/sources/index-gate';
 import { closeDatabase } from '../../services/storage/database';
 import { pinnedOllamaBinaryPath, pinnedOllamaDir } from '../ollama/runtime';
 import { recognizeAndSaveOnce } from './save';
@@ -138,7 +140,7 @@ describe('saving', () => {
     expect(getEditableMetadata(file)).toMatchObject({ ...texts, description });
   });
 
-  it('stores nothing after a stop, or when the file has gone', async () => {
+  it('stores nothing after a stop, while the folder moves, or when the file has gone', async () => {
     const file = await photo();
     const stop = new AbortController();
     model.state.fault = () => {
@@ -146,6 +148,9 @@ describe('saving', () => {
       return 'hang';
     };
     await expect(recognizeAndSaveOnce(file, { signal: stop.signal })).rejects.toThrow('aborted');
+    model.state.fault = () => void holdKey(pathKey(folder));
+    await expect(recognizeAndSaveOnce(file)).rejects.toThrow('is being moved');
+    releaseKey(pathKey(folder));
     model.state.fault = () => void rmSync(file);
     await expect(recognizeAndSaveOnce(file)).rejects.toThrow('a.jpg');
     expect(getEditableMetadata(file)?.title ?? '').toBe('');

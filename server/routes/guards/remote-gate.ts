@@ -73,8 +73,7 @@ function requiredPassword(): string | null {
 }
 
 function refuseInWords(ctx: Context, status: number, sentence: string): void {
-  ctx.status = status;
-  ctx.set('Cache-Control', 'no-store');
+  startRefusal(ctx, status);
   ctx.body = ctx.get('Accept').includes('text/html') ? sentence : { error: sentence };
 }
 
@@ -84,11 +83,15 @@ async function pass(ctx: Context, next: Next): Promise<void> {
   else await next();
 }
 
-function refuse(ctx: Context, isWrongPassword: boolean): void {
-  ctx.status = 401;
+function startRefusal(ctx: Context, status: number): void {
+  ctx.status = status;
   ctx.set('Cache-Control', 'no-store');
   // By this the open page tells our refusal from an agency's.
   ctx.set('WWW-Authenticate', 'Bearer');
+}
+
+function refuse(ctx: Context, isWrongPassword: boolean): void {
+  startRefusal(ctx, 401);
   if (ctx.get('Accept').includes('text/html')) {
     ctx.type = 'html';
     ctx.body = isWrongPassword ? LOGIN_PAGE_AFTER_WRONG_PASSWORD : LOGIN_PAGE;

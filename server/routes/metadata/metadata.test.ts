@@ -125,6 +125,7 @@ test('a saved edit clears what it leaves out, but keeps the releases', async () 
   expect(writeMetadata).toHaveBeenLastCalledWith(
     path,
     expect.objectContaining({ title: edit.title, copyright: '' }),
+    expect.any(Function),
   );
 });
 
@@ -185,14 +186,14 @@ test('a patch changes what it names, in all files or in none', async () => {
     },
   ]);
   expect(body.results[0].metadata).not.toHaveProperty('folderForcedFlags');
-  expect(writeMetadata).toHaveBeenLastCalledWith(b, { title: patch.title });
+  expect(writeMetadata).toHaveBeenLastCalledWith(b, { title: patch.title }, expect.any(Function));
 
   const failed = await call('PATCH', '/batch', { paths: [a, at('gone.jpg')], patch: { title: 'Lost' } });
   expect([failed.status, failed.body.error.code]).toEqual([500, 'metadata.batchFailed']);
   expect((await read(a)).body.title).toBe('Both of them');
 });
 
-test('a file that goes elsewhere while another is read for the patch is not edited at its old place', async () => {
+test('a file that goes elsewhere while another is read for the patch is edited at its new place', async () => {
   const [known, unknown, moved] = [await makePicture('a.jpg'), await makePicture('b.jpg'), at('moved.jpg')];
   await call('PUT', '', { path: known, title: 'Mine' });
   const { stat: realStat } = await vi.importActual<typeof import('node:fs/promises')>('node:fs/promises');
@@ -205,9 +206,9 @@ test('a file that goes elsewhere while another is read for the patch is not edit
     }
     return realStat(path);
   });
-  const { status } = await call('PATCH', '/batch', { paths: [known, unknown], patch: { title: 'Lost' } });
+  const { status } = await call('PATCH', '/batch', { paths: [known, unknown], patch: { title: 'Both' } });
   vi.mocked(stat).mockReset();
-  expect([status, (await read(moved)).body.title, countRows()]).toEqual([500, 'Mine', 2]);
+  expect([status, (await read(moved)).body.title, countRows()]).toEqual([200, 'Both', 2]);
 
   holdFolderIndexing(at('.'));
   const held = await call('PUT', '', { path: moved, title: 'Lost' });

@@ -1,6 +1,7 @@
 import Router from '@koa/router';
 import { bodyOf } from '../../lib/http/request-body';
 import { textListOf, textOf } from '../../lib/http/request-values';
+import { jsonInTurns } from '../../lib/turns/in-turns';
 import {
   clearHistoryByAgency,
   deleteHistoryRecord,
@@ -19,7 +20,11 @@ historyRoutes.get(
   withPlainErrors(async (ctx) => {
     const agency = textOf(ctx.query.agency);
     if (!agency) return plainError(ctx, 400, 'Missing agency');
-    ctx.body = ctx.query.logs === 'sizes' ? await getHistoryHeads(agency) : getHistoryByAgency(agency);
+    ctx.type = 'json';
+    ctx.body =
+      ctx.query.logs === 'sizes'
+        ? await jsonInTurns(await getHistoryHeads(agency))
+        : getHistoryByAgency(agency);
   }),
 );
 

@@ -12,7 +12,7 @@ import {
   taskStates,
   withScriptedRuns,
 } from '../../../tests/scripted-runs';
-import { updateFilePathInDb } from '../library/records/rekey-file';
+import { deleteFileRecordsFromDb, updateFilePathInDb } from '../library/records/rekey-file';
 import { stopKeepingAiTasks } from '../status-controller/queue/kept-ai-tasks';
 import {
   addTask,
@@ -94,17 +94,19 @@ describe('AI work that a page had started', () => {
     expect(getInterruptedJobs()).toEqual([
       { id: 'bg-1', intent: 'ai-only', agency: null, folder: '/p', totalFiles: 3 },
     ]);
+    getDb().exec("INSERT INTO image_metadata (file_path, file_mtime) VALUES ('/p/3.jpg', 1)");
+    deleteFileRecordsFromDb('/p/3.jpg');
     resumeInterruptedJobs();
-    const again = { status: 'queued', options, batchGroup: 'bg-1', batchGroupTotal: 3 };
+    const again = { status: 'queued', options, batchGroup: 'bg-1', batchGroupTotal: 2 };
     expect(listTasks()).toMatchObject([
       { ...again, files: [join('/p/renamed.jpg')] },
-      { ...again, files: [join('/p/2.jpg'), join('/p/3.jpg')] },
+      { ...again, files: [join('/p/2.jpg')] },
     ]);
     expect(getInterruptedJobs()).toEqual([]);
     // Cut off once more.
     stopKeepingAiTasks();
     restart();
-    expect(getInterruptedJobs()).toMatchObject([{ totalFiles: 3 }]);
+    expect(getInterruptedJobs()).toMatchObject([{ totalFiles: 2 }]);
   });
 
   test('is forgotten when the user discards it, or had stopped it', () => {

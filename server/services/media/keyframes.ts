@@ -6,23 +6,25 @@ import { probeVideoInfo } from './video-probe';
 
 /**
  * Saves one frame as a JPEG that fits into a square of `size` pixels. A negative seek means the very first
- * frame, without looking for a position.
+ * frame, without looking for a position. The signal keeps it from being begun, but does not end it.
  */
 export async function extractFrame(
   videoPath: string,
   outputPath: string,
   seekSeconds = 1,
   size = 256,
+  signal?: AbortSignal,
 ): Promise<void> {
-  await withFfmpegSlot(() =>
-    spawnPromise(FFMPEG_BIN, [
+  await withFfmpegSlot(async () => {
+    signal?.throwIfAborted();
+    await spawnPromise(FFMPEG_BIN, [
       ...['-threads', '1'],
       ...(seekSeconds >= 0 ? ['-ss', String(Number(seekSeconds.toFixed(6)))] : []),
       ...[...videoInput(videoPath), '-map', '0:v:0', '-frames:v', '1'],
       ...['-vf', `scale=${size}:${size}:force_original_aspect_ratio=decrease`],
       ...['-q:v', '4', '-update', '1', '-y', outputPath],
-    ]),
-  );
+    ]);
+  });
   // A position behind the last frame is no failure to FFmpeg.
   if (!existsSync(outputPath)) throw new Error(`No frame at ${seekSeconds} s of ${videoPath}`);
 }

@@ -8,7 +8,7 @@ import {
   utimesSync,
   writeFileSync,
 } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { availableParallelism, tmpdir } from 'node:os';
 import { join } from 'node:path';
 import sharp from 'sharp';
 import { afterAll, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest';
@@ -16,7 +16,7 @@ import { openMemoryDatabase } from '../../../tests/memory-database';
 import { RunLostError, runApart } from '../../lib/apart/run-apart';
 import { closeDatabase, getDb } from '../storage/database';
 import { deleteSetting, setSetting } from '../storage/settings';
-import { FFMPEG_BIN, FFPROBE_BIN, spawnPromise } from './ffmpeg';
+import { FFMPEG_BIN, FFPROBE_BIN, ffmpegSlotCount, spawnPromise, withFfmpegSlot } from './ffmpeg';
 import { markOutdatedThumbnails } from './outdated-thumbnails';
 import { batchGetVideoInfo, updateVideoInfo } from './stored-video-info';
 import {
@@ -173,6 +173,28 @@ describe('videos', () => {
     expect(batchGetVideoInfo([clip, '/other.mp4'])).toEqual(
       new Map([[clip, { ...facts, duration: 0.8, fps: 30 }]]),
     );
+  });
+
+  it('nobody waits for any more are not begun, and get no placeholder', async () => {
+    const clip = join(folder, 'passed.mp4');
+    writeFileSync(clip, 'no video');
+    let free = () => {};
+    const isFree = new Promise<void>((resolve) => {
+      free = resolve;
+    });
+    const busy = Array.from({ length: ffmpegSlotCount(availableParallelism()) }, () =>
+      withFfmpegSlot(() => isFree),
+    );
+    vi.mocked(runApart).mockClear();
+    const waiting = new AbortController();
+    const dropped = generateVideoThumbnail(clip, 256, waiting.signal);
+    // It stands in the queue by now.
+    await new Promise((resolve) => setTimeout(resolve, 50));
+    waiting.abort();
+    free();
+    await expect(dropped).rejects.toMatchObject({ name: 'AbortError', message: 'Aborted' });
+    await Promise.all(busy);
+    expect([vi.mocked(runApart).mock.calls, keys()]).toEqual([[], []]);
   });
 
   it.each([FFMPEG_BIN, FFPROBE_BIN])('are no damaged ones when nothing could run %s', async (lost) => {

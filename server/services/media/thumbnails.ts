@@ -50,7 +50,7 @@ export function generateThumbnail(
       // Whoever asked may have left while the job waited for its turn.
       throwIfAborted(signal);
       const file = prepareThumbFile(key);
-      await writeOrPlaceholder(imagePath, file, () => shrinkImage(imagePath, file, size));
+      await writeOrPlaceholder(imagePath, file, signal, () => shrinkImage(imagePath, file, size));
       return file;
     });
     return { key, sourceMtime, thumbPath };
@@ -67,7 +67,9 @@ export function generateVideoThumbnail(
     const sourceMtime = (await stat(videoPath)).mtimeMs;
     throwIfAborted(signal);
     const thumbPath = prepareThumbFile(key);
-    await writeOrPlaceholder(videoPath, thumbPath, () => extractFrame(videoPath, thumbPath, -1, size));
+    await writeOrPlaceholder(videoPath, thumbPath, signal, () =>
+      extractFrame(videoPath, thumbPath, -1, size, signal),
+    );
     // FFmpeg tells these facts too, but cuts the length to hundredths of a second, which a limit can turn on.
     const video = size === THUMB_SIZE ? await readVideoInfo(videoPath) : undefined;
     return { key, sourceMtime, thumbPath, video };
@@ -154,11 +156,13 @@ function gridQuality(): number {
 async function writeOrPlaceholder(
   sourcePath: string,
   thumbPath: string,
+  signal: AbortSignal | undefined,
   write: () => Promise<void>,
 ): Promise<void> {
   try {
     await write();
   } catch (error) {
+    throwIfAborted(signal);
     // A source that cannot be read now is not a damaged one, and must not keep the placeholder. Nor must one that no
     // program could look at, or whose picture found no room: the placeholder is much smaller.
     await access(sourcePath, constants.R_OK);

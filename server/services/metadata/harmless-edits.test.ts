@@ -21,7 +21,7 @@ import { pathKey } from '../../lib/path-key';
 import { fileLocksFree } from '../../lib/turns/file-lock';
 import { shutdownExifTool } from '../media/exiftool-client';
 import { holdKey, releaseKey } from '../sources/index-gate';
-import { closeDatabase } from '../storage/database';
+import { closeDatabase, getDb } from '../storage/database';
 import { deleteSetting, setSetting } from '../storage/settings';
 import { parseMetadataFromFile, readMetadata } from './embedded/embedded-import';
 import { stopFileUpdates } from './embedded/file-updates';
@@ -270,4 +270,14 @@ it('replaces no text in a folder that is being moved', async () => {
   const replacement = { find: 'Quay', replace: 'Pier', fields: ['title'], caseSensitive: true } as const;
   await expect(replaceInFolder(folder, replacement)).rejects.toThrow('is being moved');
   expect((await readMetadata(path)).title).toBe('Quay at dusk');
+});
+
+it('replaces a title without losing keywords that the index cannot read', async () => {
+  const path = await picture('jpg', '-XMP-dc:Title=Old mole', '-XMP-dc:Subject=sea');
+  await readMetadata(path);
+  getDb().prepare(`UPDATE image_metadata SET keywords = '["sea' WHERE file_path = ?`).run(path);
+  const replacement = { find: 'mole', replace: 'pier', fields: ['title'], caseSensitive: true } as const;
+  expect(await replaceInFolder(folder, replacement)).toBe(1);
+  const stored = getDb().prepare('SELECT title, keywords FROM image_metadata WHERE file_path = ?').get(path);
+  expect(stored).toEqual({ title: 'Old pier', keywords: '["sea' });
 });

@@ -17,7 +17,7 @@ import { inTurns } from '../../lib/turns/in-turns';
 import { isHeld } from '../sources/index-gate';
 import { noteSourceReadFailure } from '../sources/source-read-gate';
 import { getDb, prepared } from '../storage/database';
-import { moveMark, moveMarks } from '../storage/moved-files';
+import { moveMark, moveMarks, placeSince } from '../storage/moved-files';
 import { storedForm } from '../storage/stored-paths';
 import { emptyMetadata, readMetadataGroup } from './embedded/embedded-import';
 import { saveForFiles } from './embedded/file-updates';
@@ -69,8 +69,10 @@ export async function saveMetadataEdit(
   edit: MetadataEdit,
   { isWhole = true, traits }: SaveOptions = {},
 ): Promise<EffectiveMetadata> {
+  const begun = moveMark(filePath);
   const mtime = await readMtime(filePath);
   const imported = await ensureIndexed([filePath]);
+  assertInPlace([filePath], begun);
 
   // From here on nothing is awaited, so that no other save can come between reading the row and writing it.
   const base = getEditableMetadata(filePath) ?? imported.get(filePath) ?? emptyMetadata();
@@ -90,8 +92,10 @@ export async function patchMetadata(
   traits?: readonly PhotoTraits[],
 ): Promise<PatchedFile[]> {
   const started = performance.now();
+  const begun = moveMark(filePaths[0]!);
   const mtimes = await readMtimes(filePaths);
   const imported = await ensureIndexed(filePaths);
+  assertInPlace(filePaths, begun);
 
   // As above: what was saved since the request came in must not be lost.
   const rows = batchGetEditableMetadata(filePaths);
@@ -150,6 +154,12 @@ function withoutConflict<Fields extends { editorial: boolean; aiGenerated: boole
   fields: Fields,
 ): Fields {
   return fields.editorial && fields.aiGenerated ? { ...fields, aiGenerated: false } : fields;
+}
+
+/** Looking at thousands of files takes seconds. Meanwhile another photo may have come to the path of one of them. */
+function assertInPlace(filePaths: readonly string[], since: string): void {
+  const moved = filePaths.find((path) => placeSince(since, path) !== path);
+  if (moved) throw new Error(`${basename(moved)} has moved`);
 }
 
 async function readMtime(filePath: string): Promise<number> {

@@ -40,7 +40,8 @@ export function findEmptyFiles(filePaths: readonly string[]): Set<string> {
 }
 
 export function awaitsContent(filePath: string): boolean {
-  return readRow(filePath)?.file_mtime === EMPTY_FILE_MTIME;
+  const row = prepared<{ file_mtime: number }>('SELECT file_mtime FROM image_metadata WHERE file_path = ?');
+  return row.get(storedForm(filePath))?.file_mtime === EMPTY_FILE_MTIME;
 }
 
 /** The row, fresh or not. Fails when its keywords are damaged. */

@@ -37,10 +37,14 @@ export function listFileNotes<Note>(kind: FileNoteKind): { id: string; note: Not
   return listUnfinished(kind).map(({ id, value }) => ({ id, note: JSON.parse(value) }));
 }
 
-/** To be called in the transaction that moves the rows. `rebase` gives nothing for what has not moved. */
-export function repointFileNotes(rebase: (path: string) => string | undefined): void {
+/**
+ * To be called in the transaction that moves the rows. `rebase` gives nothing for what has not moved. `name` is that of
+ * what has, in lower case and as JSON spells it: a note may list thousands of files, and most moves concern none of them.
+ */
+export function repointFileNotes(name: string, rebase: (path: string) => string | undefined): void {
   for (const kind of FILE_NOTE_KINDS) {
     for (const { id, value } of listUnfinished(kind)) {
+      if (!value.toLowerCase().includes(name)) continue;
       const moved = withPaths(JSON.parse(value), (path) => rebase(path) ?? path);
       if (moved !== value) noteUnfinished(kind, id, moved);
     }

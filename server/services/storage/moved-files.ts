@@ -116,9 +116,15 @@ export function recentMoves(): { from: string; to: string }[] {
   return all.flatMap(({ from, to, order }) => (to ? [{ from, to: follow(to, order) }] : []));
 }
 
+const DELETED = '.deleted';
+
 /** No file is there, so nothing about a deleted one reaches the next one of its name. */
 export function placeOfDeleted(path: string): string {
-  return join(dirname(path), '.deleted', basename(path));
+  return join(dirname(path), DELETED, basename(path));
+}
+
+export function isPlaceOfDeleted(path: string): boolean {
+  return basename(dirname(path)) === DELETED;
 }
 
 export function rememberMove(oldPath: string, newPath: string): void {

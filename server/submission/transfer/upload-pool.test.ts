@@ -236,6 +236,14 @@ it('deletes a half copy later that the server still holds open at first', async 
   expect(remoteNames()).toEqual([]);
 });
 
+it('does not take an older copy of the same size for a new one that broke off', async () => {
+  const { server, upload } = await meet('explicit');
+  writeFileSync(join(server.root, 'a'), Buffer.alloc(20_000_000));
+  Object.assign(server.faults, { keepsOlderCopy: true, store: { a: ['drop'] } });
+  const ownServer = { isRecorded: () => false, onOlderCopy: () => {} };
+  expect((await upload(makeFiles({ a: 20_000_000 }), { ownServer, maxRetries: 1 })).failed).toEqual(['a']);
+});
+
 it('deletes nothing at an agency, which may have taken up what it has got', async () => {
   const { server, upload, remoteNames } = await meet('explicit');
   server.faults.store.a = ['drop', 'refuse', 'refuse'];

@@ -397,6 +397,36 @@ describe('several files', () => {
     expect(server.stored.get(A.path)).toMatchObject({ title: 'Harbour!', country: 'Portugal' });
   });
 
+  it('waits for descriptions that are still being copied into titles', async () => {
+    const user = userEvent.setup({ delay: null });
+    await editTogether(A, B);
+    holdSaves();
+    fireEvent.click(screen.getByRole('button', { name: /^Copy description/ }), { ctrlKey: true });
+    await user.type(await field('Title'), ' at dawn');
+    await user.click(saveButton());
+    expect(server.saves().map(({ method }) => method)).toEqual(['PUT']);
+    await answerSave(0);
+    await answerSave(1);
+    expect(server.stored.get(B.path)?.title).toBe('Harbour at dawn');
+  });
+
+  it('is not undone by an older edit of one file that could not be saved', async () => {
+    const user = userEvent.setup({ delay: null });
+    const { reselect } = await select(A);
+    holdSaves();
+    await user.type(await field('Title'), '!');
+    reselect(A, B);
+    await answerSave(0, 503);
+    await user.click(screen.getByRole('button', { name: /^Edit metadata/ }));
+    await user.type(await field('Title'), ' at dawn');
+    await user.click(saveButton());
+    await answerSave(1, 503);
+    await answerSave(2);
+    server.hold(() => false);
+    await act(flushPendingEdits);
+    expect(server.stored.get(A.path)?.title).toBe('Harbour at dawn');
+  });
+
   it('asks before it drops edits and before it leaves out files that are gone', async () => {
     const user = userEvent.setup({ delay: null });
     const { reselect } = await editTogether(A, B, C);

@@ -14,12 +14,17 @@ import { showOverlay } from './phone-state';
 const SLOW = { timeout: 20_000 };
 vi.setConfig({ testTimeout: 60_000 });
 
+const NO_TEXTS = { description: '', keywords: [], country: '', category: '', category2: '' };
+
 let jobs: Record<string, unknown>[];
 let deleted: string[];
+/** In place of the folder's listing. */
+let refusal: { status: number; error: object } | null;
 
 beforeEach(() => {
   jobs = [];
   deleted = [];
+  refusal = null;
   localStorage.clear();
   localStorage.setItem('mobile_last_folder', '/p');
   store.set(startState());
@@ -28,14 +33,16 @@ beforeEach(() => {
     'GET /api/settings': () => ({ adobeBrowserUpload: 'true', submission_headless: '0' }),
     'GET /api/settings/agency-enabled': () => ({ adobe: true, shutter: true, getty: true }),
     'GET /api/workspaces': () => [],
-    'GET /api/folders': () =>
-      listingOf(
-        ...[
-          fileAt('/p/ready.jpg', { metadataComplete: true }),
-          fileAt('/p/new.jpg', { metadataComplete: false }),
-          fileAt('/p/sent.jpg', { metadataComplete: true, adobeStatus: 3 }),
-        ].filter(({ path }) => !deleted.includes(path)),
-      ),
+    'GET /api/folders': () => {
+      if (refusal) return Response.json({ error: refusal.error }, refusal);
+      const files = [
+        fileAt('/p/ready.jpg', { metadataComplete: true }),
+        fileAt('/p/new.jpg', { metadataComplete: false }),
+        fileAt('/p/sent.jpg', { metadataComplete: true, adobeStatus: 3 }),
+      ];
+      return listingOf(...files.filter(({ path }) => !deleted.includes(path)));
+    },
+    'GET /api/metadata': () => ({ ...NO_TEXTS, title: 'Sea' }),
     'POST /api/jobs': (body) => ({ job: { id: `job-${jobs.push(body)}` } }),
   });
 });
@@ -83,14 +90,42 @@ it('sends a selection as it is, without the AI', async () => {
   ).toMatchObject([{ intent: 'submit-only', files: ['new.jpg'], options: { headless: true } }]);
 });
 
-it('closes the sheet of a photo that was deleted elsewhere', async () => {
+const readAgain = (client: QueryClient) =>
+  act(() => client.invalidateQueries({ queryKey: ['folder-contents'] }));
+
+it.each([
+  ['photo', () => deleted.push('/p/new.jpg')],
+  [
+    'folder',
+    () => {
+      refusal = { status: 404, error: { code: 'folders.notFound' } };
+    },
+  ],
+])('closes the sheet of a photo when its %s was deleted elsewhere', async (_, deleteIt) => {
   const client = await showFolder();
   act(() => store.set({ selection: new Set(['/p/new.jpg']) }));
   act(() => showOverlay('properties'));
   await find('dialog', 'Metadata');
-  deleted = ['/p/new.jpg'];
-  await act(() => client.invalidateQueries({ queryKey: ['folder-contents'] }));
+  deleteIt();
+  await readAgain(client);
   await waitFor(() => expect(screen.queryByRole('dialog')).toBeNull(), SLOW);
+});
+
+it.each([
+  ['selected', { selection: new Set(['/p/new.jpg']) }],
+  ['tapped', { activeFile: fileAt('/p/new.jpg') }],
+])('keeps the photo that was %s in its sheet, locked, while its drive is away', async (_, chosen) => {
+  const client = await showFolder();
+  act(() => store.set(chosen));
+  act(() => showOverlay('properties'));
+  const isLocked = () => screen.getByDisplayValue('Sea').matches(':disabled');
+  await waitFor(() => expect(isLocked()).toBe(false), SLOW);
+  refusal = { status: 503, error: { code: 'folders.sourceUnavailable', root: '/p', state: 'missing' } };
+  await readAgain(client);
+  await waitFor(() => expect(isLocked()).toBe(true), SLOW);
+  refusal = null;
+  await readAgain(client);
+  await waitFor(() => expect(isLocked()).toBe(false), SLOW);
 });
 
 const adobeTask = (id: string, status: ProcessingTask['status']): ProcessingTask => ({

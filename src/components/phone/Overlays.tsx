@@ -54,7 +54,7 @@ export function Overlays({ library }: { library: Library }): ReactElement {
       {overlay === 'tools' && <MobileToolsSheet fileActions={library.fileActions} />}
       {overlay === 'move' && <MobileMovePicker workspaces={library.workspaces} />}
       {overlay === 'hints' && folder.path && <MobileFolderDataSheet key={folder.path} folder={folder.path} />}
-      {overlay === 'properties' && <MobilePropertiesSheet />}
+      {overlay === 'properties' && <MobilePropertiesSheet folderError={folder.error} />}
       {overlay === 'ftp' && <MobileFtpDestinationsSheet listed={listedFilesOf(folder)} />}
       {overlay === 'report' && (
         <FullPage title={t('panel.msReport')} onBack={closeOverlay}>

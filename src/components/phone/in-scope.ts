@@ -1,9 +1,10 @@
 import { useMemo } from 'react';
+import { SourceUnavailableError } from '../../lib/files/sources';
 import type { UploadInputs } from '../../processing/runs/use-upload-targets';
 import type { OpenFolder } from '../workspace/library/open-folder';
 import type { GridFile } from '../workspace/lists/grid-file';
 import { useScreen } from '../workspace/state/screen-state';
-import { useSelectedFiles } from '../workspace/state/selection';
+import { useEditedFiles, useSelectedFiles } from '../workspace/state/selection';
 
 const NO_FILES: readonly GridFile[] = [];
 
@@ -17,6 +18,17 @@ export function useFilesInScope(): GridFile[] {
   const selected = useSelectedFiles();
   const active = useScreen('activeFile');
   return useMemo(() => (selected.length > 0 || !active ? selected : [active]), [selected, active]);
+}
+
+/** The same for the editor, which keeps its files while their drive is away. */
+export function useEditedInScope(folderError: Error | null): GridFile[] {
+  const selected = useEditedFiles(folderError);
+  const active = useScreen('activeFile');
+  const away = folderError instanceof SourceUnavailableError ? folderError.state : undefined;
+  return useMemo(() => {
+    if (selected.length > 0 || !active) return selected;
+    return [away ? { ...active, sourceUnavailable: away } : active];
+  }, [selected, active, away]);
 }
 
 export function useUploadInputs(listed: readonly GridFile[]): UploadInputs {

@@ -16,7 +16,7 @@ export function ReportCard({ label, headline, tone, shares = [], children }: Rep
   const drawn = shares.filter(({ value }) => value > 0);
   const sum = drawn.reduce((total, { value }) => total + value, 0);
   return (
-    <section aria-label={label} className="flex flex-col gap-2 rounded-lg border bg-card px-3 py-2.5">
+    <section className="flex flex-col gap-2 rounded-lg border bg-card px-3 py-2.5">
       <div className="flex items-baseline justify-between gap-2">
         <h4 className="font-medium">{label}</h4>
         <span className={cn('text-lg font-semibold', tone)}>{headline}</span>

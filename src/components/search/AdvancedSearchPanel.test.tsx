@@ -1,7 +1,6 @@
 import { act, render, screen } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
 import { beforeEach, expect, it } from 'vitest';
-import { SETTINGS_DEFAULTS } from '../../../common/settings-defaults';
 import { initI18n } from '../../lib/text/i18n';
 import { AdvancedSearchPanel } from './AdvancedSearchPanel';
 import { type AdvancedSearch, createAdvancedSearch } from './advanced-search';
@@ -13,22 +12,8 @@ let search: AdvancedSearch;
 beforeEach(() => {
   localStorage.clear();
   search = createAdvancedSearch(() => ({ workspaces: [], folderFlags: {} }));
-  const color = SETTINGS_DEFAULTS.folderColor;
-  const colors = {
-    default: color,
-    commercial: color,
-    editorial: color,
-    aiGenerated: color,
-    illustration: color,
-  };
   render(
-    <AdvancedSearchPanel
-      search={search}
-      workspaces={[]}
-      folderFlags={{}}
-      colors={colors}
-      onOpenInWorkspace={() => {}}
-    />,
+    <AdvancedSearchPanel search={search} workspaces={[]} folderFlags={{}} onOpenInWorkspace={() => {}} />,
   );
 });
 

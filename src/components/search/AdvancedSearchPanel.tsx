@@ -1,6 +1,5 @@
 import { memo, type ReactElement } from 'react';
 import { useTranslation } from 'react-i18next';
-import type { ContentTypeColors } from '../../lib/folders/folder-types';
 import type { Library } from '../../lib/search/list-request';
 import { ConfirmDialog } from '../common/ConfirmDialog';
 import { SourceUnavailableNotice } from '../common/source-unavailable';
@@ -11,7 +10,6 @@ import { SearchStatusBar } from './SearchStatusBar';
 
 interface AdvancedSearchPanelProps extends Library {
   search: AdvancedSearch;
-  colors: ContentTypeColors;
   /** The folder was there a moment ago. */
   onOpenInWorkspace: (folder: string) => void;
 }
@@ -20,7 +18,7 @@ interface AdvancedSearchPanelProps extends Library {
 export const AdvancedSearchPanel = memo(function AdvancedSearchPanel(
   props: AdvancedSearchPanelProps,
 ): ReactElement {
-  const { search, workspaces, folderFlags, colors, onOpenInWorkspace } = props;
+  const { search, workspaces, folderFlags, onOpenInWorkspace } = props;
   const { paths } = useSearchField(search, 'hits');
   const unavailableFolder = useSearchField(search, 'unavailableFolder');
   const openInWorkspace = async (folder: string) => {
@@ -39,7 +37,7 @@ export const AdvancedSearchPanel = memo(function AdvancedSearchPanel(
         </div>
       )}
       {paths.length > 0 ? (
-        <SearchFolderList search={search} colors={colors} onOpenInWorkspace={openInWorkspace} />
+        <SearchFolderList search={search} onOpenInWorkspace={openInWorkspace} />
       ) : (
         <NothingFound search={search} />
       )}

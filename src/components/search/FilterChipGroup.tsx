@@ -6,7 +6,7 @@ interface FilterChipGroupProps<Value extends string> {
   label: string;
   options: readonly { value: Value; label: string; disabled?: boolean; title?: string }[];
   /** For more options than a line holds. */
-  layout?: 'wrap' | 'threeColumns';
+  layout?: 'wrap' | 'columns';
   /** Null looks for all of them. */
   value: Value | null;
   onChange: (value: Value | null) => void;
@@ -25,7 +25,7 @@ export function FilterChipGroup<Value extends string>(props: FilterChipGroupProp
         className={
           layout === 'wrap'
             ? 'flex w-full flex-wrap *:flex-auto'
-            : 'grid w-full grid-cols-[repeat(3,auto)] *:h-auto *:min-h-5 *:px-1 *:leading-tight *:whitespace-normal'
+            : 'grid w-full grid-cols-[repeat(auto-fit,minmax(66px,1fr))] *:h-auto *:min-h-5 *:px-1 *:leading-tight *:whitespace-normal'
         }
         label={label}
         value={value ?? 'all'}

@@ -5,7 +5,6 @@ import { flushSync } from 'react-dom';
 import { useTranslation } from 'react-i18next';
 import type { ContentTypeGroup } from '../../../common/library/records';
 import type { FolderGroup } from '../../../common/library/search';
-import { type ContentTypeColors, contentTypeGroup } from '../../lib/folders/folder-types';
 import { Button } from '../ui/button';
 import { cn } from '../ui/cn';
 import { ScrollArea } from '../ui/display';
@@ -16,12 +15,11 @@ import { orderFolderGroups, rangeSelectFolderGroups } from './hits';
 
 interface SearchFolderListProps {
   search: AdvancedSearch;
-  colors: ContentTypeColors;
   onOpenInWorkspace: (folder: string) => void;
 }
 
 /** The folders in which files were found. Choosing some shows only their files. */
-export function SearchFolderList({ search, colors, onOpenInWorkspace }: SearchFolderListProps): ReactElement {
+export function SearchFolderList({ search, onOpenInWorkspace }: SearchFolderListProps): ReactElement {
   const { t } = useTranslation(['search', 'common']);
   const { folderGroups } = useSearchField(search, 'hits');
   const sortFoldersByPath = useSearchField(search, 'sortFoldersByPath');
@@ -67,7 +65,6 @@ export function SearchFolderList({ search, colors, onOpenInWorkspace }: SearchFo
             <div className="flex min-h-0 flex-1 flex-col">
               <FolderRows
                 groups={groups}
-                colors={colors}
                 selectedFolders={selectedFolders}
                 ignoredFolders={ignoredFolders}
                 onChoose={choose}
@@ -102,7 +99,7 @@ function ListHead({ search, onShowAll }: { search: AdvancedSearch; onShowAll: ()
         type="button"
         aria-pressed={isAll}
         className={cn(
-          'flex h-6 min-w-0 flex-1 items-center gap-2 rounded px-2 text-start hover:bg-hover',
+          'flex h-6 min-w-0 flex-1 items-center gap-1 rounded px-1.5 text-start hover:bg-hover',
           isAll && 'bg-selected',
         )}
         onClick={({ shiftKey, ctrlKey, metaKey }) => !(shiftKey || ctrlKey || metaKey) && onShowAll()}
@@ -132,14 +129,13 @@ const ROW_HEIGHT = 24;
 
 interface FolderRowsProps {
   groups: readonly FolderGroup[];
-  colors: ContentTypeColors;
   selectedFolders: ReadonlySet<string>;
   ignoredFolders: ReadonlySet<string>;
   onChoose: (folder: string, event: MouseEvent) => void;
 }
 
 function FolderRows(props: FolderRowsProps): ReactElement {
-  const { groups, colors, selectedFolders, ignoredFolders, onChoose } = props;
+  const { groups, selectedFolders, ignoredFolders, onChoose } = props;
   const scroller = useRef<HTMLDivElement>(null);
   const rows = useMemo(() => withHeadings(groups), [groups]);
   const virtualizer = useVirtualizer({
@@ -159,7 +155,6 @@ function FolderRows(props: FolderRowsProps): ReactElement {
             <SearchFolderRow
               key={row.folder}
               group={row}
-              color={colors[contentTypeGroup(row.contentType).colorKey]}
               place={place}
               isSelected={selectedFolders.has(row.folder)}
               isIgnored={ignoredFolders.has(row.folder)}
@@ -178,8 +173,8 @@ function withHeadings(groups: readonly FolderGroup[]): Row[] {
   );
 }
 
-/** The headings keep their colours whatever colours the user gave the types. */
-const HEADING_COLORS: Readonly<Record<ContentTypeGroup, string>> = {
+/** Of the search tab, whatever colours the user gave the types. */
+export const SEARCH_TYPE_COLORS: Readonly<Record<ContentTypeGroup, string>> = {
   default: 'text-blue-700 dark:text-blue-300',
   commercial: 'text-success',
   editorial: 'text-destructive',
@@ -194,7 +189,7 @@ interface RowPlace {
 function TypeHeading({ type, place }: RowPlace & { type: ContentTypeGroup }): ReactElement {
   return (
     <h3
-      className={cn('absolute flex items-center px-2 text-xs font-semibold', HEADING_COLORS[type])}
+      className={cn('absolute flex items-center px-2 text-xs font-semibold', SEARCH_TYPE_COLORS[type])}
       style={place}
     >
       {type.toUpperCase()}
@@ -204,14 +199,14 @@ function TypeHeading({ type, place }: RowPlace & { type: ContentTypeGroup }): Re
 
 interface SearchFolderRowProps extends RowPlace {
   group: FolderGroup;
-  color: string;
   isSelected: boolean;
   isIgnored: boolean;
   onClick: (event: MouseEvent) => void;
 }
 
 function SearchFolderRow(props: SearchFolderRowProps): ReactElement {
-  const { group, color, place, isSelected, isIgnored, onClick } = props;
+  const { group, place, isSelected, isIgnored, onClick } = props;
+  const color = SEARCH_TYPE_COLORS[group.contentType];
   return (
     <button
       type="button"
@@ -227,9 +222,11 @@ function SearchFolderRow(props: SearchFolderRowProps): ReactElement {
       style={place}
       onClick={onClick}
     >
-      <Folder className="size-3.5 flex-none" style={{ color }} aria-hidden />
+      <Folder className={cn('size-3.5 flex-none', color)} aria-hidden />
       {/* Written from the right, so that what is cut off is the beginning; the mark keeps the separators in place. */}
-      <span className="min-w-0 flex-1 truncate text-left [direction:rtl]">{`\u200e${group.folder}`}</span>
+      <span
+        className={cn('min-w-0 flex-1 truncate text-left [direction:rtl]', color)}
+      >{`\u200e${group.folder}`}</span>
       <span className="flex-none text-muted-foreground tabular-nums">{group.count}</span>
     </button>
   );

@@ -14,6 +14,7 @@ import { SearchInput } from '../ui/field';
 import { Select } from '../ui/select';
 import { type AdvancedSearch, canSearch, useSearchField } from './advanced-search';
 import { FilterChipGroup } from './FilterChipGroup';
+import { SEARCH_TYPE_COLORS } from './SearchFolderList';
 import { SearchOptionsPopover } from './SearchOptionsPopover';
 
 interface SearchFormProps extends Library {
@@ -86,7 +87,7 @@ export function SearchForm({ search, ...library }: SearchFormProps): ReactElemen
       />
       <FilterChipGroup
         label={t('advanced.msStatus')}
-        layout="threeColumns"
+        layout="columns"
         value={filters.status}
         onChange={(status) => setFilters({ status })}
         options={[
@@ -159,6 +160,7 @@ function useFolderChoice({ workspaces, folderFlags }: Library) {
   const { t } = useTranslation('search');
   const groups = CONTENT_TYPE_GROUPS.map(({ id, label }) => ({
     group: label,
+    className: SEARCH_TYPE_COLORS[id],
     options: [
       { value: `type:${id}`, label: withIcon(Folders, t('advanced.allOfType', { type: label })) },
       ...workspaces

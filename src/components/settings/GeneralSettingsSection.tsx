@@ -130,7 +130,7 @@ function UpdateCheckRow(): ReactElement {
 function Attribution({ name, url, children }: { name: string; url: string; children: string }): ReactElement {
   return (
     <div>
-      <a href={url} target="_blank" rel="noopener noreferrer">
+      <a href={url} target="_blank" rel="noopener noreferrer" className="underline">
         {name}
       </a>
       {` · ${children}`}

@@ -15,11 +15,13 @@ beforeEach(() => {
   isSignedIn = false;
   saved = [];
   signIn.set({ isAsked: false });
-  const unlessEnded = (answer: () => object) => () =>
-    isSignedIn ? answer() : new Response('{}', { status: 401, headers: { 'WWW-Authenticate': 'Bearer' } });
+  const unlessEnded =
+    (answer: () => object, status = 401) =>
+    () =>
+      isSignedIn ? answer() : new Response('{}', { status, headers: { 'WWW-Authenticate': 'Bearer' } });
   serve({
     'PUT /api/metadata': (body) => unlessEnded(() => ({ count: saved.push(body) }))(),
-    'GET /api/workspaces': unlessEnded(() => ['/p']),
+    'GET /api/workspaces': unlessEnded(() => ['/p'], 429),
     'HEAD /': unlessEnded(() => ({})),
     'GET /api/approvals': () => refuse(401, 'Sign in to the agency'),
     'POST /': ({ token }) => {

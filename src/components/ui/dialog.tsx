@@ -5,6 +5,7 @@ import { useTranslation } from 'react-i18next';
 import { IconButton } from './button';
 import { cn } from './cn';
 import { keepToItself } from './keys';
+import { focusedBeforeMenu } from './page-at-rest';
 
 interface DialogProps {
   open: boolean;
@@ -68,7 +69,7 @@ export function Dialog({
           }}
           onInteractOutside={keepOpen}
           onOpenAutoFocus={(event) => {
-            focusBefore.current = document.activeElement;
+            focusBefore.current = openerOf(document.activeElement);
             const content = event.currentTarget as HTMLElement;
             // In a dialog that is only read, the cross would show its tooltip to everybody.
             const isOnlyRead = content.querySelector('a[href], button, input, textarea') === cross.current;
@@ -113,6 +114,14 @@ export function Dialog({
       </RadixDialog.Portal>
     </RadixDialog.Root>
   );
+}
+
+/** An entry of a menu goes with its menu. What stays is the button that opened it, or what was at hand before. */
+function openerOf(element: Element | null): Element | null {
+  const menu = element?.closest('[role="menu"]');
+  if (!menu) return element;
+  const button = document.getElementById(menu.getAttribute('aria-labelledby') ?? '');
+  return button ? openerOf(button) : focusedBeforeMenu();
 }
 
 /** A list takes the focus only to be scrolled; a dialog that begins with one begins at the control behind it. */

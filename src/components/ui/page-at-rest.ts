@@ -1,5 +1,10 @@
 import { useLayoutEffect } from 'react';
 
+let focusedBefore: Element | null = null;
+
+/** What had the focus when the open menu came up. */
+export const focusedBeforeMenu = () => focusedBefore;
+
 /**
  * Stands in an open menu or list. Those hide the page behind them from screen readers, and what is hidden must not
  * be able to take the focus either.
@@ -7,8 +12,12 @@ import { useLayoutEffect } from 'react';
 export function PageAtRest(): null {
   useLayoutEffect(() => {
     const page = document.getElementById('root');
+    focusedBefore = document.activeElement;
     page?.toggleAttribute('inert', true);
-    return () => page?.removeAttribute('inert');
+    return () => {
+      focusedBefore = null;
+      page?.removeAttribute('inert');
+    };
   }, []);
   return null;
 }

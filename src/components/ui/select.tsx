@@ -13,6 +13,8 @@ interface SelectOption<Value extends string = string> {
 
 interface SelectGroup<Value extends string = string> {
   group: string;
+  /** Of its heading. */
+  className?: string;
   options: readonly SelectOption<Value>[];
 }
 
@@ -46,7 +48,7 @@ export function Select<Value extends string = string>({
       options.map((entry) =>
         'group' in entry ? (
           <RadixSelect.Group key={entry.group}>
-            <RadixSelect.Label className="menu-label">{entry.group}</RadixSelect.Label>
+            <RadixSelect.Label className={cn('menu-label', entry.className)}>{entry.group}</RadixSelect.Label>
             {entry.options.map(optionRow)}
           </RadixSelect.Group>
         ) : (

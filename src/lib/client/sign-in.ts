@@ -15,17 +15,16 @@ export function fetchSignedIn(path: string, init: RequestInit = {}): Promise<Res
   if (init.keepalive) return fetch(path, init);
   return sendSignedIn(
     () => fetch(path, init),
-    ({ status, headers }) => isSignInRefusal(status, headers.get(CHALLENGE)),
+    ({ headers }) => headers.has(CHALLENGE),
     init.signal,
   );
 }
 
+/**
+ * Routes answer 401, too, when an agency wants its user to sign in; only the sign-in here comes with this header.
+ * Its refusals are not all 401: others say that it takes no password at the moment.
+ */
 export const CHALLENGE = 'WWW-Authenticate';
-
-/** Routes answer 401, too, when an agency wants its user to sign in; only the sign-in here comes with a challenge. */
-export function isSignInRefusal(status: number, challenge: string | null): boolean {
-  return status === 401 && challenge !== null;
-}
 
 export async function sendSignedIn<Answer>(
   send: () => Promise<Answer>,

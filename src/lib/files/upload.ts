@@ -1,6 +1,6 @@
 import type { FileImportResult } from '../../../common/library/operation-results';
 import { ServerError } from '../client/api';
-import { CHALLENGE, isSignInRefusal, sendSignedIn } from '../client/sign-in';
+import { CHALLENGE, sendSignedIn } from '../client/sign-in';
 import { parseJson } from '../client/text-lines';
 
 export interface UploadProgressEntry {
@@ -72,7 +72,7 @@ async function sendForm(
 ): Promise<FileImportResult | string> {
   const request = await sendSignedIn(
     () => post(form, onProgress),
-    (answer) => isSignInRefusal(answer.status, answer.getResponseHeader(CHALLENGE)),
+    (answer) => answer.getResponseHeader(CHALLENGE) !== null,
   );
   return request.status === 0 ? 'network error' : answerOf(request);
 }

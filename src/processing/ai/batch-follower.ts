@@ -3,7 +3,7 @@ import { useEffect, useEffectEvent, useState } from 'react';
 import type { BatchProgress, ConsentChoice } from '../../../common/ai/batch';
 import { useBatchRecognition } from '../../lib/ai/batch-recognition';
 import { sendTakeoverConsent } from '../../lib/ai/requests';
-import { ALL_FOLDER_CONTENTS } from '../../lib/client/queries';
+import { readListingsSoon } from '../../lib/folders/listing/folder-refresh';
 import { fetchAiBatchStatus } from '../../lib/jobs/runs';
 import { settingsQuery } from '../../lib/settings/settings';
 import { announceAiFiles } from './file-news';
@@ -24,7 +24,7 @@ export interface BatchFollower {
 
 const endListeners = new Set<() => void>();
 
-/** Calls back each time a batch that was followed is over. */
+/** Calls back when a batch that was followed is over, and none has come after it: Auto has one for each file. */
 export function useOnAiBatchEnd(callback: () => void): void {
   const onEnd = useEffectEvent(callback);
   useEffect(() => {
@@ -43,6 +43,7 @@ export function useBatchFollower(): BatchFollower {
   useEffect(() => {
     let isAlive = true;
     let timer: ReturnType<typeof setTimeout> | undefined;
+    let pause: ReturnType<typeof setTimeout> | undefined;
 
     const look = async () => {
       const status = await fetchAiBatchStatus();
@@ -55,6 +56,7 @@ export function useBatchFollower(): BatchFollower {
 
     const follow = async () => {
       let hasEnded = false;
+      clearTimeout(pause);
       await subscribeBatch((event) => {
         hasEnded = event.status === 'batch_done';
         // Whatever follows a question, also in a replay, shows that the batch waits no longer.
@@ -63,8 +65,10 @@ export function useBatchFollower(): BatchFollower {
       });
       if (!isAlive) return false;
       setQuestion(null);
-      void queryClient.invalidateQueries({ queryKey: ALL_FOLDER_CONTENTS });
-      for (const listener of endListeners) listener();
+      void readListingsSoon(queryClient);
+      pause = setTimeout(() => {
+        for (const listener of endListeners) listener();
+      }, POLL_MS);
       return hasEnded;
     };
 
@@ -72,6 +76,7 @@ export function useBatchFollower(): BatchFollower {
     return () => {
       isAlive = false;
       clearTimeout(timer);
+      clearTimeout(pause);
     };
   }, [queryClient, subscribeBatch]);
 
@@ -90,9 +95,7 @@ function questionIn({ needsConsent, batchId, error = '' }: BatchProgress): Takeo
 
 function readAgain(queryClient: QueryClient, path: string): void {
   void queryClient.invalidateQueries({ queryKey: ['metadata', path] });
-  // Files may be done faster than a large folder is read, so a read under way is left to finish.
-  for (const queryKey of [['folder-data'], ALL_FOLDER_CONTENTS]) {
-    void queryClient.invalidateQueries({ queryKey }, { cancelRefetch: false });
-  }
+  void queryClient.invalidateQueries({ queryKey: ['folder-data'] }, { cancelRefetch: false });
+  void readListingsSoon(queryClient);
   announceAiFiles([path]);
 }

@@ -1,6 +1,5 @@
 import type { QueryClient } from '@tanstack/react-query';
-import { folderContentsKey } from '../../lib/client/queries';
-import { parentFolderOf } from '../../lib/files/paths';
+import { readListingsSoon } from '../../lib/folders/listing/folder-refresh';
 import { fullPathsOf, isFinished } from '../tasks/task';
 import { allTasks, observeTasks, taskStore } from '../tasks/task-store';
 import { aiWorkSignature } from './enqueue';
@@ -49,13 +48,10 @@ export function announceAiTaskFiles(): () => void {
   };
 }
 
-/** Has a saved file read again at once, and its folder when a burst of saves is over. */
+/** Has a saved file read again at once, and its folder soon. */
 export function createMetadataSavedInvalidator(queryClient: QueryClient): (path: string) => void {
-  let quiet: ReturnType<typeof setTimeout> | undefined;
   return (path) => {
     void queryClient.invalidateQueries({ queryKey: ['metadata', path] });
-    clearTimeout(quiet);
-    const queryKey = folderContentsKey(parentFolderOf(path));
-    quiet = setTimeout(() => void queryClient.invalidateQueries({ queryKey }), BURST_MS);
+    void readListingsSoon(queryClient);
   };
 }

@@ -1,4 +1,5 @@
 import { QueryClient } from '@tanstack/react-query';
+import { renderHook } from '@testing-library/react';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import type { EditedRecord, EffectiveMetadata } from '../../../common/library/records';
 import { EMPTY_RECORD, startFakeServer } from '../../../tests/page/fake-server';
@@ -15,6 +16,7 @@ import {
   saveEdits,
   sendPendingEditsAndLeave,
   typeKeyword,
+  usePendingEdits,
 } from './pending-edits';
 
 initI18n();
@@ -163,6 +165,23 @@ describe('edits of one file', () => {
     expect(server.saves()[0]?.body.keywords).toEqual(['sea', '日落', 'beach']);
     await finishEdits(A);
     expect(server.stored.get(A)?.keywords).toEqual(['sea', '日落', 'beach']);
+  });
+
+  it('sends what waits and what is on its way once more when the page goes', async () => {
+    holdSaves();
+    editFile(queryClient, A, { title: 'typed' });
+    sendPendingEditsAndLeave();
+    void saveEdits(A);
+    sendPendingEditsAndLeave();
+    const sent = server.saves();
+    for (const save of sent) await save.answer();
+    expect(sent.map(({ body }) => body.title)).toEqual(['typed', 'typed', 'typed']);
+  });
+
+  it('stores the keyword that still stands in the entry when everything typed is to be stored', async () => {
+    typeKeyword(queryClient, A, 'tram');
+    expect(await flushPendingEdits()).toBe(true);
+    expect(server.stored.get(A)?.keywords).toEqual(['sea', 'tram']);
   });
 });
 
@@ -313,6 +332,12 @@ describe('edits of a photo that has left its path', () => {
     await server.saves()[2]?.answer(200, photo('For the other', COME));
     expect(shown()?.title).toBe('For the other');
     expect(countUnsavedFiles()).toBe(0);
+  });
+
+  it('are not shown for the photo that has come there', () => {
+    editFile(queryClient, A, { title: 'For the one that left' });
+    show(photo('new', COME));
+    expect(renderHook(() => usePendingEdits(A, shown())).result.current.values).toEqual({});
   });
 
   it('are sent also when the other one has the same text', async () => {

@@ -219,6 +219,21 @@ it('asks about what was missed while the computer was off, also on a page that s
   expect(sent()).toEqual(['blip', 'later']);
 });
 
+it('asks about what was missed while the page waited for the password', async () => {
+  settings = { autoSubmitExpired: 'false' };
+  await openPage(row('missed', '12:04'), row('later', '12:30'));
+  const { endSignIn } = await import('../../lib/client/sign-in');
+  const list = routes['GET /api/schedule']!;
+  routes['GET /api/schedule'] = () =>
+    new Response('{}', { status: 401, headers: { 'WWW-Authenticate': 'Bearer' } });
+  await tick(10);
+  routes['GET /api/schedule'] = list;
+  endSignIn();
+  await settled();
+  await tick(25);
+  expect(sent()).toEqual(['later']);
+});
+
 it('heeds what has changed while a drive woke up', async () => {
   listFolder = () => {
     vi.setSystemTime(Date.now() + 20_000);

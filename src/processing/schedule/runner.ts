@@ -4,6 +4,7 @@ import { scheduleTimeNow } from '../../lib/agencies/schedule-clock';
 import { dueScheduleRows, earliestPerAgency, type ScheduleRow } from '../../lib/agencies/schedule-rules';
 import { errorMessageOf } from '../../lib/client/api';
 import { subscribeServerEvents } from '../../lib/client/event-bus';
+import { signIn } from '../../lib/client/sign-in';
 import { type AgencySwitches, readSettingsAfresh, settingOrDefault } from '../../lib/settings/settings';
 import { isClosePending } from '../closing';
 import {
@@ -53,9 +54,14 @@ export function startScheduleRunner(env: ScheduleRunnerEnv): () => void {
     'jobs',
     (news) => void resolveEndedJobRows(news?.jobs).catch(() => {}),
   );
+  // Most often it has ended because the program was started anew.
+  const unsubscribeSignIn = signIn.subscribe(() => {
+    isReconciled = false;
+  });
   return () => {
     clearInterval(timer);
     unsubscribe();
+    unsubscribeSignIn();
   };
 }
 
@@ -105,6 +111,8 @@ async function fireDue(due: readonly ScheduleRow[]): Promise<void> {
   if (due.length === 0) return;
   // Auto Submit or an agency may have been switched off on another device. Without an answer nothing is fired.
   const { settings, switches } = await readSettingsAfresh();
+  // What was due when the question for the password came up may long have been missed.
+  if (!isReconciled) return;
   const abandoned = await fireScheduleRows(runnerEnv(), selectDueScheduleRows(due, switches), settings);
   if (abandoned.length === 0) return;
   await writeNotFireableFailures(abandoned);

@@ -7,6 +7,7 @@ import { updateFilePathInDb } from '../../../server/services/library/records/rek
 import { getHistoryByAgency } from '../../../server/services/schedule/submission-history';
 import { getDb } from '../../../server/services/storage/database';
 import { getSetting, setSetting } from '../../../server/services/storage/settings';
+import { listUnfinished } from '../../../server/services/storage/unfinished-work';
 import { closeAllBrowsers } from '../../../server/submission/browser/chrome/process';
 import { withPortal } from '../../../server/submission/browser/session';
 import { stopPipelineDirect } from '../../../server/submission/core/pipeline-runs';
@@ -16,6 +17,7 @@ import { runGettyPipeline } from '../../../server/submission/getty/run/pipeline'
 import { loginToGettyEsp } from '../../../server/submission/getty/sign-in';
 import { check } from '../../server/approval-client';
 import { at, call, library } from '../../server/running-library';
+import { atSubmits } from '../helpers/at-submits';
 import {
   chrome,
   described,
@@ -277,9 +279,10 @@ describe('a submit that was not seen to its end', () => {
 
   it('by a quit is stored by the next run that can read its batch, and never sent again', async () => {
     once(wasSubmitted, quit);
+    const notes = atSubmits(portal.state, () => listUnfinished('getty-submit').length);
     const files = await described(['a.jpg', 'b.jpg']);
     await run(files);
-    expect(stored(files)).toEqual([undefined, undefined]);
+    expect([notes, stored(files)]).toEqual([[1], [undefined, undefined]]);
 
     const batchId = portal.state.batches[0]!.id;
     const page = 'GET /contribute/batches/*';

@@ -9,9 +9,11 @@ import { getDb } from '../../../server/services/storage/database';
 import { deleteSetting, setSetting } from '../../../server/services/storage/settings';
 import { closeAllBrowsers } from '../../../server/submission/browser/chrome/process';
 import { stopPipelineDirect } from '../../../server/submission/core/pipeline-runs';
+import { listSent } from '../../../server/submission/shutterstock/sent-notes';
 import { check } from '../../server/approval-client';
 import { at } from '../../server/running-library';
 import { json } from '../../stand-ins/portal-replies';
+import { atSubmits } from '../helpers/at-submits';
 import {
   cardOf,
   chrome,
@@ -379,9 +381,17 @@ it.each([
 it('does not submit a file again whose click the end of the program came after', async () => {
   portal.state.freeSlots.photo = 1;
   once(wasAccepted, () => [stopAllRuns(), closeAllBrowsers(), pauses.page?.browser().disconnect()]);
+  const clicked = atSubmits(
+    portal.state,
+    () => listSent('photo').filter(({ clickedAt }) => clickedAt).length,
+  );
   const files = await photos(2);
   await run(files);
-  expect([portal.names('pending'), stored(files)]).toEqual([['p1.jpg'], [undefined, undefined]]);
+  expect([clicked, portal.names('pending'), stored(files)]).toEqual([
+    [2, 2],
+    ['p1.jpg'],
+    [undefined, undefined],
+  ]);
 
   // By now the program has forgotten which names it sent, as it does at a restart.
   vi.setSystemTime(Date.now() + 3_600_000);

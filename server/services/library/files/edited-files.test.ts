@@ -12,7 +12,7 @@ import { listNotes } from '../../metadata/embedded/write-notes';
 import { addWorkspace, invalidateSourceRoots } from '../../sources/workspaces';
 import { closeDatabase } from '../../storage/database';
 import { renameFolder } from '../folders/folder-transfer';
-import { deleteFiles, renameFiles } from './file-operations';
+import { deleteFiles, moveFiles, renameFiles } from './file-operations';
 
 /* What users do to files while the texts of a large edit are still on their way into them. */
 
@@ -75,13 +75,13 @@ it('a photo that is sent has its texts before its turn', async () => {
   expect(listNotes().length).toBeGreaterThan(PHOTOS / 2);
 });
 
-it('the texts follow their folder, which moves at once', async () => {
+it('the texts follow a photo and its folder, which move at once', async () => {
+  expect((await moveFiles([at(PHOTOS)], folder)).errors).toEqual([]);
   expect(await renameFolder(join(folder, 'shoot'), 'moved')).toEqual({ path: join(folder, 'moved') });
   expect(listNotes().length).toBeGreaterThan(PHOTOS / 2);
   await allWritten();
-  expect(await titlesIn(numbers.map((number) => at(number).replace('shoot', 'moved')))).toEqual(
-    numbers.map((number) => typed(number)),
-  );
+  const places = numbers.map((number) => at(number).replace('shoot', number === PHOTOS ? '.' : 'moved'));
+  expect(await titlesIn(places)).toEqual(numbers.map((number) => typed(number)));
 });
 
 it('closing takes the copies along that are in work', async () => {

@@ -1,8 +1,10 @@
 import { mkdirSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { basename, join } from 'node:path';
-import { afterEach, beforeEach, describe, expect, test } from 'vitest';
+import { afterEach, beforeEach, describe, expect, onTestFinished, test } from 'vitest';
 import { openMemoryDatabase } from '../../../../tests/memory-database';
+import { pathKey } from '../../../lib/path-key';
+import { holdKey, releaseKey } from '../../sources/index-gate';
 import { addWorkspace, invalidateSourceRoots } from '../../sources/workspaces';
 import { closeDatabase, getDb } from '../../storage/database';
 import { renameFolder } from '../folders/folder-transfer';
@@ -185,4 +187,13 @@ test('finds the first free name', async () => {
   for (const name of ['a.b.jpg', 'a.b_01.jpg']) addPhoto(name);
   expect(await findAvailablePath(root, 'a.b.jpg')).toBe(at('a.b_02.jpg'));
   expect(await findAvailablePath(root, 'c.jpg')).toBe(at('c.jpg'));
+});
+
+test('a photo cannot be deleted while its folder moves: its copy would lose all that is known of it', async () => {
+  const [path, key] = [addPhoto('old/x.jpg', 'mine'), pathKey(at('old'))];
+  holdKey(key);
+  onTestFinished(() => void releaseKey(key));
+  const errors = [{ file: path, error: '"x.jpg" is being moved' }];
+  expect(await deleteFiles([path])).toEqual({ deleted: [], errors });
+  expect([readdirSync(at('old')), known('old/x.jpg')]).toEqual([['x.jpg'], ['mine', 'mine']]);
 });

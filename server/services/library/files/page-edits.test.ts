@@ -1,4 +1,4 @@
-import { mkdtempSync, readdirSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import { copyFileSync, mkdtempSync, readdirSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
@@ -66,6 +66,17 @@ it('waits for a photo that is just moving', async () => {
   expect(titleOf('moved.jpg')).toBe('Typed');
 });
 
+it('gives nothing to another photo that comes to the path during the save', async () => {
+  const saving = save('a.jpg', { readAt: markOf('a.jpg') });
+  // At no time is there nothing at the path, which the save would notice.
+  copyFileSync(at('a.jpg'), at('moved.jpg'));
+  renameSync(at('b.jpg'), at('a.jpg'));
+  updateFilePathInDb(at('a.jpg'), at('moved.jpg'));
+  updateFilePathInDb(at('b.jpg'), at('a.jpg'));
+  await saving;
+  expect([titleOf('moved.jpg'), titleOf('a.jpg')]).toEqual(['Typed', 'Title of b.jpg']);
+});
+
 it('says that a photo is gone, and never when only its drive may be', async () => {
   const record = { readAt: markOf('a.jpg') };
   await deleteFiles([at('a.jpg')]);
@@ -114,4 +125,19 @@ it('edits several photos together only where each is still the one that was read
   expect(getEditableMetadata(at('a.jpg'))?.country).toBe('');
   await patchPageFiles([at('a.jpg')], patch, before, traits.slice(0, 1));
   expect(getEditableMetadata(at('a.jpg'))?.country).toBe('Spain');
+});
+
+it('follows a photo that moves while several are saved', async () => {
+  const paths = [at('a.jpg'), at('b.jpg')];
+  const saving = patchPageFiles(paths, { country: 'Spain' }, { readAt: markOf('a.jpg') });
+  for (const [from, to] of [
+    [at('b.jpg'), at('moved.jpg')],
+    [at('c.jpg'), at('b.jpg')],
+  ] as const) {
+    renameSync(from, to);
+    updateFilePathInDb(from, to);
+  }
+  await saving;
+  const countries = ['a.jpg', 'b.jpg', 'moved.jpg'].map((name) => getEditableMetadata(at(name))?.country);
+  expect(countries).toEqual(['Spain', '', 'Spain']);
 });

@@ -5,12 +5,13 @@ import type {
   PatchedFile,
   PhotoTraits,
 } from '../../../../common/library/records';
-import { withFileLock } from '../../../lib/turns/file-lock';
+import { pathKey } from '../../../lib/path-key';
+import { fileLocksFree, withFileLock } from '../../../lib/turns/file-lock';
 import { sleep } from '../../../lib/waits';
 import { PhotoGoneError, patchMetadata, saveMetadataEdit } from '../../metadata/metadata-edits';
 import { isHeld } from '../../sources/index-gate';
 import { checkSourceFor } from '../../sources/source-probe';
-import { placeSince } from '../../storage/moved-files';
+import { moveMark, placeSince } from '../../storage/moved-files';
 import { mayBeAway } from '../records/unseen-files';
 import { pathExists } from './file-transfer';
 
@@ -71,11 +72,20 @@ export async function patchPageFiles(
     if (place === null) throw new PhotoGoneError(path);
     return place;
   });
-  const results = await patchMetadata(places, patch, isKnown ? undefined : traits);
-  return results.map(({ path: place, metadata }, at) => {
-    const path = paths[at]!;
-    return place === path ? { path, metadata } : { path, metadata, movedTo: place };
-  });
+  const begun = moveMark(places[0]!);
+  try {
+    const results = await patchMetadata(places, patch, isKnown ? undefined : traits);
+    return results.map(({ path: place, metadata }, at) => {
+      const path = paths[at]!;
+      return place === path ? { path, metadata } : { path, metadata, movedTo: place };
+    });
+  } catch (error) {
+    // As above, for those of them that are just moving.
+    const keys = new Set(places.map(pathKey));
+    await fileLocksFree((key) => keys.has(key));
+    if (places.every((place) => placeSince(begun, place) === place)) throw error;
+    return patchPageFiles(paths, patch, { readAt: record.readAt ?? begun }, traits);
+  }
 }
 
 /** Null when the photo was deleted. */

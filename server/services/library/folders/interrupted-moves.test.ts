@@ -6,6 +6,7 @@ import {
   mkdtempSync,
   renameSync,
   rmSync,
+  utimesSync,
   writeFileSync,
 } from 'node:fs';
 import { tmpdir } from 'node:os';
@@ -73,7 +74,8 @@ test('half a copy is taken back, but not what others put there', async () => {
   beginMove(at('shoot'), at('copy'));
   cpSync(at('shoot'), at('copy'), { recursive: true, preserveTimestamps: true });
   writeFileSync(at('copy/phone.jpg'), 'uploaded meanwhile');
-  writeFileSync(at('copy/sub/2.jpg'), 'changed meanwhile');
+  writeFileSync(at('copy/sub/2.jpg'), 'shoot/sub/2.JPG');
+  utimesSync(at('copy/sub/2.jpg'), 1e9, 1e9);
   await startAgain();
   expect(['1.jpg', 'phone.jpg', 'sub/2.jpg'].filter((path) => existsSync(at(`copy/${path}`)))).toEqual([
     'phone.jpg',

@@ -1,12 +1,4 @@
-import {
-  appendFileSync,
-  existsSync,
-  mkdirSync,
-  mkdtempSync,
-  readdirSync,
-  rmSync,
-  writeFileSync,
-} from 'node:fs';
+import { existsSync, mkdirSync, mkdtempSync, readdirSync, rmSync, utimesSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join, sep } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
@@ -39,13 +31,15 @@ const filesIn = (path: string) =>
 test('removes the originals, but nothing that came or changed meanwhile', async () => {
   await copyTree(from, to, copied);
   writeFileSync(join(from, 'day 1', 'from phone.jpg'), '');
-  appendFileSync(join(from, 'day 2', 'a.jpg'), ' edited');
+  const edited = join(from, 'day 2', 'a.jpg');
+  writeFileSync(edited, 'as it');
+  utimesSync(edited, 1e9, 1e9);
   await removeOriginals(copied);
   expect(filesIn(from)).toEqual(['day 1', 'day 1/from phone.jpg', 'day 2', 'day 2/a.jpg']);
   expect(filesIn(to)).toEqual(['day 1', 'day 1/a.jpg', 'day 2', 'day 2/a.jpg']);
 
   rmSync(join(from, 'day 1', 'from phone.jpg'));
-  rmSync(join(from, 'day 2', 'a.jpg'));
+  rmSync(edited);
   await removeOriginals(copied);
   expect(existsSync(from)).toBe(false);
 });

@@ -71,6 +71,7 @@ test.each([
   ['names shift', '', 'In/b>In/c In/a>In/b In/z>In/a', 'In/b'],
   ['its second name is taken, too', '', 'In/a>In/b In/b>In/c +In/b', 'In/c'],
   ['its folder is renamed and made anew', '', 'In/>Alps/ +In/a', 'Alps/a'],
+  ['its folder is renamed, and its successor leaves', '', 'In/>Alps/ +In/a In/a>Done/a', 'Alps/a'],
   ['its folder is renamed after it has left', '', 'In/a>Done/a +In/a In/>Alps/', 'Done/a'],
   ['its successor is deleted', '', 'In/a>Done/a +In/a -In/a', 'Done/a'],
   ['the watcher reports its old path', '', 'In/a>In/b -In/a', 'In/b'],

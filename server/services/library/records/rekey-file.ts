@@ -6,7 +6,14 @@ import { repointFileNotes } from '../../storage/file-notes';
 import { placeOfDeleted, rememberDeletion } from '../../storage/moved-files';
 import { type Namesakes, rowForm } from './namesakes';
 import { FILE_PATH_TABLES, LARGE_THUMBNAILS, MET_NOW, type PathTable, QUEUE_TABLE } from './path-tables';
-import { type Rebase, rebaserOf, repointJobs, repointQueue, repointTaskFiles } from './rekey-jobs';
+import {
+  jsonNameOf,
+  type Rebase,
+  rebaserOf,
+  repointJobs,
+  repointQueue,
+  repointTaskFiles,
+} from './rekey-jobs';
 
 /**
  * Lets all that is stored about a file follow it to its new path. Nothing was there, so a row that is found was left by
@@ -60,7 +67,7 @@ export function deleteFileRecordsFromDb(filePath: string, hasNamesake = false): 
   const isThere = prepared('SELECT 1 FROM image_metadata WHERE file_path = ?').get(filePath) !== undefined;
   if (isThere) rememberDeletion(filePath);
   getDb().transaction(() => {
-    if (isThere) repointFileNotes(toDeleted(filePath, hasNamesake));
+    if (isThere) repointFileNotes(jsonNameOf(filePath), toDeleted(filePath, hasNamesake));
     if (!hasNamesake) {
       for (const { name, column } of FILE_PATH_TABLES) {
         prepared(`DELETE FROM ${name} WHERE ${column} = ?`).run(filePath);

@@ -17,9 +17,9 @@ interface StepRow {
  * called in the transaction that moves the other rows.
  */
 export function repointJobs(oldPath: string, rebase: Rebase): void {
-  repointFileNotes(rebase);
   const name = nameOf(oldPath);
-  const nameInJson = JSON.stringify(name).slice(1, -1);
+  const nameInJson = jsonNameOf(oldPath);
+  repointFileNotes(nameInJson, rebase);
 
   const steps = prepared<StepRow>(
     `SELECT job_steps.id, folder, files FROM job_steps JOIN jobs ON jobs.id = job_id
@@ -92,6 +92,11 @@ export function rebaserOf(oldPath: string, newPath: string, hasNamesake = false)
 /** Every path that is or lies in what was moved holds this, unless it counts from a folder that moved too. */
 function nameOf(path: string): string {
   return segmentsOf(path).at(-1)?.toLowerCase() ?? '';
+}
+
+/** The same for a search in JSON. */
+export function jsonNameOf(path: string): string {
+  return JSON.stringify(nameOf(path)).slice(1, -1);
 }
 
 function segmentsOf(path: string): string[] {

@@ -5,6 +5,7 @@ import {
   nearestTargetFrameRate,
 } from '../../../../common/library/frame-rates';
 import type { FpsFixPreviewRow, FpsFixResult } from '../../../../common/library/operation-results';
+import { withDraft } from '../../../lib/drafts';
 import { errorText } from '../../../lib/error-text';
 import { debugLog } from '../../../lib/logger/debug-log';
 import { getProcessingStateForFiles } from '../../status-controller/queue/processing-state';
@@ -147,7 +148,7 @@ async function retime(
   }
   const bareStream = `${output}.bin`;
   const filters = [BSF_BY_CODEC.get(codec), isMkv(output) && RATE_BSF_BY_CODEC.get(codec)?.(target)];
-  try {
+  return withDraft(bareStream, async () => {
     await spawnLong(FFMPEG_BIN, [
       ...['-y', ...videoInput(videoPath), ...COPY_TRACK, '-bsf:v', filters.filter(Boolean).join()],
       ...['-f', codec, bareStream],
@@ -160,10 +161,9 @@ async function retime(
       ...(codecTag === 'hvc1' ? ['-tag:v', codecTag] : []),
       output,
     ]);
-    return track.frames / target;
-  } finally {
     await rm(bareStream, { force: true }).catch(() => {});
-  }
+    return track.frames / target;
+  });
 }
 
 /** Some containers keep the old rate whatever one does. Such a file must not take the place of the video. */

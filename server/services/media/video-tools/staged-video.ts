@@ -1,6 +1,6 @@
-import { mkdir, rm, rmdir, stat } from 'node:fs/promises';
+import { mkdir, rmdir, stat } from 'node:fs/promises';
 import { basename, dirname, extname, join, resolve } from 'node:path';
-import { draftIn } from '../../../lib/drafts';
+import { draftIn, withDraft } from '../../../lib/drafts';
 import { tellOfFiles } from '../../../lib/http/file-news';
 import { renameWithRelease } from '../../../lib/rename-with-release';
 import { copyPermissions, replaceOriginalFile } from '../replace-original';
@@ -58,7 +58,7 @@ export async function writeStagedVideo(
   const track = await readTrack(videoPath);
   library.markFolderKnown(staging);
   await mkdir(staging, { recursive: true });
-  try {
+  await withDraft(output, async () => {
     const dateArgs = shootDate ? ['-metadata', `creation_time=${shootDate.toISOString()}`] : [];
     const duration = await write(output, dateArgs, track);
     assertSameTrack(await readTrack(output), { frames: track.frames, duration });
@@ -69,10 +69,7 @@ export async function writeStagedVideo(
       await copyPermissions(output, original);
       await library.replaceAt(finalPath, () => renameWithRelease(output, finalPath));
     }
-  } catch (error) {
-    await rm(output, { force: true }).catch(() => {});
-    throw error;
-  }
+  });
   // Other copies may lie there still; then it stays.
   if (replaceOriginal) await rmdir(staging).catch(() => {});
   if (shootDate) await library.stampVideoDates(finalPath, shootDate);

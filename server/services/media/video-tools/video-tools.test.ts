@@ -18,6 +18,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest';
 import { openMemoryDatabase } from '../../../../tests/memory-database';
+import { removeOpenDrafts } from '../../../lib/drafts';
 import { getProcessingStateForFiles } from '../../status-controller/queue/processing-state';
 import { closeDatabase, getDb } from '../../storage/database';
 import { FFMPEG_BIN, FFPROBE_BIN, spawnPromise } from '../ffmpeg';
@@ -166,6 +167,19 @@ describe('muting', () => {
     expect(readFileSync(video)).toEqual(readFileSync(join(samples, 'phone.mp4')));
     expect(readdirSync(join(folder, 'mute'))).toEqual(['phone.mp4']);
     expect(readFileSync(join(folder, 'mute', 'phone.mp4'), 'utf8')).toBe('from before');
+  });
+
+  it('leaves nothing half-made behind when Corvalo closes meanwhile', async () => {
+    const video = sample('phone.mp4');
+    const closing = muteVideo(video, {
+      ...library,
+      replaceAt: async (_path, bring) => {
+        removeOpenDrafts();
+        expect(readdirSync(join(folder, 'mute'))).toEqual([]);
+        return bring();
+      },
+    });
+    await expect(closing).rejects.toThrow('ENOENT');
   });
 
   it('does not take a video that cannot be read for a silent one', async () => {

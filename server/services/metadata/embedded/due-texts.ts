@@ -9,8 +9,7 @@ import { CLEANED_FIELDS, forgetNote, readNote, saveNote } from './write-notes';
  * What a file has yet to receive, by its note. To be asked with the file's lock in hand: before that, another photo may
  * come to its path.
  */
-export function textsDue(filePath: string): FileTexts {
-  const note = readNote(filePath);
+export function textsDue(filePath: string, note = readNote(filePath)): FileTexts {
   const stored = note && getEditableMetadata(filePath);
   if (!stored) return {};
   const texts = pickTexts(toWritableMetadata(stored), note.fields);
@@ -27,7 +26,7 @@ export function textsDue(filePath: string): FileTexts {
 export function settleTexts(filePath: string, written: FileTexts): void {
   const note = readNote(filePath);
   if (!note) return;
-  const due = textsDue(filePath);
+  const due = textsDue(filePath, note);
   const fields = note.fields.filter(
     (field) => field in due && !isDeepStrictEqual(due[field], written[field]),
   );

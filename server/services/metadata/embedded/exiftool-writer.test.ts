@@ -29,6 +29,7 @@ import { emptyMetadata, parseMetadataFromFile } from './embedded-import';
 import { writeMetadata as writeWithLock } from './exiftool-writer';
 import type { FileTexts } from './text-tags';
 import { writeStoredMetadata } from './write-back';
+import { saveNote } from './write-notes';
 
 let folder: string;
 
@@ -185,6 +186,21 @@ describe('a write', () => {
     expect(existsSync(copy)).toBe(true);
   });
 
+  it('leaves what another program has put in the place of the photo meanwhile, of the same size too', async () => {
+    const path = await picture('same size.jpg');
+    const theirs = readFileSync(path).reverse();
+    const client = getExifTool();
+    const writeOurs = client.write.bind(client);
+    const write = vi.spyOn(client, 'write').mockImplementationOnce(async (...args) => {
+      const result = await writeOurs(...args);
+      writeFileSync(path, theirs);
+      return result;
+    });
+    await expect(writeMetadata(path, { title: 'Ours' })).rejects.toMatchObject({ code: 'EBUSY' });
+    write.mockRestore();
+    expect(readFileSync(path)).toEqual(theirs);
+  });
+
   it.each(['jpg', 'png'])('leaves a .%s as it is when the write would change its picture', async (ext) => {
     const path = await picture(`guarded.${ext}`);
     const bytes = readFileSync(path);
@@ -266,6 +282,10 @@ it('writes what is stored, and never blanks a file that has nothing stored', asy
   saveMetadataCache(path, 1, { ...emptyMetadata(), keywords: ['sea'] });
   expect(await writeStoredMetadata(path)).toBe('written');
   expect((await tagsOf(path))['XMP:Subject']).toEqual(['sea']);
+  // A title that was deleted, and is not out of the file yet.
+  saveNote({ path, fields: ['title'] });
+  expect(await writeStoredMetadata(path)).toBe('written');
+  expect((await tagsOf(path))['XMP:Title']).toBeUndefined();
   rmSync(path);
   expect(await writeStoredMetadata(path)).toEqual({ error: expect.stringMatching(/no such file/) });
 });

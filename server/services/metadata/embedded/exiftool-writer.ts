@@ -5,8 +5,7 @@ import { isVideoFile } from '../../sources/scanner';
 import { getDb, withoutWaitingForDisk } from '../../storage/database';
 import { storeDateTags } from '../dates/stored-date-tags';
 import { updateMetadataMtime } from '../metadata-index';
-import { draftTexts } from './drafts/draft-makers';
-import { removeLeftover } from './drafts/text-drafts';
+import { makeTextDraft, removeLeftover } from './drafts/text-drafts';
 import { type FileTexts, tagsOf } from './text-tags';
 
 /**
@@ -16,11 +15,15 @@ import { type FileTexts, tagsOf } from './text-tags';
  * To be called with the file's lock in hand. Edits come by way of `saveForFiles`, which knows what has changed and looks
  * after failures.
  */
-export async function writeMetadata(filePath: string, texts: FileTexts): Promise<void> {
+export async function writeMetadata(
+  filePath: string,
+  texts: FileTexts,
+  makeDraft = makeTextDraft,
+): Promise<void> {
   if (isVideoFile(filePath)) return removeLeftover(filePath);
   if (Object.keys(tagsOf(texts)).length === 0) return;
   tellOfFiles('files:rewritten', [filePath]);
-  const { path, place, original, result, dates } = await draftTexts(filePath, texts);
+  const { path, place, original, result, dates } = await makeDraft(filePath, texts);
   await withDraft(path, () => takePlaceOf(place, path, original));
   // The index knows all that changed in the file, so the next read need not open it.
   const store = getDb().transaction(() => {

@@ -10,13 +10,14 @@ import { busEmit, hasBusSubscribers } from '../../../lib/http/event-bus';
 import { pathKey } from '../../../lib/path-key';
 import { fileLocksFree } from '../../../lib/turns/file-lock';
 import { getExifTool, shutdownExifTool } from '../../media/exiftool-client';
+import { holdKey, releaseKey } from '../../sources/index-gate';
 import { addWorkspace, invalidateSourceRoots } from '../../sources/workspaces';
 import { closeDatabase, getDb } from '../../storage/database';
 import { noteUnfinished } from '../../storage/unfinished-work';
 import { getEditableMetadata, saveMetadataCache } from '../metadata-index';
 import { emptyMetadata, parseMetadataFromFile } from './embedded-import';
 import { resumeFileUpdates, saveForFiles, stopFileUpdates } from './file-updates';
-import { forgetNote, listNotes } from './write-notes';
+import { forgetNote, listNotes, saveNote } from './write-notes';
 
 vi.mock('node:fs/promises', async (original) => {
   const real = await original<typeof import('node:fs/promises')>();
@@ -68,6 +69,10 @@ it('goes on at the next start with what a killed program did not write', async (
   noteUnfinished('write-back', pathKey(path), path);
   await resumeFileUpdates();
   expect([await titleIn(path), waiting()]).toEqual(['Saved', []]);
+  // What the index has got since then counts.
+  saveNote({ path, fields: ['title'], typed: { title: '"Older"' } });
+  await resumeFileUpdates();
+  expect([await titleIn(path), waiting()]).toEqual(['Saved', []]);
 });
 
 it('keeps an edit through every start while the disk is full, and brings it along with the next one', async () => {
@@ -99,6 +104,18 @@ it('goes on by itself when the drive is back', async () => {
   await until(() => expect(waiting()).toEqual([]));
   expect(await titleIn(path)).toBe('Back');
   expect(busEmit).not.toHaveBeenCalled();
+});
+
+it('leaves a photo alone while its folder moves', async () => {
+  const path = await picture('moving.jpg');
+  const before = readFileSync(path);
+  holdKey(pathKey(folder));
+  save([path], { title: 'Later' });
+  await settled();
+  expect(readFileSync(path)).toEqual(before);
+  releaseKey(pathKey(folder));
+  await until(() => expect(waiting()).toEqual([]));
+  expect(await titleIn(path)).toBe('Later');
 });
 
 it('forgets the edit of a file that has left the library', async () => {
@@ -136,9 +153,16 @@ it('names what fails for good in one notice, once, when a page is there', async 
   expect(await titleIn(locked)).toBe('Title');
 });
 
-it('writes the last of several edits', async () => {
+it('writes the last of several edits, also when it comes during a write', async () => {
   const path = await picture('twice.jpg');
-  for (const title of ['One', 'Two', 'Three']) save([path], { title });
+  const client = getExifTool();
+  const writeFirst = client.write.bind(client);
+  const write = vi.spyOn(client, 'write').mockImplementationOnce((...args) => {
+    save([path], { title: 'Three' });
+    return writeFirst(...args);
+  });
+  for (const title of ['One', 'Two']) save([path], { title });
   await until(() => expect(waiting()).toEqual([]));
+  write.mockRestore();
   expect(await titleIn(path)).toBe('Three');
 });

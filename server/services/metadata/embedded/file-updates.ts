@@ -23,7 +23,7 @@ import {
   saveMetadataCacheBatch,
 } from '../metadata-index';
 import { creditsToFill, readDefaultCredits } from './default-credits';
-import { callDraftMakers, dismissDraftMakers, draftPlaces } from './drafts/draft-makers';
+import { callDraftMakers, dismissDraftMakers, draftPlaces, draftTexts } from './drafts/draft-makers';
 import { settleTexts, textsDue } from './due-texts';
 import { emptyMetadata, readMetadata } from './embedded-import';
 import { writeMetadata } from './exiftool-writer';
@@ -42,6 +42,7 @@ import { forgetNote, listNotes, listNotesIn, noteEdit, noteReader, readNote, sav
  * differ from its row, and no others: there the file may hold better ones. Fails only when the index cannot be saved.
  */
 export function saveForFiles(entries: readonly MetadataEntry[]): void {
+  changes += 1;
   const credits = readDefaultCredits();
   const save = getDb().transaction(() => {
     const rows = entries.map(
@@ -76,6 +77,7 @@ export function saveForFiles(entries: readonly MetadataEntry[]): void {
  * that were saved while it moved find no file at the old one, so they are brought into the files afterwards.
  */
 export function repointFileUpdates(from: string, to: string): void {
+  changes += 1;
   const notes = listNotesIn(from);
   for (const { path } of notes) forgetNote(path);
   const moved = notes.map((note) => ({ ...note, path: to + note.path.slice(from.length) }));
@@ -119,6 +121,9 @@ export async function stopFileUpdates(): Promise<void> {
 
 let stops = 0;
 
+/** How often notes have been added. Where there is no new one, that of a written file need not be looked at again. */
+let changes = 0;
+
 /** It takes a moment until the makers of drafts are there. */
 const MANY_FILES = 100;
 
@@ -151,11 +156,12 @@ function updateFile(paths: readonly string[]): Promise<void> {
     if (!note || note.isGivenUp) return;
     // With its folder it moves at this moment; or its copy is under way, and must not be replaced by the half of it.
     if (isHeld(path) || awaitsContent(path)) return tryAgainLater();
-    const texts = textsDue(path);
+    const [texts, before] = [textsDue(path, note), changes];
     try {
-      for (const spelling of paths) await writeMetadata(spelling, texts);
+      for (const spelling of paths) await writeMetadata(spelling, texts, draftTexts);
       doubts.delete(key);
-      settleTexts(path, texts);
+      if (changes === before) forgetNote(path);
+      else settleTexts(path, texts);
     } catch (error) {
       const isPassing = (await mayPass(error, path)) || (isDoubtful(error) && hasTriesLeft(key));
       const log = isPassing ? debugLog : debugError;

@@ -1,6 +1,7 @@
 /* The AI work of pages that was cut off by the end of the program. The user says whether it goes on. */
 import { groupBy } from '../../../../common/group-by';
 import type { InterruptedJob } from '../../../../common/jobs/jobs';
+import { isPlaceOfDeleted } from '../../storage/moved-files';
 import {
   forgetKept,
   type KeptAiTask,
@@ -56,9 +57,15 @@ type Kept = { id: string; note: KeptAiTask };
 
 function requests(): [id: string, tasks: Kept[]][] {
   if (interrupted.size === 0) return [];
-  const left = listKeptAiTasks().filter(({ id, note }) => interrupted.has(id) && note.files.length > 0);
+  const left = listKeptAiTasks()
+    .filter(({ id }) => interrupted.has(id))
+    .map(({ id, note }) => ({ id, note: { ...note, files: note.files.filter(isThere) } }))
+    .filter(({ note }) => note.files.length > 0);
   return groupBy(left, ({ id, note }) => note.batchGroup ?? id);
 }
+
+/** The user may delete some before the answer. */
+const isThere = ({ absPath }: { absPath: string }) => !isPlaceOfDeleted(absPath);
 
 function countFiles(tasks: readonly Kept[]): number {
   return tasks.reduce((total, { note }) => total + note.files.length, 0);

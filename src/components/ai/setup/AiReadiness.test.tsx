@@ -130,11 +130,10 @@ describe('setting up llama.cpp', () => {
     ['llamacpp-preset', 'not available for this computer'],
     ['ollama', 'Local — Ollama'],
   ])('the provider %s is shown as "%s" there', (value, told) => {
-    render(
-      <ProviderSelect value={value} onSelect={() => {}} offerPresets offerLlamacpp={false} locked={false} />,
-    );
+    render(<ProviderSelect value={value} onSelect={() => {}} offerPresets offerLlamacpp={false} locked />);
     expect(screen.getByRole('combobox').textContent).toContain(told);
     expect(screen.queryAllByText(/Choose Ollama or a cloud model/)).toHaveLength(value === 'ollama' ? 0 : 1);
+    expect(screen.queryAllByText(/cannot be changed/)).toHaveLength(value === 'ollama' ? 1 : 0);
   });
 
   test('ends with the runtime when that fails', async () => {

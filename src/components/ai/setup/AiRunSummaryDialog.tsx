@@ -75,9 +75,9 @@ function FileGroup({ files, className, children }: FileGroupProps): ReactElement
   if (files.length === 0) return null;
   return (
     <section>
-      <h4 className={cn('mb-1 flex items-center gap-1.5 font-medium [&>svg]:size-3.5', className)}>
+      <h3 className={cn('mb-1 flex items-center gap-1.5 font-medium [&>svg]:size-3.5', className)}>
         {children}
-      </h4>
+      </h3>
       <ScrollArea tabIndex={0} className="max-h-32 rounded-md border px-2 py-1 text-sm select-text">
         <ul>
           {files.map(({ path, reason }) => (

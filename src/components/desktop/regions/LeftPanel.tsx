@@ -134,7 +134,6 @@ function SearchTab({ search, workspaces, folderTypes, navigation }: LeftPanelPro
       search={search}
       workspaces={workspaces}
       folderFlags={folderTypes.flags.data}
-      colors={folderTypes.colors}
       onOpenInWorkspace={navigation.openInWorkspace}
     />
   );

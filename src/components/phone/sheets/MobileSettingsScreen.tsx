@@ -37,10 +37,15 @@ export function MobileSettingsScreen(): ReactElement {
     if (taps.current === TAPS_TO_REVEAL) setAdvanced(true);
   };
 
+  const title = t('workspace:toolbar.settings');
   const Body = shown && SECTION_BODIES[shown.id];
   if (Body) {
     return (
-      <FullPage title={t(shown.labelKey)} onBack={leaving(() => setShown(null))}>
+      <FullPage
+        title={title}
+        heading={<h3 className="truncate">{t(shown.labelKey)}</h3>}
+        onBack={leaving(() => setShown(null))}
+      >
         <div key={shown.id} className="flex min-h-0 flex-1 flex-col gap-3 overflow-y-auto p-3 *:flex-none">
           {shown.id === 'ai' && <AiModeSwitches {...section} />}
           <div>
@@ -51,7 +56,6 @@ export function MobileSettingsScreen(): ReactElement {
     );
   }
 
-  const title = t('workspace:toolbar.settings');
   const listed = MOBILE_SETTINGS_SECTIONS.filter(
     ({ id }) => isAdvanced || !ADVANCED_SETTINGS_SECTIONS.includes(id),
   );

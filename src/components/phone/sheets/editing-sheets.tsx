@@ -1,6 +1,7 @@
 import { CornerLeftUp } from 'lucide-react';
 import { type ReactElement, useEffect } from 'react';
 import { useTranslation } from 'react-i18next';
+import { isFolderNotFoundError } from '../../../lib/folders/listing/folder-contents';
 import { useGridEditLock } from '../../../lib/view/grid-edit-lock';
 import { useIsWatching } from '../../../processing/ai/watch';
 import { useEditorDispatch } from '../../ai/entry-points';
@@ -11,7 +12,7 @@ import { HintFields, NoHints, SaveMark } from '../../workspace/files/hints/Folde
 import { useFolderHints } from '../../workspace/files/hints/use-folder-hints';
 import { guarded } from '../../workspace/state/questions';
 import { useScreen } from '../../workspace/state/screen-state';
-import { useFilesInScope } from '../in-scope';
+import { useEditedInScope } from '../in-scope';
 import { closeOverlay } from '../phone-state';
 import { Sheet } from './Sheet';
 
@@ -53,13 +54,14 @@ export function MobileFolderDataSheet({ folder }: { folder: string }): ReactElem
 /** Edits of several files wait for their Save button, so closing asks about them. */
 const closeEditor = guarded(closeOverlay);
 
-export function MobilePropertiesSheet(): ReactElement {
+export function MobilePropertiesSheet({ folderError }: { folderError: Error | null }): ReactElement {
   const { t } = useTranslation('workspace');
-  const files = useFilesInScope();
+  const files = useEditedInScope(folderError);
+  const isFolderGone = isFolderNotFoundError(folderError);
   const isFolderKnown = useScreen('shownFiles') !== null;
   // Edits of several files are the user's to give up, even when all of these are gone.
   const { locked } = useGridEditLock();
-  const isNothingLeft = isFolderKnown && files.length === 0 && !locked;
+  const isNothingLeft = !locked && (isFolderGone || (isFolderKnown && files.length === 0));
   useEffect(() => {
     if (isNothingLeft) closeOverlay();
   }, [isNothingLeft]);

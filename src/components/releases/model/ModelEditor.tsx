@@ -48,27 +48,30 @@ export function ModelEditor({ model, releases, folder }: ModelDetailAnswer): Rea
 
   return (
     <>
-      <div className="flex flex-none flex-wrap items-center gap-x-2 gap-y-1 border-b px-4 py-1.5">
-        <h2 className="min-w-32 flex-1 truncate">
+      {/* In a narrow panel the buttons go below the name, which would be cut off. */}
+      <div className="flex flex-none flex-wrap items-center justify-end gap-x-2 gap-y-1 border-b px-4 py-1.5">
+        <h2 className="min-w-0 flex-auto truncate">
           <span className="text-muted-foreground">Model releases / </span>
           <span className="font-medium">{copy.fullLegalName}</span>
         </h2>
-        <Button size="sm" onClick={() => manager.store.set({ importOpen: true })}>
-          Import existing release
-        </Button>
-        {isDeveloper && (
-          <Button size="sm" variant="primary" onClick={() => manager.store.set({ generateOpen: true })}>
-            Generate release
+        <div className="flex flex-wrap justify-end gap-x-2 gap-y-1">
+          <Button size="sm" onClick={() => manager.store.set({ importOpen: true })}>
+            Import existing release
           </Button>
-        )}
-        <Button
-          size="sm"
-          variant="ghost"
-          className="text-destructive"
-          onClick={() => manager.store.set({ pendingDelete: model })}
-        >
-          Delete
-        </Button>
+          {isDeveloper && (
+            <Button size="sm" variant="primary" onClick={() => manager.store.set({ generateOpen: true })}>
+              Generate release
+            </Button>
+          )}
+          <Button
+            size="sm"
+            variant="ghost"
+            className="text-destructive"
+            onClick={() => manager.store.set({ pendingDelete: model })}
+          >
+            Delete
+          </Button>
+        </div>
       </div>
       <ScrollArea className="flex-1">
         <div className="mx-auto flex max-w-4xl flex-col gap-4 p-4">

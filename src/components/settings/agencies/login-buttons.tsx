@@ -39,7 +39,14 @@ function AttemptButton({ attempt, disabled, hasIcon = true, children }: AttemptB
   const message = result?.ok === false ? result.message : undefined;
   return (
     <>
-      <Button busy={isRunning} disabled={disabled} title={message} onClick={() => void start()}>
+      <Button
+        busy={isRunning}
+        disabled={disabled}
+        title={message}
+        // While it runs, its text may ask the user to do something.
+        className={isRunning ? 'disabled:opacity-100' : undefined}
+        onClick={() => void start()}
+      >
         {hasIcon && !isRunning && <ResultIcon result={result} />}
         {children}
       </Button>

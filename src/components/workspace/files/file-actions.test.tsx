@@ -7,10 +7,13 @@ import { serve } from '../../../../tests/page/serve';
 import { createQueryClient } from '../../../lib/client/query-client';
 import { initI18n } from '../../../lib/text/i18n';
 import { unlockGridEdits, useGridEditLock } from '../../../lib/view/grid-edit-lock';
+import { discardEditsOf } from '../../../processing/edits/pending-edits';
 import { AppToaster } from '../../shell/AppToaster';
 import type { GridFile } from '../lists/grid-file';
 import { screen } from '../state/screen-state';
 import { type FileActions, useFileActions } from './file-actions';
+
+vi.mock('../../../processing/edits/pending-edits', { spy: true });
 
 initI18n();
 
@@ -112,7 +115,16 @@ test('deleting asks, forgets what is gone and tells what is not', async () => {
   await page.findByText(/b\.jpg: in use/);
   expect(requests).toEqual([['/api/files/delete', { files: [A.path, B.path] }]]);
   expect([...screen.get().selection]).toEqual([B.path]);
+  expect(discardEditsOf).toHaveBeenCalledExactlyOnceWith([A.path]);
   expect(screen.get().activeFile).toBeNull();
+});
+
+test('the menu of a file that is not selected deletes that file alone', async () => {
+  answers['/api/files/delete'] = { deleted: [C.path], errors: [] };
+  select(A, B);
+  fileActions.handleContextAction('delete', C);
+  await userEvent.click(await page.findByRole('button', { name: 'Delete' }));
+  await waitFor(() => expect(requests).toEqual([['/api/files/delete', { files: [C.path] }]]));
 });
 
 test('renaming by a rule sends what the preview shows, and stays as it was when a file fails', async () => {

@@ -57,7 +57,7 @@ test('the arrows move by one and by a row, and stop at the ends', () => {
 });
 
 test('Delete and F2 act on the selection, or else on the active file', () => {
-  openPage();
+  const { unmount } = openPage();
   press('Delete');
   press('F2');
   expect(shortcuts.onAction).not.toHaveBeenCalled();
@@ -70,6 +70,9 @@ test('Delete and F2 act on the selection, or else on the active file', () => {
   expect(shortcuts.renameFiles).toHaveBeenCalledExactlyOnceWith([A]);
   press('F2', window, { ctrlKey: true });
   expect(shortcuts.renameFiles).toHaveBeenCalledOnce();
+  unmount();
+  press('Delete');
+  expect(shortcuts.onAction).toHaveBeenCalledOnce();
 });
 
 test('a Mac deletes with Backspace too', () => {

@@ -1,4 +1,4 @@
-import { act, renderHook } from '@testing-library/react';
+import { renderHook } from '@testing-library/react';
 import { afterEach, expect, it, vi } from 'vitest';
 import { inPage } from '../../../../tests/page/test-page';
 import { SourceUnavailableError } from '../../../lib/files/sources';
@@ -60,22 +60,23 @@ it('the workspaces are looked at again when the drive of the open folder goes or
   expect(calls).toEqual([0, 1, 1, 2]);
 });
 
-it('a burst of news has the folder read once, and other news not at all', () => {
+it('news has the folder read once for many, less often where that takes long, and never breaks off a read', async () => {
   vi.useFakeTimers();
   const { client, render } = inPage();
-  const invalidate = vi.spyOn(client, 'invalidateQueries');
-  const { rerender } = render((folder: string) => useFolderStatusRefetch(folder), '/p' as string);
-  for (const type of ['status:changed', 'approval:changed', 'status:changed']) {
-    act(() => tell('status', { type }));
-    vi.advanceTimersByTime(100);
-  }
-  expect(invalidate).not.toHaveBeenCalled();
-  vi.advanceTimersByTime(200);
-  expect(invalidate).toHaveBeenCalledOnce();
-
+  const invalidate = vi
+    .spyOn(client, 'invalidateQueries')
+    .mockImplementation(() => new Promise((resolve) => setTimeout(resolve, 200)));
+  render(useFolderStatusRefetch, '/p');
   tell('status', { type: 'something:else' });
-  tell('status', { type: 'status:changed' });
-  rerender('/other');
-  vi.advanceTimersByTime(1000);
-  expect(invalidate).toHaveBeenCalledOnce();
+  await vi.advanceTimersByTimeAsync(1000);
+  expect(invalidate).not.toHaveBeenCalled();
+  // Ten a second for 5.2 s: a read of 0.2 s is followed by a rest of 2 s.
+  for (let at = 0; at < 52; at++) {
+    tell('status', { type: at % 2 ? 'status:changed' : 'approval:changed' });
+    await vi.advanceTimersByTimeAsync(100);
+  }
+  expect(invalidate).toHaveBeenCalledTimes(3);
+  expect(invalidate).toHaveBeenLastCalledWith(expect.anything(), { cancelRefetch: false });
+  await vi.advanceTimersByTimeAsync(10_000);
+  expect(invalidate).toHaveBeenCalledTimes(4);
 });

@@ -1,7 +1,8 @@
-import { useQueryClient } from '@tanstack/react-query';
+import { type QueryClient, useQueryClient } from '@tanstack/react-query';
 import { useEffect } from 'react';
+import { sleep } from '../../../../common/within';
 import { onServerEventsResumed, subscribeServerEvents } from '../../client/event-bus';
-import { folderContentsKey } from '../../client/queries';
+import { ALL_FOLDER_CONTENTS } from '../../client/queries';
 import { dropNestedFolderContentsQueries } from '../subfolders';
 
 /** What changes elsewhere and shows in the open folder. */
@@ -13,28 +14,45 @@ export const FOLDER_REFETCH_EVENT_TYPES: ReadonlySet<unknown> = new Set([
   'approval:changed',
 ]);
 
-const QUIET_MS = 300;
+/** What changes together is read together. */
+const GATHER_MS = 300;
 
-/** Reads the open folder again when the server tells of changes, once for a burst of them. */
+/** After a read, rest this many times as long as it took: each has the page sort, filter and count the files again. */
+const REST_FACTOR = 10;
+const LONGEST_REST_MS = 3000;
+
+const withNews = new WeakSet<QueryClient>();
+const atWork = new WeakSet<QueryClient>();
+
+/**
+ * Has the shown folders read again after news that may come many times a second, as while the AI describes a shoot. No
+ * read is broken off for the next one, or none of a large folder would ever arrive.
+ */
+export async function readListingsSoon(queryClient: QueryClient): Promise<void> {
+  withNews.add(queryClient);
+  if (atWork.has(queryClient)) return;
+  atWork.add(queryClient);
+  await sleep(GATHER_MS);
+  while (withNews.delete(queryClient)) {
+    // The read that is under way may have begun before the news.
+    const isUnderWay = queryClient.isFetching({ queryKey: ALL_FOLDER_CONTENTS, type: 'active' }) > 0;
+    if (isUnderWay) withNews.add(queryClient);
+    const begun = Date.now();
+    await queryClient.invalidateQueries({ queryKey: ALL_FOLDER_CONTENTS }, { cancelRefetch: false });
+    const rest = Math.min((Date.now() - begun) * REST_FACTOR, LONGEST_REST_MS);
+    await sleep(Math.max(GATHER_MS, rest));
+  }
+  atWork.delete(queryClient);
+}
+
+/** Reads the open folder again when the server tells of changes. */
 export function useFolderStatusRefetch(folder: string | null): void {
   const queryClient = useQueryClient();
   useEffect(() => {
     if (!folder) return;
-    let timer: ReturnType<typeof setTimeout> | undefined;
-    const refetch = () => {
-      // A listing that is on its way may arrive: news in quick succession would else keep a slow one from
-      // ever being shown. What it misses comes with the next poll.
-      void queryClient.invalidateQueries({ queryKey: folderContentsKey(folder) }, { cancelRefetch: false });
-    };
-    const unsubscribe = subscribeServerEvents('status', (event) => {
-      if (!FOLDER_REFETCH_EVENT_TYPES.has(event?.type)) return;
-      clearTimeout(timer);
-      timer = setTimeout(refetch, QUIET_MS);
+    return subscribeServerEvents('status', (event) => {
+      if (FOLDER_REFETCH_EVENT_TYPES.has(event?.type)) void readListingsSoon(queryClient);
     });
-    return () => {
-      unsubscribe();
-      clearTimeout(timer);
-    };
   }, [queryClient, folder]);
 }
 

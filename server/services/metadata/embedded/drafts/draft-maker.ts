@@ -1,4 +1,3 @@
-import { rmSync } from 'node:fs';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { removeOpenDrafts } from '../../../../lib/drafts';
 import { errorText } from '../../../../lib/error-text';
@@ -41,13 +40,16 @@ async function tell(id: number, making: Promise<DraftAnswer['draft']>): Promise<
     (draft): DraftAnswer => ({ id, draft }),
     (error): DraftAnswer => ({ id, error: { message: errorText(error), code: error?.code } }),
   );
+  if (answer.draft) handedOver = [...handedOver.slice(1 - MOST_UNTAKEN), answer.draft.path];
   if (process.connected) process.send?.(answer, undefined, undefined, () => {});
-  // Nobody is there any more who would put it in its place.
-  else if (answer.draft) rmSync(answer.draft.path, { force: true });
 }
+
+/** The server has no more of them in work. Those that it did not put in their places before it ended are left to us. */
+const MOST_UNTAKEN = 100;
+let handedOver: readonly string[] = [];
 
 async function end(): Promise<void> {
   await shutdownExifTool({ forGood: true }).catch(() => {});
-  removeOpenDrafts();
+  removeOpenDrafts(handedOver);
   process.exit();
 }

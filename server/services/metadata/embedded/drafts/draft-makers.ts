@@ -46,13 +46,12 @@ let wanted = 0;
 let calling: NodeJS.Timeout | undefined;
 
 export function callDraftMakers(): void {
-  if (!isUsable) return;
   wanted = MOST_MAKERS;
   callNext();
 }
 
 function callNext(): void {
-  if (calling || makers.size >= wanted) return;
+  if (!isUsable || calling || makers.size >= wanted) return;
   calling = setTimeout(() => {
     calling = undefined;
     if (makers.size < wanted) makers.add(startMaker());
@@ -97,6 +96,8 @@ function startMaker(): Maker {
     // Worth another try, as after any break.
     const lost = Object.assign(new Error(`The write was broken off: ${reason}`), { code: 'EAGAIN' });
     for (const { reject } of maker.open.values()) reject(lost);
+    // The next large edit may have begun while it was leaving.
+    callNext();
   });
   return maker;
 }

@@ -1,4 +1,4 @@
-import { copyFileSync, mkdtempSync, readdirSync, rmSync, statSync, truncateSync } from 'node:fs';
+import { copyFileSync, mkdtempSync, readdirSync, rmSync, statSync, symlinkSync, truncateSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { basename, join } from 'node:path';
 import sharp from 'sharp';
@@ -53,4 +53,28 @@ it('writes files with the same texts together, and each that fails by itself', a
     expect.stringContaining('Error'),
   ]);
   expect(readdirSync(folder).filter((name) => /^\.\w{8}-/.test(name))).toHaveLength(1);
+});
+
+it('keeps the umlauts of a photo that gets the same texts as others', async () => {
+  copyFileSync(at('a.jpg'), at('latin.jpg'));
+  const tags: Record<string, string> = { 'IPTC:City': 'München' };
+  await getExifTool().write(at('latin.jpg'), tags, ['-overwrite_original']);
+  const wishes = ['a.jpg', 'latin.jpg'].map((name) => ({ filePath: at(name), texts: { title: '香港' } }));
+  const drafts = await Promise.all(makeTextDrafts(wishes));
+  expect(await getExifTool().read(drafts[1]!.path, ['-G0'])).toMatchObject(tags);
+});
+
+it('writes files whose names allow no common draft', async () => {
+  const [discount, long] = ['50%discount.jpg', `${'廟'.repeat(80)}.jpg`];
+  for (const name of [discount, long]) copyFileSync(at('a.jpg'), at(name));
+  for (const name of ['link.jpg', 'other link.jpg']) symlinkSync(at('other.jpg'), at(name));
+  const alone = makeTextDrafts([{ filePath: at(discount), texts: { title: 'Alone' } }]);
+  const names = ['a.jpg', long, 'link.jpg', 'other link.jpg'];
+  const together = makeTextDrafts(names.map((name) => ({ filePath: at(name), texts: { title: 'All' } })));
+  const drafts = await Promise.all([...alone, ...together]);
+  expect(new Set(drafts.map(({ path }) => path)).size).toBe(5);
+  expect(await Promise.all(drafts.map(({ path }) => titleIn(path)))).toEqual([
+    'Alone',
+    ...names.map(() => 'All'),
+  ]);
 });

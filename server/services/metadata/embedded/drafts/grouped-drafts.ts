@@ -1,4 +1,3 @@
-import { rm } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import { draftIn } from '../../../../lib/drafts';
 import { getExifTool } from '../../../media/exiftool-client';
@@ -6,10 +5,10 @@ import type { FileTexts } from '../text-tags';
 import {
   completeDraft,
   type DraftPlan,
+  makeDraft,
   planDraft,
   type TextDraft,
   writeArgs,
-  writeTags,
 } from './text-drafts';
 
 export interface TextWish {
@@ -26,35 +25,33 @@ export function makeTextDrafts(wishes: readonly TextWish[]): Promise<TextDraft>[
   const groups = groupPlans(plans);
   return plans.map(async (planning) => {
     const plan = await planning;
-    const group = (await groups).get(plan)!;
-    const draft = group.draftOf(plan);
-    return completeDraft(plan, draft, async () => {
-      if (await group.written) return;
-      // One of them may have failed. Alone, each tells why.
-      await rm(draft, { force: true });
-      await writeTags(plan, draft);
-    });
+    const group = (await groups).get(plan);
+    if (!group) return makeDraft(plan);
+    // One of them may have failed, or the names are too long or lead to the same file. Alone, each tells why.
+    return completeDraft(plan, group.draftOf(plan), () => group.written).catch(() => makeDraft(plan));
   });
 }
 
 interface Group {
   draftOf(plan: DraftPlan): string;
-  /** Whether all of it has been written. */
-  written: Promise<boolean>;
+  /** Fails when one of its files does. */
+  written: Promise<unknown>;
 }
 
 /** A command has a time limit, and with large files there is little to be saved. */
 const LARGE_BYTES = 4 * 1024 * 1024;
 
+/** Those that are left out have nothing in common with others. */
 async function groupPlans(planning: readonly Promise<DraftPlan>[]): Promise<Map<DraftPlan, Group>> {
   const alike = new Map<string, DraftPlan[]>();
   for (const planned of await Promise.allSettled(planning)) {
-    if (planned.status === 'rejected') continue;
-    const { place, original, tags, before } = planned.value;
-    const key = JSON.stringify([tags, before.latinTags, original.size > LARGE_BYTES && place]);
+    if (planned.status === 'rejected' || planned.value.original.size > LARGE_BYTES) continue;
+    const { tags, before } = planned.value;
+    const key = JSON.stringify([tags, before.latinTags]);
     alike.set(key, [...(alike.get(key) ?? []), planned.value]);
   }
   const groups = [...alike.values()].flatMap((plans) => {
+    if (plans.length === 1) return [];
     const prefix = basename(draftIn('', '.'));
     const draftOf = ({ place }: DraftPlan) => join(dirname(place), prefix + basename(place));
     const group: Group = { draftOf, written: writeTogether(plans, prefix) };
@@ -63,15 +60,8 @@ async function groupPlans(planning: readonly Promise<DraftPlan>[]): Promise<Map<
   return new Map(groups);
 }
 
-async function writeTogether(plans: readonly DraftPlan[], prefix: string): Promise<boolean> {
-  const [first, ...others] = plans as [DraftPlan, ...DraftPlan[]];
-  if (others.length === 0) return false;
-  const args = [
-    ...writeArgs(`${prefix}%f%E`, first.tags, first.before.latinTags),
-    ...others.map(({ place }) => place),
-  ];
-  const { created } = await getExifTool()
-    .write(first.place, first.tags, args)
-    .catch(() => ({ created: 0 }));
-  return created === plans.length;
+function writeTogether([first, ...others]: readonly DraftPlan[], prefix: string): Promise<unknown> {
+  const { place, tags, before } = first!;
+  const args = [...writeArgs(`${prefix}%f%E`, tags, before.latinTags), ...others.map((plan) => plan.place)];
+  return getExifTool().write(place, tags, args);
 }

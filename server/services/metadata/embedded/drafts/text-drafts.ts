@@ -34,7 +34,10 @@ export interface TextDraft {
  * Knows nothing of the index, and so runs in any process.
  */
 export async function makeTextDraft(filePath: string, texts: FileTexts): Promise<TextDraft> {
-  const plan = await planDraft(filePath, texts);
+  return makeDraft(await planDraft(filePath, texts));
+}
+
+export function makeDraft(plan: DraftPlan): Promise<TextDraft> {
   // ExifTool knows some formats by their extension only.
   const draft = draftIn(dirname(plan.place), extname(plan.place));
   return completeDraft(plan, draft, () => writeTags(plan, draft));
@@ -74,7 +77,7 @@ export async function planDraft(link: string, texts: FileTexts): Promise<DraftPl
 export function completeDraft(
   { place, original, jpeg, before, found }: DraftPlan,
   draft: string,
-  write: () => Promise<void>,
+  write: () => Promise<unknown>,
 ): Promise<TextDraft> {
   return withDraft(draft, async () => {
     await write();
@@ -135,7 +138,7 @@ async function inspect(filePath: string, jpeg?: JpegParts | null): Promise<Inspe
   };
 }
 
-export async function writeTags({ place, tags, before }: DraftPlan, draft: string): Promise<void> {
+async function writeTags({ place, tags, before }: DraftPlan, draft: string): Promise<void> {
   const args = writeArgs(basename(draft), tags, before.latinTags);
   try {
     await getExifTool().write(place, tags, args);

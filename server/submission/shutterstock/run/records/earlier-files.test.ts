@@ -5,7 +5,7 @@ import { storeReadOf } from '../../../../services/status-controller';
 import { closeDatabase } from '../../../../services/storage/database';
 import { emptySummary } from '../../../core/run-voice';
 import { isRemembered } from '../../../core/same-name/portal-session-memory';
-import { listSent, noteArrival, noteClick } from '../../sent-notes';
+import { closeNotes, listSent, noteArrival, noteClick } from '../../sent-notes';
 import { recordUploading, SHUTTER_AGENCY, shutterKeyOf } from '../chunk/arrival-notes';
 import type { Chunk } from '../run-state';
 import { settleEarlierFiles } from './earlier-files';
@@ -30,10 +30,14 @@ beforeEach(() => {
 });
 
 /** The portal, as each look in turn finds it: in review, among the cards, or not readable. */
-async function settle(reviews: ('in review' | 'not there' | 'failed')[], hasCard: boolean, more = {}) {
+async function settle(
+  reviews: ('in review' | 'not there' | 'failed')[],
+  hasCard: boolean,
+  { isStuck, ...more }: Record<string, unknown> = {},
+) {
   const card = { id: '1', originalFilename: name, uploadedAt: Date.now() };
   const chunk = { mediaType: 'photo', rows: [{ absPath: `/p/${name}`, filename: name }], ...more };
-  const removeCopies = vi.fn(async (_, copies) => copies);
+  const removeCopies = vi.fn(async (_, copies) => (isStuck ? [] : copies));
   const run = {
     agency: 'shutterstock',
     folder: '/p',
@@ -69,11 +73,11 @@ it.each([
   ['has gone, where to cannot be read', ['not there', 'failed'], true, { fate: 'held', isNoted: true }],
   ['cannot be told from a namesake in review', ['in review'], true, { fate: 'held', isRemoved: false }],
 ] as const)('a copy that %s', async (_, reviews, hasCard, expected) => {
-  expect(await settle([...reviews], hasCard)).toMatchObject(expected);
+  const end = await settle([...reviews], hasCard);
+  expect(end).toMatchObject(expected);
   const isStored = storeReadOf('shutterstock').getStatusForFiles([`/p/${name}`]).size > 0;
   expect(isStored).toBe(expected.fate === 'taken');
-  const isFree = expected.fate === 'free';
-  expect(isRemembered(SHUTTER_AGENCY, name, shutterKeyOf('photo'))).toBe(!isFree);
+  expect(isRemembered(SHUTTER_AGENCY, name, shutterKeyOf('photo'))).toBe(!end.isRemoved);
 });
 
 it('removes nothing with Auto Submit off, nor for another file of the name', async () => {
@@ -83,6 +87,15 @@ it('removes nothing with Auto Submit off, nor for another file of the name', asy
   });
   const rows = [{ absPath: `/other/${name}`, filename: name }];
   expect(await settle([], true, { rows })).toEqual({ fate: 'free', isRemoved: false, isNoted: true });
+});
+
+it('does not send a file again whose copy stays on the portal', async () => {
+  expect(await settle(['not there'], true, { isStuck: true })).toMatchObject({ fate: 'held', isNoted: true });
+});
+
+it('goes on where a stop cut its last look short', async () => {
+  expect(await settle(['not there', 'failed'], true)).toMatchObject({ fate: 'held' });
+  expect(await settle(['not there', 'in review'], false)).toMatchObject({ fate: 'taken' });
 });
 
 it('finds the copy of a file that has another name by now', async () => {
@@ -97,12 +110,10 @@ it('finds the copy of a file that has another name by now', async () => {
 
 it('replaces a clicked copy only when the click can no longer have been for anything', async () => {
   const transfers = new Map([[name, { from: Date.now(), until: Date.now() + HOUR }]]);
-  noteClick(
-    { mediaType: 'photo', rows: [{ absPath: `/p/${name}`, filename: name }] },
-    [name],
-    SINCE,
-    transfers,
-  );
+  const chunk = { mediaType: 'photo', rows: [{ absPath: `/p/${name}`, filename: name }] } as const;
+  noteClick(chunk, [name], SINCE, transfers);
+  // The portal kept quiet, so its list may only lag.
+  closeNotes(chunk, new Map([[name, { state: 'tried', doubt: 'silent' }]]));
   expect(await settle(['not there'], true)).toMatchObject({ fate: 'held', isRemoved: false });
   vi.advanceTimersByTime(15 * 60_000);
   expect(await settle(['not there', 'not there'], true)).toMatchObject({ fate: 'free', isRemoved: true });

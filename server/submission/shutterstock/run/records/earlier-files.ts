@@ -126,6 +126,8 @@ async function removeCopies(asking: Asking, since: string, copies: ListedNote[])
   );
   const removed = await run.gate.removeCopies(mediaType, copies);
   earlier.hasRemoved = true;
+  // Nothing of them is still on its way. Should this run end in its last look, the next one makes that again.
+  forgetArrivals(asking, removed);
   holdBack(
     asking,
     copies.filter((note) => !removed.includes(note)),
@@ -136,20 +138,23 @@ async function removeCopies(asking: Asking, since: string, copies: ListedNote[])
 /** A card that the user has just submitted by hand leaves the list as well, long before the review list has it. */
 async function freeUnlessTaken(asking: Asking, since: string, notes: ListedNote[]): Promise<void> {
   if (notes.length === 0) return;
-  const { run, mediaType } = asking;
-  emitBrowser(run.emit, `Making sure that Shutterstock has not taken them meanwhile — up to 2 minutes…`);
+  emitBrowser(
+    asking.run.emit,
+    `Making sure that Shutterstock has not taken them meanwhile — up to 2 minutes…`,
+  );
   const { resolved, wasReadWhole } = await lookInReview(asking, since, notes, true);
   const [taken, gone] = [true, false].map((isTaken) =>
     notes.filter(({ filename }) => resolved.has(filename) === isTaken),
   ) as [ListedNote[], ListedNote[]];
   storeTaken(asking, taken, resolved);
   if (!wasReadWhole) return holdBack(asking, gone);
-  settle(
-    SHUTTER_AGENCY,
-    gone.map(({ filename }) => filename),
-    shutterKeyOf(mediaType),
-  );
+  forgetArrivals(asking, gone);
   for (const note of gone) forgetSent(note);
+}
+
+function forgetArrivals({ mediaType }: Asking, notes: readonly ListedNote[]): void {
+  const names = notes.map(({ filename }) => filename);
+  settle(SHUTTER_AGENCY, names, shutterKeyOf(mediaType));
 }
 
 function storeTaken(

@@ -54,7 +54,7 @@ export function ProviderSelect(props: ProviderSelectProps): ReactElement {
         ]}
       />
       {!isOffered(value) && <Note tone="warning">{t('llamacpp.unavailable')}</Note>}
-      {locked && <Note>{t('provider.presetLockedNote')}</Note>}
+      {locked && isOffered(value) && <Note>{t('provider.presetLockedNote')}</Note>}
     </SettingField>
   );
 }

@@ -100,7 +100,9 @@ function FpsFixForm(props: FpsFixDialogProps): ReactElement {
         )}
       </DialogBody>
       <DialogFooter>
-        <Button onClick={onClose}>{results ? t('common:button.close') : t('common:button.cancel')}</Button>
+        <Button onClick={onClose}>
+          {results || busy ? t('common:button.close') : t('common:button.cancel')}
+        </Button>
         {!results && (
           <Button
             variant="primary"

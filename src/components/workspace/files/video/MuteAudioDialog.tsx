@@ -65,7 +65,9 @@ function MuteForm({ busy, results, onConfirm, onClose }: MuteAudioDialogProps): 
         )}
       </DialogBody>
       <DialogFooter>
-        <Button onClick={onClose}>{results ? t('common:button.close') : t('common:button.cancel')}</Button>
+        <Button onClick={onClose}>
+          {results || busy ? t('common:button.close') : t('common:button.cancel')}
+        </Button>
         {!results && (
           <Button variant="primary" busy={busy} onClick={() => onConfirm(mode === 'override')}>
             {t('muteDialog.confirm')}

@@ -1,7 +1,8 @@
 import { act } from '@testing-library/react';
-import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest';
 import { refuse, serve } from '../../../../../tests/page/serve';
 import { inPage } from '../../../../../tests/page/test-page';
+import { registerPendingSettingFlush } from '../../../../lib/client/pending-writes';
 import { folderContentsKey } from '../../../../lib/client/queries';
 import { notify } from '../../../../lib/shell/toast';
 import { useFolderMove, useFollowMovedFolder } from './folder-move';
@@ -156,7 +157,9 @@ it.each([
 ])('moving %s', async (_case, paths, destination, answer, message) => {
   const move = async () => answer ?? Promise.reject(new Error('Move failed'));
   const asked = serve({ 'POST /api/files/move': move });
+  // What was typed for them is stored under their old paths.
+  onTestFinished(registerPendingSettingFlush(() => asked.push('typed')));
   await moveFilesToFolder(paths, destination, inPage().client, (key) => key);
-  expect(asked).toEqual(message ? ['POST /api/files/move'] : []);
+  expect(asked).toEqual(message ? ['typed', 'POST /api/files/move'] : []);
   expect(vi.mocked(notify.error).mock.calls).toEqual(message ? [[expect.stringMatching(message)]] : []);
 });

@@ -49,7 +49,7 @@ export const FolderTreeNode = memo(function FolderTreeNode({
   const isRoot = row.kind === 'root';
   useSubfolders(path, open && !isScrolling);
   const writing = look.mutatingPath !== null && isPathWithin(path, look.mutatingPath);
-  const faint = writing || (isRoot && row.availability !== 'ok');
+  const isAway = isRoot && row.availability !== 'ok';
   const { landing } = look;
 
   return (
@@ -70,7 +70,8 @@ export const FolderTreeNode = memo(function FolderTreeNode({
         !isRoot && row.depth > 1 && 'tree-row-deep',
         landing?.kind === 'folder' && landing.path === path && 'tree-row-target',
         placeClass(row, look),
-        row.root === look.draggedWorkspace ? 'opacity-30' : faint && 'opacity-50',
+        // The name of a drive that is away must be readable: it tells which one to connect.
+        row.root === look.draggedWorkspace ? 'opacity-30' : writing ? 'opacity-50' : isAway && 'opacity-70',
         writing && 'pointer-events-none',
       )}
     >

@@ -1,0 +1,35 @@
+import { fireEvent, render, screen, waitFor } from '@testing-library/react';
+import userEvent from '@testing-library/user-event';
+import { type ReactElement, useState } from 'react';
+import { expect, it } from 'vitest';
+import { initI18n } from '../../lib/text/i18n';
+import { Dialog } from './dialog';
+import { ContextMenu, DropdownMenu, MenuItem } from './menu';
+
+initI18n();
+
+function Page(): ReactElement {
+  const [isOpen, setOpen] = useState(false);
+  const entry = <MenuItem onSelect={() => setOpen(true)}>Rename</MenuItem>;
+  return (
+    <>
+      <DropdownMenu trigger={<button type="button">Menu</button>}>{entry}</DropdownMenu>
+      <ContextMenu trigger={<button type="button">Photo</button>}>{entry}</ContextMenu>
+      <Dialog open={isOpen} onClose={() => setOpen(false)} title="New name" />
+    </>
+  );
+}
+
+it.each([
+  ['Menu', 'under a button', (button: HTMLElement) => userEvent.click(button)],
+  ['Photo', 'at the pointer', async (button: HTMLElement) => fireEvent.contextMenu(button)],
+])('gives the focus back to "%s" when it was opened from a menu %s', async (name, _, openMenu) => {
+  render(<Page />);
+  const button = screen.getByRole('button', { name });
+  button.focus();
+  await openMenu(button);
+  await userEvent.click(await screen.findByRole('menuitem'));
+  await screen.findByRole('dialog');
+  await userEvent.keyboard('{Escape}');
+  await waitFor(() => expect(document.activeElement).toBe(button));
+});

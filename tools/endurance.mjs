@@ -6,7 +6,7 @@ import { root } from './prepare.mjs';
 
 /*
  * Hurts the built program while it works beside all stand-ins, then holds their journals against its library.
- * Linux only. Fifty kills take about half an hour, so it is no part of `npm test`.
+ * Linux only. Fifty kills take up to an hour, so it is no part of `npm test`.
  *
  *     node tools/endurance.mjs [KILLS] [SEED]
  *

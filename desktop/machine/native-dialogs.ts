@@ -1,6 +1,6 @@
 import type { ExecFileOptions } from 'node:child_process';
 import { delimiter, join } from 'node:path';
-import { isProgram } from '../../server/lib/chrome';
+import { isProgram } from '../../server/lib/is-program';
 import { execFileAsync } from '../../server/lib/process-gateway';
 import { pickFolder as pickFolderOnWindows } from '../../server/services/machine/native-pickers';
 

@@ -15,6 +15,7 @@ export function describeWindowless(server: OwnServer): string {
     'To open the same address on another computer, run this there first:',
     // By number: the server does not listen on IPv6.
     `\n    ssh -L ${port}:127.0.0.1:${port} ${login}\n`,
+    'Keep a page of it open: without one, nothing that waits or is scheduled begins.',
     'For a window of its own, Corvalo needs a screen, and Chrome, Chromium or Edge. To end it, press Ctrl+C here.',
   ];
   return `\n${lines.join('\n')}`;

@@ -1,24 +1,15 @@
-import { accessSync, constants, mkdirSync, mkdtempSync, statSync } from 'node:fs';
+import { mkdirSync, mkdtempSync } from 'node:fs';
 import { rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { delimiter, join } from 'node:path';
 import puppeteer, { type Browser, type LaunchOptions } from 'puppeteer-core';
+import { isProgram } from './is-program';
 
 /** The installed Chrome, Chromium or Edge, or nothing. The environment variable CVO_CHROME names another. */
 export function findChrome(): string | undefined {
   const chosen = process.env.CVO_CHROME;
   if (chosen) return isProgram(chosen) ? chosen : undefined;
   return candidates().find(isProgram);
-}
-
-/** What on a Mac looks like one program is a folder, and cannot be started. */
-export function isProgram(path: string): boolean {
-  try {
-    accessSync(path, constants.X_OK);
-    return statSync(path).isFile();
-  } catch {
-    return false;
-  }
 }
 
 export interface ChromeOptions extends Omit<LaunchOptions, 'userDataDir' | 'browser'> {

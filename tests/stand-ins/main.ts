@@ -1,6 +1,7 @@
 import { createServer } from '../../server/app';
 import { addRoot } from '../../server/services/library/watch/folder-watcher';
 import { addWorkspace, invalidateSourceRoots } from '../../server/services/sources/workspaces';
+import { setSetting } from '../../server/services/storage/settings';
 import { STAND_INS } from './list';
 import { type StandInName, startStandIns } from './starter';
 
@@ -10,6 +11,10 @@ export async function serveBesideStandIns(options: { port: number; staticDir: st
   const corvalo = await createServer({ port, staticDir, remoteAccess: false });
   const hasScreen = Boolean(process.env.DISPLAY || process.env.WAYLAND_DISPLAY);
   const beside = await startStandIns(Object.keys(STAND_INS) as StandInName[], { hasScreen });
+  // Nobody could sign in by hand there.
+  if (!hasScreen) await beside.signIn();
+  // The stand-in for a model finds no more, and what it describes is to be ready.
+  setSetting('readyMinKeywords', '10');
   addWorkspace(library);
   invalidateSourceRoots();
   addRoot(library);

@@ -78,7 +78,9 @@ ollamaRoutes.post('/api/ai/ollama/provision-pinned', async (ctx) => {
 });
 
 ollamaRoutes.get('/api/ai/ollama/pinned-status', async (ctx) => {
-  ctx.body = { provisioned: (await pinned()).isPinnedProvisioned() };
+  const { isPinnedProvisioned, pinnedAsset } = await pinned();
+  const provisioned = isPinnedProvisioned();
+  ctx.body = { provisioned, available: provisioned || pinnedAsset() !== undefined };
 });
 
 ollamaRoutes.post('/api/ai/ollama/pinned-delete', async (ctx) => {

@@ -86,6 +86,8 @@ it('probes what a video is', async () => {
 });
 
 describe('frames', () => {
+  // It would keep files open, which Windows then refuses to delete.
+  sharp.cache(false);
   const brightness = async (path: string) => (await sharp(path).stats()).channels[0]!.mean;
 
   it('are taken evenly over the video and never share a file, even within one millisecond', async () => {
@@ -97,7 +99,7 @@ describe('frames', () => {
     clock.mockRestore();
     try {
       expect(new Set([...frames, ...others]).size).toBe(6);
-      expect(frames[0]).toMatch(/\/vframe-\d{13}-1\.jpg$/);
+      expect(frames[0]).toMatch(/[\\/]vframe-\d{13}-1\.jpg$/);
       const values = await Promise.all(frames.map(brightness));
       [64, 128, 191].forEach((expected, i) => {
         expect(Math.abs(values[i]! - expected)).toBeLessThan(12);

@@ -1,5 +1,5 @@
 import type { QueryClient } from '@tanstack/react-query';
-import { act, cleanup, fireEvent, render, screen, waitFor } from '@testing-library/react';
+import { act, cleanup, fireEvent, render, renderHook, screen, waitFor } from '@testing-library/react';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { serve } from '../../../tests/page/serve';
 import { fileAt, inPage, listingOf } from '../../../tests/page/test-page';
@@ -8,6 +8,7 @@ import { allTasks, taskStore } from '../../processing/tasks/task-store';
 import { operate } from '../operate/operate-state';
 import { openFolder } from '../workspace/state/navigation';
 import { startState, screen as store } from '../workspace/state/screen-state';
+import { useFilesInScope } from './in-scope';
 import { MobileRoot } from './MobileRoot';
 import { showOverlay } from './phone-state';
 
@@ -126,6 +127,15 @@ it.each([
   refusal = null;
   await readAgain(client);
   await waitFor(() => expect(isLocked()).toBe(false), SLOW);
+});
+
+it('sends and edits no tapped photo that the filter hides', () => {
+  const [shown, hidden] = [fileAt('/p/new.jpg'), fileAt('/p/sent.jpg')];
+  store.set({ shownFiles: [shown, hidden], activeFile: hidden });
+  const { result } = renderHook(useFilesInScope);
+  expect(result.current).toEqual([hidden]);
+  act(() => store.set({ shownFiles: [shown] }));
+  expect(result.current).toEqual([]);
 });
 
 const adobeTask = (id: string, status: ProcessingTask['status']): ProcessingTask => ({

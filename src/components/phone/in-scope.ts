@@ -4,7 +4,7 @@ import type { UploadInputs } from '../../processing/runs/use-upload-targets';
 import type { OpenFolder } from '../workspace/library/open-folder';
 import type { GridFile } from '../workspace/lists/grid-file';
 import { useScreen } from '../workspace/state/screen-state';
-import { useEditedFiles, useSelectedFiles } from '../workspace/state/selection';
+import { useEditedFiles, useFileInFocus, useSelectedFiles } from '../workspace/state/selection';
 
 const NO_FILES: readonly GridFile[] = [];
 
@@ -16,7 +16,7 @@ export const listedFilesOf = (folder: OpenFolder) => folder.contents?.files ?? N
 /** The selected files, or else the one that was tapped. */
 export function useFilesInScope(): GridFile[] {
   const selected = useSelectedFiles();
-  const active = useScreen('activeFile');
+  const active = useFileInFocus();
   return useMemo(() => (selected.length > 0 || !active ? selected : [active]), [selected, active]);
 }
 

@@ -325,6 +325,27 @@ describe('a submit that was not seen to its end', () => {
     expect((await run(files)).summary).toMatchObject({ submitted: 1, failed: 0, skipped: 1 });
     expect([stored(files), portal.names('review')]).toEqual([idsAtPortal(files), files]);
   });
+
+  it.each([
+    ['closes the window', false, 'finish processing', () => lastOpenedPage()?.close()],
+    [
+      'loses the line',
+      true,
+      'Verifying',
+      () => (portal.faults['GET /contribute/batches/*'] = { reply: 'drop' }),
+    ],
+  ])('by a user who submits by hand and %s is no reason to send again', async (_, headless, line, end) => {
+    const files = await described(['a.jpg', 'b.jpg']);
+    await run(files, { headless }, (told) => {
+      if (told.includes('finish processing'))
+        for (const file of portal.contributions()) file.place = 'review';
+      if (told.includes(line)) return end();
+    });
+    expect(stored(files)).toEqual([undefined, undefined]);
+    portal.faults = {};
+    expect((await run(files)).summary).toMatchObject({ uploaded: 0, failed: 0, skipped: 2 });
+    expect([stored(files), portal.names('review')]).toEqual([idsAtPortal(files), files]);
+  });
 });
 
 describe('a portal that takes requests and never answers', () => {

@@ -9,7 +9,7 @@ import {
   writeSync,
 } from 'node:fs';
 import type { AddressInfo, Server, Socket } from 'node:net';
-import { join, posix } from 'node:path';
+import { join, posix, sep } from 'node:path';
 import { Writable } from 'node:stream';
 import { TLSSocket } from 'node:tls';
 import { FileSystem, type FtpConnection, FtpSrv } from 'ftp-srv';
@@ -73,7 +73,7 @@ export async function startFtpStandIn(mode: FtpMode = 'explicit') {
   /** The package takes a size of 0 for no message at all. */
   function sizeOfEmptyFile(session: Session, verb: string, name: string): string | undefined {
     if (verb !== 'SIZE' || !session.fs) return undefined;
-    const path = join(root, posix.resolve(session.fs.cwd, name));
+    const path = join(root, pathIn(session.fs, name));
     return statSync(path, { throwIfNoEntry: false })?.size === 0 ? '213 0' : undefined;
   }
 
@@ -171,6 +171,11 @@ function hangUp(session: Session): void {
   session.commandSocket.destroy();
 }
 
+/** On Windows the package spells the current folder with backslashes. */
+function pathIn({ cwd }: FileSystem, name: string): string {
+  return posix.resolve(cwd.replaceAll(sep, '/'), name);
+}
+
 class FaultyFiles extends FileSystem {
   constructor(
     private readonly session: Session,
@@ -180,19 +185,18 @@ class FaultyFiles extends FileSystem {
   }
 
   override async chdir(path = '.') {
-    if (this.state.faults.unreadable?.includes(posix.resolve(this.cwd, path)))
-      throw new Error('Permission denied');
+    if (this.state.faults.unreadable?.includes(pathIn(this, path))) throw new Error('Permission denied');
     return super.chdir(path).catch(() => Promise.reject(new Error('No such directory')));
   }
 
   override async list(path = '.') {
     const entries: ListedEntry[] = await super.list(path);
-    return this.state.faults.listing?.(posix.resolve(this.cwd, path), entries) ?? entries;
+    return this.state.faults.listing?.(pathIn(this, path), entries) ?? entries;
   }
 
   override write(name: string) {
     const { session, state } = this;
-    const clientPath = posix.resolve(this.cwd, name);
+    const clientPath = pathIn(this, name);
     const path = join(this.root, clientPath);
     const fault = state.nextFault(clientPath);
     if (fault === 'refuse' || (state.faults.noOverwrite && existsSync(path))) {

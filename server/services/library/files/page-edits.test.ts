@@ -66,7 +66,8 @@ it('waits for a photo that is just moving', async () => {
   expect(titleOf('moved.jpg')).toBe('Typed');
 });
 
-it('gives nothing to another photo that comes to the path during the save', async () => {
+it('gives nothing to another photo that comes to the path during the save', async ({ skip }) => {
+  skip(process.platform === 'win32', 'It refuses to replace a photo that is open, as it is here');
   const saving = save('a.jpg', { readAt: markOf('a.jpg') });
   // At no time is there nothing at the path, which the save would notice.
   copyFileSync(at('a.jpg'), at('moved.jpg'));

@@ -7,6 +7,7 @@ import { openMemoryDatabase } from '../../../../tests/memory-database';
 import { getExifTool, shutdownExifTool } from '../../media/exiftool-client';
 import { closeDatabase, getDb } from '../../storage/database';
 import { emptyMetadata } from '../embedded/embedded-import';
+import { saveNote } from '../embedded/write-notes';
 import { getEditableMetadata, saveMetadataCache } from '../metadata-index';
 import { repairNeighbourCountries } from './neighbour-countries';
 
@@ -45,13 +46,15 @@ it('corrects the country of a neighbour once, and no other', async () => {
     await photo('typed.jpg', 'Monaco', {}),
     await photo('saved.jpg', 'France', NICE),
     await photo('away.jpg', 'Monaco', NICE),
+    await photo('unwritten.jpg', 'Monaco', NICE),
   ];
   mark();
   const [corrected, , , , saved, away] = files as [string, string, string, string, string, string];
+  saveNote({ path: files.at(-1)!, fields: ['country'] });
   saveMetadataCache(saved, 5, { ...emptyMetadata(), country: 'Monaco' });
   renameSync(away, `${away}.gone`);
   await repairNeighbourCountries();
-  expect(files.map(countryOf)).toEqual(['France', 'Monaco', 'Peru', 'Monaco', 'Monaco', 'Monaco']);
+  expect(files.map(countryOf)).toEqual(['France', 'Monaco', 'Peru', 'Monaco', 'Monaco', 'Monaco', 'Monaco']);
 
   renameSync(`${away}.gone`, away);
   saveMetadataCache(corrected, 5, { ...emptyMetadata(), country: 'Monaco' });

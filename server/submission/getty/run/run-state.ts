@@ -52,7 +52,7 @@ export interface Chunk {
   batchId: string;
   /** The paths that are counted as failed already. */
   failed: Set<string>;
-  /** From right before the click on Submit. */
+  /** From right before the click on Submit, or from when the user may have clicked it. */
   mayHaveGone?: boolean;
   /** Its history row is written. */
   isRecorded?: boolean;

@@ -6,7 +6,10 @@ import { checkPreflight } from '../../../lib/ai/preflight';
 import { AiReadiness } from './AiReadiness';
 import { AiRunSummaryDialog } from './AiRunSummaryDialog';
 import './PreflightHelp';
+import { ProviderConfigForm } from './providers/ProviderConfigForm';
 import { ProviderSelect } from './providers/ProviderSelect';
+
+Element.prototype.scrollIntoView ??= () => {};
 
 afterEach(() => {
   cleanup();
@@ -46,6 +49,21 @@ test.each([
   await press('Download');
   await press(/^Download \(/);
   await screen.findByText(text);
+});
+
+test.each([true, false])('our own Ollama is offered where there is a build of it: %s', async (available) => {
+  serve({
+    'GET /api/ai/ollama/pinned-status': () => ({ provisioned: false, available }),
+    '*': () => ({ models: [] }),
+  });
+  const section = { settings: { aiProvider: 'ollama' }, updateSetting: vi.fn() };
+  render(<ProviderConfigForm step="vision" section={section} />, inPage());
+  await waitFor(() =>
+    expect(screen.queryAllByRole('combobox', { name: 'Ollama runtime' })).toHaveLength(available ? 1 : 0),
+  );
+  fireEvent.keyDown(screen.getByRole('combobox', { name: 'Provider' }), { key: 'Enter' });
+  await screen.findByRole('option', { name: 'Local — Ollama' });
+  expect(screen.queryAllByRole('option', { name: /Ollama Default preset/ })).toHaveLength(available ? 1 : 0);
 });
 
 test('only the missing model is pulled, after asking, and a failed pull says why', async () => {
@@ -130,7 +148,16 @@ describe('setting up llama.cpp', () => {
     ['llamacpp-preset', 'not available for this computer'],
     ['ollama', 'Local — Ollama'],
   ])('the provider %s is shown as "%s" there', (value, told) => {
-    render(<ProviderSelect value={value} onSelect={() => {}} offerPresets offerLlamacpp={false} locked />);
+    render(
+      <ProviderSelect
+        value={value}
+        onSelect={() => {}}
+        offerPresets
+        offerLlamacpp={false}
+        offerPinnedOllama={false}
+        locked
+      />,
+    );
     expect(screen.getByRole('combobox').textContent).toContain(told);
     expect(screen.queryAllByText(/Choose Ollama or a cloud model/)).toHaveLength(value === 'ollama' ? 0 : 1);
     expect(screen.queryAllByText(/cannot be changed/)).toHaveLength(value === 'ollama' ? 1 : 0);

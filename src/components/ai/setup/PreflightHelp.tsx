@@ -42,10 +42,7 @@ export function PreflightHelp(
       <PinnedOllamaDownloadDialog
         open={pinned.showSetup}
         onClose={pinned.dismiss}
-        onProvisioned={() => {
-          void pinned.refresh();
-          onDismiss();
-        }}
+        onProvisioned={onDismiss}
       />
     </>
   );

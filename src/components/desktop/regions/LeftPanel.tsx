@@ -14,6 +14,7 @@ import type { FolderTypes } from '../../workspace/library/tree-surroundings';
 import type { Navigation } from '../../workspace/state/navigation';
 import { guarded } from '../../workspace/state/questions';
 import { setterOf, useScreen } from '../../workspace/state/screen-state';
+import { useFileInFocus } from '../../workspace/state/selection';
 import { FolderTree } from '../../workspace/tree/FolderTree';
 import type { FolderMoveHandle } from '../../workspace/tree/folder-moves';
 
@@ -96,9 +97,9 @@ function Tree({ navigation, pasteFiles, removeWorkspace, ...props }: LeftPanelPr
   );
 }
 
-/** For itself, because it follows the active file and the tree does not. */
+/** For itself, because it follows the file in focus and the tree does not. */
 function Hints(): ReactElement {
-  const selectedFilePath = useScreen('activeFile')?.path ?? null;
+  const selectedFilePath = useFileInFocus()?.path ?? null;
   return <FolderDataPanel folderPath={useScreen('selectedFolder')} selectedFilePath={selectedFilePath} />;
 }
 

@@ -122,6 +122,22 @@ test('Escape takes back the search first, and then the selection', () => {
   expect([document.activeElement, selected()]).toEqual([document.body, []]);
 });
 
+test('what is typed on in a field that was locked meanwhile is no command, until the user turns to something else', () => {
+  openPage();
+  screen.set({ activeFile: A });
+  const field = page.getByRole<HTMLInputElement>('textbox');
+  field.focus();
+  field.disabled = true;
+  fireEvent.focusOut(field);
+  for (const key of ['/', 'Delete', 'Enter', 'ArrowRight']) press(key);
+  expect(shortcuts.focusSearch).not.toHaveBeenCalled();
+  expect(shortcuts.onAction).not.toHaveBeenCalled();
+  expect(selected()).toEqual([]);
+  fireEvent.pointerDown(document.body);
+  press('Delete');
+  expect(shortcuts.onAction).toHaveBeenCalledExactlyOnceWith('delete', A);
+});
+
 test('while a dialog is open, no key and no mouse button reaches the files', () => {
   openPage(`${PAGE}<div role="dialog" data-state="open"></div>`);
   screen.set({ activeFile: A, selection: new Set([A.path]) });

@@ -8,7 +8,14 @@ import type { ContextActionId } from '../state/context-actions';
 import { tabShowsGrid } from '../state/panel-tabs';
 import { guarded } from '../state/questions';
 import { screen, searchTextInView, useScreen } from '../state/screen-state';
-import { clearSelection, getTargetFiles, select, selectAllFiles, steppedFile } from '../state/selection';
+import {
+  clearSelection,
+  getFileInFocus,
+  getTargetFiles,
+  select,
+  selectAllFiles,
+  steppedFile,
+} from '../state/selection';
 
 /** Only what is named must hold. */
 interface KeyModifiers {
@@ -34,15 +41,29 @@ interface KeyBinding {
 function useKeyBindings(bindings: readonly KeyBinding[]): void {
   const latest = useLatest(bindings);
   useEffect(() => {
+    // The AI, or a drive that goes away, may lock a field under the user's hands. What they type on is no command.
+    let isFieldLocked = false;
+    const onFocusOut = ({ target }: FocusEvent) => {
+      isFieldLocked = isEditableTarget(target) && (target as HTMLElement).matches(':disabled');
+    };
+    const onTurnAway = () => {
+      isFieldLocked = false;
+    };
     const onKeyDown = (event: KeyboardEvent) => {
       if (event.defaultPrevented || event.isComposing || isDialogOpen()) return;
       const binding = latest.current.find((candidate) => matchesBinding(event, candidate));
-      if (!binding) return;
+      if (!binding || (isFieldLocked && !binding.allowInInput)) return;
+      onTurnAway();
       event.preventDefault();
       binding.handler(event);
     };
-    window.addEventListener('keydown', onKeyDown);
-    return () => window.removeEventListener('keydown', onKeyDown);
+    const listening = new AbortController();
+    const { signal } = listening;
+    window.addEventListener('focusout', onFocusOut, { signal });
+    window.addEventListener('focusin', onTurnAway, { signal });
+    window.addEventListener('pointerdown', onTurnAway, { signal });
+    window.addEventListener('keydown', onKeyDown, { signal });
+    return () => listening.abort();
   }, []);
 }
 
@@ -114,9 +135,9 @@ function screenKeyBindings({
     const files = getTargetFiles();
     if (files.length > 0) renameFiles(files);
   };
-  const openActiveFile = () => {
-    const { activeFile } = screen.get();
-    if (activeFile) onAction('open-app', activeFile);
+  const openFileInFocus = () => {
+    const file = getFileInFocus();
+    if (file) onAction('open-app', file);
   };
 
   return [
@@ -124,7 +145,7 @@ function screenKeyBindings({
     ...deleteKeys().map((key) => ({ key, handler: onTargets('delete') })),
     { key: 'F2', handler: guarded(renameTargets) },
     { key: 'Escape', allowInInput: true, handler: stepBack },
-    { key: 'Enter', when: ({ target }) => !isPressable(target), handler: openActiveFile },
+    { key: 'Enter', when: ({ target }) => !isPressable(target), handler: openFileInFocus },
     { key: 'f', modifiers: { ctrlOrMeta: true }, handler: focusSearch },
     { key: '/', handler: focusSearch },
     { key: 'F5', handler: guarded(refreshFolder) },

@@ -64,6 +64,14 @@ it('only files in view stay selected, but a search that finds nothing yet drops 
   expect(selectedNames()).toBe('bc');
 });
 
+it('no key acts on an active file that a search or a filter hides', () => {
+  clickFile(a, plain);
+  showFiles([b, c]);
+  expect(getTargetFiles()).toEqual([]);
+  showFiles(files);
+  expect(getTargetFiles()).toEqual([a]);
+});
+
 it('files that are gone are neither selected nor active', () => {
   selectAllFiles();
   clickFile(a, ctrl);

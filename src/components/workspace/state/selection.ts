@@ -165,17 +165,24 @@ export function useEditedFiles(folderError: Error | null): GridFile[] {
 export function useFileInFocus(): GridFile | null {
   const activeFile = useScreen('activeFile');
   const shownFiles = useScreen('shownFiles');
-  return useMemo(() => {
-    const isHidden = shownFiles && activeFile && !shownFiles.some(({ path }) => path === activeFile.path);
-    return isHidden ? null : activeFile;
-  }, [shownFiles, activeFile]);
+  return useMemo(() => inView(activeFile, shownFiles), [shownFiles, activeFile]);
 }
 
-/** What a key press or a menu acts on: the selection, or else the one active file. */
+export function getFileInFocus(): GridFile | null {
+  const { activeFile, shownFiles } = screen.get();
+  return inView(activeFile, shownFiles);
+}
+
+function inView(file: GridFile | null, shownFiles: readonly GridFile[] | null): GridFile | null {
+  const isHidden = shownFiles && file && !shownFiles.some(({ path }) => path === file.path);
+  return isHidden ? null : file;
+}
+
+/** What a key press or a menu acts on: the selection, or else the one file in focus. */
 export function getTargetFiles(): GridFile[] {
   const selected = getSelectedFiles();
-  const { activeFile } = screen.get();
-  return selected.length > 0 || !activeFile ? selected : [activeFile];
+  const file = getFileInFocus();
+  return selected.length > 0 || !file ? selected : [file];
 }
 
 /** A menu opened on a selected file speaks of all selected ones. */

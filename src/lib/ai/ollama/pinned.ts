@@ -1,4 +1,4 @@
-import { useCallback, useEffect, useState } from 'react';
+import { useEffect, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { PinnedFrame } from '../../../../common/ai/ollama';
 import { callServer, describeServerError } from '../../client/api';
@@ -8,8 +8,8 @@ import { followDownload } from '../download-stream';
 /** The Ollama that Corvalo downloads and runs itself. */
 
 export interface PinnedOllamaStatusState {
-  /** Null until it is known. */
-  provisioned: boolean | null;
+  /** Whether there is a build of it for the computer of the server. True until that is known. */
+  available: boolean;
   showSetup: boolean;
   openSetup: () => void;
   /** Opens the dialog unless the download is there already. */
@@ -17,42 +17,39 @@ export interface PinnedOllamaStatusState {
   /** Deletes what is there first. */
   openReinstall: () => Promise<void>;
   dismiss: () => void;
-  refresh: () => Promise<void>;
 }
 
 export function usePinnedOllamaStatus(): PinnedOllamaStatusState {
   const request = useOneRequest();
-  const [provisioned, setProvisioned] = useState<boolean | null>(null);
+  const [available, setAvailable] = useState(true);
   const [showSetup, setShowSetup] = useState(false);
 
-  const refresh = useCallback(async () => {
+  useEffect(() => {
     const signal = request.begin();
-    const answer = await isProvisioned(signal);
-    if (!signal.aborted) setProvisioned(answer);
+    void readStatus(signal).then((status) => signal.aborted || setAvailable(status?.available !== false));
   }, [request]);
-  useEffect(() => void refresh(), [refresh]);
 
   return {
-    provisioned,
+    available,
     showSetup,
     openSetup: () => setShowSetup(true),
     async offerSetup() {
-      if (!(await isProvisioned())) setShowSetup(true);
+      // Not knowing counts as no: at worst a download is offered that ends at once.
+      if (!(await readStatus())?.provisioned) setShowSetup(true);
     },
     async openReinstall() {
       await deletePinnedOllama();
-      setProvisioned(false);
       setShowSetup(true);
     },
     dismiss: () => setShowSetup(false),
-    refresh,
   };
 }
 
-/** Not knowing counts as no: at worst a download is offered that ends at once. */
-async function isProvisioned(signal?: AbortSignal): Promise<boolean> {
-  const asking = callServer<{ provisioned: boolean }>('/api/ai/ollama/pinned-status', { signal });
-  return (await asking.catch(() => null))?.body?.provisioned === true;
+async function readStatus(signal?: AbortSignal) {
+  const asking = callServer<{ provisioned: boolean; available: boolean }>('/api/ai/ollama/pinned-status', {
+    signal,
+  });
+  return (await asking.catch(() => null))?.body;
 }
 
 export async function deletePinnedOllama(): Promise<void> {

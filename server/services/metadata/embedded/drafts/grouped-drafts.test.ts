@@ -67,12 +67,14 @@ it('keeps the umlauts of a photo that gets the same texts as others', async () =
 it('writes files whose names allow no common draft', async () => {
   const [discount, long] = ['50%discount.jpg', `${'廟'.repeat(80)}.jpg`];
   for (const name of [discount, long]) copyFileSync(at('a.jpg'), at(name));
-  for (const name of ['link.jpg', 'other link.jpg']) symlinkSync(at('other.jpg'), at(name));
+  // Windows lets hardly anybody make one.
+  const links = process.platform === 'win32' ? [] : ['link.jpg', 'other link.jpg'];
+  for (const name of links) symlinkSync(at('other.jpg'), at(name));
   const alone = makeTextDrafts([{ filePath: at(discount), texts: { title: 'Alone' } }]);
-  const names = ['a.jpg', long, 'link.jpg', 'other link.jpg'];
+  const names = ['a.jpg', long, ...links];
   const together = makeTextDrafts(names.map((name) => ({ filePath: at(name), texts: { title: 'All' } })));
   const drafts = await Promise.all([...alone, ...together]);
-  expect(new Set(drafts.map(({ path }) => path)).size).toBe(5);
+  expect(new Set(drafts.map(({ path }) => path)).size).toBe(1 + names.length);
   expect(await Promise.all(drafts.map(({ path }) => titleIn(path)))).toEqual([
     'Alone',
     ...names.map(() => 'All'),

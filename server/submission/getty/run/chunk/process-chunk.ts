@@ -10,7 +10,7 @@ import { type Chunk, failFile, type GettyChunkEntry, type GettyRun, logRun } fro
 import { runPostSubmitCleanup } from './cleanup';
 import { classifyDrainOutcome, type DrainResult, waitProcessingDrain } from './drain';
 import { recordOutcome } from './records';
-import { skipSubmit, submitReady } from './submit';
+import { noteSubmitByHand, skipSubmit, submitReady } from './submit';
 import { uploadChunk } from './upload';
 
 const CONTENT_TYPE_LABEL: Record<BatchContentType, string> = {
@@ -91,6 +91,7 @@ async function fillAndSubmit(run: GettyRun, chunk: Chunk): Promise<void> {
   }
   const heldBack = await applyChunkMetadata(chunk);
 
+  if (run.session.mode === 'visible' && !run.options.dryRun) noteSubmitByHand(chunk);
   const drain = await drainOf(chunk);
   const { reportIncomplete, skipReason } = classifyDrainOutcome(drain);
   if (reportIncomplete) {

@@ -69,6 +69,7 @@ export async function skipSubmit(
   const { dryRun } = run.options;
   // The user may have submitted some in the window.
   if (cards.review > 0 && !dryRun) return verify(run, chunk, { signal: chunk.signal });
+  noteOpenSubmit(chunk, []);
   for (const entry of chunk.entries) failFile(chunk, entry, `Not submitted — ${reason}`);
   return dryRun ? [] : recordOutcome(run.options, chunk, [], `${reason} — not submitted`);
 }
@@ -92,6 +93,12 @@ function isAmong(tiles: readonly TileInfo[], chunk: Chunk, entry: GettyChunkEntr
   return tiles.some(({ filename }) => entryNamed(chunk, filename) === entry);
 }
 
+/** The user may submit the files on the portal's page, and end the run before it has seen what went. */
+export function noteSubmitByHand(chunk: Chunk): void {
+  noteOpenSubmit(chunk, chunk.entries);
+  chunk.mayHaveGone = true;
+}
+
 /** `selected`: the files for which Submit was clicked. */
 async function verify(
   run: GettyRun,
@@ -99,6 +106,7 @@ async function verify(
   { selected = [], signal }: { selected?: readonly GettyChunkEntry[]; signal?: AbortSignal },
 ): Promise<GettyChunkEntry[]> {
   const { emit, label, folder, batchId } = chunk;
+  if (selected.length === 0) noteSubmitByHand(chunk);
   let isCutOff = false;
   const readBack = () =>
     scrapeAwaitingReviewIds(chunk.page, chunk.entries.length, signal, chunk.signal).catch((error) => {
@@ -117,12 +125,14 @@ async function verify(
   }
   await recordAgencyPage(chunk.page, { agency: 'getty', step: 'submit-result' });
   const confirmed = recordOutcome(run.options, chunk, inReview);
+  const isLost = isCutOff || !isSignedInAddress(chunk.page.url());
+  const mayHaveGone = isLost && selected.length === 0 ? chunk.entries : selected;
   noteOpenSubmit(
     chunk,
-    selected.filter((entry) => !confirmed.includes(entry)),
+    mayHaveGone.filter((entry) => !confirmed.includes(entry)),
   );
   emitNews(emit, { type: 'pipeline:batch-submitted', submitted: inReview.length, folder });
-  if ((isCutOff || !isSignedInAddress(chunk.page.url())) && confirmed.length < chunk.entries.length) {
+  if (isLost && confirmed.length < chunk.entries.length) {
     const cause = isSignedOut() ? 'Getty signed us out' : 'The connection to Getty was lost';
     const warning = `${cause} before the submit could be verified${label}. The next run looks at batch ${batchId} first, and sends only what did not go.`;
     emitBrowser(emit, warning, 'submit');

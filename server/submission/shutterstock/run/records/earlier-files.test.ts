@@ -118,3 +118,16 @@ it('replaces a clicked copy only when the click can no longer have been for anyt
   vi.advanceTimersByTime(15 * 60_000);
   expect(await settle(['not there', 'not there'], true)).toMatchObject({ fate: 'free', isRemoved: true });
 });
+
+it('gives what went to the last file that was sent under its name', async () => {
+  const later = { absPath: `/q/${name}`, filename: name };
+  noteClick({ rows: [later], mediaType: 'photo' }, [name], new Date(at + HOUR / 2).toISOString());
+  const store = storeReadOf('shutterstock');
+  const readOutcome = async () => ({
+    kind: 'ok',
+    resolved: new Map(store.findByFileId('77') ? [] : [[name, { mediaId: '77', status: 'pending' }]]),
+  });
+  const readAwaiting = async () => ({ complete: true, records: [] });
+  await settle([], false, { gate: { readOutcome, readAwaiting } });
+  expect([...store.getStatusForFiles([`/p/${name}`, later.absPath]).keys()]).toEqual([later.absPath]);
+});

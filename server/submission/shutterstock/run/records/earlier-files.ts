@@ -52,7 +52,9 @@ export function settleEarlierFiles(run: Asking['run'], { mediaType, rows }: Chun
     const notes = listSent(mediaType).filter(
       (note) => !note.isStored && (note.clickedAt !== undefined || isPlanned(note)),
     );
-    for (const [since, group] of groupBy(notes, (note) => note.since))
+    // The newest first: what went under a name that was used again would also answer for the file before it.
+    const groups = groupBy(notes, (note) => note.since).sort(([a], [b]) => b.localeCompare(a));
+    for (const [since, group] of groups)
       await settleGroup({ run, mediaType, holder, isPlanned, earlier }, since, group);
     return earlier;
   });

@@ -51,7 +51,9 @@ export function OllamaProviderFields({
 
   return (
     <>
-      {pinned && <RuntimeChoice section={section} pinned={pinned} />}
+      {pinned && (pinned.available || isOllamaPinned(section.settings)) && (
+        <RuntimeChoice section={section} pinned={pinned} />
+      )}
 
       <SettingField label={t('provider.ollamaUrl')}>
         {isOllamaPinned(section.settings) ? (

@@ -72,6 +72,7 @@ export function ProviderConfigForm({ step, section }: { step: AiStep; section: S
         onSelect={choose}
         offerPresets={isVision}
         offerLlamacpp={llamacpp.status?.available !== false}
+        offerPinnedOllama={pinned.available}
         locked={isLocked}
       />
       {kind === 'ollama' && (

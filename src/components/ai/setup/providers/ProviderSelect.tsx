@@ -3,6 +3,7 @@ import { useTranslation } from 'react-i18next';
 import {
   CUSTOM_PROVIDER_KEY,
   LOCAL_PRESETS,
+  OLLAMA_PRESET_KEY,
   PROVIDER_PRESETS,
   providerKind,
 } from '../../../../lib/ai/providers/presets';
@@ -16,19 +17,21 @@ interface ProviderSelectProps {
   offerPresets: boolean;
   /** Whether llama.cpp runs on the computer of the server. */
   offerLlamacpp: boolean;
+  /** Whether there is an Ollama of our own for that computer, on which the preset builds. */
+  offerPinnedOllama: boolean;
   /** A preset is in force. The list that offers the presets stays open, as the way out. */
   locked: boolean;
 }
 
 export function ProviderSelect(props: ProviderSelectProps): ReactElement {
-  const { value, onSelect, offerPresets, offerLlamacpp, locked } = props;
+  const { value, onSelect, offerPresets, offerLlamacpp, offerPinnedOllama, locked } = props;
   const { t } = useTranslation('ai');
   const presets = offerPresets ? Object.entries(LOCAL_PRESETS) : [];
   const isOffered = (key: string) => offerLlamacpp || providerKind(key) !== 'llamacpp';
   const localOptions = [
     // One in force stays, or the field would be empty.
     ...presets
-      .filter(([key]) => isOffered(key) || key === value)
+      .filter(([key]) => key === value || (key === OLLAMA_PRESET_KEY ? offerPinnedOllama : isOffered(key)))
       .map(([key, { labelKey }]) => ({ value: key, label: t(labelKey) })),
     { value: 'ollama', label: t('provider.localOllama') },
     { value: 'llamacpp', label: t('provider.localLlamacpp') },

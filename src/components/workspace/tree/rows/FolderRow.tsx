@@ -49,7 +49,7 @@ export const FolderTreeNode = memo(function FolderTreeNode({
   const isRoot = row.kind === 'root';
   useSubfolders(path, open && !isScrolling);
   const writing = look.mutatingPath !== null && isPathWithin(path, look.mutatingPath);
-  const isAway = isRoot && row.availability !== 'ok';
+  const faint = writing || (isRoot && row.availability !== 'ok');
   const { landing } = look;
 
   return (
@@ -70,8 +70,7 @@ export const FolderTreeNode = memo(function FolderTreeNode({
         !isRoot && row.depth > 1 && 'tree-row-deep',
         landing?.kind === 'folder' && landing.path === path && 'tree-row-target',
         placeClass(row, look),
-        // The name of a drive that is away must be readable: it tells which one to connect.
-        row.root === look.draggedWorkspace ? 'opacity-30' : writing ? 'opacity-50' : isAway && 'opacity-70',
+        row.root === look.draggedWorkspace ? 'opacity-30' : faint && 'opacity-50',
         writing && 'pointer-events-none',
       )}
     >

@@ -62,7 +62,7 @@ let beside: Beside<'adobe'>;
 let adobe: AdobeStandIn;
 
 beforeAll(async () => {
-  beside = await startStandIns(['adobe'], { hasScreen: true });
+  beside = await startStandIns(['adobe']);
   adobe = beside.standIns.adobe;
   mkdirSync(resolveProfileDir(PROFILE_DIRS.adobe), { recursive: true });
   vi.useFakeTimers({ toFake: ['Date'] });
@@ -240,6 +240,28 @@ test.each([
   await run();
   expect(adobe.entries().length).toBe(1);
   expect(storedIds()).toEqual(isRequest ? [String(adobe.entries()[0]?.id)] : []);
+});
+
+test.each([
+  ['while the run waits for another', 'Applying CSV to 1 file(s) (attempt 2', { neverComplete: ['b.jpg'] }],
+  ['on the page that the run fills in', 'Saving…', { denied: true }],
+])('a file that the user submits by hand %s does not go again', async (_, moment, play) => {
+  await photos('a.jpg', 'b.jpg');
+  Object.assign(adobe.state.plays, play);
+  await run({ headless: false }, (line) => {
+    if (!line.includes(moment)) return;
+    for (const entry of adobe.entries()) if (entry.originalName === 'a.jpg') entry.place = 'review';
+    return lastOpenedPage()?.close();
+  });
+  expect([storedIds(), sorted('review'), sorted('pending')]).toEqual([[], ['a.jpg'], ['b.jpg']]);
+
+  vi.setSystemTime(Date.now() + HOUR_MS);
+  Object.assign(adobe.state.plays, { denied: false, neverComplete: [] });
+  const { summary, said } = await run();
+  expect(summary).toMatchObject({ uploaded: 0, skipped: 1, failed: 1 });
+  expect(said).toContain('already has an unsubmitted file with this name');
+  expect(adobe.entries().length).toBe(2);
+  expectAgreement();
 });
 
 interface Fault {

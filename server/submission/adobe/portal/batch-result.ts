@@ -46,6 +46,8 @@ export type StepReporter = (step: string, message: string) => void;
 
 export interface BatchReporters {
   onStep?: StepReporter;
+  /** Told the ids by name as soon as the portal lists the files, from when on the user may submit them there. */
+  onListed?(ids: ReadonlyMap<string, string>): void;
   /** Told the ids by name, where they are known, just before a submit that may get these files into review. */
   onSending?(ids: ReadonlyMap<string, string | undefined>): void;
   onSubmitted?(match: MatchResult): unknown;

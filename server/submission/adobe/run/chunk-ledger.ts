@@ -14,6 +14,7 @@ import { paymentHeldFields } from './refusals';
 const DRY_RUN_NAMES_SHOWN = 5;
 
 export interface ChunkLedger {
+  onListed(ids: ReadonlyMap<string, string>): void;
   onSending(ids: ReadonlyMap<string, string | undefined>): void;
   onSubmitted(match: MatchResult): void;
   onFailed(names: string[], reason: string): void;
@@ -36,10 +37,23 @@ export function openLedger(
   const failed = new Set<string>();
   const refused = new Set<string>();
   const openSends = new Map<string, OpenSend>();
+  /** Those for which Submit was pressed. */
+  const sent = new Set<string>();
+
+  /** In a window that he sees, the user may submit the files himself, and close it before we know. */
+  function onListed(ids: ReadonlyMap<string, string>): void {
+    if (run.session.mode !== 'visible' || run.dryRun) return;
+    note(new Map([...ids].filter(([name, id]) => !sent.has(name) && openSends.get(name)?.id !== id)));
+  }
 
   function onSending(ids: ReadonlyMap<string, string | undefined>): void {
-    const sends = [...ids].map(([name, id]) => ({ name, id, path: pathOf(name) }));
+    for (const name of ids.keys()) sent.add(name);
     run.grace.hold();
+    note(ids);
+  }
+
+  function note(ids: ReadonlyMap<string, string | undefined>): void {
+    const sends = [...ids].map(([name, id]) => ({ name, id, path: pathOf(name) }));
     noteSends(sends.filter(isFirstSubmission));
     for (const send of sends) openSends.set(send.name, send);
   }
@@ -63,7 +77,7 @@ export function openLedger(
     const isRemoved = ({ name }: OpenSend) => result.settledNames?.includes(name);
     withdrawSends([...openSends.values()].filter(isRemoved).filter(isFirstSubmission));
     const open = [...openSends.values()].filter((send) => !isRemoved(send));
-    if (run.signal.aborted && open.length > 0) {
+    if (run.signal.aborted && sent.size > 0 && open.length > 0) {
       emitBrowser(emit, `${chunk.label}: Stopped — asking Adobe what it has already taken…`);
       const taken = await readBack(run, open);
       if (taken.imagesSubmitted > 0) onSubmitted(taken);
@@ -117,12 +131,13 @@ export function openLedger(
   }
 
   return {
+    onListed,
     onSending,
     onSubmitted,
     onFailed(names, reason) {
       for (const name of names) failed.add(name);
-      const sent = [...openSends.values()].map(({ path }) => path);
-      handleBatchFailed(run, names.map(pathOf), reason, new Set([...run.submittedBefore, ...sent]));
+      const noted = [...openSends.values()].map(({ path }) => path);
+      handleBatchFailed(run, names.map(pathOf), reason, new Set([...run.submittedBefore, ...noted]));
     },
     onRefused(name, reason) {
       refused.add(name);

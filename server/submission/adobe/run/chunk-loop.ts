@@ -12,7 +12,7 @@ import { buildAdobeApiFiles, buildAdobeBatchInfo } from '../portal/batch-info';
 import { type BatchSubmitResult, emptyBatchResult } from '../portal/batch-result';
 import { type AdobeReadinessOutcome, pollAdobeIngestReadiness } from '../portal/requests/readiness';
 import { returnToUploads } from '../portal/session/portal-browser';
-import { openLedger } from './chunk-ledger';
+import { type ChunkLedger, openLedger } from './chunk-ledger';
 import { type AdobeRun, type Chunk, log, logError, type PlannedChunk } from './context';
 import { deliver } from './delivery';
 import { withLatestTexts } from './plan';
@@ -61,12 +61,13 @@ async function runChunk(
 
   const { failures, sent } = await deliver(run, whole);
   const delivered = { ...whole, metas: sent };
-  const readiness = run.signal.aborted || sent.length === 0 ? undefined : await waitForPortal(run, delivered);
+  // Of the whole chunk, so that a file that did not arrive is counted as failed.
+  const ledger = openLedger(run, whole, failures);
+  const isDue = !run.signal.aborted && sent.length > 0;
+  const readiness = isDue ? await waitForPortal(run, delivered, ledger) : undefined;
   const chunk = { ...delivered, metas: await withLatestTexts(sent) };
   if (run.signal.aborted) return 'stopped';
 
-  // Of the whole chunk, so that a file that did not arrive is counted as failed.
-  const ledger = openLedger(run, whole, failures);
   if (sent.length === 0) return ledger.close({ ...emptyBatchResult(), error: NOTHING_ARRIVED });
   const batch = buildAdobeBatchInfo(chunk.metas, {
     contentType,
@@ -96,6 +97,7 @@ async function nameClosedWindow(
 async function waitForPortal(
   { dryRun, route, signal, emit }: AdobeRun,
   { label, exec, metas }: Chunk & PreparedChunk,
+  { onListed }: ChunkLedger,
 ): Promise<AdobeReadinessOutcome | undefined> {
   const onStep = (message: string) => emitStage(emit, 'uploading', `${label}: ${message}`);
   const clearance = dryRun ? ({ kind: 'denied', reason: 'dry run' } as const) : await exec.ensureCleared();
@@ -106,6 +108,7 @@ async function waitForPortal(
       files: buildAdobeApiFiles(metas),
       signal,
       onStep,
+      onListed,
     });
     log(`${label}: ingest poll ${readiness.kind} after ${readiness.waitedMs}ms`);
     return readiness;

@@ -2,6 +2,7 @@
  * Between a submit and its confirmation a stop, a lost session or the end of the program can come. So each file is
  * stored as "uploaded", with its id, before the submit leaves, and the portal is asked about that id before the
  * file may go out again. One whose id the page did not tell cannot be asked about, and waits for the user.
+ * In a visible window the user may submit as well, so there a file is stored as soon as the portal lists it.
  */
 
 import { randomUUID } from 'node:crypto';

@@ -22,7 +22,7 @@ interface Submit {
 export async function adobeSubmitBatch(run: AdobeRun, submit: Submit): Promise<BatchSubmitResult> {
   const { session, dryRun, signal, emit, onStep } = run;
   const { chunk, batch, readiness } = submit;
-  const { onSending, onSubmitted, onFailed, onRefused } = submit.ledger;
+  const { onListed, onSending, onSubmitted, onFailed, onRefused } = submit.ledger;
   const onPage = (described: BatchInfo) =>
     submitOnPage({
       page: session.page,
@@ -31,6 +31,7 @@ export async function adobeSubmitBatch(run: AdobeRun, submit: Submit): Promise<B
       signal,
       emit,
       onStep,
+      onListed,
       onSending,
       onSubmitted,
       onFailed,
@@ -47,6 +48,7 @@ export async function adobeSubmitBatch(run: AdobeRun, submit: Submit): Promise<B
     readiness,
     signal,
     onStep,
+    onListed,
     onSending,
     onSubmitted,
     onFailed,

@@ -74,6 +74,7 @@ async function submitGroup(chunk: Chunk, candidates: PageUpload[]): Promise<bool
   chunk.ledger.recordTiles(candidates);
   const group = await removeSurplusDuplicates(page, candidates, chunk);
   const names = group.map(({ originalName }) => originalName);
+  chunk.onListed?.(new Map(group.map(({ originalName, id }) => [originalName, id])));
   chunk.log(`${group.length} of ${chunk.outstanding.size} remaining matched`);
   if (group.length === 0) return false;
   const fail = async (reason: string) => {

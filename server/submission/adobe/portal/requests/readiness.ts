@@ -5,7 +5,8 @@
 import { parseRecord } from '../../../../../common/json';
 import { sleep } from '../../../../lib/waits';
 import type { AdobeApiFile } from '../batch-info';
-import { listedUnder } from '../names';
+import type { BatchReporters } from '../batch-result';
+import { dedupeByOriginalName, listedUnder } from '../names';
 import { buildCsvProcessUrl, buildCsvStatusUrl } from './addresses';
 import type { AdobeBatchExecutor } from './executor';
 import {
@@ -38,10 +39,11 @@ interface ReadinessOptions {
   files: readonly AdobeApiFile[];
   signal?: AbortSignal;
   onStep?(message: string): void;
+  onListed?: BatchReporters['onListed'];
 }
 
 export async function pollAdobeIngestReadiness(options: ReadinessOptions): Promise<AdobeReadinessOutcome> {
-  const { exec, files, signal, onStep } = options;
+  const { exec, files, signal, onStep, onListed } = options;
   const names = files.map(({ deliveredName }) => deliveredName);
   const spent = { waitedMs: 0, attempts: 0 };
   if (names.length === 0) return { kind: 'ready', present: [], missing: [], ...spent };
@@ -54,6 +56,8 @@ export async function pollAdobeIngestReadiness(options: ReadinessOptions): Promi
     spent.attempts++;
     spent.waitedMs = Date.now() - start;
     if (sweep.kind !== 'ok') return { ...sweep, ...spent };
+    const copies = dedupeByOriginalName(sweep.ours).unique;
+    onListed?.(new Map(copies.map(({ originalName, id }) => [originalName, String(id)])));
     const missing = names.filter((name) => !sweep.found.has(name));
     const state = { present: [...sweep.found], missing, ...spent };
     if (missing.length === 0) return { kind: 'ready', ...state };

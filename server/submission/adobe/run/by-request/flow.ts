@@ -44,6 +44,7 @@ interface FlowOptions {
   batch: Pick<BatchInfo, 'contentType' | 'hasVideo' | 'illustration'>;
   signal?: AbortSignal;
   onStep?(message: string): void;
+  onListed?: BatchReporters['onListed'];
   onSending?: BatchReporters['onSending'];
 }
 
@@ -86,7 +87,8 @@ function checkReadiness({ readiness, report, note }: Flow): Ending | null {
     : fallback('Adobe listed none of the files this batch delivered');
 }
 
-async function identify({ exec, files, batch, report, note }: Flow): Promise<AdobeSaveEntry[] | Ending> {
+async function identify(flow: Flow): Promise<AdobeSaveEntry[] | Ending> {
+  const { exec, files, batch, report, note } = flow;
   const listing = await readAdobeUploadsForBatch(exec, namesOf(files));
   if (listing.kind !== 'ok') return afterFailedRead(listing);
   const { payload, matched, ...rest } = buildAdobeSavePayload({
@@ -97,6 +99,7 @@ async function identify({ exec, files, batch, report, note }: Flow): Promise<Ado
     batchIllustration: batch.illustration,
   });
   Object.assign(report, { identified: matched, ...rest });
+  flow.onListed?.(idsOf(matched));
   for (const name of rest.unmatched) note(`${name}: no entry in Adobe's pending-upload listing`);
   for (const title of new Set(rest.missingReleases.map((missing) => missing.title))) {
     const names = namesOf(rest.missingReleases.filter((missing) => missing.title === title));
@@ -156,7 +159,7 @@ async function verify(flow: Flow, saved: IdentifiedFile[]): Promise<IdentifiedFi
 
 async function submit(flow: Flow, files: IdentifiedFile[]): Promise<Ending> {
   if (flow.signal?.aborted) return { kind: 'aborted' };
-  flow.onSending?.(new Map(files.map(({ deliveredName, id }) => [deliveredName, String(id)])));
+  flow.onSending?.(idsOf(files));
   const outcome = await runAdobeWriteStation({
     exec: flow.exec,
     url: buildContentSubmitUrl(),
@@ -206,6 +209,10 @@ function afterFailedRead(failure: AdobeReadFailure): Ending {
 
 function fallback(reason: string): Ending {
   return { kind: 'fallback', reason };
+}
+
+function idsOf(files: readonly IdentifiedFile[]): Map<string, string> {
+  return new Map(files.map(({ deliveredName, id }) => [deliveredName, String(id)]));
 }
 
 export function namesOf(files: readonly { deliveredName: string }[]): string[] {

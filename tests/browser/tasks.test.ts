@@ -1,14 +1,12 @@
-import { type ChildProcess, spawn } from 'node:child_process';
-import { once } from 'node:events';
-import { mkdirSync, rmSync } from 'node:fs';
+import { mkdirSync } from 'node:fs';
 import { join } from 'node:path';
-import { buildSync } from 'esbuild';
 import type { Page } from 'puppeteer-core';
 import sharp from 'sharp';
 import { afterEach, expect, it, onTestFinished } from 'vitest';
 import { insertSubmissionHistory } from '../../server/services/schedule/submission-history';
 import { setAgencyLoader } from '../../server/submission/core/pipeline-runs';
 import { emitCompleted, emitNews, emitStage, emptySummary } from '../../server/submission/core/run-voice';
+import { type KillableServer, startKillableServer } from '../killable-server';
 import { startModelServer } from '../stand-ins/models/model-server';
 import { address, askServer, element, library, page, press, runPage, shows } from './helpers/page-session';
 
@@ -97,32 +95,15 @@ it('does not rename a folder while it is submitted, and tells how the run went',
   await shows(async () => (await card()).includes('4 sent · ✓3 · ✗0 · 1'), true);
 });
 
-let server: ChildProcess | undefined;
+let server: KillableServer | undefined;
 
-async function kill(): Promise<void> {
-  if (server?.kill('SIGKILL')) await once(server, 'exit');
-}
+afterEach(() => server?.kill());
 
-afterEach(kill);
-
-/** A server in a process of its own, which can be killed. */
 async function startServer(home: string): Promise<string> {
-  const outfile = 'dist/server/killable.js';
   const contents = `import { createServer } from './server/app';
     process.send((await createServer({ port: 0, staticDir: 'dist/page' })).port);`;
-  buildSync({
-    stdin: { contents, resolveDir: '.' },
-    outfile,
-    bundle: true,
-    packages: 'external',
-    platform: 'node',
-    format: 'esm',
-  });
-  onTestFinished(() => rmSync(outfile, { force: true }));
-  const env = { ...process.env, HOME: home, USERPROFILE: home, APPDATA: home, XDG_CONFIG_HOME: home };
-  server = spawn(process.execPath, [outfile], { env, stdio: ['ignore', 'ignore', 'inherit', 'ipc'] });
-  const [port] = await once(server, 'message');
-  return `https://localhost:${port}/`;
+  server = await startKillableServer(home, contents);
+  return `https://localhost:${server.port}/`;
 }
 
 /** Leaves the page at the question about a job of three files, whose first was with the model at the kill. */
@@ -146,7 +127,7 @@ async function interruptJob() {
   }
   await askServer('POST', '/api/jobs', { intent: 'ai-only', folder: library, files });
   await shows(async () => model.chats().length, 1);
-  await kill();
+  await server?.kill();
 
   model.state.fault = undefined;
   await page.goto(await startServer(home));

@@ -55,11 +55,12 @@ export function settleDependents(
 
 /** Answers whether AI work still has some of a step's files. */
 export function aiWorkCheck(): (step: { jobId: string; files: readonly string[] }) => boolean {
-  const keys = getUnfinishedAiKeys();
+  const busy = getUnfinishedAiKeys();
   return ({ jobId, files }) => {
-    if (keys.size === 0) return false;
+    if (busy.length === 0) return false;
     const folder = getJob(jobId)?.folder ?? '';
-    return files.some((file) => keys.has(submitFileKey(folder, file)));
+    const keys = files.map((file) => submitFileKey(folder, file));
+    return busy.some((step) => keys.some((key) => step.has(key)));
   };
 }
 

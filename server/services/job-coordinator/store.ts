@@ -217,17 +217,24 @@ export function getActiveAiFiles(): ActiveAiFiles {
   return active;
 }
 
-/** The keys of the files that AI work still has, also such as is being stopped. */
-export function getUnfinishedAiKeys(): Set<string> {
+/** By folder and list of files: a large job asks at the end of each of its steps, and most lists are those of before. */
+let aiKeys = new Map<string, ReadonlySet<string>>();
+
+/** The keys of the files that AI work still has, a set for each step, also for such as is being stopped. */
+export function getUnfinishedAiKeys(): ReadonlySet<string>[] {
   const rows = prepared<{ files: string; folder: string }>(
     `SELECT files, folder FROM job_steps s JOIN jobs j ON j.id = job_id
      WHERE type = 'ai' AND (s.status IN ${RUNNING_OR_STOPPING} OR s.status = 'queued' AND j.status = 'running')`,
   ).all();
-  return new Set(
-    rows.flatMap(({ files, folder }) =>
-      (JSON.parse(files) as string[]).map((file) => submitFileKey(folder, file)),
-    ),
+  const known = aiKeys;
+  aiKeys = new Map(
+    rows.map(({ files, folder }) => {
+      const id = `${folder}\n${files}`;
+      const read = () => (JSON.parse(files) as string[]).map((file) => submitFileKey(folder, file));
+      return [id, known.get(id) ?? new Set(read())];
+    }),
   );
+  return [...aiKeys.values()];
 }
 
 export function findActiveAiStepForFiles(active: ActiveAiFiles, keys: readonly string[]): string | undefined {

@@ -122,10 +122,12 @@ export async function patchMetadata(
 
 /** Files that the index does not know are imported first: a row with a speed alone would hide their own texts. */
 export async function setShotSpeed(filePaths: readonly string[], shotSpeed: ShotSpeed): Promise<void> {
+  const begun = moveMark(filePaths[0]!);
   await importUnknown(filePaths);
+  const places = filePaths.flatMap((path) => placeSince(begun, path) ?? []);
   const update = prepared('UPDATE image_metadata SET shot_speed = ? WHERE file_path = ?');
   getDb().transaction(() => {
-    for (const filePath of filePaths) update.run(shotSpeed, storedForm(filePath));
+    for (const place of places) update.run(shotSpeed, storedForm(place));
   })();
 }
 
@@ -196,8 +198,11 @@ async function ensureIndexed(filePaths: readonly string[]): Promise<Map<string, 
 }
 
 async function importUnknown(filePaths: readonly string[]): Promise<Map<string, ImageMetadata>> {
-  const known = batchCheckMetadataStatus(filePaths);
-  const unknown = filePaths.filter((filePath) => !known.has(normalizePath(filePath)));
+  const unknown: string[] = [];
+  for await (const portion of inTurns(filePaths)) {
+    const known = batchCheckMetadataStatus(portion);
+    unknown.push(...portion.filter((filePath) => !known.has(normalizePath(filePath))));
+  }
   const found = new Map<string, ImageMetadata>();
   for await (const group of inTurns(unknown, IMPORTS_AT_ONCE)) {
     const records = await readMetadataGroup(group);

@@ -1,6 +1,6 @@
 import { act, cleanup, render, waitFor } from '@testing-library/react';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
-import { type Route, serve } from '../../../tests/page/serve';
+import { type Route, refuse, serve } from '../../../tests/page/serve';
 import { fileAt, inPage, listingOf } from '../../../tests/page/test-page';
 import { App } from '../../App';
 import { folderContentsKey } from '../../lib/client/queries';
@@ -12,6 +12,7 @@ import { askForHints, hints } from '../ai/entry-points';
 import { openLeftTab } from '../workspace/library/search-tab';
 import { openFolder } from '../workspace/state/navigation';
 import { screen, startState } from '../workspace/state/screen-state';
+import { getTargetFiles } from '../workspace/state/selection';
 
 let names: string[];
 
@@ -57,7 +58,7 @@ it('acts on the results while they are shown, and on the open folder under every
   await untilInView(['/p/a.jpg', '/p/b.jpg']);
 });
 
-it('keeps the file that is being edited, locked, while its drive is away', async () => {
+it('keeps the file that is being edited, locked, while its drive is away, and not when its folder is gone', async () => {
   const listing = { 'GET /api/folders': () => listingOf(fileAt('/p/a.jpg')) };
   const others = {
     'GET /api/settings': () => ({}),
@@ -72,7 +73,11 @@ it('keeps the file that is being edited, locked, while its drive is away', async
     }),
   };
   serve({ ...others, ...listing });
-  screen.set({ rightTab: 'metadata', selection: new Set(['/p/a.jpg']) });
+  screen.set({
+    rightTab: 'metadata',
+    selection: new Set(['/p/a.jpg']),
+    awaitedFile: { path: '/p/a.jpg' },
+  });
   const { client } = inPage();
   const page = render(<App queryClient={client} />);
   const title = () => page.getByDisplayValue('Sea');
@@ -86,8 +91,12 @@ it('keeps the file that is being edited, locked, while its drive is away', async
   await answerWith({ 'GET /api/folders': () => Response.json({ error }, { status: 503 }) });
   await waitFor(() => expect(title().matches(':disabled')).toBe(true));
   expect(screen.get().shownFiles).toBeNull();
+  expect(getTargetFiles()).toEqual([]);
   await answerWith(listing);
   await waitFor(() => expect(title().matches(':disabled')).toBe(false));
+  expect(screen.get().activeFile?.path).toBe('/p/a.jpg');
+  await answerWith({ 'GET /api/folders': () => refuse(404, { code: 'folders.notFound' }) });
+  await waitFor(() => expect(screen.get().activeFile).toBeNull());
 });
 
 it.each(['/p', null])(

@@ -94,23 +94,28 @@ it('sends a selection as it is, without the AI', async () => {
 const readAgain = (client: QueryClient) =>
   act(() => client.invalidateQueries({ queryKey: ['folder-contents'] }));
 
+const deletePhoto = () => deleted.push('/p/new.jpg');
+const deleteFolder = () => {
+  refusal = { status: 404, error: { code: 'folders.notFound' } };
+};
+
 it.each([
-  ['photo', () => deleted.push('/p/new.jpg')],
-  [
-    'folder',
-    () => {
-      refusal = { status: 404, error: { code: 'folders.notFound' } };
-    },
-  ],
-])('closes the sheet of a photo when its %s was deleted elsewhere', async (_, deleteIt) => {
-  const client = await showFolder();
-  act(() => store.set({ selection: new Set(['/p/new.jpg']) }));
-  act(() => showOverlay('properties'));
-  await find('dialog', 'Metadata');
-  deleteIt();
-  await readAgain(client);
-  await waitFor(() => expect(screen.queryByRole('dialog')).toBeNull(), SLOW);
-});
+  ['Metadata', 'properties', 'photo', deletePhoto],
+  ['Metadata', 'properties', 'folder', deleteFolder],
+  ['Tools (1 file(s))', 'tools', 'photo', deletePhoto],
+  ['Move to…', 'move', 'folder', deleteFolder],
+] as const)(
+  'closes the sheet "%s" (%s) when its %s was deleted elsewhere',
+  async (title, overlay, _, deleteIt) => {
+    const client = await showFolder();
+    act(() => store.set({ selection: new Set(['/p/new.jpg']) }));
+    act(() => showOverlay(overlay));
+    await find('dialog', title);
+    deleteIt();
+    await readAgain(client);
+    await waitFor(() => expect(screen.queryByRole('dialog')).toBeNull(), SLOW);
+  },
+);
 
 it.each([
   ['selected', { selection: new Set(['/p/new.jpg']) }],
@@ -129,13 +134,15 @@ it.each([
   await waitFor(() => expect(isLocked()).toBe(false), SLOW);
 });
 
-it('sends and edits no tapped photo that the filter hides', () => {
+it('sends and edits no tapped photo that the filter hides or whose drive is away', () => {
   const [shown, hidden] = [fileAt('/p/new.jpg'), fileAt('/p/sent.jpg')];
   store.set({ shownFiles: [shown, hidden], activeFile: hidden });
   const { result } = renderHook(useFilesInScope);
   expect(result.current).toEqual([hidden]);
-  act(() => store.set({ shownFiles: [shown] }));
-  expect(result.current).toEqual([]);
+  for (const shownFiles of [[shown], null]) {
+    act(() => store.set({ shownFiles }));
+    expect(result.current).toEqual([]);
+  }
 });
 
 const adobeTask = (id: string, status: ProcessingTask['status']): ProcessingTask => ({

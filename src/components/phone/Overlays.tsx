@@ -8,6 +8,7 @@ import { useRunEnds, useRunFailedToasts } from '../operate/operate-actions';
 import { useOperate } from '../operate/operate-state';
 import type { Library } from '../workspace/library/use-library';
 import { guarded } from '../workspace/state/questions';
+import { useSelectedFiles } from '../workspace/state/selection';
 import { OPEN_SETTINGS_EVENT } from '../workspace/state/settings-request';
 import { SHOW_WORK_EVENT } from '../workspace/state/work';
 import { listedFilesOf } from './in-scope';
@@ -31,6 +32,11 @@ export function Overlays({ library }: { library: Library }): ReactElement {
   const overlay = usePhone('overlay');
   const viewerIndex = usePhone('viewerIndex');
   const confirm = useOperate('confirm');
+  // What is selected may be deleted elsewhere, or its drive go away.
+  const hasLostFiles = useSelectedFiles().length === 0 && (overlay === 'tools' || overlay === 'move');
+  useEffect(() => {
+    if (hasLostFiles) closeOverlay();
+  }, [hasLostFiles]);
   // These come unasked, and would take the place of an editor with edits that are not saved.
   useWindowEvent(
     OPEN_SETTINGS_EVENT,

@@ -16,8 +16,12 @@ export const listedFilesOf = (folder: OpenFolder) => folder.contents?.files ?? N
 /** The selected files, or else the one that was tapped. */
 export function useFilesInScope(): GridFile[] {
   const selected = useSelectedFiles();
+  const isListed = useScreen('shownFiles') !== null;
   const active = useFileInFocus();
-  return useMemo(() => (selected.length > 0 || !active ? selected : [active]), [selected, active]);
+  return useMemo(
+    () => (selected.length > 0 || !active || !isListed ? selected : [active]),
+    [selected, active, isListed],
+  );
 }
 
 /** The same for the editor, which keeps its files while their drive is away. */

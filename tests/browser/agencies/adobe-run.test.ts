@@ -185,7 +185,8 @@ test('sends the texts that the files have after their upload, and the first wher
       .prepare("UPDATE image_metadata SET title = '', description = '', keywords = '' WHERE file_path = ?")
       .run(at('b.jpg'));
   });
-  expect(adobe.entries('review').map(({ title }) => title)).toEqual(['Corrected', 'Title of b.jpg']);
+  const texts = adobe.entries('review').map(({ originalName, title }) => `${originalName}: ${title}`);
+  expect(texts.sort()).toEqual(['a.jpg: Corrected', 'b.jpg: Title of b.jpg']);
 });
 
 test('a file that is gone when its turn comes fails by itself, and is not waited for', async ({
@@ -261,6 +262,24 @@ test.each([
   expect(summary).toMatchObject({ uploaded: 0, skipped: 1, failed: 1 });
   expect(said).toContain('already has an unsubmitted file with this name');
   expect(adobe.entries().length).toBe(2);
+  expectAgreement();
+});
+
+test.each([
+  ['when the window closes', false],
+  ['on the page that the run fills in', true],
+])('a file that is not listed yet does not pass for its namesake in review %s', async (_, denied) => {
+  makeFolder('more');
+  const files = [await described('a.jpg'), await described('more/a.jpg')];
+  adobe.state.plays.denied = denied;
+  adobe.state.delays.copy = Infinity;
+  await run({ files, headless: false }, (line) => {
+    if (line.includes('Done (1 submitted)')) adobe.state.delays.listing = 5;
+    if (line.includes('2/2 [none](1): Applying')) return lastOpenedPage()?.close();
+  });
+  vi.setSystemTime(Date.now() + HOUR_MS);
+  adobe.state.plays.denied = false;
+  await run({ files });
   expectAgreement();
 });
 

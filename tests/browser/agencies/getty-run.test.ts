@@ -326,26 +326,31 @@ describe('a submit that was not seen to its end', () => {
     expect([stored(files), portal.names('review')]).toEqual([idsAtPortal(files), files]);
   });
 
+  const [both, wait, fetching] = [['a.jpg', 'b.jpg'], 'finish processing', 'Fetching contributions'];
+  const closeWindow = () => lastOpenedPage()?.close();
+  const cutLine = () => Object.assign(portal.faults, { 'GET /contribute/batches/*': { reply: 'drop' } });
+  const quitAfterSubmit = () => once(wasSubmitted, quit);
   it.each([
-    ['closes the window', false, 'finish processing', () => lastOpenedPage()?.close()],
-    [
-      'loses the line',
-      true,
-      'Verifying',
-      () => (portal.faults['GET /contribute/batches/*'] = { reply: 'drop' }),
-    ],
-  ])('by a user who submits by hand and %s is no reason to send again', async (_, headless, line, end) => {
-    const files = await described(['a.jpg', 'b.jpg']);
-    await run(files, { headless }, (told) => {
-      if (told.includes('finish processing'))
-        for (const file of portal.contributions()) file.place = 'review';
-      if (told.includes(line)) return end();
-    });
-    expect(stored(files)).toEqual([undefined, undefined]);
-    portal.faults = {};
-    expect((await run(files)).summary).toMatchObject({ uploaded: 0, failed: 0, skipped: 2 });
-    expect([stored(files), portal.names('review')]).toEqual([idsAtPortal(files), files]);
-  });
+    ['closes the window', false, both, wait, wait, closeWindow],
+    ['closes it before the metadata is there', false, both, fetching, fetching, closeWindow],
+    ['loses the line', true, both, wait, 'Verifying', cutLine],
+    ['quits when the rest has gone', false, ['a.jpg'], wait, wait, quitAfterSubmit],
+    ['stops the run as it does so too', false, both, 'Clicking', 'Clicking', stop],
+  ])(
+    'by a user who submits by hand and %s is no reason to send again',
+    async (_, headless, byHand, submitsAt, endsAt, end) => {
+      const files = await described(both);
+      await run(files, { headless }, (told) => {
+        if (told.includes(submitsAt))
+          for (const file of portal.contributions()) if (byHand.includes(file.name)) file.place = 'review';
+        if (told.includes(endsAt)) return end();
+      });
+      expect(stored(files)).toEqual([undefined, undefined]);
+      portal.faults = {};
+      expect((await run(files)).summary).toMatchObject({ uploaded: 0, failed: 0, skipped: 2 });
+      expect([stored(files), portal.names('review')]).toEqual([idsAtPortal(files), files]);
+    },
+  );
 });
 
 describe('a portal that takes requests and never answers', () => {
@@ -362,12 +367,14 @@ describe('a portal that takes requests and never answers', () => {
   });
 
   it('does not hold up a stop after Submit, and the next run sees what went', async () => {
-    once(wasSubmitted, hang);
+    let before = Infinity;
+    once(wasSubmitted, () => {
+      hang();
+      before = portal.requests(page).length;
+    });
     const files = await described(['a.jpg', 'b.jpg']);
     const running = run(files);
-    await expect.poll(wasSubmitted, { timeout: 90_000 }).toBe(true);
-    const before = portal.requests(page).length;
-    await expect.poll(() => portal.requests(page).length, { timeout: 30_000 }).toBeGreaterThan(before);
+    await expect.poll(() => portal.requests(page).length > before, { timeout: 120_000 }).toBe(true);
     const start = performance.now();
     stop();
     expect((await running).errors).toEqual([]);

@@ -2,15 +2,15 @@ import { copyFileSync, mkdtempSync, readdirSync, renameSync, rmSync, writeFileSy
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
-import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest';
 import { type EditedRecord, photoOf } from '../../../../common/library/records';
 import { openMemoryDatabase } from '../../../../tests/memory-database';
 import { withFileLock } from '../../../lib/turns/file-lock';
 import { emptyMetadata } from '../../metadata/embedded/embedded-import';
-import { PhotoGoneError } from '../../metadata/metadata-edits';
+import { PhotoGoneError, setShotSpeed } from '../../metadata/metadata-edits';
 import { getEditableMetadata, saveMetadataCache } from '../../metadata/metadata-index';
 import { addWorkspace, invalidateSourceRoots } from '../../sources/workspaces';
-import { closeDatabase } from '../../storage/database';
+import { closeDatabase, getDb } from '../../storage/database';
 import { moveMark } from '../../storage/moved-files';
 import { updateFilePathInDb } from '../records/rekey-file';
 import { deleteFiles, renameFiles } from './file-operations';
@@ -130,7 +130,10 @@ it('edits several photos together only where each is still the one that was read
 
 it('follows a photo that moves while several are saved', async () => {
   const paths = [at('a.jpg'), at('b.jpg')];
-  const saving = patchPageFiles(paths, { country: 'Spain' }, { readAt: markOf('a.jpg') });
+  const saving = Promise.all([
+    patchPageFiles(paths, { country: 'Spain' }, { readAt: markOf('a.jpg') }),
+    setShotSpeed(paths, 'Slow Motion'),
+  ]);
   for (const [from, to] of [
     [at('b.jpg'), at('moved.jpg')],
     [at('c.jpg'), at('b.jpg')],
@@ -141,4 +144,19 @@ it('follows a photo that moves while several are saved', async () => {
   await saving;
   const countries = ['a.jpg', 'b.jpg', 'moved.jpg'].map((name) => getEditableMetadata(at(name))?.country);
   expect(countries).toEqual(['Spain', '', 'Spain']);
+  const slow = "SELECT file_path FROM image_metadata WHERE shot_speed = 'Slow Motion' ORDER BY file_path";
+  expect(getDb().prepare(slow).pluck().all()).toEqual([at('a.jpg'), at('moved.jpg')]);
 });
+
+it('tells at once that one of several is not there, though texts are on their way into the others', async () => {
+  const write = () => void withFileLock(at('a.jpg'), () => sleep(15));
+  write();
+  const writing = setInterval(write, 10);
+  onTestFinished(() => clearInterval(writing));
+  const saving = patchPageFiles(
+    [at('a.jpg'), at('gone.jpg')],
+    { country: 'Spain' },
+    { readAt: markOf('a.jpg') },
+  );
+  await expect(saving).rejects.toThrow('gone.jpg');
+}, 10_000);

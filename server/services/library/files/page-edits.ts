@@ -5,8 +5,7 @@ import type {
   PatchedFile,
   PhotoTraits,
 } from '../../../../common/library/records';
-import { pathKey } from '../../../lib/path-key';
-import { fileLocksFree, withFileLock } from '../../../lib/turns/file-lock';
+import { withFileLock } from '../../../lib/turns/file-lock';
 import { sleep } from '../../../lib/waits';
 import { PhotoGoneError, patchMetadata, saveMetadataEdit } from '../../metadata/metadata-edits';
 import { isHeld } from '../../sources/index-gate';
@@ -81,8 +80,7 @@ export async function patchPageFiles(
     });
   } catch (error) {
     // As above, for those of them that are just moving.
-    const keys = new Set(places.map(pathKey));
-    await fileLocksFree((key) => keys.has(key));
+    await Promise.all(places.map((place) => withFileLock(place, async () => {})));
     if (places.every((place) => placeSince(begun, place) === place)) throw error;
     return patchPageFiles(paths, patch, { readAt: record.readAt ?? begun }, traits);
   }

@@ -10,6 +10,7 @@ import { addWorkspace, invalidateSourceRoots } from '../../sources/workspaces';
 import { closeDatabase } from '../../storage/database';
 import { getSetting } from '../../storage/settings';
 import { emptyMetadata } from '../embedded/embedded-import';
+import { saveNote } from '../embedded/write-notes';
 import { getEditableMetadata, saveMetadataCache } from '../metadata-index';
 import { repairNullIslandCountries } from './null-island';
 
@@ -61,11 +62,13 @@ it('clears only what came from the position 0, 0', async () => {
     await photo('C/typed.jpg'),
     await photo('C/other.jpg', [0, 0], 'Peru'),
     await photo('C/deleted.jpg', [0, 0]),
+    await photo('C/unwritten.jpg', [0, 0]),
   ];
+  saveNote({ path: files.at(-1)!, fields: ['country'] });
   rmSync(join(home, 'C', 'deleted.jpg'));
 
   expect(await repairNullIslandCountries()).toEqual({ cleared: 3, skipped: 0 });
-  expect(files.map(countryOf)).toEqual(['', '', '', 'Ghana', 'Ghana', 'Peru', 'Ghana']);
+  expect(files.map(countryOf)).toEqual(['', '', '', 'Ghana', 'Ghana', 'Peru', 'Ghana', 'Ghana']);
   const hints = ['A', 'B', 'C'].map((folder) => readFileSync(join(home, folder, 'data.txt'), 'utf8'));
   expect(hints).toEqual(['', PAIR.replace(': Takoradi\n', ': Harbour\n'), PAIR]);
   expect(isDone()).toBe(true);

@@ -5,7 +5,7 @@ import type { FailureReason } from '../../../../common/jobs/failure-reasons';
 import { commitBatch, failBatch } from '../../../services/status-controller';
 import { recordChunk } from '../../core/chunk-record';
 import { emitBrowser, emitFile, emitNews } from '../../core/run-voice';
-import { recordAccepted, settle } from '../../core/same-name/portal-session-memory';
+import { acceptedIds, recordAccepted, settle } from '../../core/same-name/portal-session-memory';
 import type { BatchSubmitResult, MatchResult } from '../portal/batch-result';
 import { type AdobeRun, type Chunk, log } from './context';
 import { noteSends, type OpenSend, readBack, withdrawSends } from './open-sends';
@@ -43,7 +43,10 @@ export function openLedger(
   /** In a window that he sees, the user may submit the files himself, and close it before we know. */
   function onListed(ids: ReadonlyMap<string, string>): void {
     if (run.session.mode !== 'visible' || run.dryRun) return;
-    note(new Map([...ids].filter(([name, id]) => !sent.has(name) && openSends.get(name)?.id !== id)));
+    // The portal goes on listing a namesake for a while after it has accepted it.
+    const accepted = acceptedIds('adobe');
+    const isNew = (name: string, id: string) => !accepted.has(id) && openSends.get(name)?.id !== id;
+    note(new Map([...ids].filter(([name, id]) => !sent.has(name) && isNew(name, id))));
   }
 
   function onSending(ids: ReadonlyMap<string, string | undefined>): void {

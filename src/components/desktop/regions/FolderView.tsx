@@ -36,11 +36,11 @@ export const FolderView = memo(function FolderView(props: FolderViewProps): Reac
 /** Out of sight, no file can be selected. */
 const NONE_SHOWN: readonly GridFile[] = [];
 
-function useOpenFolderLists({ path, contents }: OpenFolder, hidden: boolean): FileLists<EnrichedFile> {
+function useOpenFolderLists({ path, contents, error }: OpenFolder, hidden: boolean): FileLists<EnrichedFile> {
   const refreshing = useScreen('refreshing');
   const lists = useFileLists(contents?.files, useListView(`${refreshing} ${path}`));
   const shown = contents ? lists.files : null;
-  useFollowFolder(contents?.files, hidden ? NONE_SHOWN : shown);
+  useFollowFolder({ contents, error }, hidden ? NONE_SHOWN : shown);
   useThumbnailWarmup(lists.filteredFiles, path);
   return lists;
 }

@@ -31,7 +31,7 @@ export function FolderScreen({ path, library }: { path: string; library: Library
   const listed = folder.contents?.files;
   const view = useListView(path);
   const { files, totalCount } = useNarrowedFiles(listed ?? NO_FILES, view);
-  useFollowFolder(listed, listed ? files : null);
+  useFollowFolder(folder, listed ? files : null);
   useEffect(() => restoreSelection(listed ?? NO_FILES), [listed]);
 
   const source = useSourceUnavailable(folder.error, folder.refetch, library.checkSources);

@@ -54,6 +54,9 @@ test('the arrows move by one and by a row, and stop at the ends', () => {
   );
   active('ArrowLeft', { shiftKey: true });
   expect(selected()).toEqual(['/c', '/b']);
+  // One that a search hides is no place to go on from.
+  screen.set({ activeFile: { ...A, path: '/hidden' } });
+  expect(active('ArrowDown')).toBe('a');
 });
 
 test('Delete and F2 act on the selection, or else on the active file', () => {
@@ -122,20 +125,36 @@ test('Escape takes back the search first, and then the selection', () => {
   expect([document.activeElement, selected()]).toEqual([document.body, []]);
 });
 
-test('what is typed on in a field that was locked meanwhile is no command, until the user turns to something else', () => {
+test.each([
+  ['was locked', (field: HTMLInputElement) => (field.disabled = true)],
+  ['went away', (field: HTMLInputElement) => field.remove()],
+])(
+  'what is typed on in a field that %s meanwhile is no command, until the user turns to something else',
+  (_, take) => {
+    openPage();
+    screen.set({ activeFile: A });
+    const field = page.getByRole<HTMLInputElement>('textbox');
+    field.focus();
+    press('a', field);
+    take(field);
+    for (const key of ['/', 'Delete', 'Enter', 'ArrowRight']) press(key);
+    expect(shortcuts.focusSearch).not.toHaveBeenCalled();
+    expect(shortcuts.onAction).not.toHaveBeenCalled();
+    expect(selected()).toEqual([]);
+    fireEvent.pointerDown(document.body);
+    press('Delete');
+    expect(shortcuts.onAction).toHaveBeenCalledExactlyOnceWith('delete', A);
+  },
+);
+
+test.each(['Enter', 'Escape'])('a field that closes at %s gives the keys back', (key) => {
   openPage();
-  screen.set({ activeFile: A });
-  const field = page.getByRole<HTMLInputElement>('textbox');
+  const field = page.getByRole('textbox');
   field.focus();
-  field.disabled = true;
-  fireEvent.focusOut(field);
-  for (const key of ['/', 'Delete', 'Enter', 'ArrowRight']) press(key);
-  expect(shortcuts.focusSearch).not.toHaveBeenCalled();
-  expect(shortcuts.onAction).not.toHaveBeenCalled();
-  expect(selected()).toEqual([]);
-  fireEvent.pointerDown(document.body);
-  press('Delete');
-  expect(shortcuts.onAction).toHaveBeenCalledExactlyOnceWith('delete', A);
+  press(key, field);
+  field.remove();
+  press('ArrowRight');
+  expect(selected()).toEqual(['/a']);
 });
 
 test('while a dialog is open, no key and no mouse button reaches the files', () => {

@@ -41,27 +41,34 @@ interface KeyBinding {
 function useKeyBindings(bindings: readonly KeyBinding[]): void {
   const latest = useLatest(bindings);
   useEffect(() => {
-    // The AI, or a drive that goes away, may lock a field under the user's hands. What they type on is no command.
-    let isFieldLocked = false;
-    const onFocusOut = ({ target }: FocusEvent) => {
-      isFieldLocked = isEditableTarget(target) && (target as HTMLElement).matches(':disabled');
+    // A field may be locked or go away under the user's hands, as when the AI takes up its photo or another program
+    // renames it. What they type on is no command.
+    let field: HTMLElement | null = null;
+    let isFinished = false;
+    const onTurnTo = ({ target }: Event) => {
+      field = isEditableTarget(target) ? (target as HTMLElement) : null;
+      isFinished = false;
     };
-    const onTurnAway = () => {
-      isFieldLocked = false;
+    const onAnyKey = (event: KeyboardEvent) => {
+      if (!isEditableTarget(event.target)) return;
+      onTurnTo(event);
+      isFinished = event.key === 'Enter' || event.key === 'Escape';
     };
+    const isTypedOn = () =>
+      field !== null && (!isFinished || (field.isConnected && field.matches(':disabled')));
     const onKeyDown = (event: KeyboardEvent) => {
       if (event.defaultPrevented || event.isComposing || isDialogOpen()) return;
       const binding = latest.current.find((candidate) => matchesBinding(event, candidate));
-      if (!binding || (isFieldLocked && !binding.allowInInput)) return;
-      onTurnAway();
+      if (!binding || (isTypedOn() && !binding.allowInInput)) return;
+      field = null;
       event.preventDefault();
       binding.handler(event);
     };
     const listening = new AbortController();
     const { signal } = listening;
-    window.addEventListener('focusout', onFocusOut, { signal });
-    window.addEventListener('focusin', onTurnAway, { signal });
-    window.addEventListener('pointerdown', onTurnAway, { signal });
+    window.addEventListener('focusin', onTurnTo, { signal });
+    window.addEventListener('pointerdown', onTurnTo, { signal });
+    window.addEventListener('keydown', onAnyKey, { signal, capture: true });
     window.addEventListener('keydown', onKeyDown, { signal });
     return () => listening.abort();
   }, []);
@@ -170,8 +177,8 @@ function stepBack(): void {
 
 /** With `extend` the files on the way stay selected. */
 const moveActiveFile = guarded((offset: number, extend: boolean) => {
-  const { shownFiles, activeFile, selection } = screen.get();
-  const file = steppedFile(shownFiles ?? [], activeFile, offset);
+  const { shownFiles, selection } = screen.get();
+  const file = steppedFile(shownFiles ?? [], getFileInFocus(), offset);
   if (!file) return;
   select(new Set(extend ? [...selection, file.path] : [file.path]));
   screen.set({ activeFile: file });

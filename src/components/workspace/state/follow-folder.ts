@@ -1,4 +1,5 @@
 import { useLayoutEffect } from 'react';
+import { isFolderNotFoundError } from '../../../lib/folders/listing/folder-contents';
 import { isGridEditLocked } from '../../../lib/view/grid-edit-lock';
 import type { GridFile } from '../lists/grid-file';
 import { type AwaitedFile, screen, useScreen } from './screen-state';
@@ -7,14 +8,24 @@ import { clearSelection, select } from './selection';
 /** The grid needs a moment to lay out a folder that has just been read. */
 const SCROLL_DELAY_MS = 100;
 
+interface FollowedFolder {
+  /** Undefined until they are known. */
+  contents?: { files: readonly GridFile[] };
+  error: Error | null;
+}
+
+const NO_FILES: readonly GridFile[] = [];
+
 /**
  * Keeps selection and active file true to what the server says of the open folder.
- * `files` are all of them, undefined until they are known; `shownFiles` those that the filters leave.
+ * `shownFiles` are those that the filters leave.
  */
 export function useFollowFolder(
-  files: readonly GridFile[] | undefined,
+  { contents, error }: FollowedFolder,
   shownFiles: readonly GridFile[] | null,
 ): void {
+  // Those on a drive that is away stay; those of a folder that is gone do not.
+  const files = isFolderNotFoundError(error) ? NO_FILES : contents?.files;
   const awaitedFile = useScreen('awaitedFile');
   // Before the browser paints, so that no frame shows the old selection over the new files.
   useLayoutEffect(() => showFiles(shownFiles), [shownFiles]);

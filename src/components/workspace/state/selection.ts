@@ -168,9 +168,10 @@ export function useFileInFocus(): GridFile | null {
   return useMemo(() => inView(activeFile, shownFiles), [shownFiles, activeFile]);
 }
 
+/** The same for keys. A file that is in no list, as while its drive is away, is only looked at. */
 export function getFileInFocus(): GridFile | null {
   const { activeFile, shownFiles } = screen.get();
-  return inView(activeFile, shownFiles);
+  return inView(activeFile, shownFiles ?? NO_FILES);
 }
 
 function inView(file: GridFile | null, shownFiles: readonly GridFile[] | null): GridFile | null {

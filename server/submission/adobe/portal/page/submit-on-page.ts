@@ -132,6 +132,9 @@ async function submitGroup(chunk: Chunk, candidates: PageUpload[]): Promise<bool
   return true;
 }
 
-async function readOutstanding({ page, outstanding }: Chunk): Promise<PageUpload[]> {
-  return listedUnder(outstanding, (await readPageUploads(page)) ?? []);
+async function readOutstanding({ page, outstanding, acceptedIds }: Chunk): Promise<PageUpload[]> {
+  const uploads = (await readPageUploads(page)) ?? [];
+  // A namesake from another folder stays listed for a while after it was accepted.
+  const open = uploads.filter(({ id }) => !acceptedIds?.has(id));
+  return listedUnder(outstanding, open);
 }

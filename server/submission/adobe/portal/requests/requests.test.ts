@@ -122,7 +122,7 @@ test.each<[string, Partial<AdobeApiFile>, object, object]>([
   };
   const { payload, unmatched } = buildAdobeSavePayload({
     listResponse: {
-      content: [row(1, 'a.jpg', listed), row(2, 'B.jpg')],
+      content: [row(1, 'a.jpg', listed), row(2, 'B.jpg'), row(3, 'b.jpg')],
       contentCategories: [{ treeId: '42' }],
       contentReleases: [{ id: 5, title: 'Ann' }],
     },
@@ -130,6 +130,7 @@ test.each<[string, Partial<AdobeApiFile>, object, object]>([
     contentType: 'ai',
     hasVideo: false,
     batchIllustration: true,
+    acceptedIds: new Set(['3']),
   });
   expect([payload, unmatched]).toMatchObject([[{ ...expected, contentType: 2, isGenTech: true }], ['b.jpg']]);
 });

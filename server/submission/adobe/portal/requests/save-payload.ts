@@ -31,6 +31,8 @@ interface SaveInput {
   hasVideo: boolean;
   batchIllustration: boolean;
   userCountryId?: number;
+  /** The list goes on showing these for a while. They may be namesakes from another folder. */
+  acceptedIds?: ReadonlySet<string>;
 }
 
 export type AdobeSaveEntry = ReturnType<typeof saveEntryOf>;
@@ -46,9 +48,10 @@ export interface AdobeSavePayloadResult {
 }
 
 export function buildAdobeSavePayload(input: SaveInput): AdobeSavePayloadResult {
-  const { listResponse, files } = input;
+  const { listResponse, files, acceptedIds } = input;
   const names = files.map(({ deliveredName }) => deliveredName);
-  const { unique, surplus } = dedupeByOriginalName(listedUnder(names, readAdobeListEntries(listResponse)));
+  const open = readAdobeListEntries(listResponse).filter(({ id }) => !acceptedIds?.has(String(id)));
+  const { unique, surplus } = dedupeByOriginalName(listedUnder(names, open));
   const entries = new Map(unique.map((entry) => [entry.originalName, entry]));
   const releases = mapListContentReleases(listResponse);
   const result: AdobeSavePayloadResult = {

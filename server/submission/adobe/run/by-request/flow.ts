@@ -42,6 +42,7 @@ interface FlowOptions {
   readiness: AdobeReadinessOutcome;
   files: readonly AdobeApiFile[];
   batch: Pick<BatchInfo, 'contentType' | 'hasVideo' | 'illustration'>;
+  acceptedIds?: ReadonlySet<string>;
   signal?: AbortSignal;
   onStep?(message: string): void;
   onListed?: BatchReporters['onListed'];
@@ -88,7 +89,7 @@ function checkReadiness({ readiness, report, note }: Flow): Ending | null {
 }
 
 async function identify(flow: Flow): Promise<AdobeSaveEntry[] | Ending> {
-  const { exec, files, batch, report, note } = flow;
+  const { exec, files, batch, acceptedIds, report, note } = flow;
   const listing = await readAdobeUploadsForBatch(exec, namesOf(files));
   if (listing.kind !== 'ok') return afterFailedRead(listing);
   const { payload, matched, ...rest } = buildAdobeSavePayload({
@@ -97,6 +98,7 @@ async function identify(flow: Flow): Promise<AdobeSaveEntry[] | Ending> {
     contentType: batch.contentType,
     hasVideo: batch.hasVideo,
     batchIllustration: batch.illustration,
+    acceptedIds,
   });
   Object.assign(report, { identified: matched, ...rest });
   flow.onListed?.(idsOf(matched));

@@ -89,9 +89,10 @@ async function fillAndSubmit(run: GettyRun, chunk: Chunk): Promise<void> {
     if (!run.options.dryRun) recordOutcome(run.options, chunk, []);
     return runPostSubmitCleanup(chunk, [], run.options.dryRun);
   }
+  // A file can be ready by the metadata inside it.
+  if (run.session.mode === 'visible' && !run.options.dryRun) noteSubmitByHand(chunk);
   const heldBack = await applyChunkMetadata(chunk);
 
-  if (run.session.mode === 'visible' && !run.options.dryRun) noteSubmitByHand(chunk);
   const drain = await drainOf(chunk);
   const { reportIncomplete, skipReason } = classifyDrainOutcome(drain);
   if (reportIncomplete) {

@@ -43,14 +43,14 @@ export async function submitReady(
       const selected = chunk.entries.filter(
         (entry) => isAmong(ready, chunk, entry) && !heldBack.has(entry.absPath),
       );
-      noteOpenSubmit(chunk, selected);
+      noteOpenSubmit(chunk, withSubmitsByHand(run, chunk, selected));
       say(`Clicking Submit${label}…`);
       chunk.mayHaveGone = true;
       const clicked = await submitBatch(page, signal);
       chunk.mayHaveGone = clicked;
       logRun(`Submit clicked${label}: ${clicked}`);
       if (clicked) return verify(run, chunk, { selected });
-      noteOpenSubmit(chunk, []);
+      noteOpenSubmit(chunk, withSubmitsByHand(run, chunk, []));
       signal.throwIfAborted();
       return verify(run, chunk, { signal });
     });
@@ -99,6 +99,15 @@ export function noteSubmitByHand(chunk: Chunk): void {
   chunk.mayHaveGone = true;
 }
 
+/** In a window that the user sees, he may submit the others himself. */
+function withSubmitsByHand(
+  { session }: GettyRun,
+  { entries }: Chunk,
+  selected: readonly GettyChunkEntry[],
+): readonly GettyChunkEntry[] {
+  return session.mode === 'visible' ? entries : selected;
+}
+
 /** `selected`: the files for which Submit was clicked. */
 async function verify(
   run: GettyRun,
@@ -126,7 +135,8 @@ async function verify(
   await recordAgencyPage(chunk.page, { agency: 'getty', step: 'submit-result' });
   const confirmed = recordOutcome(run.options, chunk, inReview);
   const isLost = isCutOff || !isSignedInAddress(chunk.page.url());
-  const mayHaveGone = isLost && selected.length === 0 ? chunk.entries : selected;
+  const unseen = selected.length === 0 ? chunk.entries : withSubmitsByHand(run, chunk, selected);
+  const mayHaveGone = isLost ? unseen : selected;
   noteOpenSubmit(
     chunk,
     mayHaveGone.filter((entry) => !confirmed.includes(entry)),

@@ -29,10 +29,13 @@ export function sanitizeMetadataFields(fields: {
   };
 }
 
-/** Chinese keyboards type "，" and "、" where others type a comma; a spreadsheet's column has one keyword a line. */
+/**
+ * Chinese keyboards type "，" and "、" where others type a comma, file managers and other photo programs put a semicolon
+ * there, and a spreadsheet's column has one keyword a line.
+ */
 export function parseKeywordList(text: string): string[] {
   return text
-    .split(/[,，、\n\r]/)
+    .split(/[,，、;；\n\r]/)
     .map((keyword) => keyword.trim())
     .filter(Boolean);
 }

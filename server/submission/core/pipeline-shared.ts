@@ -52,6 +52,10 @@ export async function resolvePipelineFiles(
   const paths = files?.length
     ? files.map((entry) => (isAbsoluteEntry(entry) ? storedForm(entry) : join(folder, entry)))
     : await scan(folder);
+  if (files?.length && !paths.some((path) => hasExtension(path, extensions))) {
+    const kinds = [...extensions].map((extension) => extension.slice(1)).join(', ');
+    throw new Error(`Nothing was submitted: agencies take only these kinds of files: ${kinds}`);
+  }
   const isMedia = (path: string) => hasExtension(path, extensions) && isUserEntry(basename(path));
   const found: PipelineFile[] = [];
   for await (const portion of inTurns(paths.filter(isMedia))) {

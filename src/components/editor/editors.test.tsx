@@ -132,13 +132,15 @@ describe('one file', () => {
     const user = userEvent.setup({ delay: null });
     await select(A);
     const entry = await field(/Keywords/);
-    await user.type(entry, '日落，sea、 beach');
+    await user.type(entry, '日落，sea、 beach; sand');
     fireEvent.keyDown(entry, { key: 'Enter', isComposing: true });
-    expect(entry.value).toBe('日落，sea、 beach');
+    expect(entry.value).toBe('日落，sea、 beach; sand');
     await user.keyboard('{Enter}');
     expect(entry.value).toBe('');
     await user.click(screen.getByRole('button', { name: 'Remove boat' }));
-    await waitFor(() => expect(server.stored.get(A.path)?.keywords).toEqual(['sea', '日落', 'beach']));
+    await waitFor(() =>
+      expect(server.stored.get(A.path)?.keywords).toEqual(['sea', '日落', 'beach', 'sand']),
+    );
   });
 
   it('takes a pasted column as one keyword a line, as labels and as text', async () => {

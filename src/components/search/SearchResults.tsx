@@ -81,8 +81,7 @@ interface FoundFilesProps extends SearchResultsProps {
 function FoundFiles(props: FoundFilesProps): ReactElement {
   const { search, view, results, lists, colors, fileActions, checkSources } = props;
   const { t } = useTranslation('workspace');
-  const [columns, setColumns] = useState(0);
-  const [width, setWidth] = useState(0);
+  const [gridWidth, setGridWidth] = useState(0);
   const [pathsInView, setPathsInView] = useState<readonly string[]>([]);
   useWantedDetails(search, pathsInView, dependsOnDetails(view) ? results : NONE);
   const selection = useSelectionControls();
@@ -90,7 +89,7 @@ function FoundFiles(props: FoundFilesProps): ReactElement {
   const hasClipboard = useScreen('copiedFiles').length > 0;
   return (
     <>
-      <SearchToolbar {...props} measure={{ columns, width }} />
+      <SearchToolbar {...props} gridWidth={gridWidth} />
       <ActiveFilterBar
         filter={view.filter}
         onFilterChange={setFilter}
@@ -114,8 +113,7 @@ function FoundFiles(props: FoundFilesProps): ReactElement {
                 hasClipboard={hasClipboard}
                 flagColors={colors}
                 onContextAction={fileActions.handleContextAction}
-                onColumnsChange={setColumns}
-                onWidthChange={setWidth}
+                onWidthChange={setGridWidth}
                 onVisiblePathsChange={setPathsInView}
               />
             </div>

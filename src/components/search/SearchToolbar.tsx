@@ -4,7 +4,6 @@ import { SEARCH_RENDER_PAGE_SIZES } from '../../lib/view/search-options';
 import { Button } from '../ui/button';
 import type { FileActions } from '../workspace/files/file-actions';
 import { useToolbarControls } from '../workspace/grid/list-controls';
-import type { GridMeasure } from '../workspace/grid/row-size';
 import type { SearchLists } from '../workspace/lists/search-lists';
 import { guarded } from '../workspace/state/questions';
 import { setterOf, useScreen } from '../workspace/state/screen-state';
@@ -17,8 +16,7 @@ import { pageCount } from './hits';
 interface SearchToolbarProps {
   search: AdvancedSearch;
   lists: SearchLists;
-  /** What the grid reports of itself. */
-  measure: GridMeasure;
+  gridWidth: number;
   fileActions: FileActions;
   actions: OpenFolderActions;
   searchInputRef: RefObject<HTMLInputElement | null>;
@@ -28,12 +26,12 @@ const setViewMode = setterOf('viewMode');
 
 /** The bars above the search results. */
 export function SearchToolbar(props: SearchToolbarProps): ReactElement {
-  const { search, lists, measure, fileActions, actions, searchInputRef } = props;
+  const { search, lists, gridWidth, fileActions, actions, searchInputRef } = props;
   const { t } = useTranslation('search');
   const count = useSearchField(search, 'hits').paths.length;
   return (
     <FileGridToolbar
-      {...useToolbarControls(measure, 'searchTextInResults')}
+      {...useToolbarControls(gridWidth, 'searchTextInResults')}
       folderName={t('results.title', { total: count })}
       mediaCounts={lists.mediaCounts}
       readyCount={lists.readyCount}

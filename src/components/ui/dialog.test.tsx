@@ -1,7 +1,7 @@
 import { fireEvent, render, screen, waitFor } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
 import { type ReactElement, useState } from 'react';
-import { expect, it } from 'vitest';
+import { expect, it, vi } from 'vitest';
 import { initI18n } from '../../lib/text/i18n';
 import { Dialog } from './dialog';
 import { ContextMenu, DropdownMenu, MenuItem } from './menu';
@@ -32,4 +32,23 @@ it.each([
   await screen.findByRole('dialog');
   await userEvent.keyboard('{Escape}');
   await waitFor(() => expect(document.activeElement).toBe(button));
+});
+
+it('keeps the second half of a double click, which closed it, from what lies under it', async () => {
+  const onPhoto = vi.fn();
+  const page = (isOpen: boolean) => (
+    <>
+      <button type="button" onClick={onPhoto}>
+        Photo
+      </button>
+      <Dialog open={isOpen} onClose={() => undefined} title="Submit?" />
+    </>
+  );
+  const { rerender } = render(page(true));
+  rerender(page(false));
+  const photo = screen.getByText('Photo');
+  fireEvent.click(photo, { detail: 2 });
+  expect(onPhoto).not.toHaveBeenCalled();
+  fireEvent.click(photo, { detail: 1 });
+  expect(onPhoto).toHaveBeenCalledOnce();
 });

@@ -1,6 +1,13 @@
 import { X } from 'lucide-react';
 import { Dialog as RadixDialog } from 'radix-ui';
-import { type KeyboardEventHandler, type ReactElement, type ReactNode, type RefObject, useRef } from 'react';
+import {
+  type KeyboardEventHandler,
+  type ReactElement,
+  type ReactNode,
+  type RefObject,
+  useEffect,
+  useRef,
+} from 'react';
 import { useTranslation } from 'react-i18next';
 import { IconButton } from './button';
 import { cn } from './cn';
@@ -48,6 +55,7 @@ export function Dialog({
   const { t } = useTranslation('common');
   const focusBefore = useRef<Element | null>(null);
   const cross = useRef<HTMLButtonElement>(null);
+  useEffect(() => (open ? dropRestOfDoubleClick : undefined), [open]);
   const keepOpen = (event: Event) => {
     // Toasts lie over the dialog; closing one must not close what is under it.
     const onToast = event.target instanceof Element && event.target.closest('[data-sonner-toaster]') !== null;
@@ -114,6 +122,21 @@ export function Dialog({
       </RadixDialog.Portal>
     </RadixDialog.Root>
   );
+}
+
+/**
+ * Who double-clicks the button that closes a dialog would also click what lies under it: a photo, which replaces the
+ * selection, or the button of the next question.
+ */
+function dropRestOfDoubleClick(): void {
+  const rest = new AbortController();
+  const drop = (event: MouseEvent) => {
+    if (event.detail < 2) return;
+    event.preventDefault();
+    event.stopPropagation();
+  };
+  window.addEventListener('click', drop, { capture: true, signal: rest.signal });
+  setTimeout(() => rest.abort(), 500);
 }
 
 /** An entry of a menu goes with its menu. What stays is the button that opened it, or what was at hand before. */

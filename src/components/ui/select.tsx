@@ -42,7 +42,8 @@ export function Select<Value extends string = string>({
   className,
 }: SelectProps<Value>): ReactElement {
   const [isOpen, setOpen] = useState(false);
-  // They are part of the page while the list is closed, too. The same rows again cost nothing.
+  // Letters choose in the closed list, too, but only where the focus is. Until then nobody needs its rows.
+  const [isInUse, setInUse] = useState(false);
   const rows = useMemo(
     () =>
       options.map((entry) =>
@@ -57,6 +58,9 @@ export function Select<Value extends string = string>({
       ),
     [options],
   );
+  const chosen = options
+    .flatMap((entry) => ('group' in entry ? entry.options : entry))
+    .find((option) => option.value === value);
   return (
     <RadixSelect.Root
       value={value === undefined ? '' : encode(value)}
@@ -67,23 +71,26 @@ export function Select<Value extends string = string>({
       <RadixSelect.Trigger
         aria-label={label}
         className={cn('field select-trigger', size === 'sm' && 'field-sm', className)}
+        onFocus={() => setInUse(true)}
       >
-        <RadixSelect.Value placeholder={placeholder} />
+        <RadixSelect.Value placeholder={placeholder}>{chosen?.label}</RadixSelect.Value>
         <ChevronDown aria-hidden />
       </RadixSelect.Trigger>
-      <RadixSelect.Portal>
-        <RadixSelect.Content
-          position="popper"
-          sideOffset={4}
-          collisionPadding={8}
-          className="floating menu min-w-(--radix-select-trigger-width)"
-          onKeyDown={keepToItself}
-          onEscapeKeyDown={keepToItself}
-        >
-          {isOpen && <PageAtRest />}
-          <RadixSelect.Viewport>{rows}</RadixSelect.Viewport>
-        </RadixSelect.Content>
-      </RadixSelect.Portal>
+      {(isOpen || isInUse) && (
+        <RadixSelect.Portal>
+          <RadixSelect.Content
+            position="popper"
+            sideOffset={4}
+            collisionPadding={8}
+            className="floating menu min-w-(--radix-select-trigger-width)"
+            onKeyDown={keepToItself}
+            onEscapeKeyDown={keepToItself}
+          >
+            {isOpen && <PageAtRest />}
+            <RadixSelect.Viewport>{rows}</RadixSelect.Viewport>
+          </RadixSelect.Content>
+        </RadixSelect.Portal>
+      )}
     </RadixSelect.Root>
   );
 }

@@ -105,7 +105,7 @@ describe('files', () => {
   test('only Adobe Stock takes AI-generated work', () => {
     const files = [{ aiGenerated: true }, { aiGenerated: false, gettyStatus: 3 }, { aiGenerated: false }];
     expect(schedulableFiles(files, 'getty')).toEqual([files[2]]);
-    expect(schedulableFiles(files, 'adobe')).toEqual(files);
+    expect(schedulableFiles([...files, { mediaType: 'raw' }], 'adobe')).toEqual(files);
     expect(allAiBlocked([files[0]!], 'shutterstock')).toBe(true);
     expect(allAiBlocked([], 'shutterstock')).toBe(false);
   });

@@ -47,7 +47,9 @@ export function composeScheduleTime(date: string, hour: string, minute: string):
 type StatusField = `${TrackedAgency}Status` | `${TrackedAgency}Approval`;
 
 /** What these rules read of a file of the grid. */
-export type SchedulableFile = Partial<Pick<EnrichedFile, StatusField | 'aiGenerated' | 'scheduled'>>;
+export type SchedulableFile = Partial<
+  Pick<EnrichedFile, StatusField | 'aiGenerated' | 'mediaType' | 'scheduled'>
+>;
 
 const ACTIVE_STATUSES: readonly unknown[] = ['pending', 'firing', 'snoozed'] satisfies ScheduleStatus[];
 
@@ -73,6 +75,11 @@ export function isNotSubmittedNorScheduled(file: SchedulableFile, agency: Tracke
   return !file[`${agency}Status`] && !hasActiveSchedule(file, agency);
 }
 
+/** No agency takes raw files; they lie beside the pictures that were made from them. */
+export function isForAgencies({ mediaType }: SchedulableFile): boolean {
+  return mediaType !== 'raw';
+}
+
 /** Only Adobe Stock takes AI-generated work. */
 export function refusesAiWork(agency: TrackedAgency): boolean {
   return agency !== 'adobe';
@@ -90,7 +97,9 @@ export function schedulableFiles<File extends SchedulableFile>(
   files: readonly File[],
   agency: TrackedAgency,
 ): File[] {
-  return files.filter((file) => !isFinalForAgency(file, agency) && !isAiBlockedFor(file, agency));
+  return files.filter(
+    (file) => isForAgencies(file) && !isFinalForAgency(file, agency) && !isAiBlockedFor(file, agency),
+  );
 }
 
 // Paths, as the rows store them

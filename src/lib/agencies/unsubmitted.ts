@@ -1,15 +1,18 @@
 import type { TrackedAgency } from '../../../common/agencies/agencies';
 import { isSubmittedTo } from '../../../common/agencies/statuses';
 import type { EnrichedFile } from '../../../common/library/records';
-import { hasActiveSchedule, isAiBlockedFor, type SchedulableFile } from './schedule-rules';
+import { hasActiveSchedule, isAiBlockedFor, isForAgencies, type SchedulableFile } from './schedule-rules';
 import { isFileSubmittingTo } from './work-scope';
 
 type CountedFile = SchedulableFile & Pick<EnrichedFile, 'processingAgencies'>;
 
-/** Not submitted, not on its way there, and not planned for later. */
+/** Something to submit, and neither submitted, nor on its way there, nor planned for later. */
 function isUnsubmittedFor(file: CountedFile, agency: TrackedAgency): boolean {
   return (
-    !isSubmittedTo(file, agency) && !isFileSubmittingTo(file, agency) && !hasActiveSchedule(file, agency)
+    isForAgencies(file) &&
+    !isSubmittedTo(file, agency) &&
+    !isFileSubmittingTo(file, agency) &&
+    !hasActiveSchedule(file, agency)
   );
 }
 

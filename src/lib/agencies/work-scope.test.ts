@@ -36,6 +36,11 @@ test.each(['submission-queued', 'processing'] as const)(
   },
 );
 
+test('raw files are offered to no agency', () => {
+  const files = [{ mediaType: 'raw' as const }, { mediaType: 'photo' as const }];
+  expect(sendableFilesFor(files, 'adobe')).toEqual([files[1]]);
+});
+
 test('finds a file in a task however its path is spelled, until the task is over', () => {
   const task = (status: string, type = 'ai') => ({ type, status, files: ['c:/A/1.jpg'] });
   const isInWork = (...tasks: ReturnType<typeof task>[]) =>

@@ -23,6 +23,7 @@ import { addTask, getTask } from '../../../services/status-controller/queue/proc
 import { closeDatabase, getDb } from '../../../services/storage/database';
 import { followingMoves, placeNow } from '../../../services/storage/moved-files';
 import { setSetting } from '../../../services/storage/settings';
+import { selectFiles } from '../../getty/run/file-selection';
 import { listMediaFiles, pipelineFileAt, resolvePipelineFiles } from '../pipeline-shared';
 import { collectImagesRecursive } from './collect-images';
 import { adobeCollisionKey, cutIntoChunks, shutterstockCollisionKey } from './collision-guard';
@@ -53,6 +54,8 @@ it('takes the named files that exist, or else the whole folder', async () => {
   for (const name of ['a.jpg', 'Z.MOV', 'b.webp', 'dir.jpg/c.png']) put(name);
   expect(await listMediaFiles(folder)).toEqual(['Z.MOV', 'a.jpg']);
   expect(await resolvePipelineFiles(folder, ['gone.jpg', 'b.webp', 'dir.jpg'])).toEqual([]);
+  for (const select of [resolvePipelineFiles, selectFiles])
+    await expect(select(folder, ['b.webp'])).rejects.toThrow('agencies take only');
   const named = await resolvePipelineFiles(folder, [join(folder, 'dir.jpg/c.png'), 'a.jpg']);
   expect(named.map((file) => file.absPath)).toEqual([join(folder, 'dir.jpg/c.png'), join(folder, 'a.jpg')]);
   await expect(listMediaFiles(join(folder, 'gone'))).rejects.toThrow('ENOENT');

@@ -23,7 +23,8 @@ export async function selectFiles(
   const names = requested.filter((entry) => !isAbsoluteEntry(entry) && !/[\\/]/.test(entry));
   const listed = names.length > 0 ? await listMediaFiles(folder) : [];
   const entries = [...requested.filter(isAbsoluteEntry), ...asListed(names, listed).sort()];
-  return entries.length > 0 ? resolvePipelineFiles(folder, entries) : [];
+  const chosen = entries.length > 0 ? entries : names;
+  return chosen.length > 0 ? resolvePipelineFiles(folder, chosen) : [];
 }
 
 /** Differs from the function of this name in `core/`: an AI-generated illustration goes to Getty as an illustration. */

@@ -17,7 +17,7 @@ export function FileList(props: FolderContentProps): ReactElement {
 }
 
 function Tiles(props: FolderContentProps): ReactElement {
-  const { folderPath, folderTypes, onColumnsChange, onWidthChange } = props;
+  const { folderPath, folderTypes, onWidthChange } = props;
   const { flags, colors } = folderTypes;
   const { color } = useFolderContentType(folderPath, flags.data, colors, flags.isLoading);
   return (
@@ -26,7 +26,6 @@ function Tiles(props: FolderContentProps): ReactElement {
       {...useTileControls()}
       typeBadgeColor={color}
       flagColors={colors}
-      onColumnsChange={onColumnsChange}
       onWidthChange={onWidthChange}
     />
   );

@@ -4,7 +4,6 @@ import { fileNameOf } from '../../../lib/files/paths';
 import { useBreadcrumbs } from '../../../lib/folders/breadcrumbs';
 import { folderContentTypeLabel } from '../../../lib/folders/content-type-colors';
 import { useToolbarControls } from '../../workspace/grid/list-controls';
-import type { GridMeasure } from '../../workspace/grid/row-size';
 import type { FileLists } from '../../workspace/lists/file-lists';
 import { guarded } from '../../workspace/state/questions';
 import { setterOf, useScreen } from '../../workspace/state/screen-state';
@@ -14,20 +13,19 @@ import type { FolderViewProps } from './folder-props';
 
 interface FolderToolbarProps extends FolderViewProps {
   lists: FileLists<EnrichedFile>;
-  /** What the grid reports of itself. */
-  measure: GridMeasure;
+  gridWidth: number;
 }
 
 const setViewMode = setterOf('viewMode');
 
 /** The bars above the open folder's files. */
 export function FolderToolbar(props: FolderToolbarProps): ReactElement {
-  const { lists, measure, workspaces, navigation, actions, fileActions } = props;
+  const { lists, gridWidth, workspaces, navigation, actions, fileActions } = props;
   const { flags, colors } = props.folderTypes;
   const folder = useScreen('selectedFolder');
   return (
     <FileGridToolbar
-      {...useToolbarControls(measure)}
+      {...useToolbarControls(gridWidth)}
       folderName={folder === null ? undefined : fileNameOf(folder)}
       csvFolder={folder ?? undefined}
       folderColor={folderContentTypeLabel(flags.data[folder ?? ''], colors).color}

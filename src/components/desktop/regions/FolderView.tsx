@@ -16,18 +16,17 @@ import type { FolderViewProps } from './folder-props';
 /** The open folder: what to do with its files, and the files themselves. */
 export const FolderView = memo(function FolderView(props: FolderViewProps): ReactElement {
   const { folder, folderTypes, navigation } = props;
-  const [columns, setColumns] = useState(0);
-  const [width, setWidth] = useState(0);
+  const [gridWidth, setGridWidth] = useState(0);
   const groupFolders = useScreen('groupFolders');
   const lists = useOpenFolderLists(folder, groupFolders !== null);
   // Behind the releases the lists go on following the folder: the panels at the right still act on them.
   return (
     <Activity mode={tabShowsGrid(useScreen('leftTab')) ? 'visible' : 'hidden'}>
-      <FolderToolbar {...props} lists={lists} measure={{ columns, width }} />
+      <FolderToolbar {...props} lists={lists} gridWidth={gridWidth} />
       {groupFolders ? (
         <FolderCards folders={groupFolders} folderTypes={folderTypes} onOpen={navigation.navigateToFolder} />
       ) : (
-        <FolderFiles {...props} lists={lists} onColumnsChange={setColumns} onWidthChange={setWidth} />
+        <FolderFiles {...props} lists={lists} onWidthChange={setGridWidth} />
       )}
     </Activity>
   );

@@ -29,8 +29,7 @@ export interface FolderViewProps {
 
 export interface FolderFilesProps extends FolderViewProps {
   lists: FileLists<EnrichedFile>;
-  /** What the grid reports of itself. */
-  onColumnsChange: (columns: number) => void;
+  /** Of the grid. */
   onWidthChange: (width: number) => void;
 }
 

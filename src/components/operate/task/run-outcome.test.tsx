@@ -1,8 +1,9 @@
-import { cleanup, render, screen, waitFor } from '@testing-library/react';
+import { act, cleanup, render, screen, waitFor } from '@testing-library/react';
 import { afterEach, expect, it, vi } from 'vitest';
 import { serve } from '../../../../tests/page/serve';
 import { inPage } from '../../../../tests/page/test-page';
 import { notify } from '../../../lib/shell/toast';
+import { useRunErrorToasts } from '../../../processing/tasks/agency/run-messages';
 import type { ProcessingTask } from '../../../processing/tasks/task';
 import { taskStore } from '../../../processing/tasks/task-store';
 import { useTaskViews } from '../../../processing/tasks/use-tasks';
@@ -28,6 +29,7 @@ const row = (run_id: string, submitted: number, failed: number) => ({
 function Card() {
   const views = useTaskViews();
   useRunFailedToasts(views);
+  useRunErrorToasts(views, taskStore.get().pipelines);
   const [view] = views;
   if (!view) return null;
   return (
@@ -70,6 +72,19 @@ it('counts the run of the files that were described first together with the run 
 it('does not let a good run hide a later one that broke off', async () => {
   show({ runId: 'ready' }, { status: 'error', error: 'Login failed.' });
   await screen.findByText('✕ Login failed. · 3 sent · ✓3 · ✗0');
+});
+
+it('says why a run broke off until the next one begins', async () => {
+  const told = vi.spyOn(notify, 'error').mockImplementation(() => {});
+  const takenBack = vi.spyOn(notify, 'dismiss');
+  show({ status: 'running' });
+  const become = (status: ProcessingTask['status'], error?: string) =>
+    act(() => taskStore.set({ tasks: taskStore.get().tasks.map((task) => ({ ...task, status, error })) }));
+  become('error', 'Login failed.');
+  await waitFor(() => expect(told.mock.lastCall?.[0]).toBe('Getty / iStock: Login failed.'));
+  takenBack.mockClear();
+  become('running');
+  expect(takenBack.mock.calls).toEqual([[told.mock.lastCall?.[1]?.id]]);
 });
 
 it.each([

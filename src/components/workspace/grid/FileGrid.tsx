@@ -1,5 +1,5 @@
 import { useVirtualizer } from '@tanstack/react-virtual';
-import { type DragEvent, type MouseEvent, type ReactElement, useEffect, useMemo, useRef } from 'react';
+import { type DragEvent, type MouseEvent, type ReactElement, useMemo, useRef } from 'react';
 import { useTranslation } from 'react-i18next';
 import { agencyKey } from '../../../../common/agencies/agencies';
 import { useReadyMinKeywords } from '../../../lib/files/readiness';
@@ -47,7 +47,6 @@ interface FileGridProps {
   onLassoSelect: (paths: Set<string>, ctrlKey: boolean) => void;
   onDeselectAll: () => void;
   onContextAction: (action: ContextActionId, file: GridFile) => void;
-  onColumnsChange?: (columns: number) => void;
   onWidthChange?: (width: number) => void;
   /** The files whose tiles exist: those in view and a few rows around them. */
   onVisiblePathsChange?: (paths: string[]) => void;
@@ -66,7 +65,7 @@ export function FileGrid(props: FileGridProps): ReactElement {
   const scroller = useRef<HTMLDivElement>(null);
   const surface = useRef<HTMLDivElement>(null);
 
-  const width = useContentWidth(scroller);
+  const width = useContentWidth(scroller, props.onWidthChange);
   const { columns, cellWidth, pictureSide, tileRowHeight } = gridGeometry(
     width,
     thumbSize,
@@ -95,7 +94,6 @@ export function FileGrid(props: FileGridProps): ReactElement {
   const visibleRows = virtualizer.getVirtualItems();
 
   useKeptPlace(scroller, virtualizer.scrollOffset ?? 0, placed);
-  useGridMeasures(props, width, columns);
   useVisiblePaths(props.onVisiblePathsChange, () =>
     visibleRows.flatMap(({ index }) => filesIn(rows[index]).map(({ path }) => path)),
   );
@@ -200,19 +198,6 @@ function rowKeys(_offsets: readonly number[]): (index: number) => number {
 
 function filesIn(row: GridRow | undefined): readonly GridFile[] {
   return row?.kind === 'tiles' ? row.files : NO_FILES;
-}
-
-function useGridMeasures(
-  { onColumnsChange, onWidthChange }: FileGridProps,
-  width: number,
-  columns: number,
-): void {
-  useEffect(() => {
-    if (width > 0) onColumnsChange?.(columns);
-  }, [onColumnsChange, width, columns]);
-  useEffect(() => {
-    if (width > 0) onWidthChange?.(width);
-  }, [onWidthChange, width]);
 }
 
 const LETTER_WIDTH = 6.5;

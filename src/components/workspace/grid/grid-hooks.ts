@@ -1,17 +1,24 @@
 import { type RefObject, useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from 'react';
 
-/** The inner width of a box, 0 until it is on the page. */
-export function useContentWidth(box: RefObject<HTMLElement | null>): number {
+/** The inner width of a box, 0 until it is on the page. `report` hears of it in time for the same render. */
+export function useContentWidth(
+  box: RefObject<HTMLElement | null>,
+  report?: (width: number) => void,
+): number {
   const [width, setWidth] = useState(0);
   useLayoutEffect(() => {
     const element = box.current;
     if (!element) return;
-    const measure = () => setWidth(element.clientWidth);
+    const measure = () => {
+      setWidth(element.clientWidth);
+      // Out of sight it has none.
+      if (element.clientWidth > 0) report?.(element.clientWidth);
+    };
     measure();
     const observer = new ResizeObserver(measure);
     observer.observe(element);
     return () => observer.disconnect();
-  }, [box]);
+  }, [box, report]);
   return width;
 }
 

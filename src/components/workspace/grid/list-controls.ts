@@ -3,11 +3,12 @@ import { resolveVideoDurationLimits } from '../../../../common/agencies/video-du
 import { useSettings } from '../../../lib/settings/settings';
 import type { SortField } from '../../../lib/view/grid-view-state';
 import type { ListView } from '../lists/file-lists';
+import { gridGeometry } from '../lists/grid-rows';
 import { nextSortSeed } from '../lists/sort';
 import { guarded, unlessEditing } from '../state/questions';
 import { type SearchTextName, screen, setterOf, useScreen } from '../state/screen-state';
 import { clearSelection, clickFile, lassoFiles, selectAllFiles, useSelectedFiles } from '../state/selection';
-import { type GridMeasure, isRowClamped, mostColumns, toggleGridLock } from './row-size';
+import { isRowClamped, mostColumns, toggleGridLock } from './row-size';
 
 /** What the open folder and the search results have in common: how files are narrowed, ordered, sized and chosen. */
 
@@ -54,10 +55,13 @@ export function useListView(orderedFor: unknown, textName: SearchTextName = 'sea
   };
 }
 
-/** For the toolbar above the files. `measure` is what their grid reports of itself. */
-export function useToolbarControls(measure: GridMeasure, textName: SearchTextName = 'searchText') {
+/** For the toolbar above the files. Their grid reports its width, 0 until it is on the page. */
+export function useToolbarControls(gridWidth: number, textName: SearchTextName = 'searchText') {
   const gridLocked = useScreen('gridLocked');
   const gridLockedCount = useScreen('gridLockedCount');
+  const thumbSize = useScreen('thumbSize');
+  const { columns } = gridGeometry(gridWidth, thumbSize, gridLocked ? gridLockedCount : undefined);
+  const measure = { columns: gridWidth > 0 ? columns : 0, width: gridWidth };
   return {
     filter: useScreen('filter'),
     onFilterChange: setFilter,
@@ -69,13 +73,13 @@ export function useToolbarControls(measure: GridMeasure, textName: SearchTextNam
     onSortFieldChange: setSortField,
     sortDirection: useScreen('sortDirection'),
     onSortDirectionChange: setSortDirection,
-    thumbSize: useScreen('thumbSize'),
+    thumbSize,
     onThumbSizeChange: setThumbSize,
     columns: measure.columns,
-    gridWidth: measure.width,
+    gridWidth,
     locked: gridLocked,
     lockedCount: gridLockedCount,
-    maxLockedCount: mostColumns(measure.width),
+    maxLockedCount: mostColumns(gridWidth),
     onLockedCountChange: setLockedCount,
     clamped: isRowClamped({ gridLocked, gridLockedCount }, measure.columns),
     onToggleLock: () => screen.set(toggleGridLock(screen.get(), measure)),

@@ -117,6 +117,8 @@ it('keeps a file in its place that Corvalo has written into, until the order beg
   rerender({ files: after, shown: newest });
   // The other one was changed by another program.
   expect(namesOf(result.current.files)).toEqual(['2.jpg', '3.jpg', '1.jpg']);
+  rerender({ files: after, shown: { ...newest, chosenPaths: new Set(['/a/1.jpg']) } });
+  expect(namesOf(result.current.files)).toEqual(['2.jpg', '3.jpg', '1.jpg']);
   rerender({ files: after, shown: { ...newest, orderedFor: 'opened again' } });
   expect(namesOf(result.current.files)).toEqual(['1.jpg', '2.jpg', '3.jpg']);
 

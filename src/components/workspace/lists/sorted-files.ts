@@ -44,7 +44,7 @@ export function useSortedFiles<File extends ListedFile>(all: File[], view: Order
     if (isMovable && before.write.size > 0) files.push(...all.filter(({ path }) => before.write.has(path)));
 
     const compare = fileComparator(sortField, sortDirection, randomSeed);
-    const placedAs = (file: File) => before.edit.get(file.path) ?? before.write.get(file.path) ?? file;
+    const placedAs = (file: File) => before.write.get(file.path) ?? before.edit.get(file.path) ?? file;
     if (files.every((file) => compare(file, placedAs(file)) === 0)) return sorted;
     return all.toSorted((a, b) => compare(placedAs(a), placedAs(b)));
   }, [all, sorted, edited, before, isMovable, sortField, sortDirection, randomSeed]);

@@ -49,13 +49,13 @@ export function useRunErrorToasts(views: readonly TaskView[], pipelines: Pipelin
       const { status, error } = viewOf(views, agency) ?? {};
       const run = { status, error, summary: pipelines[agency].summary, outcome: outcomes[agency] };
       const { arming, fire } = evaluateRunErrorToast(armings.current[agency], run);
+      const id = `run-error:${agency}`;
+      // What is said of the last run would be taken for word of this one.
+      if (arming.armed && !armings.current[agency].armed) notify.dismiss(id);
       armings.current[agency] = arming;
       if (!fire) continue;
       const values = { agency: agencyDisplayName(agency), message: translateErrorCode(error, t) };
-      notify.error(t('operate:submit.runError', values), {
-        id: `run-error:${agency}:${error}`,
-        duration: Number.POSITIVE_INFINITY,
-      });
+      notify.error(t('operate:submit.runError', values), { id, duration: Number.POSITIVE_INFINITY });
     }
   }, [views, pipelines, outcomes, t]);
 }

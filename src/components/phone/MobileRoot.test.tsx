@@ -8,7 +8,7 @@ import { allTasks, taskStore } from '../../processing/tasks/task-store';
 import { operate } from '../operate/operate-state';
 import { openFolder } from '../workspace/state/navigation';
 import { startState, screen as store } from '../workspace/state/screen-state';
-import { useFilesInScope } from './in-scope';
+import { useTargetFiles } from '../workspace/state/selection';
 import { MobileRoot } from './MobileRoot';
 import { showOverlay } from './phone-state';
 
@@ -137,7 +137,7 @@ it.each([
 it('sends and edits no tapped photo that the filter hides or whose drive is away', () => {
   const [shown, hidden] = [fileAt('/p/new.jpg'), fileAt('/p/sent.jpg')];
   store.set({ shownFiles: [shown, hidden], activeFile: hidden });
-  const { result } = renderHook(useFilesInScope);
+  const { result } = renderHook(useTargetFiles);
   expect(result.current).toEqual([hidden]);
   for (const shownFiles of [[shown], null]) {
     act(() => store.set({ shownFiles }));

@@ -4,7 +4,7 @@ import type { UploadInputs } from '../../processing/runs/use-upload-targets';
 import type { OpenFolder } from '../workspace/library/open-folder';
 import type { GridFile } from '../workspace/lists/grid-file';
 import { useScreen } from '../workspace/state/screen-state';
-import { useEditedFiles, useFileInFocus, useSelectedFiles } from '../workspace/state/selection';
+import { useEditedFiles, useTargetFiles } from '../workspace/state/selection';
 
 const NO_FILES: readonly GridFile[] = [];
 
@@ -13,18 +13,7 @@ export const useShownFiles = () => useScreen('shownFiles') ?? NO_FILES;
 /** What the buttons act on while nothing is chosen: here the filter only narrows the view. */
 export const listedFilesOf = (folder: OpenFolder) => folder.contents?.files ?? NO_FILES;
 
-/** The selected files, or else the one that was tapped. */
-export function useFilesInScope(): GridFile[] {
-  const selected = useSelectedFiles();
-  const isListed = useScreen('shownFiles') !== null;
-  const active = useFileInFocus();
-  return useMemo(
-    () => (selected.length > 0 || !active || !isListed ? selected : [active]),
-    [selected, active, isListed],
-  );
-}
-
-/** The same for the editor, which keeps its files while their drive is away. */
+/** The selected files, or else the one that was tapped. The editor keeps them while their drive is away. */
 export function useEditedInScope(folderError: Error | null): GridFile[] {
   const selected = useEditedFiles(folderError);
   const active = useScreen('activeFile');
@@ -38,7 +27,7 @@ export function useEditedInScope(folderError: Error | null): GridFile[] {
 export function useUploadInputs(listed: readonly GridFile[]): UploadInputs {
   return {
     folder: useScreen('selectedFolder'),
-    selectedFiles: useFilesInScope(),
+    selectedFiles: useTargetFiles(),
     folderFiles: listed,
   };
 }

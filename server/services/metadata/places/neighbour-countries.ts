@@ -5,7 +5,6 @@ import { isVideoFile } from '../../sources/scanner';
 import { getDb, prepared } from '../../storage/database';
 import { metadataFromTags, readTags } from '../embedded/embedded-import';
 import type { EmbeddedTags } from '../embedded/embedded-tags';
-import { readNote } from '../embedded/write-notes';
 import { countryCodeAt, countryCodesAround, countryName, loadBorders } from './borders';
 import { readForRepair } from './read-for-repair';
 
@@ -28,9 +27,8 @@ export async function repairNeighbourCountries(): Promise<void> {
       )
       .all();
     for (const { path, country } of rows) {
-      // No country was ever taken from a video, and one that has yet to be written into its file is the user's own.
-      const isOwn = isVideoFile(path) || readNote(path)?.fields.includes('country');
-      const tags = isOwn ? null : await readForRepair(path, readTags);
+      // No country was ever taken from a video.
+      const tags = isVideoFile(path) ? null : await readForRepair(path, readTags);
       if (stops !== started) return;
       if (tags !== 'unreadable' && tags !== 'gone') {
         const right = tags && typeof tags === 'object' ? await correctCountry(tags, country) : country;

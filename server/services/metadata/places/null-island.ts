@@ -6,7 +6,6 @@ import { getLogger } from '../../../lib/logger/registry';
 import { getDb, prepared } from '../../storage/database';
 import { getSetting, setSetting } from '../../storage/settings';
 import { readGpsPosition } from '../embedded/embedded-tags';
-import { readNote } from '../embedded/write-notes';
 import { updateFolderData } from '../folder-data';
 import { isNoFixPosition } from './geocoding';
 import { readForRepair } from './read-for-repair';
@@ -58,9 +57,7 @@ async function clearCountries(result: RepairResult): Promise<Iterable<string>> {
     .pluck()
     .all(COUNTRY);
   for (const path of paths) {
-    // One that has yet to be written into its file is the user's own.
-    const isOwn = readNote(path)?.fields.includes('country');
-    const position = isOwn ? null : await readForRepair(path, readGpsPosition);
+    const position = await readForRepair(path, readGpsPosition);
     if (position === 'unreadable') result.skipped += 1;
     if (position && typeof position === 'object' && isNoFixPosition(position.lat, position.lon)) {
       // Unless the user has set another country meanwhile.

@@ -11,10 +11,9 @@ import { generateFiles, generateIncomplete } from '../../ai/entry-points';
 import { UntrackedUploadConfirmDialog } from '../../deliveries/untracked/UntrackedUploadConfirmDialog';
 import { DialogBody } from '../../ui/dialog';
 import type { GridFile } from '../../workspace/lists/grid-file';
-import { clearSelection, useSelectedFiles } from '../../workspace/state/selection';
+import { clearSelection, useSelectedFiles, useTargetFiles } from '../../workspace/state/selection';
 import { sortByProcess } from '../../workspace/state/work';
 import { flyTilesToProcessing } from '../fly-tiles';
-import { useFilesInScope } from '../in-scope';
 import { type Overlay, showOverlay } from '../phone-state';
 import { Sheet } from '../sheets/Sheet';
 import { AgencyWheel } from './AgencyWheel';
@@ -96,7 +95,7 @@ export const MobileToolRow = memo(function MobileToolRow({
 /** Describes the selection, or else whatever is incomplete. */
 function AiButton({ listed, status }: { listed: readonly GridFile[]; status: ActionStatus }): ReactElement {
   const selected = useSelectedFiles();
-  const inScope = useFilesInScope();
+  const inScope = useTargetFiles();
   const hasSelection = selected.length > 0;
   const count = useMemo(() => countFilesToDescribe(selected, listed), [selected, listed]);
   const run = () => {
@@ -131,7 +130,7 @@ interface MobileMoreSheetProps {
 
 function MobileMoreSheet({ runs, ftpCount, ftpStatus, onClose }: MobileMoreSheetProps): ReactElement {
   const { t } = useTranslation('workspace');
-  const hasFiles = useFilesInScope().length > 0;
+  const hasFiles = useTargetFiles().length > 0;
   const opener = (overlay: Overlay) => () => {
     onClose();
     showOverlay(overlay);

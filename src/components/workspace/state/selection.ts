@@ -179,10 +179,19 @@ function inView(file: GridFile | null, shownFiles: readonly GridFile[] | null): 
   return isHidden ? null : file;
 }
 
-/** What a key press or a menu acts on: the selection, or else the one file in focus. */
+/** What a key, a menu or the phone's buttons act on: the selection, or else the one file in focus. */
 export function getTargetFiles(): GridFile[] {
-  const selected = getSelectedFiles();
-  const file = getFileInFocus();
+  return selectedOr(getFileInFocus(), getSelectedFiles());
+}
+
+export function useTargetFiles(): GridFile[] {
+  const selected = useSelectedFiles();
+  const files = useScreen('shownFiles') ?? NO_FILES;
+  const activeFile = useScreen('activeFile');
+  return useMemo(() => selectedOr(inView(activeFile, files), selected), [selected, files, activeFile]);
+}
+
+function selectedOr(file: GridFile | null, selected: GridFile[]): GridFile[] {
   return selected.length > 0 || !file ? selected : [file];
 }
 

@@ -43,7 +43,7 @@ export interface LostEdit {
  *
  * `metadata:saved` names files whose stored metadata has changed, or folders for all files in them, `files:rewritten`
  * those that Corvalo itself is about to replace by a changed version, `files:left` paths of files and folders that were
- * moved or deleted, and `files:came` those to which they were moved.
+ * moved or deleted, and `files:came` those to which they were moved. `hints:changed` names folders with new AI hints.
  */
 export type StatusEvent =
   | BrowserLockEvent
@@ -56,6 +56,7 @@ export type StatusEvent =
   | { type: 'metadata:write-failed'; files: UnwrittenFile[] }
   | { type: 'metadata:lost'; edits: LostEdit[] }
   | { type: 'metadata:saved'; paths: string[] }
+  | { type: 'hints:changed'; paths: string[] }
   | { type: 'files:rewritten'; paths: string[] }
   | { type: 'files:left'; paths: string[] }
   | { type: 'files:came'; paths: string[] }

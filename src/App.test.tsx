@@ -13,7 +13,8 @@ import { createQueryClient } from './lib/client/query-client';
 import { metadataQuery } from './lib/files/stored-metadata';
 import { initI18n } from './lib/text/i18n';
 import { isGridEditLocked, useGridEditLock } from './lib/view/grid-edit-lock';
-import { editFile } from './processing/edits/pending-edits';
+import { tellLostTexts } from './processing/edits/lost-texts';
+import { discardPendingEdits, editFile, flushPendingEdits } from './processing/edits/pending-edits';
 
 const i18n = initI18n();
 const settings: Record<string, string> = {};
@@ -104,6 +105,29 @@ it('asks before closing drops an edit that waits for its drive', async () => {
   await waitFor(() => expect(shell.sendCloseDecision).toHaveBeenLastCalledWith('quit'));
 });
 
+it('a browser asks as well, before its page goes with such an edit', async () => {
+  serve({
+    'GET /api/workspaces': () => [],
+    'PUT /api/metadata': () => Response.json({}, { status: 503 }),
+    '*': () => ({}),
+  });
+  const queryClient = createQueryClient();
+  render(<App queryClient={queryClient} />);
+  queryClient.setQueryData(metadataQuery('/away/a.jpg').queryKey, EMPTY_RECORD);
+  editFile(queryClient, '/away/a.jpg', { title: 'Harbour' });
+  const leave = () => window.dispatchEvent(new Event('beforeunload', { cancelable: true }));
+  // What has just been typed is sent on leaving.
+  expect(leave()).toBe(true);
+  await act(async () => void (await flushPendingEdits()));
+  expect(leave()).toBe(false);
+  act(discardPendingEdits);
+  expect(leave()).toBe(true);
+  // Their photo is gone, and a notice shows what was typed for it.
+  act(() => tellLostTexts('/away/a.jpg', { title: 'Harbour' }));
+  expect(leave()).toBe(false);
+  act(discardPendingEdits);
+});
+
 function Broken({ reason }: { reason: unknown }): never {
   throw reason;
 }
@@ -143,6 +167,33 @@ it.each([
     expect(result.current).toBe(width < 768);
   },
 );
+
+it('keeps its layout in a turned phone as long as something is open that would go with it', async () => {
+  vi.stubGlobal('innerWidth', 390);
+  const { result } = renderHook(useIsMobileLayout);
+  const turnTo = (width: number) => {
+    vi.stubGlobal('innerWidth', width);
+    return act(async () => void fireEvent(window, new Event('resize')));
+  };
+  const edit = renderHook(useGridEditLock).result.current;
+  const dialog = Object.assign(document.createElement('div'), { role: 'dialog' });
+
+  document.body.append(dialog);
+  await turnTo(844);
+  expect(result.current).toBe(true);
+  await act(async () => edit.lock());
+  expect(result.current).toBe(true);
+  await act(async () => dialog.remove());
+  expect(result.current).toBe(true);
+  await act(async () => edit.unlock());
+  expect(result.current).toBe(false);
+
+  document.body.append(dialog);
+  await turnTo(390);
+  expect(result.current).toBe(false);
+  await act(async () => dialog.remove());
+  expect(result.current).toBe(true);
+});
 
 it('notices an open dialog, and takes neither a popover nor a closing dialog for one', async () => {
   const { result } = renderHook(useModalDialogOpen);

@@ -1,29 +1,38 @@
-import { useMemo, useSyncExternalStore } from 'react';
+import { useSyncExternalStore } from 'react';
 import { pageQueryClient } from '../lib/client/query-client';
+import { uploads } from '../lib/files/upload';
 import { destinationRunsOf, goingRunId } from './runs/destinations/destination-runs';
 import { countUntrackedRuns, onUntrackedRunsChange } from './runs/untracked/untracked-run';
 import { allTasks, taskStore } from './tasks/task-store';
-import { type ActiveCounts, activeTaskCounts } from './tasks/task-views';
+import { activeTaskCounts } from './tasks/task-views';
+
+export interface ActiveWork {
+  ai: number;
+  submission: number;
+  /** Files on their way from this window into the library. */
+  imports: number;
+  total: number;
+}
 
 /**
  * What the end of the program would cut off. The uploads that are no tasks count as submissions: a file that is cut
  * off on its way stays on the other server as half a file, or is lost there.
  */
-export function activeWork(): ActiveCounts {
-  const { ai, submission, busy } = activeTaskCounts(allTasks());
-  const uploads = countUntrackedRuns() + countDestinationRuns();
-  return { ai, submission: submission + uploads, busy: busy || uploads > 0 };
+export function activeWork(): ActiveWork {
+  const tasks = activeTaskCounts(allTasks());
+  const submission = tasks.submission + countUntrackedRuns() + countDestinationRuns();
+  const imports = uploads.get().underWay;
+  return { ai: tasks.ai, submission, imports, total: tasks.ai + submission + imports };
 }
 
-export function useActiveWork(): ActiveCounts {
-  const ai = useSyncExternalStore(subscribe, () => activeWork().ai);
-  const submission = useSyncExternalStore(subscribe, () => activeWork().submission);
-  return useMemo(() => ({ ai, submission, busy: ai + submission > 0 }), [ai, submission]);
+export function useActiveTotal(): number {
+  return useSyncExternalStore(subscribe, () => activeWork().total);
 }
 
 function subscribe(listener: () => void): () => void {
   const waysOut = [
     taskStore.subscribe(listener),
+    uploads.subscribe(listener),
     onUntrackedRunsChange(listener),
     destinationStore()?.subscribe(listener),
   ];

@@ -4,16 +4,15 @@ import { within } from '../../common/within';
 import { flushPendingSettingWrites } from '../lib/client/pending-writes';
 import { desktopApi } from '../lib/shell/desktop';
 import { createStore, useField } from '../lib/view/store';
-import { activeWork } from './active-work';
+import { type ActiveWork, activeWork } from './active-work';
 import { syncQueue } from './tasks/queue-sync';
 import { stopAllTasks } from './tasks/stopping';
-import type { ActiveCounts } from './tasks/task-views';
 
 /** Closing the window while work runs. */
 
 interface Closing {
   /** While the user is asked: the work as it was when the request came. */
-  question: ActiveCounts | null;
+  question: ActiveWork | null;
   /** The window closes as soon as the work is done. Nothing is to start by itself meanwhile. */
   closePending: boolean;
   /** The tasks that were active when that was chosen. */
@@ -41,7 +40,7 @@ export function answerCloseRequest(decision: CloseDecision): void {
 /** Takes a close request over when there is work, and tells whether it did. */
 export function askIfBusy(): boolean {
   const counts = activeWork();
-  if (!counts.busy) return false;
+  if (counts.total === 0) return false;
   answerCloseRequest('defer');
   closing.set({ question: counts });
   return true;
@@ -53,9 +52,9 @@ export function cancelClose(): void {
 }
 
 export function closeWhenDone(): void {
-  const { ai, submission } = activeWork();
+  const drainTotal = activeWork().total;
   answerCloseRequest('defer');
-  closing.set({ question: null, closePending: true, drainTotal: ai + submission });
+  closing.set({ question: null, closePending: true, drainTotal });
 }
 
 /** Waits until the server has heard of the stops, not until the runs have ended. */
@@ -72,7 +71,7 @@ export function useDrainBeforeClose(activeCount: number): void {
 async function quitIfDrained(): Promise<void> {
   // The first may be a pass that began before that end.
   await syncQueue().then(syncQueue);
-  if (isClosePending() && !activeWork().busy) await quitAfter();
+  if (isClosePending() && activeWork().total === 0) await quitAfter();
 }
 
 async function quitAfter(requests?: Promise<void>): Promise<void> {

@@ -1,5 +1,6 @@
 import { useEffect, useState } from 'react';
 import type { InterruptedJob } from '../../common/jobs/jobs';
+import { onServerEventsResumed } from '../lib/client/event-bus';
 import { answerInterruptedJobs, fetchInterruptedJobs } from '../lib/jobs/jobs';
 import { syncQueue } from './tasks/queue-sync';
 
@@ -13,7 +14,7 @@ export interface InterruptedJobs {
   discard: () => Promise<void>;
 }
 
-/** The jobs that were active when the program last ended. They are asked for once. */
+/** The jobs that were active when the program last ended. This page may have been open all the while. */
 export function useInterruptedJobs(): InterruptedJobs {
   const [jobs, setJobs] = useState<InterruptedJob[]>([]);
 
@@ -28,9 +29,11 @@ export function useInterruptedJobs(): InterruptedJobs {
         },
       );
     void ask(1);
+    const stopWaiting = onServerEventsResumed(() => void ask(1));
     return () => {
       isWanted = false;
       clearTimeout(timer);
+      stopWaiting();
     };
   }, []);
 

@@ -120,7 +120,11 @@ it('a shoot is looked through, selected, described and sent off with a finger', 
 
   const [chooser] = await Promise.all([page.waitForFileChooser(), tap('import')]);
   expect(await page.$eval('input[type=file]', ({ accept }) => accept)).not.toMatch(/heic|gif|\*/);
+  // Who has taken the photo with the phone held sideways comes back like that.
+  await page.setViewport({ width: 844, height: 390, isMobile: true, hasTouch: true });
   await chooser.accept([join(library, 'd.jpg')]);
+  await element('dialog', 'Upload complete').wait();
+  await page.setViewport({ width: 390, height: 844, isMobile: true, hasTouch: true });
   await until(() => expect(existsSync(local('d.jpg'))).toBe(true));
   await page.reload();
   await tap('Filter');

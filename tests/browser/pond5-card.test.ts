@@ -50,8 +50,6 @@ it('signs in, uploads, stops, applies through a security check and selects what 
   await page.reload();
   await page.locator(`[data-folder-path="${library}"]`).click();
   await page.locator(`[data-folder-path="${folder}"]`).click();
-  // With nothing selected the card offers the unsent files in place of its summary.
-  await page.locator(`[data-file-path="${path}"]`).click();
   await element('tab', 'Operate').click();
 
   await click('Upload and apply CSV');
@@ -60,11 +58,13 @@ it('signs in, uploads, stops, applies through a security check and selects what 
   pond5.user.click('#login');
   await says(CARD, 'Still waiting for Pond5 to process 1 clip(s)');
   await choose('Stop');
-  await says(CARD, 'Pond5 run stopped.');
+  // Beside the offer to select what was not sent.
+  await says(CARD, 'Select 1 filePond5 run stopped.');
   expect(chrome?.running()).toEqual([]);
 
   for (const clip of pond5.state.clips) clip.hiddenReads = 0;
   pond5.state.plays.challenge = { at: 'apply-result' };
+  await page.locator(`[data-file-path="${path}"]`).click();
   await choose('Apply CSV');
   await click('Apply CSV');
   await says(CARD, 'Pond5 security check');

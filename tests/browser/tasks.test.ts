@@ -58,7 +58,7 @@ it('two open pages never start one task twice', async () => {
     await allShow('Processing');
     finish();
   }
-  await allShow('Done');
+  await allShow('12 sent · ✓12 · ✗0');
   expect([started, startRequests.length]).toEqual([folders, 3]);
 });
 

@@ -134,6 +134,17 @@ it('an open editor shows what another page saves, and adds its keyword to the ot
   await vi.waitFor(() => expect(stored('a.jpg')?.keywords).toEqual(['sea', 'boat', 'night', 'tram']), 30_000);
 });
 
+it('the hints of the open folder show what another page has written', async () => {
+  await openShoot(page);
+  await field(page, 'Location').wait();
+  await select(page, 'a.jpg');
+  await page.locator('[role=note]::-p-text(2023-11-14)').wait();
+  const hints = { location: 'Bergen', 'shoot-date': '2018-09-07', 'shoot-date-auto': 'false' };
+  await askServer('PUT', '/api/folder-data', { path: join(library, 'Shoot'), ...hints });
+  await shows(() => textIn(page, 'Location'), 'Bergen');
+  await page.locator('[role=note]::-p-text(2018-09-07)').wait();
+});
+
 it('the AI leaves alone a photo whose missing text is still on its way', async () => {
   const { model } = await withStandIns('model');
   const settings = { aiProvider: 'api', aiApiUrl: model.apiUrl, aiApiKey: 'key' };

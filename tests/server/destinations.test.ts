@@ -1,11 +1,15 @@
-import { mkdirSync, readdirSync, readFileSync, rmSync } from 'node:fs';
+import { appendFileSync, mkdirSync, readdirSync, readFileSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import sharp from 'sharp';
 import { describe, expect, it, onTestFinished, vi } from 'vitest';
 import type { DestinationView, FtpProtocol, RunState } from '../../common/agencies/deliveries/destinations';
 import { readDebugLog } from '../../server/lib/logger/debug-log';
 import { stopAllRuns } from '../../server/lib/turns/run-slot';
-import { batchGetUploadRecords } from '../../server/services/status-controller/upload-records';
+import {
+  batchGetUploadRecords,
+  deleteUntrackedUploads,
+  destinationRecordKey,
+} from '../../server/services/status-controller/upload-records';
 import { getDb } from '../../server/services/storage/database';
 import { deleteSetting, setSetting } from '../../server/services/storage/settings';
 import { testSftpConnection } from '../../server/submission/transfer/sftp/sftp-session';
@@ -199,6 +203,49 @@ it.each(['ftp', 'sftp'] as const)(
     expect(await sendAndStop()).toEqual([0, 1]);
   },
 );
+
+it.each(['ftps', 'sftp'] as const)(
+  'replaces no clip of another card that was sent under the same name, over %s',
+  async (protocol) => {
+    const { server, id, start, ended } = await destination(protocol);
+    mkdirSync(join(server.root, 'day 2'));
+    const cards = ['Card 1', 'Card number 2', 'Card 3'].map((name) => makeFolder(name));
+    const [first, second] = cards.map((folder) => write(join(folder, 'DJI_0001.MP4'))) as [string, string];
+    const send = async (folder = '', remoteDir = '/') => {
+      await start(['DJI_0001.MP4'], { folder, remoteDir });
+      return (await ended())?.result?.files[0];
+    };
+    const remote = (...folder: string[]) =>
+      readFileSync(join(server.root, ...folder, 'DJI_0001.MP4'), 'utf8');
+
+    expect((await send(cards[0]))?.ok).toBe(true);
+    const refusal = { ok: false, detail: expect.stringContaining('another file of this name') };
+    expect(await send(cards[1])).toMatchObject(refusal);
+    expect((await send(cards[1], '/day 2'))?.ok).toBe(true);
+    expect(remote('day 2')).toBe(second);
+    expect(await send(cards[1])).toMatchObject(refusal);
+    // Of the same size.
+    expect(await send(cards[2])).toMatchObject(refusal);
+    expect(remote()).toBe(first);
+
+    deleteUntrackedUploads(getDb(), destinationRecordKey(id), [first, second]);
+    expect((await send(cards[1]))?.ok).toBe(true);
+    expect(remote()).toBe(second);
+  },
+);
+
+it('sends no clip that is still being copied in', async () => {
+  const { server, start, ended } = await destination('ftp');
+  const files = clips('whole.mov', 'coming.mov');
+  const copying = setInterval(() => appendFileSync(at('coming.mov'), 'more'), 50);
+  onTestFinished(() => clearInterval(copying));
+  await start(files);
+  expect((await ended())?.result?.files).toEqual([
+    expect.objectContaining({ name: 'coming.mov', detail: expect.stringContaining('still being copied') }),
+    { name: 'whole.mov', ok: true },
+  ]);
+  expect(readdirSync(server.root)).toEqual(['whole.mov']);
+});
 
 it('keeps bytes, CSV row and record with their file when its folder is renamed and made anew', async () => {
   const { server, id, start, untilHeld, ended } = await destination('ftp');

@@ -167,6 +167,13 @@ describe('a run', () => {
     expect(recorded(files)).toEqual(['good.jpg', 'dropped.jpg', 'blank.jpg', 'case.jpg']);
   });
 
+  it('leaves out a clip that is still being copied in', async () => {
+    pauses.during = (count) => count === 1 && appendFileSync(at('coming.mp4'), 'more');
+    const { events, summary } = await run(titled('coming.mp4', 'whole.mp4'));
+    expect(summary).toMatchObject({ sent: ['whole.mp4'], failed: ['coming.mp4'] });
+    expect(JSON.stringify(events)).toContain('still being copied');
+  });
+
   it('opens no connection when nothing can be sent', async () => {
     const { last } = await run(['a.png', 'b.png']);
     expect(last).toMatchObject({
@@ -448,9 +455,10 @@ describe('Stop', () => {
     expect(await stop()).toEqual([404, { error: 'No running Dreamstime run.' }]);
   });
 
+  // The first pause is that of the look whether the clip is whole.
   it.each([
-    ['the wait', 1, { gate: 'aborted', csvs: [] }],
-    ['the watch of a CSV', 3, { csvs: [{ status: 'sent-unconfirmed' }, { status: 'aborted', attempts: 0 }] }],
+    ['the wait', 2, { gate: 'aborted', csvs: [] }],
+    ['the watch of a CSV', 4, { csvs: [{ status: 'sent-unconfirmed' }, { status: 'aborted', attempts: 0 }] }],
   ])('during %s', async (_, pause, dreamstime) => {
     pauses.during = (count) => count === pause && stop();
     const { last } = await run(titled('a.jpg', 'b.mp4'));

@@ -307,6 +307,7 @@ it('downloads a file under its own name, and tells which names a folder has', as
 });
 
 it('lists files that are gone and forgets only those that were chosen', async () => {
+  write(at('here.jpg'));
   for (const path of [at('gone.jpg'), at('Trip', 'a.jpg'), at('Trip2', 'b.jpg')])
     rememberTitle(path, 'Harbour');
   const scan = (await (await call('/api/db/orphan-scan')).json()) as OrphanScanResult;
@@ -317,4 +318,16 @@ it('lists files that are gone and forgets only those that were chosen', async ()
   expect(await purge({ prefixes: [at('Trip')] })).toMatchObject([200, { totalDeleted: 1 }]);
   expect(await purge({ prefixes: [] })).toEqual([400, refusal('db.missingPurgeTargets')]);
   expect(titleOf(at('Trip2', 'b.jpg'))).toBe('Harbour');
+});
+
+it('takes nothing for gone at the empty folder where a drive was mounted', async () => {
+  const trip = join(otherDrive, 'Trip');
+  rememberTitle(join(trip, 'a.jpg'), 'Harbour');
+  const away = [503, refusal('folders.sourceUnavailable')];
+  expect(await post('/api/search/folder-existence', { folder: trip, files: [] })).toEqual(away);
+  expect(await post('/api/db/orphan-purge', { prefixes: [trip] })).toEqual(away);
+  const scan = (await (await call('/api/db/orphan-scan')).json()) as OrphanScanResult;
+  expect(scan.skippedRoots).toContainEqual({ root: otherDrive, state: 'notMounted' });
+  expect(scan.groups.filter(({ prefix }) => prefix === trip)).toEqual([]);
+  expect(titleOf(join(trip, 'a.jpg'))).toBe('Harbour');
 });

@@ -3,7 +3,7 @@ import { busEmit, hasBusSubscribers } from './event-bus';
 
 /* Tells the open pages what happens to files. An edit of thousands comes in portions, and each is one piece of news. */
 
-type News = Extract<StatusEvent, { type: 'metadata:saved' | `files:${string}` }>['type'];
+type News = Extract<StatusEvent, { type: 'metadata:saved' | 'hints:changed' | `files:${string}` }>['type'];
 
 const untold = new Map<News, Set<string>>();
 

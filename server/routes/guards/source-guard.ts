@@ -3,6 +3,7 @@ import { SOURCE_UNAVAILABLE_CODE } from '../../../common/api-error';
 import type { SourceCheck } from '../../../common/library/records';
 import { apiError } from '../../lib/http/api-error';
 import {
+  type CheckOptions,
   checkSourceFor,
   checkSourcesFor,
   firstUnavailable,
@@ -23,9 +24,7 @@ export const SOURCE_UNAVAILABLE_HEADER = 'X-Source-Unavailable';
 /** "sent" means that the refusal is answered and the route must stop. */
 type GuardResult = 'continue' | 'sent';
 
-interface GuardOptions {
-  fresh?: boolean;
-}
+type GuardOptions = Pick<CheckOptions, 'fresh' | 'emptyIsAway'>;
 
 export async function guardSource(
   ctx: Context,

@@ -40,7 +40,7 @@ dbMaintenanceRoutes.post('/api/db/orphan-purge', async (ctx) => {
     return apiError(ctx, 400, 'db.missingPurgeTargets', message);
   }
   const targets = [...prefixes.flatMap((prefix) => [prefix, ...workspacesBelow(prefix)]), ...individualFiles];
-  if ((await guardSources(ctx, targets, { fresh: true })) === 'sent') return;
+  if ((await guardSources(ctx, targets, { fresh: true, emptyIsAway: true })) === 'sent') return;
 
   debugLog(TAG, `Purging: ${prefixes.length} prefixes, ${individualFiles.length} individual files`);
   try {

@@ -57,7 +57,8 @@ folderOperationRoutes.post('/api/folders/move', async (ctx) => {
   const result = await moveFolder(source, destination);
   // Here and not in the page, which may have been closed during a long move.
   const isTyped = !result.path || bodyOf(ctx).takeType !== true || (await takesType(result.path));
-  answer(ctx, result, (path) => ({ path, ...(!isTyped && { typeFailed: true }) }));
+  const { isSourceLeft } = result;
+  answer(ctx, result, (path) => ({ path, isSourceLeft, ...(!isTyped && { typeFailed: true }) }));
 });
 
 folderOperationRoutes.post('/api/folders/rename', async (ctx) => {

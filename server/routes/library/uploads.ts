@@ -33,7 +33,8 @@ uploadRoutes.post('/api/files/upload', async (ctx) => {
 
 uploadRoutes.get('/api/pick-files', async (ctx) => {
   if (refuseStranger(ctx, 'open file dialogs on this computer')) return;
-  ctx.body = { paths: await pickFiles() };
+  const paths = await pickFiles();
+  ctx.body = paths === 'no picker' ? { paths: [], hasPicker: false } : { paths };
 });
 
 uploadRoutes.post('/api/files/import-local', async (ctx) => {

@@ -81,6 +81,30 @@ test('an agency that is unknown or switched off is refused, and one that throws 
   expect(read).toHaveBeenCalledTimes(2);
 });
 
+test('earnings that were read are not given up for a page that shows none', async () => {
+  storeSettings({ shutter_enabled: 'false', getty_enabled: 'false' });
+  const snapshot = { agency: 'adobe', availableEarnings: 0, totalDownloads: 0 } as const;
+  const figures = { ...snapshot, periodEarnings: 0, periodLabel: null };
+  const reading = (totalEarnings: number) => ({
+    success: true,
+    rows: [],
+    snapshot: { ...figures, totalEarnings },
+  });
+  const live = { adobe: { totalEarnings: 980 } };
+  for (const total of [0, 980]) {
+    read.mockResolvedValueOnce(reading(total));
+    const fetchResults = { adobe: { success: true } };
+    expect(await ask('POST', `${EARNINGS}/fetch-live`)).toMatchObject([200, { fetchResults }]);
+  }
+  read.mockResolvedValue(reading(0));
+  const adobe = { success: false, error: expect.stringContaining('They are kept') };
+  expect(await ask('POST', `${EARNINGS}/fetch-live`)).toMatchObject([200, { live, fetchResults: { adobe } }]);
+  expect(await ask('POST', `${EARNINGS}/backfill`)).toMatchObject([
+    200,
+    { live, backfillResults: { adobe } },
+  ]);
+});
+
 test('a backfill joins one of the same months, but not one of others', async () => {
   const history = vi.fn(async () => ({ success: true }));
   const start = (...onlyPeriods: string[]) => backfillEarnings('getty', { history }, { onlyPeriods });

@@ -24,7 +24,7 @@ searchExistenceRoutes.post('/api/search/folder-existence', async (ctx) => {
   const files = body.files === undefined ? [] : textListOf(body.files);
   if (!files) return apiError(ctx, 400, 'search.invalidFiles', "'files' must be an array of strings");
   // An unplugged drive must not look like a folder that was deleted.
-  if ((await guardSource(ctx, folder, { fresh: true })) === 'sent') return;
+  if ((await guardSource(ctx, folder, { fresh: true, emptyIsAway: true })) === 'sent') return;
   try {
     ctx.body = await checkFolderExistence(folder, files);
   } catch (error) {

@@ -8,7 +8,8 @@ let folder: string;
 
 beforeEach(() => {
   folder = mkdtempSync(join(tmpdir(), 'corvalo-picker-'));
-  vi.stubEnv('PATH', `${folder}:${process.env.PATH}`);
+  vi.stubEnv('PATH', folder);
+  vi.stubEnv('DISPLAY', ':0');
 });
 
 afterEach(() => {
@@ -28,5 +29,11 @@ test.skipIf(process.platform === 'win32')(
     expect(await pickFiles('linux')).toEqual(['/a/Höhle 香港.jpg', '/a/two.mov']);
     install('echo /a/half.jpg; exit 1');
     expect(await pickFiles('linux')).toEqual([]);
+    install(`echo 'Gtk-WARNING **: cannot open display: :0' >&2; exit 1`);
+    expect(await pickFiles('linux')).toBe('no picker');
   },
 );
+
+test('tells a computer without a picker from a user who cancels', async () => {
+  expect(await pickFiles('linux')).toBe('no picker');
+});

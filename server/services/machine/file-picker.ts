@@ -23,12 +23,16 @@ const LINUX_PATTERNS =
   '*.jpg *.jpeg *.png *.gif *.webp *.tiff *.tif *.bmp *.dng *.raw *.cr2 *.cr3 *.nef *.arw *.orf *.rw2 ' +
   '*.mp4 *.mov *.avi *.mkv';
 
-/** Lets the user of this computer choose files. None when they cancel, and where there is no file picker. */
-export function pickFiles(platform = process.platform): Promise<string[]> {
+/** Lets the user of this computer choose files. None when they cancel. */
+export function pickFiles(platform = process.platform): Promise<string[] | 'no picker'> {
+  const { DISPLAY, WAYLAND_DISPLAY } = process.env;
+  if (platform === 'linux' && !DISPLAY && !WAYLAND_DISPLAY) return Promise.resolve('no picker');
   return new Promise((resolve) => {
-    showPicker(platform, (error, stdout) =>
-      resolve(error ? [] : stdout.split(/\r?\n/).filter((line) => line.trim() !== '')),
-    );
+    showPicker(platform, (error, stdout, stderr) => {
+      // The screen may be that of a session that has ended.
+      if (error) resolve(error.code === 'ENOENT' || /open display/i.test(stderr) ? 'no picker' : []);
+      else resolve(stdout.split(/\r?\n/).filter((line) => line.trim() !== ''));
+    });
   });
 }
 

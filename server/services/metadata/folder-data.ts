@@ -78,7 +78,10 @@ export function updateFolderData(
     if (!changed) return { before, after: before, wasWritten: false };
     const text =
       existing || !listEmptyKeys ? mergeDataTxt(existing ?? '', changed) : serializeDataTxt(changed);
-    if (text !== existing) await replaceFile(folder, encode(text, hints?.foreignBytes));
+    if (text !== existing) {
+      await replaceFile(folder, encode(text, hints?.foreignBytes));
+      tellOfFiles('hints:changed', [folder]);
+    }
     return { before, after: parseDataTxt(text), wasWritten: text !== existing };
   });
 }

@@ -1,4 +1,4 @@
-import { stat } from 'node:fs/promises';
+import { opendir, stat } from 'node:fs/promises';
 import type { SourceCheck, SourceState } from '../../../common/library/records';
 import { within } from '../../lib/waits';
 import { type DriveKinds, driveKinds } from './drive-kinds';
@@ -31,6 +31,14 @@ export interface Attributes {
   isDirectory(): boolean;
 }
 
+export interface CheckOptions extends ProbeOptions {
+  /**
+   * For whoever says that files are gone, or forgets them: the folder at which a drive was mounted stays, and is empty
+   * while the drive is away.
+   */
+  emptyIsAway?: boolean;
+}
+
 interface SourceProbe {
   /** Never fails. */
   probeSourceRoot(root: string, options?: ProbeOptions): Promise<SourceState>;
@@ -46,20 +54,18 @@ interface ProbeEnvironment {
 }
 
 /** The check of a path's workspace; nothing for a path outside every workspace. */
-export async function checkSourceFor(path: string, options?: ProbeOptions): Promise<SourceCheck | undefined> {
+export async function checkSourceFor(path: string, options?: CheckOptions): Promise<SourceCheck | undefined> {
   const root = findSourceRoot(path);
-  return root === undefined ? undefined : { root, state: await probeSourceRoot(root, options) };
+  return root === undefined ? undefined : checkRoot(root, options);
 }
 
 /** Checks many paths, given with their workspaces; each workspace is probed once, all at the same time. */
 export async function checkSourcesFor(
   rootOf: ReadonlyMap<string, string>,
-  options?: ProbeOptions,
+  options?: CheckOptions,
 ): Promise<Map<string, SourceCheck>> {
   const roots = [...new Set(rootOf.values())];
-  const checks = await Promise.all(
-    roots.map(async (root) => ({ root, state: await probeSourceRoot(root, options) })),
-  );
+  const checks = await Promise.all(roots.map((root) => checkRoot(root, options)));
   const checkOf = new Map(checks.map((check) => [check.root, check]));
   const answer = new Map<string, SourceCheck>();
   for (const [path, root] of rootOf) {
@@ -67,6 +73,24 @@ export async function checkSourcesFor(
     if (check) answer.set(path, check);
   }
   return answer;
+}
+
+async function checkRoot(root: string, { emptyIsAway, ...options }: CheckOptions = {}): Promise<SourceCheck> {
+  const state = await probeSourceRoot(root, options);
+  if (state !== 'ok' || !emptyIsAway) return { root, state };
+  // A share or a drive that has just dropped out may still answer the probe, but shows no contents any more.
+  const look = await within(PROBE_TIMEOUT_MS, isEmpty(root)).catch(() => undefined);
+  if (look?.outcome !== 'done') return { root, state: 'unreachable' };
+  return { root, state: look.value ? 'notMounted' : 'ok' };
+}
+
+async function isEmpty(folder: string): Promise<boolean> {
+  const entries = await opendir(folder);
+  try {
+    return (await entries.read()) === null;
+  } finally {
+    await entries.close();
+  }
 }
 
 export function firstUnavailable(checks: Iterable<SourceCheck>): SourceCheck | undefined {

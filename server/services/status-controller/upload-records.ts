@@ -1,4 +1,4 @@
-import { dirname, resolve } from 'node:path';
+import { basename, dirname, resolve } from 'node:path';
 import type { Database } from 'better-sqlite3';
 import type { UntrackedAgency } from '../../../common/agencies/agencies';
 import { UNTRACKED_AGENCIES } from '../../../common/agencies/agencies';
@@ -150,6 +150,18 @@ export function recordDestinationUploads(
 export function isRecordedAtDestination(destinationId: string, folder: string, name: string): boolean {
   const path = placeNow(destinationRecordKey(destinationId), resolve(folder, name));
   return batchGetUploadRecords(getDb(), [path]).destinations.get(path)?.includes(destinationId) ?? false;
+}
+
+/** The files that have arrived there under this name, in whatever folder they lie. */
+export function sentUnderName(destinationId: string, name: string): string[] {
+  // Each "_" of a name fits any letter here, and other names may end as this one does.
+  return getDb()
+    .prepare<[string, string], string>(
+      'SELECT file_path FROM untracked_uploads WHERE agency = ? AND file_path LIKE ?',
+    )
+    .pluck()
+    .all(destinationRecordKey(destinationId), `%${name}`)
+    .filter((path) => basename(path).toLowerCase() === name.toLowerCase());
 }
 
 /** For a file whose copy there is lost. Never fails either. */

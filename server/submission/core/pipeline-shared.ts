@@ -67,7 +67,7 @@ export async function resolvePipelineFiles(
 
 /** Or the run would end as done, with nothing to send, and its job would be gone. */
 async function failIfDriveIsAway(paths: readonly string[]): Promise<void> {
-  const checks = await checkSourcesFor(resolveSourceRoots(paths), { fresh: true });
+  const checks = await checkSourcesFor(resolveSourceRoots(paths), { fresh: true, emptyIsAway: true });
   const away = firstUnavailable(checks.values());
   if (away) throw new Error(`${SOURCE_UNAVAILABLE_MESSAGE}: ${away.root}`);
 }

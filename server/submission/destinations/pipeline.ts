@@ -6,10 +6,11 @@ import type {
 } from '../../../common/agencies/deliveries/destinations';
 import { SUPPORTED_EXTENSIONS } from '../../../common/agencies/still-extensions';
 import { writeStoredMetadata } from '../../services/metadata/embedded/write-back';
+import { findUnfinishedClips, UNFINISHED_TEXT } from '../core/files/unfinished-clips';
 import { NO_CSV, runCsvStep } from './csv-step';
 import { englishRunSummary } from './log';
 import type { RunContext } from './run-context';
-import { runDestinationTransfer } from './transfer-step';
+import { failedFile, runDestinationTransfer } from './transfer-step';
 
 const METADATA_WRITE_REASON = 'could not write its metadata into the file; not sent';
 
@@ -44,7 +45,11 @@ export async function runFtpDestinationPipeline(run: RunContext): Promise<Destin
     return { kind: 'completed', result };
   }
 
-  const keptBack = await writeMetadataIntoPhotos(run);
+  const unfinished = await findUnfinishedClips(folder, run.files);
+  const keptBack = [
+    ...unfinished.map((name) => failedFile(name, UNFINISHED_TEXT)),
+    ...(await writeMetadataIntoPhotos(run)),
+  ];
   if (signal.aborted) return finish({ files: keptBack, stopped: 'metadata' });
 
   const keptNames = new Set(keptBack.map(({ name }) => name));

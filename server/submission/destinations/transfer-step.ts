@@ -15,6 +15,7 @@ import { uploadViaSftp } from '../transfer/sftp/sftp-uploader';
 import { destinationConnectFailure, neverConnected } from '../transfer/transfer-login-errors';
 import type { ProgressCallback, UploadResult } from '../transfer/upload-contract';
 import { destinationLogTag, ftpSecureFor, loginOf } from './connection';
+import { isCopyOfNamesake } from './namesakes';
 import type { RunContext } from './run-context';
 
 type DestinationTransferOutcome =
@@ -76,6 +77,7 @@ function upload(
     signal,
     ownServer: {
       isRecorded: (name: string) => isRecordedAtDestination(destination.id, folder, name),
+      isOfNamesake: (name: string, size: number) => isCopyOfNamesake(destination.id, folder, name, size),
       onOlderCopy(name: string, fate: 'lost' | 'kept') {
         if (fate === 'lost') {
           forgetDestinationUpload(destination.id, folder, name);
@@ -89,7 +91,7 @@ function upload(
     : uploadViaFtps({ ...login, secure: ftpSecureFor(destination) }, paths, onProgress, options);
 }
 
-function failedFile(name: string, error = ''): DestinationFileOutcome {
+export function failedFile(name: string, error = ''): DestinationFileOutcome {
   const detail = error.trim() || 'unknown error';
   return /^[45]\d\d\b/.test(detail)
     ? { name, ok: false, reasonCode: 'refused', reason: `the server refused the file: ${detail}`, detail }

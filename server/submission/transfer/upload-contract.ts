@@ -41,6 +41,8 @@ export interface UploadOptions {
 interface OwnServer {
   /** Whether the file is recorded as having arrived there before. */
   isRecorded(fileName: string): boolean;
+  /** Whether the copy there, of that size, is another file's that has the same name. It must not be lost. */
+  isOfNamesake(fileName: string, size: number): Promise<boolean>;
   /** The older copy has been given up for the new one, or has turned out to be there still. */
   onOlderCopy(fileName: string, fate: 'lost' | 'kept'): void;
 }

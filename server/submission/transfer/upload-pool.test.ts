@@ -1,5 +1,5 @@
 import { randomBytes } from 'node:crypto';
-import { existsSync, mkdtempSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { appendFileSync, existsSync, mkdtempSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { basename, join } from 'node:path';
 import { beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
 import { seededRandom, startBadLine } from '../../../tests/stand-ins/bad-line';
@@ -211,6 +211,7 @@ describe.each(['explicit', 'sftp'] as const)("at the user's own server, over %s"
     const seen: string[] = [];
     const ownServer = {
       isRecorded: () => true,
+      isOfNamesake: async () => false,
       onOlderCopy: (_name: string, fate: string) => void seen.push(fate),
     };
     const { succeeded } = await upload([local], { ownServer });
@@ -231,7 +232,7 @@ it('deletes a half copy later that the server still holds open at first', async 
     reply: (verb: string) =>
       verb === 'DELE' && server.seen('DELE').length === 1 ? '550 The file is in use' : undefined,
   });
-  const ownServer = { isRecorded: () => false, onOlderCopy: () => {} };
+  const ownServer = { isRecorded: () => false, isOfNamesake: async () => false, onOlderCopy: () => {} };
   await upload(makeFiles({ a: 1000 }), { ownServer, maxRetries: 1 });
   expect(remoteNames()).toEqual([]);
 });
@@ -240,7 +241,7 @@ it('does not take an older copy of the same size for a new one that broke off', 
   const { server, upload } = await meet('explicit');
   writeFileSync(join(server.root, 'a'), Buffer.alloc(20_000_000));
   Object.assign(server.faults, { keepsOlderCopy: true, store: { a: ['drop'] } });
-  const ownServer = { isRecorded: () => false, onOlderCopy: () => {} };
+  const ownServer = { isRecorded: () => false, isOfNamesake: async () => false, onOlderCopy: () => {} };
   expect((await upload(makeFiles({ a: 20_000_000 }), { ownServer, maxRetries: 1 })).failed).toEqual(['a']);
 });
 
@@ -302,6 +303,19 @@ describe('FTP', () => {
     const paths = makeFiles({ a: 1000 });
     server.faults.reply = (verb) => void (verb === 'STOR' && writeFileSync(paths[0] as string, 'shorter'));
     expect((await upload(paths, { maxRetries: 1 })).failed).toEqual(['a']);
+  });
+
+  it('does not take the first part of a clip for the whole that was read faster than it came', async () => {
+    const { server, upload, untilHeld, isWhole } = await meet('plain');
+    const [clip = ''] = makeFiles({ a: 1000 });
+    server.faults.store.a = ['hold'];
+    const ownServer = { isRecorded: () => false, isOfNamesake: async () => false, onOlderCopy: () => {} };
+    const uploading = upload([clip], { ownServer });
+    await untilHeld();
+    appendFileSync(clip, 'the rest');
+    server.release();
+    expect((await uploading).succeeded).toEqual(['a']);
+    expect(isWhole(clip)).toBe(true);
   });
 
   it('goes on with the connections that the server accepts', async () => {

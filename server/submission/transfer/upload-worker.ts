@@ -34,6 +34,9 @@ interface HalfCopy {
   olderSize?: number;
 }
 
+const NAMESAKE_TEXT =
+  'another file of this name was sent there before. Rename this one, or clear "Uploaded" on the other to replace it';
+
 interface Worker {
   pool: UploadPoolState;
   /** None after a reconnect that failed. */
@@ -52,6 +55,8 @@ interface Delivery {
   writes: number;
   /** Stop came during a put, not between two. */
   wasInFlight?: boolean;
+  /** It would replace another file, and a new attempt changes nothing. */
+  isHeldBack?: boolean;
   /** While one may lie at the user's own server. */
   halfCopy?: HalfCopy;
 }
@@ -94,6 +99,7 @@ async function deliver(worker: Worker, file: Delivery): Promise<void> {
     if (hasLeft(pool.holder, file.path)) return fail(pool, { ...file, error: FILE_LEFT_TEXT });
     report(pool, file, file.attempt === 1 ? 'uploading' : 'retrying');
     if (await attemptPut(worker, file)) return complete(pool, file);
+    if (file.isHeldBack) return fail(pool, file);
     if (signal?.aborted && abortMode === 'cut-and-delete') break;
 
     await reconnect(worker, file.error);
@@ -123,7 +129,11 @@ async function attemptPut(worker: Worker, file: Delivery): Promise<boolean> {
   try {
     if (pool.removeBeforeRetry && file.attempt > 1) await connection.remove(file.name);
     await deleteHalfCopy(worker, file);
-    if (ownServer && !file.halfCopy) olderSize = await connection.size(file.name).catch(() => undefined);
+    if (ownServer && !file.halfCopy) {
+      olderSize = await connection.size(file.name).catch(() => undefined);
+      file.isHeldBack = olderSize !== undefined && (await ownServer.isOfNamesake(file.name, olderSize));
+      if (file.isHeldBack) throw new Error(NAMESAKE_TEXT);
+    }
     // Whoever collects what arrives has the older copy still, although a new one fails.
     const replacesOlder = olderSize !== undefined && ownServer?.isRecorded(file.name);
     await connection.put(file.path, trace, () => {

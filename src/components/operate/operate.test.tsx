@@ -3,6 +3,7 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { serve } from '../../../tests/page/serve';
 import { inPage } from '../../../tests/page/test-page';
 import { pageQueryClient } from '../../lib/client/query-client';
+import { uploads } from '../../lib/files/upload';
 import { activeWork } from '../../processing/active-work';
 import { askIfBusy } from '../../processing/closing';
 import { destinationRunsOf } from '../../processing/runs/destinations/destination-runs';
@@ -73,15 +74,17 @@ it('asks before closing over uploads that are no tasks, and waits for them', asy
   await act(async () => {
     store.set({ expected: { own: { runId: 'r', sinceSeq: 0 } } });
     void attachToRun(POND5_RUN_CONFIG);
+    uploads.set({ underWay: 1 });
   });
   await waitFor(() => expect(activeWork().submission).toBe(2));
   act(() => void askIfBusy());
-  screen.getByText('submission ×2');
+  screen.getByText('submission ×2 · import ×1');
   press('Close when Done');
   endUpload();
-  await screen.findByText('1 of 2 done');
-  expect(decisions()).not.toContain('quit');
+  await screen.findByText('1 of 3 done');
   act(() => store.set({ expected: {} }));
+  expect(decisions()).not.toContain('quit');
+  act(() => uploads.set({ underWay: 0 }));
   await waitFor(() => expect(decisions().at(-1)).toBe('quit'));
 });
 

@@ -1,7 +1,6 @@
 import { readStored, writeStored } from '../../lib/shell/page-storage';
 import { createStore, useField } from '../../lib/view/store';
 import { openFolder } from '../workspace/state/navigation';
-import { forceExitEdit } from '../workspace/state/questions';
 import { screen } from '../workspace/state/screen-state';
 import { clearSelection } from '../workspace/state/selection';
 
@@ -35,7 +34,10 @@ export function goHome(): void {
 export function enterPhoneLayout(): () => void {
   const last = readStored(LAST_FOLDER_KEY);
   screen.set({ keepsFilter: true });
-  if (!screen.get().pickInterrupted) forceExitEdit(() => (last ? openFolder(last) : goHome()));
+  if (!screen.get().pickInterrupted) {
+    if (last) openFolder(last);
+    else goHome();
+  }
   // There is no search here, and none that was left open may decide what a button acts on.
   screen.set({ leftTab: 'workspaces', searchText: '', groupFolders: null, awaitedFile: null });
   document.documentElement.classList.add('touch');

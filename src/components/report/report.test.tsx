@@ -23,7 +23,6 @@ afterEach(() => {
 });
 
 const REPORT = '/api/microstock/report';
-const MONTHS = `periods=${[3, 2, 1].map(monthKeyAgo).join()}`;
 const button = (name: string | RegExp) => screen.getByRole<HTMLButtonElement>('button', { name });
 const month = (agency: string, period: string, amount = 10) => ({ agency, period, amount });
 const liveSince = (...minutes: number[]) =>
@@ -66,7 +65,13 @@ async function fetchEarnings(): Promise<void> {
 test.each([
   ['all is fresh', [month('getty', `${monthKeyAgo(1)}-01`)], [2, 2], []],
   ['one dashboard is stale', [month('getty', `${monthKeyAgo(1)}-01`)], [2, 6], ['fetch-live']],
-  ['statements are missing', [month('adobe', '2020-01')], [2, 2], [`backfill?agency=getty&${MONTHS}`]],
+  ['no statement was ever read', [month('adobe', '2020-01')], [2, 2], ['backfill?agency=getty']],
+  [
+    'the newest statement may be out',
+    [month('getty', `${monthKeyAgo(2)}-01`)],
+    [2, 2],
+    [`backfill?agency=getty&periods=${[3, 2, 1].map(monthKeyAgo).join()}`],
+  ],
   [
     'the last was long ago',
     [month('getty', `${monthKeyAgo(6)}-01`)],
@@ -86,7 +91,7 @@ test('the first fetch reads every history, says what failed, and offers no secon
     backfillResults: url.searchParams.get('agency') === 'shutter' ? { shutter } : {},
   }));
   await fetchEarnings();
-  const backfills = ['adobe', 'shutter', 'getty'].map((agency) => `backfill?agency=${agency}&${MONTHS}`);
+  const backfills = ['adobe', 'shutter', 'getty'].map((agency) => `backfill?agency=${agency}`);
   expect(asked.slice(1)).toEqual([...backfills, 'fetch-live?skip=shutter']);
   expect(vi.mocked(notify.error).mock.calls).toMatchObject([
     ['Shutterstock: Failed to fetch earnings', { description: shutter.error }],

@@ -1,7 +1,9 @@
 import { useEffect } from 'react';
+import { uploads } from '../../lib/files/upload';
 import { desktopApi } from '../../lib/shell/desktop';
 import { getGridDirtyCount } from '../../lib/view/grid-edit-lock';
 import { answerCloseRequest, askIfBusy } from '../../processing/closing';
+import { hasFailedEdits } from '../../processing/edits/pending-edits';
 import { confirmExitEdit } from '../workspace/state/questions';
 import { askToDiscardEdits, saveBeforeClose } from './unsaved-edits';
 
@@ -36,7 +38,7 @@ function closeAnew(): void {
 /** In a browser's tab the browser itself asks. */
 function askBeforeUnload(): () => void {
   const ask = (event: BeforeUnloadEvent) => {
-    if (getGridDirtyCount() > 0) event.preventDefault();
+    if (getGridDirtyCount() > 0 || uploads.get().underWay > 0 || hasFailedEdits()) event.preventDefault();
   };
   window.addEventListener('beforeunload', ask);
   return () => window.removeEventListener('beforeunload', ask);

@@ -3,8 +3,9 @@ import { fetchJson } from '../client/api';
 import type { DuplicateAction } from './upload';
 
 /** Opens the system's file dialog on the computer that the server runs on. */
-export async function pickFilesOnServer(): Promise<string[]> {
-  return (await fetchJson<{ paths: string[] }>('/api/pick-files')).paths;
+export async function pickFilesOnServer(): Promise<string[] | 'no picker'> {
+  const answer = await fetchJson<{ paths: string[]; hasPicker?: false }>('/api/pick-files');
+  return answer.hasPicker === false ? 'no picker' : answer.paths;
 }
 
 /** A failed check is none: the server never writes over a file, whatever it is told. */

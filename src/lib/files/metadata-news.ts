@@ -24,6 +24,9 @@ export function useMetadataNews(): void {
 function takeNews(queryClient: QueryClient, event: StatusEvent | undefined): void {
   if (event?.type === 'files:left') forgetRecords(queryClient, event.paths);
   if (event?.type === 'files:rewritten') noteOwnWrites(event.paths);
+  if (event?.type === 'hints:changed') {
+    for (const key of ['folder-data', 'shoot-date']) void queryClient.invalidateQueries({ queryKey: [key] });
+  }
   if (event?.type !== 'metadata:saved' && event?.type !== 'files:came') return;
   noteOwnWrites(event.paths, event.type === 'files:came');
   void queryClient.invalidateQueries(recordsOf(event.paths));

@@ -2,6 +2,7 @@ import type { FileImportResult } from '../../../common/library/operation-results
 import { ServerError } from '../client/api';
 import { CHALLENGE, sendSignedIn } from '../client/sign-in';
 import { parseJson } from '../client/text-lines';
+import { createStore } from '../view/store';
 
 export interface UploadProgressEntry {
   name: string;
@@ -16,6 +17,9 @@ export type DuplicateAction = 'skip' | 'rename';
 /** More files are refused as a whole. */
 const MAX_FILES_A_REQUEST = 100;
 
+/** They end with the page. */
+export const uploads = createStore({ underWay: 0 });
+
 /** Sends files into a folder, as many requests as it takes, and tells how far each file is. Never fails. */
 export async function uploadFiles(
   files: readonly File[],
@@ -27,6 +31,7 @@ export async function uploadFiles(
   let entries = startedEntries(files.map(({ name }) => name));
   onProgress(entries);
 
+  uploads.set({ underWay: uploads.get().underWay + 1 });
   for (let from = 0; from < files.length; from += filesARequest) {
     const part = files.slice(from, from + filesARequest);
     const update = (change: (entry: UploadProgressEntry) => UploadProgressEntry) => {
@@ -38,6 +43,7 @@ export async function uploadFiles(
     );
     update((entry) => finishedEntry(entry, answer));
   }
+  uploads.set({ underWay: uploads.get().underWay - 1 });
 }
 
 export function startedEntries(names: readonly string[]): UploadProgressEntry[] {

@@ -19,10 +19,17 @@ interface Refusable {
   error?: unknown;
 }
 
+interface MovedFolder {
+  path: string;
+  /** It has moved, but kept its content type. */
+  typeFailed?: boolean;
+  /** Some of it is still at its old place, too. */
+  isSourceLeft?: boolean;
+}
+
 type MoveFolderAnswer =
-  /** `typeFailed`: it has moved, but kept its content type. */
-  | { path: string; typeFailed?: boolean; error?: undefined }
-  | { path?: undefined; typeFailed?: undefined; error: FolderError };
+  | (MovedFolder & { error?: undefined })
+  | ({ [Field in keyof MovedFolder]?: undefined } & { error: FolderError });
 
 /**
  * With `takeType` the folder gets the content type of where it goes. A refusal is an answer, to be worded by the
@@ -33,13 +40,13 @@ export async function moveFolder(
   destination: string,
   takeType = false,
 ): Promise<MoveFolderAnswer> {
-  const { ok, body } = await post<Refusable & { path?: string; typeFailed?: boolean }>('/api/folders/move', {
+  const { ok, body } = await post<Refusable & Partial<MovedFolder>>('/api/folders/move', {
     source,
     destination,
     ...(takeType && { takeType }),
   });
   if (!ok || body?.error) return { error: toFolderErrorCode(body?.error) };
-  return { path: body?.path ?? '', ...(body?.typeFailed && { typeFailed: true }) };
+  return { path: '', ...body, error: undefined };
 }
 
 type CreateFolderOutcome = { ok: true; path: string; name: string } | { ok: false; error: FolderError };

@@ -98,12 +98,13 @@ function agenciesToBackfill(
 
 /**
  * A statement appears about two months late: last month alone would never be there. After a longer pause, all since
- * the newest stored one are due, or the year would be added up without them.
+ * the newest stored one are due, or the year would be added up without them. Nothing while none is stored: all.
  */
-function statementMonthsDue({ history }: EarningsPayload): string[] {
+function statementMonthsDue({ history }: EarningsPayload): string[] | undefined {
   const newest = latestRow(history, 'getty');
+  if (!newest) return undefined;
   let oldest = 3;
-  while (newest && oldest < MAX_STATEMENTS_DUE && monthKeyAgo(oldest + 1) > monthOf(newest.period)) oldest++;
+  while (oldest < MAX_STATEMENTS_DUE && monthKeyAgo(oldest + 1) > monthOf(newest.period)) oldest++;
   return Array.from({ length: oldest }, (_, at) => monthKeyAgo(oldest - at));
 }
 

@@ -24,6 +24,7 @@ export function useGridEditLock() {
 
 export const isGridEditLocked = (): boolean => edits.get().locked;
 export const getGridDirtyCount = (): number => edits.get().dirtyCount;
+export const onGridEditChange = edits.subscribe;
 
 /** Tells one edit from the next: every lock raises it. */
 export const getGridLockEpoch = (): number => epoch;

@@ -95,7 +95,6 @@ function questionIn({ needsConsent, batchId, error = '' }: BatchProgress): Takeo
 
 function readAgain(queryClient: QueryClient, path: string): void {
   void queryClient.invalidateQueries({ queryKey: ['metadata', path] });
-  void queryClient.invalidateQueries({ queryKey: ['folder-data'] }, { cancelRefetch: false });
   void readListingsSoon(queryClient);
   announceAiFiles([path]);
 }

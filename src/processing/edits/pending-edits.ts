@@ -120,6 +120,10 @@ export function countUnsavedFiles(): number {
   return allDrafts().filter(isUnsaved).length + countLostTexts();
 }
 
+/** They wait for their drive or the server, or for the user to copy them, and are lost with the page. */
+export const hasFailedEdits = () =>
+  countLostTexts() > 0 || allDrafts().some(({ failure }) => failure !== undefined);
+
 export function discardPendingEdits(): void {
   forgetLostTexts();
   discardEditsOf(allDrafts().map(({ key }) => key));

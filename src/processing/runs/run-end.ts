@@ -40,6 +40,17 @@ export function summarizeRunEnd({ runError, result, noResultMessage, stopped = f
   };
 }
 
-export function showRunToast({ toast }: RunEnd): void {
-  if (toast) notify.error(toast.text, toast.sticky ? { duration: Number.POSITIVE_INFINITY } : undefined);
+/** `receiver` is the agency, or the id of the user's own server. */
+export function showRunToast(receiver: string, { toast }: RunEnd): void {
+  const lasting = { id: toastId(receiver), duration: Number.POSITIVE_INFINITY };
+  if (toast) notify.error(toast.text, toast.sticky ? lasting : undefined);
+  // A run that was started on another page has cleared nothing here.
+  else clearRunToast(receiver);
 }
+
+/** What is said of the last run would be taken for word of the new one. */
+export function clearRunToast(receiver: string): void {
+  notify.dismiss(toastId(receiver));
+}
+
+const toastId = (receiver: string) => `run-error:${receiver}`;

@@ -61,10 +61,9 @@ export interface TaskView extends OfShownTask, OfRun {
   waitReason?: 'previous-run-closing';
 }
 
-export interface ActiveCounts {
+interface ActiveCounts {
   ai: number;
   submission: number;
-  busy: boolean;
 }
 
 export function buildTaskViews(
@@ -96,7 +95,7 @@ export function buildTaskViews(
       ...{ stage: null, browserStep: null, agency: null },
       extraFolders: countExtraFolders(folder, shown.files),
       error: neverBegan ?? shown.error ?? null,
-      leftBehind: ofType.flatMap((task) => (waitingEndText(task) ? [] : leftBehindOf(task))),
+      leftBehind: neverBegan ? [] : ofType.flatMap(leftBehindOf),
       queued,
     };
     if (type === 'ai') return { ...view, ...aiProgress(shown, ofType), runCounts: aiFailures(ofType) };
@@ -118,7 +117,7 @@ export const viewOf = (views: readonly TaskView[], type: TaskType) =>
 export function activeTaskCounts(tasks: readonly ProcessingTask[]): ActiveCounts {
   const active = tasks.filter((task) => !isFinished(task));
   const ai = active.filter(({ type }) => type === 'ai').length;
-  return { ai, submission: active.length - ai, busy: active.length > 0 };
+  return { ai, submission: active.length - ai };
 }
 
 export function countExtraFolders(folder: string, files: readonly string[]): number {
@@ -137,9 +136,11 @@ function finishedOf(tasks: readonly ProcessingTask[]): ProcessingTask | undefine
   const finished = tasks.filter(isFinished);
   const last = finished.at(-1);
   const isAi = last?.type === 'ai';
-  const told = finished.filter(
-    (task) => !isAi || task === last || (last.batchGroup && task.batchGroup === last.batchGroup),
-  );
+  // What never began for want of texts speaks for its submission only when nothing else of that was sent.
+  const began = new Set(finished.flatMap((task) => (waitingEndText(task) ? [] : [task.batchGroup])));
+  const told = finished
+    .filter((task) => !waitingEndText(task) || !began.has(task.batchGroup))
+    .filter((task) => !isAi || task === last || (last.batchGroup && task.batchGroup === last.batchGroup));
   // A run that went well must not hide a later one that broke off.
   const brokenOff =
     told.find(({ status, runCounts }) => status === 'error' && !runCounts?.failed) ??

@@ -86,6 +86,19 @@ test('Adobe Stock: a short history is read, closed months are caught up, and a b
   expect(chrome?.running()).toEqual([]);
 });
 
+test('an account that has sold nothing yet is no failure, but a page without its table is', async () => {
+  const { adobe, signIn } = await withStandIns('adobe', 'getty');
+  await signIn();
+  const nothing = { success: true, count: 0 };
+  expect(await Promise.all([backfill('adobe'), backfill('getty')])).toEqual([
+    { adobe: nothing },
+    { getty: nothing },
+  ]);
+  adobe.faults['GET /en/insights/earnings'] = { reply: page('<p>Something went wrong.</p>') };
+  const error = 'Adobe earnings table not found';
+  expect(await backfill('adobe')).toEqual({ adobe: { success: false, error } });
+});
+
 test("Adobe Stock: this year's figures are never stored as those of all years", async () => {
   storeSettings({ shutter_enabled: 'false' });
   const { adobe, signIn } = await withStandIns('adobe');

@@ -188,6 +188,15 @@ describe('in one hidden Chrome', () => {
     expect([outcome, recorded(files), namesake.title]).toEqual(['warning', ['a.jpg'], 'Another shoot']);
   });
 
+  it('leaves raw files out, and names them', async () => {
+    const files = described(['a.jpg', 'b.NEF', 'c.dng']);
+    const { said, outcome, summary } = await run(files);
+    expect(said).toMatch(/applied metadata to 1 clip.* 2 raw file\(s\) skipped, .*: b.NEF, c.dng\.$/);
+    expect([outcome, summary]).toEqual(['warning', expect.objectContaining({ uploaded: 1, skipped: 2 })]);
+    expect((await run(['b.NEF'], { mode: 'upload-only' })).said).toMatch(/^Nothing was sent .*: b.NEF\.$/);
+    expect([pond5.names(), recorded(files)]).toEqual([['a.jpg'], ['a.jpg']]);
+  });
+
   it("does not put an earlier shoot's text on the clip of a later one", async () => {
     const files = described(['C0001.MP4', 'C0002.MP4']);
     recordProvenUploads('pond5', at('Earlier'), ['C0002.MP4']);

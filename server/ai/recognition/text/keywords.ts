@@ -37,15 +37,20 @@ export function clampKeywords(
   max: number,
 ): string[] {
   if (keywords.length > max) return keywords.slice(0, max);
-  const words = new Set(description.toLowerCase().split(/[^a-z]+/));
-  const fresh = [...words].filter((word) => isKeywordWorthy(word) && !keywords.includes(word));
+  const words = new Set(description.toLowerCase().split(/[^\p{L}\p{M}]+/u));
+  // Whole words only: "Zürich" would give "rich".
+  const plain = [...words].filter((word) => /^[a-z]+$/.test(word));
+  const fresh = plain.filter((word) => isKeywordWorthy(word) && !keywords.includes(word));
   return [...keywords, ...fresh.slice(0, Math.max(0, min - keywords.length))];
 }
+
+/** Where a text may end, which is not within "2,500 m" or "St. Moritz". */
+const PUNCTUATION = /(?:(?<!\b(?:\p{Lu}|St|Mt|Ft|Dr|Mrs?|No))\.|[,!?])(?![\p{L}\p{N}])/gu;
 
 /** Ends an overlong text at the first punctuation mark after its target. Without one it stays whole. */
 export function trimToWordTarget(text: string, targetWords: number): string {
   if (!(targetWords > 0) || countWords(text) <= targetWords) return text;
-  for (const mark of text.matchAll(/[.,!?]/g)) {
+  for (const mark of text.matchAll(PUNCTUATION)) {
     const before = text.slice(0, mark.index).trim();
     if (countWords(before) >= targetWords) return before;
   }

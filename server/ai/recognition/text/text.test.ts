@@ -76,6 +76,7 @@ describe('keywords and lengths', () => {
       'old',
     ]);
     expect(clampKeywords(['a', 'b', 'c'], 'boats', 1, 2)).toEqual(['a', 'b']);
+    expect(clampKeywords([], 'Boats at a cafe\u0301 in Zürich', 9, 9)).toEqual(['boats']);
     expect(clampKeywords(['a', 'b'], 'boats nets', 1, 5)).toEqual(['a', 'b']);
   });
 
@@ -84,6 +85,8 @@ describe('keywords and lengths', () => {
     ['One two', 1, 'One two'],
     ['One two.', 2, 'One two.'],
     ['One, two.', Number.NaN, 'One, two.'],
+    ['Hut at 2,500 m above St. Moritz, in fog', 3, 'Hut at 2,500 m above St. Moritz'],
+    ['Sunset over Rio. Waves break', 2, 'Sunset over Rio'],
   ])('trims %j to %d words', (text, target, trimmed) => {
     expect(trimToWordTarget(text, target)).toBe(trimmed);
   });

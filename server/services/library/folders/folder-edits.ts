@@ -21,7 +21,10 @@ export interface Refusal {
   message: string;
 }
 
-export type FolderResult = { path: string; refusal?: undefined } | { path?: undefined; refusal: Refusal };
+export type FolderResult =
+  /** `isSourceLeft` when some of a moved folder is still at its old place, too. */
+  | { path: string; isSourceLeft?: boolean; refusal?: undefined }
+  | { path?: undefined; isSourceLeft?: undefined; refusal: Refusal };
 
 export function refuse(status: number, code: string, message: string): { refusal: Refusal } {
   return { refusal: { status, code, message } };

@@ -237,8 +237,9 @@ async function replaceByCopy(
     move.over();
   } catch (error) {
     log(`cross-drive move: copied to ${to} but source delete failed: ${errorText(error)}`);
+    return { path, isSourceLeft: true };
   }
-  return { path };
+  return { path, ...((await statOf(from)) && { isSourceLeft: true }) };
 }
 
 /** Making the copy may have taken many minutes, so it is not thrown away. */

@@ -3,6 +3,7 @@ import {
   existsSync,
   mkdirSync,
   mkdtempSync,
+  type PathLike,
   readdirSync,
   renameSync,
   rmdirSync,
@@ -88,9 +89,29 @@ test('originals on a drive that was pulled while they were removed go when it is
       pull('source');
     }
   });
-  expect(await moveFolder(at('source/shoot'), at('target'))).toEqual({ path: at('target/shoot') });
+  const moved = { path: at('target/shoot'), isSourceLeft: true };
+  expect(await moveFolder(at('source/shoot'), at('target'))).toEqual(moved);
   await startTwice('source');
   expect([rows(), readdirSync(at('source'))]).toEqual([photosIn('target/shoot'), []]);
+});
+
+test.each([
+  ['a locked card keeps its photos', () => Promise.reject(failure('EROFS')), PHOTOS],
+  [
+    'a photo came while the others were removed',
+    async (path: PathLike) => {
+      writeFileSync(at('source/shoot/new.jpg'), 'new');
+      await real.unlink(path);
+    },
+    ['new.jpg'],
+  ],
+])('whoever moves a folder hears that %s', async (_reason, remove, left) => {
+  vi.mocked(unlink).mockImplementation((path) =>
+    String(path).startsWith(at('source')) ? remove(path) : real.unlink(path),
+  );
+  const moved = { path: at('target/shoot'), isSourceLeft: true };
+  expect(await moveFolder(at('source/shoot'), at('target'))).toEqual(moved);
+  expect([rows(), readdirSync(at('source/shoot'))]).toEqual([photosIn('target/shoot'), left]);
 });
 
 test('a folder does not take the place of one that may lie on a drive that is away', async () => {

@@ -16,6 +16,9 @@ beforeEach(() => {
   mkdirSync(join(folder, 'lib', 'alive'), { recursive: true });
   addWorkspace(join(folder, 'lib'));
   addWorkspace(join(folder, 'unplugged'));
+  // Where a drive was mounted, its folder stays.
+  mkdirSync(join(folder, 'unmounted'));
+  addWorkspace(join(folder, 'unmounted'));
 });
 afterEach(() => {
   closeDatabase();
@@ -24,7 +27,8 @@ afterEach(() => {
 
 test('drops the marks of deleted and foreign folders, never those of a drive that is away', async () => {
   const at = (...parts: string[]) => join(folder, ...parts);
-  const alive = [at('lib'), `!${at('lib', 'alive')}`, at('unplugged', 'x'), `!${at('unplugged', 'x', 'y')}`];
+  const away = [at('unplugged', 'x'), `!${at('unplugged', 'x', 'y')}`, at('unmounted', 'x')];
+  const alive = [at('lib'), `!${at('lib', 'alive')}`, ...away];
   const dead = [at('lib', 'deleted'), `!${at('lib', 'deleted')}`, at('outside')];
   mkdirSync(at('outside'));
   setSetting('watchFolders', JSON.stringify([dead[0], 7, ...alive, dead[1], dead[2]]));

@@ -23,7 +23,8 @@ export async function pruneDeadWatchFolders(): Promise<PruneResult> {
 
   const roots = listWorkspaces().map((workspace) => workspace.path);
   const rootOf = resolveSourceRoots(marks.map(folderOfRule), roots);
-  const checkOf = await checkSourcesFor(rootOf, { fresh: true, maxWaitMs: PRUNE_PROBE_MAX_WAIT_MS });
+  const look = { fresh: true, emptyIsAway: true, maxWaitMs: PRUNE_PROBE_MAX_WAIT_MS };
+  const checkOf = await checkSourcesFor(rootOf, look);
   const isAway = (mark: string) => (checkOf.get(folderOfRule(mark))?.state ?? 'ok') !== 'ok';
 
   const lives = await Promise.all(

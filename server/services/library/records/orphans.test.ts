@@ -108,8 +108,7 @@ describe('the scan', () => {
 
   it('leaves alone what lies on a drive that is away, or goes away meanwhile', async () => {
     const pair = (root: string) => [at(`${root}/x/My Photo.jpg`), at(`${root}/x/My_Photo.jpg`)];
-    mkdirSync(at('there'));
-    mkdirSync(at('leaving'));
+    addFile('there/kept.jpg', 'leaving/kept.jpg');
     for (const root of ['away', 'leaving', 'there']) {
       addWorkspace(at(root));
       addMetadata(...pair(root));

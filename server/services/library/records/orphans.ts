@@ -143,7 +143,7 @@ function addCounts(sums: FileRows, counts: FileRows): void {
 
 /** The workspaces among the values that cannot be reached now, each once. */
 async function findUnavailable(rootOf: ReadonlyMap<string, string>): Promise<SourceCheck[]> {
-  const checks = await checkSourcesFor(rootOf, { fresh: true });
+  const checks = await checkSourcesFor(rootOf, { fresh: true, emptyIsAway: true });
   const byRoot = new Map([...checks.values()].map((check) => [check.root, check]));
   return [...byRoot.values()].filter(({ state }) => state !== 'ok');
 }

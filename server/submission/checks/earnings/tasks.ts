@@ -4,6 +4,7 @@ import type { AgencyTaskResult } from '../../../../common/reports/earnings';
 import { debugError, debugLog } from '../../../lib/logger/debug-log';
 import {
   getEarningsHistory,
+  getLiveEarnings,
   upsertEarningsHistory,
   upsertLiveEarnings,
 } from '../../../services/reports/earnings-store';
@@ -19,7 +20,8 @@ type EarningsFlow = 'earnings-live' | 'earnings-backfill';
 export function fetchLiveEarnings(agency: TrackedAgency, source: EarningsSource): Promise<AgencyTaskResult> {
   return runTask(agency, 'earnings-live', [], async () => {
     if (!source.live) throw new Error(`There are no live earnings at ${agency}`);
-    return store(agency, await source.live(getEarningsHistory(agencyKey(agency))));
+    const reading = await source.live(getEarningsHistory(agencyKey(agency)));
+    return store(agency, reading.snapshot?.totalEarnings === 0 ? doubtIfSold(agency, reading) : reading);
   });
 }
 
@@ -29,7 +31,9 @@ export function backfillEarnings(
   { onlyPeriods = [] }: HistoryOptions = {},
 ): Promise<AgencyTaskResult> {
   return runTask(agency, 'earnings-backfill', onlyPeriods, async () => {
-    const reading = await source.history({ onlyPeriods });
+    const answer = await source.history({ onlyPeriods });
+    const isBlank = onlyPeriods.length === 0 && answer.rows?.length === 0;
+    const reading = isBlank ? doubtIfSold(agency, answer) : answer;
     return { ...store(agency, reading), ...(reading.success && { count: reading.rows?.length ?? 0 }) };
   });
 }
@@ -52,6 +56,16 @@ function runTask(
   };
   const key = flowKey(profile, [flow, ...[...months].sort()].join(':'));
   return dedupedFlow(key, () => withProfileLock(profile, logged, { agency, flow }));
+}
+
+/** A page that has loaded badly can look like that of somebody who has sold nothing yet. */
+function doubtIfSold(agency: TrackedAgency, reading: EarningsReading): EarningsReading {
+  const key = agencyKey(agency);
+  const hasSold =
+    getLiveEarnings()[key]?.totalEarnings || getEarningsHistory(key).some(({ amount }) => amount > 0);
+  if (!hasSold) return reading;
+  const error = 'The portal shows no earnings, although there were some before. They are kept.';
+  return { ...reading, success: false, error, snapshot: null };
 }
 
 function store(agency: TrackedAgency, { snapshot, rows, ...result }: EarningsReading): AgencyTaskResult {

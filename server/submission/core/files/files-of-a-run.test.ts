@@ -101,8 +101,11 @@ it('fails for files whose drive is away, and not for files that are gone', async
   addWorkspace(drive);
   invalidateSourceRoots();
   expect(await resolvePipelineFiles(drive, ['a.jpg'])).toEqual([]);
-  rmSync(drive, { recursive: true });
-  await expect(resolvePipelineFiles(drive, ['a.jpg'])).rejects.toThrow('Source folder unavailable');
+  // Where it was mounted, its folder may stay.
+  for (const left of [put('Drive/other.jpg'), drive]) {
+    rmSync(left, { recursive: true });
+    await expect(resolvePipelineFiles(drive, ['a.jpg'])).rejects.toThrow('Source folder unavailable');
+  }
 });
 
 it.each([

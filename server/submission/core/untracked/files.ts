@@ -2,6 +2,7 @@ import { stat, writeFile } from 'node:fs/promises';
 import { resolve } from 'node:path';
 import { type Holder, placeNow } from '../../../services/storage/moved-files';
 import { safeCsvBase, timestampedCsvName } from '../../csv/csv-file-names';
+import { findUnfinishedClips, UNFINISHED_TEXT } from '../files/unfinished-clips';
 import { type Emit, emitFile } from '../run-voice';
 
 /** The files of an untracked run are plain names in one folder. Their metadata is read by `readCsvMetadata`. */
@@ -22,7 +23,7 @@ export type FileSize = (path: string) => Promise<number>;
 
 export const localFileSize: FileSize = async (path) => (await stat(path)).size;
 
-/** The sizes by name, in the order given. A file that cannot be read is told of, and has none. */
+/** The sizes by name, in the order given. A file that cannot be read, or not yet, is told of and has none. */
 export async function readSizes(
   folder: string,
   names: readonly string[],
@@ -30,8 +31,10 @@ export async function readSizes(
   fileSize = localFileSize,
 ): Promise<Map<string, number>> {
   const sizes = new Map<string, number>();
+  const unfinished = new Set(await findUnfinishedClips(folder, names));
   for (const name of names) {
     try {
+      if (unfinished.has(name)) throw new Error(UNFINISHED_TEXT);
       sizes.set(name, await fileSize(resolve(folder, name)));
     } catch (error) {
       onUnreadable(name, error);

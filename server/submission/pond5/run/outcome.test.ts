@@ -43,7 +43,7 @@ it.each<[number, ApplyCsvResult | undefined, Partial<SummaryInput>, string, 'war
   ],
 ])('words %i rows with %j and %j', (rowsSent, result, given, text, outcome) => {
   const shortfall = pond5ApplyShortfall({ rowsSent, notFoundInRows: given.notFound?.length ?? 0, result });
-  const lists = { stillProcessing: [], notFound: [], failed: [], nameTaken: [] };
+  const lists = { stillProcessing: [], notFound: [], failed: [], nameTaken: [], raw: [] };
   const input: SummaryInput = { mode: 'upload-apply', shortfall, waitMin: 20, ...lists, ...given };
   expect([composePond5Summary(input), pond5SummaryOutcome(input)]).toEqual([text, outcome]);
 });

@@ -21,6 +21,7 @@ export interface SummaryInput {
   failed: readonly string[];
   /** Another file has their name on Pond5. */
   nameTaken: readonly string[];
+  raw: readonly string[];
 }
 
 export function pond5IngestTimeoutMs(names: readonly string[]): number {
@@ -43,14 +44,14 @@ export function pond5ApplyShortfall({
 }
 
 export function composePond5Summary(input: SummaryInput): string {
-  const { nameTaken, failed } = input;
+  const { nameTaken, failed, raw } = input;
   const opener = nameTaken.length > 0 ? `${nameTaken.length} skipped: name in use on Pond5. ` : '';
-  return opener + applyText(input) + failedUploadNote(failed) + nameTakenNote(nameTaken);
+  return opener + applyText(input) + failedUploadNote(failed) + nameTakenNote(nameTaken) + rawNote(raw);
 }
 
 export function pond5SummaryOutcome(input: SummaryInput): 'warning' | undefined {
-  const { shortfall, stillProcessing, failed, notFound, nameTaken } = input;
-  const hasLeftovers = [stillProcessing, failed, notFound, nameTaken].some((names) => names.length > 0);
+  const { shortfall, stillProcessing, failed, notFound, nameTaken, raw } = input;
+  const hasLeftovers = [stillProcessing, failed, notFound, nameTaken, raw].some((names) => names.length > 0);
   return shortfall.notApplied > 0 || hasLeftovers ? 'warning' : undefined;
 }
 
@@ -67,6 +68,14 @@ export function nameTakenNote(names: readonly string[]): string {
     names,
     'file(s) skipped because another file has that name on Pond5 (rename them, or submit the other first)',
   );
+}
+
+export function rawNote(names: readonly string[]): string {
+  return note(names, 'raw file(s) skipped, which Pond5 does not accept');
+}
+
+export function onlyRawText(names: readonly string[]): string {
+  return `Nothing was sent to Pond5.${rawNote(names)}`;
 }
 
 /** For a run none of whose files has any metadata. */

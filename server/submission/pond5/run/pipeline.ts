@@ -1,5 +1,8 @@
+import { extname } from 'node:path';
+import { getMediaType } from '../../../../common/library/media-types';
 import { sleep } from '../../../lib/waits';
 import { type Emit, emitBrowser, emitError, emitNews, emitStage, emptySummary } from '../../core/run-voice';
+import { leaveOutUnsupported } from '../../core/untracked/files';
 import type { Pond5CsvRow } from '../../csv/formats/pond5';
 import { submitSelectedClips } from '../portal/curator-submit';
 import { listAllNeedsEditsClips } from '../portal/listing';
@@ -13,8 +16,10 @@ import {
   failedUploadNote,
   nameTakenNote,
   nothingToApplyText,
+  onlyRawText,
   pond5ApplyShortfall,
   pond5SummaryOutcome,
+  rawNote,
   stillProcessingNote,
 } from './outcome';
 import type { OnPortal, Pond5Run, Pond5RunOptions } from './run-state';
@@ -23,6 +28,7 @@ import { uploadFiles, waitForIngest } from './upload';
 
 /** The listing takes a moment to show the keywords that were just applied. */
 const POND5_APPLY_SETTLE_MS = 8000;
+const RAW_REASON = 'Pond5 does not accept raw files';
 
 /** Tells its end only when the browser has closed, so that the next action finds the profile free. */
 export function runPond5Pipeline(options: Pond5RunOptions, emit: Emit, signal: AbortSignal): Promise<void> {
@@ -32,8 +38,25 @@ export function runPond5Pipeline(options: Pond5RunOptions, emit: Emit, signal: A
     log().info(`run start: mode=${mode} folder="${folder}" ${files.length} file(s)`);
     if (files.length === 0) return finish(emit, { message: 'No files selected for Pond5.' }, summary);
 
-    const lists = { notFound: [], nameTaken: [], failed: [], stillProcessing: [] };
-    const run: Pond5Run = { options, emit, signal, summary, targetClipIds: new Set(), waitMin: 0, ...lists };
+    const isNoRaw = (name: string) => getMediaType(extname(name)) !== 'raw';
+    const { supported, unsupported: raw } = leaveOutUnsupported(files, isNoRaw, RAW_REASON, emit);
+    summary.skipped = raw.length;
+    if (supported.length === 0)
+      return finish(emit, { message: onlyRawText(raw), outcome: 'warning' }, summary);
+
+    const run: Pond5Run = {
+      options: { ...options, files: supported },
+      emit,
+      signal,
+      summary,
+      targetClipIds: new Set(),
+      waitMin: 0,
+      raw,
+      notFound: [],
+      nameTaken: [],
+      failed: [],
+      stillProcessing: [],
+    };
     const selected = leaveOutNamesakes(run);
     const rows = mode === 'upload-only' ? [] : buildRows(run, selected);
 
@@ -74,7 +97,8 @@ async function deliver(
   log().info(`snapshot: ${snapshot.length} clip(s), ${named} with a file name`);
   const batch = mode === 'upload-only' ? selected : rows.map(({ filename }) => filename);
   const { toUpload, underWay } = matchBatch(run, snapshot, selected, batch);
-  if (batch.length === 0) return { message: nothingToApplyText(selected), outcome: 'warning' };
+  if (batch.length === 0)
+    return { message: nothingToApplyText(selected) + rawNote(run.raw), outcome: 'warning' };
 
   const sent = await uploadFiles(run, onPortal, toUpload);
   signal.throwIfAborted();
@@ -127,6 +151,11 @@ function submitText(selected: number, submitted: number): string {
     : 'No complete clip to submit.';
 }
 
-function leftoverNotes({ stillProcessing, failed, nameTaken }: Pond5Run): string {
-  return stillProcessingNote(stillProcessing) + failedUploadNote(failed) + nameTakenNote(nameTaken);
+function leftoverNotes({ stillProcessing, failed, nameTaken, raw }: Pond5Run): string {
+  return [
+    stillProcessingNote(stillProcessing),
+    failedUploadNote(failed),
+    nameTakenNote(nameTaken),
+    rawNote(raw),
+  ].join('');
 }

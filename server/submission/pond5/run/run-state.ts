@@ -26,6 +26,8 @@ export interface Pond5Run {
   summary: PipelineSummary;
   /** The clips that are this run's files. */
   targetClipIds: Set<string>;
+  /** Left out from the start. */
+  raw: string[];
   notFound: string[];
   nameTaken: string[];
   failed: string[];

@@ -78,7 +78,10 @@ export async function putFtpFile(
     const stats = await file.stat();
     if (!stats.isFile()) throw new Error(`${path} is not a file`);
     await client.uploadFrom(source, remotePath);
-    if (source.bytesRead !== stats.size) throw new Error(`${path} changed while it was being uploaded`);
+    // A file that is still being copied in may have been read faster than it came.
+    const { size } = await file.stat();
+    if (source.bytesRead !== stats.size || size !== stats.size)
+      throw new Error(`${path} changed while it was being uploaded`);
   } finally {
     source.destroy();
     await file.close();

@@ -101,12 +101,22 @@ function uploadConnection(client: Client): UploadConnection {
         trace.sent = bytes;
         if (bytes > 0) trace.wroteRemote = true;
       });
-      trace.localSize = await stat(path).then(
-        ({ size }) => size,
-        () => null,
-      );
+      const localSize = () =>
+        stat(path).then(
+          ({ size }) => size,
+          () => null,
+        );
+      trace.localSize = await localSize();
       const stopListening = onFileOpened(client, onOpened);
-      await putFtpFile(client, path).finally(stopListening);
+      try {
+        await putFtpFile(client, path);
+      } catch (error) {
+        // The server may have all that there was of a file that is still being copied in.
+        if ((await localSize()) !== trace.localSize) trace.localSize = null;
+        throw error;
+      } finally {
+        stopListening();
+      }
     },
     remove: async (name) => ((await isThere(client.remove(name))) ? 'removed' : 'not-found'),
     exists: (name) => isThere(client.size(name)),

@@ -1,6 +1,6 @@
 import type { ReactElement } from 'react';
 import { useTranslation } from 'react-i18next';
-import type { RunSummary, RunTone } from '../../../processing/runs/run-end';
+import type { RunTone } from '../../../processing/runs/run-end';
 import { cn } from '../../ui/cn';
 
 /** The theme gives each its light and its dark shade. */
@@ -13,8 +13,6 @@ export const STATUS_TONE_CLASSES: Record<RunTone, string> = {
 interface UploadStatusLineProps {
   running: boolean;
   progress: string | null;
-  /** For a card that has no line of its own for it. */
-  summary?: RunSummary | null;
   /** The action needs a selection, and there is none. */
   nothingSelected: boolean;
   notUploaded: {
@@ -34,7 +32,6 @@ interface UploadStatusLineProps {
 export function UploadStatusLine({
   running,
   progress,
-  summary,
   nothingSelected,
   notUploaded,
   touch,
@@ -63,7 +60,6 @@ export function UploadStatusLine({
       </button>
     );
   }
-  if (summary) return line(summary.text, STATUS_TONE_CLASSES[summary.tone]);
   if (notUploaded.nothingToUpload) return line(t('untracked.nothingToUpload'));
   if (nothingSelected) return line(t('ftpDestinations.card.needsSelection'));
   if (selectedCount > 0 && (onSelect || primaryDisabled))

@@ -32,7 +32,5 @@ export function Pond5Card({ inputs }: { inputs: CardInputs }): ReactElement {
       run: pond5.selectReady,
     },
   ];
-  return (
-    <UntrackedAgencyCard agency="pond5" run={pond5} actions={actions} inputs={inputs} summaryInStatusLine />
-  );
+  return <UntrackedAgencyCard agency="pond5" run={pond5} actions={actions} inputs={inputs} />;
 }

@@ -51,8 +51,6 @@ interface UntrackedAgencyCardProps {
   run: UploadApplyRun;
   actions: AgencyActions;
   inputs: CardInputs;
-  /** For an agency whose summary has no log. */
-  summaryInStatusLine?: boolean;
 }
 
 export function UntrackedAgencyCard({
@@ -60,7 +58,6 @@ export function UntrackedAgencyCard({
   run,
   actions,
   inputs,
-  summaryInStatusLine,
 }: UntrackedAgencyCardProps): ReactElement {
   const { t } = useTranslation('operate');
   const { name } = AGENCIES[agency];
@@ -91,7 +88,7 @@ export function UntrackedAgencyCard({
         name={name}
         colors={AGENCY_COLORS[agency]}
         running={run.running}
-        summary={summaryInStatusLine ? null : run.summary}
+        summary={run.summary}
         title={<AgencySiteTitle agency={agency} />}
         button={
           <UploadActionButton
@@ -110,7 +107,6 @@ export function UntrackedAgencyCard({
           <UploadStatusLine
             running={run.running}
             progress={run.progress}
-            summary={summaryInStatusLine ? run.summary : null}
             nothingSelected={nothingSelected}
             notUploaded={notUploaded}
           />

@@ -74,7 +74,7 @@ export function ReleasePicker(props: ReleasePickerProps): ReactElement {
   const closeByEscape = (event: KeyboardEvent) => {
     if (!isOpen) return;
     keepToItself(event);
-    if (event.key === 'Escape') setOpen(false);
+    if (event.key === 'Escape' && !event.nativeEvent.isComposing) setOpen(false);
   };
   const standIn = mixed ? MIXED_LABEL : value.length === 0 ? EMPTY_LABEL : '';
 

@@ -1,6 +1,6 @@
 import type { ReactElement } from 'react';
 import { useTranslation } from 'react-i18next';
-import { useActiveWork } from '../../../processing/active-work';
+import { type ActiveWork, useActiveTotal } from '../../../processing/active-work';
 import {
   cancelClose,
   closeNow,
@@ -9,7 +9,6 @@ import {
   useCloseQuestion,
   useDrainBeforeClose,
 } from '../../../processing/closing';
-import type { ActiveCounts } from '../../../processing/tasks/task-views';
 import { Button } from '../../ui/button';
 import { Dialog, DialogBody, DialogFooter } from '../../ui/dialog';
 import { Progress } from '../../ui/display';
@@ -18,17 +17,18 @@ import { Progress } from '../../ui/display';
 export function CloseDialogs(): ReactElement | null {
   const question = useCloseQuestion();
   const { closePending, drainTotal } = useClosePending();
-  const { ai, submission } = useActiveWork();
-  useDrainBeforeClose(ai + submission);
+  const active = useActiveTotal();
+  useDrainBeforeClose(active);
   if (question) return <CloseConfirmDialog counts={question} />;
-  return closePending ? <CloseWaitingDialog total={drainTotal} active={ai + submission} /> : null;
+  return closePending ? <CloseWaitingDialog total={drainTotal} active={active} /> : null;
 }
 
-function CloseConfirmDialog({ counts: { ai, submission } }: { counts: ActiveCounts }): ReactElement {
+function CloseConfirmDialog({ counts: { ai, submission, imports } }: { counts: ActiveWork }): ReactElement {
   const { t } = useTranslation('common');
   const parts = [
     ai > 0 && t('closeConfirm.aiCount', { count: ai }),
     submission > 0 && t('closeConfirm.submissionCount', { count: submission }),
+    imports > 0 && t('closeConfirm.importCount', { count: imports }),
   ];
   return (
     <Dialog

@@ -74,6 +74,12 @@ it('does not let a good run hide a later one that broke off', async () => {
   await screen.findByText('✕ Login failed. · 3 sent · ✓3 · ✗0');
 });
 
+it('does not call a submission "Done" that has skipped every file', async () => {
+  show({ runId: 'unrecorded', runCounts: { attempted: 0, succeeded: 0, failed: 0, deferred: 3 } });
+  await act(() => new Promise((resolve) => setTimeout(resolve, 50)));
+  screen.getByTitle('Sent 0 files, ✓ Succeeded 0, ✗ Failed 0, ⏭ Deferred 3');
+});
+
 it('says why a run broke off until the next one begins', async () => {
   const told = vi.spyOn(notify, 'error').mockImplementation(() => {});
   const takenBack = vi.spyOn(notify, 'dismiss');
@@ -95,6 +101,16 @@ it.each([
   expect((await screen.findByText('Uploaded')).previousSibling?.textContent).toBe(count);
   expect(screen.queryByText('Submitted')).toBeNull();
   expect(screen.queryByText(/Submit them on Getty yourself/) !== null).toBe(isToldWhy);
+});
+
+it('counts the uploads of a dry run that the history does not have', async () => {
+  const { pipelines } = taskStore.get();
+  const summary = { totalFiles: 3, uploaded: 3, submitted: 0, limited: 0, failed: 0, skipped: 0 };
+  taskStore.set({ pipelines: { ...pipelines, getty: { ...pipelines.getty, summary } } });
+  const runCounts = { attempted: 3, succeeded: 0, failed: 0, deferred: 0 };
+  show({ runId: 'unrecorded', pipelineOptions: { dryRun: true }, runCounts });
+  await waitFor(() => expect(screen.getByText('Uploaded').previousSibling?.textContent).toBe('3'));
+  taskStore.set({ pipelines });
 });
 
 it.each([
@@ -122,4 +138,17 @@ it('names what was not sent for want of texts, and says why a submission never b
   await screen.findByText(
     /^✕ Nothing was submitted, because the AI gave these files no texts: .*Wrong key\.$/,
   );
+});
+
+it('does not say that nothing was submitted when only those without texts were not', async () => {
+  const told = vi.spyOn(notify, 'error').mockImplementation(() => {});
+  const leftBehind = { files: ['empty.mp4', 'cut.mp4'], reason: 'No video frames' };
+  show({ runId: 'ready' }, { status: 'error', error: 'dependency failed', leftBehind });
+  await screen.findByText('3 sent · ✓3 · ✗0');
+  screen.getByText('2 files not sent: no texts from the AI');
+  expect(told).not.toHaveBeenCalled();
+  cleanup();
+  const earlier = { runId: 'ready', batchGroup: 'job-1' };
+  show(earlier, { status: 'error', error: 'dependency failed', leftBehind, batchGroup: 'job-2' });
+  await screen.findByText(/^✕ Nothing was submitted/);
 });

@@ -155,7 +155,7 @@ function NameField({
         placeholder={t('subfolders.folderName')}
         value={name}
         onChange={(event) => setName(event.target.value)}
-        onKeyDown={({ key }) => key === 'Escape' && onClose()}
+        onKeyDown={({ key, nativeEvent }) => key === 'Escape' && !nativeEvent.isComposing && onClose()}
       />
       <Button type="submit" variant="primary">
         {t('common:button.create')}

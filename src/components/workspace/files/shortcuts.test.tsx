@@ -135,7 +135,8 @@ test.each([
     screen.set({ activeFile: A });
     const field = page.getByRole<HTMLInputElement>('textbox');
     field.focus();
-    press('a', field);
+    // Ends a Chinese word, not the text.
+    press('Enter', field, { isComposing: true });
     take(field);
     for (const key of ['/', 'Delete', 'Enter', 'ArrowRight']) press(key);
     expect(shortcuts.focusSearch).not.toHaveBeenCalled();

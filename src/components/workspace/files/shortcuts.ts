@@ -52,7 +52,7 @@ function useKeyBindings(bindings: readonly KeyBinding[]): void {
     const onAnyKey = (event: KeyboardEvent) => {
       if (!isEditableTarget(event.target)) return;
       onTurnTo(event);
-      isFinished = event.key === 'Enter' || event.key === 'Escape';
+      isFinished = !event.isComposing && (event.key === 'Enter' || event.key === 'Escape');
     };
     const isTypedOn = () =>
       field !== null && (!isFinished || (field.isConnected && field.matches(':disabled')));

@@ -9,7 +9,7 @@ import { type FlagColors, type GridFile, modifiersOf, type SelectFile } from '..
 import {
   buildRows,
   type FileGroup,
-  type GridRow,
+  filesIn,
   gridGeometry,
   indexPaths,
   pathsInRectangle,
@@ -194,10 +194,6 @@ export function FileGrid(props: FileGridProps): ReactElement {
 /** The keys are plain indexes; what counts is that each layout has a function of its own. */
 function rowKeys(_offsets: readonly number[]): (index: number) => number {
   return (index) => index;
-}
-
-function filesIn(row: GridRow | undefined): readonly GridFile[] {
-  return row?.kind === 'tiles' ? row.files : NO_FILES;
 }
 
 const LETTER_WIDTH = 6.5;

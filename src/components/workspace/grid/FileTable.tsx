@@ -15,6 +15,7 @@ import {
   TABLE_COLUMNS,
   type TableColumnId,
 } from './table/table-columns';
+import { useKeptRows } from './table/use-kept-rows';
 import './grid.css';
 
 interface FileTableProps {
@@ -54,6 +55,7 @@ export function FileTable(props: FileTableProps): ReactElement {
     scrollPaddingStart: TABLE_ROW_HEIGHT,
     scrollMargin: TABLE_ROW_HEIGHT,
   });
+  useKeptRows(scroller, virtualizer.scrollOffset ?? 0, files, TABLE_ROW_HEIGHT);
   const widths = resolveColumnWidths(columnWidths);
   useScrollToFile((path) => {
     const index = files.findIndex((file) => file.path === path);

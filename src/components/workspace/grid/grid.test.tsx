@@ -76,6 +76,32 @@ function renderGrid(selected: string[] = [], more: Partial<ComponentProps<typeof
 
 const menuTexts = () => screen.getAllByRole('menuitem').map((entry) => entry.textContent);
 
+test.each([
+  // Twenty photos are four rows of tiles. A photo that leaves the first row makes room for the next one.
+  ['grid', FileGrid, 20, 4 * 223, 0],
+  ['table', FileTable, 31, 20 * 32, -32],
+])('the %s keeps its photos in view when others come and go', (role, List, first, added, left) => {
+  const shoot = Array.from({ length: 200 }, (_, at) => fileNamed(`${at}.jpg`));
+  const more = { thumbSize: 180, videoMinSec: 5, videoMaxSec: 60, onSortChange: vi.fn() };
+  const changes = { onSortDirectionChange: vi.fn(), onColumnWidthsChange: vi.fn() };
+  const listOf = (shown: GridFile[]) => (
+    <List files={shown} selectedPaths={new Set()} {...more} {...changes} {...handlers} />
+  );
+  const { rerender } = render(listOf(shoot), { wrapper: inPage().wrapper });
+  const box = screen.getByRole(role).closest('.file-grid')!;
+  fireEvent.scroll(box, { target: { scrollTop: 1010 } });
+  rerender(listOf([...Array.from({ length: 20 }, (_, at) => fileNamed(`new-${at}.jpg`)), ...shoot]));
+  expect(box.scrollTop).toBeCloseTo(1010 + added, 0);
+  rerender(listOf(shoot));
+  expect(box.scrollTop).toBeCloseTo(1010, 0);
+  const others = shoot.filter((_, at) => at !== first);
+  // Its status has changed, and the files are sorted by that.
+  rerender(listOf([shoot[first]!, ...others]));
+  expect(box.scrollTop).toBeCloseTo(1010, 0);
+  rerender(listOf(others));
+  expect(box.scrollTop).toBeCloseTo(1010 + left, 0);
+});
+
 test('a click on a tile selects with its keys, one on the empty surface deselects', () => {
   renderGrid();
   fireEvent.click(screen.getByText('b.jpg'), { metaKey: true });

@@ -109,6 +109,10 @@ export function indexPaths(rows: readonly GridRow[]): Map<string, number> {
   return rowOfPath;
 }
 
+export function filesIn(row: GridRow | undefined): readonly GridFile[] {
+  return row?.kind === 'tiles' ? row.files : [];
+}
+
 interface GridLayout {
   rows: readonly GridRow[];
   offsets: readonly number[];

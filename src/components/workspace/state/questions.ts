@@ -1,4 +1,3 @@
-import { getClientLogger } from '../../../lib/client/client-log';
 import { getGridDirtyCount, isGridEditLocked, unlockGridEdits } from '../../../lib/view/grid-edit-lock';
 import type { Question } from './question-types';
 import { screen } from './screen-state';
@@ -43,15 +42,6 @@ export const confirmExitEdit: ConfirmExitEdit = (onConfirm, options = {}) => {
     onCancel: options.onCancel,
   });
 };
-
-/** For a change of folder that nobody is there to agree to. */
-export function forceExitEdit(action: () => void): void {
-  if (isGridEditLocked()) {
-    getClientLogger('ui').info('force-unlock due to programmatic folder change', { op: 'selection' });
-    unlockGridEdits();
-  }
-  action();
-}
 
 export function guardFolderSwitch(onConfirm: () => void, onCancel?: () => void): void {
   confirmExitEdit(onConfirm, {

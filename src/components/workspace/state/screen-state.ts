@@ -23,6 +23,8 @@ interface ScreenState extends ViewState {
   /** Paths that were copied here, to be pasted in other folders. */
   copiedFiles: readonly string[];
   refreshing: boolean;
+  /** From the opening of a file picker until the last dialog about its files is closed. */
+  importing: boolean;
   /** The page was loaded anew while the system's file picker was open. */
   pickInterrupted: boolean;
   /** What was selected then. Choosing by touch is slow, so that layout selects it again. */
@@ -55,6 +57,7 @@ export function startState(now = Date.now()): ScreenState {
     groupFolders: null,
     copiedFiles: [],
     refreshing: false,
+    importing: false,
     pickInterrupted: interrupted !== null,
     selectedAtPick: interrupted?.files ?? [],
     keepsFilter: false,

@@ -1,5 +1,5 @@
 import { QueryClient, QueryClientProvider } from '@tanstack/react-query';
-import { render, screen, waitFor } from '@testing-library/react';
+import { fireEvent, render, screen, waitFor } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { type Route, serve } from '../../../../tests/page/serve';
@@ -77,6 +77,10 @@ it('gives up naming on Escape, which the page does not hear, and in another fold
   const onPageKey = vi.fn();
   window.addEventListener('keydown', onPageKey);
   await user.click(button('new folder'));
+  // It closes the input method's list.
+  fireEvent.keyDown(field()!, { key: 'Escape', isComposing: true });
+  expect(field()).not.toBeNull();
+  onPageKey.mockClear();
   await user.keyboard('{Escape}');
   window.removeEventListener('keydown', onPageKey);
   expect(onPageKey).not.toHaveBeenCalled();

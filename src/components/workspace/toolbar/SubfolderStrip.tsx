@@ -168,7 +168,7 @@ function NewFolderForm({ parent, onClose }: { parent: string; onClose: () => voi
         value={name}
         onChange={(event) => setName(event.target.value)}
         onKeyDown={(event) => {
-          if (event.key !== 'Escape') return;
+          if (event.key !== 'Escape' || event.nativeEvent.isComposing) return;
           // To the page it would mean "select nothing".
           event.stopPropagation();
           onClose();

@@ -156,6 +156,18 @@ describe('following', () => {
     expect(toast).toHaveBeenCalledTimes(toasts);
   });
 
+  test('the message of a failed run goes when the next one begins', async () => {
+    const dismiss = vi.spyOn(notify, 'dismiss').mockImplementation(() => {});
+    const { runs } = card();
+    run = finished({ files: [REFUSED] });
+    act(() => runs.notifyStarted('nas', 'r1', '/p'));
+    await pass(2000);
+    expect(toast.mock.calls[0]?.[1]).toMatchObject({ id: 'run-error:nas' });
+    dismiss.mockClear();
+    act(() => runs.notifyStarted('nas', 'r2', '/p'));
+    expect(dismiss).toHaveBeenCalledExactlyOnceWith('run-error:nas');
+  });
+
   test('holds the summary back while the files are read again, but not for ever', async () => {
     const reread = vi.fn(() => new Promise(() => {}));
     const leave = registerRunRefresh(reread);

@@ -13,7 +13,7 @@ import { ALL_FOLDER_CONTENTS } from '../../../lib/client/queries';
 import { notify } from '../../../lib/shell/toast';
 import type { Translate } from '../../../lib/text/i18n';
 import { createStore } from '../../../lib/view/store';
-import { showRunToast } from '../run-end';
+import { clearRunToast, showRunToast } from '../run-end';
 import { runRefresh } from '../run-refresh';
 import { ftpRunEnd } from './ftp-summary';
 import { advanceRunWatch, EMPTY_WATCH } from './run-watch';
@@ -91,7 +91,7 @@ function createDestinationRuns(queryClient: QueryClient) {
     const stopping = only(before.stopping, (id, { runId }) => goingRunId({ runs, expected }, id) === runId);
     const held = only(before.held, (id, runId) => runs[id]?.runId === runId);
     for (const [id, run] of advanced.ended) {
-      showRunToast(ftpRunEnd(t, run, stoppedHere.has(run.runId)));
+      showRunToast(id, ftpRunEnd(t, run, stoppedHere.has(run.runId)));
       if (sentFileNames(run).length === 0) continue;
       held[id] = run.runId;
       void showMarksThenSummary(id, run);
@@ -135,6 +135,7 @@ function createDestinationRuns(queryClient: QueryClient) {
     store,
     stop,
     notifyStarted(id: string, runId: string, folder: string): void {
+      clearRunToast(id);
       folders.set(runId, folder);
       store.set({ expected: { ...store.get().expected, [id]: { runId, sinceSeq: seq } } });
       void poll();

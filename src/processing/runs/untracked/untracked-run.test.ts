@@ -22,6 +22,7 @@ const UPLOADING = {
 const FILES = [fileAt('/p/a.jpg'), fileAt('/p/b.jpg', { untrackedUploads: ['dreamstime'] })];
 
 const toast = vi.spyOn(notify, 'error').mockImplementation(() => {});
+const dismiss = vi.spyOn(notify, 'dismiss').mockImplementation(() => {});
 const pass = (ms = 0) => act(() => vi.advanceTimersByTimeAsync(ms));
 
 /** Its stream ends after what it has, as a broken one does. */
@@ -111,7 +112,7 @@ test('drops the question with its folder, and starts nothing across folders or w
 });
 
 const PLAIN: UntrackedRunConfig = { agency: 'dreamstime' };
-const STICKY = { duration: Number.POSITIVE_INFINITY };
+const STICKY = { id: 'run-error:dreamstime', duration: Number.POSITIVE_INFINITY };
 
 test.each([
   ['an error', DREAMSTIME_RUN_CONFIG, [FAILURE], false, 'Login refused', [['Login refused', STICKY]]],
@@ -130,6 +131,11 @@ test.each([
   expect(asked.filter((name) => name.endsWith('/stop'))).toHaveLength(isStopped ? 1 : 0);
   expect(result.current.summary?.text).toEqual(summary);
   expect(toast.mock.calls).toEqual(toasts);
+
+  dismiss.mockClear();
+  act(() => result.current.applyCsv());
+  await pass();
+  expect(dismiss).toHaveBeenCalledExactlyOnceWith(STICKY.id);
 });
 
 test('words a refused start, and takes up a run that is going but none that is over', async () => {

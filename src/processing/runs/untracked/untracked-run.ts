@@ -14,7 +14,14 @@ import { unlockCredentials } from '../../../lib/settings/credentials';
 import { notify } from '../../../lib/shell/toast';
 import type { Translate } from '../../../lib/text/i18n';
 import { createStore, useField } from '../../../lib/view/store';
-import { NO_DETAILS, type RunEnd, type RunSummary, showRunToast, summarizeRunEnd } from '../run-end';
+import {
+  clearRunToast,
+  NO_DETAILS,
+  type RunEnd,
+  type RunSummary,
+  showRunToast,
+  summarizeRunEnd,
+} from '../run-end';
 import { runRefresh } from '../run-refresh';
 
 /*
@@ -143,6 +150,7 @@ export async function stopRun({ agency }: UntrackedRunConfig): Promise<void> {
 
 async function follow(config: UntrackedRunConfig, names: string[]): Promise<void> {
   const { agency } = config;
+  clearRunToast(agency);
   let lastMessage: MessageEvent | undefined;
   const heard = await awaitEnd(agency, (progress) => {
     change(agency, { progress });
@@ -153,7 +161,7 @@ async function follow(config: UntrackedRunConfig, names: string[]): Promise<void
   const ending = heard ?? (await replayEnd(agency));
   const { stopping } = runs.get()[agency];
   runs.set({ [agency]: { running: false, ending } });
-  showRunToast(wordEnding(translate, config, ending, stopping));
+  showRunToast(agency, wordEnding(translate, config, ending, stopping));
   if (names.length > 0) void runRefresh(names);
 }
 

@@ -55,6 +55,8 @@ export function isOfThisYear(history: readonly TableRow[], lifetimeTotal: number
 
 /** A table that is only half drawn must never replace good history: its sum has to be the lifetime total. */
 export function assertBackfillSane(rows: readonly TableRow[], lifetimeTotal: number): void {
+  // Nothing sold yet.
+  if (rows.length === 0 && lifetimeTotal === 0) return;
   if (lifetimeTotal <= 0) throw new Error(`backfill sanity: lifetime total ${lifetimeTotal} is not positive`);
   const sum = rows.reduce((total, { amount }) => total + amount, 0);
   const divergence = Math.round(Math.abs(sum - lifetimeTotal) * 100) / (lifetimeTotal * 100);

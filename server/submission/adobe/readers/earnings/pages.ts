@@ -41,7 +41,11 @@ export function scrapeAdobeEarningsInsights(
   return scrape(page, LOGIN_REQUIRED, async (assertSignedIn) => {
     const rows = await readMonths(page, mode, since);
     assertSignedIn();
-    if (mode === 'backfill') assertBackfillSane(rows, await lifetimeTotal(page, rows));
+    if (mode === 'backfill') {
+      // Nothing sold is an empty table, not a missing one.
+      if (!(await page.$(TABLE_READY.waitForSelector))) throw new Error('Adobe earnings table not found');
+      assertBackfillSane(rows, await lifetimeTotal(page, rows));
+    }
     return rows.map(({ period, amount }) => ({
       agency: 'adobe',
       period,

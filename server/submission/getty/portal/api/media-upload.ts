@@ -13,6 +13,7 @@ const DEFAULT_CHUNK_SIZE = 10 * 1024 * 1024;
 const PIECE_SIZE = 256 * 1024;
 const FILE_UPLOAD_PREFIX = 'submission/assets';
 const UPLOAD_BUCKET = 'oregon';
+const CHANGED = 'changed while it was being uploaded';
 
 const log = logAs('getty-api-upload');
 
@@ -31,6 +32,7 @@ export async function uploadSingleFile(
     const key = makeS3Key(FILE_UPLOAD_PREFIX, batchId, fileName);
     log(`Uploading ${fileName} (${contentType}) → S3 key: ${key}`);
     await s3Upload({ access, key, content, contentType, chunkSize: DEFAULT_CHUNK_SIZE });
+    if ((await file.stat()).size !== content.size) throw new Error(`${fileName} ${CHANGED}`);
     await registerUploadedFile(access, batchId, contributionId, fileName, key);
     const mode = content.size > DEFAULT_CHUNK_SIZE ? 'chunked' : 'single-part';
     log(`${fileName} uploaded successfully (${content.size} bytes, ${mode})`);
@@ -80,7 +82,7 @@ async function contentOf(file: FileHandle, fileName: string): Promise<S3Content>
         const length = Math.min(PIECE_SIZE, end - from);
         for (let filled = 0; filled < length; ) {
           const { bytesRead } = await file.read(buffer, filled, length - filled, from + filled);
-          if (bytesRead === 0) throw new Error(`${fileName} became shorter while it was being uploaded`);
+          if (bytesRead === 0) throw new Error(`${fileName} ${CHANGED}`);
           filled += bytesRead;
         }
         yield buffer.subarray(0, length);

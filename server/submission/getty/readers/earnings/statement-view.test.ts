@@ -47,6 +47,13 @@ test.each([
   expect(await read(amounts, wanted, delayMs)).toEqual(wanted.map((at) => amounts[at]));
 });
 
+test('two years without a payout take minutes', async () => {
+  const started = Date.now();
+  const amounts = Array.from({ length: 24 }, () => 0);
+  expect(await read(amounts, [...amounts.keys()], () => 300)).toEqual(amounts);
+  expect(Date.now() - started).toBeLessThan(600_000);
+});
+
 test('slow statements are never taken for those of another month', async () => {
   const random = seededRandom(7);
   let right = 0;

@@ -47,8 +47,9 @@ export async function readStatements(
     if (text && amountOf(text) > 0) paid = [month, text];
   }
 
+  // A slow page can hide it from one search. One for each month would take hours.
+  for (const _ of unchanged.slice(0, 3)) paid ??= await findPayout(view, published, amountOf);
   for (const month of unchanged) {
-    paid ??= await findPayout(view, published, amountOf);
     await leadAway();
     const text = paid && paid[0] !== month ? await view.choose(month) : view.text();
     // Without any payout all are alike, as is the only one that there is.

@@ -22,7 +22,7 @@ export async function scrapeGettyStatementHistory(
 ): Promise<EarningsScrapeResult<EarningsHistoryInput[]>> {
   log(`Reading statements at ${addressOf(page)}`);
   const result = await scrape(page, 'Getty login required', async (assertSignedIn) => {
-    const published = await readMonthOptions(page);
+    const published = await readMonthOptions(page, onlyPeriods.length === 0);
     const months = published.filter(
       ({ value }) => onlyPeriods.length === 0 || onlyPeriods.includes(monthOf(value)),
     );
@@ -65,14 +65,19 @@ function figuresIn(text: string): { amount: number; paymentDate: string | null }
   return { amount: Number.parseFloat(figure.replaceAll(',', '')) || 0, paymentDate: date ?? null };
 }
 
-async function readMonthOptions(page: Page): Promise<Month[]> {
+/** `mayBeFirst`: who asks for some of the months has read others before. */
+async function readMonthOptions(page: Page, mayBeFirst: boolean): Promise<Month[]> {
   const list = await page.waitForSelector(STATEMENT_LIST, { timeout: LIST_WAIT_MS }).catch(() => null);
   if (!list) throw new Error(`Dropdown not found. Page: ${await describePage(page)}`);
+  const ofAnyMonth = `${STATEMENT_LIST} option:not([value=""])`;
+  await page.waitForSelector(ofAnyMonth, { timeout: LIST_WAIT_MS }).catch(() => null);
   const options = await list.$$eval('option', (all) =>
     all.map(({ value, text }) => ({ value, label: text.trim() })),
   );
   const months = options.filter(({ label }) => /^[A-Z][a-z]+ \d{4}$/.test(label));
-  if (months.length > 0) return months;
+  // Before the first statement there is only the line that asks for a choice.
+  const isWaiting = options.length === 1 && options[0]?.value === '';
+  if (months.length > 0 || (mayBeFirst && isWaiting)) return months;
   logError('Dropdown exists but has no valid month options');
   throw new Error('No month options in #statementPeriod dropdown');
 }

@@ -88,7 +88,7 @@ export function PasteCoordinatesBox({ paste }: { paste: PasteCoordinates }): Rea
   const { t } = useTranslation('workspace');
   if (!paste.open) return null;
   const onKeyDown = (event: KeyboardEvent) => {
-    if (event.key !== 'Enter' && event.key !== 'Escape') return;
+    if (event.nativeEvent.isComposing || (event.key !== 'Enter' && event.key !== 'Escape')) return;
     // Otherwise Escape would go on and clear the selection of files.
     event.preventDefault();
     if (event.key === 'Enter') paste.confirm();

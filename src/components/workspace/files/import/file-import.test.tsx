@@ -1,5 +1,5 @@
 import { QueryClientProvider } from '@tanstack/react-query';
-import { fireEvent, screen as page, render, waitFor } from '@testing-library/react';
+import { act, fireEvent, screen as page, render, renderHook, waitFor } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
 import type { ReactElement } from 'react';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
@@ -8,6 +8,8 @@ import { createQueryClient } from '../../../../lib/client/query-client';
 import { endSignIn, signIn } from '../../../../lib/client/sign-in';
 import { uploadFiles } from '../../../../lib/files/upload';
 import { initI18n } from '../../../../lib/text/i18n';
+import { useCloseRequests } from '../../../shell/close-requests';
+import { useIsMobileLayout } from '../../../shell/mobile-layout';
 import { PICKER_RECOVERY_KEY } from '../../state/interrupted-pick';
 import { DuplicateImportDialog } from './DuplicateImportDialog';
 import { useFileImport } from './file-import';
@@ -95,6 +97,16 @@ test('an upload that comes after the end of the sign-in is sent again', async ()
   expect(onProgress).toHaveBeenLastCalledWith([{ name: 'a.jpg', status: 'done', progress: 1 }]);
 });
 
+test('the browser asks before the page is left in the middle of an upload', async () => {
+  vi.stubGlobal('desktopAPI', undefined);
+  renderHook(useCloseRequests);
+  const leave = () => window.dispatchEvent(new Event('beforeunload', { cancelable: true }));
+  const sending = uploadFiles([new File(['x'], 'a.jpg')], '/photos', undefined, () => {});
+  expect(leave()).toBe(false);
+  await sending;
+  expect(leave()).toBe(true);
+});
+
 function Host(): ReactElement {
   const { pickFilesForImport, uploadDialogProps, duplicateDialogProps, pickerInput } = useFileImport();
   pickFiles = pickFilesForImport;
@@ -167,6 +179,14 @@ test('files on this computer are asked about, too', async () => {
   ]);
 });
 
+test('a computer without a file picker leaves the choice to the browser', async () => {
+  vi.stubGlobal('desktopAPI', undefined);
+  serve({ 'GET /api/pick-files': () => ({ paths: [], hasPicker: false }), '*': () => ({}) });
+  await pick('new.jpg');
+  await page.findByText('Upload complete');
+  expect(uploads).toMatchObject([{ names: ['new.jpg'] }]);
+});
+
 test('a cancelled question uploads nothing', async () => {
   duplicateSetting = 'ask';
   await pick('old.jpg');
@@ -179,4 +199,30 @@ test('a cancelled file picker does not count as interrupted', async () => {
   await openPicker();
   fireEvent(page.getByTestId('picker'), new Event('cancel', { bubbles: true }));
   expect(localStorage.getItem(PICKER_RECOVERY_KEY)).toBeNull();
+});
+
+test('a turned phone keeps its layout until the import is over', async () => {
+  duplicateSetting = 'ask';
+  const turnTo = (width: number) => {
+    vi.stubGlobal('innerWidth', width);
+    act(() => void fireEvent(window, new Event('resize')));
+  };
+  const isMobile = renderHook(useIsMobileLayout).result;
+  turnTo(390);
+  await openPicker();
+  turnTo(844);
+  expect(isMobile.current).toBe(true);
+  fireEvent(page.getByTestId('picker'), new Event('cancel', { bubbles: true }));
+  await waitFor(() => expect(isMobile.current).toBe(false));
+
+  turnTo(390);
+  await pickFiles('/photos');
+  fireEvent.change(page.getByTestId('picker'), { target: { files: [new File(['x'], 'old.jpg')] } });
+  // The question about names that are taken is still on its way.
+  turnTo(844);
+  await userEvent.click(await page.findByRole('button', { name: 'Rename All' }));
+  await page.findByText('Upload complete');
+  expect(isMobile.current).toBe(true);
+  await userEvent.click(page.getByRole('button', { name: 'Close' }));
+  await waitFor(() => expect(isMobile.current).toBe(false));
 });

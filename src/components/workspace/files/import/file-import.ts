@@ -83,10 +83,11 @@ export function useFileImport(isTouchLayout = false): FileImport {
       (action) => upload(files, destination, action),
     );
 
-  const importLocalPaths = async (destination: string) => {
+  const importLocalPaths = async (destination: string): Promise<'no picker' | undefined> => {
     try {
       const paths = await pickFilesOnServer();
-      if (paths.length === 0) return;
+      if (paths === 'no picker') return paths;
+      if (paths.length === 0) return undefined;
       const names = paths.map(fileNameOf);
       await askAboutDuplicates(names, destination, async (duplicateAction) => {
         const started = startedEntries(names);
@@ -101,13 +102,18 @@ export function useFileImport(isTouchLayout = false): FileImport {
       getClientLogger('ui').error('local import failed', { op: 'upload', error: String(error) });
       notify.error(describeServerError(error, t));
     }
+    return undefined;
   };
 
   const openPickerInput = (folder: string) => {
     rememberPick(folder);
     pickerTarget.current = folder;
     // React passes this event on only for dialogs.
-    pickerInput.current?.addEventListener('cancel', forgetPick, { once: true });
+    const onCancel = () => {
+      forgetPick();
+      endImport();
+    };
+    pickerInput.current?.addEventListener('cancel', onCancel, { once: true });
     pickerInput.current?.click();
   };
 
@@ -115,10 +121,11 @@ export function useFileImport(isTouchLayout = false): FileImport {
     // Its own picker offers the camera roll.
     if (isTouchLayout && isTouchDevice()) return openPickerInput(folder);
     // The browser sits on the server's machine: the files need no upload.
-    if (isLocalBrowser()) return importLocalPaths(folder);
+    if (isLocalBrowser() && (await importLocalPaths(folder)) !== 'no picker') return;
     const picked = await pickInWindow(folder);
     if (picked === 'unavailable') openPickerInput(folder);
     else if (picked.length > 0) await importWithDuplicateCheck(picked, folder);
+    else endImport();
   };
 
   const onPickerChange = ({ currentTarget: input }: ChangeEvent<HTMLInputElement>) => {
@@ -129,18 +136,28 @@ export function useFileImport(isTouchLayout = false): FileImport {
     // Otherwise the same files, picked again, would be no change.
     input.value = '';
     if (files.length > 0 && destination) void importWithDuplicateCheck(files, destination);
+    else endImport();
   };
 
   return {
     pickFilesForImport,
-    uploadDialogProps: { files: entries, onClose: () => setEntries(null) },
+    uploadDialogProps: {
+      files: entries,
+      onClose: () => {
+        setEntries(null);
+        endImport();
+      },
+    },
     duplicateDialogProps: {
       duplicates: pending?.duplicates ?? null,
       onChoice: (action) => {
         setPending(null);
         void pending?.bringIn(action);
       },
-      onCancel: () => setPending(null),
+      onCancel: () => {
+        setPending(null);
+        endImport();
+      },
     },
     pickerInput: {
       ref: pickerInput,
@@ -150,6 +167,8 @@ export function useFileImport(isTouchLayout = false): FileImport {
   };
 }
 
+const endImport = () => screen.set({ importing: false });
+
 function isLocalBrowser(): boolean {
   return !desktopApi().isDesktopApp && ['localhost', '127.0.0.1'].includes(window.location.hostname);
 }
@@ -157,6 +176,7 @@ function isLocalBrowser(): boolean {
 // Some systems throw the page away while a picker is open; the next start reads where the files were to go.
 
 function rememberPick(folder: string): void {
+  screen.set({ importing: true });
   writeStored(
     PICKER_RECOVERY_KEY,
     JSON.stringify({ folder, ts: Date.now(), files: [...screen.get().selection] }),

@@ -79,6 +79,14 @@ it('a second move has to wait, and who stops waiting hears no more of the first'
   expect(onFolderMoved).not.toHaveBeenCalled();
 });
 
+it('says when the old place could not be cleared, also to who stopped waiting', async () => {
+  const { result } = await startMove();
+  act(() => result.current.cancelMove());
+  answerMove({ path: NEW_PATH, isSourceLeft: true });
+  await later();
+  expect(notify.warning).toHaveBeenCalledWith(expect.stringContaining(request.source));
+});
+
 it('a folder that is lost to the database is not passed over in a toast', async () => {
   const { result } = await startMove();
   answerMove(refuse(500, { code: 'folders.moveDiverged', message: 'Locked' }));

@@ -100,7 +100,9 @@ export function useFolderMove(options: FolderMoveOptions = {}): FolderMove {
       try {
         // What was typed for its files is stored under their old paths.
         await flushPendingSettingWrites();
-        const { path: newPath, error, typeFailed } = await moveFolder(source, target, updateContentType);
+        const answer = await moveFolder(source, target, updateContentType);
+        const { path: newPath, error, typeFailed, isSourceLeft } = answer;
+        if (isSourceLeft) notify.warning(t('workspace:folderTree.moveSourceLeft', { source }));
         if (running.current !== move) {
           // Who stopped waiting looked where the folder is. That it stays there is news.
           if (error) notify.error(folderMoveErrorText(error, t));

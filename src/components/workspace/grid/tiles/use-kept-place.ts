@@ -1,5 +1,5 @@
 import { type RefObject, useLayoutEffect, useRef } from 'react';
-import type { GridRow } from '../../lists/grid-rows';
+import { filesIn, type GridRow } from '../../lists/grid-rows';
 
 interface PlacedRows {
   rows: readonly GridRow[];
@@ -16,8 +16,8 @@ interface Place {
 }
 
 /**
- * Keeps the same photos in view when tiles change their size or number: by default the offset stays, and at
- * another size that shows quite other photos.
+ * Keeps the same photos in view when tiles change their size or number, and when others come and go above them: by
+ * default the offset stays, and then shows quite other photos.
  */
 export function useKeptPlace(
   box: RefObject<HTMLElement | null>,
@@ -30,24 +30,42 @@ export function useKeptPlace(
     const last = before.current;
     before.current = placed;
     const element = box.current;
-    const isResized = last.offsets !== placed.offsets && last.rowOfPath.size === placed.rowOfPath.size;
-    if (!element || !isResized || scrollTop === 0) return;
+    if (!element || last.offsets === placed.offsets || scrollTop === 0) return;
 
-    if (place.current?.scrollTop !== scrollTop) place.current = placeAt(scrollTop, last);
-    const row = place.current && placed.rowOfPath.get(place.current.path);
+    const { rowOfPath, offsets } = placed;
+    // One without its neighbour may only have been sorted elsewhere.
+    const isKept = (path: string) => rowOfPath.has(path) && nextTo(path, placed) === nextTo(path, last);
+    if (place.current?.scrollTop !== scrollTop || !isKept(place.current.path)) {
+      place.current = placeAt(scrollTop, last, isKept);
+    }
+    const row = place.current && rowOfPath.get(place.current.path);
     if (!place.current || row === undefined) return;
-    const top = placed.offsets[row]!;
-    element.scrollTop = top + place.current.share * (placed.offsets[row + 1]! - top);
+    const top = offsets[row]!;
+    element.scrollTop = top + place.current.share * (offsets[row + 1]! - top);
     place.current.scrollTop = element.scrollTop;
     // The rows for the new offset must be there before anything is painted; the browser's event comes after.
     element.dispatchEvent(new Event('scroll'));
   }, [box, scrollTop, placed]);
 }
 
-function placeAt(scrollTop: number, { rows, offsets }: PlacedRows): Place | undefined {
-  const row = offsets.findLastIndex((offset) => offset <= scrollTop);
-  const first = rows[row];
-  if (first?.kind !== 'tiles') return undefined;
-  const top = offsets[row]!;
-  return { path: first.files[0]!.path, share: (scrollTop - top) / (offsets[row + 1]! - top), scrollTop };
+/** The place of the first photo in view that is kept. */
+function placeAt(
+  scrollTop: number,
+  { rows, offsets }: PlacedRows,
+  isKept: (path: string) => boolean,
+): Place | undefined {
+  const first = offsets.findLastIndex((offset) => offset <= scrollTop);
+  for (let at = first; at < rows.length; at++) {
+    const file = filesIn(rows[at]).find(({ path }) => isKept(path));
+    const top = offsets[at]!;
+    if (file) return { path: file.path, share: (scrollTop - top) / (offsets[at + 1]! - top), scrollTop };
+  }
+  return undefined;
+}
+
+function nextTo(path: string, { rows, rowOfPath }: PlacedRows): string | undefined {
+  const row = rowOfPath.get(path) ?? -1;
+  const files = filesIn(rows[row]);
+  const next = files[files.findIndex((file) => file.path === path) + 1] ?? filesIn(rows[row + 1])[0];
+  return next?.path;
 }

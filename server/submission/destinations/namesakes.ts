@@ -1,0 +1,60 @@
+import { open, stat } from 'node:fs/promises';
+import { join } from 'node:path';
+import { pathKey } from '../../lib/path-key';
+import { checkSourceFor } from '../../services/sources/source-probe';
+import { isRecordedAtDestination, sentUnderName } from '../../services/status-controller/upload-records';
+
+const END_BYTES = 64 * 1024;
+
+/**
+ * Cameras count from the start again with each card. So what lies at the destination may be another file's, which was
+ * sent under the same name: its size tells. The file's own older copy may be replaced, and that of a duplicate.
+ */
+export async function isCopyOfNamesake(
+  destinationId: string,
+  folder: string,
+  name: string,
+  size: number,
+): Promise<boolean> {
+  const path = join(folder, name);
+  const others = sentUnderName(destinationId, name).filter((other) => pathKey(other) !== pathKey(path));
+  if (others.length === 0) return false;
+  const isRecorded = isRecordedAtDestination(destinationId, folder, name);
+  const hasOwnSize = (await sizeOf(path)) === size;
+  if (isRecorded && hasOwnSize) return false;
+
+  const isCopyOf = async (other: string) => {
+    const source = await checkSourceFor(other, { emptyIsAway: true });
+    // Its drive is away, and nobody can tell.
+    if (source && source.state !== 'ok') return !isRecorded && !hasOwnSize;
+    return (await sizeOf(other)) === size && !(await endAlike(path, other));
+  };
+  return (await Promise.all(others.map(isCopyOf))).includes(true);
+}
+
+function sizeOf(path: string): Promise<number | undefined> {
+  return stat(path).then(
+    ({ size }) => size,
+    () => undefined,
+  );
+}
+
+/** So do copies of one photo, whatever was written into them since: the texts stand before the picture. */
+async function endAlike(...paths: [string, string]): Promise<boolean> {
+  const [end, other] = await Promise.all(paths.map(endOf));
+  return end!.equals(other!);
+}
+
+async function endOf(path: string): Promise<Buffer> {
+  const file = await open(path);
+  try {
+    const { size } = await file.stat();
+    const { buffer, bytesRead } = await file.read({
+      buffer: Buffer.alloc(END_BYTES),
+      position: Math.max(0, size - END_BYTES),
+    });
+    return buffer.subarray(0, bytesRead);
+  } finally {
+    await file.close();
+  }
+}

@@ -1,0 +1,34 @@
+import { type RefObject, useLayoutEffect, useRef } from 'react';
+import type { GridFile } from '../../lists/grid-file';
+
+/** Keeps the same files in view when others come and go above them. Costs nothing as long as none does. */
+export function useKeptRows(
+  box: RefObject<HTMLElement | null>,
+  scrollTop: number,
+  files: readonly GridFile[],
+  rowHeight: number,
+): void {
+  const before = useRef(files);
+  useLayoutEffect(() => {
+    const last = before.current;
+    before.current = files;
+    const first = Math.floor(scrollTop / rowHeight);
+    if (!box.current || scrollTop === 0 || last[first]?.path === files[first]?.path) return;
+    const shift = shiftBelow(first, last, files);
+    if (shift === 0) return;
+    box.current.scrollTop = scrollTop + shift * rowHeight;
+    // The rows for the new offset must be there before anything is painted; the browser's event comes after.
+    box.current.dispatchEvent(new Event('scroll'));
+  }, [box, scrollTop, files, rowHeight]);
+}
+
+/** By how many rows the files from this row on have moved. */
+function shiftBelow(first: number, last: readonly GridFile[], files: readonly GridFile[]): number {
+  const rowOf = new Map(files.map(({ path }, row) => [path, row]));
+  for (let row = first; row < last.length; row++) {
+    const now = rowOf.get(last[row]!.path);
+    // One without its neighbour may only have been sorted elsewhere.
+    if (now !== undefined && files[now + 1]?.path === last[row + 1]?.path) return now - row;
+  }
+  return 0;
+}

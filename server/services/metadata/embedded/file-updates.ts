@@ -133,8 +133,8 @@ const MANY_FILES = 100;
  */
 const updates = createBacklog<ReadonlySet<string>>(draftPlaces, async (paths) => {
   await updateFile([...paths]).catch(logFailure);
-  // This one is the last.
-  if (updates.size() === 1) dismissDraftMakers();
+  // Several may end at the same moment, and none of them is the last one then.
+  setImmediate(() => updates.size() === 0 && dismissDraftMakers());
 });
 
 function beginUpdates(paths: readonly string[]): void {

@@ -89,6 +89,12 @@ it('keeps the results true to what is done with them', async () => {
   await press('Delete');
   await shows(files, ['peak-1.jpg', 'peak-3.jpg']);
   expect(existsSync(join(library, 'Alps', 'peak-2.jpg'))).toBe(false);
+
+  await tile('Alps', 'peak-1').click();
+  await page.keyboard.press('F2');
+  await element('textbox', 'File name').fill('peak-2');
+  await page.keyboard.press('Enter');
+  await shows(files, ['peak-2.jpg', 'peak-3.jpg']);
 });
 
 it('forgets a folder that is gone, once the user agrees', async () => {

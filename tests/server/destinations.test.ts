@@ -226,9 +226,11 @@ it.each(['ftps', 'sftp'] as const)(
     expect(await send(cards[1])).toMatchObject(refusal);
     // Of the same size.
     expect(await send(cards[2])).toMatchObject(refusal);
+    await post('/api/files/rename', { filePath: join(cards[0]!, 'DJI_0001.MP4'), newName: 'Pier.MP4' });
+    expect(await send(cards[2])).toMatchObject(refusal);
     expect(remote()).toBe(first);
 
-    deleteUntrackedUploads(getDb(), destinationRecordKey(id), [first, second]);
+    deleteUntrackedUploads(getDb(), destinationRecordKey(id), [join(cards[0]!, 'Pier.MP4'), second]);
     expect((await send(cards[1]))?.ok).toBe(true);
     expect(remote()).toBe(second);
   },

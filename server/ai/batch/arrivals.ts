@@ -2,9 +2,12 @@
  * Tells the new files of a watched folder from those that only look new. Saving metadata puts a new file in the
  * place of the old one, so the creation time alone would hand the AI every photo whose title somebody just typed.
  */
-import type { Stats } from 'node:fs';
+import { existsSync, type Stats } from 'node:fs';
 import { stat } from 'node:fs/promises';
+import { getCachedMetadataAny } from '../../services/metadata/metadata-index';
+import { isHeld } from '../../services/sources/index-gate';
 import { scanFolderRecursive } from '../../services/sources/scanner';
+import { cameByMove, moveMark, placeSince } from '../../services/storage/moved-files';
 
 export interface Arrivals {
   /** Takes all that lies in the folder now for old. */
@@ -27,6 +30,8 @@ export function trackArrivals(quietMs: number, onArrival: (path: string) => void
   const pendingFiles = new Map<string, { path: string; timer: NodeJS.Timeout }>();
   /** Young files that are not new, by what stays the same when they or their folders are renamed. */
   const identities = new Set<string>();
+  /** Those that were handed over, as they were then. */
+  const handedOver = new Map<string, { path: string; mark: string }>();
   let listing = Promise.resolve();
   let isClosed = false;
 
@@ -37,13 +42,26 @@ export function trackArrivals(quietMs: number, onArrival: (path: string) => void
     }
   }
 
-  const isOld = (stats: Stats) => stats.birthtimeMs < startedAt || identities.has(identityOf(stats));
+  function isOld(path: string, stats: Stats): boolean {
+    if (stats.birthtimeMs < startedAt || hasBroughtTexts(path, stats)) return true;
+    return identities.has(identityOf(stats)) && !hasLostTexts(path, stats);
+  }
+
+  /**
+   * Another program has renamed it since it was handed over, so its texts go to the old name. Had they come into
+   * the file before that, it would be another one.
+   */
+  function hasLostTexts(path: string, stats: Stats): boolean {
+    const earlier = handedOver.get(identityOf(stats));
+    if (!earlier || earlier.path === path || existsSync(earlier.path)) return false;
+    return placeSince(earlier.mark, earlier.path) === earlier.path;
+  }
 
   /** Whether the file that lies there is met for the first time, and was made after the start. */
-  function meet(stats: Stats): boolean {
-    if (isOld(stats)) return false;
-    identities.add(identityOf(stats));
-    return true;
+  function meet(path: string, stats: Stats): boolean {
+    const isNew = !isOld(path, stats);
+    if (stats.birthtimeMs >= startedAt) identities.add(identityOf(stats));
+    return isNew;
   }
 
   async function examine(key: string, path: string): Promise<void> {
@@ -52,17 +70,22 @@ export function trackArrivals(quietMs: number, onArrival: (path: string) => void
     const stats = await statOf(path);
     // It may have been written to again meanwhile, and its turn comes once more.
     if (!stats || isClosed || pendingFiles.has(key)) return;
-    const isNew = meet(stats) && !processedPaths.has(key);
+    // Its texts follow at the end of the move.
+    if (isHeld(path)) return noteChange(path);
+    const isNew = meet(path, stats) && !processedPaths.has(key);
     processedPaths.add(key);
-    if (isNew) onArrival(path);
+    if (!isNew) return;
+    handedOver.set(identityOf(stats), { path, mark: moveMark(path) });
+    onArrival(path);
   }
 
   function noteChange(changed: string): void {
     const key = changed.toLowerCase();
-    if (processedPaths.has(key)) return void statOf(changed).then((stats) => stats && meet(stats));
+    if (processedPaths.has(key)) return void statOf(changed).then((stats) => stats && meet(changed, stats));
     const pending = pendingFiles.get(key);
     // Asked at once: if the user saves a photo that was just moved here, it looks new by the end of the quiet time.
-    if (!pending) void statOf(changed).then((stats) => stats && isOld(stats) && processedPaths.add(key));
+    const noteOld = (stats?: Stats) => stats && isOld(changed, stats) && processedPaths.add(key);
+    if (!pending) void statOf(changed).then(noteOld);
     clearTimeout(pending?.timer);
     const path = pending?.path ?? changed;
     pendingFiles.set(key, { path, timer: setTimeout(examine, quietMs, key, path) });
@@ -86,6 +109,16 @@ export function trackArrivals(quietMs: number, onArrival: (path: string) => void
       pendingFiles.clear();
     },
   };
+}
+
+/**
+ * Whether the user has moved it here in this program, with texts that the AI would replace. After an edit, or from
+ * another drive, it looks new.
+ */
+function hasBroughtTexts(path: string, { birthtimeMs }: Stats): boolean {
+  if (!cameByMove(path, birthtimeMs)) return false;
+  const { title, description, keywords } = getCachedMetadataAny(path) ?? {};
+  return Boolean(title || description || keywords?.length);
 }
 
 function identityOf({ dev, ino, birthtimeMs, size }: Stats): string {

@@ -13,7 +13,11 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { WatchEvent } from '../../../common/ai/watch';
 import { openMemoryDatabase } from '../../../tests/memory-database';
 import { sleep } from '../../lib/waits';
+import { moveFiles, renameFiles } from '../../services/library/files/file-operations';
+import { moveFolder } from '../../services/library/folders/folder-transfer';
 import { interruptWatches } from '../../services/library/watch/tree-watcher';
+import { emptyMetadata } from '../../services/metadata/embedded/embedded-import';
+import { saveMetadataCache } from '../../services/metadata/metadata-index';
 import { closeDatabase } from '../../services/storage/database';
 import { trackArrivals } from './arrivals';
 import { isWatching, STABILITY_DELAY_MS, startWatching, stopAllWatchers } from './watch';
@@ -100,6 +104,35 @@ test('only new media are taken, and each once, however often they are saved or r
   expect(taken()).toEqual(['a/b/New.JPG', 'second.mp4', 'd/last.jpg']);
 });
 
+test('what the user moves here in this program keeps its texts, however new an edit made it look', async () => {
+  const described = ['../single.jpg', '../Shoot/one.jpg'].map(write);
+  const bare = write('../bare.jpg');
+  await watch();
+  for (const path of [...described, bare]) saveAgain(relative(root, path));
+  for (const path of described) saveMetadataCache(path, 1, { ...emptyMetadata(), title: 'By hand' });
+  const { errors } = await moveFiles([described[0]!, bare], root);
+  expect([errors, await moveFolder(dirname(described[1]!), root)]).toEqual([
+    [],
+    { path: join(root, 'Shoot') },
+  ]);
+  await lookedAt('single.jpg', 'Shoot/one.jpg');
+  await arrives('Shoot/new.jpg');
+  expect(taken().toSorted()).toEqual(['Shoot/new.jpg', 'bare.jpg']);
+});
+
+test('a photo that another program renames before its texts have come is taken once more', async () => {
+  await watch();
+  for (const name of ['a.jpg', 'b/c.jpg', 'own.jpg']) await arrives(name);
+  renameSync(join(root, 'a.jpg'), join(root, 'A 1.jpg'));
+  renameSync(join(root, 'b'), join(root, 'd'));
+  // The job goes along.
+  await renameFiles([{ oldPath: join(root, 'own.jpg'), newName: 'renamed.jpg' }]);
+  await lookedAt('renamed.jpg');
+  await eventually(() => taken().slice(3).toSorted()).toEqual(['A 1.jpg', 'd/c.jpg']);
+  await arrives('last.jpg');
+  expect(taken()).toHaveLength(6);
+});
+
 test('a copy that stalls is taken only after its end, under the name that was first reported', async () => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
   const arrived = vi.fn();
@@ -134,17 +167,22 @@ test('an old photo that is moved in and saved within the quiet time is not taken
   expect(arrived).toHaveBeenCalledOnce();
 });
 
-test("an older stream's end leaves the newer watch of its folder alone", async () => {
-  const [older, newer] = [await watch(), await watch()];
-  older.leave();
-  await arrives('a.jpg');
-  newer.leave();
-  expect([older.events, newer.events.at(-1), isWatching(root)]).toEqual([
-    ['watch:started'],
-    'watch:stopped',
-    false,
-  ]);
-});
+test.each(['older', 'newer'] as const)(
+  'Auto goes on while one of two pages has it on; the %s leaves',
+  async (first) => {
+    const pages = { older: await watch(), newer: await watch() };
+    const last = pages[first === 'older' ? 'newer' : 'older'];
+    pages[first].leave();
+    await arrives('a.jpg');
+    expect([taken(), last.events]).toEqual([['a.jpg'], ['watch:started', 'watch:file-detected']]);
+    last.leave();
+    expect([pages[first].events, last.events.at(-1), isWatching(root)]).toEqual([
+      ['watch:started'],
+      'watch:stopped',
+      false,
+    ]);
+  },
+);
 
 test('a folder that was away is watched again', async () => {
   const { events } = await watch();

@@ -16,11 +16,16 @@ export const STABILITY_DELAY_MS = 5000;
 /** A whole shoot may arrive at once, and each look for what is open takes as long for one job as for many. */
 const JOBS_PER_TURN = 50;
 
+type Tell = (event: WatchEvent) => void;
+
 interface AiWatch {
   key: string;
   /** As the caller gave it. */
   folder: string;
-  tell(event: WatchEvent): void;
+  /** Of the pages that have Auto on. */
+  listeners: Set<Tell>;
+  /** Settles when it stands, or waits for its drive. */
+  opening?: Promise<void>;
   arrivals: Arrivals;
   /** New files that have no job yet. */
   waiting: string[];
@@ -34,40 +39,45 @@ interface AiWatch {
 const watches = new Map<string, AiWatch>();
 
 /**
- * Takes the place of an earlier watch of the folder. The signal ends it together with its jobs. "watch:started"
- * is told once the watch stands, so that no file that comes after it is missed.
+ * Joins a watch that the folder has already. The signal ends the caller's part in it; the last one's ends it together
+ * with its jobs. "watch:started" is told once the watch stands, so that no file that comes after it is missed.
  */
 export function startWatching(
   folder: string,
   signal: AbortSignal,
-  tell: AiWatch['tell'],
+  tell: Tell,
   quietMs = STABILITY_DELAY_MS,
 ): void {
   const stopped = () => tell({ type: 'watch:stopped', folder, timestamp: Date.now() });
-  // Before the older watch is ended: a request whose client has left must not take it from one that listens.
   if (signal.aborted) return void stopped();
-  stopWatching(folder);
-  const arrivals = trackArrivals(quietMs, (path) => dispatchToCoordinator(watch, path));
+  const watch = watches.get(normalizeKey(folder)) ?? createWatch(folder, quietMs);
+  watch.listeners.add(tell);
+
+  signal.addEventListener('abort', () => {
+    watch.listeners.delete(tell);
+    if (!isCurrent(watch) || watch.listeners.size > 0) return;
+    void close(watch);
+    giveUpJobs(watch);
+    stopped();
+  });
+  void watch.opening?.then(
+    () => isCurrent(watch) && tell({ type: 'watch:started', folder, timestamp: Date.now() }),
+  );
+}
+
+function createWatch(folder: string, quietMs: number): AiWatch {
   const watch: AiWatch = {
     key: normalizeKey(folder),
     folder,
-    tell,
-    arrivals,
+    listeners: new Set(),
+    arrivals: trackArrivals(quietMs, (path) => dispatchToCoordinator(watch, path)),
     waiting: [],
     jobIds: new Set(),
     hasMissed: false,
   };
   watches.set(watch.key, watch);
-
-  signal.addEventListener('abort', () => {
-    if (!isCurrent(watch)) return;
-    void close(watch);
-    giveUpJobs(watch);
-    stopped();
-  });
-  void open(watch)
-    .catch((error) => reopenLater(watch, errorText(error)))
-    .then(() => isCurrent(watch) && tell({ type: 'watch:started', folder, timestamp: Date.now() }));
+  watch.opening = open(watch).catch((error) => reopenLater(watch, errorText(error)));
+  return watch;
 }
 
 /** Tells nobody, and the watch's jobs run on. */
@@ -122,7 +132,7 @@ async function open(watch: AiWatch): Promise<void> {
 function reopenLater(watch: AiWatch, reason: string): void {
   if (!isCurrent(watch)) return;
   watch.watcher = undefined;
-  watch.tell({ type: 'watch:error', ...about(watch.folder), error: reason || 'Watcher error' });
+  tellAll(watch, { type: 'watch:error', ...about(watch.folder), error: reason || 'Watcher error' });
   const attach = () => open(watch).then(() => watch.watcher !== undefined);
   requestWatch(gateKey(watch), resolve(watch.folder), attach, { resume: 'restart' });
 }
@@ -137,7 +147,7 @@ async function close(watch: AiWatch): Promise<void> {
 function dispatchToCoordinator(watch: AiWatch, path: string): void {
   attempt(`No job for ${path}`, () => {
     if (isExcludedFromWatch(path)) return;
-    watch.tell({ type: 'watch:file-detected', ...about(path) });
+    tellAll(watch, { type: 'watch:file-detected', ...about(path) });
     if (watch.waiting.push(path) === 1) setImmediate(createWaitingJobs, watch);
   });
 }
@@ -174,6 +184,10 @@ function attempt(failure: string, work: () => unknown): void {
   } catch (error) {
     getLogger('watcher').warn(`${failure}: ${errorText(error)}`);
   }
+}
+
+function tellAll({ listeners }: AiWatch, event: WatchEvent): void {
+  for (const tell of listeners) tell(event);
 }
 
 function about(filePath: string) {

@@ -39,7 +39,7 @@ test('joins what all agencies know of a file, and is silent about the rest', () 
     INSERT INTO getty_approval (file_id, status, reviewed_date) VALUES ('G2', 'approved', '2024-03-03');
     INSERT INTO scheduled_submissions (file_path, agency, scheduled_at, status, created_at, updated_at)
       VALUES ('/p/a.jpg', 'getty', '2030-01-01 08:00', 'pending', '', ''), ('/p/a.jpg', 'adobe', '2024-01-01 08:00', 'done', '', '');
-    INSERT INTO untracked_uploads VALUES ('/p/a.jpg', 'depositphotos', 'run', 500), ('/p/a.jpg', 'pond5', 'manual', 0),
+    INSERT INTO untracked_uploads (file_path, agency, source, uploaded_at) VALUES ('/p/a.jpg', 'depositphotos', 'run', 500), ('/p/a.jpg', 'pond5', 'manual', 0),
       ('/p/a.jpg', 'ftp:zzzzzzzzzz', 'run', 1), ('/p/a.jpg', 'ftp:0000000000', 'run', 1);
   `);
   const statuses = enrichFileStatuses(['/P/A.jpg', '/p/byhand.jpg', '/p/none.jpg', '/p/a.jpg']);

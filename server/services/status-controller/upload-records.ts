@@ -43,14 +43,17 @@ export function insertUntrackedUploads(
   recordKey: string,
   paths: readonly string[],
   source: UploadSource,
+  sentAs: readonly string[] = [],
 ): string[] {
   if (paths.length === 0) return [];
   const insert = db.prepare(
-    `INSERT INTO untracked_uploads (file_path, agency, source, uploaded_at) VALUES (?, ?, ?, ?)
+    `INSERT INTO untracked_uploads (file_path, agency, source, uploaded_at, sent_as) VALUES (?, ?, ?, ?, ?)
      ON CONFLICT (file_path, agency) DO NOTHING`,
   );
   const now = Date.now();
-  return db.transaction(() => paths.filter((path) => insert.run(path, recordKey, source, now).changes > 0))();
+  const isNew = (path: string, at: number) =>
+    insert.run(path, recordKey, source, now, sentAs[at] ?? null).changes > 0;
+  return db.transaction(() => paths.filter(isNew))();
 }
 
 /** Gives the files that had such a record. */
@@ -107,16 +110,19 @@ interface Upload {
   path: string;
   source: UploadSource;
   uploadedAt: number;
+  /** The name that the agency knows. The file may have another by now. */
+  sentAs: string;
 }
 
 /** The oldest first. */
 export function uploadsTo(db: Database, agency: UntrackedAgency): Upload[] {
   return db
     .prepare<[string], Upload>(
-      `SELECT file_path AS path, source, uploaded_at AS uploadedAt FROM untracked_uploads
-       WHERE agency = ? ORDER BY uploaded_at`,
+      `SELECT file_path AS path, source, uploaded_at AS uploadedAt, coalesce(sent_as, file_path) AS sentAs
+       FROM untracked_uploads WHERE agency = ? ORDER BY uploaded_at`,
     )
-    .all(agency);
+    .all(agency)
+    .map((upload) => ({ ...upload, sentAs: basename(upload.sentAs) }));
 }
 
 export function countDestinationRecords(db: Database, destinationId: string): number {
@@ -133,8 +139,13 @@ export function deleteDestinationRecords(db: Database, destinationId: string): s
 }
 
 /** Records what a run has seen arrive at the agency. Never fails: the run's own outcome stands. */
-export function recordProvenUploads(agency: UntrackedAgency, folder: string, names: readonly string[]): void {
-  recordRun(agency, folder, names, agency, `uploaded file(s) for ${agency}`);
+export function recordProvenUploads(
+  agency: UntrackedAgency,
+  folder: string,
+  names: readonly string[],
+  sentAs = names,
+): void {
+  recordRun(agency, folder, names, agency, `uploaded file(s) for ${agency}`, sentAs);
 }
 
 /** To be called for each file as soon as it is sent, so that the record survives a run that breaks off. */
@@ -152,16 +163,19 @@ export function isRecordedAtDestination(destinationId: string, folder: string, n
   return batchGetUploadRecords(getDb(), [path]).destinations.get(path)?.includes(destinationId) ?? false;
 }
 
-/** The files that have arrived there under this name, in whatever folder they lie. */
+/** The files that may have arrived there under this name, in whatever folder they lie. */
 export function sentUnderName(destinationId: string, name: string): string[] {
   // Each "_" of a name fits any letter here, and other names may end as this one does.
+  const isName = (path: string | null) =>
+    path !== null && basename(path).toLowerCase() === name.toLowerCase();
   return getDb()
-    .prepare<[string, string], string>(
-      'SELECT file_path FROM untracked_uploads WHERE agency = ? AND file_path LIKE ?',
+    .prepare<[string, string, string], { path: string; sentAs: string | null }>(
+      `SELECT file_path AS path, sent_as AS sentAs FROM untracked_uploads
+       WHERE agency = ? AND (file_path LIKE ? OR sent_as LIKE ?)`,
     )
-    .pluck()
-    .all(destinationRecordKey(destinationId), `%${name}`)
-    .filter((path) => basename(path).toLowerCase() === name.toLowerCase());
+    .all(destinationRecordKey(destinationId), `%${name}`, `%${name}`)
+    .filter(({ path, sentAs }) => isName(path) || isName(sentAs))
+    .map(({ path }) => path);
 }
 
 /** For a file whose copy there is lost. Never fails either. */
@@ -186,11 +200,12 @@ function recordRun(
   names: readonly string[],
   domain: LogDomain,
   what: string,
+  sentAs = names,
 ): void {
   if (names.length === 0) return;
   try {
     const paths = names.map((name) => placeNow(recordKey, resolve(folder, name)));
-    broadcastFoldersOf(insertUntrackedUploads(getDb(), recordKey, paths, 'run'));
+    broadcastFoldersOf(insertUntrackedUploads(getDb(), recordKey, paths, 'run', sentAs));
   } catch (error) {
     getLogger(domain).error(`could not record ${names.length} ${what}: ${errorText(error)}`);
   }

@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, mkdtempSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import { copyFileSync, existsSync, mkdirSync, mkdtempSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import Database from 'better-sqlite3';
@@ -65,6 +65,34 @@ test('a file that is no database fails and leaves nothing open', () => {
   writeFileSync(dbPath, 'certainly not a database, but long enough to be looked at'.repeat(20));
   expect(() => initDatabase({ dbPath })).toThrow(/not a database/);
   expect(() => getDb()).toThrow(/not initialized/);
+});
+
+test('a backup put back after a kill stays as it was, and a kill alone loses nothing', () => {
+  const [live, killed] = [join(root, 'live.db'), join(root, 'killed.db')];
+  const change = (text: string) => {
+    const db = initDatabase({ dbPath: live });
+    db.exec('CREATE TABLE IF NOT EXISTS photos (path TEXT PRIMARY KEY, title TEXT)');
+    const save = db.prepare('INSERT OR REPLACE INTO photos VALUES (?, ?)');
+    db.transaction(() => {
+      for (let photo = 0; photo < 500; photo++) save.run(`/${text}/${photo}.jpg`, text.repeat(50));
+    })();
+  };
+  const titles = () => getDb().prepare('SELECT DISTINCT substr(title, 1, 6) FROM photos').pluck().all();
+  change('friday');
+  closeDatabase();
+  copyFileSync(live, join(root, 'backup.db'));
+  change('sunday');
+  getDb().pragma('wal_checkpoint(TRUNCATE)');
+  change('monday');
+  for (const end of ['', '-wal', '-shm']) copyFileSync(live + end, killed + end);
+  closeDatabase();
+
+  for (const end of ['-wal', '-shm']) copyFileSync(killed + end, join(root, `backup.db${end}`));
+  initDatabase({ dbPath: join(root, 'backup.db') });
+  expect([titles(), getDb().pragma('integrity_check', { simple: true })]).toEqual([['friday'], 'ok']);
+  closeDatabase();
+  initDatabase({ dbPath: killed });
+  expect(titles()).toEqual(['friday', 'sunday', 'monday']);
 });
 
 test('shared statements belong to the open connection and take part in nested transactions', () => {

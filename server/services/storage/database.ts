@@ -3,6 +3,7 @@ import { dirname, join } from 'node:path';
 import Database from 'better-sqlite3';
 import { getAppDataDir } from '../../lib/app-data-dir';
 import { getLogger } from '../../lib/logger/registry';
+import { setStrangeJournalAside } from './strange-journal';
 
 export const DATABASE_FILE = 'microstock.db';
 
@@ -35,6 +36,7 @@ export function initDatabase(config: DatabaseConfig = {}): Database.Database {
   const file = config.dbPath ?? join(folder, DATABASE_FILE);
   mkdirSync(folder, { recursive: true });
 
+  setStrangeJournalAside(file);
   const db = new Database(file);
   try {
     db.pragma('journal_mode = WAL');

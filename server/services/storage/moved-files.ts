@@ -28,6 +28,8 @@ const KEPT_MS = 3_600_000;
 
 /** Of files and folders, by the key of the path that they left. */
 const departures = new Map<string, Departure[]>();
+/** When a move last brought something to a path, by its key. */
+const comings = new Map<string, number>();
 /** The order of the last move before each holder's start. */
 const starts = new Map<Holder, { order: number }>();
 let count = 0;
@@ -116,6 +118,12 @@ export function recentMoves(): { from: string; to: string }[] {
   return all.flatMap(({ from, to, order }) => (to ? [{ from, to: follow(to, order) }] : []));
 }
 
+/** Whether a move of this program has lately brought the file that was made at that time, or a folder above it. */
+export function cameByMove(path: string, madeMs: number): boolean {
+  const cameMs = comings.get(pathKey(path)) ?? Number.NEGATIVE_INFINITY;
+  return cameMs >= Math.floor(madeMs) || (dirname(path) !== path && cameByMove(dirname(path), madeMs));
+}
+
 const DELETED = '.deleted';
 
 /** No file is there, so nothing about a deleted one reaches the next one of its name. */
@@ -141,11 +149,13 @@ function remember(path: string, to?: string): void {
   const [key, time] = [pathKey(path), Date.now()];
   if (Math.abs(time - sweptAt) > KEPT_MS) sweep(time);
   departures.set(key, [...(departures.get(key) ?? []), { order: ++count, time, from: resolve(path), to }]);
+  if (to) comings.set(pathKey(to), time);
   tellOfFiles('files:left', [path]);
 }
 
 function sweep(now: number): void {
   sweptAt = now;
+  for (const [key, time] of comings) if (now - time >= KEPT_MS) comings.delete(key);
   const oldestStart = Math.min(...[...starts.values()].map(({ order }) => order));
   for (const [key, all] of departures) {
     const kept = all.filter(({ order, time }) => order > oldestStart || now - time < KEPT_MS);

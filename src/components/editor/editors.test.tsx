@@ -311,6 +311,24 @@ describe('several files', () => {
     expect(server.stored.get(B.path)?.description).toBe('Boats at night');
   });
 
+  it('leaves the files their different texts when what was typed over them is taken back', async () => {
+    const user = userEvent.setup({ delay: null });
+    Object.assign(server.stored.get(B.path)!, { title: 'Quay', country: 'Portugal' });
+    await editTogether(A, B);
+    for (const label of ['Title', 'Description', 'Country']) {
+      await user.type(await field(label), 'x{Backspace}');
+      expect((await field(label)).placeholder).toBe('Different Values...');
+    }
+    await user.type(await field(/Keywords/), 'port{Enter}');
+    await user.click(screen.getByRole('button', { name: 'Remove port' }));
+    expect(saveButton().disabled).toBe(true);
+
+    await user.click(screen.getByRole('checkbox', { name: 'Illustration' }));
+    await user.click(saveButton());
+    await waitFor(() => expect(isGridEditLocked()).toBe(false));
+    expect(server.saves().map(({ body }) => body.patch)).toEqual([{ illustration: true }]);
+  });
+
   it('adds to shared keywords, and keeps what others have added meanwhile', async () => {
     const user = userEvent.setup({ delay: null });
     server.stored.get(B.path)!.keywords = ['sea', 'boat'];

@@ -133,6 +133,20 @@ it('refreshes once for a burst of changes, or says that the results are old', as
   expect(search.get()).toMatchObject({ isStale: false, hits: { paths: ['/p/b.jpg'] } });
 });
 
+it('leaves the user on the same page when hits that were renamed are found again', async () => {
+  const paths = Array.from({ length: 501 }, (_, at) => `/p/${at}.jpg`);
+  await find(...paths);
+  search.setRenderPageSize(500);
+  search.goToPage(2);
+  search.refreshSoon();
+  await vi.advanceTimersByTimeAsync(1000);
+  await asked('list')[1]!.answer(listOf(...paths.with(500, '/p/renamed.jpg')));
+  expect(search.get()).toMatchObject({
+    renderPage: 2,
+    hits: { paths: expect.arrayContaining(['/p/renamed.jpg']) },
+  });
+});
+
 it('reads the details of what is in view, also of rows that were passed quickly before', async () => {
   await find('/p/a.jpg', '/p/b.jpg', '/p/c.jpg');
   search.want(['/p/a.jpg']);

@@ -66,7 +66,7 @@ export function createAdvancedSearch(library: () => Library): AdvancedSearch {
   let request: AbortController | undefined;
   let refreshTimer: ReturnType<typeof setTimeout> | undefined;
 
-  const run = async () => {
+  const run = async ({ keepsPage = false } = {}) => {
     const { filters } = store.get();
     if (!canSearch(filters)) return;
     stopRequest();
@@ -80,12 +80,13 @@ export function createAdvancedSearch(library: () => Library): AdvancedSearch {
       );
       if (request !== current) return;
       const hits = { paths, folderGroups, sortKeys, metadataComplete, submitEligibility };
-      const { details, selectedFolders } = store.get();
+      const { details, selectedFolders, renderPage } = store.get();
       const found = folderGroups.map(({ folder }) => folder);
       store.set({
         ...NOTHING_SHOWN,
         hits,
         details: detailsKept(details, hits),
+        renderPage: keepsPage ? renderPage : 1,
         // One that has no hits any more is not in the list to be unselected.
         selectedFolders: new Set(found.filter((folder) => selectedFolders.has(folder))),
         isStale: false,
@@ -108,7 +109,7 @@ export function createAdvancedSearch(library: () => Library): AdvancedSearch {
     clearTimeout(refreshTimer);
     refreshTimer = setTimeout(() => {
       if (isEditing()) refreshSoon();
-      else if (store.get().hits.paths.length > 0) void run();
+      else if (store.get().hits.paths.length > 0) void run({ keepsPage: true });
     }, AUTO_REFRESH_DELAY_MS);
   };
 
@@ -130,7 +131,7 @@ export function createAdvancedSearch(library: () => Library): AdvancedSearch {
     void run();
   };
 
-  const folderCheck = createFolderCheck(store, run);
+  const folderCheck = createFolderCheck(store, () => run());
 
   return {
     ...store,

@@ -336,7 +336,7 @@ it('calls a batch that lost all its servers failed, and offers what it left for 
   });
 });
 
-it('sums up a small AI run although another waits', async () => {
+it('sums up a small AI run although another waits, and adds that to what nobody has read yet', async () => {
   page.addTask('ai', '/p', { files: ['/p/a.jpg'] });
   page.addTask('ai', '/q', { files: ['/q/b.jpg'] });
   await pass(0);
@@ -345,6 +345,14 @@ it('sums up a small AI run although another waits', async () => {
   await pass(0);
   expect(page.taskStore.get().aiRunSummary?.redoablePaths).toEqual(['/p/a.jpg']);
   expect(statuses()).toEqual(['ai error', 'ai running']);
+  runs[1]?.send(frame('batch_aborted'));
+  runs[1]?.end();
+  await pass(0);
+  expect(page.taskStore.get().aiRunSummary).toMatchObject({
+    total: 2,
+    stopReason: 'consecutive-infra-failures',
+    redoablePaths: ['/p/a.jpg', '/q/b.jpg'],
+  });
 });
 
 it.each([

@@ -209,6 +209,17 @@ describe('in one hidden Chrome', () => {
     expect(clips.map(({ title }) => title)).toEqual(['As it was', 'Title of C0002.MP4']);
   });
 
+  it('knows the clips of renamed files from those of the files that have their names now', async () => {
+    const files = described(['1.jpg', '2.jpg']);
+    await run(files);
+    await post('/api/files/rename', { filePath: at('1.jpg'), newName: 'pier.jpg' });
+    await post('/api/files/rename', { filePath: at('2.jpg'), newName: '1.jpg' });
+    described(['2.jpg']);
+    expect((await run(files)).said).toContain('2 skipped: name in use');
+    expect(files.map((name) => pond5.clip(name)?.title)).toEqual(['Title of 1.jpg', 'Title of 2.jpg']);
+    expect(recorded(['pier.jpg', ...files])).toEqual(['pier.jpg', '1.jpg']);
+  });
+
   it.each([
     ['has no metadata', () => write(at('a.jpg')), '1 skipped: no metadata to apply'],
     ['is gone', () => rmSync(at(described(['a.jpg']).join())), '1 upload(s) failed: a.jpg'],

@@ -37,9 +37,9 @@ describe('a new database', () => {
   const result = runMigrations(db, allMigrations);
 
   test('receives every version once', () => {
-    const versions = Array.from({ length: 72 }, (_, index) => index + 1).filter((version) => version !== 28);
-    expect(result).toEqual({ applied: versions, currentVersion: 72 });
-    expect(runMigrations(db, allMigrations)).toEqual({ applied: [], currentVersion: 72 });
+    const versions = Array.from({ length: 73 }, (_, index) => index + 1).filter((version) => version !== 28);
+    expect(result).toEqual({ applied: versions, currentVersion: 73 });
+    expect(runMigrations(db, allMigrations)).toEqual({ applied: [], currentVersion: 73 });
   });
 
   test.each([

@@ -70,6 +70,7 @@ import { migration069 } from './069-debug-logs-on-by-default';
 import { migration070 } from './070-untracked-uploads-destination-keys';
 import { migration071 } from './071-doubt-countries';
 import { migration072 } from './072-file-dates';
+import { migration073 } from './073-sent-names';
 
 /** Every step of the schema. Version 28 never existed. */
 export const allMigrations: readonly Migration[] = [
@@ -144,4 +145,5 @@ export const allMigrations: readonly Migration[] = [
   migration070,
   migration071,
   migration072,
+  migration073,
 ];

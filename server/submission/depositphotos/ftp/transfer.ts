@@ -117,7 +117,7 @@ export async function planTransfer(
     if (transit && transit.name !== name && (hasArrived || isOnItsWay(transit))) {
       leave(result.notSent, name, 'skipped', sentAsText(transit));
       if (!hasArrived) continue;
-      recordProvenUploads('depositphotos', folder, [name]);
+      recordProvenUploads('depositphotos', folder, [name], [transit.name]);
       forgetLeaving([transit.name]);
     } else if (unfinished.has(name) || isAnothers)
       leave(result.alreadyOnDepositphotos, name, 'skipped', ALREADY_ON_REASON);

@@ -1,6 +1,6 @@
 /* Pond5 takes a second upload of the same file without a word, so the run looks first. It has only names to go by. */
 
-import { basename, resolve } from 'node:path';
+import { resolve } from 'node:path';
 import { pathKey } from '../../../lib/path-key';
 import { recordProvenUploads, uploadsTo } from '../../../services/status-controller/upload-records';
 import { getDb } from '../../../services/storage/database';
@@ -87,7 +87,7 @@ function isUnderFormerName(
 ): boolean {
   if (matchClipsByFilename(snapshot, new Set(), new Set([nameKey(own.name)])).size === 0)
     return !isOverdue(own);
-  recordProvenUploads('pond5', run.options.folder, [name]);
+  recordProvenUploads('pond5', run.options.folder, [name], [own.name]);
   noteListed([own.name]);
   return true;
 }
@@ -105,20 +105,21 @@ function namesUploadedFromElsewhere(
   transits: ReadonlyMap<string, Transit>,
 ): (name: string) => boolean {
   const uploads = uploadsTo(getDb(), 'pond5');
-  const keyOf = (path: string) => nameKey(basename(path));
-  const uploadTimes = new Map(uploads.map(({ path, uploadedAt }) => [pathKey(path), uploadedAt]));
-  const names = new Set(uploads.map(({ path }) => keyOf(path)));
+  const ownUploads = new Map(uploads.map((upload) => [pathKey(upload.path), upload]));
+  const names = new Set(uploads.map(({ sentAs }) => nameKey(sentAs)));
   // A mark by hand does not tell when the file went.
   const byRuns = uploads.filter(({ source }) => source === 'run');
-  const lastSent = new Map(byRuns.map(({ path, uploadedAt }) => [keyOf(path), uploadedAt]));
+  const lastSent = new Map(byRuns.map(({ sentAs, uploadedAt }) => [nameKey(sentAs), uploadedAt]));
   return (name) => {
     const transit = transits.get(nameKey(name));
     const ownKey = pathKey(placeNow('pond5', resolve(folder, name)));
     if (transit) return pathKey(transit.absPath) !== ownKey;
-    const ownTime = uploadTimes.get(ownKey);
-    if (ownTime === undefined) return names.has(nameKey(name));
+    const own = ownUploads.get(ownKey);
+    if (!own) return names.has(nameKey(name));
+    // Its own clip is listed under the name that it had then.
+    if (nameKey(own.sentAs) !== nameKey(name)) return true;
     // A later namesake could go up only after this file's clip had left the listing.
-    return ownTime < (lastSent.get(nameKey(name)) ?? 0);
+    return own.uploadedAt < (lastSent.get(nameKey(name)) ?? 0);
   };
 }
 

@@ -12,6 +12,7 @@ type Edits = Partial<WritableMetadata>;
 
 const EMPTY_FIELDS = toWritableMetadata(EMPTY_METADATA);
 const FIELDS = Object.keys(EMPTY_FIELDS) as Field[];
+const TEXTS: ReadonlySet<string> = new Set(['title', 'description', 'category', 'category2', 'country']);
 
 interface Form {
   edits: Edits;
@@ -53,6 +54,17 @@ export function useEditForm(merged: MergedMetadata) {
   const sharedKeywords = merged.keywords === MIXED ? null : merged.keywords;
   const beforeOf = ({ edits, keywordsBefore }: Form) => (edits.keywords ? keywordsBefore : sharedKeywords);
 
+  /** Who takes back what was put over different values leaves the files their own. */
+  const isTakenBack = ([field, value]: [string, unknown]) =>
+    field === 'keywords'
+      ? !beforeOf(latest.current) && (value as string[]).length === 0
+      : TEXTS.has(field) && merged[field as Field] === MIXED && (value as string).trim() === '';
+  const withChanges = (changes: Edits): Edits => {
+    const others = Object.entries(latest.current.edits).filter(([field]) => !(field in changes));
+    const changed = Object.entries(changes).filter((change) => !isTakenBack(change));
+    return Object.fromEntries([...others, ...changed]);
+  };
+
   const unsaved = unsavedOf(form);
   return {
     values: { ...stored, ...form.edits },
@@ -64,7 +76,7 @@ export function useEditForm(merged: MergedMetadata) {
     replacesKeywords: 'keywords' in unsaved && !beforeOf(form),
     edit: (changes: Edits) =>
       change({
-        edits: { ...latest.current.edits, ...changes },
+        edits: withChanges(changes),
         keywordsBefore: beforeOf(latest.current),
       }),
     typeKeyword: (typedKeyword: string) => change({ typedKeyword }),

@@ -62,6 +62,7 @@ function Host(): ReactElement {
     pasteFiles: nothing,
     refreshFolder: nothing,
     forceRescanFolder: nothing,
+    onRenamed: nothing,
   });
   fileActions = actions.fileActions;
   lockEdits = useGridEditLock().lock;

@@ -30,10 +30,14 @@ const FilePropertiesDialog = atFirstUse(
 const FpsFixDialog = atFirstUse(async () => (await import('./video/FpsFixDialog')).FpsFixDialog);
 const MuteAudioDialog = atFirstUse(async () => (await import('./video/MuteAudioDialog')).MuteAudioDialog);
 
-type FileActionsOptions = Pick<
-  ContextActionServices,
-  'blockAction' | 'pasteFiles' | 'refreshFolder' | 'forceRescanFolder' | 'moveFiles'
->;
+interface FileActionsOptions
+  extends Pick<
+    ContextActionServices,
+    'blockAction' | 'pasteFiles' | 'refreshFolder' | 'forceRescanFolder' | 'moveFiles'
+  > {
+  /** Told when files have new names, which a search still knows by their old ones. */
+  onRenamed: () => void;
+}
 
 export interface FileActions {
   handleContextAction: ContextActionHandler;
@@ -59,7 +63,12 @@ export function useFileActions(
   const operations = useFileOperations();
   const [propertiesFile, setPropertiesFile] = useState<GridFile | null>(null);
   const { confirmFileDelete, dialogProps: deleteDialogProps } = useDeleteConfirm();
-  const rename = useRenameFlow(operations.renameFiles, clearSelection);
+  const renameFiles: typeof operations.renameFiles = async (renames) => {
+    const outcome = await operations.renameFiles(renames);
+    if (outcome.renamed.length > 0) options.onRenamed();
+    return outcome;
+  };
+  const rename = useRenameFlow(renameFiles, clearSelection);
   const fpsFix = useFpsFixFlow(operations, t);
   const statusMarks = useStatusMarkActions();
   const uploadMarks = useUploadMarkActions();

@@ -1,6 +1,5 @@
 import { useCallback, useEffect } from 'react';
 import { useTranslation } from 'react-i18next';
-import { parentFolderOf } from '../../../lib/files/paths';
 import { setReleaseManagerOpener } from '../../../lib/releases/manager-link';
 import { notify } from '../../../lib/shell/toast';
 import type { AdvancedSearch } from '../../search/advanced-search';
@@ -59,13 +58,6 @@ export function useSearchActions(search: AdvancedSearch) {
         notify.info(reason, { duration: 3000 });
       },
       [search, t],
-    ),
-
-    forgetMovedFiles: useCallback(
-      (paths: readonly string[]) => {
-        for (const folder of new Set(paths.map(parentFolderOf))) void search.hideMissingFiles(folder);
-      },
-      [search],
     ),
   };
 }

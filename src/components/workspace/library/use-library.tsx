@@ -86,11 +86,11 @@ export function useLibrary({ isTouchLayout = false } = {}): Library {
   const { addFolder, dialogs: addFolderDialogs } = useAddFolder(isTouchLayout);
 
   const search = useAdvancedSearch({ workspaces, folderFlags: folderTypes.flags.data });
-  const { searchFor, addFolderToSearch, forgetMovedFiles } = useSearchActions(search);
+  const { searchFor, addFolderToSearch } = useSearchActions(search);
 
   const actions = useScreenActions({ rescan: folder.rescan, onReplaced: search.refreshSoon });
   const refresh = () => void actions.refreshFolder();
-  const { moveFiles, dialog: moveFilesDialog } = useMoveFilesPicker(workspaces, forgetMovedFiles);
+  const { moveFiles, dialog: moveFilesDialog } = useMoveFilesPicker(workspaces, search.refreshSoon);
   const { fileActions, dialogs: fileDialogs } = useFileActions(
     {
       blockAction,
@@ -98,6 +98,7 @@ export function useLibrary({ isTouchLayout = false } = {}): Library {
       pasteFiles: () => void actions.pasteFiles(),
       refreshFolder: refresh,
       forceRescanFolder: () => void actions.forceRescanFolder(),
+      onRenamed: search.refreshSoon,
     },
     isTouchLayout,
   );

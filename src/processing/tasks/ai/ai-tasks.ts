@@ -23,6 +23,7 @@ import {
 } from '../task-store';
 import {
   type AiRunFailures,
+  joinSummaries,
   noFailures,
   recordFailure,
   recordUnprocessed,
@@ -275,7 +276,9 @@ function endBatch({ task, stoppedEarly, total }: Batch): void {
   const record = records.get(key);
   records.delete(key);
   const summary = record && summarizeAiRun(record, task.batchGroupTotal ?? total);
-  if (summary) taskStore.set({ aiRunSummary: { ...summary, folder: task.folder } });
+  if (!summary) return;
+  const joined = joinSummaries(taskStore.get().aiRunSummary, summary);
+  taskStore.set({ aiRunSummary: { ...joined, folder: task.folder } });
 }
 
 function recordOf(task: ProcessingTask): AiRunFailures {

@@ -48,3 +48,20 @@ export function summarizeAiRun(record: AiRunFailures, total: number): AiRunSumma
   const redoablePaths = [...new Set(redoable.map(({ path }) => path))];
   return { redoable, contentErrors, stopReason, total, redoablePaths };
 }
+
+/** Auto makes a run of each photo, and what nobody has read yet must not give way to the next one. */
+export function joinSummaries(unread: AiRunSummary | null, next: AiRunSummary): AiRunSummary {
+  if (!unread) return next;
+  const again = new Set([...next.redoable, ...next.contentErrors].map(({ path }) => path));
+  const isLeft = ({ path }: AiFailure) => !again.has(path);
+  const redoable = [...unread.redoable.filter(isLeft), ...next.redoable];
+  const contentErrors = [...unread.contentErrors.filter(isLeft), ...next.contentErrors];
+  const repeated = [...unread.redoable, ...unread.contentErrors].filter((failure) => !isLeft(failure)).length;
+  return {
+    redoable,
+    contentErrors,
+    stopReason: next.stopReason ?? unread.stopReason,
+    total: unread.total + next.total - repeated,
+    redoablePaths: [...new Set(redoable.map(({ path }) => path))],
+  };
+}

@@ -119,6 +119,13 @@ it('replaces a clicked copy only when the click can no longer have been for anyt
   expect(await settle(['not there', 'not there'], true)).toMatchObject({ fate: 'free', isRemoved: true });
 });
 
+it('expects no more of a file that was submitted before its run broke off', async () => {
+  const chunk = { mediaType: 'photo', rows: [{ absPath: `/p/${name}`, filename: name }] } as const;
+  noteClick(chunk, [name], SINCE);
+  expect(await settle(['in review'], false)).toMatchObject({ fate: 'taken' });
+  expect(isRemembered(SHUTTER_AGENCY, name, shutterKeyOf('photo'))).toBe(false);
+});
+
 it('gives what went to the last file that was sent under its name', async () => {
   const later = { absPath: `/q/${name}`, filename: name };
   noteClick({ rows: [later], mediaType: 'photo' }, [name], new Date(at + HOUR / 2).toISOString());

@@ -160,10 +160,11 @@ function forgetArrivals({ mediaType }: Asking, notes: readonly ListedNote[]): vo
 }
 
 function storeTaken(
-  { run, mediaType, holder, earlier }: Asking,
+  asking: Asking,
   taken: readonly ListedNote[],
   resolved: ReadonlyMap<string, Resolution>,
 ): void {
+  const { run, mediaType, holder, earlier } = asking;
   const placed = taken.map((note) => ({ note, filePath: placeNow(holder, note.absPath) }));
   // The user may have marked some as submitted meanwhile, and the report has counted those.
   const marked = submittedAmong(
@@ -197,5 +198,10 @@ function storeTaken(
     });
   }
   earlier.taken.push(...taken.map(({ absPath }) => absPath));
+  // What was clicked had arrived, and must not hold back another folder's file of its name.
+  forgetArrivals(
+    asking,
+    taken.filter(({ clickedAt }) => clickedAt !== undefined),
+  );
   for (const note of taken) forgetSent(note);
 }

@@ -9,7 +9,7 @@ import { moveFilesToFolder } from './move-files';
 /** Lets the user choose where files are to go, and moves them there. */
 export function useMoveFilesPicker(
   workspaces: readonly WorkspaceListEntry[],
-  onMoved: (paths: readonly string[]) => void,
+  onMoved: () => void,
 ): {
   moveFiles: (files: readonly GridFile[]) => void;
   dialog: ReactElement;
@@ -26,7 +26,7 @@ export function useMoveFilesPicker(
       onClose={close}
       onSelect={(folder) => {
         close();
-        void moveFilesToFolder(paths, folder, queryClient, t).then(() => onMoved(paths));
+        void moveFilesToFolder(paths, folder, queryClient, t).then(onMoved);
       }}
     />
   );

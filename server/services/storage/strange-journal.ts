@@ -1,0 +1,40 @@
+import { copyFileSync, mkdtempSync, renameSync, rmSync, statSync } from 'node:fs';
+import { dirname, join } from 'node:path';
+import Database from 'better-sqlite3';
+import { getLogger } from '../../lib/logger/registry';
+
+/**
+ * A program that was killed leaves its last changes in a journal beside the database. If the user then puts a backup in
+ * the database's place, that journal would be written into it and ruin it, so it is set aside.
+ */
+export function setStrangeJournalAside(file: string): void {
+  const journal = `${file}-wal`;
+  if (!statSync(journal, { throwIfNoEntry: false })?.size || isSound(file) || !isSoundAlone(file)) return;
+  const aside = `${journal}.${Date.now()}`;
+  renameSync(journal, aside);
+  getLogger('db').warn('The database was replaced: the journal of the former one is set aside', { aside });
+}
+
+function isSoundAlone(file: string): boolean {
+  const folder = mkdtempSync(join(dirname(file), 'check-'));
+  try {
+    const copy = join(folder, 'copy.db');
+    copyFileSync(file, copy);
+    return isSound(copy);
+  } finally {
+    rmSync(folder, { recursive: true, force: true });
+  }
+}
+
+/** Changes nothing: whoever opens a database to write also writes its journal into it. */
+function isSound(file: string): boolean {
+  const db = new Database(file, { readonly: true });
+  try {
+    return db.pragma('integrity_check(1)', { simple: true }) === 'ok';
+  } catch (error) {
+    if (/^SQLITE_(CORRUPT|NOTADB)/.test((error as { code?: string }).code ?? '')) return false;
+    throw error;
+  } finally {
+    db.close();
+  }
+}

@@ -67,11 +67,12 @@ function figuresIn(text: string): { amount: number; paymentDate: string | null }
 
 /** `mayBeFirst`: who asks for some of the months has read others before. */
 async function readMonthOptions(page: Page, mayBeFirst: boolean): Promise<Month[]> {
-  const list = await page.waitForSelector(STATEMENT_LIST, { timeout: LIST_WAIT_MS }).catch(() => null);
-  if (!list) throw new Error(`Dropdown not found. Page: ${await describePage(page)}`);
+  const hasList = await page.waitForSelector(STATEMENT_LIST, { timeout: LIST_WAIT_MS }).catch(() => null);
+  if (!hasList) throw new Error(`Dropdown not found. Page: ${await describePage(page)}`);
   const ofAnyMonth = `${STATEMENT_LIST} option:not([value=""])`;
   await page.waitForSelector(ofAnyMonth, { timeout: LIST_WAIT_MS }).catch(() => null);
-  const options = await list.$$eval('option', (all) =>
+  // Asked of the page, which may have been loaded anew meanwhile.
+  const options = await page.$$eval(`${STATEMENT_LIST} option`, (all) =>
     all.map(({ value, text }) => ({ value, label: text.trim() })),
   );
   const months = options.filter(({ label }) => /^[A-Z][a-z]+ \d{4}$/.test(label));

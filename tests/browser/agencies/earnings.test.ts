@@ -90,10 +90,8 @@ test('an account that has sold nothing yet is no failure, but a page without its
   const { adobe, signIn } = await withStandIns('adobe', 'getty');
   await signIn();
   const nothing = { success: true, count: 0 };
-  expect(await Promise.all([backfill('adobe'), backfill('getty')])).toEqual([
-    { adobe: nothing },
-    { getty: nothing },
-  ]);
+  expect(await backfill('adobe')).toEqual({ adobe: nothing });
+  expect(await backfill('getty')).toEqual({ getty: nothing });
   adobe.faults['GET /en/insights/earnings'] = { reply: page('<p>Something went wrong.</p>') };
   const error = 'Adobe earnings table not found';
   expect(await backfill('adobe')).toEqual({ adobe: { success: false, error } });

@@ -59,11 +59,12 @@ async function signInInTime(session: PortalSession, giveUp: AbortController): Pr
 async function openStatements(session: PortalSession): Promise<string | undefined> {
   await safeGoto(session.page, ACCOUNT_MANAGER_URL, { timeout: LOAD_TIMEOUT_MS });
   await sleep(PAGE_SETTLE_MS);
-  await session.page.evaluate(() =>
-    [...document.querySelectorAll('a')].find((link) => link.textContent.trim() === 'Summary')?.click(),
-  );
-  await sleep(PAGE_SETTLE_MS);
-  if (await showsStatements(session.page)) return undefined;
+  const openSummary = () =>
+    [...document.querySelectorAll('a')].find((link) => link.textContent.trim() === 'Summary')?.click();
+  // The page that it leads to may break the call off.
+  await session.page.evaluate(openSummary).catch(() => {});
+  const list = session.page.waitForSelector(STATEMENT_LIST, { timeout: LOAD_TIMEOUT_MS });
+  if (await list.catch(() => null)) return undefined;
 
   debugError(EARNINGS_TAG, 'Cannot reach Statement page — opening visible browser');
   await session.saveCookies();

@@ -3,6 +3,7 @@ import { dirname, join } from 'node:path';
 import Database from 'better-sqlite3';
 import { getAppDataDir } from '../../server/lib/app-data-dir';
 import { DATABASE_FILE } from '../../server/services/storage/database';
+import { setStrangeJournalAside } from '../../server/services/storage/strange-journal';
 
 interface FirstPortDeps {
   /** A development run works on a port of its own. */
@@ -59,6 +60,7 @@ export function generateRandomPort(random: () => number = Math.random): number {
 export function persistRemotePortToDisk(port: string): void {
   const file = join(getAppDataDir(), DATABASE_FILE);
   mkdirSync(dirname(file), { recursive: true });
+  setStrangeJournalAside(file);
   const db = new Database(file);
   try {
     db.exec('CREATE TABLE IF NOT EXISTS settings (key TEXT PRIMARY KEY, value TEXT NOT NULL)');

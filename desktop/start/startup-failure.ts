@@ -1,6 +1,7 @@
 import { mkdirSync, writeFileSync } from 'node:fs';
 import { arch, platform, release, tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
+import { damagedLibraryText } from '../../server/lib/error-text';
 import type { Logger } from '../../server/lib/logger/types';
 import { STARTUP_LOG_FILENAME, TMPDIR_FALLBACK_FILENAME } from '../debug-log-export';
 
@@ -129,9 +130,11 @@ const MAY_NOT_WRITE = new Set(['SQLITE_READONLY', 'SQLITE_CANTOPEN', 'EACCES', '
 
 /** What the user can do about the failures that are not the program's own. */
 function adviceFor(thrown: unknown, dataFolder: string): string | undefined {
+  const damage = damagedLibraryText(thrown, dataFolder);
+  if (damage) return damage;
   const code = thrown instanceof Error ? (thrown as NodeJS.ErrnoException).code : undefined;
-  if (code === 'SQLITE_NOTADB' || code?.startsWith('SQLITE_CORRUPT')) {
-    return `Corvalo's library is damaged: ${join(dataFolder, 'microstock.db')}\n\nPut back a copy from a backup, or move this file away to begin with an empty library. Your photos and videos are not affected.`;
+  if (code?.startsWith('SQLITE_IOERR') || code === 'EIO') {
+    return `The disk with Corvalo's data folder is full or fails. Free some space, or copy this folder to another disk: ${dataFolder}`;
   }
   if (code === 'SQLITE_FULL' || code === 'ENOSPC')
     return 'The disk is full. Free some space and start again.';

@@ -1,6 +1,17 @@
+import { join } from 'node:path';
+import { getAppDataDir } from './app-data-dir';
+
 /** What went wrong, as it is told to the person who asked for the work. */
 export function errorText(error: unknown): string {
-  return (error instanceof Error && error.message) || 'Unknown error';
+  return damagedLibraryText(error) ?? ((error instanceof Error && error.message) || 'Unknown error');
+}
+
+/** Only the query that meets the damage knows of it: to look for it at each start would take too long. */
+export function damagedLibraryText(error: unknown, dataFolder = getAppDataDir()): string | undefined {
+  const code = error instanceof Error && (error as NodeJS.ErrnoException).code;
+  if (!/^SQLITE_(CORRUPT|NOTADB)/.test(String(code))) return undefined;
+  const file = join(dataFolder, 'microstock.db');
+  return `Corvalo's library is damaged. Your photos and videos are not affected. Close Corvalo, then put back a copy from a backup, or move this file away to begin with an empty library: ${file}`;
 }
 
 /** For the log: where it went wrong as well. */

@@ -1,4 +1,4 @@
-import { appendFileSync, mkdirSync, readdirSync, readFileSync, rmSync } from 'node:fs';
+import { appendFileSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import sharp from 'sharp';
 import { describe, expect, it, onTestFinished, vi } from 'vitest';
@@ -235,6 +235,24 @@ it.each(['ftps', 'sftp'] as const)(
     expect(remote()).toBe(second);
   },
 );
+
+it('replaces no copy of a clip that was deleted since, or whose name another of its size has now', async () => {
+  const { server, start, ended } = await destination('ftp');
+  const [folder, next] = [makeFolder('Day 1'), makeFolder('Next day')];
+  for (const name of ['a.mp4', 'b.mp4', 'c.mp4']) writeFileSync(join(folder, name), name);
+  write(join(next, 'c.mp4'));
+  const send = async (names: string[], from = folder) => {
+    await start(names, { folder: from });
+    return (await ended())?.result?.files.map(({ ok }) => ok);
+  };
+  expect(await send(['a.mp4', 'b.mp4', 'c.mp4'])).toEqual([true, true, true]);
+
+  await post('/api/files/rename', { filePath: join(folder, 'a.mp4'), newName: 'old.mp4' });
+  await post('/api/files/rename', { filePath: join(folder, 'b.mp4'), newName: 'a.mp4' });
+  await post('/api/files/delete', { files: [join(folder, 'c.mp4')] });
+  expect([await send(['a.mp4']), await send(['c.mp4'], next)]).toEqual([[false], [false]]);
+  for (const name of ['a.mp4', 'c.mp4']) expect(readFileSync(join(server.root, name), 'utf8')).toBe(name);
+});
 
 it('sends no clip that is still being copied in', async () => {
   const { server, start, ended } = await destination('ftp');

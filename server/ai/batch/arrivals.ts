@@ -4,10 +4,12 @@
  */
 import { existsSync, type Stats } from 'node:fs';
 import { stat } from 'node:fs/promises';
-import { getCachedMetadataAny } from '../../services/metadata/metadata-index';
+import type { ImageMetadata } from '../../../common/library/records';
+import { inParallel } from '../../lib/turns/in-parallel';
+import { readMetadataToEdit } from '../../services/metadata/embedded/embedded-import';
 import { isHeld } from '../../services/sources/index-gate';
 import { scanFolderRecursive } from '../../services/sources/scanner';
-import { cameByMove, moveMark, placeSince } from '../../services/storage/moved-files';
+import { cameFromLibrary, moveMark, placeSince } from '../../services/storage/moved-files';
 
 export interface Arrivals {
   /** Takes all that lies in the folder now for old. */
@@ -21,30 +23,59 @@ export interface Arrivals {
 
 /** File systems stamp by a coarser clock, which lags by a few milliseconds. */
 const CLOCK_LAG_MS = 20;
+const STATS_AT_ONCE = 16;
 
 /** `onArrival` hears of each new file once, when it has been left alone for `quietMs`. */
 export function trackArrivals(quietMs: number, onArrival: (path: string) => void): Arrivals {
   const startedAt = Date.now() - CLOCK_LAG_MS;
-  // Both by the path in lower case.
+  // All by the path in lower case.
   const processedPaths = new Set<string>();
+  /** Pending files that were seen to be perhaps old. */
+  const doubtfulPaths = new Set<string>();
   const pendingFiles = new Map<string, { path: string; timer: NodeJS.Timeout }>();
-  /** Young files that are not new, by what stays the same when they or their folders are renamed. */
+  /** Files that are not new though they may look so, by what stays the same when they or their folders are renamed. */
   const identities = new Set<string>();
   /** Those that were handed over, as they were then. */
   const handedOver = new Map<string, { path: string; mark: string }>();
   let listing = Promise.resolve();
+  /** One file at a time: a folder with thousands may come at once. */
+  let reading = Promise.resolve(false);
   let isClosed = false;
 
   async function list(folder: string): Promise<void> {
     for await (const { files } of scanFolderRecursive(folder)) {
       if (isClosed) return;
       for (const file of files) processedPaths.add(file.toLowerCase());
+      const first = await statOf(files[0]!);
+      if (first && isSurelyOld(first)) continue;
+      await inParallel(files, STATS_AT_ONCE, async (file) => {
+        const stats = await statOf(file);
+        if (stats) identities.add(identityOf(stats));
+      });
     }
   }
 
+  /**
+   * Some file systems know no creation time. On a Mac a copy has that of its original, and on Windows what comes from
+   * a memory card may have it.
+   */
+  function isSurelyOld({ birthtimeMs }: Stats): boolean {
+    return birthtimeMs < startedAt && birthtimeMs > 0 && process.platform === 'linux';
+  }
+
   function isOld(path: string, stats: Stats): boolean {
-    if (stats.birthtimeMs < startedAt || hasBroughtTexts(path, stats)) return true;
-    return identities.has(identityOf(stats)) && !hasLostTexts(path, stats);
+    return isSurelyOld(stats) || (identities.has(identityOf(stats)) && !hasLostTexts(path, stats));
+  }
+
+  function isPerhapsOld(path: string, { birthtimeMs }: Stats): boolean {
+    return birthtimeMs < startedAt || cameFromLibrary(path, birthtimeMs);
+  }
+
+  /** The AI would replace them. */
+  function bringsTexts(path: string): Promise<boolean> {
+    // What cannot be read now may have some.
+    reading = reading.then(() => readMetadataToEdit(path)).then(hasTexts, () => true);
+    return reading;
   }
 
   /**
@@ -57,10 +88,10 @@ export function trackArrivals(quietMs: number, onArrival: (path: string) => void
     return placeSince(earlier.mark, earlier.path) === earlier.path;
   }
 
-  /** Whether the file that lies there is met for the first time, and was made after the start. */
+  /** Whether the file that lies there is met for the first time, and may have been made after the start. */
   function meet(path: string, stats: Stats): boolean {
     const isNew = !isOld(path, stats);
-    if (stats.birthtimeMs >= startedAt) identities.add(identityOf(stats));
+    if (!isSurelyOld(stats)) identities.add(identityOf(stats));
     return isNew;
   }
 
@@ -74,7 +105,8 @@ export function trackArrivals(quietMs: number, onArrival: (path: string) => void
     if (isHeld(path)) return noteChange(path);
     const isNew = meet(path, stats) && !processedPaths.has(key);
     processedPaths.add(key);
-    if (!isNew) return;
+    const isDoubtful = doubtfulPaths.delete(key) || isPerhapsOld(path, stats);
+    if (!isNew || (isDoubtful && (await bringsTexts(path))) || isClosed) return;
     handedOver.set(identityOf(stats), { path, mark: moveMark(path) });
     onArrival(path);
   }
@@ -84,8 +116,11 @@ export function trackArrivals(quietMs: number, onArrival: (path: string) => void
     if (processedPaths.has(key)) return void statOf(changed).then((stats) => stats && meet(changed, stats));
     const pending = pendingFiles.get(key);
     // Asked at once: if the user saves a photo that was just moved here, it looks new by the end of the quiet time.
-    const noteOld = (stats?: Stats) => stats && isOld(changed, stats) && processedPaths.add(key);
-    if (!pending) void statOf(changed).then(noteOld);
+    const noteAge = (stats?: Stats) => {
+      if (stats && isOld(changed, stats)) processedPaths.add(key);
+      else if (stats && isPerhapsOld(changed, stats)) doubtfulPaths.add(key);
+    };
+    if (!pending) void statOf(changed).then(noteAge);
     clearTimeout(pending?.timer);
     const path = pending?.path ?? changed;
     pendingFiles.set(key, { path, timer: setTimeout(examine, quietMs, key, path) });
@@ -111,18 +146,13 @@ export function trackArrivals(quietMs: number, onArrival: (path: string) => void
   };
 }
 
-/**
- * Whether the user has moved it here in this program, with texts that the AI would replace. After an edit, or from
- * another drive, it looks new.
- */
-function hasBroughtTexts(path: string, { birthtimeMs }: Stats): boolean {
-  if (!cameByMove(path, birthtimeMs)) return false;
-  const { title, description, keywords } = getCachedMetadataAny(path) ?? {};
-  return Boolean(title || description || keywords?.length);
+/** A description alone may be the camera's: many write their name or the file's there. */
+function hasTexts(metadata: ImageMetadata | null): boolean {
+  return Boolean(metadata?.title || metadata?.keywords.length);
 }
 
-function identityOf({ dev, ino, birthtimeMs, size }: Stats): string {
-  return `${dev}:${ino}:${birthtimeMs}:${size}`;
+function identityOf({ dev, ino, birthtimeMs, mtimeMs, size }: Stats): string {
+  return `${dev}:${ino}:${birthtimeMs || mtimeMs}:${size}`;
 }
 
 function statOf(path: string): Promise<Stats | undefined> {

@@ -9,15 +9,18 @@ import {
   writeFileSync,
 } from 'node:fs';
 import { dirname, join, relative, sep } from 'node:path';
+import sharp from 'sharp';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { WatchEvent } from '../../../common/ai/watch';
 import { openMemoryDatabase } from '../../../tests/memory-database';
 import { sleep } from '../../lib/waits';
+import { copyFiles } from '../../services/library/files/file-copies';
 import { moveFiles, renameFiles } from '../../services/library/files/file-operations';
 import { moveFolder } from '../../services/library/folders/folder-transfer';
 import { interruptWatches } from '../../services/library/watch/tree-watcher';
 import { emptyMetadata } from '../../services/metadata/embedded/embedded-import';
 import { saveMetadataCache } from '../../services/metadata/metadata-index';
+import { addWorkspace } from '../../services/sources/workspaces';
 import { closeDatabase } from '../../services/storage/database';
 import { trackArrivals } from './arrivals';
 import { isWatching, STABILITY_DELAY_MS, startWatching, stopAllWatchers } from './watch';
@@ -31,9 +34,12 @@ vi.mock('../../services/job-coordinator', () => ({
 
 /** Every look at a file so far, for a test that must act after one. */
 const looks = vi.hoisted((): Promise<Stats>[] => []);
+/** What files have for their creation time, where that is not the real one. */
+const drive = vi.hoisted((): { birthtimeMs?: number } => ({}));
 vi.mock('node:fs/promises', async (original) => {
   const files = await original<typeof import('node:fs/promises')>();
-  return { ...files, stat: (path: string) => looks[looks.push(files.stat(path)) - 1] };
+  const stat = async (path: string) => Object.assign(await files.stat(path), drive);
+  return { ...files, stat: (path: string) => looks[looks.push(stat(path)) - 1] };
 });
 
 const eventually = <T>(look: () => T) => expect.poll(look);
@@ -49,6 +55,8 @@ beforeEach(() => {
 
 afterEach(async () => {
   vi.useRealTimers();
+  vi.restoreAllMocks();
+  delete drive.birthtimeMs;
   await stopAllWatchers();
   closeDatabase();
 });
@@ -59,6 +67,21 @@ function write(name: string): string {
   writeFileSync(path, name);
   return path;
 }
+
+async function writeDescribed(name: string): Promise<string> {
+  const path = write(name);
+  const title = '<rdf:Alt><rdf:li xml:lang="x-default">By hand</rdf:li></rdf:Alt>';
+  const xmp = `<x:xmpmeta xmlns:x="adobe:ns:meta/"><rdf:RDF xmlns:rdf="http://www.w3.org/1999/02/22-rdf-syntax-ns#">
+    <rdf:Description rdf:about="" xmlns:dc="http://purl.org/dc/elements/1.1/"><dc:title>${title}</dc:title>
+    </rdf:Description></rdf:RDF></x:xmpmeta>`;
+  await sharp({ create: { width: 8, height: 8, channels: 3, background: '#246' } })
+    .withXmp(xmp)
+    .toFile(path);
+  return path;
+}
+
+/** Only Linux tells by its age that one without texts was not just copied. */
+const writeOld = async (name: string) => (process.platform === 'linux' ? write(name) : writeDescribed(name));
 
 /** As metadata is saved: a new file takes the place of the old one. */
 const saveAgain = (name: string) => renameSync(write('.draft'), join(root, name));
@@ -85,7 +108,7 @@ async function arrives(name: string): Promise<void> {
 
 test('only new media are taken, and each once, however often they are saved or renamed', async () => {
   write('old.jpg');
-  const outside = write('../outside.jpg');
+  const outside = await writeOld('../outside.jpg');
   await sleep(100);
   await watch();
   saveAgain('old.jpg');
@@ -104,20 +127,26 @@ test('only new media are taken, and each once, however often they are saved or r
   expect(taken()).toEqual(['a/b/New.JPG', 'second.mp4', 'd/last.jpg']);
 });
 
-test('what the user moves here in this program keeps its texts, however new an edit made it look', async () => {
+test('what the user moves or copies here in this program keeps its texts, however new it looks', async () => {
   const described = ['../single.jpg', '../Shoot/one.jpg'].map(write);
   const bare = write('../bare.jpg');
   await watch();
   for (const path of [...described, bare]) saveAgain(relative(root, path));
   for (const path of described) saveMetadataCache(path, 1, { ...emptyMetadata(), title: 'By hand' });
+  // Many cameras write such a one into each photo.
+  saveMetadataCache(bare, 1, { ...emptyMetadata(), description: 'DCIM/100MEDIA/DJI_0001.JPG' });
+  addWorkspace(dirname(root));
+  const { copied } = await copyFiles([await writeDescribed('../copy.jpg')], root);
+  expect(copied).toHaveLength(1);
   const { errors } = await moveFiles([described[0]!, bare], root);
   expect([errors, await moveFolder(dirname(described[1]!), root)]).toEqual([
     [],
     { path: join(root, 'Shoot') },
   ]);
-  await lookedAt('single.jpg', 'Shoot/one.jpg');
+  await lookedAt('single.jpg', 'Shoot/one.jpg', 'copy.jpg');
   await arrives('Shoot/new.jpg');
-  expect(taken().toSorted()).toEqual(['Shoot/new.jpg', 'bare.jpg']);
+  await eventually(taken).toContain('bare.jpg');
+  expect(taken()).toHaveLength(2);
 });
 
 test('a photo that another program renames before its texts have come is taken once more', async () => {
@@ -132,6 +161,40 @@ test('a photo that another program renames before its texts have come is taken o
   await arrives('last.jpg');
   expect(taken()).toHaveLength(6);
 });
+
+test.each([
+  ['knows no creation time', process.platform, 0],
+  ['gives copies that of their originals', 'darwin', 1e12],
+] as const)(
+  'new photos are taken, and no old ones, from a drive that %s',
+  async (_, platform, birthtimeMs) => {
+    vi.spyOn(process, 'platform', 'get').mockReturnValue(platform);
+    drive.birthtimeMs = birthtimeMs;
+    for (const name of ['renamed.jpg', 'edited.jpg']) write(name);
+    const arrived: string[] = [];
+    const arrivals = trackArrivals(20, (path) => arrived.push(relative(root, path)));
+    await arrivals.noteContents(root);
+    const come = (...names: string[]) => {
+      for (const name of names) arrivals.noteChange(join(root, name));
+    };
+
+    renameSync(join(root, 'renamed.jpg'), join(root, 'old.jpg'));
+    saveAgain('edited.jpg');
+    await writeDescribed('described.jpg');
+    write('new.jpg');
+    come('old.jpg', 'edited.jpg', 'described.jpg', 'new.jpg');
+    await eventually(() => arrived).toContain('new.jpg');
+
+    await writeDescribed('new.jpg');
+    come('new.jpg');
+    await Promise.all(looks);
+    renameSync(join(root, 'new.jpg'), join(root, 'known.jpg'));
+    write('last.jpg');
+    come('known.jpg', 'last.jpg');
+    await eventually(() => arrived).toContain('last.jpg');
+    expect(arrived).toEqual(['new.jpg', 'last.jpg']);
+  },
+);
 
 test('a copy that stalls is taken only after its end, under the name that was first reported', async () => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
@@ -150,14 +213,14 @@ test('a copy that stalls is taken only after its end, under the name that was fi
 });
 
 test('an old photo that is moved in and saved within the quiet time is not taken', async () => {
-  const moved = write('moved.jpg');
+  const moved = await writeOld('moved.jpg');
   await sleep(100);
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
   const arrived = vi.fn();
   const arrivals = trackArrivals(STABILITY_DELAY_MS, arrived);
   arrivals.noteChange(moved);
   await Promise.allSettled(looks);
-  saveAgain('moved.jpg');
+  renameSync(await writeDescribed('.draft.jpg'), moved);
   const fresh = write('fresh.jpg');
   for (const path of [moved, fresh]) arrivals.noteChange(path);
   await vi.advanceTimersByTimeAsync(STABILITY_DELAY_MS);
@@ -195,7 +258,7 @@ test('a folder that was away is watched again', async () => {
 
 test('what came while the watch was broken off is taken afterwards, and nothing else', async () => {
   write('old.jpg');
-  const outside = write('../outside.jpg');
+  const outside = await writeOld('../outside.jpg');
   await sleep(100);
   const { events } = await watch();
   await arrives('first.jpg');

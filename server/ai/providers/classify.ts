@@ -33,13 +33,18 @@ const isOllamaModelMissing = (text: string) =>
 const isOllamaTimeout = (text: string) => /Request timed out/i.test(text);
 const isProviderRejection = (text: string) => /\bAPI error 4\d\d\b/.test(text);
 
+/** Each cloud provider has words of its own for a model that it has retired, or never had. */
+const CLOUD_MODEL_MISSING =
+  /\bmodels?\b.*\b(does not exist|not found|decommissioned)|model_not_available|"model: |valid model\b|No endpoints found for/i;
+const isCloudModelMissing = (text: string) => isProviderRejection(text) && CLOUD_MODEL_MISSING.test(text);
+
 function classifyOllamaError(message: string): AiFailureCode {
   if (isOllamaConnectionError(message)) return 'connection';
   if (isOllamaModelCrash(message)) return 'model-crash';
   if (isOllamaServerError(message)) return 'server-5xx';
-  if (isOllamaModelMissing(message)) return 'model-missing';
+  if (isOllamaModelMissing(message) || isCloudModelMissing(message)) return 'model-missing';
   if (isOllamaTimeout(message)) return 'timeout';
-  // Last, so that Ollama's 404 stays a missing model. That of another endpoint is mostly a wrong address.
+  // Last, so that a missing model stays one. Any other 404 is mostly a wrong address.
   return isProviderRejection(message) ? 'provider-rejected' : 'unknown';
 }
 

@@ -27,16 +27,17 @@ test('an Ollama step takes the first endpoint, and leaves out what is on Auto', 
   expect([resolveVisionEndpoints(), getOllamaPort()]).toEqual([['http://127.0.0.1:11435'], 11435]);
 });
 
-test('the extract step has a model of its own only when told so', () => {
+test('the extract step has a model of its own only when told so, and pasted blanks are not sent', () => {
   storeSettings({
     aiProvider: 'custom',
-    aiApiKey: 'k',
+    aiApiKey: ' k\u00a0',
+    aiModel: ' m ',
     extractProvider: 'llamacpp',
     extractLlamacppTemperature: 'abc',
   });
   expect(getProviderAndConfig('extract')).toMatchObject({
     provider: { name: 'openai' },
-    config: { apiKey: 'k' },
+    config: { apiKey: 'k', model: 'm' },
   });
   storeSettings({ extractSeparateModel: 'true' });
   expect(getProviderAndConfig('extract').config).toEqual({

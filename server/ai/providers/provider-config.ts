@@ -48,13 +48,12 @@ export function resolveVisionEndpoints(): string[] {
   }
 }
 
-/** An empty row is a key that was cleared, so absence counts here. */
+/** An empty row is a key that was cleared, so absence counts here. Blanks that were pasted with a key are not sent. */
 export function resolveCloudApiKey(useExtract: boolean): string {
-  return (
-    cloudKeyRows(useExtract)
-      .map(getSetting)
-      .find((key) => key !== null) ?? ''
-  );
+  const key = cloudKeyRows(useExtract)
+    .map(getSetting)
+    .find((key) => key !== null);
+  return key?.trim() ?? '';
 }
 
 /** The rows that may hold the key, the best first. One provider's key never goes to another. */
@@ -96,7 +95,7 @@ function cloudConfig(useExtract: boolean): ProviderConfig {
   return {
     apiUrl: firstEndpoint(setting(useExtract ? 'extractApiUrl' : 'aiApiUrl')),
     apiKey: resolveCloudApiKey(useExtract),
-    model: setting(useExtract ? 'extractModel' : 'aiModel'),
+    model: setting(useExtract ? 'extractModel' : 'aiModel').trim(),
   };
 }
 

@@ -133,6 +133,23 @@ test('the pair that taught longest ago is forgotten first', () => {
   expect(['0', '1', '2', '64'].map(known)).toEqual([true, false, true, true]);
 });
 
+/** How OpenAI, Google, Anthropic, Groq, Mistral, Together and OpenRouter say it. */
+test.each<[number, string, string?]>([
+  [404, 'The model `m` does not exist or you do not have access to it.', 'model_not_found'],
+  [404, 'models/m is not found for API version v1main, or is not supported for generateContent.'],
+  [404, 'model: m', 'not_found_error'],
+  [400, 'The model `m` has been decommissioned and is no longer supported.', 'model_decommissioned'],
+  [400, 'Invalid model: m', '1500'],
+  [400, 'Unable to access non-serverless model m.', 'model_not_available'],
+  [404, 'No endpoints found for m.'],
+])(
+  'a cloud model that is gone is worth another try with another one: %i %s',
+  async (status, message, code) => {
+    server.state.fault = () => ({ status, body: { error: { code, message } } });
+    expect((await failureOf(ask('openai')))[0]).toBe('model-missing');
+  },
+);
+
 const cutOff = { choices: [{ message: {}, finish_reason: 'length' }] };
 
 test.each([

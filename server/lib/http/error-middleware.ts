@@ -1,4 +1,5 @@
 import type { Context, Middleware } from 'koa';
+import { damagedLibraryText } from '../error-text';
 import type { Logger } from '../logger/types';
 import { errorBody } from './api-error';
 
@@ -41,7 +42,7 @@ export function createErrorMiddleware(logger: Logger | (() => Logger)): Middlewa
 
 function answerFailure(ctx: Context, error: Error): void {
   for (const name of ctx.res.getHeaderNames()) ctx.remove(name);
-  const body = JSON.stringify(errorBody('internal.unhandled', error.message));
+  const body = JSON.stringify(errorBody('internal.unhandled', damagedLibraryText(error) ?? error.message));
   ctx.status = 500;
   ctx.type = 'json';
   ctx.length = Buffer.byteLength(body);

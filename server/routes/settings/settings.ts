@@ -6,6 +6,7 @@ import {
   type UnlockAnswer,
 } from '../../../common/settings-defaults';
 import { apiError, flushPendingApiErrorSummaries } from '../../lib/http/api-error';
+import { busEmit } from '../../lib/http/event-bus';
 import { isLoopback } from '../../lib/http/loopback';
 import { bodyOf } from '../../lib/http/request-body';
 import {
@@ -72,6 +73,8 @@ settingsRoutes.put('/api/settings/:key', (ctx) => {
   }
   setSetting(key, value);
   LIVE_EFFECTS.get(key)?.(value);
+  // Another page would write its next edit to the provider that it still takes for the chosen one.
+  busEmit('status', { type: 'settings:changed', payload: { type: 'settings:changed' } });
   ctx.body = { ok: true, key, value: isSensitiveKey(key) && value !== '' ? MASKED_SENTINEL : value };
 });
 

@@ -12,6 +12,7 @@ import {
   insertUntrackedUploads,
   recordDestinationUploads,
   recordProvenUploads,
+  sentUnderName,
 } from './upload-records';
 
 vi.mock('./broadcast', () => ({ broadcastFolderChanged: vi.fn() }));
@@ -59,6 +60,16 @@ test('a destination takes only its own records with it', () => {
     [at('/P/a.jpg'), { agencies: ['dreamstime'], uploadedAt: { dreamstime: expect.any(Number) } }],
   ]);
   expect([...destinations]).toEqual([[at('/P/a.jpg'), ['abcdefghij']]]);
+});
+
+test.each([
+  ['caf\u00e9.mp4', 1],
+  ['cafe\u0301.MP4', 1],
+  ['cafe.mp4', 0],
+  ['\u00e9.mp4', 0],
+])('a server may take %s for a file that was sent to it: %i', (name, count) => {
+  recordDestinationUploads('0123456789', at('/p'), ['CAF\u00c9.mp4']);
+  expect(sentUnderName('0123456789', name)).toHaveLength(count);
 });
 
 test('a run goes on when its record cannot be stored', () => {

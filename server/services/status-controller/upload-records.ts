@@ -1,10 +1,11 @@
 import { basename, dirname, resolve } from 'node:path';
 import type { Database } from 'better-sqlite3';
 import type { UntrackedAgency } from '../../../common/agencies/agencies';
-import { UNTRACKED_AGENCIES } from '../../../common/agencies/agencies';
+import { isUntrackedAgency, UNTRACKED_AGENCIES } from '../../../common/agencies/agencies';
 import { errorText } from '../../lib/error-text';
 import { getLogger } from '../../lib/logger/registry';
 import type { LogDomain } from '../../lib/logger/types';
+import { pathKey } from '../../lib/path-key';
 import { getDb } from '../storage/database';
 import { placeNow } from '../storage/moved-files';
 import { readRowsOfFiles } from '../storage/rows-of-files';
@@ -16,6 +17,9 @@ import { broadcastFolderChanged } from './broadcast';
  */
 
 export const DESTINATION_KEY_PREFIX = 'ftp:';
+
+/** A bare name or a path that ends in it. */
+const SENT_AS = 'coalesce(sent_as, file_path)';
 
 type UploadSource = 'run' | 'manual';
 
@@ -51,8 +55,13 @@ export function insertUntrackedUploads(
      ON CONFLICT (file_path, agency) DO NOTHING`,
   );
   const now = Date.now();
-  const isNew = (path: string, at: number) =>
-    insert.run(path, recordKey, source, now, sentAs[at] ?? null).changes > 0;
+  const rename = db.prepare('UPDATE untracked_uploads SET sent_as = ? WHERE file_path = ? AND agency = ?');
+  const isNew = (path: string, at: number) => {
+    if (insert.run(path, recordKey, source, now, sentAs[at] ?? path).changes > 0) return true;
+    // An agency lists what went last. An own server may keep the first copy too.
+    if (sentAs[at] && isUntrackedAgency(recordKey)) rename.run(sentAs[at], path, recordKey);
+    return false;
+  };
   return db.transaction(() => paths.filter(isNew))();
 }
 
@@ -118,11 +127,17 @@ interface Upload {
 export function uploadsTo(db: Database, agency: UntrackedAgency): Upload[] {
   return db
     .prepare<[string], Upload>(
-      `SELECT file_path AS path, source, uploaded_at AS uploadedAt, coalesce(sent_as, file_path) AS sentAs
+      `SELECT file_path AS path, source, uploaded_at AS uploadedAt, ${SENT_AS} AS sentAs
        FROM untracked_uploads WHERE agency = ? ORDER BY uploaded_at`,
     )
     .all(agency)
     .map((upload) => ({ ...upload, sentAs: basename(upload.sentAs) }));
+}
+
+/** By the names under which a run knows the folder's files. */
+export function namesAt(agency: UntrackedAgency, folder: string): (name: string) => string | undefined {
+  const sentAs = new Map(uploadsTo(getDb(), agency).map((upload) => [pathKey(upload.path), upload.sentAs]));
+  return (name) => sentAs.get(pathKey(placeNow(agency, resolve(folder, name))));
 }
 
 export function countDestinationRecords(db: Database, destinationId: string): number {
@@ -158,24 +173,36 @@ export function recordDestinationUploads(
   recordRun(recordKey, folder, names, 'ftp-destinations', `sent file(s) for destination ${destinationId}`);
 }
 
+/** Whether the file has arrived there, and under this name. */
 export function isRecordedAtDestination(destinationId: string, folder: string, name: string): boolean {
-  const path = placeNow(destinationRecordKey(destinationId), resolve(folder, name));
-  return batchGetUploadRecords(getDb(), [path]).destinations.get(path)?.includes(destinationId) ?? false;
+  const recordKey = destinationRecordKey(destinationId);
+  const sentAs = getDb()
+    .prepare<[string, string], string>(
+      `SELECT ${SENT_AS} FROM untracked_uploads WHERE file_path = ? AND agency = ?`,
+    )
+    .pluck()
+    .get(placeNow(recordKey, resolve(folder, name)), recordKey);
+  return sentAs !== undefined && isSameName(sentAs, name);
 }
 
 /** The files that may have arrived there under this name, in whatever folder they lie. */
 export function sentUnderName(destinationId: string, name: string): string[] {
-  // Each "_" of a name fits any letter here, and other names may end as this one does.
-  const isName = (path: string | null) =>
-    path !== null && basename(path).toLowerCase() === name.toLowerCase();
+  // SQLite knows the letter case of ASCII alone. Each "_" fits any letter too, and other names may end as this one does.
+  const pattern = `%${name.normalize('NFC').replace(/[^ -~]+/g, '%')}`;
   return getDb()
-    .prepare<[string, string, string], { path: string; sentAs: string | null }>(
-      `SELECT file_path AS path, sent_as AS sentAs FROM untracked_uploads
+    .prepare<[string, string, string], { path: string; sentAs: string }>(
+      `SELECT file_path AS path, ${SENT_AS} AS sentAs FROM untracked_uploads
        WHERE agency = ? AND (file_path LIKE ? OR sent_as LIKE ?)`,
     )
-    .all(destinationRecordKey(destinationId), `%${name}`, `%${name}`)
-    .filter(({ path, sentAs }) => isName(path) || isName(sentAs))
+    .all(destinationRecordKey(destinationId), pattern, pattern)
+    .filter(({ path, sentAs }) => isSameName(path, name) || isSameName(sentAs, name))
     .map(({ path }) => path);
+}
+
+/** To a server that may tell neither letter case nor the two forms of an accent apart. */
+function isSameName(path: string, name: string): boolean {
+  const [own, other] = [basename(path), name].map((text) => text.normalize('NFC').toLowerCase());
+  return own === other;
 }
 
 /** For a file whose copy there is lost. Never fails either. */

@@ -1,8 +1,19 @@
-import { copyFileSync, existsSync, mkdirSync, mkdtempSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import {
+  copyFileSync,
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  statSync,
+  writeFileSync,
+} from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import Database from 'better-sqlite3';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { errorText } from '../../lib/error-text';
 import {
   chunkedInQuery,
   closeDatabase,
@@ -85,6 +96,7 @@ test('a backup put back after a kill stays as it was, and a kill alone loses not
   getDb().pragma('wal_checkpoint(TRUNCATE)');
   change('monday');
   for (const end of ['', '-wal', '-shm']) copyFileSync(live + end, killed + end);
+  copyFileSync(`${live}-wal`, join(root, 'journal'));
   closeDatabase();
 
   for (const end of ['-wal', '-shm']) copyFileSync(killed + end, join(root, `backup.db${end}`));
@@ -93,6 +105,28 @@ test('a backup put back after a kill stays as it was, and a kill alone loses not
   closeDatabase();
   initDatabase({ dbPath: killed });
   expect(titles()).toEqual(['friday', 'sunday', 'monday']);
+  closeDatabase();
+
+  copyFileSync(join(root, 'journal'), join(root, 'away.db-wal'));
+  initDatabase({ dbPath: join(root, 'away.db') }).exec('CREATE TABLE photos (path)');
+  expect(readdirSync(root).filter((name) => name.startsWith('away.db-wal.'))).toHaveLength(1);
+});
+
+test('who meets damage in the middle of the library is told what to do', () => {
+  initDatabase().exec(`CREATE TABLE photos (title);
+    WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n WHERE i < 99)
+    INSERT INTO photos SELECT hex(zeroblob(1000)) FROM n`);
+  closeDatabase();
+  const file = join(folder, 'microstock.db');
+  writeFileSync(file, readFileSync(file).fill(7, 40_000, 80_000));
+  const db = initDatabase();
+  try {
+    db.prepare('SELECT * FROM photos').all();
+    expect.unreachable();
+  } catch (error) {
+    expect(errorText(error)).toMatch(/damaged.*backup/);
+    expect(errorText(error)).toContain(file);
+  }
 });
 
 test('shared statements belong to the open connection and take part in nested transactions', () => {

@@ -28,7 +28,7 @@ const KEPT_MS = 3_600_000;
 
 /** Of files and folders, by the key of the path that they left. */
 const departures = new Map<string, Departure[]>();
-/** When a move last brought something to a path, by its key. */
+/** When a move or copy last brought something to a path, by its key. */
 const comings = new Map<string, number>();
 /** The order of the last move before each holder's start. */
 const starts = new Map<Holder, { order: number }>();
@@ -118,10 +118,12 @@ export function recentMoves(): { from: string; to: string }[] {
   return all.flatMap(({ from, to, order }) => (to ? [{ from, to: follow(to, order) }] : []));
 }
 
-/** Whether a move of this program has lately brought the file that was made at that time, or a folder above it. */
-export function cameByMove(path: string, madeMs: number): boolean {
+/**
+ * Whether a move or copy of this program has lately brought the file that was made at that time, or a folder above it.
+ */
+export function cameFromLibrary(path: string, madeMs: number): boolean {
   const cameMs = comings.get(pathKey(path)) ?? Number.NEGATIVE_INFINITY;
-  return cameMs >= Math.floor(madeMs) || (dirname(path) !== path && cameByMove(dirname(path), madeMs));
+  return cameMs >= Math.floor(madeMs) || (dirname(path) !== path && cameFromLibrary(dirname(path), madeMs));
 }
 
 const DELETED = '.deleted';
@@ -139,6 +141,10 @@ export function rememberMove(oldPath: string, newPath: string): void {
   remember(oldPath, newPath);
   // Whoever shows the new path has read it of another file, or of none.
   tellOfFiles('files:came', [newPath]);
+}
+
+export function rememberCopy(path: string): void {
+  comings.set(pathKey(path), Date.now());
 }
 
 export function rememberDeletion(path: string): void {

@@ -1,5 +1,5 @@
-import { copyFileSync, mkdtempSync, renameSync, rmSync, statSync } from 'node:fs';
-import { dirname, join } from 'node:path';
+import { copyFileSync, existsSync, mkdirSync, renameSync, rmSync, statSync } from 'node:fs';
+import { join } from 'node:path';
 import Database from 'better-sqlite3';
 import { getLogger } from '../../lib/logger/registry';
 
@@ -9,14 +9,28 @@ import { getLogger } from '../../lib/logger/registry';
  */
 export function setStrangeJournalAside(file: string): void {
   const journal = `${file}-wal`;
-  if (!statSync(journal, { throwIfNoEntry: false })?.size || isSound(file) || !isSoundAlone(file)) return;
+  if (!statSync(journal, { throwIfNoEntry: false })?.size) return;
+  // SQLite deletes the journal of a database that was moved away, as soon as there is a new one.
+  if (existsSync(file) && !isReplaced(file)) return;
   const aside = `${journal}.${Date.now()}`;
   renameSync(journal, aside);
   getLogger('db').warn('The database was replaced: the journal of the former one is set aside', { aside });
 }
 
+function isReplaced(file: string): boolean {
+  try {
+    return !isSound(file) && isSoundAlone(file);
+  } catch (error) {
+    // A disk that fails tells nothing about the journal.
+    if (/^(EIO|SQLITE_IOERR)/.test((error as { code?: string }).code ?? '')) return false;
+    throw error;
+  }
+}
+
 function isSoundAlone(file: string): boolean {
-  const folder = mkdtempSync(join(dirname(file), 'check-'));
+  // Always the same, so that the next start clears away what a kill leaves here.
+  const folder = `${file}-check`;
+  mkdirSync(folder, { recursive: true, mode: 0o700 });
   try {
     const copy = join(folder, 'copy.db');
     copyFileSync(file, copy);

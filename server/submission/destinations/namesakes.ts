@@ -25,9 +25,10 @@ export async function isCopyOfNamesake(
 
   const isCopyOf = async (other: string) => {
     const source = await checkSourceFor(other, { emptyIsAway: true });
-    // Its drive is away, and nobody can tell.
-    if (source && source.state !== 'ok') return !isRecorded && !hasOwnSize;
-    return (await sizeOf(other)) === size && !(await endAlike(path, other));
+    const otherSize = source && source.state !== 'ok' ? undefined : await sizeOf(other);
+    // It was deleted, or its drive is away, and nobody can tell.
+    if (otherSize === undefined) return !isRecorded && !hasOwnSize;
+    return otherSize === size && !(await endAlike(path, other));
   };
   return (await Promise.all(others.map(isCopyOf))).includes(true);
 }

@@ -35,7 +35,7 @@ interface HalfCopy {
 }
 
 const NAMESAKE_TEXT =
-  'another file of this name was sent there before. Rename this one, or clear "Uploaded" on the other to replace it';
+  'another file of this name was sent there before. Rename this one, or delete the copy there';
 
 interface Worker {
   pool: UploadPoolState;

@@ -313,7 +313,8 @@ describe('several files', () => {
 
   it('leaves the files their different texts when what was typed over them is taken back', async () => {
     const user = userEvent.setup({ delay: null });
-    Object.assign(server.stored.get(B.path)!, { title: 'Quay', country: 'Portugal' });
+    Object.assign(server.stored.get(A.path)!, { modelRelease: true, adobeReleaseTitles: ['Kim'] });
+    Object.assign(server.stored.get(B.path)!, { title: 'Quay', country: 'Portugal', modelRelease: true });
     await editTogether(A, B);
     for (const label of ['Title', 'Description', 'Country']) {
       await user.type(await field(label), 'x{Backspace}');
@@ -321,6 +322,8 @@ describe('several files', () => {
     }
     await user.type(await field(/Keywords/), 'port{Enter}');
     await user.click(screen.getByRole('button', { name: 'Remove port' }));
+    await user.type(await field('Manage Adobe release'), 'Sam{Enter}');
+    await user.click(screen.getByRole('button', { name: /^Remove .*Sam$/ }));
     expect(saveButton().disabled).toBe(true);
 
     await user.click(screen.getByRole('checkbox', { name: 'Illustration' }));
@@ -402,6 +405,22 @@ describe('several files', () => {
     expect(server.stored.get(C.path)?.title).toBe('Porto');
   });
 
+  it('does not take for unedited what is deleted while it is being saved over different values', async () => {
+    const user = userEvent.setup({ delay: null });
+    await editTogether(A, C);
+    holdSaves();
+    await user.type(await field('Title'), 'Port');
+    await user.type(await field(/Keywords/), 'port{Enter}');
+    await user.click(saveButton());
+    await user.clear(await field('Title'));
+    await user.click(screen.getByRole('button', { name: 'Remove port' }));
+    await answerSave(0);
+    expect(isGridEditLocked()).toBe(true);
+    await user.click(saveButton());
+    await answerSave(1);
+    expect(server.stored.get(C.path)).toMatchObject({ title: '', keywords: [] });
+  });
+
   it('waits for the save of a single file that would undo it', async () => {
     const user = userEvent.setup({ delay: null });
     const { reselect } = await select(A);
@@ -468,6 +487,11 @@ describe('several files', () => {
     server.stored.get(C.path)!.description = 'High above the town';
     await editTogether(A, B, C);
     const copy = screen.getByRole('button', { name: /^Copy description/ });
+    await userEvent.type(await field('Title'), 'Typed');
+    await userEvent.tab();
+    fireEvent.click(copy, { ctrlKey: true });
+    expect((await field('Title')).value).toBe('Typed');
+    await userEvent.clear(await field('Title'));
     await userEvent.type(await field('Description'), 'Summer');
     fireEvent.click(copy);
     const titles = () => [A, B, C].map(({ path }) => server.stored.get(path)?.title);

@@ -133,6 +133,16 @@ it('refreshes once for a burst of changes, or says that the results are old', as
   expect(search.get()).toMatchObject({ isStale: false, hits: { paths: ['/p/b.jpg'] } });
 });
 
+it('searches again when files were renamed while it searched', async () => {
+  search.searchWithQuery('jpg');
+  search.refreshSoon();
+  await vi.advanceTimersByTimeAsync(1000);
+  await asked('list')[0]!.answer(listOf('/p/old.jpg'));
+  await vi.advanceTimersByTimeAsync(1000);
+  await asked('list')[1]!.answer(listOf('/p/renamed.jpg'));
+  expect(search.get().hits.paths).toEqual(['/p/renamed.jpg']);
+});
+
 it('leaves the user on the same page when hits that were renamed are found again', async () => {
   const paths = Array.from({ length: 501 }, (_, at) => `/p/${at}.jpg`);
   await find(...paths);

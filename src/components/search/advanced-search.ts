@@ -108,7 +108,8 @@ export function createAdvancedSearch(library: () => Library): AdvancedSearch {
   const refreshSoon = () => {
     clearTimeout(refreshTimer);
     refreshTimer = setTimeout(() => {
-      if (isEditing()) refreshSoon();
+      // A list that is on its way may tell how things were before.
+      if (isEditing() || store.get().isLoading) refreshSoon();
       else if (store.get().hits.paths.length > 0) void run({ keepsPage: true });
     }, AUTO_REFRESH_DELAY_MS);
   };

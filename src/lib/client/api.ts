@@ -82,7 +82,7 @@ export function describeServerError(error: unknown, t: Translate): string {
       const values = isRecord(params) ? params : {};
       const reason = typeof message === 'string' ? message : code;
       const text = t(`errors:${code}`, { ...values, defaultValue: reason });
-      // A full disk or a file that is write-protected is what the user has to know.
+      // A full disk, a write-protected file or a damaged library is what the user has to know.
       return SYSTEM_ERROR.test(reason) && text !== reason ? `${text} (${reason})` : text;
     }
     if (error.error !== undefined) return describeServerError(error.error, t);
@@ -91,8 +91,8 @@ export function describeServerError(error: unknown, t: Translate): string {
   return t('common:error.unknown');
 }
 
-/** As in "ENOSPC: no space left on device, write". */
-const SYSTEM_ERROR = /^E[A-Z]+: /;
+/** As in "ENOSPC: no space left on device, write", and what the server says of a damaged library. */
+const SYSTEM_ERROR = /^E[A-Z]+: |^Corvalo's library is damaged/;
 
 async function jsonOf<Body>(response: Response): Promise<Body | null> {
   try {

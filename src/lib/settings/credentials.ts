@@ -1,10 +1,7 @@
 /* Stored passwords and keys. They are locked while the user has not let Corvalo into the system's secret storage. */
-import { useQueryClient } from '@tanstack/react-query';
 import { t } from 'i18next';
-import { useEffect } from 'react';
 import { LOCKED_KEYS_ROW, type UnlockAnswer } from '../../../common/settings-defaults';
 import { callServer, fetchJson } from '../client/api';
-import { onServerEventsResumed, subscribeServerEvents } from '../client/event-bus';
 import { pageQueryClient } from '../client/query-client';
 import { notify } from '../shell/toast';
 import { settingsQuery } from './settings';
@@ -35,19 +32,4 @@ export async function revealSetting(key: string, signal?: AbortSignal): Promise<
   if (refusal) throw new Error(refusal);
   const address = `/api/settings/${encodeURIComponent(key)}/reveal`;
   return (await fetchJson<{ value: string }>(address, { signal })).value;
-}
-
-/** The server tells when the credentials could be opened after all. After a restart they may be locked again. */
-export function useCredentialNews(): void {
-  const queryClient = useQueryClient();
-  useEffect(() => {
-    const reread = () => void queryClient.invalidateQueries({ queryKey: settingsQuery.queryKey });
-    const waysOut = [
-      subscribeServerEvents('status', ({ type }) => type === 'settings:changed' && reread()),
-      onServerEventsResumed(reread),
-    ];
-    return () => {
-      for (const leave of waysOut) leave();
-    };
-  }, [queryClient]);
 }

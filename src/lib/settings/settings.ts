@@ -1,9 +1,10 @@
 import { queryOptions, useQuery, useQueryClient } from '@tanstack/react-query';
-import { useCallback, useMemo } from 'react';
+import { useCallback, useEffect, useMemo } from 'react';
 import { useTranslation } from 'react-i18next';
 import { AGENCY_KEYS, type AgencyKey } from '../../../common/agencies/agencies';
 import { MASKED_SENTINEL, SETTINGS_DEFAULTS } from '../../../common/settings-defaults';
 import { type Answer, callServer, describeServerError } from '../client/api';
+import { onServerEventsResumed, subscribeServerEvents } from '../client/event-bus';
 import { flushPendingSettingWrites, registerPendingSettingFlush } from '../client/pending-writes';
 import { pageQueryClient } from '../client/query-client';
 import { readStoredRecord, writeStored } from '../shell/page-storage';
@@ -185,6 +186,27 @@ export function useAgencyEnabled(): AgencyEnabled {
       isLoading,
     };
   }, [switches, setEnabled, isLoading]);
+}
+
+/**
+ * The server tells of what another page has changed, and when the credentials could be opened after all. After a restart
+ * they may be locked again.
+ */
+export function useSettingNews(): void {
+  const queryClient = useQueryClient();
+  useEffect(() => {
+    const reread = () => {
+      for (const { queryKey } of [settingsQuery, agencyEnabledQuery])
+        void queryClient.invalidateQueries({ queryKey });
+    };
+    const waysOut = [
+      subscribeServerEvents('status', ({ type }) => type === 'settings:changed' && reread()),
+      onServerEventsResumed(reread),
+    ];
+    return () => {
+      for (const leave of waysOut) leave();
+    };
+  }, [queryClient]);
 }
 
 export interface FreshSettings {

@@ -336,7 +336,7 @@ it('calls a batch that lost all its servers failed, and offers what it left for 
   });
 });
 
-it('sums up a small AI run although another waits, and adds that to what nobody has read yet', async () => {
+it('sums up a small AI run although another waits, and adds that to what is unread and still true', async () => {
   page.addTask('ai', '/p', { files: ['/p/a.jpg'] });
   page.addTask('ai', '/q', { files: ['/q/b.jpg'] });
   await pass(0);
@@ -353,6 +353,12 @@ it('sums up a small AI run although another waits, and adds that to what nobody 
     stopReason: 'consecutive-infra-failures',
     redoablePaths: ['/p/a.jpg', '/q/b.jpg'],
   });
+
+  page.addTask('ai', '/p', { files: ['/p/a.jpg'] });
+  await pass(0);
+  runs[2]?.send(frame('completed', '/p/a.jpg'));
+  await pass(0);
+  expect(page.taskStore.get().aiRunSummary?.redoablePaths).toEqual(['/q/b.jpg']);
 });
 
 it.each([

@@ -127,6 +127,8 @@ describe('by FTP', () => {
     expect(agency.state.wizard.step).toBe(1);
 
     expect((await run(files)).summary).toMatchObject({ alreadyOnDepositphotos: files, sent: [] });
+    await post('/api/files/rename', { filePath: at('a.jpg'), newName: 'pier.jpg' });
+    expect((await run(['pier.jpg'])).summary).toMatchObject({ notSent: ['pier.jpg'], sent: [] });
     expect(agency.ftp.seen('STOR')).toHaveLength(3);
   });
 

@@ -220,6 +220,17 @@ describe('in one hidden Chrome', () => {
     expect(recorded(['pier.jpg', ...files])).toEqual(['pier.jpg', '1.jpg']);
   });
 
+  it('sends a renamed file again only when its clip is listed no more, and then knows the new one', async () => {
+    await run(described(['My pier.jpg']));
+    await post('/api/files/rename', { filePath: at('My pier.jpg'), newName: 'pier.jpg' });
+    expect((await run(['pier.jpg'])).text).toContain('pier.jpg: an earlier upload began as My pier.jpg');
+    expect(pond5.names()).toEqual(['My pier.jpg']);
+    pond5.reset();
+    await beside.signIn();
+    await run(['pier.jpg']);
+    expect((await run(['pier.jpg'], { mode: 'apply-only' })).said).toContain('applied metadata to 1 clip');
+  });
+
   it.each([
     ['has no metadata', () => write(at('a.jpg')), '1 skipped: no metadata to apply'],
     ['is gone', () => rmSync(at(described(['a.jpg']).join())), '1 upload(s) failed: a.jpg'],

@@ -4,6 +4,7 @@ import type { FileCopyResult } from '../../../../common/library/operation-result
 import { errorText } from '../../../lib/error-text';
 import { withFileLock } from '../../../lib/turns/file-lock';
 import { isInsideWorkspace } from '../../sources/workspace-path';
+import { rememberCopy } from '../../storage/moved-files';
 import { copyFile, isTaken } from './file-transfer';
 import { arriveAt, isFreePlace } from './free-places';
 
@@ -27,6 +28,7 @@ async function copyInto(folder: string, file: string): Promise<string> {
     try {
       // Metadata that is just being written would make the file change under the copy.
       await arriveAt(target, () => withFileLock(file, () => copyFile(file, target)));
+      rememberCopy(target);
       return target;
     } catch (error) {
       // Another request can take a free name first; then the next one is looked for.

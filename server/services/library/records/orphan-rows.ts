@@ -1,5 +1,6 @@
 import { basename, dirname, join } from 'node:path';
 import { getDb, prepared } from '../../storage/database';
+import { isPlaceOfDeleted } from '../../storage/moved-files';
 import { type FolderBounds, underFolder } from '../../storage/stored-paths';
 import { FOLDER_PATH_TABLES, LARGE_THUMBNAILS, type PathTable, QUEUE_TABLE } from './path-tables';
 
@@ -65,5 +66,6 @@ function readPaths(table: string, column: string): string[] {
   }
   const paths = getDb().prepare<[], string>(`SELECT ${column} FROM ${table}`).pluck().all();
   // A thumbnail of another size than the grid's belongs to the file before the "::".
-  return table === 'thumbnails' ? paths.map((path) => path.replace(/::\d+$/, '')) : paths;
+  if (table === 'thumbnails') return paths.map((path) => path.replace(/::\d+$/, ''));
+  return paths.filter((path) => !isPlaceOfDeleted(path));
 }

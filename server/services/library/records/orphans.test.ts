@@ -5,8 +5,10 @@ import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { openMemoryDatabase } from '../../../../tests/memory-database';
 import * as sourceProbe from '../../sources/source-probe';
 import { addWorkspace, invalidateSourceRoots } from '../../sources/workspaces';
+import { recordDestinationUploads } from '../../status-controller/upload-records';
 import { closeDatabase, getDb } from '../../storage/database';
 import { purgeOrphanedRecords, scanOrphansGuarded } from './orphans';
+import { deleteFileRecordsFromDb } from './rekey-file';
 
 vi.mock('../../sources/source-probe', { spy: true });
 
@@ -60,6 +62,8 @@ describe('the scan', () => {
     addFile('lib/here/kept.jpg');
     addMetadata(at('lib/here/KEPT.jpg'), at('lib/here/gone.jpg'), at('lib/trip/1.jpg'), at('lib/trip/2.jpg'));
     addThumbnail(at('lib/here/kept.jpg::200'), at('lib/trip/1.jpg'), at('lib/trip/1.jpg::2048'));
+    recordDestinationUploads('0123456789', at('lib/here'), ['deleted.jpg']);
+    deleteFileRecordsFromDb(at('lib/here/deleted.jpg'));
     addQueued(at('lib/trip'), '3.jpg');
     expect(await scanOrphansGuarded()).toEqual({
       renameVictimsCleaned: 0,

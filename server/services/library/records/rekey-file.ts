@@ -69,6 +69,10 @@ export function deleteFileRecordsFromDb(filePath: string, hasNamesake = false): 
   getDb().transaction(() => {
     if (isThere) repointFileNotes(jsonNameOf(filePath), toDeleted(filePath, hasNamesake));
     if (!hasNamesake) {
+      // The copy at the user's own server may be the last one, which no later file of that name may replace.
+      prepared(
+        "UPDATE OR REPLACE untracked_uploads SET file_path = ? WHERE file_path = ? AND agency LIKE 'ftp:%'",
+      ).run(placeOfDeleted(filePath), filePath);
       for (const { name, column } of FILE_PATH_TABLES) {
         prepared(`DELETE FROM ${name} WHERE ${column} = ?`).run(filePath);
       }

@@ -294,6 +294,8 @@ describe('an upgrade', () => {
     insert(db, 'untracked_uploads', [record]);
     upgradeTo(db, 70);
     expect(db.prepare('SELECT * FROM untracked_uploads').all()).toEqual([record]);
+    upgradeTo(db, 74);
+    expect(rowsOf(db, 'SELECT sent_as FROM untracked_uploads')).toEqual(['/a/1.jpg']);
   });
 });
 

@@ -71,6 +71,7 @@ import { migration070 } from './070-untracked-uploads-destination-keys';
 import { migration071 } from './071-doubt-countries';
 import { migration072 } from './072-file-dates';
 import { migration073 } from './073-sent-names';
+import { migration074 } from './074-earlier-sent-names';
 
 /** Every step of the schema. Version 28 never existed. */
 export const allMigrations: readonly Migration[] = [
@@ -146,4 +147,5 @@ export const allMigrations: readonly Migration[] = [
   migration071,
   migration072,
   migration073,
+  migration074,
 ];

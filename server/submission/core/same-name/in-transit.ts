@@ -51,6 +51,6 @@ export function isOverdue({ dueAt }: Transit): boolean {
   return Date.now() >= dueAt;
 }
 
-export function sentAsText({ name }: Transit): string {
+export function sentAsText({ name }: Pick<Transit, 'name'>): string {
   return `an earlier upload began as ${name}, before it was renamed — not sent again; send it later only if the agency does not list that name`;
 }

@@ -3,7 +3,7 @@ import type {
   DepositphotosFailure,
   DepositphotosSummary,
 } from '../../../../common/agencies/deliveries/depositphotos';
-import { recordProvenUploads } from '../../../services/status-controller/upload-records';
+import { namesAt, recordProvenUploads } from '../../../services/status-controller/upload-records';
 import { getSetting } from '../../../services/storage/settings';
 import { type Emit, emitFile } from '../../core/run-voice';
 import { sentAsText } from '../../core/same-name/in-transit';
@@ -108,12 +108,14 @@ export async function planTransfer(
   };
   const transitOf = transitsFrom(folder);
   const due = namesOnTheirWay();
+  const nameThere = namesAt('depositphotos', folder);
   const newNames: string[] = [];
   for (const name of names) {
     const transit = transitOf(name);
     // Another folder's file, whose item this run would take for its own, and fill.
     const isAnothers = due.has(name) && transit?.name !== name;
     const hasArrived = transit && unfinished.has(transit.name);
+    const sentAs = nameThere(name);
     if (transit && transit.name !== name && (hasArrived || isOnItsWay(transit))) {
       leave(result.notSent, name, 'skipped', sentAsText(transit));
       if (!hasArrived) continue;
@@ -121,6 +123,8 @@ export async function planTransfer(
       forgetLeaving([transit.name]);
     } else if (unfinished.has(name) || isAnothers)
       leave(result.alreadyOnDepositphotos, name, 'skipped', ALREADY_ON_REASON);
+    else if (sentAs && unfinished.has(sentAs))
+      leave(result.notSent, name, 'skipped', sentAsText({ name: sentAs }));
     else if (transit?.isDoubtful && isOnItsWay(transit))
       leave(result.notSent, name, 'error', JUST_FAILED_REASON);
     else newNames.push(name);

@@ -39,7 +39,7 @@ export class Pond5ListingError extends Error {
 
 /** Under which a local name and the name in a cell meet. */
 export function nameKey(name: string): string {
-  return name.replace(/\s+/g, ' ').trim().toLowerCase();
+  return name.normalize('NFC').replace(/\s+/g, ' ').trim().toLowerCase();
 }
 
 /** Newest first. `ownNames` are recognised even where they do not look like a file name. */

@@ -2,7 +2,7 @@
 
 import { resolve } from 'node:path';
 import { pathKey } from '../../../lib/path-key';
-import { recordProvenUploads, uploadsTo } from '../../../services/status-controller/upload-records';
+import { namesAt, recordProvenUploads, uploadsTo } from '../../../services/status-controller/upload-records';
 import { getDb } from '../../../services/storage/database';
 import { placeNow } from '../../../services/storage/moved-files';
 import { emitBrowser, emitFile } from '../../core/run-voice';
@@ -50,11 +50,14 @@ export function matchBatch(
   const transits = transitsTo('pond5');
   const ownTransitOf = transitFinder(transits);
   const isAnothers = namesUploadedFromElsewhere(folder, transits);
+  const nameAtPond5 = namesAt('pond5', folder);
+  const listedKeys = new Set(snapshot.map(({ originalFilename }) => nameKey(originalFilename)));
   const unlisted: Unlisted = { toUpload: [], underWay: [] };
   for (const name of batch) {
     const clip = listed.get(nameKey(name));
     const transit = transits.get(nameKey(name));
     const own = ownTransitOf(placeNow('pond5', resolve(folder, name)));
+    const sentAs = nameAtPond5(name);
     if (clip && isAnothers(name)) skipAsNameTaken(run, name);
     else if (clip) {
       run.targetClipIds.add(clip.clipId);
@@ -64,6 +67,7 @@ export function matchBatch(
       skipAndSay(run, name, 'not found on Pond5 (upload it first)', 'not found on Pond5 — upload it first');
     } else if (own && own !== transit && isUnderFormerName(run, name, own, snapshot))
       holdBack(run, name, sentAsText(own));
+    else if (sentAs && listedKeys.has(nameKey(sentAs))) holdBack(run, name, sentAsText({ name: sentAs }));
     else if (!transit || isOverdue(transit)) unlisted.toUpload.push(name);
     else if (transit !== own) skipAsNameTaken(run, name);
     else if (transit.isDoubtful) holdBack(run, name, MAY_HAVE_ARRIVED);

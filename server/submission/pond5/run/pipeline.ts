@@ -1,6 +1,8 @@
 import { extname } from 'node:path';
 import { getMediaType } from '../../../../common/library/media-types';
 import { sleep } from '../../../lib/waits';
+import { uploadsTo } from '../../../services/status-controller/upload-records';
+import { getDb } from '../../../services/storage/database';
 import { type Emit, emitBrowser, emitError, emitNews, emitStage, emptySummary } from '../../core/run-voice';
 import { leaveOutUnsupported } from '../../core/untracked/files';
 import type { Pond5CsvRow } from '../../csv/formats/pond5';
@@ -91,7 +93,8 @@ async function deliver(
   const { mode } = run.options;
 
   emitBrowser(emit, 'Reading existing Pond5 needs-edits uploads…', 'navigate');
-  const snapshot = await onPortal((page) => listAllNeedsEditsClips(page, selected, signal));
+  const known = [...selected, ...uploadsTo(getDb(), 'pond5').map(({ sentAs }) => sentAs)];
+  const snapshot = await onPortal((page) => listAllNeedsEditsClips(page, known, signal));
   signal.throwIfAborted();
   const named = snapshot.filter(({ originalFilename }) => originalFilename).length;
   log().info(`snapshot: ${snapshot.length} clip(s), ${named} with a file name`);

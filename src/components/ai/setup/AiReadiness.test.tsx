@@ -176,13 +176,17 @@ test('the summary of a stopped run counts what was done, and offers the rest aga
   const summary = {
     total: 10,
     stopReason: 'consecutive-infra-failures',
-    redoable: [],
+    redoable: [{ path: '/p/a.jpg', code: 'model-missing', isInfra: true }],
     redoablePaths: ['/p/a.jpg', '/p/b.jpg'],
     contentErrors: [{ path: 'C:\\p\\c.mp4', code: 'no-frames', isInfra: false }],
   };
   render(<AiRunSummaryDialog summary={summary} onDismiss={() => {}} onRetry={onRetry} />);
   screen.getByText(/7 of 10 files were processed/);
-  expect(screen.getByTitle('C:\\p\\c.mp4').textContent).toBe('c.mp4 — no video frames');
+  expect(screen.getAllByRole('listitem').map(({ textContent }) => textContent)).toEqual([
+    'a.jpg — model not installed',
+    'b.jpg',
+    'c.mp4 — no video frames',
+  ]);
   await press('Retry these 2');
   expect(onRetry).toHaveBeenCalledOnce();
 });

@@ -23,10 +23,12 @@ export function AiRunSummaryDialog({
 }: AiRunSummaryDialogProps): ReactElement | null {
   const { t } = useTranslation('ai');
   if (!summary) return null;
-  const { stopReason, total, redoablePaths, contentErrors } = summary;
+  const { stopReason, total, redoable, redoablePaths, contentErrors } = summary;
   const count = redoablePaths.length;
   const done = total - count - contentErrors.length;
   const stopText = stopReason === 'refused' ? 'refused' : 'consecutiveInfra';
+  const reasonOf = (code?: string) => code && t(failureCodeToMessage(code).key);
+  const redoableCodes = new Map(redoable.map(({ path, code }) => [path, code]));
 
   return (
     <Dialog
@@ -40,7 +42,10 @@ export function AiRunSummaryDialog({
       })}
     >
       <DialogBody className="flex flex-col gap-3">
-        <FileGroup className="text-warning" files={redoablePaths.map((path) => ({ path }))}>
+        <FileGroup
+          className="text-warning"
+          files={redoablePaths.map((path) => ({ path, reason: reasonOf(redoableCodes.get(path)) }))}
+        >
           <TriangleAlert aria-hidden />
           {t('runSummary.redoableGroup', { count })}
         </FileGroup>

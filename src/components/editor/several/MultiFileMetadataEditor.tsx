@@ -60,8 +60,9 @@ export function MultiFileMetadataEditor({
   const copyToTitle = (overwrite: boolean) => {
     const { title, description } = form.unsaved;
     if (title !== undefined) {
-      // The title is about to be the same for all files.
-      if (overwrite || title === '') form.edit({ title: form.values.description });
+      // The title is about to be the same for all files, which their different descriptions cannot be.
+      if ((overwrite || title === '') && !form.mixed.has('description'))
+        form.edit({ title: form.values.description });
       return;
     }
     setFailure(undefined);

@@ -12,7 +12,6 @@ type Edits = Partial<WritableMetadata>;
 
 const EMPTY_FIELDS = toWritableMetadata(EMPTY_METADATA);
 const FIELDS = Object.keys(EMPTY_FIELDS) as Field[];
-const TEXTS: ReadonlySet<string> = new Set(['title', 'description', 'category', 'category2', 'country']);
 
 interface Form {
   edits: Edits;
@@ -54,11 +53,10 @@ export function useEditForm(merged: MergedMetadata) {
   const sharedKeywords = merged.keywords === MIXED ? null : merged.keywords;
   const beforeOf = ({ edits, keywordsBefore }: Form) => (edits.keywords ? keywordsBefore : sharedKeywords);
 
-  /** Who takes back what was put over different values leaves the files their own. */
+  /** Who takes back the text or the list that was put over different ones leaves the files their own. */
   const isTakenBack = ([field, value]: [string, unknown]) =>
-    field === 'keywords'
-      ? !beforeOf(latest.current) && (value as string[]).length === 0
-      : TEXTS.has(field) && merged[field as Field] === MIXED && (value as string).trim() === '';
+    String(value).trim() === '' &&
+    (field === 'keywords' ? !beforeOf(latest.current) : merged[field as Field] === MIXED);
   const withChanges = (changes: Edits): Edits => {
     const others = Object.entries(latest.current.edits).filter(([field]) => !(field in changes));
     const changed = Object.entries(changes).filter((change) => !isTakenBack(change));
@@ -98,7 +96,11 @@ export function useEditForm(merged: MergedMetadata) {
     /** Forgets what was saved, and tells whether nothing was edited since. */
     settle(): boolean {
       const { edits, typedKeyword, keywordsBefore } = latest.current;
-      const since = Object.entries(edits).filter(([field, value]) => value !== sent.current[field as Field]);
+      // What was taken back meanwhile was written all the same, and is still to go.
+      const emptied = Object.keys(sent.current).map((field) => [field, EMPTY_FIELDS[field as Field]]);
+      const since = Object.entries({ ...Object.fromEntries(emptied), ...edits }).filter(
+        ([field, value]) => value !== sent.current[field as Field],
+      );
       change({ edits: Object.fromEntries(since), keywordsBefore: sent.current.keywords ?? keywordsBefore });
       return since.length === 0 && typedKeyword.trim() === '';
     },

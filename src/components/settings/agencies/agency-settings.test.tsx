@@ -68,6 +68,18 @@ it('tests a login only when the server has it, and keeps the password out of the
   expect(JSON.stringify({ ...localStorage })).not.toContain('hunter2');
 });
 
+it('stores a pasted name without its blanks, and a password as it is', async () => {
+  const put = vi.fn<Route>(() => ({}));
+  showCredentials({}, { '*': put });
+  const dreamstime = card('Dreamstime');
+  fireEvent.change(dreamstime.getByLabelText('Account number'), { target: { value: ' 7654321\u00a0' } });
+  fireEvent.change(dreamstime.getByLabelText('Password'), { target: { value: 'secret ' } });
+  fireEvent.click(dreamstime.getByText('Save Credentials'));
+  await waitFor(() =>
+    expect(put.mock.calls.map(([body]) => body)).toEqual([{ value: '7654321' }, { value: 'secret ' }]),
+  );
+});
+
 it.each<[string, string, Route, string]>([
   [
     'Adobe Stock',

@@ -1,5 +1,6 @@
 import { Fragment, type KeyboardEvent, type ReactElement, useState } from 'react';
 import { useTranslation } from 'react-i18next';
+import { isSensitiveKey } from '../../../../common/settings-defaults';
 import { useSettings } from '../../../lib/settings/settings';
 import { SecretInput } from '../../common/SecretInput';
 import { Button } from '../../ui/button';
@@ -37,7 +38,9 @@ export function useCredentialEdits(): CredentialEdits {
     edit: (key, text) => setEdits((earlier) => ({ ...earlier, [key]: text })),
     isUnsaved: Object.keys(edits).length > 0,
     async save() {
-      await Promise.all(Object.entries(edits).map(([key, text]) => updateSetting(key, text)));
+      // A name is often pasted, and nobody sees the blank that came along. A password may end with one.
+      const stored = (key: string, text: string) => (isSensitiveKey(key) ? text : text.trim());
+      await Promise.all(Object.entries(edits).map(([key, text]) => updateSetting(key, stored(key, text))));
       setEdits((now) => Object.fromEntries(Object.entries(now).filter(([key, text]) => edits[key] !== text)));
     },
   };

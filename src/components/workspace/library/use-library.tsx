@@ -4,8 +4,7 @@ import { useMetadataNews } from '../../../lib/files/metadata-news';
 import { useSubfolderInvalidation } from '../../../lib/folders/listing/folder-refresh';
 import { useWorkspaces, type Workspaces } from '../../../lib/folders/workspaces';
 import { useReleaseFolderMoves } from '../../../lib/releases/folder-moves';
-import { useCredentialNews } from '../../../lib/settings/credentials';
-import { useSettings } from '../../../lib/settings/settings';
+import { useSettingNews, useSettings } from '../../../lib/settings/settings';
 import { useLatest } from '../../../lib/view/use-latest';
 import { useLostTextNews } from '../../../processing/edits/lost-texts';
 import { type AdvancedSearch, useAdvancedSearch } from '../../search/advanced-search';
@@ -20,7 +19,7 @@ import { useMoveFilesPicker } from '../folders/moves/move-files-picker';
 import { useNewFolderScanQueue } from '../folders/scans/new-folder-scans';
 import { type SourceGuard, useSourceGuard } from '../folders/source-guard';
 import { type Navigation, useNavigation } from '../state/navigation';
-import { keepViewSaved } from '../state/screen-state';
+import { keepViewSaved, screen } from '../state/screen-state';
 import type { FolderMoveHandle } from '../tree/folder-moves';
 import { type OpenFolder, useOpenFolder } from './open-folder';
 import { QuestionDialog } from './QuestionDialog';
@@ -69,7 +68,7 @@ export function useLibrary({ isTouchLayout = false } = {}): Library {
   useReleaseFolderMoves();
   useMetadataNews();
   useLostTextNews();
-  useCredentialNews();
+  useSettingNews();
   useSubfolderInvalidation();
 
   const { workspaces, removeWorkspace, reorderWorkspaces, checkAccessibility } = useWorkspaces();
@@ -87,10 +86,14 @@ export function useLibrary({ isTouchLayout = false } = {}): Library {
 
   const search = useAdvancedSearch({ workspaces, folderFlags: folderTypes.flags.data });
   const { searchFor, addFolderToSearch } = useSearchActions(search);
+  const refreshShownHits = () => {
+    // Out of view they are only marked as old: a search may find the whole library.
+    if (screen.get().leftTab === 'search') search.refreshSoon();
+  };
 
   const actions = useScreenActions({ rescan: folder.rescan, onReplaced: search.refreshSoon });
   const refresh = () => void actions.refreshFolder();
-  const { moveFiles, dialog: moveFilesDialog } = useMoveFilesPicker(workspaces, search.refreshSoon);
+  const { moveFiles, dialog: moveFilesDialog } = useMoveFilesPicker(workspaces, refreshShownHits);
   const { fileActions, dialogs: fileDialogs } = useFileActions(
     {
       blockAction,
@@ -98,7 +101,7 @@ export function useLibrary({ isTouchLayout = false } = {}): Library {
       pasteFiles: () => void actions.pasteFiles(),
       refreshFolder: refresh,
       forceRescanFolder: () => void actions.forceRescanFolder(),
-      onRenamed: search.refreshSoon,
+      onRenamed: refreshShownHits,
     },
     isTouchLayout,
   );

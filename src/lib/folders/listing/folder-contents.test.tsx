@@ -68,7 +68,7 @@ it('after any other failure the last listing stays on screen', async () => {
   await waitFor(() => expect(result.current.isLoading).toBe(false));
   answer = () => refuse(404, 'Folder not found');
   await act(() => vi.advanceTimersByTimeAsync(15_000));
-  expect(result.current.error?.message).toMatch(/^Failed to load folder: /);
+  expect(result.current.error?.message).toBe('Failed to load folder: Folder not found');
   expect(result.current.data?.files).toHaveLength(1);
 });
 

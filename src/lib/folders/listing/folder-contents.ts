@@ -1,6 +1,7 @@
 import { queryOptions, useQuery } from '@tanstack/react-query';
 import { useState } from 'react';
 import type { FolderContents } from '../../../../common/library/records';
+import { ServerError } from '../../client/api';
 import { folderContentsKey } from '../../client/queries';
 import { fetchSignedIn } from '../../client/sign-in';
 import { parseJson } from '../../client/text-lines';
@@ -107,7 +108,8 @@ async function fetchFolderContents(
   if (unavailable) throw unavailable;
   if (status === 404 && codeOf(body) === 'folders.notFound') throw new FolderNotFoundError(folder);
   // HTTP/2 has no status texts.
-  throw new Error(`Failed to load folder: ${statusText || status}`);
+  const { message } = new ServerError({ ok: false, status, body }, statusText || String(status));
+  throw new Error(`Failed to load folder: ${message}`);
 }
 
 function codeOf(body: unknown): unknown {

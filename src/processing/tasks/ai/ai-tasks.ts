@@ -28,6 +28,7 @@ import {
   recordFailure,
   recordUnprocessed,
   summarizeAiRun,
+  withoutFiles,
 } from './run-summary';
 
 /** An AI task is one batch of the server. The page reads the stream of one batch at a time. */
@@ -241,6 +242,8 @@ function completeFile(batch: Batch, { currentFile: path, result, metadataComplet
   const now = Date.now();
   const duration = now - (batch.fileStarts.get(path) ?? now);
   batch.completed.add(path);
+  const { aiRunSummary } = taskStore.get();
+  if (aiRunSummary) taskStore.set({ aiRunSummary: withoutFiles(aiRunSummary, new Set([path])) });
   if (duration > REPLAYED_MS) batch.durations = [...batch.durations, duration].slice(-TIMED_FILES);
   const { durations, completed, startedAt } = batch;
   const name = fileNameOf(path);

@@ -49,19 +49,32 @@ export function summarizeAiRun(record: AiRunFailures, total: number): AiRunSumma
   return { redoable, contentErrors, stopReason, total, redoablePaths };
 }
 
+/** Files that were tried again since, perhaps from another page, are told of anew if at all. Null when none is left. */
+export function withoutFiles<Summary extends AiRunSummary>(
+  summary: Summary,
+  paths: ReadonlySet<string>,
+): Summary | null {
+  const isLeft = ({ path }: AiFailure) => !paths.has(path);
+  const redoable = summary.redoable.filter(isLeft);
+  const contentErrors = summary.contentErrors.filter(isLeft);
+  const left = redoable.length + contentErrors.length;
+  const gone = summary.redoable.length + summary.contentErrors.length - left;
+  if (gone === 0) return summary;
+  if (left === 0) return null;
+  const redoablePaths = summary.redoablePaths.filter((path) => !paths.has(path));
+  return { ...summary, redoable, contentErrors, redoablePaths, total: summary.total - gone };
+}
+
 /** Auto makes a run of each photo, and what nobody has read yet must not give way to the next one. */
 export function joinSummaries(unread: AiRunSummary | null, next: AiRunSummary): AiRunSummary {
-  if (!unread) return next;
   const again = new Set([...next.redoable, ...next.contentErrors].map(({ path }) => path));
-  const isLeft = ({ path }: AiFailure) => !again.has(path);
-  const redoable = [...unread.redoable.filter(isLeft), ...next.redoable];
-  const contentErrors = [...unread.contentErrors.filter(isLeft), ...next.contentErrors];
-  const repeated = [...unread.redoable, ...unread.contentErrors].filter((failure) => !isLeft(failure)).length;
+  const left = unread && withoutFiles(unread, again);
+  if (!left) return next;
   return {
-    redoable,
-    contentErrors,
-    stopReason: next.stopReason ?? unread.stopReason,
-    total: unread.total + next.total - repeated,
-    redoablePaths: [...new Set(redoable.map(({ path }) => path))],
+    redoable: [...left.redoable, ...next.redoable],
+    contentErrors: [...left.contentErrors, ...next.contentErrors],
+    stopReason: next.stopReason ?? left.stopReason,
+    total: left.total + next.total,
+    redoablePaths: [...left.redoablePaths, ...next.redoablePaths],
   };
 }

@@ -87,6 +87,8 @@ async function buildPrograms() {
       'server/index.ts',
       'desktop/main.ts',
       'server/services/metadata/embedded/drafts/draft-maker.ts',
+      // For tools/start.mjs.
+      'server/services/storage/single-instance.ts',
     ],
     outbase: '.',
     outdir: 'dist',

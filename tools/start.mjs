@@ -4,14 +4,32 @@ import { isReady } from './build.mjs';
 import { root, run } from './prepare.mjs';
 import { threadPool } from './thread-pool.mjs';
 
-// In a process of its own, so that the tools of the build do not stay in memory while the window is open.
-if (!isReady()) run(process.execPath, ['tools/build.mjs'], { shell: false });
+if (!isReady()) {
+  const running = await describeRunning();
+  if (running) {
+    console.log(`${running}\nIt has been updated since it was started. Close it, then start it again.`);
+    process.exit();
+  }
+  // In a process of its own, so that the tools of the build do not stay in memory while the window is open.
+  run(process.execPath, ['tools/build.mjs'], { shell: false });
+}
 
 // The page can ask for a restart. The next program starts when the one before it has left its port and its files.
 let outcome;
 do outcome = await runShell();
 while (outcome.isRestart);
 process.exit(outcome.code ?? 1);
+
+/**
+ * The build would take away the files of a program that is running, which loads many of them only when it needs them.
+ * The last build knows how to find it.
+ * @returns {Promise<string | undefined>}
+ */
+async function describeRunning() {
+  const module = new URL('../dist/server/services/storage/single-instance.js', import.meta.url).href;
+  const lastBuild = await import(module).catch(() => undefined);
+  return lastBuild?.describeRunning();
+}
 
 function runShell() {
   const shell = fork(join(root, 'dist/desktop/main.js'), {

@@ -1,9 +1,19 @@
 import { type ChildProcess, spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { chmodSync, existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import {
+  chmodSync,
+  cpSync,
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readFileSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs';
 import { connect as connectTcp } from 'node:net';
 import { tmpdir } from 'node:os';
-import { delimiter, join } from 'node:path';
+import { delimiter, join, resolve } from 'node:path';
 import puppeteer, { type Browser, type Page } from 'puppeteer-core';
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest';
 import { findChrome, launchChrome } from '../../server/lib/chrome';
@@ -50,6 +60,10 @@ describe.skipIf(process.platform === 'win32')('the desktop program', () => {
     const second = start();
     expect(await ended(second)).toBe(0);
     expect(second.output()).toContain('already running');
+    // An update must wait, for it would replace the files of the program at work.
+    const updated = start({}, updatedCopy());
+    expect(await ended(updated)).toBe(0);
+    expect(updated.output()).toMatch(/already running.*\n.*Close it, then start it again\.\n$/);
     // Nor does a server without a window work on the same library.
     const server = start({}, 'dist/server/index.js');
     expect(await ended(server)).toBe(1);
@@ -120,7 +134,7 @@ describe.skipIf(process.platform === 'win32')('the desktop program', () => {
         mkdirSync(join(home, 'corvalo'));
         writeFileSync(join(home, 'corvalo/microstock.db'), 'no database '.repeat(100));
       },
-      'microstock.db\n\nPut back a copy from a backup',
+      'then put back a copy from a backup',
     ],
   ])('says what to do %s', async (_, env, prepare, advice) => {
     prepare();
@@ -188,6 +202,16 @@ function start(env: NodeJS.ProcessEnv = {}, file = 'tools/start.mjs'): Program {
   const closed = new Promise<number | null>((resolve) => program.once('close', resolve));
   started.push(Object.assign(program, { output: () => output, closed }));
   return started.at(-1)!;
+}
+
+/** A folder with the same build that lacks the packages of its sources. Gives what starts it. */
+function updatedCopy(): string {
+  const copy = join(home, 'updated');
+  cpSync('tools', join(copy, 'tools'), { recursive: true });
+  for (const name of ['package.json', 'package-lock.json']) cpSync(name, join(copy, name));
+  symlinkSync(resolve('dist'), join(copy, 'dist'));
+  writeScript('npm', 'echo "npm $1"; exit 1');
+  return join(copy, 'tools/start.mjs');
 }
 
 function ended(program: Program, signal?: NodeJS.Signals): Promise<number | null> {

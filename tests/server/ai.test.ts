@@ -10,8 +10,10 @@ import { awaitConsent, getActiveBatchId, isBatchActive } from '../../server/ai/c
 import { fileLocksFree } from '../../server/lib/turns/file-lock';
 import { createJob, getActiveJobs, getStepsForJob } from '../../server/services/job-coordinator';
 import { getExifTool } from '../../server/services/media/exiftool-client';
+import { readMetadataGroup } from '../../server/services/metadata/embedded/embedded-import';
 import { listTasks } from '../../server/services/status-controller';
 import { addTask, claimTask, getTask } from '../../server/services/status-controller/queue/processing-queue';
+import { getDb } from '../../server/services/storage/database';
 import { getSetting } from '../../server/services/storage/settings';
 import { storeSettings } from '../memory-database';
 import { type ModelFault, type ModelServer, startModelServer } from '../stand-ins/models/model-server';
@@ -169,6 +171,20 @@ describe('a batch', () => {
     const frames = await runBatch(photos('a.jpg', 'b.jpg'));
     expect(story(frames).filter((line) => !/^(processing|batch_done)/.test(line))).toEqual(told);
     expect(model.chats()).toHaveLength(chats);
+  });
+
+  test.each([1, 2])('on %i server(s) asks nothing more once no text can be stored', async (count) => {
+    const second = await startModelServer();
+    onTestFinished(second.close);
+    const servers = [model, second].slice(0, count);
+    storeSettings({ aiApiUrl: servers.map(({ apiUrl }) => apiUrl).join(';') });
+    const files = photos('a.jpg', 'b.jpg', 'c.jpg', 'd.jpg');
+    await readMetadataGroup(files);
+    onTestFinished(() => void getDb().pragma('query_only = OFF'));
+    for (const { state } of servers) state.fault = () => void getDb().pragma('query_only = ON');
+    const frames = await runBatch(files);
+    expect(frames.flatMap(({ error }) => error ?? [])).toEqual(['attempt to write a readonly database']);
+    expect(servers.flatMap((server) => server.chats()).length).toBeLessThanOrEqual(count);
   });
 
   test('over several servers, only the one that refuses the key drops out', async () => {

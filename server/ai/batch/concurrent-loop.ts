@@ -7,6 +7,7 @@ import { FILE_LEFT_TEXT, failIfLeft, hasLeft } from '../../services/storage/move
 import { BATCH_HOLDER } from '../core/batch-state';
 import { AiRecognitionError } from '../core/errors';
 import { recognizeAndSaveOnce } from '../recognition/save';
+import { isIndexLost } from './recovery/lost-index';
 import { createPatience } from './recovery/patience';
 import { createTally, type OnProgress } from './tally';
 
@@ -14,7 +15,7 @@ import { createTally, type OnProgress } from './tally';
 const UNREACHABLE =
   /cannot connect|econnrefused|enotfound|eai_again|fetch failed|socket|network|getaddrinfo|timed out|timeout/i;
 
-/** Gives the count of recognised files. Fails when no server is left. */
+/** Gives the count of recognised files. Fails when no server is left, or nothing can be stored any more. */
 export async function recognizeBatchConcurrent(
   filePaths: readonly string[],
   onProgress: OnProgress,
@@ -57,6 +58,10 @@ export async function recognizeBatchConcurrent(
         return tally.complete(filePath, await ask(filePath, endpoint));
       } catch (error) {
         if (signal.aborted) return;
+        if (isIndexLost(error)) {
+          lastRefusal = errorText(error);
+          return healthy.clear();
+        }
         const isDown = isEndpointDown(error);
         if (isDown) healthy.delete(endpoint);
         const what = isDown ? `endpoint ${endpoint} down on ${name}` : `${name} failed on ${endpoint}`;

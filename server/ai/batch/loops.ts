@@ -8,12 +8,13 @@ import { recognizeAndSaveOnce } from '../recognition/save';
 import { isSinglePass } from '../recognition/tunables';
 import { recognizeBatchConcurrent } from './concurrent-loop';
 import { dispatchOllamaRecovery } from './recovery/dispatcher';
+import { isIndexLost } from './recovery/lost-index';
 import { createPatience } from './recovery/patience';
 import { createTally, type OnProgress } from './tally';
 
 /**
  * Recognises and saves the files, and gives the count of those that are done with. A stop is never told as the
- * failure of a file. `onProgress` must not fail.
+ * failure of a file. Fails when nothing can be stored any more. `onProgress` must not fail.
  */
 export async function recognizeBatch(
   filePaths: readonly string[],
@@ -61,6 +62,7 @@ async function recognizeInTurn(
       if (signal.aborted) return 'stopped';
       const message = errorText(err);
       debugError('ai', `[recognizeBatch] ✗ ${took()} — ${message}`);
+      if (isIndexLost(err)) throw err;
       const answer = await patience(err);
       // Without a code: the photo is not at fault, and is worth another try later.
       if (answer === 'refused') tally.tell('error', filePath, { error: message });

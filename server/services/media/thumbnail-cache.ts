@@ -82,6 +82,7 @@ const SAVE_INTERVAL_MS = 50;
 
 let unsaved: CacheEntry[] = [];
 let nextSave: Promise<void> | undefined;
+/** Not by the system's clock: people set that back. */
 let savedAt = 0;
 
 /**
@@ -102,9 +103,9 @@ export function saveCacheEntry(entry: CacheEntry): Promise<void> {
         } catch (error) {
           reject(error);
         }
-        savedAt = Date.now();
+        savedAt = performance.now();
       },
-      Math.max(0, savedAt + SAVE_INTERVAL_MS - Date.now()),
+      Math.max(0, savedAt + SAVE_INTERVAL_MS - performance.now()),
     );
   });
   return nextSave;

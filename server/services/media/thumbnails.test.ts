@@ -71,6 +71,14 @@ function isPlaceholder(path: string): Promise<boolean> {
 }
 
 describe('pictures', () => {
+  it('are stored at once after the clock was set back', async () => {
+    await generateThumbnail(await drawPhoto('before.jpg'));
+    const hourAgo = Date.now() - 3_600_000;
+    vi.spyOn(Date, 'now').mockReturnValue(hourAgo);
+    const made = generateThumbnail(await drawPhoto('after.jpg'));
+    await expect(made.finally(() => vi.mocked(Date.now).mockRestore())).resolves.toBeTruthy();
+  });
+
   it('come out upright, fit the wanted edge and are never enlarged', async () => {
     const turned = await drawPhoto('turned.jpg', 600, 300, 6);
     expect(await sizeOf(await generateThumbnail(turned))).toEqual([128, 256]);

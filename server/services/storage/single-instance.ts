@@ -17,6 +17,8 @@ type OnSecondStart = () => Promise<SecondStartAnswer | undefined>;
 type Instance = { isFirst: true } | { isFirst: false; answer: SecondStartAnswer };
 
 const ANSWER_TIMEOUT_MS = 15_000;
+const SILENT =
+  'Corvalo is already running but does not answer. End it (or restart the computer), then start it again.';
 
 let ownClaim: Promise<Instance> | undefined;
 
@@ -39,6 +41,22 @@ export function describeFirst(answer: SecondStartAnswer): string {
 }
 
 /**
+ * For who is about to replace the files of the program. Brings the one that works in the data folder to the front, and
+ * waits for one that is ending. Nothing when there is none.
+ */
+export async function describeRunning(): Promise<string | undefined> {
+  const address = socketAddress(getAppDataDir());
+  const giveUpAt = Date.now() + ANSWER_TIMEOUT_MS;
+  while (Date.now() < giveUpAt) {
+    const answer = await askFirst(address, giveUpAt - Date.now());
+    if (answer === undefined) return undefined;
+    if (answer) return describeFirst(answer as SecondStartAnswer);
+    await sleep(100);
+  }
+  return SILENT;
+}
+
+/**
  * Two programs on one library would disturb each other. The first one listens in the data folder until its
  * process ends; a second one finds it there and asks it to come to the front. `onSecondStart` answers nothing
  * while the program is ending, and the second start then waits to take its place.
@@ -55,9 +73,7 @@ export async function claimInstance(dataDir: string, onSecondStart: OnSecondStar
     // When nobody listens, the place is free; otherwise the first one is about to end.
     await sleep(answer === undefined ? 1 : 100);
   }
-  throw new Error(
-    'Corvalo is already running but does not answer. End it (or restart the computer), then start it again.',
-  );
+  throw new Error(SILENT);
 }
 
 const TAKE_OVER_MS = 1000;

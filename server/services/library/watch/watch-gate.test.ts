@@ -69,6 +69,13 @@ test.each<[string, () => Promise<SourceState>, () => boolean | Promise<boolean>]
   },
 );
 
+test('a root is checked again in time when the clock is set back meanwhile', async () => {
+  requestWatch('k', '/r', () => true);
+  await pass(0);
+  vi.setSystemTime(Date.now() - 3_600_000);
+  expect(await nextProbe()).toBe(5);
+});
+
 test('a root that was cancelled is never attached, even when it was requested again meanwhile', async () => {
   const answerFirst = heldProbe();
   const answerSecond = heldProbe();

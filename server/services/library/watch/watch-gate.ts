@@ -74,7 +74,7 @@ export function requestWatch(
     }
     log(`seed could not run (${skips} in a row)`, delay, root);
   }
-  const entry: PendingRoot = { root, attach, failures, dueAt: Date.now() + delay, checking: false };
+  const entry: PendingRoot = { root, attach, failures, dueAt: performance.now() + delay, checking: false };
   pending.set(rootKey, entry);
   if (delay === 0) void check(rootKey, entry);
   arm();
@@ -121,7 +121,7 @@ async function check(rootKey: string, entry: PendingRoot): Promise<void> {
   } else {
     entry.failures += 1;
     const delay = delayAfter(entry.failures);
-    entry.dueAt = Date.now() + delay;
+    entry.dueAt = performance.now() + delay;
     log(`not watched (${state === 'ok' ? 'watch failed' : `source ${state}`})`, delay, entry.root);
   }
   arm();
@@ -141,11 +141,11 @@ function arm(): void {
   timer = undefined;
   const dueTimes = [...pending.values()].filter((entry) => !entry.checking).map((entry) => entry.dueAt);
   if (dueTimes.length === 0) return;
-  timer = setTimeout(checkDueRoots, Math.max(0, Math.min(...dueTimes) - Date.now())).unref();
+  timer = setTimeout(checkDueRoots, Math.max(0, Math.min(...dueTimes) - performance.now())).unref();
 }
 
 function checkDueRoots(): void {
-  const now = Date.now();
+  const now = performance.now();
   for (const [rootKey, entry] of [...pending]) {
     if (!entry.checking && entry.dueAt <= now) void check(rootKey, entry);
   }

@@ -90,6 +90,15 @@ it('keeps an edit through every start while the disk is full, and brings it alon
   expect(busEmit).not.toHaveBeenCalled();
 });
 
+it('goes on by itself when the index has room again', async () => {
+  const path = await picture('index.jpg');
+  const full = Object.assign(new Error('database or disk is full'), { code: 'SQLITE_FULL' });
+  vi.spyOn(getExifTool(), 'write').mockRejectedValueOnce(full);
+  save([path], { title: 'Room' });
+  await until(() => expect([waiting(), vi.mocked(busEmit).mock.calls]).toEqual([[], []]));
+  expect(await titleIn(path)).toBe('Room');
+});
+
 it('goes on by itself when the drive is back', async () => {
   const drive = join(folder, 'drive');
   mkdirSync(drive);

@@ -6,7 +6,7 @@ import { checkSourceFor } from '../../sources/source-probe';
 
 /** No room, a drive that is away, a file or an index in use, a computer that is short of something. */
 const PASSING_CODES =
-  /^E(NOSPC|DQUOT|NOENT|NOTDIR|IO|NODEV|NXIO|STALE|NOTCONN|HOST\w+|NET\w+|CONN\w+|TIMEDOUT|BUSY|AGAIN|[MN]FILE|NOMEM)$|^SQLITE_BUSY/;
+  /^E(NOSPC|DQUOT|NOENT|NOTDIR|IO|NODEV|NXIO|STALE|NOTCONN|HOST\w+|NET\w+|CONN\w+|TIMEDOUT|BUSY|AGAIN|[MN]FILE|NOMEM)$|^SQLITE_(BUSY|FULL)/;
 /** Ours, and those of a client that was ended with the program. */
 const PASSING_TEXTS = /file_in_use|is ending|has ended/;
 

@@ -3,7 +3,7 @@
  * place of the old one, so the creation time alone would hand the AI every photo whose title somebody just typed.
  */
 import { existsSync, type Stats } from 'node:fs';
-import { stat } from 'node:fs/promises';
+import { open, stat } from 'node:fs/promises';
 import type { ImageMetadata } from '../../../common/library/records';
 import { inParallel } from '../../lib/turns/in-parallel';
 import { readMetadataToEdit } from '../../services/metadata/embedded/embedded-import';
@@ -23,11 +23,14 @@ export interface Arrivals {
 
 /** File systems stamp by a coarser clock, which lags by a few milliseconds. */
 const CLOCK_LAG_MS = 20;
-const STATS_AT_ONCE = 16;
+/** Node looks at eight files at once, or more: the grid must not wait for a slow drive. */
+const STATS_AT_ONCE = 4;
 
 /** `onArrival` hears of each new file once, when it has been left alone for `quietMs`. */
 export function trackArrivals(quietMs: number, onArrival: (path: string) => void): Arrivals {
   const startedAt = Date.now() - CLOCK_LAG_MS;
+  /** Of the clock that nobody sets. */
+  const clockAhead = Date.now() - performance.now();
   // All by the path in lower case.
   const processedPaths = new Set<string>();
   /** Pending files that were seen to be perhaps old. */
@@ -56,11 +59,12 @@ export function trackArrivals(quietMs: number, onArrival: (path: string) => void
   }
 
   /**
-   * Some file systems know no creation time. On a Mac a copy has that of its original, and on Windows what comes from
-   * a memory card may have it.
+   * Some file systems know no creation time. On a Mac a copy has that of its original, and on Windows what comes from a
+   * memory card may have it. After the clock was set back, all that is new would look old.
    */
   function isSurelyOld({ birthtimeMs }: Stats): boolean {
-    return birthtimeMs < startedAt && birthtimeMs > 0 && process.platform === 'linux';
+    const setBackMs = Math.max(0, clockAhead - (Date.now() - performance.now()));
+    return process.platform === 'linux' && birthtimeMs > 0 && birthtimeMs < startedAt - setBackMs;
   }
 
   function isOld(path: string, stats: Stats): boolean {
@@ -91,24 +95,32 @@ export function trackArrivals(quietMs: number, onArrival: (path: string) => void
   /** Whether the file that lies there is met for the first time, and may have been made after the start. */
   function meet(path: string, stats: Stats): boolean {
     const isNew = !isOld(path, stats);
-    if (!isSurelyOld(stats)) identities.add(identityOf(stats));
+    identities.add(identityOf(stats));
     return isNew;
+  }
+
+  function isBeingCopied(path: string): Promise<boolean> {
+    reading = reading.then(() => isLocked(path));
+    return reading;
   }
 
   async function examine(key: string, path: string): Promise<void> {
     pendingFiles.delete(key);
     await listing;
+    const isUnfinished = await isBeingCopied(path);
     const stats = await statOf(path);
     // It may have been written to again meanwhile, and its turn comes once more.
     if (!stats || isClosed || pendingFiles.has(key)) return;
-    // Its texts follow at the end of the move.
-    if (isHeld(path)) return noteChange(path);
+    // The texts of a file that is being moved follow at the end.
+    if (isUnfinished || isHeld(path)) return noteChange(path);
     const isNew = meet(path, stats) && !processedPaths.has(key);
     processedPaths.add(key);
     const isDoubtful = doubtfulPaths.delete(key) || isPerhapsOld(path, stats);
-    if (!isNew || (isDoubtful && (await bringsTexts(path))) || isClosed) return;
+    if (!isNew) return;
+    // Before the wait, in which another program may rename it.
     handedOver.set(identityOf(stats), { path, mark: moveMark(path) });
-    onArrival(path);
+    if (isDoubtful && (await bringsTexts(path))) handedOver.delete(identityOf(stats));
+    else if (!isClosed) onArrival(path);
   }
 
   function noteChange(changed: string): void {
@@ -146,13 +158,25 @@ export function trackArrivals(quietMs: number, onArrival: (path: string) => void
   };
 }
 
-/** A description alone may be the camera's: many write their name or the file's there. */
-function hasTexts(metadata: ImageMetadata | null): boolean {
-  return Boolean(metadata?.title || metadata?.keywords.length);
+/** Many cameras describe each photo themselves, by their name, the file's or the time. */
+const CAMERA_DESCRIPTION = /^[!-~]*( [!-~]+){0,5}$/;
+
+function hasTexts({ title, description, keywords }: ImageMetadata): boolean {
+  return Boolean(title || keywords.length > 0 || !CAMERA_DESCRIPTION.test(description));
 }
 
 function identityOf({ dev, ino, birthtimeMs, mtimeMs, size }: Stats): string {
   return `${dev}:${ino}:${birthtimeMs || mtimeMs}:${size}`;
+}
+
+/** Windows is silent between the first and the last byte of a copy, and lets nobody read the file meanwhile. */
+async function isLocked(path: string): Promise<boolean> {
+  try {
+    await (await open(path)).close();
+    return false;
+  } catch (error) {
+    return (error as NodeJS.ErrnoException).code === 'EBUSY';
+  }
 }
 
 function statOf(path: string): Promise<Stats | undefined> {

@@ -34,12 +34,18 @@ vi.mock('../../services/job-coordinator', () => ({
 
 /** Every look at a file so far, for a test that must act after one. */
 const looks = vi.hoisted((): Promise<Stats>[] => []);
+/** The paths of files that nobody may read. */
+const locked = vi.hoisted(() => new Set<unknown>());
 /** What files have for their creation time, where that is not the real one. */
 const drive = vi.hoisted((): { birthtimeMs?: number } => ({}));
 vi.mock('node:fs/promises', async (original) => {
   const files = await original<typeof import('node:fs/promises')>();
   const stat = async (path: string) => Object.assign(await files.stat(path), drive);
-  return { ...files, stat: (path: string) => looks[looks.push(stat(path)) - 1] };
+  const open: typeof files.open = async (path, ...more) => {
+    if (locked.has(path)) throw Object.assign(new Error('in use'), { code: 'EBUSY' });
+    return files.open(path, ...more);
+  };
+  return { ...files, open, stat: (path: string) => looks[looks.push(stat(path)) - 1] };
 });
 
 const eventually = <T>(look: () => T) => expect.poll(look);
@@ -80,9 +86,6 @@ async function writeDescribed(name: string): Promise<string> {
   return path;
 }
 
-/** Only Linux tells by its age that one without texts was not just copied. */
-const writeOld = async (name: string) => (process.platform === 'linux' ? write(name) : writeDescribed(name));
-
 /** As metadata is saved: a new file takes the place of the old one. */
 const saveAgain = (name: string) => renameSync(write('.draft'), join(root, name));
 
@@ -108,7 +111,7 @@ async function arrives(name: string): Promise<void> {
 
 test('only new media are taken, and each once, however often they are saved or renamed', async () => {
   write('old.jpg');
-  const outside = await writeOld('../outside.jpg');
+  const outside = await writeDescribed('../outside.jpg');
   await sleep(100);
   await watch();
   saveAgain('old.jpg');
@@ -132,7 +135,9 @@ test('what the user moves or copies here in this program keeps its texts, howeve
   const bare = write('../bare.jpg');
   await watch();
   for (const path of [...described, bare]) saveAgain(relative(root, path));
-  for (const path of described) saveMetadataCache(path, 1, { ...emptyMetadata(), title: 'By hand' });
+  const texts = [{ title: 'By hand' }, { description: 'Fishing boats on the beach of Hastings at dawn' }];
+  for (const [at, path] of described.entries())
+    saveMetadataCache(path, 1, { ...emptyMetadata(), ...texts[at] });
   // Many cameras write such a one into each photo.
   saveMetadataCache(bare, 1, { ...emptyMetadata(), description: 'DCIM/100MEDIA/DJI_0001.JPG' });
   addWorkspace(dirname(root));
@@ -147,6 +152,16 @@ test('what the user moves or copies here in this program keeps its texts, howeve
   await arrives('Shoot/new.jpg');
   await eventually(taken).toContain('bare.jpg');
   expect(taken()).toHaveLength(2);
+});
+
+test('a copy keeps its texts on a drive whose clock is ahead', async () => {
+  addWorkspace(dirname(root));
+  const photo = await writeDescribed('../photo.jpg');
+  await watch();
+  drive.birthtimeMs = Date.now() + 2000;
+  await copyFiles([photo], root);
+  await arrives('new.jpg');
+  expect(taken()).toEqual(['new.jpg']);
 });
 
 test('a photo that another program renames before its texts have come is taken once more', async () => {
@@ -165,36 +180,66 @@ test('a photo that another program renames before its texts have come is taken o
 test.each([
   ['knows no creation time', process.platform, 0],
   ['gives copies that of their originals', 'darwin', 1e12],
-] as const)(
-  'new photos are taken, and no old ones, from a drive that %s',
-  async (_, platform, birthtimeMs) => {
-    vi.spyOn(process, 'platform', 'get').mockReturnValue(platform);
-    drive.birthtimeMs = birthtimeMs;
-    for (const name of ['renamed.jpg', 'edited.jpg']) write(name);
-    const arrived: string[] = [];
-    const arrivals = trackArrivals(20, (path) => arrived.push(relative(root, path)));
-    await arrivals.noteContents(root);
-    const come = (...names: string[]) => {
-      for (const name of names) arrivals.noteChange(join(root, name));
-    };
+] as const)('new photos are taken, and no old ones, from a drive that %s', async (_, system, birthtimeMs) => {
+  vi.spyOn(process, 'platform', 'get').mockReturnValue(system);
+  drive.birthtimeMs = birthtimeMs;
+  for (const name of ['renamed.jpg', 'edited.jpg']) write(name);
+  const arrived: string[] = [];
+  const arrivals = trackArrivals(20, (path) => arrived.push(relative(root, path)));
+  await arrivals.noteContents(root);
+  const come = (...names: string[]) => {
+    for (const name of names) arrivals.noteChange(join(root, name));
+  };
 
-    renameSync(join(root, 'renamed.jpg'), join(root, 'old.jpg'));
-    saveAgain('edited.jpg');
-    await writeDescribed('described.jpg');
-    write('new.jpg');
-    come('old.jpg', 'edited.jpg', 'described.jpg', 'new.jpg');
-    await eventually(() => arrived).toContain('new.jpg');
+  renameSync(join(root, 'renamed.jpg'), join(root, 'old.jpg'));
+  saveAgain('edited.jpg');
+  await writeDescribed('described.jpg');
+  write('new.jpg');
+  come('old.jpg', 'edited.jpg', 'described.jpg', 'new.jpg');
+  await eventually(() => arrived).toContain('new.jpg');
 
-    await writeDescribed('new.jpg');
-    come('new.jpg');
-    await Promise.all(looks);
-    renameSync(join(root, 'new.jpg'), join(root, 'known.jpg'));
-    write('last.jpg');
-    come('known.jpg', 'last.jpg');
-    await eventually(() => arrived).toContain('last.jpg');
-    expect(arrived).toEqual(['new.jpg', 'last.jpg']);
+  await writeDescribed('new.jpg');
+  come('new.jpg');
+  await Promise.all(looks);
+  renameSync(join(root, 'new.jpg'), join(root, 'known.jpg'));
+  write('last.jpg');
+  come('known.jpg', 'last.jpg');
+  await eventually(() => arrived).toContain('last.jpg');
+  expect(arrived).toEqual(['new.jpg', 'last.jpg']);
+});
+
+test.runIf(process.platform === 'linux')(
+  'the creation time tells old photos that are moved in, unless the clock was set back',
+  async () => {
+    const path = write('photo.jpg');
+    await sleep(100);
+    const arrived = vi.fn();
+    const arrivals = trackArrivals(20, arrived);
+    arrivals.noteChange(path);
+    await eventually(() => looks.length).toBeGreaterThan(1);
+    await sleep(50);
+    expect(arrived).not.toHaveBeenCalled();
+
+    drive.birthtimeMs = Date.now() - 3_600_000;
+    const now = Date.now;
+    vi.spyOn(Date, 'now').mockImplementation(() => now() - 3_600_000);
+    arrivals.noteChange(write('new.jpg'));
+    await eventually(() => arrived.mock.calls).toEqual([[join(root, 'new.jpg')]]);
   },
 );
+
+test('a photo that another program renames while those before it are read is taken', async () => {
+  drive.birthtimeMs = 0;
+  const arrived: string[] = [];
+  const come = (name: string) => arrivals.noteChange(join(root, name));
+  const arrivals = trackArrivals(20, (path) => {
+    if (arrived.push(relative(root, path)) > 1) return;
+    renameSync(join(root, 'c.jpg'), join(root, 'd.jpg'));
+    come('d.jpg');
+  });
+  for (const name of ['a.jpg', 'b.jpg', 'c.jpg']) come(relative(root, write(name)));
+  await eventually(() => arrived).toContain('d.jpg');
+});
 
 test('a copy that stalls is taken only after its end, under the name that was first reported', async () => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
@@ -212,8 +257,20 @@ test('a copy that stalls is taken only after its end, under the name that was fi
   await eventually(() => arrived.mock.calls).toEqual([[path]]);
 });
 
+test('a clip that Windows is still copying is taken only after its end', async () => {
+  await watch();
+  const clip = join(root, 'clip.mp4');
+  locked.add(clip);
+  write('clip.mp4');
+  await arrives('a.jpg');
+  await sleep(200);
+  expect(taken()).toEqual(['a.jpg']);
+  locked.clear();
+  await eventually(taken).toEqual(['a.jpg', 'clip.mp4']);
+});
+
 test('an old photo that is moved in and saved within the quiet time is not taken', async () => {
-  const moved = await writeOld('moved.jpg');
+  const moved = await writeDescribed('moved.jpg');
   await sleep(100);
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
   const arrived = vi.fn();
@@ -258,7 +315,7 @@ test('a folder that was away is watched again', async () => {
 
 test('what came while the watch was broken off is taken afterwards, and nothing else', async () => {
   write('old.jpg');
-  const outside = await writeOld('../outside.jpg');
+  const outside = await writeDescribed('../outside.jpg');
   await sleep(100);
   const { events } = await watch();
   await arrives('first.jpg');

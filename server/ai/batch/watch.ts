@@ -15,6 +15,8 @@ export const STABILITY_DELAY_MS = 5000;
 
 /** A whole shoot may arrive at once, and each look for what is open takes as long for one job as for many. */
 const JOBS_PER_TURN = 50;
+/** Its files come one soon after the other. */
+const GATHER_MS = 100;
 
 type Tell = (event: WatchEvent) => void;
 
@@ -148,7 +150,7 @@ function dispatchToCoordinator(watch: AiWatch, path: string): void {
   attempt(`No job for ${path}`, () => {
     if (isExcludedFromWatch(path)) return;
     tellAll(watch, { type: 'watch:file-detected', ...about(path) });
-    if (watch.waiting.push(path) === 1) setImmediate(createWaitingJobs, watch);
+    if (watch.waiting.push(path) === 1) setTimeout(createWaitingJobs, GATHER_MS, watch);
   });
 }
 

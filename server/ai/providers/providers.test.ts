@@ -136,6 +136,7 @@ test('the pair that taught longest ago is forgotten first', () => {
 /** How OpenAI, Google, Anthropic, Groq, Mistral, Together and OpenRouter say it. */
 test.each<[number, string, string?]>([
   [404, 'The model `m` does not exist or you do not have access to it.', 'model_not_found'],
+  [403, 'Project `p` does not have access to model `m`', 'model_not_found'],
   [404, 'models/m is not found for API version v1main, or is not supported for generateContent.'],
   [404, 'model: m', 'not_found_error'],
   [400, 'The model `m` has been decommissioned and is no longer supported.', 'model_decommissioned'],

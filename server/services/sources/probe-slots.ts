@@ -9,7 +9,7 @@ const MAX_SUSPECT_STATS = 1;
 
 interface ProbeSlots {
   /**
-   * True once the slot is taken, false when none came free before `deadline` (epoch milliseconds).
+   * True once the slot is taken, false when none came free before `deadline` (by `performance.now`).
    * `onGrant` runs at the very moment of the grant.
    */
   acquireSlot(deadline: number, suspect: boolean, onGrant: () => void): Promise<boolean>;
@@ -54,7 +54,7 @@ export function createProbeSlots(): ProbeSlots {
           slotWaiters.delete(waiter);
           resolve(false);
         };
-        const timer = setTimeout(giveUp, Math.max(0, deadline - Date.now())).unref();
+        const timer = setTimeout(giveUp, Math.max(0, deadline - performance.now())).unref();
         slotWaiters.add(waiter);
       });
     },

@@ -118,7 +118,7 @@ export function createSourceProbe({ platform, readAttributes, kinds }: ProbeEnvi
 
   function record(key: string, state: SourceState): void {
     lastState.set(key, state);
-    if (state === 'ok') okAt.set(key, Date.now());
+    if (state === 'ok') okAt.set(key, performance.now());
     else okAt.delete(key);
   }
 
@@ -130,7 +130,7 @@ export function createSourceProbe({ platform, readAttributes, kinds }: ProbeEnvi
   function startRun(key: string, root: string): Run {
     const kind = kinds.driveKindOf(root);
     const run: Run = {
-      startedAt: Date.now(),
+      startedAt: performance.now(),
       kind,
       statStarted: false,
       timedOut: false,
@@ -166,7 +166,7 @@ export function createSourceProbe({ platform, readAttributes, kinds }: ProbeEnvi
   }
 
   const isRecentlyOk = (key: string) =>
-    Date.now() - (okAt.get(key) ?? Number.NEGATIVE_INFINITY) < OK_REUSE_MS;
+    performance.now() - (okAt.get(key) ?? Number.NEGATIVE_INFINITY) < OK_REUSE_MS;
 
   return {
     lastKnownState: (root) => lastState.get(sourceKey(root)),
@@ -192,7 +192,7 @@ export function createSourceProbe({ platform, readAttributes, kinds }: ProbeEnvi
 
 /** What the promise gives, or "late" when it has given nothing by the deadline. */
 async function before<Outcome>(deadline: number, promise: Promise<Outcome>): Promise<Outcome | 'late'> {
-  const waited = await within(deadline - Date.now(), promise);
+  const waited = await within(deadline - performance.now(), promise);
   return waited.outcome === 'done' ? waited.value : 'late';
 }
 

@@ -79,6 +79,8 @@ test('missing files in a workspace that was just seen start no further look', as
   await vi.advanceTimersByTimeAsync(1500);
   noteSourceReadFailure('/b/2.jpg');
   expect(probe).toHaveBeenCalledTimes(1);
+  // As people do. It must not hold the next look up.
+  vi.setSystemTime(Date.now() - 3_600_000);
   await vi.advanceTimersByTimeAsync(1000);
   noteSourceReadFailure('/b/3.jpg');
   expect(probe).toHaveBeenCalledTimes(2);

@@ -41,9 +41,9 @@ export function noteSourceReadFailure(target: string): void {
   if (root === undefined) return;
   const key = sourceKey(root);
   if (pendingRechecks.has(key)) return;
-  if (Date.now() - (okRecheckAt.get(key) ?? Number.NEGATIVE_INFINITY) < RECHECK_OK_WINDOW_MS) return;
+  if (performance.now() - (okRecheckAt.get(key) ?? Number.NEGATIVE_INFINITY) < RECHECK_OK_WINDOW_MS) return;
   const recheck = probeSourceRoot(root, { fresh: true }).then((state) => {
-    if (state === 'ok') okRecheckAt.set(key, Date.now());
+    if (state === 'ok') okRecheckAt.set(key, performance.now());
     pendingRechecks.delete(key);
     return state;
   });

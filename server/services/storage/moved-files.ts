@@ -25,6 +25,8 @@ interface Departure {
 
 /** For a page that asks by a name which a run has just changed. */
 const KEPT_MS = 3_600_000;
+/** Network drives stamp files by their own clocks, and Windows by one that is a little ahead of this program's. */
+const CLOCKS_DIFFER_MS = 60_000;
 
 /** Of files and folders, by the key of the path that they left. */
 const departures = new Map<string, Departure[]>();
@@ -123,7 +125,8 @@ export function recentMoves(): { from: string; to: string }[] {
  */
 export function cameFromLibrary(path: string, madeMs: number): boolean {
   const cameMs = comings.get(pathKey(path)) ?? Number.NEGATIVE_INFINITY;
-  return cameMs >= Math.floor(madeMs) || (dirname(path) !== path && cameFromLibrary(dirname(path), madeMs));
+  if (cameMs + CLOCKS_DIFFER_MS >= madeMs) return true;
+  return dirname(path) !== path && cameFromLibrary(dirname(path), madeMs);
 }
 
 const DELETED = '.deleted';

@@ -99,6 +99,11 @@ describe('what a file says', () => {
       { 'IPTC:Keywords': ' sea , sky;; sun ' },
       { keywords: ['sea', 'sky', 'sun'] },
     ],
+    [
+      'what a drone notes as keywords is none',
+      { 'EXIF:XPKeywords': 'v01.09.1759;1.3.0;v1.0.0' },
+      { keywords: [] },
+    ],
     ['keywords of a list are not', { 'IPTC:Keywords': ['a, b', 'c'] }, { keywords: ['a, b', 'c'] }],
     [
       'categories and country',

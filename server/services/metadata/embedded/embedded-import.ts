@@ -208,11 +208,16 @@ async function withMissedTexts(filePath: string, tags: EmbeddedTags): Promise<Em
 /** A BMP has no place for texts that could be missed. */
 const TEXTLESS = /\.bmp$/i;
 
+/** No words: the versions of its parts, as in "v01.09.1759;1.3.0;v1.0.0", or a lone letter. */
+const DRONE_KEYWORDS = /^(v?\d+\.[v\d.;]+|N)$/;
+
 /** Programs write the same thing in different places; the order says whom to believe. */
 export function metadataFromTags({ exif, iptc, xmp, size }: EmbeddedTags): ImageMetadata {
   const objectName = fullerText(toText(iptc['Object Name']), toText(xmp.title));
   const description = iptc['Caption/Abstract'] ?? firstText(exif.ImageDescription, xmp.description);
-  const keywords = toKeywords(iptc.Keywords ?? xmp.subject ?? exif.XPKeywords);
+  const keywords = toKeywords(
+    iptc.Keywords ?? xmp.subject ?? toText(exif.XPKeywords).replace(DRONE_KEYWORDS, ''),
+  );
   const titles = [objectName, iptc.Headline, xmp.Headline, xmp.title, exif.XPTitle].map(toText);
   const categories = iptc['Supplemental Category'];
   return {

@@ -62,4 +62,5 @@ export type StatusEvent =
   | { type: 'files:came'; paths: string[] }
   | ({ type: 'releases:folder-moved' } & FolderMove)
   | { type: 'ftp-destinations:changed' }
+  | { type: 'untracked-run:started' }
   | { type: 'settings:changed' };

@@ -31,11 +31,11 @@ export function sanitizeMetadataFields(fields: {
 
 /**
  * Chinese keyboards type "，" and "、" where others type a comma, file managers and other photo programs put a semicolon
- * there, and a spreadsheet's column has one keyword a line.
+ * there, and a spreadsheet puts a line break or a tab between its cells.
  */
 export function parseKeywordList(text: string): string[] {
   return text
-    .split(/[,，、;；\n\r]/)
+    .split(/[,，、;；\n\r\t]/)
     .map((keyword) => keyword.trim())
     .filter(Boolean);
 }

@@ -9,6 +9,7 @@ let source: FakeSource;
 class FakeSource {
   onopen = () => {};
   onerror = () => {};
+  onmessage = (_: { data: string }) => {};
   constructor() {
     source = this;
   }
@@ -16,7 +17,7 @@ class FakeSource {
 
 afterEach(() => vi.unstubAllGlobals());
 
-it('asks about the jobs that a restart has cut short, also on a page that stayed open', async () => {
+it('asks about the jobs that a restart has cut short, also on a page that stayed open, until one of them answers', async () => {
   vi.stubGlobal('EventSource', FakeSource);
   let jobs: Partial<InterruptedJob>[] = [];
   serve({ 'GET /api/jobs/interrupted': () => ({ jobs }) });
@@ -28,4 +29,9 @@ it('asks about the jobs that a restart has cut short, also on a page that stayed
   source.onerror();
   act(() => source.onopen());
   await vi.waitFor(() => expect(result.current.jobs).toEqual(jobs));
+
+  // Another page answers.
+  jobs = [];
+  source.onmessage({ data: JSON.stringify({ channel: 'jobs', payload: {} }) });
+  await vi.waitFor(() => expect(result.current.jobs).toEqual([]));
 });

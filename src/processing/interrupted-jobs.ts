@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react';
 import type { InterruptedJob } from '../../common/jobs/jobs';
-import { onServerEventsResumed } from '../lib/client/event-bus';
+import { onServerEventsResumed, subscribeServerEvents } from '../lib/client/event-bus';
 import { answerInterruptedJobs, fetchInterruptedJobs } from '../lib/jobs/jobs';
 import { syncQueue } from './tasks/queue-sync';
 
@@ -20,20 +20,28 @@ export function useInterruptedJobs(): InterruptedJobs {
 
   useEffect(() => {
     let isWanted = true;
+    let isOffered = false;
     let timer: ReturnType<typeof setTimeout> | undefined;
+    const show = (found: InterruptedJob[]) => {
+      isOffered = found.length > 0;
+      if (isWanted) setJobs(found);
+    };
     const ask = (attempt: number) =>
-      fetchInterruptedJobs().then(
-        (found) => isWanted && setJobs(found),
-        () => {
-          if (isWanted && attempt < ATTEMPTS) timer = setTimeout(ask, attempt * RETRY_STEP_MS, attempt + 1);
-        },
-      );
+      fetchInterruptedJobs().then(show, () => {
+        if (isWanted && attempt < ATTEMPTS) timer = setTimeout(ask, attempt * RETRY_STEP_MS, attempt + 1);
+      });
     void ask(1);
     const stopWaiting = onServerEventsResumed(() => void ask(1));
+    // Another page may have answered: an answer here would then change nothing.
+    const stopFollowing = subscribeServerEvents(
+      'jobs',
+      () => isOffered && fetchInterruptedJobs().then(show, () => {}),
+    );
     return () => {
       isWanted = false;
       clearTimeout(timer);
       stopWaiting();
+      stopFollowing();
     };
   }, []);
 

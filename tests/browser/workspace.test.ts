@@ -149,7 +149,8 @@ it('shows pictures in full size, one after another', async () => {
   await element('dialog', 'Preview: indigo.jpg').wait();
   await page.keyboard.press('Escape');
   await shows(() => namesOf('[data-file-path][aria-current]'), ['indigo']);
-  expect(await selected()).toEqual(['blue']);
+  // What is typed now is for the picture in the preview.
+  expect(await selected()).toEqual(['indigo']);
 });
 
 it('has landmarks, a heading and a tree that assistive software can read', async () => {

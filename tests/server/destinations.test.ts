@@ -236,22 +236,39 @@ it.each(['ftps', 'sftp'] as const)(
   },
 );
 
-it('replaces no copy of a clip that was deleted since, or whose name another of its size has now', async () => {
+it('replaces no copy of a clip that was changed or deleted since, or whose name another of its size has now', async () => {
   const { server, start, ended } = await destination('ftp');
   const [folder, next] = [makeFolder('Day 1'), makeFolder('Next day')];
-  for (const name of ['a.mp4', 'b.mp4', 'c.mp4']) writeFileSync(join(folder, name), name);
-  write(join(next, 'c.mp4'));
+  const files = ['a.mp4', 'b.mp4', 'c.mp4', 'd.mp4'];
+  for (const name of files) writeFileSync(join(folder, name), name);
+  for (const name of ['c.mp4', 'd.mp4']) write(join(next, name));
   const send = async (names: string[], from = folder) => {
     await start(names, { folder: from });
     return (await ended())?.result?.files.map(({ ok }) => ok);
   };
-  expect(await send(['a.mp4', 'b.mp4', 'c.mp4'])).toEqual([true, true, true]);
+  expect(await send(files)).toEqual([true, true, true, true]);
 
   await post('/api/files/rename', { filePath: join(folder, 'a.mp4'), newName: 'old.mp4' });
   await post('/api/files/rename', { filePath: join(folder, 'b.mp4'), newName: 'a.mp4' });
   await post('/api/files/delete', { files: [join(folder, 'c.mp4')] });
-  expect([await send(['a.mp4']), await send(['c.mp4'], next)]).toEqual([[false], [false]]);
-  for (const name of ['a.mp4', 'c.mp4']) expect(readFileSync(join(server.root, name), 'utf8')).toBe(name);
+  appendFileSync(join(folder, 'd.mp4'), 'its title');
+  expect([await send(['a.mp4']), await send(['c.mp4', 'd.mp4'], next)]).toEqual([[false], [false, false]]);
+  for (const name of files) expect(readFileSync(join(server.root, name), 'utf8')).toBe(name);
+});
+
+it('replaces what a broken upload has left under the name of a deleted clip', async () => {
+  const { server, start, ended } = await destination('ftp');
+  const [clip, copy] = [at('clip.mp4'), join(server.root, 'clip.mp4')];
+  const send = async (content: string) => {
+    writeFileSync(clip, content);
+    await start(['clip.mp4']);
+    await ended();
+  };
+  await send('first');
+  await post('/api/files/delete', { files: [clip] });
+  writeFileSync(copy, 'next');
+  await send('next clip');
+  expect(readFileSync(copy, 'utf8')).toBe('next clip');
 });
 
 it('sends no clip that is still being copied in', async () => {

@@ -1,6 +1,7 @@
 import { expect, it, vi } from 'vitest';
 import { eventsIn } from '../../../tests/event-frames';
 import { serveRoutes } from '../../../tests/serve-routes';
+import { broadcast } from '../../services/status-controller/broadcast';
 import { emitBrowser } from '../../submission/core/run-voice';
 import type { UntrackedDelivery } from '../../submission/core/untracked/delivery';
 import { createRunRoutes } from './run-routes';
@@ -20,6 +21,7 @@ const delivery: UntrackedDelivery = {
   },
   codeOfThrow: (detail) => ({ code: 'other', params: { detail } }),
 };
+vi.mock('../../services/status-controller/broadcast', { spy: true });
 vi.mock('../../submission/agencies', () => ({ loadAgency: async () => ({ delivery }) }));
 
 const { ask, send } = serveRoutes(createRunRoutes('pond5'));
@@ -32,6 +34,7 @@ async function events(): Promise<unknown[]> {
 it('reports a run that throws and is free again; a request answers before its last work', async () => {
   expect(await events()).toEqual([]);
   expect(await ask('POST', '/api/pond5/select-ready')).toEqual([202, { started: true }]);
+  expect(broadcast).toHaveBeenCalledExactlyOnceWith({ type: 'untracked-run:started' });
   const failure = {
     type: 'pipeline:error',
     error: 'No browser',

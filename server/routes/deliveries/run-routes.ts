@@ -8,6 +8,7 @@ import { bodyOf } from '../../lib/http/request-body';
 import { setupSse } from '../../lib/http/sse-channel';
 import { getLogger } from '../../lib/logger/registry';
 import { createRunSlots } from '../../lib/turns/run-slot';
+import { broadcast } from '../../services/status-controller/broadcast';
 import { followingMoves } from '../../services/storage/moved-files';
 import { loadAgency } from '../../submission/agencies';
 import { emitError } from '../../submission/core/run-voice';
@@ -57,6 +58,7 @@ export function createRunRoutes(agency: UntrackedAgency): Router {
       }
     };
     getLogger(agency).info(start.logLine);
+    broadcast({ type: 'untracked-run:started' });
     return { status: 202, body: { started: true }, after };
   }
 

@@ -48,16 +48,17 @@ export function insertUntrackedUploads(
   paths: readonly string[],
   source: UploadSource,
   sentAs: readonly string[] = [],
+  size?: number,
 ): string[] {
   if (paths.length === 0) return [];
   const insert = db.prepare(
-    `INSERT INTO untracked_uploads (file_path, agency, source, uploaded_at, sent_as) VALUES (?, ?, ?, ?, ?)
-     ON CONFLICT (file_path, agency) DO NOTHING`,
+    `INSERT INTO untracked_uploads (file_path, agency, source, uploaded_at, sent_as, sent_size)
+     VALUES (?, ?, ?, ?, ?, ?) ON CONFLICT (file_path, agency) DO NOTHING`,
   );
   const now = Date.now();
   const rename = db.prepare('UPDATE untracked_uploads SET sent_as = ? WHERE file_path = ? AND agency = ?');
   const isNew = (path: string, at: number) => {
-    if (insert.run(path, recordKey, source, now, sentAs[at] ?? path).changes > 0) return true;
+    if (insert.run(path, recordKey, source, now, sentAs[at] ?? path, size).changes > 0) return true;
     // An agency lists what went last. An own server may keep the first copy too.
     if (sentAs[at] && isUntrackedAgency(recordKey)) rename.run(sentAs[at], path, recordKey);
     return false;
@@ -168,9 +169,10 @@ export function recordDestinationUploads(
   destinationId: string,
   folder: string,
   names: readonly string[],
+  size?: number,
 ): void {
-  const recordKey = destinationRecordKey(destinationId);
-  recordRun(recordKey, folder, names, 'ftp-destinations', `sent file(s) for destination ${destinationId}`);
+  const what = `sent file(s) for destination ${destinationId}`;
+  recordRun(destinationRecordKey(destinationId), folder, names, 'ftp-destinations', what, names, size);
 }
 
 /** Whether the file has arrived there, and under this name. */
@@ -185,18 +187,24 @@ export function isRecordedAtDestination(destinationId: string, folder: string, n
   return sentAs !== undefined && isSameName(sentAs, name);
 }
 
+export interface SentFile {
+  path: string;
+  sentAs: string;
+  /** That of its copy, where it is known. */
+  size: number | null;
+}
+
 /** The files that may have arrived there under this name, in whatever folder they lie. */
-export function sentUnderName(destinationId: string, name: string): string[] {
+export function sentUnderName(destinationId: string, name: string): SentFile[] {
   // SQLite knows the letter case of ASCII alone. Each "_" fits any letter too, and other names may end as this one does.
   const pattern = `%${name.normalize('NFC').replace(/[^ -~]+/g, '%')}`;
   return getDb()
-    .prepare<[string, string, string], { path: string; sentAs: string }>(
-      `SELECT file_path AS path, ${SENT_AS} AS sentAs FROM untracked_uploads
+    .prepare<[string, string, string], SentFile>(
+      `SELECT file_path AS path, ${SENT_AS} AS sentAs, sent_size AS size FROM untracked_uploads
        WHERE agency = ? AND (file_path LIKE ? OR sent_as LIKE ?)`,
     )
     .all(destinationRecordKey(destinationId), pattern, pattern)
-    .filter(({ path, sentAs }) => isSameName(path, name) || isSameName(sentAs, name))
-    .map(({ path }) => path);
+    .filter(({ path, sentAs }) => isSameName(path, name) || isSameName(sentAs, name));
 }
 
 /** To a server that may tell neither letter case nor the two forms of an accent apart. */
@@ -228,11 +236,12 @@ function recordRun(
   domain: LogDomain,
   what: string,
   sentAs = names,
+  size?: number,
 ): void {
   if (names.length === 0) return;
   try {
     const paths = names.map((name) => placeNow(recordKey, resolve(folder, name)));
-    broadcastFoldersOf(insertUntrackedUploads(getDb(), recordKey, paths, 'run', sentAs));
+    broadcastFoldersOf(insertUntrackedUploads(getDb(), recordKey, paths, 'run', sentAs, size));
   } catch (error) {
     getLogger(domain).error(`could not record ${names.length} ${what}: ${errorText(error)}`);
   }

@@ -2,7 +2,7 @@ import { open, stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import { pathKey } from '../../lib/path-key';
 import { checkSourceFor } from '../../services/sources/source-probe';
-import { isRecordedAtDestination, sentUnderName } from '../../services/status-controller/upload-records';
+import { type SentFile, sentUnderName } from '../../services/status-controller/upload-records';
 
 const END_BYTES = 64 * 1024;
 
@@ -17,18 +17,15 @@ export async function isCopyOfNamesake(
   size: number,
 ): Promise<boolean> {
   const path = join(folder, name);
-  const others = sentUnderName(destinationId, name).filter((other) => pathKey(other) !== pathKey(path));
+  const others = sentUnderName(destinationId, name).filter((other) => pathKey(other.path) !== pathKey(path));
   if (others.length === 0) return false;
-  const isRecorded = isRecordedAtDestination(destinationId, folder, name);
   const hasOwnSize = (await sizeOf(path)) === size;
-  if (isRecorded && hasOwnSize) return false;
-
-  const isCopyOf = async (other: string) => {
-    const source = await checkSourceFor(other, { emptyIsAway: true });
-    const otherSize = source && source.state !== 'ok' ? undefined : await sizeOf(other);
+  const isCopyOf = async (other: SentFile) => {
+    const source = await checkSourceFor(other.path, { emptyIsAway: true });
+    const sizeNow = source && source.state !== 'ok' ? undefined : await sizeOf(other.path);
+    if ((other.size ?? sizeNow ?? size) !== size) return false;
     // It was deleted, or its drive is away, and nobody can tell.
-    if (otherSize === undefined) return !isRecorded && !hasOwnSize;
-    return otherSize === size && !(await endAlike(path, other));
+    return sizeNow === undefined ? !hasOwnSize : !(await endAlike(path, other.path));
   };
   return (await Promise.all(others.map(isCopyOf))).includes(true);
 }

@@ -31,11 +31,11 @@ export async function runDestinationTransfer(
   const sendOrder = new Set<string>();
   const errors = new Map<string, string>();
 
-  const result = await upload(run, names, ({ fileName, status, attempt, error = '' }) => {
+  const result = await upload(run, names, ({ fileName, status, attempt, size, error = '' }) => {
     sendOrder.add(fileName);
     if (status === 'uploading') {
       run.onProgress({ step: 'transfer', i: sendOrder.size, n: names.length, file: fileName });
-    } else if (status === 'completed') recordDestinationUploads(destination.id, folder, [fileName]);
+    } else if (status === 'completed') recordDestinationUploads(destination.id, folder, [fileName], size);
     else if (status === 'error') {
       // The result may be read on another device, and names no local path.
       const text = error.split(join(folder, fileName)).join(fileName);

@@ -52,6 +52,8 @@ export interface UploadProgress {
   fileName: string;
   status: 'uploading' | 'retrying' | 'completed' | 'error';
   attempt: number;
+  /** With "completed": that of the copy. */
+  size?: number;
   error?: string;
   /** With "error": bytes have left in one of the attempts, so the server may have the file all the same. */
   wroteRemote?: true;

@@ -53,6 +53,8 @@ interface Delivery {
   /** The last put that wrote on the server: what lies there now stems from it. */
   lastWrite?: FailedPut;
   writes: number;
+  /** What it had when the server last opened it. */
+  size?: number;
   /** Stop came during a put, not between two. */
   wasInFlight?: boolean;
   /** It would replace another file, and a new attempt changes nothing. */
@@ -138,6 +140,7 @@ async function attemptPut(worker: Worker, file: Delivery): Promise<boolean> {
     const replacesOlder = olderSize !== undefined && ownServer?.isRecorded(file.name);
     await connection.put(file.path, trace, () => {
       wasOpened = true;
+      file.size = trace.localSize ?? undefined;
       if (replacesOlder) ownServer?.onOlderCopy(file.name, 'lost');
     });
     return true;
@@ -232,6 +235,7 @@ function report(
     status,
     attempt: file.attempt,
     ...(error !== undefined && { error }),
+    ...(status === 'completed' && { size: file.size }),
     ...(status === 'error' && file.lastWrite && { wroteRemote: true }),
     ...(status === 'error' && wasRefused(file) && { wasRefused: true }),
   });

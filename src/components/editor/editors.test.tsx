@@ -9,6 +9,8 @@ import { createQueryClient } from '../../lib/client/query-client';
 import { initI18n } from '../../lib/text/i18n';
 import { isGridEditLocked, unlockGridEdits } from '../../lib/view/grid-edit-lock';
 import { flushPendingEdits } from '../../processing/edits/pending-edits';
+import { answerQuestion, confirmExitEdit } from '../workspace/state/questions';
+import { screen as library } from '../workspace/state/screen-state';
 import { MetadataEditorSwitch } from './MetadataEditorSwitch';
 
 initI18n();
@@ -143,17 +145,17 @@ describe('one file', () => {
     );
   });
 
-  it('takes a pasted column as one keyword a line, as labels and as text', async () => {
+  it('takes each pasted cell of a spreadsheet as one keyword, as labels and as text', async () => {
     const user = userEvent.setup({ delay: null });
     await select(A);
     await user.click(await field(/Keywords/));
-    await user.paste('port\r\nlate sun\r\n');
+    await user.paste('port\tpier\r\nlate sun\r\n');
     await user.keyboard('{Enter}');
     await user.click(screen.getByRole('button', { name: 'Switch to text view' }));
     await user.type(await field(/Keywords/), ', ');
     await user.paste('quay\ncrane');
     await user.tab();
-    const keywords = ['sea', 'boat', 'port', 'late sun', 'quay', 'crane'];
+    const keywords = ['sea', 'boat', 'port', 'pier', 'late sun', 'quay', 'crane'];
     await waitFor(() => expect(server.stored.get(A.path)?.keywords).toEqual(keywords));
   });
 
@@ -403,6 +405,40 @@ describe('several files', () => {
     await answerSave(2);
     expect(isGridEditLocked()).toBe(false);
     expect(server.stored.get(C.path)?.title).toBe('Porto');
+  });
+
+  it('lets who goes on during the save go once it has succeeded, and asks only when it has failed', async () => {
+    const user = userEvent.setup({ delay: null });
+    await editTogether(A, C);
+    holdSaves();
+    await user.type(await field('Title'), 'Port');
+    const goOn = vi.fn();
+    const question = () => library.get().question?.title.values?.count;
+    for (const status of [500, 200]) {
+      await user.click(saveButton());
+      act(() => confirmExitEdit(goOn));
+      act(() => confirmExitEdit(goOn));
+      expect([question(), goOn.mock.calls.length]).toEqual([undefined, 0]);
+      await answerSave(server.saves().length - 1, status);
+      if (status === 500) expect([question(), goOn.mock.calls.length]).toEqual([1, 0]);
+      act(() => answerQuestion(false));
+    }
+    expect(goOn).toHaveBeenCalledOnce();
+    expect(isGridEditLocked()).toBe(false);
+  });
+
+  it('a save that was left behind does not end the next edit', async () => {
+    const user = userEvent.setup({ delay: null });
+    await editTogether(A, C);
+    holdSaves();
+    await user.type(await field('Title'), 'Port');
+    await user.click(saveButton());
+    await user.click(screen.getByRole('button', { name: 'Cancel' }));
+    await user.click(screen.getByRole('button', { name: 'Discard' }));
+    await user.click(await screen.findByRole('button', { name: /^Edit metadata for these/ }));
+    await user.type(await field('Description'), 'Ships');
+    await answerSave(0);
+    expect(isGridEditLocked()).toBe(true);
   });
 
   it('does not take for unedited what is deleted while it is being saved over different values', async () => {

@@ -1,6 +1,7 @@
 import { type ReactElement, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { ContentTypePick } from '../../../common/agencies/content-type';
+import { useFileMoves } from '../../lib/files/metadata-news';
 import { ContentTypeOverridePicker } from '../deliveries/ContentTypeOverridePicker';
 import { AutoSubmitOffNotice, SubmitLimitNotice } from '../submit/SubmitNotices';
 import { Button } from '../ui/button';
@@ -19,6 +20,7 @@ export function OperateConfirmDialog({
   const [pick, setPick] = useState<ContentTypePick>();
   const cancel = useRef<HTMLButtonElement>(null);
   const close = () => operate.set({ confirm: null });
+  useFileMoves('files:came', override?.files, close);
   const agree = () => {
     close();
     onConfirm?.(pick);

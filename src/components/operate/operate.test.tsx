@@ -1,7 +1,7 @@
 import { act, cleanup, fireEvent, render, screen, waitFor } from '@testing-library/react';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { serve } from '../../../tests/page/serve';
-import { inPage } from '../../../tests/page/test-page';
+import { fileAt, inPage } from '../../../tests/page/test-page';
 import { pageQueryClient } from '../../lib/client/query-client';
 import { uploads } from '../../lib/files/upload';
 import { activeWork } from '../../processing/active-work';
@@ -12,6 +12,7 @@ import { attachToRun } from '../../processing/runs/untracked/untracked-run';
 import { addTask } from '../../processing/tasks/starting';
 import type { ProcessingTask } from '../../processing/tasks/task';
 import { allTasks, taskStore, updateTask } from '../../processing/tasks/task-store';
+import { OperateConfirmDialog } from './OperateConfirmDialog';
 import { useRequestResubmit } from './operate-actions';
 import { operate } from './operate-state';
 import { WorkHost } from './WorkHost';
@@ -120,4 +121,23 @@ it('leaves out of a re-submit what has since been marked as AI-generated', async
     .result.current('getty', '/p', ['ai.jpg', '/q/b.jpg'], ['7']);
   await act(async () => operate.get().confirm?.onConfirm?.());
   expect(allTasks()).toMatchObject([{ type: 'getty', files: ['/q/b.jpg'] }]);
+});
+
+it('asks anew whether to submit when another file has got the name of one in the question', async () => {
+  let source = { onmessage: (_: { data: string }) => {} };
+  vi.stubGlobal(
+    'EventSource',
+    class {
+      onmessage = () => {};
+      constructor() {
+        source = this;
+      }
+    },
+  );
+  const confirm = { title: '', override: { agency: 'adobe' as const, files: [fileAt('/p/a.jpg')] } };
+  operate.set({ confirm });
+  render(<OperateConfirmDialog {...confirm} />, { wrapper: inPage().wrapper });
+  const payload = { type: 'files:came', paths: ['/p/a.jpg'] };
+  act(() => source.onmessage({ data: JSON.stringify({ channel: 'status', payload }) }));
+  expect(operate.get().confirm).toBeNull();
 });

@@ -133,14 +133,16 @@ it('refreshes once for a burst of changes, or says that the results are old', as
   expect(search.get()).toMatchObject({ isStale: false, hits: { paths: ['/p/b.jpg'] } });
 });
 
-it('searches again when files were renamed while it searched', async () => {
+it('takes hits for old when files changed while it searched, and searches again when they were renamed', async () => {
   search.searchWithQuery('jpg');
+  tellStatus({ type: 'status:changed' });
   search.refreshSoon();
   await vi.advanceTimersByTimeAsync(1000);
   await asked('list')[0]!.answer(listOf('/p/old.jpg'));
+  expect(search.get().isStale).toBe(true);
   await vi.advanceTimersByTimeAsync(1000);
   await asked('list')[1]!.answer(listOf('/p/renamed.jpg'));
-  expect(search.get().hits.paths).toEqual(['/p/renamed.jpg']);
+  expect(search.get()).toMatchObject({ isStale: false, hits: { paths: ['/p/renamed.jpg'] } });
 });
 
 it('leaves the user on the same page when hits that were renamed are found again', async () => {

@@ -72,7 +72,8 @@ export function createAdvancedSearch(library: () => Library): AdvancedSearch {
     stopRequest();
     const current = new AbortController();
     request = current;
-    store.set({ isLoading: true });
+    // What changes from now on may be missing in the answer.
+    store.set({ isLoading: true, isStale: false });
     try {
       const { paths, folderGroups, sortKeys, metadataComplete, submitEligibility } = await requestHits(
         listRequestOf(filters, library()),
@@ -89,7 +90,6 @@ export function createAdvancedSearch(library: () => Library): AdvancedSearch {
         renderPage: keepsPage ? renderPage : 1,
         // One that has no hits any more is not in the list to be unselected.
         selectedFolders: new Set(found.filter((folder) => selectedFolders.has(folder))),
-        isStale: false,
         isLoading: false,
       });
     } catch (error) {

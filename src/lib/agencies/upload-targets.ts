@@ -27,7 +27,7 @@ export const UNTRACKED_AGENCY_PAGES: Record<UntrackedAgency, string> = {
 
 type UploadMarks = Pick<EnrichedFile, 'untrackedUploads' | 'ftpUploads'>;
 
-function isUploadedTo(file: UploadMarks, key: UploadTargetKey): boolean {
+export function isUploadedTo(file: UploadMarks, key: UploadTargetKey): boolean {
   if (isFtpTargetKey(key)) return file.ftpUploads?.includes(ftpDestinationIdFromKey(key)) ?? false;
   return file.untrackedUploads?.includes(key) ?? false;
 }

@@ -2,6 +2,7 @@ import { type Query, type QueryClient, useQueryClient } from '@tanstack/react-qu
 import { useEffect } from 'react';
 import type { StatusEvent } from '../../../common/events';
 import { subscribeServerEvents } from '../client/event-bus';
+import { useLatest } from '../view/use-latest';
 import { noteOwnWrites } from './own-writes';
 import { hasNormalizedPath, parentFolderOf, toNormalizedPathSet } from './paths';
 import { tellSaved } from './stored-metadata';
@@ -42,13 +43,38 @@ function forgetRecords(queryClient: QueryClient, paths: readonly string[]): void
   void queryClient.invalidateQueries({ ...records, refetchType: 'none' });
 }
 
-/** The cached ones of these files, and of all in these folders. */
-function recordsOf(paths: readonly string[]) {
+/**
+ * For a question about files, which is to go when one of them leaves its path or another file comes there: the answer
+ * would concern that one.
+ */
+export function useFileMoves(
+  type: 'files:left' | 'files:came',
+  files: readonly { path: string }[] | undefined,
+  onMove: () => void,
+): void {
+  const latest = useLatest(onMove);
+  useEffect(() => {
+    if (!files) return;
+    return subscribeServerEvents('status', (event) => {
+      if (event?.type !== type) return;
+      const isNamed = isNamedBy(event.paths);
+      if (files.some(({ path }) => isNamed(path))) latest.current();
+    });
+  }, [type, files]);
+}
+
+/** Tells of a file whether it is one of these, or lies in one of these folders. */
+function isNamedBy(paths: readonly string[]): (path: string) => boolean {
   const named = toNormalizedPathSet(paths);
-  const isNamed = (path: string): boolean => {
+  return function isNamed(path): boolean {
     const folder = parentFolderOf(path);
     return hasNormalizedPath(named, path) || (folder !== path && isNamed(folder));
   };
+}
+
+/** The cached ones of these files, and of all in these folders. */
+function recordsOf(paths: readonly string[]) {
+  const isNamed = isNamedBy(paths);
   return {
     queryKey: ['metadata'],
     predicate: ({ queryKey: [, path] }: Query) => typeof path === 'string' && isNamed(path),

@@ -9,9 +9,11 @@ interface EditLock {
   locked: boolean;
   /** Fields that were edited and not saved. */
   dirtyCount: number;
+  /** These are on their way to the server. */
+  isSaving: boolean;
 }
 
-const UNLOCKED: EditLock = { locked: false, dirtyCount: 0 };
+const UNLOCKED: EditLock = { locked: false, dirtyCount: 0, isSaving: false };
 
 const edits = createStore(UNLOCKED);
 let epoch = 0;
@@ -19,11 +21,12 @@ let epoch = 0;
 export function useGridEditLock() {
   const locked = useField(edits, 'locked');
   const dirtyCount = useField(edits, 'dirtyCount');
-  return { locked, dirtyCount, lock: lockGridEdits, unlock: unlockGridEdits, setDirtyCount };
+  return { locked, dirtyCount, lock: lockGridEdits, unlock: unlockGridEdits, setDirtyCount, setSaving };
 }
 
 export const isGridEditLocked = (): boolean => edits.get().locked;
 export const getGridDirtyCount = (): number => edits.get().dirtyCount;
+export const isGridEditSaving = (): boolean => edits.get().isSaving;
 export const onGridEditChange = edits.subscribe;
 
 /** Tells one edit from the next: every lock raises it. */
@@ -40,4 +43,8 @@ function lockGridEdits(): void {
 
 function setDirtyCount(dirtyCount: number): void {
   edits.set({ dirtyCount });
+}
+
+function setSaving(isSaving: boolean): void {
+  edits.set({ isSaving });
 }

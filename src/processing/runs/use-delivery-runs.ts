@@ -30,10 +30,10 @@ export function useDeliveryRuns(): void {
     };
     attach();
     const waysOut = [
-      subscribeServerEvents(
-        'status',
-        ({ type }) => type === 'ftp-destinations:changed' && rereadDestinations(),
-      ),
+      subscribeServerEvents('status', ({ type }) => {
+        if (type === 'ftp-destinations:changed') rereadDestinations();
+        if (type === 'untracked-run:started') attach();
+      }),
       onServerEventsResumed(rereadDestinations),
       onServerEventsResumed(attach),
     ];

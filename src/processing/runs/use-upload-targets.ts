@@ -2,10 +2,12 @@ import { useMemo, useState } from 'react';
 import type { EnrichedFile } from '../../../common/library/records';
 import {
   commonParentFolder,
+  isUploadedTo,
   type UploadTargetKey,
   uploadCountLabel,
   uploadTargetsFor,
 } from '../../lib/agencies/upload-targets';
+import { useFileMoves } from '../../lib/files/metadata-news';
 
 /** What the user has in front of them. */
 export interface UploadInputs {
@@ -58,7 +60,13 @@ export function useUploadTargets(
   const countLabel = uploadCountLabel(targets.length, selectedCount);
 
   const [asked, setAsked] = useState<{ snapshot: UploadSnapshot; takenIn: string | null } | null>(null);
-  if (asked && (running || asked.takenIn !== folder)) setAsked(null);
+  const confirm = useMemo(
+    () => asked && withoutSent(asked.snapshot, [...folderFiles, ...selectedFiles], target),
+    [asked, folderFiles, selectedFiles, target],
+  );
+  if (asked && (running || asked.takenIn !== folder || confirm?.names.length === 0)) setAsked(null);
+
+  useFileMoves('files:came', asked?.snapshot.files, () => setAsked(null));
 
   return {
     targets,
@@ -68,7 +76,7 @@ export function useUploadTargets(
     runFolder,
     spansFolders: selectedCount > 0 && runFolder === null,
     canUpload,
-    confirm: asked?.snapshot ?? null,
+    confirm,
     openConfirm() {
       if (!canUpload) return;
       const leftOutCount = (selectedCount || folderFiles.length) - targets.length;
@@ -77,4 +85,18 @@ export function useUploadTargets(
     },
     closeConfirm: () => setAsked(null),
   };
+}
+
+/** While the question was open, another page may have sent some of its files. */
+function withoutSent(
+  snapshot: UploadSnapshot,
+  known: readonly EnrichedFile[],
+  target: UploadTargetKey,
+): UploadSnapshot {
+  const sent = new Set(known.filter((file) => isUploadedTo(file, target)).map(({ path }) => path));
+  const files = snapshot.files.filter(({ path }) => !sent.has(path));
+  const goneCount = snapshot.files.length - files.length;
+  if (goneCount === 0) return snapshot;
+  const names = files.map(({ name }) => name);
+  return { ...snapshot, files, names, leftOutCount: snapshot.leftOutCount + goneCount };
 }

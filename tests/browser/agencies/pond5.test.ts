@@ -152,7 +152,9 @@ describe('in one hidden Chrome', () => {
     expect(recorded([...files, 'bare.jpg'])).toEqual(files);
     expect(readdirSync(library).join()).toMatch(/_pond5_\d{8}_\d{6}\.csv/);
 
-    expect((await run(files)).summary).toMatchObject({ uploaded: 0, skipped: 2 });
+    const { summary, text } = await run(files);
+    expect(summary).toMatchObject({ uploaded: 0, skipped: 2 });
+    expect(text).toContain('To send a new version');
     expect(pond5.names()).toEqual(files);
   });
 

@@ -40,7 +40,7 @@ function describeFile(path: string, mark: string, agencies: string[] = []): void
   );
   db.prepare('INSERT INTO adobe_submissions (file_path, file_id) VALUES (?, ?)').run(at(path), mark);
   for (const agency of agencies) {
-    db.prepare("INSERT INTO untracked_uploads VALUES (?, ?, 'run', 1, NULL)").run(at(path), agency);
+    db.prepare("INSERT INTO untracked_uploads VALUES (?, ?, 'run', 1, NULL, NULL)").run(at(path), agency);
   }
 }
 

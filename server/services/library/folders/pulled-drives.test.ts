@@ -137,7 +137,7 @@ test('originals that were registered again go with their rows, and leave what wa
   const again = photosIn('source/shoot').filter(existsSync);
   for (const path of again) {
     getDb().prepare('INSERT INTO image_metadata (file_path, file_mtime) VALUES (?, 0)').run(path);
-    getDb().prepare("INSERT INTO untracked_uploads VALUES (?, 'pond5', 'run', 1, NULL)").run(path);
+    getDb().prepare("INSERT INTO untracked_uploads VALUES (?, 'pond5', 'run', 1, NULL, NULL)").run(path);
   }
   vi.mocked(unlink).mockImplementation(real.unlink);
   await completeInterruptedMoves();

@@ -26,7 +26,7 @@ function addFile(path: string, mark: string, agencies = ['adobe', 'shutterstock'
        VALUES (?, ?, ?, '', '')`,
     ).run(path, agency, mark);
   }
-  db.prepare("INSERT INTO untracked_uploads VALUES (?, 'pond5', 'run', 1, NULL)").run(path);
+  db.prepare("INSERT INTO untracked_uploads VALUES (?, 'pond5', 'run', 1, NULL, NULL)").run(path);
 }
 
 const rows = (sql: string) => db.prepare(sql).raw().all();

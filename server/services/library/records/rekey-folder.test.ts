@@ -16,7 +16,7 @@ afterEach(closeDatabase);
 const addMetadata = (path: string, title = '') =>
   db.prepare('INSERT INTO image_metadata (file_path, file_mtime, title) VALUES (?, 0, ?)').run(path, title);
 const addUpload = (path: string, agency: string, time = 1) =>
-  db.prepare("INSERT INTO untracked_uploads VALUES (?, ?, 'run', ?, NULL)").run(path, agency, time);
+  db.prepare("INSERT INTO untracked_uploads VALUES (?, ?, 'run', ?, NULL, NULL)").run(path, agency, time);
 const addFlags = (folder: string) =>
   db.prepare('INSERT INTO folder_flags (folder_path, editorial) VALUES (?, 1)').run(folder);
 const addQueued = (folder: string, name: string) =>

@@ -72,6 +72,7 @@ import { migration071 } from './071-doubt-countries';
 import { migration072 } from './072-file-dates';
 import { migration073 } from './073-sent-names';
 import { migration074 } from './074-earlier-sent-names';
+import { migration075 } from './075-sent-sizes';
 
 /** Every step of the schema. Version 28 never existed. */
 export const allMigrations: readonly Migration[] = [
@@ -148,4 +149,5 @@ export const allMigrations: readonly Migration[] = [
   migration072,
   migration073,
   migration074,
+  migration075,
 ];

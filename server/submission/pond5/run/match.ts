@@ -18,6 +18,8 @@ import { noteListed } from './in-transit';
 import { type Pond5Run, skipFile } from './run-state';
 
 const ALREADY_UPLOADED = 'already uploaded (skipped to avoid duplicate)';
+const NEW_VERSION_HINT =
+  'To send a new version of a file that was uploaded already, delete its old clip on Pond5 first.';
 const NAME_TAKEN = 'another file has this name on Pond5 (rename this one, or submit the other first)';
 const MAY_HAVE_ARRIVED =
   'may have reached Pond5 just as an earlier upload broke off — send it again later if Pond5 does not list it';
@@ -77,6 +79,7 @@ export function matchBatch(
     }
   }
   const proven = selected.filter((name) => listed.has(nameKey(name)) && !isAnothers(name));
+  if (proven.length > 0 && mode !== 'apply-only') emitBrowser(run.emit, NEW_VERSION_HINT, 'dedupe');
   recordProvenUploads('pond5', folder, proven);
   noteListed(proven);
   return unlisted;

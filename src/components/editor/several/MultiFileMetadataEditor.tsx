@@ -4,7 +4,7 @@ import { useTranslation } from 'react-i18next';
 import type { EnrichedFile } from '../../../../common/library/records';
 import { describeServerError } from '../../../lib/client/api';
 import { fileNameOf } from '../../../lib/files/paths';
-import { unlockGridEdits, useGridEditLock } from '../../../lib/view/grid-edit-lock';
+import { getGridLockEpoch, unlockGridEdits, useGridEditLock } from '../../../lib/view/grid-edit-lock';
 import { Button } from '../../ui/button';
 import { ScrollArea, Separator } from '../../ui/display';
 import { Spinner } from '../../ui/spinner';
@@ -41,15 +41,17 @@ export function MultiFileMetadataEditor({
   const [isSaving, setSaving] = useState(false);
   const [failure, setFailure] = useState<unknown>();
   const [question, setQuestion] = useState<'discard' | 'missing'>();
-  useHeldLock(dirtyCount);
+  useHeldLock(dirtyCount, isSaving);
 
   const save = async () => {
+    const edit = getGridLockEpoch();
     setQuestion(undefined);
     setFailure(undefined);
     setSaving(true);
     try {
       await batchPatch(form.take());
-      if (form.settle()) unlockGridEdits();
+      // Who did not wait for the save may be in the next edit by now.
+      if (form.settle() && edit === getGridLockEpoch()) unlockGridEdits();
     } catch (error) {
       setFailure(error);
     } finally {
@@ -185,9 +187,10 @@ function useLockedFiles(files: readonly EnrichedFile[]) {
 }
 
 /** Tells other screens what a discard would drop, and never leaves the lock behind. */
-function useHeldLock(dirtyCount: number): void {
-  const { setDirtyCount } = useGridEditLock();
+function useHeldLock(dirtyCount: number, isSaving: boolean): void {
+  const { setDirtyCount, setSaving } = useGridEditLock();
   useEffect(() => setDirtyCount(dirtyCount), [setDirtyCount, dirtyCount]);
+  useEffect(() => setSaving(isSaving), [setSaving, isSaving]);
 
   const isShown = useRef(false);
   useEffect(() => {

@@ -1,42 +1,51 @@
 import { useCallback, useEffect, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
+import { onServerEventsResumed } from '../../../lib/client/event-bus';
 import { deleteConfirmText } from '../../../lib/files/files';
+import { useFileMoves } from '../../../lib/files/metadata-news';
 import type { ConfirmDialogProps } from '../../common/ConfirmDialog';
+import type { GridFile } from '../lists/grid-file';
+
+type AskedFiles = readonly Pick<GridFile, 'name' | 'path'>[];
 
 interface DeleteConfirm {
-  /** False at once when there is nothing to delete or another question waits for its answer. */
-  confirmFileDelete: (names: readonly string[]) => Promise<boolean>;
+  /**
+   * False at once when there is nothing to delete or another question waits for its answer, and as soon as one of the
+   * files is renamed, moved or deleted elsewhere: another photo may have its name by the time of the answer.
+   */
+  confirmFileDelete: (files: AskedFiles) => Promise<boolean>;
   dialogProps: ConfirmDialogProps;
 }
 
 export function useDeleteConfirm(): DeleteConfirm {
   const { t } = useTranslation('common');
-  const [question, setQuestion] = useState<{ names: readonly string[]; open: boolean }>({
-    names: [],
-    open: false,
-  });
+  /** The names stay while the dialog fades away. */
+  const [question, setQuestion] = useState<{ names: readonly string[]; files?: AskedFiles }>({ names: [] });
   const waiting = useRef<(agreed: boolean) => void>(undefined);
 
   const answer = useCallback((agreed: boolean) => {
-    setQuestion(({ names }) => ({ names, open: false }));
+    setQuestion(({ names }) => ({ names }));
     waiting.current?.(agreed);
     waiting.current = undefined;
   }, []);
 
-  const confirmFileDelete = useCallback((names: readonly string[]) => {
-    if (names.length === 0 || waiting.current) return Promise.resolve(false);
-    setQuestion({ names, open: true });
+  const confirmFileDelete = useCallback((files: AskedFiles) => {
+    if (files.length === 0 || waiting.current) return Promise.resolve(false);
+    setQuestion({ names: files.map(({ name }) => name), files });
     return new Promise<boolean>((resolve) => {
       waiting.current = resolve;
     });
   }, []);
 
+  useFileMoves('files:left', question.files, () => answer(false));
+  // A phone that was asleep has heard of nothing.
+  useEffect(() => onServerEventsResumed(() => answer(false)), [answer]);
   useEffect(() => () => answer(false), [answer]);
 
   return {
     confirmFileDelete,
     dialogProps: {
-      open: question.open,
+      open: question.files !== undefined,
       title: deleteConfirmText(t, question.names),
       description: t('dialog.deleteForGood', { count: question.names.length }),
       confirmLabel: t('button.delete'),

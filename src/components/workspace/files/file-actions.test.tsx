@@ -1,5 +1,5 @@
 import { QueryClientProvider } from '@tanstack/react-query';
-import { screen as page, render, waitFor, within } from '@testing-library/react';
+import { act, screen as page, render, waitFor, within } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
 import type { ReactElement } from 'react';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
@@ -22,6 +22,16 @@ const [A, B, C] = ['a.jpg', 'b.jpg', 'c.mov'].map((name) => ({
   path: `/photos/${name}`,
   mediaType: name.endsWith('.mov') ? 'video' : 'photo',
 })) as [GridFile, GridFile, GridFile];
+
+let source: FakeSource;
+class FakeSource {
+  onopen = () => {};
+  onerror = () => {};
+  onmessage = (_: { data: string }) => {};
+  constructor() {
+    source = this;
+  }
+}
 
 let answers: Record<string, object | number>;
 let requests: [path: string, body: unknown][];
@@ -117,7 +127,22 @@ test('deleting asks, forgets what is gone and tells what is not', async () => {
   expect(requests).toEqual([['/api/files/delete', { files: [A.path, B.path] }]]);
   expect([...screen.get().selection]).toEqual([B.path]);
   expect(discardEditsOf).toHaveBeenCalledExactlyOnceWith([A.path]);
-  expect(screen.get().activeFile).toBeNull();
+  expect(screen.get().activeFile).toBe(B);
+});
+
+const RENAMED = { channel: 'status', payload: { type: 'files:left', paths: [B.path] } };
+
+test.each([
+  ['another page renames one of its files', () => source.onmessage({ data: JSON.stringify(RENAMED) })],
+  ['one may have done so while this page was asleep', () => [source.onerror(), source.onopen()]],
+])('the question goes when %s, since the next file may get the name', async (_, happen) => {
+  vi.stubGlobal('EventSource', FakeSource);
+  select(A, B);
+  fileActions.deleteSelection();
+  await page.findByRole('alertdialog', { name: 'Delete 2 files?' });
+  act(() => void happen());
+  await waitFor(() => expect(page.queryByRole('alertdialog')).toBeNull());
+  expect(requests).toEqual([]);
 });
 
 test('the menu of a file that is not selected deletes that file alone', async () => {

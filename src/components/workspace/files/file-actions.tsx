@@ -77,7 +77,7 @@ export function useFileActions(
     useFileImport(isTouchLayout);
 
   const deleteFiles = async (files: readonly GridFile[]) => {
-    if (!(await confirmFileDelete(files.map(({ name }) => name)))) return;
+    if (!(await confirmFileDelete(files))) return;
     const { deleted, errors } = await notify.during(
       t('contextMenu.deleting', { count: files.length }),
       operations.deleteFiles(files.map(({ path }) => path)),

@@ -2,8 +2,10 @@ import { fireEvent, screen as page, renderHook } from '@testing-library/react';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { useGridEditLock } from '../../../lib/view/grid-edit-lock';
 import type { GridFile } from '../lists/grid-file';
+import { followFiles, showFiles } from '../state/follow-folder';
 import { answerQuestion } from '../state/questions';
 import { screen } from '../state/screen-state';
+import { forgetFiles } from '../state/selection';
 import { useScreenShortcuts } from './shortcuts';
 
 const FILES = ['a', 'b', 'c', 'd', 'e'].map((name) => ({ name, path: `/${name}` })) as GridFile[];
@@ -34,7 +36,7 @@ function openPage(html = PAGE) {
 
 beforeEach(() => {
   Element.prototype.scrollIntoView = vi.fn();
-  screen.set({ shownFiles: FILES, selection: new Set(), activeFile: null, searchText: '' });
+  screen.set({ shownFiles: FILES, lastPlace: null, selection: new Set(), activeFile: null, searchText: '' });
 });
 
 afterEach(() => vi.clearAllMocks());
@@ -57,6 +59,50 @@ test('the arrows move by one and by a row, and stop at the ends', () => {
   // One that a search hides is no place to go on from.
   screen.set({ activeFile: { ...A, path: '/hidden' } });
   expect(active('ArrowDown')).toBe('a');
+});
+
+test.each([
+  ['one was deleted', ['/b'], 'b', 'ArrowRight', 'c'],
+  ['one was deleted', ['/b'], 'b', 'ArrowLeft', 'a'],
+  ['several were deleted', ['/b', '/c', '/d'], 'd', 'ArrowRight', 'e'],
+  ['the last one was deleted', ['/e'], 'e', 'ArrowRight', 'd'],
+  ['Escape has let one go', [], 'c', 'ArrowRight', 'd'],
+])('the arrows go on where they were when %s', (_, gone, active, key, next) => {
+  openPage();
+  const left = FILES.filter(({ path }) => !gone.includes(path));
+  const forget = () => forgetFiles(gone);
+  const list = () => {
+    showFiles(left);
+    followFiles(left);
+  };
+  // The new list may come before the answer to the deletion, or after it.
+  for (const steps of [
+    [forget, list],
+    [list, forget],
+  ]) {
+    showFiles(null);
+    showFiles(FILES);
+    screen.set({ selection: new Set(), activeFile: FILES.find(({ name }) => name === active)! });
+    for (const step of gone.length > 0 ? steps : [() => press('Escape')]) step();
+    expect(screen.get().activeFile).toBeNull();
+    press(key);
+    expect(screen.get().activeFile?.name).toBe(next);
+  }
+});
+
+test.each([
+  ['another folder', [null]],
+  ['another search', [[]]],
+  ['the next page of the results', []],
+])('the arrows begin with the first file of %s', (_, between) => {
+  openPage();
+  screen.set({ activeFile: FILES[2]! });
+  press('Escape');
+  const others = ['f', 'g', 'h', 'b', 'd'].map((name) => ({ name, path: `/${name}` })) as GridFile[];
+  const shown = between.length > 0 ? others : others.slice(0, 3);
+  for (const files of [...between, shown]) showFiles(files);
+  press('ArrowRight');
+  expect(screen.get().activeFile?.name).toBe('f');
 });
 
 test('Delete and F2 act on the selection, or else on the active file', () => {
@@ -154,6 +200,16 @@ test.each(['Enter', 'Escape'])('a field that closes at %s gives the keys back', 
   field.focus();
   press(key, field);
   field.remove();
+  press('ArrowRight');
+  expect(selected()).toEqual(['/a']);
+});
+
+test('a dialog that closes a moment after Enter gives the keys back to who has gone on meanwhile', () => {
+  openPage(`${PAGE}<div role="dialog" data-state="open"><input title="Name"></div>`);
+  const field = page.getByTitle('Name');
+  field.focus();
+  for (const key of ['Enter', 'ArrowRight', 'Delete']) press(key, field);
+  page.getByRole('dialog').remove();
   press('ArrowRight');
   expect(selected()).toEqual(['/a']);
 });

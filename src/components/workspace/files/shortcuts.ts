@@ -51,8 +51,10 @@ function useKeyBindings(bindings: readonly KeyBinding[]): void {
     };
     const onAnyKey = (event: KeyboardEvent) => {
       if (!isEditableTarget(event.target)) return;
+      // A dialog may take a moment to do what it was told, and who goes on at once does not type on.
+      const stays = isFinished && event.target === field && isDialogOpen();
       onTurnTo(event);
-      isFinished = !event.isComposing && (event.key === 'Enter' || event.key === 'Escape');
+      isFinished = stays || (!event.isComposing && (event.key === 'Enter' || event.key === 'Escape'));
     };
     const isTypedOn = () =>
       field !== null && (!isFinished || (field.isConnected && field.matches(':disabled')));
@@ -177,8 +179,9 @@ function stepBack(): void {
 
 /** With `extend` the files on the way stay selected. */
 const moveActiveFile = guarded((offset: number, extend: boolean) => {
-  const { shownFiles, selection } = screen.get();
-  const file = steppedFile(shownFiles ?? [], getFileInFocus(), offset);
+  const { shownFiles, selection, activeFile, lastPlace } = screen.get();
+  // One that a search hides is no place to go on from.
+  const file = steppedFile(shownFiles ?? [], getFileInFocus(), offset, activeFile ? null : lastPlace);
   if (!file) return;
   select(new Set(extend ? [...selection, file.path] : [file.path]));
   screen.set({ activeFile: file });

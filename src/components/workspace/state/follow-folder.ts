@@ -3,7 +3,7 @@ import { isFolderNotFoundError } from '../../../lib/folders/listing/folder-conte
 import { isGridEditLocked } from '../../../lib/view/grid-edit-lock';
 import type { GridFile } from '../lists/grid-file';
 import { type AwaitedFile, screen, useScreen } from './screen-state';
-import { clearSelection, select } from './selection';
+import { clearSelection, currentPlace, select } from './selection';
 
 /** The grid needs a moment to lay out a folder that has just been read. */
 const SCROLL_DELAY_MS = 100;
@@ -36,7 +36,8 @@ export function useFollowFolder(
 }
 
 export function showFiles(shownFiles: readonly GridFile[] | null): void {
-  screen.set({ shownFiles });
+  // A new search begins with none.
+  screen.set({ shownFiles, lastPlace: shownFiles?.length ? currentPlace() : null });
   // A search that finds nothing yet is still being typed.
   if (!shownFiles?.length || isGridEditLocked()) return;
   const { selection } = screen.get();

@@ -58,6 +58,19 @@ it('unsaved edits are only dropped when the user agrees', () => {
   expect([screen.get().selectedFolder, isGridEditLocked()]).toEqual(['/p/new', false]);
 });
 
+it('who leaves during a save that does not end is asked after a while', () => {
+  vi.useFakeTimers();
+  const { result } = renderHook(useGridEditLock);
+  result.current.lock();
+  result.current.setSaving(true);
+  navigation.navigateToFolder('/p/new');
+  expect(screen.get().question).toBeNull();
+  vi.runAllTimers();
+  vi.useRealTimers();
+  answerQuestion(true);
+  expect([screen.get().selectedFolder, isGridEditLocked()]).toEqual(['/p/new', false]);
+});
+
 it('going back counts only when the user leaves the edit', () => {
   services.history.back.mockReturnValue('/p/before');
   screen.set({ leftTab: 'search' });

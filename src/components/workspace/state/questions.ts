@@ -1,4 +1,10 @@
-import { getGridDirtyCount, isGridEditLocked, unlockGridEdits } from '../../../lib/view/grid-edit-lock';
+import {
+  getGridDirtyCount,
+  isGridEditLocked,
+  isGridEditSaving,
+  onGridEditChange,
+  unlockGridEdits,
+} from '../../../lib/view/grid-edit-lock';
 import type { Question } from './question-types';
 import { screen } from './screen-state';
 
@@ -32,6 +38,11 @@ export type ConfirmExitEdit = (onConfirm: () => void, options?: ExitEditOptions)
  * was not saved.
  */
 export const confirmExitEdit: ConfirmExitEdit = (onConfirm, options = {}) => {
+  if (isGridEditSaving()) leaveAfterSave(() => exitEdit(onConfirm, options), options.onCancel);
+  else exitEdit(onConfirm, options);
+};
+
+const exitEdit: ConfirmExitEdit = (onConfirm, options = {}) => {
   if (!isGridEditLocked()) return onConfirm();
   ask({
     ...exitEditWording(getGridDirtyCount(), options),
@@ -42,6 +53,32 @@ export const confirmExitEdit: ConfirmExitEdit = (onConfirm, options = {}) => {
     onCancel: options.onCancel,
   });
 };
+
+/** A server that does not answer, as when the computer has gone to sleep, must not hold the user. */
+const LONGEST_WAIT_MS = 5000;
+let isLeaving = false;
+
+/**
+ * What is being saved cannot be discarded any more, and once it is saved there is nothing to ask. As under an open
+ * question, whatever else is pressed meanwhile does nothing.
+ */
+function leaveAfterSave(leave: () => void, onCancel?: () => void): void {
+  if (isLeaving) {
+    onCancel?.();
+    return;
+  }
+  isLeaving = true;
+  const goOn = () => {
+    clearTimeout(timer);
+    stop();
+    isLeaving = false;
+    leave();
+  };
+  const timer = setTimeout(goOn, LONGEST_WAIT_MS);
+  const stop = onGridEditChange(() => {
+    if (!isGridEditSaving()) goOn();
+  });
+}
 
 export function guardFolderSwitch(onConfirm: () => void, onCancel?: () => void): void {
   confirmExitEdit(onConfirm, {

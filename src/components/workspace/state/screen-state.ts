@@ -14,6 +14,8 @@ interface ScreenState extends ViewState {
   awaitedFile: AwaitedFile | null;
   /** The files in view, in the order shown; null until they are known. */
   shownFiles: readonly GridFile[] | null;
+  /** Where the arrow keys go on when no file is active: who deletes a photo is not led back to the first one. */
+  lastPlace: Place | null;
   /** Narrows the open folder's files. */
   searchText: string;
   /** The same for the results of a search, which what was typed for a folder would hide. */
@@ -36,6 +38,12 @@ interface ScreenState extends ViewState {
   ownOrder: Pick<ViewState, 'sortField' | 'sortDirection'> | null;
 }
 
+/** A position in the files that were shown then. */
+export interface Place {
+  files: readonly GridFile[];
+  at: number;
+}
+
 export type AwaitedFile =
   /** Becomes the selection, and is scrolled to. */
   | { name: string }
@@ -52,6 +60,7 @@ export function startState(now = Date.now()): ScreenState {
     activeFile: null,
     awaitedFile: activeFilePath ? { path: activeFilePath } : null,
     shownFiles: null,
+    lastPlace: null,
     searchText: '',
     searchTextInResults: '',
     groupFolders: null,

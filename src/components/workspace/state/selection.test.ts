@@ -31,7 +31,8 @@ const activeName = () => screen.get().activeFile?.name;
 test.each([
   ['a second click on the only selected file takes everything back', [[b], [b]], '', undefined],
   ['a click among several selects that one alone', [[a], [b, ctrl], [b]], 'b', 'b.jpg'],
-  ['Ctrl adds and takes away', [[a], [b, ctrl], [a, ctrl]], 'b', 'a.jpg'],
+  ['Ctrl adds and takes away', [[a], [b, ctrl], [c, ctrl], [a, ctrl]], 'bc', 'a.jpg'],
+  ['the only one that Ctrl leaves is the active one', [[a], [b, ctrl], [a, ctrl]], 'b', 'b.jpg'],
   ['Shift adds the range from the active file, in either direction', [[d], [b, shift]], 'dbc', 'b.jpg'],
   ['Shift without an active file selects one', [[c, shift]], 'c', 'c.jpg'],
 ] as const)('%s', (_, clicks, selected, active) => {
@@ -62,6 +63,14 @@ it('only files in view stay selected, but a search that finds nothing yet drops 
   expect(screen.get().selection.size).toBe(5);
   showFiles([b, c]);
   expect(selectedNames()).toBe('bc');
+});
+
+it('the only file that a search leaves selected is the active one, also once all are shown again', () => {
+  clickFile(a, plain);
+  clickFile(b, ctrl);
+  showFiles([a, c]);
+  showFiles(files);
+  expect([selectedNames(), activeName()]).toEqual(['a', 'a.jpg']);
 });
 
 it('no key acts on an active file that a search or a filter hides', () => {
@@ -108,11 +117,15 @@ test.each([
   expect(steppedFile(files, active, offset)?.name).toBe(name);
 });
 
-it('the full-size view stops before a video and leaves the selection alone', () => {
+it('the full-size view stops before a video, and takes a single selected file along but not several', () => {
   screen.set({ shownFiles: [a, b, { ...c, mediaType: 'video' }, d] });
   clickFile(a, plain);
   for (const offset of [-1, 1, 1] as const) showNeighbourPicture(offset);
-  expect([selectedNames(), activeName()]).toEqual(['a', 'b.jpg']);
+  expect([selectedNames(), activeName()]).toEqual(['b', 'b.jpg']);
+  clickFile(d, ctrl);
+  clickFile(b, shift);
+  showNeighbourPicture(-1);
+  expect([selectedNames(), activeName()]).toEqual(['bdc', 'a.jpg']);
 });
 
 function lockEdits(): void {

@@ -5,7 +5,7 @@ import { SourceUnavailableError } from '../../../lib/files/sources';
 import { isGridEditLocked } from '../../../lib/view/grid-edit-lock';
 import type { GridFile, SelectModifiers } from '../lists/grid-file';
 import { unlessEditing } from './questions';
-import { screen, useScreen } from './screen-state';
+import { type Place, screen, useScreen } from './screen-state';
 
 type Selection = ReadonlySet<string>;
 
@@ -58,22 +58,48 @@ export function steppedFile(
   files: readonly GridFile[],
   activeFile: GridFile | null,
   offset: number,
+  lastPlace: Place | null = null,
 ): GridFile | undefined {
-  if (!activeFile) return files[0];
+  if (!activeFile) return lastPlace ? steppedFrom(lastPlace, files, offset) : files[0];
   const at = files.findIndex(({ path }) => path === activeFile.path) + offset;
-  return files[Math.max(0, Math.min(at, files.length - 1))];
+  return heldWithin(files, at);
+}
+
+/** The next file has taken the place of one that is gone, so a step forward leads to it. */
+function steppedFrom(place: Place, files: readonly GridFile[], offset: number): GridFile | undefined {
+  const positions = new Map(files.map(({ path }, at) => [path, at]));
+  // The next page of a search has nothing to do with the place on the last one.
+  if (!place.files.some(({ path }) => positions.has(path))) return files[0];
+  const left = place.files.slice(place.at);
+  const next = left.find(({ path }) => positions.has(path));
+  const at = next ? positions.get(next.path)! : place.at;
+  return heldWithin(files, next === left[0] || offset < 0 ? at + offset : at + offset - 1);
+}
+
+const heldWithin = (files: readonly GridFile[], at: number) =>
+  files[Math.max(0, Math.min(at, files.length - 1))];
+
+/** Where the active file stands. Once there is none, where the last one stood, until other files are shown. */
+export function currentPlace(): Place | null {
+  const { shownFiles, activeFile, lastPlace } = screen.get();
+  if (!shownFiles) return null;
+  const at = activeFile ? shownFiles.findIndex(({ path }) => path === activeFile.path) : -1;
+  return at < 0 ? lastPlace : { files: shownFiles, at };
 }
 
 /** The one way to change the selection. Files that are being edited together stay selected. */
 export function select(selection: Selection): void {
-  if (!isGridEditLocked()) screen.set({ selection });
+  if (isGridEditLocked()) return;
+  // The editor opens for a single file, and the preview above it must not show another one.
+  const [only] = selection.size === 1 ? selectedIn(screen.get().shownFiles ?? NO_FILES, selection) : [];
+  screen.set({ selection, ...(only && { activeFile: only }) });
 }
 
 export const clickFile = unlessEditing((file: GridFile, modifiers: SelectModifiers) => {
   const state = screen.get();
   const next = selectionAfterClick(state, state.shownFiles ?? NO_FILES, file, modifiers);
+  screen.set({ activeFile: next.activeFile, lastPlace: currentPlace() });
   select(next.selection);
-  screen.set({ activeFile: next.activeFile });
 });
 
 export const lassoFiles = unlessEditing((paths: Set<string>, additive: boolean) => {
@@ -111,23 +137,27 @@ export function restoreSelection(files: readonly GridFile[]): void {
 
 export function clearSelection(): void {
   select(NOTHING_SELECTED.selection);
-  screen.set({ activeFile: null });
+  screen.set({ activeFile: null, lastPlace: currentPlace() });
 }
 
 /** From one full-size picture to the next. A video cannot be shown there, so the step ends before it. */
 export function showNeighbourPicture(offset: 1 | -1): void {
-  const { shownFiles, activeFile } = screen.get();
+  const { shownFiles, activeFile, selection } = screen.get();
   const at = shownFiles?.findIndex(({ path }) => path === activeFile?.path) ?? -1;
   const neighbour = at < 0 ? undefined : shownFiles?.[at + offset];
-  if (neighbour && neighbour.mediaType !== 'video') screen.set({ activeFile: neighbour });
+  if (!neighbour || neighbour.mediaType === 'video') return;
+  // What is typed or deleted next is meant for the picture that was seen last.
+  if (selection.size === 1) select(new Set([neighbour.path]));
+  screen.set({ activeFile: neighbour });
+  window.dispatchEvent(new CustomEvent('scroll-to-file', { detail: neighbour.path }));
 }
 
 /** Files that are gone from disk are neither selected nor shown any more. */
 export function forgetFiles(paths: readonly string[]): void {
   const { selection, activeFile } = screen.get();
-  select(withoutNormalizedPaths(selection, paths));
   const isGone = activeFile && hasNormalizedPath(toNormalizedPathSet(paths), activeFile.path);
-  if (isGone) screen.set({ activeFile: null });
+  if (isGone) screen.set({ activeFile: null, lastPlace: currentPlace() });
+  select(withoutNormalizedPaths(selection, paths));
 }
 
 export function getSelectedFiles(): GridFile[] {

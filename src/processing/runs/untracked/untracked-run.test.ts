@@ -5,6 +5,7 @@ import { fileAt, inPage } from '../../../../tests/page/test-page';
 import { registerPendingSettingFlush } from '../../../lib/client/pending-writes';
 import { notify } from '../../../lib/shell/toast';
 import { registerRunRefresh } from '../run-refresh';
+import { useDeliveryRuns } from '../use-delivery-runs';
 import type { UploadInputs } from '../use-upload-targets';
 import { DREAMSTIME_RUN_CONFIG } from './dreamstime';
 import { attachToRun, type UntrackedRunConfig } from './untracked-run';
@@ -24,6 +25,14 @@ const FILES = [fileAt('/p/a.jpg'), fileAt('/p/b.jpg', { untrackedUploads: ['drea
 const toast = vi.spyOn(notify, 'error').mockImplementation(() => {});
 const dismiss = vi.spyOn(notify, 'dismiss').mockImplementation(() => {});
 const pass = (ms = 0) => act(() => vi.advanceTimersByTimeAsync(ms));
+
+let source: FakeSource;
+class FakeSource {
+  onmessage = (_: { data: string }) => {};
+  constructor() {
+    source = this;
+  }
+}
 
 /** Its stream ends after what it has, as a broken one does. */
 let server: { running: boolean; events: object[]; refusal?: Response; started: object[] };
@@ -61,6 +70,29 @@ async function card(config: UploadApplyRunConfig = DREAMSTIME_RUN_CONFIG) {
   return { result, show: (change: Partial<UploadInputs>) => rerender({ ...inputs, ...change }) };
 }
 
+test('sends nothing that another page has sent while the question was open', async () => {
+  const files = [fileAt('/p/a.jpg'), fileAt('/p/c.jpg')];
+  const { result, show } = await card();
+  show({ selectedFiles: files, folderFiles: files });
+  act(() => result.current.uploadAndApply());
+  const now = [fileAt('/p/a.jpg', { untrackedUploads: ['dreamstime'] }), files[1]!];
+  show({ selectedFiles: [], folderFiles: now });
+  expect(result.current.confirm).toMatchObject({ names: ['c.jpg'], leftOutCount: 1 });
+  act(() => result.current.confirmUpload());
+  await pass();
+  expect(server.started).toMatchObject([{ files: ['c.jpg'] }]);
+});
+
+test('asks anew when another file has got the name of one in the question', async () => {
+  vi.stubGlobal('EventSource', FakeSource);
+  const { result } = await card();
+  act(() => result.current.uploadAndApply());
+  expect(result.current.confirm).not.toBeNull();
+  const payload = { type: 'files:came', paths: ['/p/a.jpg'] };
+  act(() => source.onmessage({ data: JSON.stringify({ channel: 'status', payload }) }));
+  expect(result.current.confirm).toBeNull();
+});
+
 test('sends what was asked about, and finds the end although the stream broke', async () => {
   const refreshed = vi.fn();
   const leave = registerRunRefresh(refreshed);
@@ -81,6 +113,19 @@ test('sends what was asked about, and finds the end although the stream broke', 
   expect(result.current).toMatchObject({ running: false, summary: { text: 'All done', tone: 'success' } });
   expect(refreshed.mock.calls).toEqual([[['a.jpg']]]);
   leave();
+});
+
+test('follows a run that another page has started', async () => {
+  vi.stubGlobal('EventSource', FakeSource);
+  const { result } = await card();
+  inPage().render(() => useDeliveryRuns());
+  await pass();
+  Object.assign(server, { running: true, events: [UPLOADING] });
+  source.onmessage({
+    data: JSON.stringify({ channel: 'status', payload: { type: 'untracked-run:started' } }),
+  });
+  await pass();
+  expect(result.current).toMatchObject({ running: true, progress: 'Uploading 1 of 2' });
 });
 
 test('starts only when what was typed is stored', async () => {

@@ -1,6 +1,6 @@
 import { once } from 'node:events';
-import { existsSync } from 'node:fs';
-import { dirname } from 'node:path';
+import { existsSync, mkdtempSync, writeFileSync } from 'node:fs';
+import { dirname, join } from 'node:path';
 import { afterEach, describe, expect, it, onTestFinished, vi } from 'vitest';
 import { findChrome, launchChrome } from './chrome';
 
@@ -29,6 +29,17 @@ describe.skipIf(!findChrome())('with an installed browser', () => {
     expect(await page.evaluate('6 * 7')).toBe(42);
     await browser.close();
     await vi.waitFor(() => expect(existsSync(profile)).toBe(false), 30_000);
+  });
+
+  it.skipIf(process.platform === 'win32')('is started once more when it hangs at its start', async () => {
+    const folder = mkdtempSync(join(process.env.HOME!, 'chrome-'));
+    const [script, first] = [join(folder, 'chrome'), join(folder, 'first')];
+    const hang = `[ -e '${first}' ] || { touch '${first}'; exec sleep 600; }`;
+    writeFileSync(script, `#!/bin/sh\n${hang}\nexec '${findChrome()}' "$@"\n`, { mode: 0o755 });
+    const options = { executablePath: script, pipe: true, protocolTimeout: 600_000, startLimitMs: 10_000 };
+    const browser = await launchChrome(options);
+    expect(await browser.version()).toContain('Chrome');
+    await browser.close();
   });
 
   it('outlives the reset of its pipes after it was let go of', async () => {

@@ -15,13 +15,21 @@ export function findChrome(): string | undefined {
 export interface ChromeOptions extends Omit<LaunchOptions, 'userDataDir' | 'browser'> {
   /** The profile's folder, kept from run to run. Without it the browser gets a fresh one, removed at its end. */
   profile?: string;
+  startLimitMs?: number;
 }
 
 /** Chrome would load its address bar's suggestions as two hidden pages: a third of the work of each start. */
 const LEAN_START = '--disable-features=WebUIOmniboxPopup,WebUIOmniboxAimPopup,WebUIOmniboxFullPopup';
 
+const START_LIMIT_MS = 60_000;
+
 /** Starts a browser on a profile of its own, never the user's. */
-export async function launchChrome({ profile, args = [], ...options }: ChromeOptions = {}): Promise<Browser> {
+export async function launchChrome({
+  profile,
+  args = [],
+  startLimitMs = START_LIMIT_MS,
+  ...options
+}: ChromeOptions = {}): Promise<Browser> {
   const executablePath = options.executablePath ?? findChrome();
   if (!executablePath) throw new Error('No Chrome, Chromium or Edge was found on this computer');
   const userDataDir = profile ?? mkdtempSync(join(tmpdir(), 'corvalo-chrome-'));
@@ -34,7 +42,7 @@ export async function launchChrome({ profile, args = [], ...options }: ChromeOpt
   // Chrome's sandbox refuses to run as root; everybody else keeps it.
   const isRoot = process.getuid?.() === 0;
   try {
-    const browser = await puppeteer.launch({
+    const browser = await launchWithin(startLimitMs, {
       // Ending on a signal is the process's own affair: it has more to close than browsers.
       handleSIGINT: false,
       handleSIGTERM: false,
@@ -52,6 +60,23 @@ export async function launchChrome({ profile, args = [], ...options }: ChromeOpt
   } catch (error) {
     await removeTemporaryProfile();
     throw error;
+  }
+}
+
+/**
+ * On a busy computer Chrome hangs at one start of some hundred. The driver would wait for it as long as for any command,
+ * which may be minutes. The next start mostly succeeds.
+ */
+async function launchWithin(limitMs: number, options: LaunchOptions, tries = 2): Promise<Browser> {
+  const hung = new AbortController();
+  const timer = setTimeout(() => hung.abort(), limitMs);
+  try {
+    return await puppeteer.launch({ ...options, signal: hung.signal });
+  } catch (error) {
+    if (!hung.signal.aborted || tries === 1) throw error;
+    return launchWithin(limitMs, options, tries - 1);
+  } finally {
+    clearTimeout(timer);
   }
 }
 

@@ -273,12 +273,18 @@ it('replaces what a broken upload has left under the name of a deleted clip', as
 
 it('sends no clip that is still being copied in', async () => {
   const { server, start, ended } = await destination('ftp');
-  const files = clips('whole.mov', 'coming.mov');
+  const files = clips('whole.mov', 'coming.mov', 'empty.mov');
+  writeFileSync(at('empty.mov'), '');
   const copying = setInterval(() => appendFileSync(at('coming.mov'), 'more'), 50);
   onTestFinished(() => clearInterval(copying));
   await start(files);
-  expect((await ended())?.result?.files).toEqual([
-    expect.objectContaining({ name: 'coming.mov', detail: expect.stringContaining('still being copied') }),
+  const run = await ended();
+  // Before the folder goes.
+  clearInterval(copying);
+  const detail = expect.stringContaining('still being copied');
+  expect(run?.result?.files).toEqual([
+    expect.objectContaining({ name: 'coming.mov', detail }),
+    expect.objectContaining({ name: 'empty.mov', detail }),
     { name: 'whole.mov', ok: true },
   ]);
   expect(readdirSync(server.root)).toEqual(['whole.mov']);

@@ -1,4 +1,4 @@
-import { appendFileSync, mkdirSync, readdirSync, readFileSync } from 'node:fs';
+import { appendFileSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import type { DreamstimeCompletedEvent } from '../../common/agencies/deliveries/dreamstime';
@@ -147,24 +147,26 @@ describe('a run', () => {
   });
 
   it('goes on past files that cannot be sent or have no title', async () => {
-    titled('good.jpg', 'refused.jpg', 'dropped.jpg', 'art.png');
+    titled('good.jpg', 'refused.jpg', 'dropped.jpg', 'art.png', 'empty.jpg');
+    writeFileSync(at('empty.jpg'), '');
     rememberTitle(write(at('blank.jpg')), '  ');
     write(at('case.jpg'));
     rememberTitle(at('case.jpg').toUpperCase(), 'Stored in capitals');
     agency.faults.store = { 'refused.jpg': ['refuse', 'refuse', 'refuse'], 'dropped.jpg': ['drop'] };
-    const files = ['good.jpg', 'refused.jpg', 'dropped.jpg', 'art.png', 'blank.jpg', 'case.jpg', 'gone.jpg'];
+    const taken = ['good.jpg', 'dropped.jpg', 'blank.jpg', 'case.jpg'];
+    const files = [...taken, 'refused.jpg', 'art.png', 'gone.jpg', 'empty.jpg'];
     const { last, summary } = await run(files);
 
     expect(last.outcome).toBe('warning');
     expect(summary).toMatchObject({
-      failed: ['gone.jpg', 'refused.jpg'],
+      failed: ['gone.jpg', 'empty.jpg', 'refused.jpg'],
       unsupported: ['art.png'],
       untitled: ['blank.jpg'],
       csvs: [{ rows: 3, status: 'delivered' }],
     });
     expect(agency.uploads.get('dropped.jpg')?.bytes).toEqual(readFileSync(at('dropped.jpg')));
     expect(titleAtAgency('case.jpg')).toBe('Stored in capitals');
-    expect(recorded(files)).toEqual(['good.jpg', 'dropped.jpg', 'blank.jpg', 'case.jpg']);
+    expect(recorded(files)).toEqual(taken);
   });
 
   it('leaves out a clip that is still being copied in', async () => {

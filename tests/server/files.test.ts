@@ -1,4 +1,15 @@
-import { existsSync, mkdirSync, readdirSync, readFileSync, statSync, utimesSync } from 'node:fs';
+import { execFileSync } from 'node:child_process';
+import {
+  chmodSync,
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  statSync,
+  utimesSync,
+  writeFileSync,
+} from 'node:fs';
 import { request } from 'node:http';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -6,6 +17,7 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import { describe, expect, it } from 'vitest';
 import type { OrphanScanResult } from '../../common/library/operation-results';
 import { withFileLock } from '../../server/lib/turns/file-lock';
+import { FFMPEG_BIN } from '../../server/services/media/ffmpeg';
 import { subscribe } from '../../server/services/status-controller/broadcast';
 import { getDb } from '../../server/services/storage/database';
 import {
@@ -92,6 +104,34 @@ describe('uploads and imports', () => {
     expect(['a.jpg', 'b.jpg'].map((name) => statSync(at(name)).mtimeMs === 1.5e12)).toEqual([true, false]);
   });
 
+  it('skip only the same shots when nobody was asked: the next card has the same names', async () => {
+    const ffmpeg = (...args: string[]) => execFileSync(FFMPEG_BIN, ['-v', 'error', ...args]);
+    const sound = ['-f', 'lavfi', '-i', 'sine', '-t', '1'];
+    const date = ['-metadata', 'creation_time=2024-05-06T07:08:09Z'];
+    // Two cameras whose clocks say the same.
+    const paths = ['testsrc', 'smptebars'].flatMap((scene) => {
+      const card = join(otherDrive, scene);
+      mkdirSync(card);
+      ffmpeg('-f', 'lavfi', '-i', scene, '-frames:v', '1', join(card, 'IMG_1.jpg'));
+      ffmpeg('-f', 'lavfi', '-i', scene, ...sound, ...date, join(card, 'C1.mp4'));
+      utimesSync(join(card, 'IMG_1.jpg'), 1.5e9, 1.5e9);
+      return ['IMG_1.jpg', 'C1.mp4'].map((name) => join(card, name));
+    });
+    const bringIn = (cards: string[]) =>
+      post('/api/files/import-local', { paths: cards, destination: library });
+    expect(await bringIn(paths)).toEqual(saved('IMG_1.jpg', 'C1.mp4', 'IMG_1_01.jpg', 'C1_01.mp4'));
+
+    const photo = readFileSync(at('IMG_1_01.jpg'));
+    const comment = Buffer.from('\xff\xfe\0\x07title', 'latin1');
+    writeFileSync(at('IMG_1_01.jpg'), Buffer.concat([photo.subarray(0, 2), comment, photo.subarray(2)]));
+    utimesSync(at('IMG_1_01.jpg'), 1.5e9, 1.5e9);
+    ffmpeg('-y', '-i', paths[3]!, '-c', 'copy', '-an', ...date, at('C1_01.mp4'));
+    expect(await bringIn(paths)).toMatchObject([200, { saved: [], errors: [] }]);
+    rmSync(at('IMG_1.jpg'));
+    const skipped = ['IMG_1.jpg', 'C1.mp4'];
+    expect(await bringIn(paths.slice(2))).toEqual([200, { saved: [], skipped, errors: [] }]);
+  });
+
   it('that run at once all find a name of their own', async () => {
     const source = write(join(otherDrive, 'x.jpg'), 'imported');
     await Promise.all([
@@ -123,12 +163,15 @@ describe('uploads and imports', () => {
 
   it('by path copy what exists and tell the rest', async () => {
     const source = write(join(otherDrive, 'card.jpg'), 'photo');
+    // As a camera protects it.
+    chmodSync(source, 0o444);
     const paths = [join(otherDrive, 'gone.jpg'), source, otherDrive];
     expect(await post('/api/files/import-local', { paths, destination: library })).toMatchObject([
       200,
       { saved: [at('card.jpg')], errors: [{ file: 'gone.jpg' }, { error: 'Not a file' }] },
     ]);
     expect(readFileSync(source, 'utf8')).toBe('photo');
+    expect([source, at('card.jpg')].map((path) => statSync(path).mode & 0o200)).toEqual([0, 0o200]);
   });
 
   it('by path are for this computer only', async () => {
@@ -185,6 +228,23 @@ describe('renaming', () => {
       'Harbour',
       [library],
     ]);
+  });
+
+  it.each([
+    ['overlap', [2, 3, 4]],
+    ['change places', [3, 1, 2]],
+  ])('numbers a series anew whose names %s', async (_, numbers) => {
+    for (const number of [1, 2, 3]) rememberTitle(write(at(`${number}.jpg`), `${number}`), `Title ${number}`);
+    const renames = numbers.map((number, index) => ({
+      oldPath: at(`${index + 1}.jpg`),
+      newName: `${number}.jpg`,
+    }));
+    expect(await post('/api/files/rename', { renames })).toMatchObject([200, { errors: [] }]);
+    const found = numbers
+      .map((number) => at(`${number}.jpg`))
+      .map((path) => [readFileSync(path, 'utf8'), titleOf(path)]);
+    expect(found).toEqual([1, 2, 3].map((number) => [`${number}`, `Title ${number}`]));
+    expect(readdirSync(library)).toHaveLength(3);
   });
 });
 

@@ -1,8 +1,22 @@
-import type { Stats } from 'node:fs';
-import { chmod, chown, stat } from 'node:fs/promises';
+import { constants, type Stats } from 'node:fs';
+import { access, chmod, chown, realpath, stat } from 'node:fs/promises';
 import { renameWithRelease } from '../../lib/rename-with-release';
 
 export type FileState = Pick<Stats, 'size' | 'mtimeMs'>;
+
+/** Where a link leads. Some virtual drives of Windows know no links, and fail when they are asked. */
+export async function realPlace(filePath: string): Promise<string> {
+  return realpath(filePath).catch((error: NodeJS.ErrnoException) => {
+    if (error.code === 'EISDIR') return filePath;
+    throw error;
+  });
+}
+
+/** A renaming would not ask. */
+export async function assertWritable(filePath: string, { mode }: Stats): Promise<void> {
+  if ((mode & 0o222) === 0) throw new Error('The file is read-only');
+  await access(filePath, constants.W_OK);
+}
 
 /**
  * Puts a result in the place of the file that it was made from, which was `original` then. Fails when that has been

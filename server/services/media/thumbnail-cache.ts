@@ -45,17 +45,22 @@ export function findCachedThumbnailSync(
 
 /** The last known thumbnail, for a source that is away: the wanted size if possible, else the grid's. */
 export function findOfflineThumbnailSync(sourcePath: string, size = THUMB_SIZE): string | null {
-  return (
-    findFresh(cacheKey(sourcePath, size), Number.NEGATIVE_INFINITY) ??
-    findFresh(sourcePath, Number.NEGATIVE_INFINITY)
-  );
+  return findThumb(cacheKey(sourcePath, size), () => true) ?? findThumb(sourcePath, () => true);
 }
 
+/** A source that is older than it was is another file, which has been renamed or restored to this path. */
 export function findFresh(key: string, sourceMtime: number): string | null {
+  return findThumb(key, (mtime) => mtime >= sourceMtime && mtime - sourceMtime < COPY_IS_OLDER_MS);
+}
+
+/** By less than that, where the thumbnail has followed its file to another drive. */
+const COPY_IS_OLDER_MS = 1;
+
+function findThumb(key: string, isWanted: (sourceMtime: number) => boolean): string | null {
   const row = prepared<{ source_mtime: number; thumb_path: string }>(
     'SELECT source_mtime, thumb_path FROM thumbnails WHERE source_path = ?',
   ).get(key);
-  return row && row.source_mtime >= sourceMtime && existsSync(row.thumb_path) ? row.thumb_path : null;
+  return row && isWanted(row.source_mtime) && existsSync(row.thumb_path) ? row.thumb_path : null;
 }
 
 /**

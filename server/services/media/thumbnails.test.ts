@@ -3,6 +3,7 @@ import {
   mkdirSync,
   mkdtempSync,
   readFileSync,
+  renameSync,
   rmSync,
   statSync,
   utimesSync,
@@ -119,6 +120,17 @@ describe('pictures', () => {
     rmSync(thumb);
     expect(findCachedThumbnailSync(photo)).toBeNull();
     expect(existsSync(await generateThumbnail(photo))).toBe(true);
+  });
+
+  it('show the photo that another program has put there, though it is the older one', async () => {
+    const [photo, older] = [await drawPhoto('new.jpg'), await drawPhoto('older.jpg', 300, 600)];
+    utimesSync(older, 1.7e9, 1.7e9);
+    await generateThumbnail(photo);
+    renameSync(older, photo);
+    expect(await sizeOf(await generateThumbnail(photo))).toEqual([128, 256]);
+    // As a copy on another drive has it.
+    utimesSync(photo, 1.7e9, 1.7e9 - 1 / 1024);
+    expect(findCachedThumbnailSync(photo)).not.toBeNull();
   });
 
   it('of damaged sources are a placeholder until the source changes', async () => {

@@ -183,6 +183,18 @@ it('UTF-8 without its marker stays what it is', async () => {
   expect(listing(path)).toMatchObject({ 'IPTC:City': 'München', 'IPTC:ObjectName': '香港' });
 });
 
+it.each(['jpg', 'tif'])('other programs believe the same texts of a .%s as before an edit', async (ext) => {
+  const believed = (path: string) =>
+    exiftool('-use', 'MWG', '-s3', '-MWG:City', '-MWG:Keywords', path).trim();
+  const cities = ['-XMP-photoshop:City=Basel', '-IPTC:City=Bern'];
+  const keywords = ['-XMP-dc:Subject=new', '-IPTC:Keywords=old'];
+  const synced = await picture(ext, ...cities, ...keywords, '-IPTCDigest=new');
+  const newerIptc = await picture(ext, ...cities, ...keywords, `-IPTCDigest=${'0'.repeat(32)}`);
+  expect([synced, newerIptc].map(believed)).toEqual(['Basel\nnew', 'Bern\nold']);
+  for (const path of [synced, newerIptc]) await edit(path, { title: 'Title' });
+  expect([synced, newerIptc].map(believed)).toEqual(['Basel\nnew', 'Bern\nold']);
+});
+
 it('a flaw in EXIF does not keep the description out of IPTC and XMP', async () => {
   const path = await picture('jpg', '-EXIF:Artist=Ann Lee', '-ExifByteOrder=MM');
   // The artist's name is said to lie far behind the end of the block.

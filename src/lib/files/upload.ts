@@ -14,8 +14,11 @@ export interface UploadProgressEntry {
 
 export type DuplicateAction = 'skip' | 'rename';
 
-/** More files are refused as a whole. */
+/** A request with more files, or with a larger one, is refused as a whole. */
 const MAX_FILES_A_REQUEST = 100;
+const MAX_FILE_BYTES = 2 * 1024 ** 3;
+/** Until a request is whole, its files lie in the temporary folder, which may be far smaller than the library's drive. */
+const FULL_REQUEST_BYTES = 512 * 1024 ** 2;
 
 /** They end with the page. */
 export const uploads = createStore({ underWay: 0 });
@@ -28,22 +31,40 @@ export async function uploadFiles(
   onProgress: (entries: UploadProgressEntry[]) => void,
   filesARequest = MAX_FILES_A_REQUEST,
 ): Promise<void> {
-  let entries = startedEntries(files.map(({ name }) => name));
+  let entries = startedEntries(files.map(({ name }) => name)).map((entry, at) =>
+    isTooLarge(files[at]!) ? finishedEntry(entry, `"${entry.name}" is too large to upload`) : entry,
+  );
   onProgress(entries);
 
   uploads.set({ underWay: uploads.get().underWay + 1 });
-  for (let from = 0; from < files.length; from += filesARequest) {
-    const part = files.slice(from, from + filesARequest);
+  for (const part of requestsFor(files, filesARequest)) {
     const update = (change: (entry: UploadProgressEntry) => UploadProgressEntry) => {
-      entries = entries.map((entry, at) => (at >= from && at < from + part.length ? change(entry) : entry));
+      entries = entries.map((entry, at) => (part.has(at) ? change(entry) : entry));
       onProgress(entries);
     };
-    const answer = await sendForm(formOf(part, destination, duplicateAction), (progress) =>
-      update((entry) => ({ ...entry, progress })),
-    );
+    const form = formOf([...part.values()], destination, duplicateAction);
+    const answer = await sendForm(form, (progress) => update((entry) => ({ ...entry, progress })));
     update((entry) => finishedEntry(entry, answer));
   }
   uploads.set({ underWay: uploads.get().underWay - 1 });
+}
+
+const isTooLarge = ({ size }: File) => size > MAX_FILE_BYTES;
+
+/** The files of each request, by their place in the list. */
+function requestsFor(files: readonly File[], filesARequest: number): Map<number, File>[] {
+  const requests: Map<number, File>[] = [];
+  let bytes = Number.POSITIVE_INFINITY;
+  for (const [at, file] of files.entries()) {
+    if (isTooLarge(file)) continue;
+    if (bytes + file.size > FULL_REQUEST_BYTES || requests.at(-1)?.size === filesARequest) {
+      requests.push(new Map());
+      bytes = 0;
+    }
+    requests.at(-1)?.set(at, file);
+    bytes += file.size;
+  }
+  return requests;
 }
 
 export function startedEntries(names: readonly string[]): UploadProgressEntry[] {

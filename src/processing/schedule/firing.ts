@@ -3,6 +3,7 @@ import {
   type AgencyGroup,
   groupRows,
   groupScheduleRowsByAgency,
+  isAiBlockedFor,
   isScheduleRowReady,
   keyOf,
   type ScheduleRow,
@@ -44,6 +45,7 @@ import { loadScheduleRows, refreshSchedules } from './rows';
 
 const NOT_PREPARED_MESSAGE =
   'This file could not be prepared — add a title, description and keywords, then Retry';
+const AI_REFUSED_MESSAGE = 'This agency does not accept AI-generated work, so the file was not sent';
 const START_FAILED_MESSAGE = 'Submission failed to start';
 const STILL_FRESH_MS = 2000;
 
@@ -73,7 +75,9 @@ export async function fireScheduleRows(
     const submitted = await alreadySubmitted(rows);
     await markScheduleDone([...submitted].map(keyOf));
 
-    const candidates = rows.filter((row) => !submitted.has(row));
+    const unsent = rows.filter((row) => !submitted.has(row));
+    const refused = await refuseAiWork(unsent);
+    const candidates = unsent.filter((row) => !refused.has(row));
     const notReady = candidates.filter((row) => !isScheduleRowReady(row, autoRunAi));
     if (autoRunAi)
       runAi(
@@ -90,7 +94,7 @@ export async function fireScheduleRows(
       if (await submitGroup(group, settings))
         for (const key of group.keys) unposted.delete(scheduleRowKey(key));
     }
-    if (submitted.size + failedBefore.length + claimed.length > 0) await refreshSchedules();
+    if (submitted.size + refused.size + failedBefore.length + claimed.length > 0) await refreshSchedules();
     return abandoned;
   } finally {
     for (const id of unposted) inFlightScheduleKeys.delete(id);
@@ -106,6 +110,14 @@ async function readAgain(chosen: readonly ScheduleRow[]) {
     return was?.scheduled_at === row.scheduled_at && ['pending', was.status].includes(row.status);
   });
   return { rows, settings };
+}
+
+/** A file may have been marked as AI-generated since it was scheduled. */
+async function refuseAiWork(rows: readonly ScheduleRow[]): Promise<Set<ScheduleRow>> {
+  const refused = rows.filter((row) => isAiBlockedFor(cachedFile(row.file_path) ?? {}, row.agency));
+  const claimed = refused.length > 0 ? await claim(refused) : [];
+  if (claimed.length > 0) await markScheduleError(claimed.map(keyOf), AI_REFUSED_MESSAGE).catch(() => {});
+  return new Set(refused);
 }
 
 /** Makes rows pending again, each at its own time. */

@@ -73,7 +73,9 @@ async function openPage(...stored: ScheduledSubmission[]): Promise<void> {
   rows = stored;
   const client = createQueryClient();
   vi.stubGlobal('__QUERY_CLIENT__', client);
-  const files = rows.map(({ file_path }) => fileAt(file_path)).filter(({ name }) => name !== 'deleted');
+  const files = rows
+    .map(({ file_path }) => fileAt(file_path, { aiGenerated: file_path.startsWith('/p/generated') }))
+    .filter(({ name }) => name !== 'deleted');
   const fetchListing = async (folder: string) => {
     listFolder();
     client.setQueryData(folderContentsKey(folder), listingOf(...files));
@@ -104,6 +106,13 @@ it('fires one time of each agency a minute, by the settings of that minute, and 
   expect(sent()).toEqual(['a,b', 'c']);
   expect(jobs.map(({ options }) => options.dryRun)).toEqual([false, true]);
   expect(off.status).toBe('pending');
+});
+
+it('sends no file that was marked as AI-generated since to an agency that refuses such work', async () => {
+  const atGetty = (name: string) => row(name, '09:00', { agency: 'getty' });
+  await openPage(atGetty('generated'), atGetty('a'), row('generated-too', '09:00'));
+  expect(sent().sort()).toEqual(['a', 'generated-too']);
+  expect(rows[0]).toMatchObject({ status: 'error', last_error: expect.stringContaining('AI-generated') });
 });
 
 it('goes by the clock of the computer at home, also after a change to summer time', async () => {

@@ -144,14 +144,15 @@ test('takes photos and a clip to review with their metadata, flags and releases,
   await described('news.jpg', { editorial: true });
   await described('drawn.jpg', { illustration: true });
   await described('dream.jpg', { aiGenerated: true });
+  await described('drawn-dream.jpg', { aiGenerated: true, illustration: true });
   await described('clip.mp4', { editorial: true });
   await described('bare.jpg', { keywords: [] });
   adobe.state.delays.listing = Infinity;
   adobe.state.delays.flags = 2;
 
   const { summary, said } = await run();
-  expect(summary).toEqual({ totalFiles: 7, uploaded: 6, submitted: 6, limited: 0, failed: 0, skipped: 1 });
-  expect(said).toContain('Grouped into 4 batch(es): none(3), editorial(1), illustration(1), ai(1)');
+  expect(summary).toEqual({ totalFiles: 8, uploaded: 7, submitted: 7, limited: 0, failed: 0, skipped: 1 });
+  expect(said).toContain('Grouped into 5 batch(es): none(3), editorial(1), illustration(1), ai(1), ai(1)');
   expect(said).toContain('Applying CSV to 3 file(s) (3 not listed yet) (attempt 1/12)…');
   expect(said).toContain('Adobe has no release titled "Gone" — going without it: portrait.jpg');
   expect(
@@ -161,7 +162,8 @@ test('takes photos and a clip to review with their metadata, flags and releases,
     'portrait.jpg': { releases: [501, 502], category: 10432 },
     'news.jpg': { isIllustrative: true, isGenTech: false },
     'drawn.jpg': { contentType: 2 },
-    'dream.jpg': { isGenTech: true, isGenTechPropertyRelease: true },
+    'dream.jpg': { isGenTech: true, isGenTechPropertyRelease: true, contentType: 1 },
+    'drawn-dream.jpg': { isGenTech: true, contentType: 2 },
     'clip.mp4': { contentType: 4, isIllustrative: false },
   });
   expectAgreement();
@@ -170,10 +172,11 @@ test('takes photos and a clip to review with their metadata, flags and releases,
     'editorial 1/1',
     'illustration 1/1',
     'ai 1/1',
+    'ai 1/1',
   ]);
   expect(adobe.journal.filter(({ kind }) => kind === 'click')).toEqual([]);
 
-  expect((await run()).summary).toMatchObject({ totalFiles: 1, uploaded: 0, skipped: 7 });
+  expect((await run()).summary).toMatchObject({ totalFiles: 1, uploaded: 0, skipped: 8 });
 });
 
 test('sends the texts that the files have after their upload, and the first where there are none any more', async () => {
@@ -187,6 +190,29 @@ test('sends the texts that the files have after their upload, and the first wher
   });
   const texts = adobe.entries('review').map(({ originalName, title }) => `${originalName}: ${title}`);
   expect(texts.sort()).toEqual(['a.jpg: Corrected', 'b.jpg: Title of b.jpg']);
+});
+
+test.each([
+  ['by request', false],
+  ['on the page', true],
+])('submits a file %s as what the user has made it during the upload', async (_, denied) => {
+  await photos('a.jpg', 'news.jpg', 'dream.jpg');
+  adobe.state.plays.denied = denied;
+  const mark = (column: string, name: string) =>
+    getDb().prepare(`UPDATE image_metadata SET ${column} = 1 WHERE file_path = ?`).run(at(name));
+  const { summary } = await run({}, (line) => {
+    if (!/Waiting .*for Adobe to/.test(line)) return;
+    mark('editorial', 'news.jpg');
+    mark('ai_generated', 'dream.jpg');
+  });
+  expect(summary).toMatchObject({ uploaded: 3, submitted: 3, failed: 0 });
+  const flags = adobe.entries('review').map((entry) => [entry.originalName, entry]);
+  expect(Object.fromEntries(flags)).toMatchObject({
+    'a.jpg': { isIllustrative: false, isGenTech: false },
+    'news.jpg': { isIllustrative: true, isGenTech: false },
+    'dream.jpg': { isIllustrative: false, isGenTech: true },
+  });
+  expectAgreement();
 });
 
 test('a file that is gone when its turn comes fails by itself, and is not waited for', async ({

@@ -35,10 +35,10 @@ vi.mock('../../../server/lib/waits', async (original) => {
   return { ...waits, pollUntil, sleep };
 });
 
-/** Only the upload of an empty file runs out of time while a test waits. */
+/** Only the upload of a single byte runs out of time while a test waits. */
 vi.mock('../../../server/submission/depositphotos/portal/upload/rules', async (original) => ({
   ...(await original<object>()),
-  portalUploadTimeoutMs: (size: number) => (size === 0 ? 200 : 120_000),
+  portalUploadTimeoutMs: (size: number) => (size === 1 ? 200 : 120_000),
 }));
 
 vi.mock(
@@ -276,7 +276,7 @@ describe('through the website', () => {
   it('needs no FTP login, and says what one would be good for', async () => {
     setSetting('depositphotos_ftp_pass', ' ');
     const files = described('a.jpg', 'cut-1.jpg', 'hang-2.jpg');
-    truncateSync(at('hang-2.jpg'));
+    truncateSync(at('hang-2.jpg'), 1);
     const { summary, text } = await run(files);
     expect(summary).toMatchObject({ applied: ['a.jpg'], notSent: files.slice(1), ftpLoginNeeded: true });
     expect(text).toContain('did not answer) — run Upload and apply CSV again with fewer files');

@@ -223,6 +223,26 @@ describe('a run', () => {
     expect(portal.state.batches).toMatchObject([{ isDeleted: true }]);
   });
 
+  it('holds back a file that the user has given another type during the upload', async () => {
+    const files = await described(['a.jpg', 'news.jpg', 'dream.mp4']);
+    const mark = (column: string, name: string) =>
+      getDb().prepare(`UPDATE image_metadata SET ${column} = 1 WHERE file_path = ?`).run(at(name));
+    const { lines } = await run(files, {}, (line) => {
+      if (!line.startsWith('Applying metadata')) return;
+      mark('editorial', 'news.jpg');
+      mark('ai_generated', 'dream.mp4');
+    });
+
+    expect(lines).toContainEqual(expect.stringMatching(/^Held back news.jpg — its content type was changed/));
+    expect(portal.names('review')).toEqual(['a.jpg']);
+    expect(history()).toEqual([
+      ['none', 1, ['news.jpg']],
+      ['video', 0, ['dream.mp4']],
+    ]);
+    expect((await run(['news.jpg'])).summary).toMatchObject({ submitted: 1 });
+    expect(portal.state.batches.at(-1)?.type).toBe('istock_editorial_still');
+  });
+
   it('submits nothing while a file without its release stays selected', async () => {
     portal.state.plays.stuckTiles = ['norelease-a.jpg'];
     const files = [

@@ -65,21 +65,59 @@ export async function deleteFiles(files: readonly string[]): Promise<FileDeleteR
   return { deleted, errors };
 }
 
-export async function renameFiles(
-  renames: readonly { oldPath: string; newName: string }[],
-): Promise<FileRenameResult> {
+export async function renameFiles(renames: readonly NewName[]): Promise<FileRenameResult> {
   const renamed: FileRename[] = [];
   const errors: FileRenameResult['errors'] = [];
-  for (const { oldPath, newName } of renames) {
+  const waiting = holdersOf(renames);
+  const aside = new Map<NewName, string>();
+  for (const rename of freeingFirst(renames)) {
+    const { oldPath, newName } = rename;
+    waiting.delete(pathKey(oldPath));
+    const place = aside.get(rename) ?? resolve(oldPath);
     try {
-      const newPath = await giveName(resolve(oldPath), newName);
+      // Two that change their names with each other, or more in a ring: one of them makes room.
+      const holder = waiting.get(wantedKey(rename));
+      if (holder) aside.set(holder, await stepAside(resolve(holder.oldPath)));
+      waiting.delete(wantedKey(rename));
+      const newPath = await giveName(place, newName);
       if (newPath !== resolve(oldPath)) renamed.push({ oldPath, newPath });
     } catch (error) {
       errors.push({ oldPath, error: errorText(error) });
+      if (aside.has(rename)) await giveName(place, basename(oldPath)).catch(() => {});
     }
   }
   announceFoldersOf(renamed.map(({ oldPath }) => oldPath));
   return { renamed, errors };
+}
+
+interface NewName {
+  oldPath: string;
+  newName: string;
+}
+
+const wantedKey = ({ oldPath, newName }: NewName) => pathKey(join(dirname(oldPath), newName));
+
+const holdersOf = (renames: readonly NewName[]) =>
+  new Map(renames.map((rename) => [pathKey(rename.oldPath), rename]));
+
+async function stepAside(file: string): Promise<string> {
+  return giveName(file, basename(await findAvailablePath(dirname(file), basename(file))));
+}
+
+/** A series that is numbered anew takes names that others of it still have. Those others go first. */
+function freeingFirst(renames: readonly NewName[]): NewName[] {
+  const holders = holdersOf(renames);
+  const ordered = new Set<NewName>();
+  for (const rename of renames) {
+    const chain = new Set<NewName>();
+    let next: NewName | undefined = rename;
+    while (next && !ordered.has(next) && !chain.has(next)) {
+      chain.add(next);
+      next = holders.get(wantedKey(next));
+    }
+    for (const each of [...chain].reverse()) ordered.add(each);
+  }
+  return [...ordered];
 }
 
 async function forEachFile(

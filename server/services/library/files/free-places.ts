@@ -31,12 +31,15 @@ export async function isFreePlace(path: string, mover?: string): Promise<boolean
 
 /** The first free path in the folder: the name itself, then with "_01", "_02" and so on. */
 export async function findAvailablePath(folder: string, name: string, mover?: string): Promise<string> {
+  let count = 0;
+  while (!(await isFreePlace(numberedPath(folder, name, count), mover))) count++;
+  return numberedPath(folder, name, count);
+}
+
+/** The path of a file beside that many others of its name. */
+export function numberedPath(folder: string, name: string, count: number): string {
   const { base, extension } = splitExtension(name);
-  let path = join(folder, name);
-  for (let count = 1; !(await isFreePlace(path, mover)); count++) {
-    path = join(folder, `${base}_${String(count).padStart(2, '0')}${extension}`);
-  }
-  return path;
+  return join(folder, count === 0 ? name : `${base}_${String(count).padStart(2, '0')}${extension}`);
 }
 
 /** Brings a file that is new to the library to a free place. */

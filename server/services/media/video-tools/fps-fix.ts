@@ -142,7 +142,7 @@ async function retime(
     const stretch = exactFps / target;
     await spawnLong(FFMPEG_BIN, [
       ...['-y', '-itsscale', String(stretch), ...videoInput(videoPath), ...COPY_TRACK],
-      ...[...keepFacts(0, output), ...dateArgs, '-r', String(target), output],
+      ...[...keepFacts(0, output, track), ...dateArgs, '-r', String(target), output],
     ]);
     return track.duration * stretch;
   }
@@ -155,7 +155,7 @@ async function retime(
     ]);
     await spawnLong(FFMPEG_BIN, [
       ...['-y', '-r', String(target), '-f', codec, '-i', bareStream, ...videoInput(videoPath)],
-      ...[...COPY_TRACK, ...keepFacts(1, output), ...dateArgs],
+      ...[...COPY_TRACK, ...keepFacts(1, output, track), ...dateArgs],
       ...(rotation === undefined ? [] : ['-metadata:s:v:0', `rotate=${rotation}`]),
       // Phones write it, and Apple's players open HEVC under no other. FFmpeg would choose "hev1".
       ...(codecTag === 'hvc1' ? ['-tag:v', codecTag] : []),

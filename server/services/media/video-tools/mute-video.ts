@@ -40,7 +40,7 @@ export async function muteVideo(
     async (output, dateArgs, track) => {
       await spawnLong(FFMPEG_BIN, [
         ...['-y', ...videoInput(videoPath), ...COPY_TRACK],
-        ...[...keepFacts(0, output), ...dateArgs, output],
+        ...[...keepFacts(0, output, track), ...dateArgs, output],
       ]);
       return track.duration;
     },

@@ -1,9 +1,9 @@
-import { mkdir, rmdir, stat } from 'node:fs/promises';
+import { lstat, mkdir, rmdir, stat, utimes } from 'node:fs/promises';
 import { basename, dirname, extname, join, resolve } from 'node:path';
 import { draftIn, withDraft } from '../../../lib/drafts';
 import { tellOfFiles } from '../../../lib/http/file-news';
 import { renameWithRelease } from '../../../lib/rename-with-release';
-import { copyPermissions, replaceOriginalFile } from '../replace-original';
+import { assertWritable, copyPermissions, realPlace, replaceOriginalFile } from '../replace-original';
 import { assertSameTrack, readTrack, type Track } from './track';
 
 /** What the library does around a new video. It stands above this room, so the caller hands these in. */
@@ -30,11 +30,19 @@ type WriteVideo = (output: string, dateArgs: string[], original: Track) => Promi
 /** The track that the probes read, and no other. Left to choose, FFmpeg takes the one with the largest frames. */
 export const COPY_TRACK = ['-map', '0:v:0', '-c:v', 'copy', '-an'];
 
-/** Carries position, camera and local date over from the input of this number. */
-export function keepFacts(input: number, output: string): string[] {
-  const isQuickTime = /\.(mp4|mov)$/i.test(output);
-  return ['-map_metadata', String(input), ...(isQuickTime ? ['-movflags', 'use_metadata_tags'] : [])];
+/**
+ * Carries position, camera and local date over from the input of this number, and what only its container may say of
+ * the picture: players of ProRes know its colours from there.
+ */
+export function keepFacts(input: number, output: string, { colourArgs, shapeArgs }: Track): string[] {
+  const facts = ['-map_metadata', String(input), ...shapeArgs];
+  if (!/\.(mp4|mov)$/i.test(output)) return facts;
+  if (colourArgs.length === 0) return [...facts, '-movflags', 'use_metadata_tags'];
+  return [...facts, ...colourArgs, '-movflags', 'use_metadata_tags+write_colr'];
 }
+
+/** By this much later the page takes a file for a new one, also on memory cards, which count in steps of two seconds. */
+const NOTICED_S = 2;
 
 /**
  * Makes a changed copy of a video in the folder `stagingName` beside it, and gives the path where the copy is in
@@ -48,13 +56,17 @@ export async function writeStagedVideo(
   { replaceOriginal = false }: ReplaceOption,
   write: WriteVideo,
 ): Promise<string> {
-  const staging = join(dirname(videoPath), stagingName);
+  // A link stays a link, and the video it leads to is replaced. Any other path stays as the watcher knows it.
+  const isLinkReplaced = replaceOriginal && (await lstat(videoPath)).isSymbolicLink();
+  const place = isLinkReplaced ? await realPlace(videoPath) : videoPath;
+  const staging = join(dirname(place), stagingName);
   const finalPath = replaceOriginal ? videoPath : join(staging, basename(videoPath));
   // An earlier copy may lie there. It gives way to a new one, but not to a failure or to a new original.
   const output = draftIn(resolve(staging), extname(videoPath));
   // The copy loses the date that the container holds, so it has to be read before.
   const shootDate = await library.resolveStampShootDate(videoPath);
   const original = await stat(videoPath);
+  if (replaceOriginal) await assertWritable(place, original);
   const track = await readTrack(videoPath);
   library.markFolderKnown(staging);
   await mkdir(staging, { recursive: true });
@@ -62,9 +74,13 @@ export async function writeStagedVideo(
     const dateArgs = shootDate ? ['-metadata', `creation_time=${shootDate.toISOString()}`] : [];
     const duration = await write(output, dateArgs, track);
     assertSameTrack(await readTrack(output), { frames: track.frames, duration });
+    // Without a date of its own, the time of the file is all that tells when the video was taken.
+    if (!(await library.resolveStampShootDate(output))) {
+      await utimes(output, original.atime, original.mtimeMs / 1000 + NOTICED_S).catch(() => {});
+    }
     if (replaceOriginal) {
       tellOfFiles('files:rewritten', [videoPath]);
-      await replaceOriginalFile(output, videoPath, original);
+      await replaceOriginalFile(output, place, original);
     } else {
       await copyPermissions(output, original);
       await library.replaceAt(finalPath, () => renameWithRelease(output, finalPath));

@@ -3,19 +3,22 @@ import {
   chmodSync,
   copyFileSync,
   existsSync,
+  lstatSync,
   mkdirSync,
   mkdtempSync,
   readdirSync,
   readFileSync,
   rmSync,
   statSync,
+  symlinkSync,
+  utimesSync,
   writeFileSync,
 } from 'node:fs';
 import fs from 'node:fs/promises';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest';
 import { openMemoryDatabase } from '../../../../tests/memory-database';
 import { removeOpenDrafts } from '../../../lib/drafts';
@@ -29,6 +32,7 @@ import { fixVideoFps, previewFpsFix, resolveFpsTarget } from './fps-fix';
 import { probeForFix } from './fps-probe';
 import { muteVideo } from './mute-video';
 import { type LibrarySteps, writeStagedVideo } from './staged-video';
+import { readTrack } from './track';
 
 vi.mock('../../status-controller/queue/processing-state', () => ({
   getProcessingStateForFiles: vi.fn(() => new Map()),
@@ -354,6 +358,21 @@ describe.each([
     expect(framesOf(video).pictures).toEqual(pictures);
   });
 
+  it('changes the clip that a link leads to, but none that is read-only', async () => {
+    const video = sample('phone.mp4');
+    const link = join(folder, 'links', 'phone.mp4');
+    mkdirSync(dirname(link));
+    symlinkSync(video, link);
+    await change(link);
+    expect(lstatSync(link).isSymbolicLink()).toBe(true);
+    expect(await readHasAudio(video)).toBe(false);
+
+    const kept = sample('hevc.mp4');
+    chmodSync(kept, 0o444);
+    await expect(change(kept)).rejects.toThrow('read-only');
+    expect(readFileSync(kept)).toEqual(readFileSync(join(samples, 'hevc.mp4')));
+  });
+
   it.each(['phone.mp4', 'reordered.mp4'])('keeps position, camera, date and mode of %s', async (name) => {
     const tags = {
       'com.apple.quicktime.location.ISO6709': '+25.0330+121.5654+010.000/',
@@ -372,9 +391,36 @@ describe.each([
   });
 });
 
-it.each(['avi', 'mkv'])('mutes an .%s too', async (ext) => {
+it.each(['avi', 'mkv'])('mutes an .%s too, and leaves it the only date that it has', async (ext) => {
+  resolveStampShootDate.mockResolvedValue(null);
   record(`sound.${ext}`, '25');
-  expect(await muteVideo(sample(`sound.${ext}`), library, { replaceOriginal: true })).toBe('done');
+  const video = sample(`sound.${ext}`);
+  const filmedAt = new Date('2019-03-04T05:06:07Z');
+  utimesSync(video, filmedAt, filmedAt);
+  expect(await muteVideo(video, library)).toBe('done');
+  expect(await muteVideo(video, library, { replaceOriginal: true })).toBe('done');
+  for (const path of [video, join(folder, 'mute', `sound.${ext}`)]) {
+    // Not the very same time, by which the page would take it for the old file.
+    expect(statSync(path).mtimeMs - filmedAt.getTime()).toBe(2000);
+  }
+});
+
+it('keeps the shape of pixels that only the container knows', async () => {
+  const video = join(folder, 'squeezed.mp4');
+  ffmpeg('-i', join(samples, 'phone.mp4'), '-c', 'copy', '-aspect', '16:9', video);
+  expect(await fixVideoFps(video, 30, library, { replaceOriginal: true })).toMatchObject({ ok: true });
+  expect((await readTrack(video)).shapeArgs).toEqual(['-aspect', '16:9']);
+});
+
+it('keeps what only the container says of the colours', async () => {
+  const video = join(folder, 'prores.mov');
+  const colours = ['-color_primaries', 'bt2020', '-color_trc', 'arib-std-b67', '-colorspace', 'bt2020nc'];
+  record('plain.mov', '25', '-c:v', 'prores_ks', '-pix_fmt', 'yuv422p10le');
+  ffmpeg('-i', join(samples, 'plain.mov'), '-c', 'copy', ...colours, '-movflags', 'write_colr', video);
+  const coloursOf = async () => (await readTrack(video)).colourArgs;
+  expect(await coloursOf()).toEqual(colours);
+  expect(await muteVideo(video, library, { replaceOriginal: true })).toBe('done');
+  expect(await coloursOf()).toEqual(colours);
 });
 
 it.each([

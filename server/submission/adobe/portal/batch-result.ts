@@ -58,6 +58,20 @@ export function emptyBatchResult(): BatchSubmitResult {
   return { success: false, imagesSubmitted: 0, fileIdMap: new Map() };
 }
 
+/** Of a chunk that was submitted in parts. The last error counts, for a refusal of the account meets all that follow. */
+export function joinResults(parts: readonly BatchSubmitResult[]): BatchSubmitResult {
+  return {
+    success: parts.every(({ success }) => success),
+    imagesSubmitted: parts.reduce((sum, { imagesSubmitted }) => sum + imagesSubmitted, 0),
+    fileIdMap: new Map(parts.flatMap(({ fileIdMap }) => [...fileIdMap])),
+    error: parts.findLast(({ error }) => error)?.error,
+    limitedNames: parts.flatMap(({ limitedNames = [] }) => limitedNames),
+    limitReached: parts.some(({ limitReached }) => limitReached),
+    settledNames: parts.flatMap(({ settledNames = [] }) => settledNames),
+    unknownNames: parts.flatMap(({ unknownNames = [] }) => unknownNames),
+  };
+}
+
 export function markSettled(result: BatchSubmitResult, names: readonly string[]): void {
   if (names.length > 0) result.settledNames = [...new Set([...(result.settledNames ?? []), ...names])];
 }

@@ -9,13 +9,17 @@ import { reportPortalRefusal } from '../../../services/job-coordinator';
 import { closedWindowText, type PortalSession, windowClosed } from '../../browser/session';
 import { emitBrowser, emitStage } from '../../core/run-voice';
 import { buildAdobeApiFiles, buildAdobeBatchInfo } from '../portal/batch-info';
-import { type BatchSubmitResult, emptyBatchResult } from '../portal/batch-result';
-import { type AdobeReadinessOutcome, pollAdobeIngestReadiness } from '../portal/requests/readiness';
+import { type BatchSubmitResult, emptyBatchResult, joinResults } from '../portal/batch-result';
+import {
+  type AdobeReadinessOutcome,
+  pollAdobeIngestReadiness,
+  readinessOf,
+} from '../portal/requests/readiness';
 import { returnToUploads } from '../portal/session/portal-browser';
 import { type ChunkLedger, openLedger } from './chunk-ledger';
 import { type AdobeRun, type Chunk, log, logError, type PlannedChunk } from './context';
 import { deliver } from './delivery';
-import { withLatestTexts } from './plan';
+import { planChunks, withLatestMetadata } from './plan';
 import { adobeRefusalReport, recordUnreachedChunks } from './refusals';
 import {
   type AdobeChunkRun,
@@ -57,7 +61,7 @@ async function runChunk(
   if (!prepared) return 'stopped';
   if (prepared.metas.length === 0) return 'nothing-to-submit';
   const whole = { ...planned, ...prepared };
-  const { label, contentType } = whole;
+  const { label } = whole;
 
   const { failures, sent } = await deliver(run, whole);
   const delivered = { ...whole, metas: sent };
@@ -65,21 +69,30 @@ async function runChunk(
   const ledger = openLedger(run, whole, failures);
   const isDue = !run.signal.aborted && sent.length > 0;
   const readiness = isDue ? await waitForPortal(run, delivered, ledger) : undefined;
-  const chunk = { ...delivered, metas: await withLatestTexts(sent) };
+  const latest = await withLatestMetadata(sent, run.contentTypeOverride);
   if (run.signal.aborted) return 'stopped';
 
   if (sent.length === 0) return ledger.close({ ...emptyBatchResult(), error: NOTHING_ARRIVED });
-  const batch = buildAdobeBatchInfo(chunk.metas, {
-    contentType,
-    generateCsv: !readiness,
-    onRefused: ledger.onRefused,
-  });
-  if (!batch) {
+  const results: BatchSubmitResult[] = [];
+  // More than one part when the user has changed the type of some files since the chunk was planned.
+  for (const part of planChunks(latest)) {
+    const batch = buildAdobeBatchInfo(part.metas, {
+      contentType: part.contentType,
+      generateCsv: !readiness,
+      onRefused: ledger.onRefused,
+    });
+    if (!batch) continue;
+    emitStage(run.emit, 'browser-submit', `${label}: Submitting via portal…`);
+    const own = readiness && readinessOf(batch.filenames, readiness);
+    results.push(
+      await adobeSubmitBatch(run, { chunk: { ...delivered, ...part }, batch, readiness: own, ledger }),
+    );
+  }
+  if (results.length === 0) {
     emitBrowser(run.emit, `${label}: every file was refused before the CSV — nothing to submit`);
     return failures.size > 0 ? ledger.close({ ...emptyBatchResult(), success: true }) : 'nothing-to-submit';
   }
-  emitStage(run.emit, 'browser-submit', `${label}: Submitting via portal…`);
-  const result = await adobeSubmitBatch(run, { chunk, batch, readiness, ledger });
+  const result = joinResults(results);
   return ledger.close(run.signal.aborted ? result : await nameClosedWindow(run.session, result));
 }
 

@@ -1,3 +1,4 @@
+import type { ContentTypePick } from '../../../../common/agencies/content-type';
 import type { PipelineSummary } from '../../../../common/jobs/pipeline';
 import { debugError, debugLog } from '../../../lib/logger/debug-log';
 import type { PortalSession } from '../../browser/session';
@@ -18,6 +19,7 @@ export interface AdobeRun extends RecordingRun {
   session: PortalSession;
   route: Route;
   dryRun: boolean;
+  contentTypeOverride?: ContentTypePick;
   /** The paths that were stored as submitted when the run began. */
   submittedBefore: Set<string>;
   summary: PipelineSummary;

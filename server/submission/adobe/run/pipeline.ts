@@ -77,6 +77,7 @@ async function submitFiles(options: PipelineOptions, emit: Emit, signal: AbortSi
     session,
     route,
     dryRun,
+    contentTypeOverride: options.contentTypeOverride,
     submittedBefore,
     summary,
     signal,

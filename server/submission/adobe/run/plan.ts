@@ -1,6 +1,7 @@
 /* From the files asked for to the chunks that go out. */
+import type { ContentTypePick } from '../../../../common/agencies/content-type';
 import type { PipelineSummary } from '../../../../common/jobs/pipeline';
-import type { ImageMetadata } from '../../../../common/library/records';
+import type { ContentFlags, ImageMetadata } from '../../../../common/library/records';
 import { isVideoFile } from '../../../services/sources/scanner';
 import type { PipelineOptions } from '../../core/agency';
 import { CONTENT_TYPE_ORDER, resolveContentType } from '../../core/files/batch-grouping';
@@ -36,9 +37,7 @@ export async function readFileMetas(
     metas.push({
       file: named.basename,
       absPath: named.absPath,
-      aiGenerated: flags.aiGenerated,
-      editorial: flags.editorial,
-      illustration: flags.illustration,
+      ...marksOf(flags),
       ...textsOf(metadata),
     });
   }
@@ -48,19 +47,27 @@ export async function readFileMetas(
 
 /**
  * To be asked right before the submit: the uploads before it may have taken hours, in which the user went on. A file
- * that has no texts any more keeps its first. The marks stay, for by them it was put into its chunk.
+ * that has no texts any more, as one that was deleted, stays what it was.
  */
-export async function withLatestTexts(metas: readonly AdobeFileMeta[]): Promise<AdobeFileMeta[]> {
+export async function withLatestMetadata(
+  metas: readonly AdobeFileMeta[],
+  pick?: ContentTypePick,
+): Promise<AdobeFileMeta[]> {
   const latest: AdobeFileMeta[] = [];
   for (const meta of metas) {
-    const { metadata } = await readRunFile('adobe', { absPath: meta.absPath, basename: meta.file });
-    latest.push(lackOf(metadata) ? meta : { ...meta, ...textsOf(metadata) });
+    const file = { absPath: meta.absPath, basename: meta.file };
+    const { metadata, flags } = await readRunFile('adobe', file, pick);
+    latest.push(lackOf(metadata) ? meta : { ...meta, ...marksOf(flags), ...textsOf(metadata) });
   }
   return latest;
 }
 
 function lackOf({ keywords, description }: ImageMetadata): string | false {
   return !keywords?.length ? 'No keywords' : !description && 'No description';
+}
+
+function marksOf({ aiGenerated, editorial, illustration }: ContentFlags) {
+  return { aiGenerated, editorial, illustration };
 }
 
 function textsOf(metadata: ImageMetadata) {
@@ -73,14 +80,19 @@ function textsOf(metadata: ImageMetadata) {
   };
 }
 
+/** The file type is set for a whole chunk. So editorial or generated photos share none with illustrations. */
 export function planChunks(metas: readonly AdobeFileMeta[]): PlannedChunk[] {
   const types = metas.map(contentTypeOf);
   return CONTENT_TYPE_ORDER.flatMap((contentType) => {
     const group = metas.filter((_, place) => types[place] === contentType);
     if (contentType === 'video' || group.length === 0) return [];
     log(`[group] ${contentType}: ${group.length} files`);
+    const isDrawn = ({ file, illustration }: AdobeFileMeta) => illustration && !isVideoFile(file);
+    const parts = [group.filter((meta) => !isDrawn(meta)), group.filter(isDrawn)];
     // The portal composes accents, so two spellings of one name collide there as well.
-    const chunks = cutIntoChunks(group, ({ file }) => adobeCollisionKey(file), BATCH_SIZE);
+    const chunks = parts.flatMap((part) =>
+      cutIntoChunks(part, ({ file }) => adobeCollisionKey(file), BATCH_SIZE),
+    );
     return chunks.map((chunk) => ({ contentType, metas: chunk }));
   });
 }

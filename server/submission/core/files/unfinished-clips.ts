@@ -18,6 +18,6 @@ export async function findUnfinishedClips(folder: string, names: readonly string
   const now = await look();
   return clips.filter((_, place) => {
     const [was, is] = [before[place], now[place]];
-    return was && is && (was.size !== is.size || was.mtimeMs !== is.mtimeMs);
+    return was && is && (is.size === 0 || was.size !== is.size || was.mtimeMs !== is.mtimeMs);
   });
 }

@@ -35,7 +35,10 @@ export async function readSizes(
   for (const name of names) {
     try {
       if (unfinished.has(name)) throw new Error(UNFINISHED_TEXT);
-      sizes.set(name, await fileSize(resolve(folder, name)));
+      const size = await fileSize(resolve(folder, name));
+      // An agency that tells nothing back would not say that it got no picture.
+      if (size === 0) throw new Error('it is empty');
+      sizes.set(name, size);
     } catch (error) {
       onUnreadable(name, error);
     }

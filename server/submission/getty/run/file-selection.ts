@@ -10,7 +10,7 @@ import type { BatchContentType } from '../../core/files/batch-grouping';
 import { readRunFile, withDeliveryName } from '../../core/files/run-files';
 import { listMediaFiles, type PipelineFile, resolvePipelineFiles } from '../../core/pipeline-shared';
 import { type Emit, emitFile, emitStage } from '../../core/run-voice';
-import { type GettyChunkEntry, logRun } from './run-state';
+import { type Chunk, type GettyChunkEntry, logRun } from './run-state';
 
 export type GettyGroups = Record<BatchContentType, GettyChunkEntry[]>;
 
@@ -36,6 +36,23 @@ export function resolveContentType(
   return flags.aiGenerated ? 'ai' : 'none';
 }
 
+/** Those that the user has given another type since. A batch is for one type, and Getty takes nothing generated. */
+export async function findRetyped(
+  { contentType, entries }: Pick<Chunk, 'contentType' | 'entries'>,
+  pick?: ContentTypePick,
+): Promise<GettyChunkEntry[]> {
+  const retyped: GettyChunkEntry[] = [];
+  for (const entry of entries) {
+    const file = { absPath: entry.absPath, basename: entry.file };
+    const { isVideo, flags, metadata } = await readRunFile('getty', file, pick);
+    // With a file that was deleted since, its marks are gone too.
+    if (!metadata.title && metadata.keywords.length === 0) continue;
+    const type = isVideo ? 'video' : resolveContentType(flags);
+    if (type !== contentType || flags.aiGenerated !== entry.aiGenerated) retyped.push(entry);
+  }
+  return retyped;
+}
+
 /** May give files safe names on disk. After a stop it gives what it has. */
 export async function readAndGroupMetadata(
   files: readonly PipelineFile[],
@@ -55,7 +72,8 @@ export async function readAndGroupMetadata(
       const { isVideo, flags, metadata } = await readRunFile('getty', named, pick);
       const { title, keywords, country } = metadata;
       const meta = { filename: file, title, keywords, country: country || undefined };
-      groups[isVideo ? 'video' : resolveContentType(flags)].push({ file, absPath, meta });
+      const { aiGenerated } = flags;
+      groups[isVideo ? 'video' : resolveContentType(flags)].push({ file, absPath, aiGenerated, meta });
     } catch (error) {
       logRun(`Error reading metadata for ${file}: ${errorText(error)}`);
       summary.failed++;

@@ -21,6 +21,7 @@ export interface GettyChunkEntry {
   /** The name on disk, which is the name on the portal. */
   file: string;
   absPath: string;
+  aiGenerated: boolean;
   meta: GettyLocalMeta;
 }
 

@@ -1,11 +1,17 @@
-import { constants, type Stats } from 'node:fs';
-import { access, realpath, rm, stat, utimes } from 'node:fs/promises';
+import type { Stats } from 'node:fs';
+import { rm, stat, utimes } from 'node:fs/promises';
 import { basename, dirname, extname } from 'node:path';
 import { firstShootDate } from '../../../../../common/library/shoot-date';
 import { draftIn, withDraft } from '../../../../lib/drafts';
 import { sleep } from '../../../../lib/waits';
 import { binaryOf, getExifTool } from '../../../media/exiftool-client';
-import { assertUnchanged, copyPermissions, type FileState } from '../../../media/replace-original';
+import {
+  assertUnchanged,
+  assertWritable,
+  copyPermissions,
+  type FileState,
+  realPlace,
+} from '../../../media/replace-original';
 import { exifDateTags, readDateTags } from '../../dates/shoot-date-resolution';
 import type { DateTags } from '../../dates/video-dates';
 import { readTags } from '../embedded-import';
@@ -103,20 +109,6 @@ function stateOf({ size, mtimeMs }: Stats): FileState {
   return { size, mtimeMs };
 }
 
-/** Some virtual drives of Windows know no links, and fail when they are asked. */
-async function realPlace(filePath: string): Promise<string> {
-  return realpath(filePath).catch((error: NodeJS.ErrnoException) => {
-    if (error.code === 'EISDIR') return filePath;
-    throw error;
-  });
-}
-
-/** A renaming would not ask. */
-async function assertWritable(filePath: string, { mode }: Stats): Promise<void> {
-  if ((mode & 0o222) === 0) throw new Error('The file is read-only');
-  await access(filePath, constants.W_OK);
-}
-
 interface Inspection {
   /** Stays the same as long as the picture does. */
   pixels: string;
@@ -157,6 +149,9 @@ export function writeArgs(draftName: string, tags: TagValues, latinTags: readonl
   // character set counts for all of them, so the Latin ones that stay are written anew in it.
   const recoded = latinTags.filter((tag) => !(tag in tags)).map((tag) => `-${tag}`);
   const args = ['-o', `%d${draftName}`, '-m', '-codedcharacterset=utf8'];
+  // Other programs believe XMP while this digest fits IPTC, and older IPTC texts when it no longer does. Without one,
+  // they believe XMP.
+  args.push('-Photoshop:IPTCDigest-=old');
   return recoded.length > 0 ? [...args, '-tagsfromfile', '@', ...recoded] : args;
 }
 

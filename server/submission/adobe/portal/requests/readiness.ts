@@ -34,6 +34,14 @@ export type AdobeReadinessOutcome = { waitedMs: number; attempts: number } & (
   | AdobeReadFailure
 );
 
+/** What the wait for a whole chunk says of some of its files. */
+export function readinessOf(names: readonly string[], outcome: AdobeReadinessOutcome): AdobeReadinessOutcome {
+  if (!('missing' in outcome)) return outcome;
+  const own = (listed: readonly string[]) => listed.filter((name) => names.includes(name));
+  const [present, missing] = [own(outcome.present), own(outcome.missing)];
+  return { ...outcome, kind: missing.length > 0 ? 'incomplete' : 'ready', present, missing };
+}
+
 interface ReadinessOptions {
   exec: AdobeBatchExecutor;
   files: readonly AdobeApiFile[];

@@ -5,7 +5,9 @@ import type { BatchContentType } from '../../../core/files/batch-grouping';
 import { emitBrowser, emitError, emitStage } from '../../../core/run-voice';
 import { createBatch, generateBatchName, toGettySubmissionType } from '../../portal/page/create-batch';
 import { scrapeIncompleteFilenames } from '../../portal/page/tiles';
+import { findRetyped } from '../file-selection';
 import { applyChunkMetadata } from '../metadata/apply';
+import type { HeldBack } from '../metadata/releases';
 import { type Chunk, failFile, type GettyChunkEntry, type GettyRun, logRun } from '../run-state';
 import { runPostSubmitCleanup } from './cleanup';
 import { classifyDrainOutcome, type DrainResult, waitProcessingDrain } from './drain';
@@ -20,6 +22,8 @@ const CONTENT_TYPE_LABEL: Record<BatchContentType, string> = {
   ai: 'AI-generated',
   video: 'video',
 };
+
+const RETYPED = 'its content type was changed during the upload. Submit it again';
 
 /** From an empty batch to stored statuses. What it throws ends the run. */
 export async function processChunk(
@@ -102,8 +106,14 @@ async function fillAndSubmit(run: GettyRun, chunk: Chunk): Promise<void> {
   }
   const confirmed = skipReason
     ? await skipSubmit(run, chunk, drain, skipReason)
-    : await submitReady(run, chunk, heldBack);
+    : await submitReady(run, chunk, await withRetyped(run, chunk, heldBack));
   await runPostSubmitCleanup(chunk, confirmed, run.options.dryRun);
+}
+
+/** The upload may have taken hours, in which the user went on. */
+async function withRetyped({ options }: GettyRun, chunk: Chunk, heldBack: HeldBack): Promise<HeldBack> {
+  const retyped = await findRetyped(chunk, options.contentTypeOverride);
+  return new Map([...retyped.map(({ absPath }) => [absPath, RETYPED] as const), ...heldBack]);
 }
 
 async function drainOf(chunk: Chunk): Promise<DrainResult> {

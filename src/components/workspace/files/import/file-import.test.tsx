@@ -6,7 +6,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { serve } from '../../../../../tests/page/serve';
 import { createQueryClient } from '../../../../lib/client/query-client';
 import { endSignIn, signIn } from '../../../../lib/client/sign-in';
-import { uploadFiles } from '../../../../lib/files/upload';
+import { type UploadProgressEntry, uploadFiles } from '../../../../lib/files/upload';
 import { initI18n } from '../../../../lib/text/i18n';
 import { useCloseRequests } from '../../../shell/close-requests';
 import { useIsMobileLayout } from '../../../shell/mobile-layout';
@@ -156,6 +156,17 @@ test('more files than a request may hold go in several, and one that fails does 
   expect(page.getAllByText('HTTP 507')).toHaveLength(100);
   expect(page.getAllByText('bad')).toHaveLength(1);
   await waitFor(() => expect(document.activeElement?.textContent).toBe('Close'));
+});
+
+test('large clips fill a request sooner, and one that is too large for any stops no other', async () => {
+  const clips = [1, 400, 2049, 400, 100, 2048].map((megabytes, at) =>
+    Object.defineProperty(new File(['x'], `${at}.mov`), 'size', { value: megabytes * 1024 ** 2 }),
+  );
+  const onProgress = vi.fn();
+  await uploadFiles(clips, '/photos', undefined, onProgress);
+  expect(uploads.map(({ names }) => names)).toEqual([['0.mov', '1.mov'], ['3.mov', '4.mov'], ['5.mov']]);
+  const results = (onProgress.mock.lastCall![0] as UploadProgressEntry[]).map(({ status }) => status);
+  expect(results).toEqual(['done', 'done', 'error', 'done', 'done', 'done']);
 });
 
 test('taken names are asked about, and the answer goes with the upload', async () => {

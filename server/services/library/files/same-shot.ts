@@ -1,0 +1,44 @@
+import { createHash } from 'node:crypto';
+import { createReadStream } from 'node:fs';
+import { stat } from 'node:fs/promises';
+import { getExifTool } from '../../media/exiftool-client';
+import { FFMPEG_BIN, spawnLong, videoInput } from '../../media/ffmpeg';
+import { COPY_TRACK } from '../../media/video-tools/staged-video';
+import { resolveFileShootDate } from '../../metadata/dates/shoot-date-resolution';
+import { readJpegParts } from '../../metadata/embedded/drafts/jpeg-parts';
+import { isVideoFile } from '../../sources/scanner';
+
+/**
+ * Whether two files of one name are the same shot, also when one has got texts or lost its sound since. Their times alone
+ * do not tell: two cameras film one interview, and clocks that were never set all begin anew.
+ */
+export async function isSameShot(path: string, otherPath: string): Promise<boolean> {
+  const [file, other] = await Promise.all([path, otherPath].map((one) => stat(one).catch(() => undefined)));
+  if (!file?.isFile() || !other?.isFile()) return false;
+  const [shot, otherShot] = [await resolveFileShootDate(path), await resolveFileShootDate(otherPath)];
+  // File systems cut off different parts of a millisecond.
+  const isSameTime = Math.abs(Number(shot?.date) - Number(otherShot?.date)) < 2;
+  const isSameSize = file.size === other.size;
+  if (isSameTime && isSameSize && shot?.origin === 'file') return true;
+  // A phone does not tell the times of its files.
+  if (!isSameTime && !isSameSize) return false;
+  const picture = await pictureOf(path).catch(() => undefined);
+  return picture !== undefined && picture === (await pictureOf(otherPath).catch(() => undefined));
+}
+
+/** A hash that stays the same as long as the picture does. */
+async function pictureOf(path: string): Promise<string> {
+  if (isVideoFile(path)) {
+    return spawnLong(FFMPEG_BIN, ['-v', 'error', ...videoInput(path), ...COPY_TRACK, '-f', 'md5', '-']);
+  }
+  const jpeg = await readJpegParts(path);
+  if (jpeg) return jpeg.picture;
+  const tags = await getExifTool().readRaw(path, { readArgs: ['-ImageDataHash'], useMWG: false });
+  return String((tags as { ImageDataHash?: string }).ImageDataHash ?? (await hashOf(path)));
+}
+
+async function hashOf(path: string): Promise<string> {
+  const hash = createHash('sha1');
+  for await (const chunk of createReadStream(path)) hash.update(chunk);
+  return hash.digest('hex');
+}

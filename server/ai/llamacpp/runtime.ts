@@ -3,7 +3,7 @@ import { basename, join } from 'node:path';
 import type { Backend, RuntimeState } from '../../../common/ai/llamacpp';
 import { parseRecord } from '../../../common/json';
 import { getAppDataDir } from '../../lib/app-data-dir';
-import { sha256File } from '../core/download/disk';
+import { sha256File } from '../../lib/file-hash';
 
 /** The one release that Corvalo was tried with. The latest is never looked up. */
 export const PINNED_LLAMACPP_TAG = 'b10356';

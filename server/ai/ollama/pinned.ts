@@ -8,6 +8,7 @@ import {
   type PinnedProgress,
 } from '../../../common/ai/ollama';
 import { errorText } from '../../lib/error-text';
+import { sha256File } from '../../lib/file-hash';
 import { httpRequest } from '../../lib/http-client';
 import { debugError, debugLog } from '../../lib/logger/debug-log';
 import { createKeyedQueue } from '../../lib/turns/one-flight';
@@ -15,7 +16,6 @@ import {
   BYTES_PER_GB,
   freeSpaceBytes,
   removeDirWithRetry,
-  sha256File,
   stagingDirOf,
   swapInStaged,
 } from '../core/download/disk';

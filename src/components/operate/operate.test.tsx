@@ -1,6 +1,7 @@
 import { act, cleanup, fireEvent, render, screen, waitFor } from '@testing-library/react';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { serve } from '../../../tests/page/serve';
+import { serveEvents } from '../../../tests/page/server-events';
 import { fileAt, inPage } from '../../../tests/page/test-page';
 import { pageQueryClient } from '../../lib/client/query-client';
 import { uploads } from '../../lib/files/upload';
@@ -124,20 +125,10 @@ it('leaves out of a re-submit what has since been marked as AI-generated', async
 });
 
 it('asks anew whether to submit when another file has got the name of one in the question', async () => {
-  let source = { onmessage: (_: { data: string }) => {} };
-  vi.stubGlobal(
-    'EventSource',
-    class {
-      onmessage = () => {};
-      constructor() {
-        source = this;
-      }
-    },
-  );
+  const events = serveEvents();
   const confirm = { title: '', override: { agency: 'adobe' as const, files: [fileAt('/p/a.jpg')] } };
   operate.set({ confirm });
   render(<OperateConfirmDialog {...confirm} />, { wrapper: inPage().wrapper });
-  const payload = { type: 'files:came', paths: ['/p/a.jpg'] };
-  act(() => source.onmessage({ data: JSON.stringify({ channel: 'status', payload }) }));
+  act(() => events.tell('status', { type: 'files:came', paths: ['/p/a.jpg'] }));
   expect(operate.get().confirm).toBeNull();
 });

@@ -1,5 +1,3 @@
-import { createHash } from 'node:crypto';
-import { createReadStream } from 'node:fs';
 import { rename, rm, stat, statfs } from 'node:fs/promises';
 import { retry } from '../../../lib/waits';
 
@@ -7,13 +5,6 @@ export const BYTES_PER_GB = 1e9;
 
 /** Windows holds a program's files for a moment after it has ended. */
 const WHILE_LOCKED = { attempts: 5, delayMs: 250 };
-
-/** In lower-case hexadecimal digits. */
-export async function sha256File(path: string): Promise<string> {
-  const hash = createHash('sha256');
-  for await (const chunk of createReadStream(path, { highWaterMark: 1024 * 1024 })) hash.update(chunk);
-  return hash.digest('hex');
-}
 
 /** Infinite when the file system does not tell, so that it never blocks a download. */
 export async function freeSpaceBytes(directory: string): Promise<number> {

@@ -2,9 +2,10 @@ import { mkdir, readdir, rename, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { ModelDownloadResult } from '../../../../common/ai/llamacpp';
 import { errorText } from '../../../lib/error-text';
+import { sha256File } from '../../../lib/file-hash';
 import { getLogger } from '../../../lib/logger/registry';
 import { untilReleased } from '../../../lib/rename-with-release';
-import { fileSize, removeDirWithRetry, sha256File } from '../../core/download/disk';
+import { fileSize, removeDirWithRetry } from '../../core/download/disk';
 import { DownloadFailure, downloadTo } from '../../core/download/download-file';
 import {
   type CatalogueEntry,

@@ -1,7 +1,7 @@
 import { join } from 'node:path';
 import { isRecord } from '../../../../common/json';
+import { sha256File } from '../../../lib/file-hash';
 import { textOf } from '../../../lib/http/request-values';
-import { sha256File } from '../../core/download/disk';
 import { DownloadFailure, downloadTo } from '../../core/download/download-file';
 import { PINNED_LLAMACPP_TAG } from '../runtime';
 import { lookUp, type ReportProgress } from './fetching';

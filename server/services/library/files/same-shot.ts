@@ -1,6 +1,5 @@
-import { createHash } from 'node:crypto';
-import { createReadStream } from 'node:fs';
 import { stat } from 'node:fs/promises';
+import { sha256File } from '../../../lib/file-hash';
 import { getExifTool } from '../../media/exiftool-client';
 import { FFMPEG_BIN, spawnLong, videoInput } from '../../media/ffmpeg';
 import { COPY_TRACK } from '../../media/video-tools/staged-video';
@@ -34,11 +33,5 @@ async function pictureOf(path: string): Promise<string> {
   const jpeg = await readJpegParts(path);
   if (jpeg) return jpeg.picture;
   const tags = await getExifTool().readRaw(path, { readArgs: ['-ImageDataHash'], useMWG: false });
-  return String((tags as { ImageDataHash?: string }).ImageDataHash ?? (await hashOf(path)));
-}
-
-async function hashOf(path: string): Promise<string> {
-  const hash = createHash('sha1');
-  for await (const chunk of createReadStream(path)) hash.update(chunk);
-  return hash.digest('hex');
+  return String((tags as { ImageDataHash?: string }).ImageDataHash ?? (await sha256File(path)));
 }

@@ -4,6 +4,7 @@ import userEvent from '@testing-library/user-event';
 import type { ReactElement } from 'react';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { serve } from '../../../../tests/page/serve';
+import { serveEvents } from '../../../../tests/page/server-events';
 import { createQueryClient } from '../../../lib/client/query-client';
 import { initI18n } from '../../../lib/text/i18n';
 import { unlockGridEdits, useGridEditLock } from '../../../lib/view/grid-edit-lock';
@@ -22,16 +23,6 @@ const [A, B, C] = ['a.jpg', 'b.jpg', 'c.mov'].map((name) => ({
   path: `/photos/${name}`,
   mediaType: name.endsWith('.mov') ? 'video' : 'photo',
 })) as [GridFile, GridFile, GridFile];
-
-let source: FakeSource;
-class FakeSource {
-  onopen = () => {};
-  onerror = () => {};
-  onmessage = (_: { data: string }) => {};
-  constructor() {
-    source = this;
-  }
-}
 
 let answers: Record<string, object | number>;
 let requests: [path: string, body: unknown][];
@@ -130,17 +121,18 @@ test('deleting asks, forgets what is gone and tells what is not', async () => {
   expect(screen.get().activeFile).toBe(B);
 });
 
-const RENAMED = { channel: 'status', payload: { type: 'files:left', paths: [B.path] } };
-
-test.each([
-  ['another page renames one of its files', () => source.onmessage({ data: JSON.stringify(RENAMED) })],
-  ['one may have done so while this page was asleep', () => [source.onerror(), source.onopen()]],
+test.each<[string, (events: ReturnType<typeof serveEvents>) => unknown]>([
+  [
+    'another page renames one of its files',
+    ({ tell }) => tell('status', { type: 'files:left', paths: [B.path] }),
+  ],
+  ['one may have done so while this page was asleep', ({ breakOff, connect }) => [breakOff(), connect()]],
 ])('the question goes when %s, since the next file may get the name', async (_, happen) => {
-  vi.stubGlobal('EventSource', FakeSource);
+  const events = serveEvents();
   select(A, B);
   fileActions.deleteSelection();
   await page.findByRole('alertdialog', { name: 'Delete 2 files?' });
-  act(() => void happen());
+  act(() => void happen(events));
   await waitFor(() => expect(page.queryByRole('alertdialog')).toBeNull());
   expect(requests).toEqual([]);
 });

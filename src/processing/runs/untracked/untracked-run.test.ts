@@ -1,6 +1,7 @@
 import { act } from '@testing-library/react';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { serve } from '../../../../tests/page/serve';
+import { serveEvents } from '../../../../tests/page/server-events';
 import { fileAt, inPage } from '../../../../tests/page/test-page';
 import { registerPendingSettingFlush } from '../../../lib/client/pending-writes';
 import { notify } from '../../../lib/shell/toast';
@@ -25,14 +26,6 @@ const FILES = [fileAt('/p/a.jpg'), fileAt('/p/b.jpg', { untrackedUploads: ['drea
 const toast = vi.spyOn(notify, 'error').mockImplementation(() => {});
 const dismiss = vi.spyOn(notify, 'dismiss').mockImplementation(() => {});
 const pass = (ms = 0) => act(() => vi.advanceTimersByTimeAsync(ms));
-
-let source: FakeSource;
-class FakeSource {
-  onmessage = (_: { data: string }) => {};
-  constructor() {
-    source = this;
-  }
-}
 
 /** Its stream ends after what it has, as a broken one does. */
 let server: { running: boolean; events: object[]; refusal?: Response; started: object[] };
@@ -84,12 +77,11 @@ test('sends nothing that another page has sent while the question was open', asy
 });
 
 test('asks anew when another file has got the name of one in the question', async () => {
-  vi.stubGlobal('EventSource', FakeSource);
+  const events = serveEvents();
   const { result } = await card();
   act(() => result.current.uploadAndApply());
   expect(result.current.confirm).not.toBeNull();
-  const payload = { type: 'files:came', paths: ['/p/a.jpg'] };
-  act(() => source.onmessage({ data: JSON.stringify({ channel: 'status', payload }) }));
+  act(() => events.tell('status', { type: 'files:came', paths: ['/p/a.jpg'] }));
   expect(result.current.confirm).toBeNull();
 });
 
@@ -116,14 +108,12 @@ test('sends what was asked about, and finds the end although the stream broke', 
 });
 
 test('follows a run that another page has started', async () => {
-  vi.stubGlobal('EventSource', FakeSource);
+  const events = serveEvents();
   const { result } = await card();
   inPage().render(() => useDeliveryRuns());
   await pass();
   Object.assign(server, { running: true, events: [UPLOADING] });
-  source.onmessage({
-    data: JSON.stringify({ channel: 'status', payload: { type: 'untracked-run:started' } }),
-  });
+  events.tell('status', { type: 'untracked-run:started' });
   await pass();
   expect(result.current).toMatchObject({ running: true, progress: 'Uploading 1 of 2' });
 });

@@ -13,6 +13,7 @@ export interface BatchProgress {
   /** Whether the result is enough to submit the file. */
   metadataComplete?: boolean;
   code?: AiFailureCode | PreflightCode;
+  /** Where `error` only sums up, what it was. */
   detail?: string;
   error?: string;
   debugLog?: AiDebugLog;

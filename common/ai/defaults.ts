@@ -12,7 +12,8 @@ export const AI_DEFAULTS = {
   ollamaUrl: OLLAMA_URL,
   ollamaModel: 'qwen3-vl:2b-instruct',
   ollamaRuntimeSource: 'system',
-  ollamaContextLength: '1536',
+  // A clip's sheet alone takes 1,536 tokens. What does not fit is left out without an error.
+  ollamaContextLength: '4096',
   ollamaMaxPredict: '512',
   ollamaTemperature: '0.5',
   llamacppModel: 'qat-q4kxl',
@@ -26,7 +27,7 @@ export const AI_DEFAULTS = {
   extractModel: 'gpt-4o',
   extractOllamaUrl: OLLAMA_URL,
   extractOllamaModel: 'qwen2.5:1.5b',
-  extractOllamaContextLength: '1024',
+  extractOllamaContextLength: '4096',
   extractOllamaMaxPredict: '512',
   extractOllamaTemperature: '0.5',
   extractLlamacppModel: 'qat-q4kxl',

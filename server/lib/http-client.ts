@@ -38,16 +38,17 @@ export interface HttpAnswer {
   url: string;
   /** The answer as it arrives. Read it (or one of the three below) or destroy it: it holds the connection. */
   body: Readable;
-  text(): Promise<string>;
+  /** Beyond the limit it fails as "too-large". */
+  text(maxBytes?: number): Promise<string>;
   json(): Promise<unknown>;
   bytes(): Promise<Buffer>;
 }
 
 /**
- * Why no answer came: "stopped" by the signal, "timeout", "unreachable" (no connection, or it broke), or
- * "invalid" (an address or body that cannot be sent).
+ * Why no answer came: "stopped" by the signal, "timeout", "unreachable" (no connection, or it broke), "invalid" (an
+ * address or body that cannot be sent), or "too-large" (an answer beyond the caller's limit).
  */
-type HttpFailureReason = 'stopped' | 'timeout' | 'unreachable' | 'invalid';
+type HttpFailureReason = 'stopped' | 'timeout' | 'unreachable' | 'invalid' | 'too-large';
 
 export class HttpFailure extends Error {
   constructor(
@@ -229,7 +230,7 @@ function answerOf({ statusCode, headers, body }: Dispatcher.ResponseData, url: s
     reading.catch((error: unknown) => {
       throw exchange.failure(error);
     });
-  const text = () => read(body.text());
+  const text = (maxBytes?: number) => read(maxBytes === undefined ? body.text() : textWithin(maxBytes, body));
   return {
     status: statusCode,
     ok: statusCode >= 200 && statusCode < 300,
@@ -240,6 +241,17 @@ function answerOf({ statusCode, headers, body }: Dispatcher.ResponseData, url: s
     json: async () => JSON.parse(await text()) as unknown,
     bytes: async () => Buffer.from(await read(body.arrayBuffer())),
   };
+}
+
+async function textWithin(maxBytes: number, body: Readable): Promise<string> {
+  const chunks: Buffer[] = [];
+  let size = 0;
+  for await (const chunk of body as AsyncIterable<Buffer>) {
+    size += chunk.length;
+    if (size > maxBytes) throw new HttpFailure('too-large', true, `An answer of more than ${maxBytes} bytes`);
+    chunks.push(chunk);
+  }
+  return new TextDecoder().decode(Buffer.concat(chunks));
 }
 
 function describe(error: unknown): string {

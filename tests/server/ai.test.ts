@@ -143,18 +143,50 @@ describe('a batch', () => {
     expect(await read(call('/api/ai/batch/status'))).toEqual([200, { running: false }]);
   });
 
-  test('gives up at the fifth failure of the server in a row, which only a success resets', async () => {
-    const [down, refused] = [{ status: 500 }, { status: 400 }];
-    failChats(down, down, down, down, undefined, down, down, refused, down, down, down);
-    const files = photos('a.jpg', 'b.jpg', 'c.jpg', 'd.jpg');
+  const down = { status: 500 };
+  const refused = { status: 400 };
+  test.each([
+    [
+      'one photo that always fails',
+      [undefined, down, down, undefined, undefined, down, down],
+      ['completed a.jpg 1', 'completed c.jpg 2', 'completed d.jpg 3', 'error b.jpg 4'],
+    ],
+    [
+      'several that meet at the end',
+      [down, down, down, down, undefined, ...Array(8).fill(down)],
+      ['completed c.jpg 1', 'error a.jpg 2', 'error b.jpg 3', 'error d.jpg 4'],
+    ],
+    [
+      'a server that is loading its model',
+      [down, down, down, down],
+      ['completed c.jpg 1', 'completed d.jpg 2', 'completed a.jpg 3', 'completed b.jpg 4'],
+    ],
+  ])('is not held up by %s', async (_, faults, told) => {
+    failChats(...faults);
+    const frames = await runBatch(photos('a.jpg', 'b.jpg', 'c.jpg', 'd.jpg'));
+    expect(story(frames).filter((line) => !line.startsWith('processing'))).toEqual([
+      ...told,
+      'batch_done  4',
+    ]);
+    expect(model.chats().length).toBeGreaterThanOrEqual(faults.length);
+  });
+
+  test('describes a photo that has the batch to itself while the model is loading', async () => {
+    failChats(down, down, down);
+    expect(story(await runBatch(photos('a.jpg'))).at(-2)).toBe('completed a.jpg 1');
+  });
+
+  test('gives up at the fifth failure of the server in a row, which a refused photo does not reset', async () => {
+    failChats(undefined, down, down, refused, down, down, down);
+    const files = photos('a.jpg', 'b.jpg', 'c.jpg', 'd.jpg', 'e.jpg', 'f.jpg');
     const card = addTask({ type: 'ai', folder: library, files }).id;
     claimTask(card);
     const frames = await runBatch(files);
     expect(listTasks(({ id }) => id === card)).toMatchObject([{ status: 'error' }]);
     expect(story(frames).filter((line) => !line.startsWith('processing'))).toEqual([
-      ...['completed a.jpg 1', 'error b.jpg 2', 'error c.jpg 3', 'batch_aborted  3', 'batch_done  3'],
+      ...['completed a.jpg 1', 'error c.jpg 2', 'error e.jpg 3', 'batch_aborted  3', 'batch_done  3'],
     ]);
-    expect(model.chats()).toHaveLength(11);
+    expect(model.chats()).toHaveLength(7);
   });
 
   const aboutKey = { error: { message: 'Your API key was revoked.' } };
@@ -164,8 +196,9 @@ describe('a batch', () => {
     ['an account without money', [{ status: 402 }], ['error a.jpg 0', 'batch_aborted  0'], 1],
     ['a revoked key', [{ status: 403, body: aboutKey }], ['error a.jpg 0', 'batch_aborted  0'], 1],
     ['one refused picture', [{ status: 403, body: aboutPicture }], ['error a.jpg 1', 'completed b.jpg 2'], 2],
-    ['two requests to wait', Array(2).fill({ status: 429 }), ['completed a.jpg 1', 'completed b.jpg 2'], 4],
-    ['a used-up limit', Array(3).fill({ status: 429 }), ['error a.jpg 0', 'batch_aborted  0'], 3],
+    ['three requests to wait', Array(3).fill({ status: 429 }), ['completed a.jpg 1', 'completed b.jpg 2'], 5],
+    ['a used-up limit', Array(4).fill({ status: 429 }), ['error a.jpg 0', 'batch_aborted  0'], 4],
+    ['an overloaded service', Array(5).fill({ status: 503 }), ['completed b.jpg 1', 'completed a.jpg 2'], 7],
   ])('at %s goes on only where that can help', async (_, faults, told, chats) => {
     failChats(...faults);
     const frames = await runBatch(photos('a.jpg', 'b.jpg'));
@@ -226,6 +259,7 @@ describe('a batch', () => {
     const frames = await runBatch([...missing, ...photos('a.jpg', 'b.jpg', 'c.jpg', 'd.jpg')]);
     const errors = frames.flatMap(({ error }) => error ?? []);
     expect(errors.sort()).toEqual(['All AI endpoints failed for 1.jpg', 'All AI endpoints failed for 2.jpg']);
+    expect(frames.find(({ error }) => error)?.detail).toContain('missing');
     expect(story(frames).at(-1)).toBe('batch_done  4');
     expect(dead.chats()).toHaveLength(1);
 

@@ -6,9 +6,14 @@ import { existsSync, type Stats } from 'node:fs';
 import { open, stat } from 'node:fs/promises';
 import type { ImageMetadata } from '../../../common/library/records';
 import { inParallel } from '../../lib/turns/in-parallel';
+import {
+  isHalfCopied,
+  QUIET_AFTER_MS,
+  readJpegParts,
+} from '../../services/metadata/embedded/drafts/jpeg-parts';
 import { readMetadataToEdit } from '../../services/metadata/embedded/embedded-import';
 import { isHeld } from '../../services/sources/index-gate';
-import { scanFolderRecursive } from '../../services/sources/scanner';
+import { isVideoFile, scanFolderRecursive } from '../../services/sources/scanner';
 import { cameFromLibrary, moveMark, placeSince } from '../../services/storage/moved-files';
 
 export interface Arrivals {
@@ -26,7 +31,10 @@ const CLOCK_LAG_MS = 20;
 /** Node looks at eight files at once, or more: the grid must not wait for a slow drive. */
 const STATS_AT_ONCE = 4;
 
-/** `onArrival` hears of each new file once, when it has been left alone for `quietMs`. */
+/**
+ * `onArrival` hears of each new file once, when it has been left alone for `quietMs`. Of a clip that has grown since, and
+ * has got no texts, it hears again.
+ */
 export function trackArrivals(quietMs: number, onArrival: (path: string) => void): Arrivals {
   const startedAt = Date.now() - CLOCK_LAG_MS;
   /** Of the clock that nobody sets. */
@@ -40,9 +48,11 @@ export function trackArrivals(quietMs: number, onArrival: (path: string) => void
   const identities = new Set<string>();
   /** Those that were handed over, as they were then. */
   const handedOver = new Map<string, { path: string; mark: string }>();
+  /** The clips among them. Nothing at the end of a clip tells that it is whole. */
+  const clips = new Map<string, Stats>();
   let listing = Promise.resolve();
   /** One file at a time: a folder with thousands may come at once. */
-  let reading = Promise.resolve(false);
+  let reading: Promise<unknown> = Promise.resolve();
   let isClosed = false;
 
   async function list(folder: string): Promise<void> {
@@ -78,8 +88,7 @@ export function trackArrivals(quietMs: number, onArrival: (path: string) => void
   /** The AI would replace them. */
   function bringsTexts(path: string): Promise<boolean> {
     // What cannot be read now may have some.
-    reading = reading.then(() => readMetadataToEdit(path)).then(hasTexts, () => true);
-    return reading;
+    return inTurn(() => readMetadataToEdit(path).then(hasTexts, () => true));
   }
 
   /**
@@ -99,33 +108,56 @@ export function trackArrivals(quietMs: number, onArrival: (path: string) => void
     return isNew;
   }
 
-  function isBeingCopied(path: string): Promise<boolean> {
-    reading = reading.then(() => isLocked(path));
-    return reading;
+  function inTurn<Result>(read: () => Promise<Result>): Promise<Result> {
+    const result = reading.then(read);
+    reading = result;
+    return result;
+  }
+
+  /** How long to leave a file alone that is still being copied, if it is. */
+  async function waitOf(path: string): Promise<number | undefined> {
+    if (await isLocked(path)) return quietMs;
+    // When more of it comes, its turn comes sooner.
+    return (await isHalf(path)) ? QUIET_AFTER_MS : undefined;
   }
 
   async function examine(key: string, path: string): Promise<void> {
     pendingFiles.delete(key);
     await listing;
-    const isUnfinished = await isBeingCopied(path);
+    const waitMs = await inTurn(() => waitOf(path));
     const stats = await statOf(path);
     // It may have been written to again meanwhile, and its turn comes once more.
     if (!stats || isClosed || pendingFiles.has(key)) return;
     // The texts of a file that is being moved follow at the end.
-    if (isUnfinished || isHeld(path)) return noteChange(path);
+    if (waitMs || isHeld(path)) return noteChange(path, waitMs);
     const isNew = meet(path, stats) && !processedPaths.has(key);
     processedPaths.add(key);
     const isDoubtful = doubtfulPaths.delete(key) || isPerhapsOld(path, stats);
     if (!isNew) return;
     // Before the wait, in which another program may rename it.
     handedOver.set(identityOf(stats), { path, mark: moveMark(path) });
+    if (isVideoFile(path)) clips.set(key, stats);
     if (isDoubtful && (await bringsTexts(path))) handedOver.delete(identityOf(stats));
     else if (!isClosed) onArrival(path);
   }
 
-  function noteChange(changed: string): void {
+  async function noteChangeOfKnown(key: string, path: string): Promise<void> {
+    const stats = await statOf(path);
+    if (!stats || isClosed) return;
+    // Another look at the same change has come first.
+    if (!processedPaths.has(key)) return noteChange(path);
+    const earlier = clips.get(key);
+    if (earlier?.ino !== stats.ino || earlier.size >= stats.size) return void meet(path, stats);
+    clips.delete(key);
+    processedPaths.delete(key);
+    // It may have texts by now, perhaps corrected ones.
+    doubtfulPaths.add(key);
+    noteChange(path);
+  }
+
+  function noteChange(changed: string, waitMs = quietMs): void {
     const key = changed.toLowerCase();
-    if (processedPaths.has(key)) return void statOf(changed).then((stats) => stats && meet(changed, stats));
+    if (processedPaths.has(key)) return void noteChangeOfKnown(key, changed);
     const pending = pendingFiles.get(key);
     // Asked at once: if the user saves a photo that was just moved here, it looks new by the end of the quiet time.
     const noteAge = (stats?: Stats) => {
@@ -135,7 +167,7 @@ export function trackArrivals(quietMs: number, onArrival: (path: string) => void
     if (!pending) void statOf(changed).then(noteAge);
     clearTimeout(pending?.timer);
     const path = pending?.path ?? changed;
-    pendingFiles.set(key, { path, timer: setTimeout(examine, quietMs, key, path) });
+    pendingFiles.set(key, { path, timer: setTimeout(examine, waitMs, key, path) });
   }
 
   return {
@@ -176,6 +208,15 @@ async function isLocked(path: string): Promise<boolean> {
     return false;
   } catch (error) {
     return (error as NodeJS.ErrnoException).code === 'EBUSY';
+  }
+}
+
+/** On other systems, a copy that pauses looks like any other file. */
+async function isHalf(path: string): Promise<boolean> {
+  try {
+    return isHalfCopied(await stat(path), await readJpegParts(path));
+  } catch {
+    return false;
   }
 }
 

@@ -49,6 +49,7 @@ export async function recognizeBatchConcurrent(
 
   async function recognize(filePath: string, preferred: string): Promise<void> {
     const name = basename(filePath);
+    let detail: string | undefined;
     tally.tell('processing', filePath);
     for (const endpoint of new Set([preferred, ...endpoints])) {
       // Before each server: the one before may have failed for just that reason.
@@ -62,14 +63,15 @@ export async function recognizeBatchConcurrent(
           lastRefusal = errorText(error);
           return healthy.clear();
         }
+        detail = errorText(error);
         const isDown = isEndpointDown(error);
         if (isDown) healthy.delete(endpoint);
         const what = isDown ? `endpoint ${endpoint} down on ${name}` : `${name} failed on ${endpoint}`;
-        debugError('ai', `[recognizeBatch] ${what}: ${errorText(error)}`);
+        debugError('ai', `[recognizeBatch] ${what}: ${detail}`);
       }
     }
     debugError('ai', `[recognizeBatch] ✗ ${name} — all endpoints failed`);
-    tally.tell('error', filePath, { error: `All AI endpoints failed for ${name}` });
+    tally.tell('error', filePath, { error: `All AI endpoints failed for ${name}`, detail });
   }
 
   async function work(preferred: string): Promise<void> {

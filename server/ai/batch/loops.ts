@@ -12,6 +12,17 @@ import { isIndexLost } from './recovery/lost-index';
 import { createPatience } from './recovery/patience';
 import { createTally, type OnProgress } from './tally';
 
+/** Then the photo goes to the end of the batch: another one shows whether it is at fault, or the server. */
+const FAILURES_A_TURN = 2;
+/** Then it is passed over. */
+const MAX_FAILURES = 2 * FAILURES_A_TURN;
+
+interface Turn {
+  filePath: string;
+  /** Those of the server while it had this photo. */
+  failures: number;
+}
+
 /**
  * Recognises and saves the files, and gives the count of those that are done with. A stop is never told as the
  * failure of a file. Fails when nothing can be stored any more. `onProgress` must not fail.
@@ -41,11 +52,12 @@ async function recognizeInTurn(
   let consecutiveInfraFailures = 0;
 
   async function attempt(
-    filePath: string,
+    turn: Turn,
     nextFile: string | undefined,
     patience: ReturnType<typeof createPatience>,
-  ): Promise<'next' | 'retry' | 'abort' | 'refused' | 'stopped'> {
+  ): Promise<'next' | 'retry' | 'later' | 'abort' | 'refused' | 'stopped'> {
     if (signal.aborted) return 'stopped';
+    const { filePath } = turn;
     const fileName = basename(filePath);
     const begun = Date.now();
     const took = () => `${fileName} (${Date.now() - begun}ms)`;
@@ -69,20 +81,28 @@ async function recognizeInTurn(
       if (answer) return answer;
       const failure = { filePath, fileName, message, err };
       const counts = { total, completed: tally.completed, consecutiveInfraFailures };
-      const outcome = await dispatchOllamaRecovery({ ...failure, ...counts, onProgress, signal });
+      const isLastTry = turn.failures + 1 === MAX_FAILURES;
+      const outcome = await dispatchOllamaRecovery({ ...failure, ...counts, isLastTry, onProgress, signal });
       tally.completed = outcome.completed;
       consecutiveInfraFailures = outcome.consecutiveInfraFailures;
-      return outcome.action === 'retry' || outcome.action === 'abort' ? outcome.action : 'next';
+      if (outcome.action === 'abort') return 'abort';
+      if (outcome.action !== 'retry') return 'next';
+      turn.failures += 1;
+      return turn.failures === FAILURES_A_TURN ? 'later' : 'retry';
     }
   }
 
   note(`START — ${total} files`);
   let verdict: Awaited<ReturnType<typeof attempt>> = 'next';
-  for (const [at, filePath] of filePaths.entries()) {
-    const patience = createPatience(signal);
-    do verdict = await attempt(filePath, filePaths[at + 1], patience);
+  const turns: Turn[] = filePaths.map((filePath) => ({ filePath, failures: 0 }));
+  for (const [at, turn] of turns.entries()) {
+    // Photos that fail by themselves meet at the end, and must not be taken for a dead server there.
+    if (turn.failures > 0) consecutiveInfraFailures = 0;
+    const patience = createPatience(signal, { isOnlyServer: true });
+    do verdict = await attempt(turn, turns[at + 1]?.filePath, patience);
     while (verdict === 'retry');
-    if (verdict !== 'next') break;
+    if (verdict === 'later') turns.push(turn);
+    else if (verdict !== 'next') break;
   }
 
   const { completed } = tally;

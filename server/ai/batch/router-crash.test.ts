@@ -34,7 +34,7 @@ beforeEach(() => {
 afterEach(async () => {
   await stopOurSpawnedLlamacpp();
   await fileLocksFree();
-  stopFileUpdates();
+  await stopFileUpdates();
   closeDatabase();
   rmSync(getAppDataDir(), { recursive: true, force: true });
 });

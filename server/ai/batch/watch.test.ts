@@ -269,6 +269,33 @@ test('a clip that Windows is still copying is taken only after its end', async (
   await eventually(taken).toEqual(['a.jpg', 'clip.mp4']);
 });
 
+test('a photo whose copy pauses is taken only after its end', async () => {
+  await watch();
+  const photo = await sharp({ create: { width: 8, height: 8, channels: 3, background: '#246' } })
+    .jpeg()
+    .toBuffer();
+  const path = join(root, 'half.jpg');
+  writeFileSync(path, photo.subarray(0, -20));
+  await arrives('a.jpg');
+  await sleep(200);
+  expect(taken()).toEqual(['a.jpg']);
+  appendFileSync(path, photo.subarray(-20));
+  await eventually(taken).toEqual(['a.jpg', 'half.jpg']);
+});
+
+test('a clip is taken once more when it has grown, unless it has texts by then', async () => {
+  await watch();
+  for (const name of ['a.mp4', 'b.mp4', 'c.mp4']) await arrives(name);
+  saveMetadataCache(join(root, 'b.mp4'), 1, { ...emptyMetadata(), title: 'By hand' });
+  for (const name of ['a.mp4', 'b.mp4']) for (const _ of 'xy') appendFileSync(join(root, name), 'more');
+  // Another file, as after a tool has changed it.
+  writeFileSync(join(root, '.c'), 'a longer clip');
+  renameSync(join(root, '.c'), join(root, 'c.mp4'));
+  await eventually(() => taken().length).toBe(4);
+  await arrives('last.jpg');
+  expect(taken().slice(3)).toEqual(['a.mp4', 'last.jpg']);
+});
+
 test('an old photo that is moved in and saved within the quiet time is not taken', async () => {
   const moved = await writeDescribed('moved.jpg');
   await sleep(100);

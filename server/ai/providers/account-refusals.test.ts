@@ -32,8 +32,17 @@ test.each([
   expect(await refusal(429, '', headers as Record<string, string>)).toEqual({ kind: 'pace', waitMs });
 });
 
+test.each([503, 529])('%i asks to wait as well', async (status) => {
+  expect(await refusal(status, '', { 'Retry-After': '7' })).toEqual({ kind: 'overload', waitMs: 7000 });
+});
+
 test.each([
   [401, '', { kind: 'key' }],
+  [
+    400,
+    '[{"error":{"code":400,"message":"API key not valid. Please pass a valid API key."}}]',
+    { kind: 'key' },
+  ],
   [403, '{"error":{"type":"permission_error","message":"Your API key may not use this"}}', { kind: 'key' }],
   [403, '{"error":{"message":"Flagged by moderation","metadata":{"input":"the key to"}}}', undefined],
   [403, '<html>key</html>', undefined],

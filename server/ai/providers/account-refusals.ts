@@ -1,9 +1,13 @@
-/* Refusals that are about the account, not about the picture: the next photo would only meet the same one. */
-import { isRecord, parseRecord } from '../../../common/json';
+/* Refusals that are not about the picture: the next photo would only meet the same one. */
+import { isRecord } from '../../../common/json';
+import { refusalIn } from './openai-corrections';
 import { OpenAiHttpError } from './openai-wire';
 
-/** "pace": it takes no more for now, and may take the same photo after a while. */
-type AccountRefusal = { kind: 'key' } | { kind: 'pace'; waitMs: number };
+/**
+ * "pace": it takes no more from this account for now, and may take the same photo after a while. "overload": it takes
+ * nothing from anybody, as while it loads its model.
+ */
+type AccountRefusal = { kind: 'key' } | { kind: 'pace' | 'overload'; waitMs: number };
 
 const USUAL_WAIT_MS = 20_000;
 const MAX_WAIT_MS = 60_000;
@@ -13,15 +17,26 @@ export function accountRefusalOf(error: unknown): AccountRefusal | undefined {
   if (!(refusal instanceof OpenAiHttpError)) return undefined;
   const { status, body, retryAfter } = refusal;
   if (status === 429) return { kind: 'pace', waitMs: waitOf(retryAfter) };
+  if (status === 503 || status === 529) return { kind: 'overload', waitMs: waitOf(retryAfter) };
   const isAboutKey = status === 401 || status === 402 || (status === 403 && speaksOfKey(body));
-  return isAboutKey ? { kind: 'key' } : undefined;
+  return isAboutKey || isInvalidKey(status, body) ? { kind: 'key' } : undefined;
 }
 
-/** Some endpoints answer 403 for one picture that they will not look at. Only what they say themselves is read. */
+/** Google has no status of its own for a wrong key. */
+export function isInvalidKey(status: number, body: string): boolean {
+  return status === 400 && wordsOf(body).includes('API key not valid');
+}
+
+/** Some endpoints answer 403 for one picture that they will not look at. */
 function speaksOfKey(body: string): boolean {
-  const answer = parseRecord(body);
+  return /\bkeys?\b|api_key|authenticat|credential/i.test(wordsOf(body));
+}
+
+/** Only what the endpoint says itself: the rest may repeat the request. */
+function wordsOf(body: string): string {
+  const answer = refusalIn(body);
   const error = isRecord(answer?.error) ? answer.error : { message: answer?.error ?? answer?.message };
-  return /\bkeys?\b|api_key|authenticat|credential/i.test(`${error.message} ${error.type} ${error.code}`);
+  return `${error.message} ${error.type} ${error.code}`;
 }
 
 /** Seconds, or a date. */

@@ -62,6 +62,21 @@ test('one fault marks one field', async () => {
   expect(await verdicts({ aiApiUrl: ' ; ' })).toEqual(['No endpoint configured', 'skipped', 'skipped']);
 });
 
+test('Google refuses a key with 400, in a list, and Together lists its models without a frame', async () => {
+  const refusal = [{ error: { code: 400, message: 'API key not valid. Please pass a valid API key.' } }];
+  one.state.fault = () => ({ status: 400, body: refusal });
+  expect((await verdicts()).map((verdict) => verdict.slice(0, 20))).toEqual([
+    ...['pass', 'AI API returned 400:', 'skipped'],
+  ]);
+  for (const [body, ok] of [
+    [[{ id: 'm' }], true],
+    [refusal, false],
+  ] as const) {
+    one.state.fault = () => ({ status: 200, body });
+    expect((await testVisionConnection(false)).ok).toBe(ok);
+  }
+});
+
 test("Anthropic's list of models wants the key in a header of its own, which goes to no other host", async () => {
   const address = (server: ModelServer) => server.url.replace('http://', '');
   vi.stubEnv('CVO_SMOKE_HOST_RESOLVER_RULES', `MAP api.anthropic.com ${address(one)}, MAP * ~NOTFOUND`);

@@ -5,6 +5,9 @@ import { AiRecognitionError, abortError } from '../core/errors';
 /** The most of an answer's body that a failure quotes. */
 export const BODY_PREFIX_LEN = 200;
 
+/** One without an end would fill the memory. */
+const MAX_ANSWER_BYTES = 10 * 1024 * 1024;
+
 /** A shorter key is a filler for a server that wants none, and may well be a word of its answer. */
 const MIN_SECRET_LENGTH = 8;
 
@@ -41,12 +44,15 @@ export async function postToModel(url: string, { body, apiKey = '', budget, sign
       signal,
     });
     const { ok, status, headers } = answer;
-    const text = await answer.text();
+    const text = await answer.text(MAX_ANSWER_BYTES);
     const retryAfter = headers['retry-after']?.toString();
     return { ok, status, text: ok ? text : withoutKey(text, apiKey), retryAfter };
   } catch (error) {
     if (error instanceof HttpFailure && error.reason === 'timeout') {
       throw new Error(`Request timed out after ${Math.round(budget.totalMs / 1000)}s`);
+    }
+    if (error instanceof HttpFailure && error.reason === 'too-large') {
+      throw new AiRecognitionError('The answer of the AI server is too long', undefined, 'parse-failure');
     }
     throw signal?.aborted ? abortError() : failure(error);
   }

@@ -1,6 +1,6 @@
 /* Endpoints differ in the parameters they take. They say so by refusing one, and are not asked that way again. */
 import { baseUrl } from '../../../common/ai/endpoints';
-import { isRecord, parseRecord } from '../../../common/json';
+import { isRecord, parseJson } from '../../../common/json';
 
 export type BodyExtras = Record<string, unknown>;
 
@@ -17,12 +17,19 @@ const MAX_LEARNED_ENTRIES = 64;
 /** By endpoint and model; the pair that taught longest ago comes first. */
 const learned = new Map<string, string[]>();
 
+/** The answer of an endpoint that refuses. Google wraps it in a list. */
+export function refusalIn(body: string): Record<string, unknown> | undefined {
+  const answer = parseJson(body);
+  const refusal: unknown = Array.isArray(answer) ? answer[0] : answer;
+  return isRecord(refusal) ? refusal : undefined;
+}
+
 /**
  * Which of the parameters sent is refused. Some endpoints name it only in their words, which differ: there it is
  * looked for by its name, and only if something can be done about it.
  */
 export function refusedParam(body: string, extras: BodyExtras): string | undefined {
-  const error = parseRecord(body)?.error;
+  const error = refusalIn(body)?.error;
   if (!isRecord(error)) return undefined;
   if (typeof error.param === 'string' && error.param) return error.param;
   const words = String(error.message).split(/\W+/);

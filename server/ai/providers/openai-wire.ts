@@ -4,6 +4,7 @@ import { isRecord } from '../../../common/json';
 import { errorText } from '../../lib/error-text';
 import { AiRecognitionError } from '../core/errors';
 import type { AiMessage, ChatOptions, ProviderConfig } from '../core/provider';
+import { answerText } from './answer-text';
 import {
   BODY_PREFIX_LEN,
   cannotConnect,
@@ -100,9 +101,11 @@ function readCompletion(
   if (!isRecord(body) || !Array.isArray(body.choices)) throw unusable('no usable choices');
 
   const choice = body.choices[0] as { message?: { content?: unknown }; finish_reason?: unknown } | undefined;
-  const content = typeof choice?.message?.content === 'string' ? choice.message.content : undefined;
+  const isCutOff = choice?.finish_reason === 'length';
+  const said = choice?.message?.content;
+  const content = typeof said === 'string' ? answerText(said, isCutOff) : undefined;
   if (!requireContent) return content ?? '';
-  if (!content && choice?.finish_reason === 'length') throw outputLimit(model, extras);
+  if (!content?.trim() && isCutOff) throw outputLimit(model, extras);
   if (content === undefined) throw unusable('no usable choices');
   return content;
 }

@@ -1,12 +1,13 @@
 /* The requests of Test Connection. None of them fails: what went wrong is their answer. */
 import { baseUrl } from '../../../common/ai/endpoints';
 import type { ConnectionTestResult, EndpointProbe } from '../../../common/ai/readiness';
-import { isRecord, parseRecord } from '../../../common/json';
+import { isRecord, parseJson } from '../../../common/json';
 import { errorText } from '../../lib/error-text';
 import { httpRequest } from '../../lib/http-client';
 import type { ProviderConfig } from '../core/provider';
 import { LLAMACPP_ROOT_URL } from '../llamacpp/address';
 import { listOllamaModels } from '../ollama/ollama-api';
+import { isInvalidKey } from './account-refusals';
 import { BODY_PREFIX_LEN, bearer, unusableKey, withoutKey } from './model-request';
 import { OpenAiHttpError, performOpenAiChat } from './openai-wire';
 import { CLOUD_KEY_LABEL, OPENAI_TEMPERATURE } from './providers';
@@ -32,8 +33,8 @@ export async function probeApiEndpoint(url: string, apiKey: string): Promise<End
   const answer = await askForModels(url, apiKey);
   if ('error' in answer) return { url, ok: false, ...answer };
   // A 2xx is no proof: some local servers answer so, with an error, to a route that they do not have.
-  const data = parseRecord(answer.body)?.data;
-  if (Array.isArray(data)) return { url, ok: true, models: idsOf(data) };
+  const models = modelsIn(answer.body);
+  if (models) return { url, ok: true, models };
   return {
     url,
     ok: false,
@@ -57,7 +58,7 @@ export async function askForModels(
   if (answer.ok) return { status, body };
   return {
     error: httpFailureError(status, body),
-    failField: status === 401 || status === 403 ? 'apiKey' : 'apiUrl',
+    failField: status === 401 || status === 403 || isInvalidKey(status, body) ? 'apiKey' : 'apiUrl',
   };
 }
 
@@ -115,6 +116,14 @@ export async function probeLlamacppRoot(
 function notAnApiError(base: string, status: number, body: string): string {
   const hint = base.endsWith('/v1') ? '' : ' — does the endpoint URL need a /v1 suffix?';
   return `AI API returned ${status} but no model list: ${body.slice(0, BODY_PREFIX_LEN)}${hint}`;
+}
+
+/** Together gives the bare list, which must hold something to be told from any other. */
+function modelsIn(body: string): string[] | undefined {
+  const answer = parseJson(body);
+  if (isRecord(answer) && Array.isArray(answer.data)) return idsOf(answer.data);
+  const bare = Array.isArray(answer) ? idsOf(answer) : [];
+  return bare.length > 0 ? bare : undefined;
 }
 
 function idsOf(data: unknown[]): string[] {

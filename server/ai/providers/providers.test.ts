@@ -48,12 +48,30 @@ test('Ollama is asked in its own form', async () => {
   expect(server.requests[0]!.body).toEqual({
     model: 'm',
     stream: false,
+    think: false,
     options: { temperature: 0 },
     messages: [
       { role: 'system', content: 'Be brief' },
       { role: 'user', content: 'Look', images: ['AAA', 'BBB'] },
     ],
   });
+});
+
+test.each([
+  ['<think>\nSubject: Draft\n</think>\n\nSubject: A boat', 'Subject: A boat'],
+  ['<think>a</think><think>b</think>A boat', 'A boat'],
+  ['Subject: Draft\n</think>\nA boat', 'A boat'],
+  ['[THINK]Hm[/THINK]A <think> sign', 'A <think> sign'],
+  ['A boat\n<think>Subject: Draft', 'A boat\n'],
+  ['A boat<|im_end|>', 'A boat\n'],
+  ['Subject: A boat\nDESCRIPTION: Boats in a cal', 'Subject: A boat\n', 'length'],
+  ['KEYWORDS: 1:sea, 2:bo', 'KEYWORDS: 1:sea', 'length'],
+  ['Boats rest.', 'Boats rest.', 'length'],
+])('of %j the answer is %j', async (content, answer, reason = 'stop') => {
+  const message = { content };
+  const body = { message, done_reason: reason, choices: [{ message, finish_reason: reason }] };
+  server.state.fault = () => ({ status: 200, body });
+  expect([await ask('ollama'), await ask('openai')]).toEqual([answer, answer]);
 });
 
 test('a cloud endpoint gets pictures as data addresses, the key only if there is one, and no options', async () => {
@@ -152,6 +170,7 @@ test.each<[number, string, string?]>([
 );
 
 const cutOff = { choices: [{ message: {}, finish_reason: 'length' }] };
+const cutThought = { choices: [{ message: { content: '<think>\nHm' }, finish_reason: 'length' }] };
 
 test.each([
   ['openai', 200, '<html>', 'parse-failure', 'returned a non-JSON body: <html>'],
@@ -160,6 +179,7 @@ test.each([
   ['openai', 200, { error: 'ECONNRESET' }, 'parse-failure', 'no usable choices'],
   ['openai', 200, cutOff, 'output-limit', 'm used its whole output allowance (4096 tokens) before'],
   ['llamacpp', 200, cutOff, 'output-limit', 'allowance before'],
+  ['openai', 200, cutThought, 'output-limit', 'allowance (4096 tokens) before'],
   [
     'openai',
     400,
@@ -180,6 +200,12 @@ test.each([
   server.state.fault = () => ({ status, body });
   expect(await failureOf(ask(name))).toEqual([code, expect.stringContaining(text)]);
   expect(server.requests).toHaveLength(1);
+});
+
+test('an answer without an end is given up as one that cannot be read', async () => {
+  server.state.fault = () => ({ status: 200, body: 'x'.repeat(11_000_000) });
+  for (const name of ['ollama', 'openai'] as const)
+    expect(await failureOf(ask(name))).toEqual(['parse-failure', 'The answer of the AI server is too long']);
 });
 
 test.each([

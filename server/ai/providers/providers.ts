@@ -1,5 +1,6 @@
 import { baseUrl } from '../../../common/ai/endpoints';
 import type { AiMessage, AiProvider } from '../core/provider';
+import { answerText } from './answer-text';
 import { askAgainAfterCrash } from './llamacpp-crash';
 import { cannotConnect, postToModel, startBudget } from './model-request';
 import { performOpenAiChat } from './openai-wire';
@@ -19,14 +20,16 @@ export const ollamaProvider: AiProvider = {
   name: 'ollama',
   async chat({ apiUrl, model, options }, messages, { signal } = {}) {
     const { ok, status, text } = await postToModel(`${baseUrl(apiUrl)}/api/chat`, {
-      body: { model, messages: messages.map(toOllamaMessage), stream: false, options },
+      // Never `true`, which Ollama refuses for a model that cannot think.
+      body: { model, messages: messages.map(toOllamaMessage), stream: false, think: false, options },
       budget: startBudget(OLLAMA_TIMEOUT_MS),
       signal,
       failure: (error) => cannotConnect('Ollama', apiUrl, error),
     });
     if (!ok) throw new Error(`Ollama API error ${status}: ${text}`);
-    const content: unknown = JSON.parse(text)?.message?.content;
-    return typeof content === 'string' ? content : '';
+    const answer = JSON.parse(text);
+    const content: unknown = answer?.message?.content;
+    return typeof content === 'string' ? answerText(content, answer.done_reason === 'length') : '';
   },
 };
 

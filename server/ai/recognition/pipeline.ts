@@ -41,13 +41,11 @@ export interface RecognitionOptions {
   nextFile?: string;
 }
 
-const TEXT_FIELDS = ['title', 'description', 'keywords'] as const;
-
-export type TextField = (typeof TEXT_FIELDS)[number];
+export type TextField = 'title' | 'description' | 'keywords';
 
 interface Recognition extends AiRecognitionResult {
-  /** What the model said nothing of. Such a field need not be empty: prefixes and the folder's keywords fill it. */
-  unanswered: TextField[];
+  /** The model's own texts, without the prefixes, the folder's keywords and what else fills a field. */
+  reply: Pick<ParsedReply, TextField>;
 }
 
 export async function recognizeImage(
@@ -86,7 +84,8 @@ export async function recognizeImage(
 
   const debug: AiDebugLog = {};
   const inquiry: Inquiry = { name, mediaType, imageBase64, context, vision, tunables, signal, debug };
-  const parsed = await (singlePass ? askInSinglePass(inquiry) : askInTwoSteps(inquiry, includeCategory));
+  const reply = await (singlePass ? askInSinglePass(inquiry) : askInTwoSteps(inquiry, includeCategory));
+  const parsed = { ...reply, keywords: [...reply.keywords, ...(reply.moreKeywords ?? [])] };
 
   const categories = categoryPair(parsed.category ?? hints.category, parsed.category2 ?? hints.category2);
   const { category = 'none', category2 = 'none' } = categories;
@@ -97,7 +96,7 @@ export async function recognizeImage(
 
   const outcome = `title="${title.slice(0, 50)}", desc=${description.length}ch, kw=${keywords.length}, cat=${category}`;
   debugLog('ai', `[recognizeImage] DONE ${name} (${Date.now() - started}ms) — ${outcome}`);
-  return { ...result, unanswered: TEXT_FIELDS.filter((field) => parsed[field].length === 0) };
+  return { ...result, reply };
 }
 
 /** The folder's hints with the file's own place, or with no detected place at all where GPS is off. */

@@ -42,7 +42,7 @@ beforeEach(async () => {
 
 afterEach(async () => {
   await fileLocksFree();
-  stopFileUpdates();
+  await stopFileUpdates();
   await model.close();
   closeDatabase();
 });
@@ -97,6 +97,11 @@ describe('saving', () => {
   it.each<[string, Record<string, string>, string[]]>([
     ['a refusal', {}, ['I cannot help with that.']],
     ['an empty description', { simplePrompt: 'false' }, [' ', '{"subject":"Invented"}']],
+    [
+      'a refusal to describe',
+      { simplePrompt: 'false' },
+      ["I'm sorry, I can't help.", '{"subject":"Invented"}'],
+    ],
     ['JSON without texts', { simplePrompt: 'false', aiExtractRetries: '1' }, ['A boat.', '{}', '42']],
   ])('changes nothing after %s, and can be tried again', async (_, settings, replies) => {
     const file = await photo('a.jpg', '-XMP:Title=Mine');
@@ -125,6 +130,18 @@ describe('saving', () => {
     expect(getEditableMetadata(file)).toMatchObject({ ...texts, keywords: ['mine'] });
     await recognizeAndSaveOnce(file);
     expect(getEditableMetadata(file)).toMatchObject({ ...texts, keywords: ['boat'] });
+  });
+
+  it.each([
+    [{ simplePrompt: 'true' }, ['KEYWORDS: see, above']],
+    [{ simplePrompt: 'false' }, ['Boats, nets and gulls rest at the sea.', '{"keywords":["see","above"]}']],
+  ])('takes a few words for no list of keywords: %j', async (settings, replies) => {
+    storeSettings(settings);
+    const [file, keywords] = [await photo(), ['pier', 'dusk', 'mast']];
+    await patchMetadata([file], { keywords });
+    replyInTurn(...replies);
+    expect((await recognizeAndSaveOnce(file)).keywords).toEqual(keywords);
+    expect(getEditableMetadata(file)?.keywords).toEqual(keywords);
   });
 
   it('puts no bare prefix or filler in the place of such texts', async () => {
@@ -199,7 +216,8 @@ describe('hints', () => {
       /^Hints for image:\nkeywords: Sunset, sunsets，Hong Kong\nprefix: Desc: Aerial\n\n/,
     );
 
-    expect((await recognizeAndSaveOnce(file, { keywordsOverride: '' })).keywords[0]).toBe('golden');
+    const another = await photo('b.jpg');
+    expect((await recognizeAndSaveOnce(another, { keywordsOverride: '' })).keywords[0]).toBe('golden');
     expect(prompts()[1]).not.toContain('Sunset');
   });
 
@@ -271,6 +289,12 @@ describe('vision, then extract', () => {
     });
     expect(getEditableMetadata(file)).toMatchObject({ category: 'Nature', category2: 'Arts' });
     expect(prompts()).toHaveLength(5);
+  });
+
+  it('takes a long description that begins with what the model cannot tell', async () => {
+    storeSettings({ simplePrompt: 'false', aiFillRetries: '0' });
+    replyInTurn(`I can't identify the people. ${'They rest at the calm sea. '.repeat(20)}`, EXTRACTED);
+    expect((await recognizeAndSaveOnce(await photo())).title).toBe('Harbour');
   });
 
   it('does not repeat a request that failed', async () => {

@@ -16,6 +16,9 @@ import { type RecognitionOptions, recognizeImage, type TextField } from './pipel
 
 type SaveOptions = Omit<RecognitionOptions, 'includeCategory'>;
 
+/** Fewer are a remark ("None, as explained above") rather than a list. */
+const FEW_KEYWORDS = 5;
+
 const flights = createFlights<AiRecognitionResult>();
 
 /** The door for all callers. Whoever asks for a file that is in work shares that run, with its options and its stop. */
@@ -46,14 +49,14 @@ async function recognizeAndSave(
     if (!includeCategory) log(`${name} — user category exists (${before.category}), skipping AI category`);
 
     const options = { includeCategory, keywordsOverride, signal, endpointOverride, nextFile };
-    const { unanswered, ...result } = await recognizeImage(filePath, options);
-    const kept = await store(holder, filePath, result, unanswered);
+    const { reply, ...result } = await recognizeImage(filePath, options);
+    const kept = await store(holder, filePath, result, reply);
     log(`DONE ${name} — saved to cache + EXIF write started`);
     return { ...result, ...kept };
   });
 }
 
-type Texts = Partial<Pick<ImageMetadata, TextField>>;
+type Texts = Pick<ImageMetadata, TextField>;
 
 /**
  * Reads the record anew: the model has taken its time, in which a release or a category may have been added. Gives
@@ -63,8 +66,8 @@ async function store(
   holder: Holder,
   filePath: string,
   result: AiRecognitionResult,
-  unanswered: TextField[],
-): Promise<Texts> {
+  reply: Texts,
+): Promise<Partial<Texts>> {
   // This read makes the row at once. Only texts that differ from the row are written into the file.
   await readMetadataGroup([filePath]);
   const mtime = (await stat(filePath)).mtimeMs;
@@ -74,19 +77,23 @@ async function store(
   const current = getEditableMetadata(filePath);
   if (!current) throw new Error(`${basename(filePath)} cannot be read, so nothing was changed`);
   const { editorial, aiGenerated, illustration } = resolveImageFlags(filePath);
-  const kept = keptTexts(current, result, unanswered);
+  const kept = keptTexts(current, result, reply);
   const metadata = { ...withResult(current, result), ...kept, editorial, aiGenerated, illustration };
   saveForFiles([{ filePath, mtime, metadata }]);
   return kept;
 }
 
 /** An answer that was cut off, or lacks a line, must not replace what the file has there. */
-function keptTexts(current: ImageMetadata, result: AiRecognitionResult, unanswered: TextField[]): Texts {
-  // The split may have left nothing of the keywords.
-  const lacking: TextField[] = result.keywords.length === 0 ? [...unanswered, 'keywords'] : unanswered;
-  return Object.fromEntries(
-    lacking.filter((field) => current[field].length > 0).map((field) => [field, current[field]]),
-  );
+function keptTexts(current: ImageMetadata, result: AiRecognitionResult, reply: Texts): Partial<Texts> {
+  const { title, description, keywords } = current;
+  const named = reply.keywords.length;
+  const isRemark = named < FEW_KEYWORDS && named < keywords.length;
+  return {
+    ...(title && !reply.title && { title }),
+    ...(description && !reply.description && { description }),
+    // The split may have left nothing of the keywords.
+    ...((isRemark || result.keywords.length === 0) && { keywords }),
+  };
 }
 
 function withResult(current: ImageMetadata, result: AiRecognitionResult): ImageMetadata {

@@ -16,7 +16,7 @@ import {
   stepFailure,
 } from './inquiry';
 import { extractKeywordsFromText } from './text/keyword-extractor';
-import { isEmptyReply, NO_JSON, type ParsedReply, parseRecognitionResponse } from './text/parsing';
+import { isAnswer, isEmptyReply, NO_JSON, type ParsedReply, parseRecognitionResponse } from './text/parsing';
 import {
   buildCategoryOnlyPrompt,
   buildExtractPrompt,
@@ -25,6 +25,7 @@ import {
 } from './text/prompts';
 
 const NO_DESCRIPTION = 'No description found in AI response';
+const LONGEST_REFUSAL = 400;
 
 export async function askInTwoSteps(inquiry: Inquiry, includeCategory: boolean): Promise<ParsedReply> {
   const { name, tunables, signal } = inquiry;
@@ -38,9 +39,9 @@ export async function askInTwoSteps(inquiry: Inquiry, includeCategory: boolean):
   }
   const parsed = await extract(inquiry, extractor, description, includeCategory);
   note(name, `result: ${describeReply(parsed)}`);
-  await topUpKeywords(inquiry, parsed, description);
+  const moreKeywords = await drawKeywords(inquiry, parsed, description);
   await fillInCategory(inquiry, extractor, parsed, description);
-  return parsed;
+  return { ...parsed, moreKeywords };
 }
 
 async function describePicture(inquiry: Inquiry): Promise<string> {
@@ -51,7 +52,8 @@ async function describePicture(inquiry: Inquiry): Promise<string> {
       : buildVisionPrompt(imageBase64, context);
   note(name, `VISION step start (${describeStep(vision)})`);
   const description = await askAboutPicture(inquiry, messages, 'VISION');
-  if (description.trim()) return description;
+  // Some first say what they cannot tell, and then describe the picture at length all the same.
+  if (description.trim().length > LONGEST_REFUSAL || isAnswer(description)) return description;
   // Out of nothing the second step would invent a picture.
   noteFailure(name, `VISION FAILED: ${NO_DESCRIPTION}`);
   throw new AiRecognitionError(NO_DESCRIPTION, debug, 'parse-failure');
@@ -90,19 +92,19 @@ async function extract(
   throw new AiRecognitionError(NO_JSON, debug, 'parse-failure');
 }
 
-async function topUpKeywords(
+async function drawKeywords(
   { name, tunables }: Inquiry,
   { keywords }: ParsedReply,
   description: string,
-): Promise<void> {
+): Promise<string[]> {
   const { maxKeywords } = tunables;
   const added = await extractKeywordsFromText(description, {
     max: maxKeywords - keywords.length,
     existing: keywords,
   });
-  if (added.length === 0) return;
-  keywords.push(...added);
-  note(name, `local-extract added ${added.length} kws (total=${keywords.length}/${maxKeywords})`);
+  const total = keywords.length + added.length;
+  if (added.length > 0) note(name, `local-extract added ${added.length} kws (total=${total}/${maxKeywords})`);
+  return added;
 }
 
 /** A file is worth having without a category, so nothing that goes wrong here fails it. */

@@ -56,7 +56,8 @@ const FAILURE_TEXTS: Record<AiFailureCode, string> = {
 };
 
 /** Why one file got no texts. */
-export function failureCodeToMessage(code = 'unknown'): AiMessage {
+export function failureCodeToMessage(code = 'unknown', isCloud = false): AiMessage {
+  if (isCloud && code === 'model-missing') return { key: 'ai:runSummary.code.modelNotOffered', values: {} };
   return Object.hasOwn(FAILURE_TEXTS, code)
     ? { key: `ai:runSummary.code.${FAILURE_TEXTS[code as AiFailureCode]}`, values: {} }
     : { key: 'ai:runSummary.code.unknown', values: { code } };

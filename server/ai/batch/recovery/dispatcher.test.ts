@@ -89,7 +89,7 @@ test('another provider is only waited for, and given up at the fifth failure in 
   expect(await fail(REFUSED, 4)).toMatchObject({
     action: 'abort',
     completed: 3,
-    told: ['The AI endpoint keeps failing (5 times in a row).'],
+    told: ['The AI endpoint keeps failing (5 times in a row). Cannot connect to Ollama at x'],
   });
 });
 

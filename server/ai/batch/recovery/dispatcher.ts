@@ -29,6 +29,8 @@ interface RecoveryInput {
   completed: number;
   /** Before this failure. */
   consecutiveInfraFailures: number;
+  /** The file is passed over if it may be at fault. */
+  isLastTry?: boolean;
   onProgress(progress: BatchProgress): void;
   /** The batch's stop. It ends every wait with "retry", which leaves the file uncounted and the end to the loop. */
   signal?: AbortSignal;
@@ -59,7 +61,7 @@ export async function dispatchOllamaRecovery(input: RecoveryInput): Promise<Reco
     isLocalOllama,
     code,
     isInfra,
-    isRepeatedCrash: isRepeatedCrash(input.err),
+    isHopeless: input.isLastTry || isRepeatedCrash(input.err),
     ownerPid: isInfra && isLocalOllama ? await getOllamaOwnerPid(port) : null,
     ourPid: getOurSpawnedPid(),
     autoManage: setting('auto_manage_ollama') === 'true',
@@ -100,7 +102,7 @@ async function carryOut(plan: RecoveryPlan, recovery: Recovery): Promise<Recover
       return recovery.giveUp('skip-content', recovery.message, debugLog && { debugLog });
     }
     case 'abort-batch':
-      return recovery.giveUp('abort', plan.reason);
+      return recovery.giveUp('abort', `${plan.reason} ${recovery.message}`);
     case 'cooldown-retry':
       debugLog('ai', `[recognizeBatch] Cooldown ${plan.delayMs}ms then retry ${recovery.fileName}`);
       await sleep(plan.delayMs, signal);

@@ -6,8 +6,8 @@ interface RecoveryFacts {
   isLocalOllama: boolean;
   code: AiFailureCode;
   isInfra: boolean;
-  /** This very file has taken its server down, and then again. */
-  isRepeatedCrash: boolean;
+  /** This very file is at fault, as when it has taken its server down, and then again. */
+  isHopeless: boolean;
   /** The Ollama that listens on the port. Null when none was identified. */
   ownerPid: number | null;
   ourPid: number | null;
@@ -31,7 +31,7 @@ export function planOllamaRecovery(facts: RecoveryFacts): RecoveryPlan {
     const reason = `The AI endpoint keeps failing (${MAX_CONSECUTIVE_INFRA_FAILURES} times in a row).`;
     return { action: 'abort-batch', reason };
   }
-  if (facts.isRepeatedCrash) return { action: 'skip-file' };
+  if (facts.isHopeless) return { action: 'skip-file' };
   // All that follows manages an Ollama process on this computer.
   if (!facts.isLocalOllama) return cooldown;
   if (code === 'connection') return { action: 'restart-ours' };

@@ -1,11 +1,31 @@
 /* From what a model wrote to title, description, keywords and categories. */
 import type { AiRecognitionResult } from '../../../../common/ai/recognition';
+import { parseKeywordList, sanitizeMetadataText } from '../../../../common/library/metadata-text';
 import { type CategoryPair, categoryPair } from './categories';
 
-export type ParsedReply = Omit<AiRecognitionResult, 'debugLog'>;
+export interface ParsedReply extends Omit<AiRecognitionResult, 'debugLog'> {
+  /** Drawn from the model's long description, and not named as keywords by the model. */
+  moreKeywords?: string[];
+}
 
 export const NO_JSON = 'No valid JSON found in AI response';
 const MAX_KEYWORD_LENGTH = 50;
+/** In a list below its label, a longer entry is a remark. */
+const MAX_WORDS_BELOW = 4;
+
+const LETTER_OR_DIGIT = /[\p{L}\p{N}]/u;
+
+/** What models write where they have nothing to say. */
+const NO_ANSWERS = [
+  // Not the "I'm sorry" of a card, nor the "I can't breathe" of a banner.
+  /^(?:I['’]?m|I am) sorry(?:$|[^\s\w]| but\b)/i,
+  /^(?:sorry|unfortunately)\W+(?:but )?I\b/i,
+  /^(?:I (?:cannot|can['’]?t|do not|don['’]?t)|(?:I['’]?m |I am )?(?:unable|not able) to) (?:identif|recogni|determin|describ|provid|generat|help|assist|see|view|analy|process|have)/i,
+  /^as an? (?:AI|language model)\b/i,
+  /^(?:none|n\/a)\s*(?:[^\s\w]|$)/i,
+  // The prompt's own words for a title, a description and a keyword.
+  /\babout \d+ words\b|^keyword\d+$/,
+];
 
 /** The reply to an extract or a category request. Fails when it holds no JSON. */
 export function parseRecognitionResponse(raw: string): ParsedReply {
@@ -16,8 +36,8 @@ export function parseRecognitionResponse(raw: string): ParsedReply {
     unknown
   >;
   return {
-    title: textsIn([subject, title])[0] ?? '',
-    description: textsIn([description])[0] ?? '',
+    title: textOf(textsIn([subject, title])[0]),
+    description: textOf(textsIn([description])[0]),
     keywords: cleanKeywords(Array.isArray(keywords) ? textsIn(keywords) : []),
     ...readCategories(Category ?? category ?? categories),
   };
@@ -25,12 +45,10 @@ export function parseRecognitionResponse(raw: string): ParsedReply {
 
 /** The reply of the single pass. Never fails: what has no label is empty. */
 export function parseLabeledLinesResponse(raw: string): ParsedReply {
-  const lines = raw.split(/\r?\n/);
-  const entries = labelledValue(lines, 'KEYWORDS').split(',');
   return {
-    title: labelledValue(lines, 'Subject'),
-    description: labelledValue(lines, 'DESCRIPTION'),
-    keywords: cleanKeywords(entries.map((entry) => entry.replace(/^\s*\d+\s*[:.)-]/, '').trim())),
+    title: lineOf(raw, 'Subject'),
+    description: lineOf(raw, 'DESCRIPTION'),
+    keywords: cleanKeywords(listOf(raw, 'KEYWORDS')),
   };
 }
 
@@ -47,7 +65,8 @@ function readJson(raw: string): unknown {
   } catch {
     const [start, end] = [text.indexOf('{'), text.lastIndexOf('}')];
     if (start < 0 || end < start) throw new Error(NO_JSON);
-    return JSON.parse(text.slice(start, end + 1));
+    // The prompt itself shows a comma at the end of a list.
+    return JSON.parse(text.slice(start, end + 1).replace(/,(?=\s*[\]}])/g, ''));
   }
 }
 
@@ -61,13 +80,64 @@ function textsIn(values: unknown[]): string[] {
 }
 
 function cleanKeywords(entries: string[]): string[] {
-  const keywords = entries.map((entry) => entry.toLowerCase());
-  return [...new Set(keywords.filter((keyword) => keyword && keyword.length <= MAX_KEYWORD_LENGTH))];
+  const keywords = entries.map((entry) => sanitizeMetadataText(entry).toLowerCase());
+  return [...new Set(keywords.filter((text) => isAnswer(text) && text.length <= MAX_KEYWORD_LENGTH))];
+}
+
+interface Labelled {
+  first: string;
+  more: string[];
+  /** The first line stands below the label, as small models put it, often after a blank one. */
+  isBelow: boolean;
 }
 
 /** Labels come as bullets, as headings and in bold, with the colon inside or outside the asterisks. */
-function labelledValue(lines: string[], label: string): string {
-  const start = new RegExp(`^[*#>\\s-]*${label}\\**:[*\\s]*`, 'i');
-  const line = lines.find((candidate) => start.test(candidate)) ?? '';
-  return line.replace(start, '').replace(/(?<![*\s])[*\s]+$/, '');
+function readLabel(raw: string, label: string): Labelled {
+  const found = new RegExp(`^(?:[*#>-]|[^\\S\\n])*${label}\\**:([*\\s]*)`, 'im').exec(raw);
+  const [first = '', ...more] = found ? raw.slice(found.index + found[0].length).split(/\r?\n/) : [];
+  return {
+    first: first.replace(/(?<![*\s])[*\s]+$/, ''),
+    more,
+    isBelow: found?.[1]?.includes('\n') ?? false,
+  };
+}
+
+function lineOf(raw: string, label: string): string {
+  const { first, isBelow } = readLabel(raw, label);
+  // Below an empty label may come the next one.
+  return isBelow && /^\P{L}*\p{L}+\**:/u.test(first) ? '' : textOf(first);
+}
+
+function listOf(raw: string, label: string): string[] {
+  const { first, more, isBelow } = readLabel(raw, label);
+  if (isBelow) return listBelow([first, ...more]);
+  return [...entriesOf(textOf(first)), ...(first.endsWith(',') ? listBelow(more) : [])];
+}
+
+/** Nothing but its form tells where the list ends and remarks or further labels begin. */
+function listBelow(lines: string[]): string[] {
+  const entries = until(lines, (line) => !textOf(line)).flatMap(entriesOf);
+  return until(entries, (entry) => /\p{L}\**:/u.test(entry) || entry.split(/\s+/).length > MAX_WORDS_BELOW);
+}
+
+function until<T>(items: T[], isEnd: (item: T) => boolean): T[] {
+  const end = items.findIndex(isEnd);
+  return end < 0 ? items : items.slice(0, end);
+}
+
+/** Without bullets, numbers and brackets. */
+function entriesOf(text: string): string[] {
+  return parseKeywordList(text)
+    .flatMap((entry) => entry.split(/\s+(?=(?:#|\d+:)\p{L})/u))
+    .map((entry) => entry.replace(/^[\s*#•[<-]*(?:\d+\s*[:.)-])?[\s*]*|[\s*\]>]+$/g, ''));
+}
+
+/** Without the prompt's angle brackets or a bullet. Empty when it is no answer. */
+function textOf(text = ''): string {
+  const clean = sanitizeMetadataText(text).replace(/^<(.*)>$|^[-•]\s+/, '$1');
+  return isAnswer(clean) ? clean : '';
+}
+
+export function isAnswer(text: string): boolean {
+  return LETTER_OR_DIGIT.test(text) && !NO_ANSWERS.some((form) => form.test(text.trimStart()));
 }

@@ -38,6 +38,42 @@ describe('labelled lines', () => {
       keywords: ['sunset', 'sea', '3d'],
     });
   });
+
+  it.each<[string, string[]]>([
+    ['\n1. sea\n2: "boat"\n**3.** top floor\n\nHope this helps!', ['sea', 'boat', 'top floor']],
+    ['**\n\n- sea\n- boat\n- **Note:** these are all', ['sea', 'boat']],
+    [' 1:sea,\r\n2:boat, 3:net\r\nCategory: Nature', ['sea', 'boat', 'net']],
+    [' sea, boat,\n\nnet', ['sea', 'boat']],
+    ['\nsea, boat\n---\nnet', ['sea', 'boat']],
+    ['\nsea\nThese words are all about boats', ['sea']],
+    [' view from the top floor, note: sea\nboat', ['view from the top floor', 'note: sea']],
+    [' #sea #boat', ['sea', 'boat']],
+    [' 1:sea 2:boat', ['sea', 'boat']],
+    [' ["sea"; "boat"; boat; ...]', ['sea', 'boat']],
+    [' None, as explained above', []],
+    ["\nI'm sorry, no words", []],
+  ])('reads the keywords of %j', (list, keywords) => {
+    expect(parseLabeledLinesResponse(`KEYWORDS:${list}`).keywords).toEqual(keywords);
+  });
+
+  it.each<[string, string]>([
+    [' "Golden" <3 harbour', 'Golden <3 harbour'],
+    [' <Golden harbour>', 'Golden harbour'],
+    ['\n\n- Golden harbour\nat dusk', 'Golden harbour'],
+    ['\nDESCRIPTION: Boats.', ''],
+    [' <a subject of about 12 words>', ''],
+    [" I'm sorry, but I can't help with that.", ''],
+    [' I cannot identify the people.', ''],
+    [' As an AI, I see no picture.', ''],
+    [' N/A', ''],
+    [" I'm sorry card with roses", "I'm sorry card with roses"],
+    [" I can't breathe banner in Paris", "I can't breathe banner in Paris"],
+    [" Sorry, we're closed sign", "Sorry, we're closed sign"],
+    [' None of the chairs is taken', 'None of the chairs is taken'],
+    [' 黄昏时分港口中的渔船', '黄昏时分港口中的渔船'],
+  ])('reads the title of %j', (text, title) => {
+    expect(parseLabeledLinesResponse(`Subject:${text}`).title).toBe(title);
+  });
 });
 
 describe('JSON', () => {
@@ -47,12 +83,14 @@ describe('JSON', () => {
     ['{"Category":["nature","People","Arts"]}', { category: 'People' }],
     ['{"Category":null,"categories":["", " Arts","Arts"]}', { category: 'Arts', category2: 'Arts' }],
     ['{"category":"Food & Drink"}', {}],
+    ['{"keywords":["sea","boat",],}', { keywords: ['sea', 'boat'] }],
+    [`{"subject":"I'm sorry, I can't help","description":"about 20 words","keywords":["keyword1"]}`, {}],
     ['42', {}],
   ])('reads %j', (reply, fields) => {
     expect(parseRecognitionResponse(reply)).toEqual({ title: '', description: '', keywords: [], ...fields });
   });
 
-  it.each(['I cannot help.', 'null', '{"keywords":["a",]}'])('refuses %j', (reply) => {
+  it.each(['I cannot help.', 'null', '{"keywords":["a"'])('refuses %j', (reply) => {
     expect(() => parseRecognitionResponse(reply)).toThrow();
   });
 });

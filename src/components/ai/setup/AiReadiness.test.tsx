@@ -178,15 +178,18 @@ test('the summary of a stopped run counts what was done, and offers the rest aga
     stopReason: 'consecutive-infra-failures',
     redoable: [{ path: '/p/a.jpg', code: 'model-missing', isInfra: true }],
     redoablePaths: ['/p/a.jpg', '/p/b.jpg'],
-    contentErrors: [{ path: 'C:\\p\\c.mp4', code: 'no-frames', isInfra: false }],
+    contentErrors: [{ path: 'C:\\p\\c.mp4', code: 'no-frames', text: 'Empty', isInfra: false }],
   };
-  render(<AiRunSummaryDialog summary={summary} onDismiss={() => {}} onRetry={onRetry} />);
+  const buttons = { onDismiss: () => {}, onRetry };
+  const { rerender } = render(<AiRunSummaryDialog summary={summary} {...buttons} />);
   screen.getByText(/7 of 10 files were processed/);
   expect(screen.getAllByRole('listitem').map(({ textContent }) => textContent)).toEqual([
     'a.jpg — model not installed',
     'b.jpg',
-    'c.mp4 — no video frames',
+    'c.mp4 — no video framesEmpty',
   ]);
+  rerender(<AiRunSummaryDialog summary={summary} isCloud {...buttons} />);
+  screen.getByText(/The service does not offer this model: choose another one in the settings\./);
   await press('Retry these 2');
   expect(onRetry).toHaveBeenCalledOnce();
 });

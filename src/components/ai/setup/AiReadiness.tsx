@@ -1,6 +1,8 @@
 import { type ReactElement, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { type AiPreflightState, useAiPreflight } from '../../../lib/ai/preflight';
+import { isLocalProvider } from '../../../lib/ai/providers/presets';
+import { aiSettingOrDefault } from '../../../lib/ai/providers/setting-keys';
 import { useSettings } from '../../../lib/settings/settings';
 import { dismissRunSummary, retryRedoable } from '../../../processing/tasks/starting';
 import { useAiRunSummary } from '../../../processing/tasks/use-tasks';
@@ -12,7 +14,8 @@ const PreflightHelp = atFirstUse(async () => (await import('./PreflightHelp')).P
 
 /** What the page shows before an AI run that cannot start at once, and after one that left files undone. */
 export function AiReadiness(): ReactElement {
-  const { state, clearFailure } = useAiPreflight(useSettings().settings.aiProvider);
+  const { settings } = useSettings();
+  const { state, clearFailure } = useAiPreflight(settings.aiProvider);
   // It stays once it has been needed: a download that it began must outlive the next check.
   const [needsHelp, setNeedsHelp] = useState(false);
   if (state.failure && !needsHelp) setNeedsHelp(true);
@@ -21,7 +24,12 @@ export function AiReadiness(): ReactElement {
     <>
       <AiStartingOverlay state={state} />
       {needsHelp && <PreflightHelp failure={state.failure} onDismiss={clearFailure} />}
-      <AiRunSummaryDialog summary={useAiRunSummary()} onDismiss={dismissRunSummary} onRetry={retryRedoable} />
+      <AiRunSummaryDialog
+        summary={useAiRunSummary()}
+        isCloud={!isLocalProvider(aiSettingOrDefault(settings, 'aiProvider'))}
+        onDismiss={dismissRunSummary}
+        onRetry={retryRedoable}
+      />
     </>
   );
 }

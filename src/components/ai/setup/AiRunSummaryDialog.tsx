@@ -11,6 +11,8 @@ import { ScrollArea } from '../../ui/display';
 
 interface AiRunSummaryDialogProps {
   summary: AiRunSummary | null;
+  /** Whether the model is that of a service, where none can be installed. */
+  isCloud?: boolean;
   onDismiss: () => void;
   onRetry: () => void;
 }
@@ -18,6 +20,7 @@ interface AiRunSummaryDialogProps {
 /** The files that a run left without texts: those worth another try, and those that cannot succeed. */
 export function AiRunSummaryDialog({
   summary,
+  isCloud,
   onDismiss,
   onRetry,
 }: AiRunSummaryDialogProps): ReactElement | null {
@@ -27,8 +30,8 @@ export function AiRunSummaryDialog({
   const count = redoablePaths.length;
   const done = total - count - contentErrors.length;
   const stopText = stopReason === 'refused' ? 'refused' : 'consecutiveInfra';
-  const reasonOf = (code?: string) => code && t(failureCodeToMessage(code).key);
-  const redoableCodes = new Map(redoable.map(({ path, code }) => [path, code]));
+  const reasonOf = (code?: string) => t(failureCodeToMessage(code, isCloud).key);
+  const failureOf = new Map(redoable.map((failure) => [failure.path, failure]));
 
   return (
     <Dialog
@@ -44,14 +47,17 @@ export function AiRunSummaryDialog({
       <DialogBody className="flex flex-col gap-3">
         <FileGroup
           className="text-warning"
-          files={redoablePaths.map((path) => ({ path, reason: reasonOf(redoableCodes.get(path)) }))}
+          files={redoablePaths.map((path) => {
+            const { code, text } = failureOf.get(path) ?? {};
+            return { path, text, reason: code && reasonOf(code) };
+          })}
         >
           <TriangleAlert aria-hidden />
           {t('runSummary.redoableGroup', { count })}
         </FileGroup>
         <FileGroup
           className="text-destructive"
-          files={contentErrors.map(({ path, code }) => ({ path, reason: t(failureCodeToMessage(code).key) }))}
+          files={contentErrors.map(({ path, code, text }) => ({ path, text, reason: reasonOf(code) }))}
         >
           <CircleX aria-hidden />
           {t('runSummary.contentGroup', { count: contentErrors.length })}
@@ -70,7 +76,7 @@ export function AiRunSummaryDialog({
 }
 
 interface FileGroupProps {
-  files: { path: string; reason?: string }[];
+  files: { path: string; reason?: string; text?: string }[];
   /** The heading, and its colour. */
   children: ReactNode;
   className: string;
@@ -85,10 +91,11 @@ function FileGroup({ files, className, children }: FileGroupProps): ReactElement
       </h3>
       <ScrollArea tabIndex={0} className="max-h-32 rounded-md border px-2 py-1 text-sm select-text">
         <ul>
-          {files.map(({ path, reason }) => (
+          {files.map(({ path, reason, text }) => (
             <li key={path} title={path} className="wrap-anywhere">
               {fileNameOf(path)}
               {reason && <span className="text-muted-foreground">{` — ${reason}`}</span>}
+              {text && <span className="block text-muted-foreground text-xs">{text}</span>}
             </li>
           ))}
         </ul>

@@ -213,9 +213,10 @@ function applyEvent(batch: Batch, event: BatchProgress): void {
   }
 }
 
-function failFile(task: ProcessingTask, { currentFile: path, code, error }: BatchProgress): void {
-  recordFailure(recordOf(task), path, code);
-  const line = `✗ ${fileNameOf(path)}: ${readableAiError(error || 'failed')}`;
+function failFile(task: ProcessingTask, { currentFile: path, code, error, detail }: BatchProgress): void {
+  const text = readableAiError(detail || error || 'failed');
+  recordFailure(recordOf(task), path, code, text);
+  const line = `✗ ${fileNameOf(path)}: ${text}`;
   updateTask(task.id, ({ logs }) => ({ logs: appendTaskLog(logs, line) }));
 }
 

@@ -1,8 +1,12 @@
 import { isInfraError } from '../../../../common/ai/failures';
 
+const MAX_TEXT = 200;
+
 export interface AiFailure {
   path: string;
   code?: string;
+  /** What the server said of it. */
+  text?: string;
   /** The model's server failed, not the file: worth another try. */
   isInfra: boolean;
 }
@@ -29,8 +33,8 @@ export const noFailures = (): AiRunFailures => ({
   stopReason: null,
 });
 
-export function recordFailure(record: AiRunFailures, path: string, code?: string): void {
-  record.failures.set(path, { path, code, isInfra: isInfraError(code) });
+export function recordFailure(record: AiRunFailures, path: string, code?: string, text?: string): void {
+  record.failures.set(path, { path, code, text: text?.slice(0, MAX_TEXT), isInfra: isInfraError(code) });
 }
 
 export function recordUnprocessed(record: AiRunFailures, paths: readonly string[]): void {

@@ -27,9 +27,9 @@ interface OllamaProviderFieldsProps {
 }
 
 const TUNING = [
-  { key: 'ollamaContextLength', text: 'provider.contextLength', placeholder: '1024', step: 1 },
-  { key: 'ollamaMaxPredict', text: 'provider.maxPredict', placeholder: '512', step: 1 },
-  { key: 'ollamaTemperature', text: 'provider.temperature', placeholder: '0.5', step: 0.1 },
+  { key: 'ollamaContextLength', text: 'provider.contextLength', step: 1 },
+  { key: 'ollamaMaxPredict', text: 'provider.maxPredict', step: 1 },
+  { key: 'ollamaTemperature', text: 'provider.temperature', step: 0.1 },
 ] as const;
 
 export function OllamaProviderFields({
@@ -108,6 +108,7 @@ export function OllamaProviderFields({
               {...bind(keys[key])}
               {...input}
               aria-label={t(text)}
+              placeholder={AI_DEFAULTS[key]}
               type="number"
               className="w-28 self-start"
               disabled={isLocked}

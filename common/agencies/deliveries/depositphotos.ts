@@ -82,6 +82,8 @@ export type ArrivalStatus = 'done' | 'timeout' | 'error' | 'aborted';
 export const LISTS_BEFORE_CSV = [
   /** An item of that name was there before the run, and may be another file: never sent, filled or recorded. */
   'alreadyOnDepositphotos',
+  /** They had an upload record, and Unfinished lists them no more: they were submitted, or deleted there. */
+  'markedUploaded',
   'alreadyInFtp',
   'partialInFtp',
   'interrupted',
@@ -143,7 +145,12 @@ export function depositphotosCounts(run: DepositphotosSummary) {
   const onDepositphotos = isUploadRun(run)
     ? less(run.sent.length + run.alreadyInFtp.length, 'dropped', 'pending')
     : less(describable, 'notFound', 'pending');
-  return { sendable, describable, toSend: less(sendable, 'alreadyOnDepositphotos'), onDepositphotos };
+  return {
+    sendable,
+    describable,
+    toSend: less(sendable, 'alreadyOnDepositphotos', 'markedUploaded'),
+    onDepositphotos,
+  };
 }
 
 type TitleCase =
@@ -174,6 +181,11 @@ export function hasFilesInUnfinished(run: DepositphotosSummary): boolean {
   const isLookCutShort = run.gate === 'error' || run.gate === 'aborted' || (run.stopped && !run.gate);
   if (isLookCutShort) return false;
   return depositphotosCounts(run).onDepositphotos + run.applied.length + run.alreadyMatching.length > 0;
+}
+
+/** Items with different text that may be other files: their Editorial is left alone, too. */
+export function hasUncheckedEditorial({ alreadyDifferent, sent }: DepositphotosSummary): boolean {
+  return alreadyDifferent.some((name) => !sent.includes(name));
 }
 
 /** In the order in which each reason first occurs. */

@@ -39,6 +39,8 @@ export interface DreamstimeSummary {
   sent: string[];
   /** They waited on the server at their full size, and were not sent again. */
   alreadyInFtp: string[];
+  /** They had an upload record, and were not sent again. The CSV covers them. */
+  markedUploaded: string[];
   unsupported: string[];
   failed: string[];
   /** Because of Stop. */

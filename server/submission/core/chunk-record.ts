@@ -53,7 +53,7 @@ function shownPlaceOfDeleted(path: string): string {
 
 /** The row of files that were refused before the upload, each for its own reason. */
 export function refusedFields(
-  files: readonly ({ absPath: string } & Pick<FailureReason, 'kind' | 'from'>)[],
+  files: readonly ({ absPath: string } & Pick<FailureReason, 'kind' | 'from' | 'detail'>)[],
 ) {
   return {
     file_count: files.length,
@@ -61,7 +61,9 @@ export function refusedFields(
     failed: files.length,
     skipped: 0,
     failed_files: files.map(({ absPath }) => absPath),
-    failure_reasons: Object.fromEntries(files.map(({ absPath, kind, from }) => [absPath, { kind, from }])),
+    failure_reasons: Object.fromEntries(
+      files.map(({ absPath, kind, from, detail }) => [absPath, { kind, from, detail }]),
+    ),
   } satisfies Partial<ChunkRow>;
 }
 

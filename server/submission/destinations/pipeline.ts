@@ -13,6 +13,7 @@ import type { RunContext } from './run-context';
 import { failedFile, runDestinationTransfer } from './transfer-step';
 
 const METADATA_WRITE_REASON = 'could not write its metadata into the file; not sent';
+const BACKSLASH_TEXT = 'its name has a backslash, which a server may take for a folder — rename it';
 
 /** An error means that no connection opened at all. */
 type DestinationRunOutcome =
@@ -45,15 +46,18 @@ export async function runFtpDestinationPipeline(run: RunContext): Promise<Destin
     return { kind: 'completed', result };
   }
 
-  const unfinished = await findUnfinishedClips(folder, run.files);
+  const misnamed = run.files.filter((name) => name.includes('\\'));
+  const named = run.files.filter((name) => !misnamed.includes(name));
+  const unfinished = await findUnfinishedClips(folder, named);
   const keptBack = [
+    ...misnamed.map((name) => failedFile(name, BACKSLASH_TEXT)),
     ...unfinished.map((name) => failedFile(name, UNFINISHED_TEXT)),
-    ...(await writeMetadataIntoPhotos(run)),
+    ...(await writeMetadataIntoPhotos({ ...run, files: named })),
   ];
   if (signal.aborted) return finish({ files: keptBack, stopped: 'metadata' });
 
   const keptNames = new Set(keptBack.map(({ name }) => name));
-  const going = run.files.filter((name) => !keptNames.has(name));
+  const going = named.filter((name) => !keptNames.has(name));
   if (going.length === 0) return finish({ files: keptBack });
   const transfer = await runDestinationTransfer(run, going);
   if (transfer.kind === 'error') {

@@ -1,4 +1,4 @@
-import { isAbsolute } from 'node:path';
+import { basename, isAbsolute } from 'node:path';
 import { isCsvFtpFormat } from '../../../common/agencies/content-type';
 import {
   type DestinationField,
@@ -11,7 +11,6 @@ import {
 import { isRecord } from '../../../common/json';
 import { MASKED_SENTINEL } from '../../../common/settings-defaults';
 import { isInsideWorkspace } from '../../services/sources/workspace-path';
-import { isPlainBasename } from '../core/untracked/run-request';
 
 const MAX_NAME_LENGTH = 40;
 
@@ -95,6 +94,7 @@ export function parseUploadBody({
   return { ok: true, value: { ...value, csv: { format: csv.format } } };
 }
 
+/** With a backslash in it, a name is a path on Windows alone. */
 function isPlainName(name: unknown): name is string {
-  return isCleanText(name) && isPlainBasename(name);
+  return isCleanText(name) && !/^\.{1,2}$/.test(name) && basename(name) === name;
 }

@@ -1,8 +1,8 @@
 import { DREAMSTIME_PROGRESS_CODES } from '../../../common/agencies/deliveries/dreamstime';
 import type { UntrackedRunRequest } from '../../../common/agencies/deliveries/untracked';
-import { recordProvenUploads } from '../../services/status-controller/upload-records';
+import { namesAt, recordProvenUploads } from '../../services/status-controller/upload-records';
 import { countOf, type Emit, emitError } from '../core/run-voice';
-import { type FileSize, leaveOutUnsupported } from '../core/untracked/files';
+import { type FileSize, leaveOutUnsupported, MARKED_REASON } from '../core/untracked/files';
 import { emitCode, emitOutcome, logLists, minutesAndSeconds } from '../core/untracked/voice';
 import { ftpMessage } from '../transfer/transfer-error-kinds';
 import { dreamstimeConnect, log, readDreamstimeCredentials } from './connection';
@@ -44,9 +44,12 @@ export async function runDreamstimePipeline(
   let transferredAt: Map<string, number> | undefined;
   let doubtful: string[] = [];
   if (mode === 'upload-apply') {
+    const sentAs = namesAt('dreamstime', folder);
+    const sorted = leaveOutUnsupported(supported, (name) => !sentAs(name), MARKED_REASON, emit);
+    summary.markedUploaded = sorted.unsupported;
     const transfer = await runTransferPhase({
       folder,
-      names: supported,
+      names: sorted.supported,
       credentials,
       connect,
       emit,
@@ -62,7 +65,7 @@ export async function runDreamstimePipeline(
     summary.alreadyInFtp = transfer.inFlight;
     summary.failed = transfer.failed;
     summary.notSent = transfer.notSent;
-    awaited = [...transfer.sent, ...transfer.inFlight];
+    awaited = [...transfer.sent, ...transfer.inFlight, ...summary.markedUploaded];
     ({ transferredAt, doubtful } = transfer);
   }
   if (awaited.length === 0 || signal.aborted) return finish(run, doubtful);
@@ -100,6 +103,7 @@ function finish({ options, summary, emit, signal }: RunContext, doubtful: readon
   logLists(log(), {
     sent: summary.sent,
     'already in FTP': summary.alreadyInFtp,
+    'marked as uploaded': summary.markedUploaded,
     unsupported: summary.unsupported,
     'failed to send': summary.failed,
     'not sent (stopped)': summary.notSent,

@@ -20,6 +20,7 @@ export function emptyDreamstimeSummary(mode: RunMode, selected: number): Dreamst
     selected,
     sent: [],
     alreadyInFtp: [],
+    markedUploaded: [],
     unsupported: [],
     failed: [],
     notSent: [],
@@ -54,19 +55,21 @@ function dreamstimeOutcome(summary: DreamstimeSummary): RunOutcome {
   if (reached(summary) === 0 || (gate === 'error' && !stopped)) return 'failed';
   if (hasCsv(summary, 'stuck', 'error') && !hasCsv(summary, 'delivered')) return 'failed';
 
-  const { unsupported, failed, notSent, untitled, pending, builderSkipped } = summary;
+  const { markedUploaded, unsupported, failed, notSent, untitled, pending, builderSkipped } = summary;
   const isWhole =
     !stopped &&
     gate === 'ingested' &&
     reached(summary) === summary.selected &&
     csvs.length > 0 &&
     csvs.every(({ status }) => status === 'delivered') &&
-    [unsupported, failed, notSent, untitled, pending, builderSkipped].every((list) => list.length === 0);
+    [markedUploaded, unsupported, failed, notSent, untitled, pending, builderSkipped].every(
+      (list) => list.length === 0,
+    );
   return isWhole ? 'ok' : 'warning';
 }
 
-function reached({ sent, alreadyInFtp }: DreamstimeSummary): number {
-  return sent.length + alreadyInFtp.length;
+function reached({ sent, alreadyInFtp, markedUploaded }: DreamstimeSummary): number {
+  return sent.length + alreadyInFtp.length + markedUploaded.length;
 }
 
 function hasCsv({ csvs }: DreamstimeSummary, ...statuses: DreamstimeCsvStatus[]): boolean {
@@ -88,6 +91,11 @@ function fileLines(summary: DreamstimeSummary): string[] {
       summary.alreadyInFtp,
       (count) =>
         `${filesWere(count)} already uploaded and still being processed by Dreamstime, so not sent again`,
+    ),
+    ...about(
+      summary.markedUploaded,
+      (count) => `${countOf(count)} ${count === 1 ? 'is' : 'are'} marked as uploaded, so not sent again`,
+      ` Clear the mark to send ${itOrThem(summary.markedUploaded.length)}.`,
     ),
     ...about(summary.failed, (count) => `${countOf(count)} failed to upload`),
     ...about(summary.notSent, (count) => `${filesWere(count)} not sent because the run was stopped`),

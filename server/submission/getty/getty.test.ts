@@ -9,9 +9,10 @@ import { closeDatabase } from '../../services/storage/database';
 import { batchListPath } from './portal/api/batch-list';
 import { timeZone } from './portal/api/csv-template';
 import { makeS3Key } from './portal/api/s3-upload';
+import type { Tile } from './portal/page/tiles';
 import { uploadLimitMs } from './portal/page/upload';
 import { isSignedInAddress } from './portal/urls';
-import { listedOutcome } from './readers/noted-submits';
+import { listedOutcome, shownOutcome } from './readers/noted-submits';
 import { gateCleanupResult, isAbandonedBatch } from './run/chunk/cleanup-rules';
 import { clearOwnStatus } from './run/chunk/records';
 import { buildFolderCountryFallback, resolveContentType, selectFiles } from './run/file-selection';
@@ -210,6 +211,21 @@ describe('a submit that was not seen to its end', () => {
   ])('takes a file as "%s" %s', (expected, _, rows, batch) => {
     const { went, unknown } = listedOutcome([{ file: 'a.jpg', absPath: '/p/renamed.jpg' }], rows, batch);
     expect([went.length, unknown.length]).toEqual([+(expected === 'went'), +(expected === 'unknown')]);
+  });
+
+  const tile = (...markers: Tile['markers']) => [{ name: 'A.jpg', markers }];
+  it.each([
+    ['went', 'in review', tile('review'), undefined],
+    ['unsent', 'ready, whatever the counts', tile('ready'), undefined],
+    ['unsent', 'still processed, with nothing in review', tile('ghost'), counts(1, 1)],
+    ['unknown', 'still processed, with one in review that is not seen', tile('ghost'), counts(2, 1)],
+    ['unknown', 'still processed, without counts', tile('ghost'), undefined],
+  ])('takes what the page shows as "%s" when it is %s', (expected, _, tiles, batch) => {
+    const inReview = tiles.flatMap(({ name, markers }) =>
+      markers.includes('review') ? [{ filename: name, id: '9' }] : [],
+    );
+    const outcome = shownOutcome([{ file: 'a.jpg', absPath: '/p/a.jpg' }], inReview, tiles, batch);
+    expect(Object.entries(outcome).flatMap(([kind, files]) => files.map(() => kind))).toEqual([expected]);
   });
 });
 

@@ -7,7 +7,8 @@
 import { listFileNotes, noteBeforeSubmit, noteOfFiles } from '../../services/storage/file-notes';
 import { forgetUnfinished } from '../../services/storage/unfinished-work';
 import { shutterstockNameKey } from '../core/files/collision-guard';
-import { type BatchFiles, isSettled } from './portal/batch-files';
+import { type BatchFiles, isSettled, isUnsent } from './portal/batch-files';
+import type { Exclusion } from './portal/batch-result';
 import type { MediaType } from './portal/media';
 
 const KIND = 'shutterstock-submit';
@@ -33,6 +34,11 @@ export interface SentNote {
   clickedAt?: number;
   /** The file is stored as submitted, and only its media id is still to come. */
   isStored?: boolean;
+  /**
+   * What its user is to do with its card, which is his to complete and submit. Such a note has no `transfer`; its
+   * `since` moves on while the card is seen there, and `clickedAt` tells when it was found gone.
+   */
+  forUser?: string;
 }
 
 type SentFile = Pick<SentNote, 'absPath' | 'filename'>;
@@ -65,6 +71,32 @@ export function noteClick(
   noteBeforeSubmit(KIND, notes, 'shutterstock');
 }
 
+/** Before the user hears of it. From then on nothing else submits or removes the cards. */
+export function noteForUser(
+  { rows, mediaType }: { rows: readonly SentFile[]; mediaType: MediaType },
+  left: readonly Exclusion[],
+  since: string,
+): void {
+  const tasks = new Map(left.map(({ name, reason }) => [name, reason]));
+  const notes = rows.flatMap(({ absPath, filename }) => {
+    const forUser = tasks.get(filename);
+    const note: SentNote = { absPath, filename, mediaType, since, forUser };
+    return forUser ? { id: absPath, note } : [];
+  });
+  noteBeforeSubmit(KIND, notes, 'shutterstock');
+}
+
+export function noteCardSeen(note: ListedNote, at: string): void {
+  changeNote(note, { since: at > note.since ? at : note.since, clickedAt: undefined });
+}
+
+/** The user has submitted or deleted it, maybe just now. */
+export function noteCardGone(note: ListedNote): ListedNote {
+  const news = { clickedAt: note.clickedAt ?? Date.now() };
+  changeNote(note, news);
+  return { ...note, ...news };
+}
+
 /** After the chunk's statuses are stored. */
 export function closeNotes(
   { rows, mediaType }: { rows: readonly SentFile[]; mediaType: MediaType },
@@ -73,7 +105,7 @@ export function closeNotes(
   const notes = new Map(listSent(mediaType).map((note) => [note.id, note]));
   for (const { absPath, filename } of rows) {
     const [note, file] = [notes.get(absPath), files.get(filename)];
-    if (!note || !file || file.state === 'unconfirmed') continue;
+    if (!note || !file || file.state === 'unconfirmed' || (note.forUser && isUnsent(file))) continue;
     if (file.state === 'submitted' && !file.outcome) changeNote(note, { isStored: true });
     else if (isSettled(file)) forgetSent(note);
     // After a click that the portal did not answer, a card may still be there only because the list lags.
@@ -94,8 +126,8 @@ export function forgetSent({ id }: ListedNote): void {
 /** The oldest first, with the paths that the files have now. */
 export function listSent(mediaType: MediaType): ListedNote[] {
   const notes = listFileNotes<SentNote>(KIND).map(({ id, note }) => ({ ...note, id }));
-  const isStale = ({ clickedAt, isStored, since }: ListedNote) =>
-    (clickedAt === undefined || isStored) && Date.now() - Date.parse(since) > KEPT_MS;
+  const isStale = ({ clickedAt, isStored, forUser, since }: ListedNote) =>
+    !forUser && (clickedAt === undefined || isStored) && Date.now() - Date.parse(since) > KEPT_MS;
   for (const note of notes.filter(isStale)) forgetSent(note);
   return notes.filter((note) => note.mediaType === mediaType && !isStale(note));
 }

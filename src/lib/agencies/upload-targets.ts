@@ -60,18 +60,28 @@ export function uploadCountLabel(targets: number, selected: number): string {
   return selected > 0 ? `(${targets}/${selected})` : `(${targets})`;
 }
 
+interface ChosenFile {
+  path: string;
+  name?: string;
+}
+
 /** The one folder that all the files lie in, spelt as the first has it. */
-export function commonParentFolder(files: readonly { path: string }[]): string | null {
+export function commonParentFolder(files: readonly ChosenFile[]): string | null {
   const [first] = files;
   if (!first) return null;
-  const folder = parentFolderOf(first.path);
+  const folder = folderOf(first);
   if (folder === first.path) return null;
   const key = normalizePath(folder);
-  const liesThere = ({ path }: { path: string }) => {
-    const parent = parentFolderOf(path);
+  const liesThere = (file: ChosenFile) => {
+    const parent = folderOf(file);
     return parent === folder || normalizePath(parent) === key;
   };
   return files.every(liesThere) ? folder : null;
+}
+
+/** A backslash may stand in the name itself, where the server's system allows it. */
+function folderOf({ path, name = '' }: ChosenFile): string {
+  return parentFolderOf(path.slice(0, path.length - name.length) + name.replaceAll('\\', '-'));
 }
 
 export interface UploadMarkRequest {

@@ -291,6 +291,62 @@ test.each([
   expectAgreement();
 });
 
+test('a file that the user submits by hand while a hidden run waits is found by the next run', async () => {
+  await photos('a.jpg', 'b.jpg');
+  adobe.state.plays.neverComplete = ['b.jpg'];
+  const { summary } = await run({}, (line) => {
+    if (line.includes('(attempt 2')) Object.assign(adobe.entries()[0]!, { place: 'review' });
+  });
+  const [byHand] = adobe.entries('review');
+  expect([summary?.submitted, byHand?.originalName]).toEqual([0, 'a.jpg']);
+  expect(JSON.parse(history()[0]?.failure_reasons ?? '')[at('a.jpg')].detail).toMatch(/^It has left Adobe's/);
+
+  vi.setSystemTime(Date.now() + HOUR_MS);
+  adobe.state.plays.neverComplete = [];
+  const next = await run();
+  expect(next.said).toContain('Adobe took 1 file in an earlier run: a.jpg');
+  expect(next.summary).toMatchObject({ uploaded: 1, submitted: 1, skipped: 1 });
+  expect(sorted('review')).toEqual(['a.jpg', 'b.jpg']);
+  expectAgreement();
+  expect(history().map((row) => `${row.submitted}/${row.file_count}`)).toEqual(['0/2', '1/1', '1/1']);
+});
+
+test.each([
+  ['a Stop', 'Applying CSV', {}, () => stop()],
+  ['a Stop on the page', 'Saving…', { denied: true }, () => stop()],
+  ['a lost sign-in', 'Applying CSV', {}, () => adobe.endSession()],
+  [
+    'a maintenance page',
+    'Applying CSV',
+    {},
+    () => strikes('GET /en/uploads', { reply: page('Back soon') })(),
+  ],
+  ['a window closed during the upload', 'confirming uploaded', {}, () => lastOpenedPage()?.close()],
+])(
+  'what %s leaves is refused until the user deletes it, then goes with its AI mark',
+  async (_, moment, play, end) => {
+    setSetting('adobeBrowserUpload', String(moment.includes('confirming')));
+    await described('a.jpg', { aiGenerated: true });
+    Object.assign(adobe.state.plays, play);
+    adobe.state.delays.completion = 4;
+    await run({}, (line) => line.includes(moment) && end());
+    setSetting('adobeBrowserUpload', 'false');
+    expect(history()).toMatchObject([{ submitted: 0, failed_files: JSON.stringify([at('a.jpg')]) }]);
+    expect(history()[0]?.error).not.toContain('No images found');
+
+    delete adobe.faults['GET /en/uploads'];
+    await writeSavedCookies(PROFILE_DIRS.adobe, [adobe.sessionCookie() as SavedCookie]);
+    const { said, summary } = await run();
+    expect(said).toContain('If a stopped run left it, delete it there, then send again.');
+    expect([summary?.uploaded, adobe.entries().length]).toEqual([0, 1]);
+
+    Object.assign(adobe.entries()[0]!, { place: 'deleted' });
+    expect((await run()).summary).toMatchObject({ submitted: 1, failed: 0 });
+    expect(adobe.entries('review')).toMatchObject([{ originalName: 'a.jpg', isGenTech: true }]);
+    expectAgreement();
+  },
+);
+
 test.each([
   ['when the window closes', false],
   ['on the page that the run fills in', true],
@@ -402,6 +458,13 @@ const FAULTS: Record<string, Fault> = {
     review: BOTH,
     says: 'page-driven path: Adobe save returned HTTP 200 with a body carrying no id lists',
   },
+  'a sign-in wall at every submit': {
+    play: strikes(SUBMIT, { reply: page('Sign in') }),
+    review: [],
+    deleted: BOTH,
+    failed: BOTH,
+    says: 'Tiles still on portal after retry (Adobe submit returned HTTP 200 with a body carrying no id lists: a web page)',
+  },
   'a CSV job that never ends': {
     play: () => [plays({ csvNeverDone: true })(), Object.assign(adobe.state.delays, { completion: 6 })],
     review: BOTH,
@@ -434,10 +497,14 @@ describe('a run', () => {
     expect(summary).toMatchObject({ submitted: review.length, failed: failed.length, limited });
     expect([sorted('review'), sorted('deleted')]).toEqual([review, deleted]);
     expectAgreement();
-    expect(history().flatMap((row) => JSON.parse(row.failed_files ?? '[]'))).toEqual(
-      failed.map((name) => at(name)),
-    );
+    expect(
+      history()
+        .flatMap((row) => JSON.parse(row.failed_files ?? '[]'))
+        .sort(),
+    ).toEqual(failed.map((name) => at(name)));
     expect(history().reduce((sum, row) => sum + row.submitted, 0)).toBe(review.length);
+    for (const row of history())
+      if (row.failed_files) expect(row.error ?? row.failure_reasons).not.toBeNull();
   });
 
   describe('what ends a run at its second chunk', () => {
@@ -577,6 +644,7 @@ describe('a run', () => {
     const { summary, said } = await run();
     expect(said).toContain('Adobe took 2 files in an earlier run: approved.jpg, waiting.jpg');
     expect(summary).toMatchObject({ uploaded: 1, submitted: 1, skipped: 2, failed: 0 });
+    expect(history().at(-2)).toMatchObject({ submitted: 2, failed: 0, error: null });
     expect(sorted('review')).toEqual(['deleted.jpg', 'waiting.jpg']);
     expect(storedIds()).toEqual([approved, ...adobe.entries('review')].map(({ id }) => String(id)).sort());
   });
@@ -636,7 +704,9 @@ describe('Stop', () => {
     adobe.sftp.faults.store['a.jpg'] = ['hold'];
     const { said } = await stoppedWhen(() => adobe.sftp.seen('held').length);
     expect(said).toContain("a.jpg was cut off — its partial copy was deleted from Adobe's SFTP");
-    expect([readdirSync(adobe.sftp.root), history()]).toEqual([[], []]);
+    expect(readdirSync(adobe.sftp.root)).toEqual([]);
+    const failed_files = JSON.stringify([at('a.jpg')]);
+    expect(history()).toMatchObject([{ error: 'Aborted', failed_files, failure_reasons: null }]);
   });
 
   test.each([

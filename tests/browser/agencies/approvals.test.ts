@@ -2,6 +2,7 @@
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test, vi } from 'vitest';
 import type { ApprovalCheckEvent, GettyBatchPageCount } from '../../../common/agencies/approvals';
 import { stopAllRuns } from '../../../server/lib/turns/run-slot';
+import { setStatus } from '../../../server/services/status-controller';
 import { isProfileLockHeld } from '../../../server/submission/browser/profile-lock';
 import { PROFILE_DIRS } from '../../../server/submission/browser/profiles';
 import {
@@ -21,7 +22,7 @@ import {
   submitted,
   verdicts,
 } from '../../server/approval-client';
-import { call, library, post, runLibraryServer } from '../../server/running-library';
+import { at, call, library, post, runLibraryServer } from '../../server/running-library';
 import type { AdobeStandIn } from '../../stand-ins/adobe';
 import type { GettyStandIn } from '../../stand-ins/getty';
 import { json } from '../../stand-ins/portal-replies';
@@ -133,9 +134,12 @@ describe('Adobe Stock', () => {
     sent('waiting.jpg', { place: 'review' });
     sent('unsent.jpg', { place: 'pending' });
     submitted('adobe', 'unknown.jpg', 1);
+    // By the user, after a run that was stopped.
+    sent('left.jpg', { place: 'deleted' });
+    setStatus('adobe', [at('left.jpg')], 'uploaded');
 
-    const each = { approved: 1, rejected: 1, deleted: 1, inReview: 1, notSubmitted: 1, couldNotCheck: 1 };
-    expect(await refresh('adobe')).toEqual({ total: 6, checked: 6, ...each, loginRequired: false });
+    const each = { approved: 1, rejected: 1, deleted: 2, inReview: 1, notSubmitted: 1, couldNotCheck: 1 };
+    expect(await refresh('adobe')).toEqual({ total: 7, checked: 7, ...each, loginRequired: false });
     expect(await verdicts('adobe')).toMatchObject({
       'good.jpg': 'approved',
       'bad.jpg': 'rejected: Metadata Issues',
@@ -144,7 +148,7 @@ describe('Adobe Stock', () => {
     expect(reported()).toEqual({ approved: 1, rejected: 2 });
 
     adobe.faults['GET /en/content/*/history'] = { reply: json({}, 401) };
-    expect(await refresh('adobe')).toMatchObject({ total: 3, checked: 0, loginRequired: true });
+    expect(await refresh('adobe')).toMatchObject({ total: 4, checked: 0, loginRequired: true });
   });
 });
 

@@ -145,6 +145,33 @@ describe('by FTP', () => {
     expect(files.map((name) => agency.item(name)?.description)).toEqual(['Corrected', 'Cafe of b.jpg']);
   });
 
+  it('sets Editorial on what it has sent, though the text that came inside the file differs', async () => {
+    const files = described('a.jpg', 'stuck.jpg');
+    agency.state.delays.hiddenReads = 2;
+    agency.state.plays.keepsEditorial = ['stuck.jpg'];
+    pauses.during = () => {
+      for (const item of agency.state.items) item.description = `Café of ${item.name}`;
+    };
+    const { last, summary } = await run(files, { contentTypeOverride: 'editorial' });
+    expect(summary).toMatchObject({
+      alreadyDifferent: files,
+      alreadyMatching: [],
+      flagsNotSet: ['stuck.jpg'],
+    });
+    expect(agency.item('a.jpg')).toMatchObject({ description: 'Café of a.jpg', editorial: true });
+    expect(last.message).not.toContain('If it is the same photo');
+  });
+
+  it('sends a submitted file again only when its mark was cleared', async () => {
+    const files = described('a.jpg', 'new.jpg');
+    await run(['a.jpg']);
+    agency.state.items = [];
+    expect((await run(files)).summary).toMatchObject({ sent: ['new.jpg'], markedUploaded: ['a.jpg'] });
+    const mark = { agency: 'depositphotos', action: 'clear', files: [at('a.jpg')] };
+    await post('/api/untracked-uploads/files', mark);
+    expect((await run(['a.jpg'])).summary).toMatchObject({ sent: ['a.jpg'], applied: ['a.jpg'] });
+  });
+
   it('tells the fate of each file, and sends a dropped one again through the website', async () => {
     const files = described(
       'drop-1.jpg',
@@ -316,6 +343,18 @@ describe('through the website', () => {
     });
   });
 
+  it('neither fills nor marks a namesake that came while its own file waited', async () => {
+    const files = described('clip.mkv');
+    agency.ftp.faults.reply = () => {
+      if (!agency.item('clip.mkv')) agency.add('clip.mkv', { description: 'Another' });
+      return undefined;
+    };
+    const { summary } = await run(files, { contentTypeOverride: 'editorial' });
+    expect(summary).toMatchObject({ sent: [], alreadyOnDepositphotos: files });
+    expect(agency.item('clip.mkv')?.editorial).toBe(false);
+    expect([routeOf('clip.mkv'), recorded(files)]).toEqual([['elsewhere'], []]);
+  });
+
   it('goes by FTP when a repeated login is let pass, and opens no second window', async () => {
     const files = described('a.jpg');
     pauses.isUserAway = true;
@@ -338,7 +377,8 @@ describe('Apply CSV', () => {
     for (const _ of [1, 2]) agency.add('twice.jpg');
     agency.state.plays.keepsEditorial = ['stuck.jpg'];
     agency.state.wizard.step = 7;
-    const { summary, codes } = await run(files, APPLY);
+    const { last, summary, codes } = await run(files, APPLY);
+    expect(last.message).toContain('If it is the same photo, check Editorial there, too.');
     expect(summary).toMatchObject({
       ...{
         applied: ['new.jpg'],

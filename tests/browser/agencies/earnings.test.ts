@@ -116,6 +116,20 @@ test("Adobe Stock: this year's figures are never stored as those of all years", 
   expect(getLiveEarnings().adobe?.totalEarnings).toBe(1000);
 });
 
+test('Adobe Stock: lifetime figures that count up are read at their end, also where the page opens on them', async () => {
+  storeSettings({ shutter_enabled: 'false' });
+  const { adobe, signIn } = await withStandIns('adobe');
+  await signIn();
+  adobe.bookSale(monthKeyAgo(0), 400, 30);
+  adobe.bookSale(monthKeyAgo(30), 5000, 600);
+  Object.assign(adobe.state.delays, { lifetimeMs: 300, countingMs: 1500 });
+  for (const opensOnLifetime of [false, true]) {
+    adobe.state.plays.opensOnLifetime = opensOnLifetime;
+    expect(await fetchLive()).toEqual({ adobe: { success: true } });
+    expect(getLiveEarnings().adobe).toMatchObject({ totalEarnings: 5400, totalDownloads: 630 });
+  }
+});
+
 test('Shutterstock: a read that is cut short stores no month, and the next one closes the gap', async () => {
   storeSettings({ adobe_enabled: 'false' });
   const { shutterstock, signIn, chrome } = await withStandIns('shutterstock');
@@ -216,6 +230,7 @@ test('Getty: a slow statement is stored under its own month, and a sign-in windo
   const { getty, signIn, chrome } = await withStandIns('getty');
   await signIn();
   getty.state.delays.statementMs = 700;
+  getty.state.plays.saysLoading = true;
   for (const [month, amount] of Object.entries({
     '2025-04': 9,
     '2025-03': 1234.5,

@@ -239,6 +239,10 @@ describe('a run', () => {
       ['none', 1, ['news.jpg']],
       ['video', 0, ['dream.mp4']],
     ]);
+    for (const { error, failure_reasons } of getHistoryByAgency('getty')) {
+      expect(error).toMatch(/^1 file\(s\) held back — its content type was changed/);
+      expect(failure_reasons).toContain('its content type was changed');
+    }
     expect((await run(['news.jpg'])).summary).toMatchObject({ submitted: 1 });
     expect(portal.state.batches.at(-1)?.type).toBe('istock_editorial_still');
   });
@@ -267,11 +271,21 @@ describe('a lost session', () => {
     );
 
     expect(errors).toEqual([expect.stringMatching(/^Getty signed us out — /)]);
+    expect(getHistoryByAgency('getty')[0]?.error).toContain(errors[0]);
     expect(portal.state.preferences.locale).toBe('en');
     expect(await (await call('/api/settings')).text()).not.toContain(GETTY_LANGUAGE_RESTORE_KEY);
 
     await run(files, {}, (line) => line === 'Opening Create Batch dialog' && stop());
     expectLanguageGivenBack();
+  });
+
+  it('is named when it is a request that meets it', async () => {
+    const { errors } = await run(
+      await described(['a.jpg']),
+      {},
+      (line) => line.startsWith('Fetching contributions') && portal.endSession(),
+    );
+    expect(errors).toEqual([expect.stringMatching(/^Getty signed us out — the portal answered 401/)]);
   });
 
   it('is renewed after Submit, so that what went is stored', async () => {
@@ -316,7 +330,10 @@ describe('a submit that was not seen to its end', () => {
     portal.approve('a.jpg');
     expect((await run(files)).summary).toMatchObject({ uploaded: 0, failed: 0, skipped: 2 });
     expect([stored(files), portal.state.submissions.length]).toEqual([ids, 1]);
-    expect(history()).toEqual([['none', 2, null]]);
+    expect(history()).toEqual([
+      ['none', 0, files],
+      ['none', 2, null],
+    ]);
     expectLanguageGivenBack();
   });
 
@@ -330,7 +347,11 @@ describe('a submit that was not seen to its end', () => {
     chrome.reset();
 
     expect((await check('getty')).at(-1)?.type).toBe('check:done');
-    expect([stored(files), history(), chrome.modes()]).toEqual([idsAtPortal(files), [['none', 2, null]], []]);
+    expect([stored(files), history().at(-1), chrome.modes()]).toEqual([
+      idsAtPortal(files),
+      ['none', 2, null],
+      [],
+    ]);
     expectLanguageGivenBack();
   });
 
@@ -354,6 +375,7 @@ describe('a submit that was not seen to its end', () => {
     ['closes the window', false, both, wait, wait, closeWindow],
     ['closes it before the metadata is there', false, both, fetching, fetching, closeWindow],
     ['loses the line', true, both, wait, 'Verifying', cutLine],
+    ['stops the hidden run after the upload', true, both, wait, wait, stop],
     ['quits when the rest has gone', false, ['a.jpg'], wait, wait, quitAfterSubmit],
     ['stops the run as it does so too', false, both, 'Clicking', 'Clicking', stop],
   ])(
@@ -371,6 +393,61 @@ describe('a submit that was not seen to its end', () => {
       expect([stored(files), portal.names('review')]).toEqual([idsAtPortal(files), files]);
     },
   );
+});
+
+describe('what a stopped run has left at the portal', () => {
+  const files = ['a.jpg', 'slow-b.jpg'];
+  const submitByHand = (...names: string[]) => {
+    for (const file of portal.contributions('pending'))
+      if (names.includes(file.name)) Object.assign(file, { place: 'review', loadsInFlight: 0 });
+  };
+  const renameToC = () => {
+    submitByHand('a.jpg');
+    renameSync(at('a.jpg'), at('c.jpg'));
+    updateFilePathInDb(at('a.jpg'), at('c.jpg'));
+  };
+  /** The next run is stopped as well, before it has sent anything. */
+  const stopAgain = async () => {
+    await run(files, {}, (line) => line.startsWith('Creating batch') && stop());
+    submitByHand(...files);
+  };
+
+  it.each([
+    ['lies there', () => {}, files, 0, files],
+    ['is submitted in part', () => submitByHand('a.jpg'), files, 1, ['slow-b.jpg']],
+    ['is submitted in part, and renamed here', renameToC, ['c.jpg', 'slow-b.jpg'], 1, ['slow-b.jpg']],
+    ['is submitted after a second stop', stopAgain, files, 2, []],
+    ['is deleted', () => portal.withdraw(portal.state.batches[0]!.id), files, 0, []],
+  ])('%s: the next run sends only what did not go', async (_, act, again, skipped, left) => {
+    await described(files);
+    portal.state.delays.slowLoads = 1000;
+    await run(files, {}, (line) => line.includes('finish processing') && stop());
+    expect(history()).toEqual([['none', 0, files]]);
+    const [{ id: batchId } = { id: 0 }] = portal.state.batches;
+    await act();
+    portal.state.delays.slowLoads = 1;
+
+    const { summary, lines } = await run(again);
+    expect(summary).toMatchObject({ submitted: 2 - skipped, skipped, failed: 0 });
+    expect(portal.names('review').sort()).toEqual(files);
+    expect(portal.names('pending')).toEqual(left);
+    const advice = `Batch ${batchId} on Getty still holds copies from a run that was stopped. This run sends these files again: delete the copies there, do not submit them.`;
+    expect(lines.filter((line) => line === advice)).toHaveLength(left.length > 0 ? 1 : 0);
+    expect(listUnfinished('getty-submit')).toEqual([]);
+  });
+
+  it('in the middle of its uploads does not go again either', async () => {
+    const many = await described(['a.jpg', 'b.jpg', 'c.jpg']);
+    portal.faults['POST /ui/v2/batches/*/upload'] = { reply: 'hang', after: 2 };
+    const running = run(many);
+    await expect.poll(() => portal.names('pending'), { timeout: 60_000 }).toEqual(['a.jpg', 'b.jpg']);
+    stop();
+    await running;
+    submitByHand('a.jpg', 'b.jpg');
+    portal.faults = {};
+    expect((await run(many)).summary).toMatchObject({ submitted: 1, skipped: 2, failed: 0 });
+    expect(portal.names('review').sort()).toEqual(many);
+  });
 });
 
 describe('a portal that takes requests and never answers', () => {
@@ -415,7 +492,9 @@ describe('a window closed in mid-run', () => {
     const closed = 'The Getty / iStock window was closed before the work was done.';
     expect(errors).toEqual([closed]);
     expect(history()).toEqual([['none', 0, files]]);
-    expect(getHistoryByAgency('getty')[0]?.error).toBe(`2 file(s) not submitted — ${closed}`);
+    expect(getHistoryByAgency('getty')[0]?.error).toBe(
+      `2 file(s) not confirmed as "Awaiting review" — ${closed}`,
+    );
   });
 
   it('after Submit leaves it to the next run to see what went', async () => {
@@ -451,12 +530,13 @@ describe('a stop', () => {
   it('during the uploads through the API takes no further file, and is no error', async () => {
     setSetting('gettyApiUpload', 'true');
     portal.faults['GET /ui/v2/upload_signatures/get_init_headers'] = { reply: 'hang' };
-    const running = run(await described(Array.from({ length: 10 }, (_, place) => `p${place}.jpg`)));
+    const files = await described(Array.from({ length: 10 }, (_, place) => `p${place}.jpg`));
+    const running = run(files);
     await expect.poll(() => portal.contributions().length, { timeout: 60_000 }).toBe(8);
     stop();
 
     expect((await running).errors).toEqual([]);
-    expect([portal.contributions().length, history()]).toEqual([8, []]);
+    expect([portal.contributions().length, history()]).toEqual([8, [['none', 0, files]]]);
     expectLanguageGivenBack();
   });
 });

@@ -1,4 +1,4 @@
-import { existsSync, readdirSync, rmSync } from 'node:fs';
+import { existsSync, readdirSync, renameSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest';
 import type { PipelineEvent } from '../../../common/jobs/pipeline';
@@ -105,6 +105,8 @@ const onceInIngest = (act: () => unknown) => {
 };
 const ask = (route: string, body = {}) => post(`/api/pond5/${route}`, body);
 const start = (files: string[], more = {}) => ask('upload-apply', { folder: library, files, ...more });
+const mark = (action: string, names: string[]) =>
+  post('/api/untracked-uploads/files', { agency: 'pond5', action, files: names.map((name) => at(name)) });
 const recorded = (names: string[]) =>
   names.filter((name) => batchGetUploadRecords(getDb(), [at(name)]).untracked.has(at(name)));
 
@@ -185,7 +187,7 @@ describe('in one hidden Chrome', () => {
     recordProvenUploads('pond5', at('Earlier'), ['C0001.MP4']);
     const { said, outcome } = await run(files);
     expect(said).toMatch(
-      /^1 skipped: name in use .* Applied metadata to 1 clip.*5-minute.*re-upload: lost-1.jpg. 2 upload\(s\) failed: refuse-1.jpg, stall-1.jpg\. .*: C0001.MP4\.$/,
+      /^1 skipped: name in use .* Applied metadata to 1 clip.*5-minute.*re-upload: lost-1.jpg. 2 upload\(s\) failed: refuse-1.jpg, stall-1.jpg\. .*: C0001.MP4\. If it is the same file, mark/,
     );
     expect([outcome, recorded(files), namesake.title]).toEqual(['warning', ['a.jpg'], 'Another shoot']);
   });
@@ -222,6 +224,42 @@ describe('in one hidden Chrome', () => {
     expect(recorded(['pier.jpg', ...files])).toEqual(['pier.jpg', '1.jpg']);
   });
 
+  it('fills the clip of a file whose folder was renamed outside, once it is marked, and sends it no more', async () => {
+    const folder = makeFolder('Shoot');
+    const files = ['a.jpg', 'b.jpg'];
+    described(files.map((name) => `Shoot/${name}`));
+    await run(files, { folder });
+    renameSync(folder, at('Alps'));
+    described(files.map((name) => `Alps/${name}`));
+    const moved = { folder: at('Alps') };
+    const { said, text } = await run(files, moved);
+    expect(said).toContain('mark it as uploaded to Pond5, then use Apply CSV');
+    expect(text).toContain('a.jpg: Pond5 lists a clip of this name. If it is the same file, mark it');
+    passMinutes(1);
+    await mark('mark', ['Alps/a.jpg']);
+    expect((await run(files, { ...moved, mode: 'apply-only' })).said).toContain('applied metadata to 1 clip');
+    expect(files.map((name) => pond5.clip(name)?.title)).toEqual([
+      'Title of Alps/a.jpg',
+      'Title of Shoot/b.jpg',
+    ]);
+    expect(pond5.names()).toEqual(files);
+  });
+
+  it('sends what is marked as uploaded only once the mark is cleared, and still fills and submits its clip', async () => {
+    const files = described(['gone.jpg', 'listed.jpg', 'new.jpg']);
+    await mark('mark', ['gone.jpg', 'listed.jpg']);
+    pond5.add('listed.jpg');
+    const { said, summary } = await run(files, { mode: 'submit' });
+    expect(said).toMatch(/selected 2, .* 1 file\(s\) marked as uploaded, .*: gone.jpg\. Submitted 2 clip/);
+    expect([summary, pond5.state.submissions]).toMatchObject([
+      { uploaded: 1, skipped: 2 },
+      [['new.jpg', 'listed.jpg']],
+    ]);
+    expect(await run(['gone.jpg'])).toMatchObject({ outcome: 'warning', summary: { uploaded: 0 } });
+    await mark('clear', ['gone.jpg']);
+    expect((await run(['gone.jpg'])).summary).toMatchObject({ uploaded: 1 });
+  });
+
   it('sends a renamed file again only when its clip is listed no more, and then knows the new one', async () => {
     await run(described(['My pier.jpg']));
     await post('/api/files/rename', { filePath: at('My pier.jpg'), newName: 'pier.jpg' });
@@ -229,6 +267,7 @@ describe('in one hidden Chrome', () => {
     expect(pond5.names()).toEqual(['My pier.jpg']);
     pond5.reset();
     await beside.signIn();
+    await mark('clear', ['pier.jpg']);
     await run(['pier.jpg']);
     expect((await run(['pier.jpg'], { mode: 'apply-only' })).said).toContain('applied metadata to 1 clip');
   });

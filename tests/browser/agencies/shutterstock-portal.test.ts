@@ -7,7 +7,6 @@ import { launchBrowser } from '../../../server/submission/browser/chrome/launche
 import { closeBrowser } from '../../../server/submission/browser/chrome/process';
 import { type SavedCookie, setLiveCookies } from '../../../server/submission/browser/cookies';
 import { LoginRequiredError } from '../../../server/submission/browser/page-reads';
-import { jsClickHandle } from '../../../server/submission/browser/page-steps';
 import { PROFILE_DIRS, resolveProfileDir } from '../../../server/submission/browser/profiles';
 import { shutterstockNameKey } from '../../../server/submission/core/files/collision-guard';
 import { readAwaitingList } from '../../../server/submission/shutterstock/portal/awaiting-read';
@@ -37,6 +36,7 @@ import {
   openNotSubmittedPage,
 } from '../../../server/submission/shutterstock/portal/page/cards';
 import {
+  clickSubmit,
   findSubmitButton,
   handleConfirmDialog,
 } from '../../../server/submission/shutterstock/portal/page/controls';
@@ -140,7 +140,7 @@ test('the page is put into English, a doubled name is not ticked, and the limit 
   const keys = new Set(['cafe\u0301.jpg', 'twice.jpg'].map(shutterstockNameKey));
   expect(await clickMatchingCheckboxes(page, keys, { onSkipped })).toBe(1);
   expect(onSkipped.mock.calls).toEqual([[['twice']]]);
-  await jsClickHandle(page, (await findSubmitButton(page))!);
+  await clickSubmit(page, (await findSubmitButton(page))!);
   await page.waitForFunction(`document.querySelector('dialog')`);
   await handleConfirmDialog(page);
   await page.waitForFunction(`document.querySelector('[data-testid="notification-warning"]')`);

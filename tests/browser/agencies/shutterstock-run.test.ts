@@ -205,6 +205,54 @@ describe('with Auto Submit on', () => {
     expect(history()).toMatchObject([{ counts: [1, 0, 0] }, { counts: [0, 0, 1] }]);
   });
 
+  const correct = (column: string, value: unknown) =>
+    getDb().prepare(`UPDATE image_metadata SET ${column} = ?`).run(value);
+
+  it.each([
+    ['goes', () => {}, { description: 'Corrected meanwhile', keywords: [...KEYWORDS, 'mine'] }],
+    [
+      'yields to what its user has written there',
+      () => Object.assign(cardOf('p1.jpg') ?? {}, { description: 'By hand' }),
+      { description: 'By hand', keywords: [...KEYWORDS, 'mine'] },
+    ],
+  ])('a text that is corrected after the CSV has left %s', async (_, change, expected) => {
+    const files = await photos(1);
+    once(
+      () => cardOf('p1.jpg')?.description !== undefined && portal.ftp.seen('stored').length === 2,
+      () => {
+        correct('description', 'Corrected meanwhile');
+        cardOf('p1.jpg')?.keywords.push('mine');
+        change();
+      },
+    );
+    await run(files);
+    expect(portal.assets('pending')).toMatchObject([expected]);
+  });
+
+  it.each([
+    ['whose correction the portal does not keep', 'description', 'Corrected meanwhile', 'did not stick'],
+    [
+      'that has become editorial since the CSV left',
+      'editorial',
+      1,
+      'Editorial was changed after the upload',
+    ],
+  ])('a photo %s waits, and goes right the next time', async (_, column, value, reason) => {
+    portal.state.plays.writesDoNotStick = ['p1.jpg'];
+    const files = await photos(1);
+    once(
+      () => portal.ftp.seen('stored').length === 2,
+      () => correct(column, value),
+    );
+    await run(files);
+    expect([portal.names('pending'), history()[0]?.error]).toEqual([[], expect.stringContaining(reason)]);
+
+    await run(files);
+    const field = column === 'editorial' ? { isEditorial: true } : { description: value };
+    expect(portal.assets('pending')).toMatchObject([field]);
+    expect(portal.names('deleted')).toEqual(files);
+  });
+
   it('holds an editorial photo back whose CSV did not arrive', async () => {
     portal.ftp.faults.store = { 'shutterstock.csv': ['refuse', 'refuse', 'refuse'] };
     const files = [...(await photos(1)), ...(await described(['news.jpg'], { editorial: true }))];
@@ -328,6 +376,16 @@ describe('the copies that a stopped run left at the portal', () => {
     expect(stored(files)).toEqual(idsAtPortal(files));
   });
 
+  it('do not send the user to the portal when they arrive only now', async () => {
+    const files = await stopped(['p1.jpg']);
+    Object.assign(cardOf('p1.jpg') ?? {}, { arrivesAfter: 1 });
+    await run(files);
+    expect(history().at(-1)).toMatchObject({ reasons: ['earlier-same-name-may-arrive'] });
+
+    await run(files);
+    expect([portal.names('deleted'), portal.names('pending')]).toEqual([files, files]);
+  });
+
   it('are not sent again once the user has submitted them, and not deleted beside another file', async () => {
     const files = await stopped(['p1.jpg', 'p2.jpg', 'p3.jpg']);
     vi.setSystemTime(Date.now() + 3_600_000);
@@ -360,6 +418,49 @@ describe('the copies that a stopped run left at the portal', () => {
 
     expect(portal.names('pending').sort()).toEqual(files);
     expect(stored(files)).toEqual(['31', '32']);
+  });
+});
+
+describe('an editorial clip whose texts the portal did not take over', () => {
+  const TASK = 'Shutterstock did not take over its texts. Fill them in there, tick Editorial and submit it.';
+  const MINUTE = 60_000;
+  const later = (minutes: number) => vi.setSystemTime(Date.now() + minutes * MINUTE);
+  const reasons = () => Object.values(JSON.parse(history().at(-1)?.failure_reasons ?? '{}'));
+  const uploads = () => portal.ftp.seen('stored').filter((path) => path === '/clip.mp4').length;
+  let files: string[];
+
+  beforeEach(async () => {
+    portal.state.plays.csvLoses = { 'clip.mp4': ['description', 'keywords', 'categories', 'marks'] };
+    files = await described(['clip.mp4'], { editorial: true });
+    await run(files);
+    expect(reasons()).toEqual([{ kind: 'metadata-excluded', detail: TASK }]);
+  });
+
+  it('is left to its user for as long as it waits, and stored once he has submitted it', async () => {
+    for (const minutes of [1, 60, 40 * 24 * 60]) {
+      later(minutes);
+      await run(files);
+      expect(reasons()).toEqual([{ kind: 'metadata-excluded', detail: TASK }]);
+    }
+    expect([uploads(), portal.names('deleted')]).toEqual([1, []]);
+
+    Object.assign(cardOf('clip.mp4') ?? {}, { place: 'pending', mediaId: '77', updatedAt: Date.now() });
+    await run(await described(['other.mp4']));
+    expect([stored(files), uploads(), portal.names('deleted')]).toEqual([['77'], 1, []]);
+  });
+
+  it('is not sent again before it is certain that he has deleted it', async () => {
+    later(60);
+    Object.assign(cardOf('clip.mp4') ?? {}, { place: 'deleted' });
+    await run(files);
+    expect(reasons()).toMatchObject([{ kind: 'earlier-same-name-may-arrive', from: expect.any(String) }]);
+    expect(uploads()).toBe(1);
+
+    later(15);
+    portal.state.plays = {};
+    await run(files);
+    expect([uploads(), stored(files)]).toEqual([2, idsAtPortal(files)]);
+    expect(cardOf('clip.mp4')).toMatchObject({ isEditorial: true });
   });
 });
 

@@ -85,6 +85,8 @@ interface Plays {
   throttledAfterPage?: number;
   wrongCurrentPage?: boolean;
   figuresMissing?: boolean;
+  /** The dashboard shows the lifetime figures from the start. */
+  opensOnLifetime?: boolean;
 }
 
 export function newAdobeState() {
@@ -125,6 +127,8 @@ export function newAdobeState() {
       csvJob: 0,
       /** In milliseconds: the dashboard's change to the lifetime figures. */
       lifetimeMs: 1000,
+      /** The dashboard's figures count up to their value. */
+      countingMs: 0,
     },
     plays: { failing: { save: {}, submit: {}, delete: {} } } as Plays,
   };

@@ -30,7 +30,7 @@ function verdictList(visit: PortalVisit, state: AdobeState, place: Place): Porta
   return json({ content: Object.fromEntries(content.map((row) => [row.id, row])), contentMeta });
 }
 
-/** Opens on this year's figures. */
+/** Opens on this year's figures, unless it is told otherwise. */
 function dashboard(_: PortalVisit, state: AdobeState): PortalReply {
   const figuresOf = (sales: Sales) =>
     state.plays.figuresMissing
@@ -41,17 +41,25 @@ function dashboard(_: PortalVisit, state: AdobeState): PortalReply {
           inDollars(total(state.sales, 'dollars') - state.paidOut),
         ];
   const year = figuresOf(state.sales.filter(({ month }) => month.startsWith(`${new Date().getFullYear()}`)));
+  const { lifetimeMs, countingMs } = state.delays;
+  const selected = state.plays.opensOnLifetime ? 'selected' : '';
   return portalPage(
     state,
-    `<select name="timeFrameSelect"><option value="year">This year</option><option value="total">Lifetime</option></select>
-    <p>Earnings <b class="stats-earnings">${year[0]}</b></p>
-    <p>Downloads <b class="stats-downloads">${year[1]}</b></p>
-    <p>Available <b class="available-earnings">${year[2]}</b></p>
+    `<select name="timeFrameSelect"><option value="year">This year</option><option value="total" ${selected}>Lifetime</option></select>
+    <p>Earnings <b class="stats-earnings"></b></p><p>Downloads <b class="stats-downloads"></b></p>
+    <p>Available <b class="available-earnings"></b></p>
     <script type="module">
       const figures = ${JSON.stringify({ year, total: figuresOf(state.sales) })};
       const list = document.querySelector('select');
-      const show = () => document.querySelectorAll('b').forEach((cell, at) => cell.textContent = figures[list.value][at]);
-      list.onchange = () => setTimeout(show, ${state.delays.lifetimeMs});
+      const partOf = (text, share) => text.replace(/[\\d,.]+/, (figure) =>
+        share < 1 ? Math.floor(figure.replaceAll(',', '') * share).toLocaleString('en-US') : figure);
+      const show = (start = Date.now()) => {
+        const share = ${countingMs} ? Math.min(1, (Date.now() - start) / ${countingMs}) : 1;
+        document.querySelectorAll('b').forEach((cell, at) => cell.textContent = partOf(figures[list.value][at], share));
+        if (share < 1) setTimeout(show, 100, start);
+      };
+      show();
+      list.onchange = () => setTimeout(show, ${lifetimeMs});
     </script>`,
   );
 }

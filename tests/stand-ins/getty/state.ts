@@ -111,6 +111,8 @@ interface Plays {
   noSummaryLink?: boolean;
   /** The statement page has no list of months. */
   noStatementList?: boolean;
+  /** Until the chosen statement comes, the page shows "Loading…" in place of the last one. */
+  saysLoading?: boolean;
 }
 
 export type GettyState = ReturnType<typeof newGettyState>;

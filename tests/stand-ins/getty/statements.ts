@@ -32,7 +32,9 @@ function statementOf([period, dollars]: [string, number]) {
 const SWITCH_MONTH = `<script>
   addEventListener('change', ({ target }) => {
     const { html = '' } = target.selectedOptions[0].dataset;
-    setTimeout(() => { document.querySelector('dl').innerHTML = html; }, Number(target.dataset.delay));
+    const figures = document.querySelector('dl');
+    if (target.dataset.loading) figures.textContent = target.dataset.loading;
+    setTimeout(() => { figures.innerHTML = html; }, Number(target.dataset.delay));
   });
 </script>`;
 
@@ -43,7 +45,7 @@ function statementPage({ statements, delays, plays }: GettyState) {
     ({ value, label, html }) => `<option value="${value}" data-html="${html}">${label}`,
   );
   return page(`<title>Statement</title>${SWITCH_MONTH}
-    <select id="statementPeriod" data-delay="${delays.statementMs}"><option value="">Select a period${options.join('')}</select>
+    <select id="statementPeriod" data-delay="${delays.statementMs}" data-loading="${plays.saysLoading ? 'Loading…' : ''}"><option value="">Select a period${options.join('')}</select>
     <dl>${months[0]?.html ?? ''}</dl>`);
 }
 

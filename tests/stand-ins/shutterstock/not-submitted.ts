@@ -12,7 +12,12 @@ const STYLE = `<style>
   main > div, dialog, [role="alert"] { border: 1px solid #bbb; padding: 1rem }
   [aria-checked="true"] { background: #def }
   #toolbar { min-height: 2rem; margin-top: 1rem }
+  #choices { position: fixed; top: 0; right: 0; visibility: hidden }
 </style>`;
+
+/** Its buttons do nothing for a submit, whatever they say. */
+const CONSENT = `<aside>This site uses cookies. <button>OK</button></aside>
+  <aside id="choices"><button>Confirm My Choices</button></aside>`;
 
 function recordOf({ plays }: ShutterstockState, asset: Asset) {
   const { id, originalFilename, description, keywords, releases, isAdult } = asset;
@@ -55,7 +60,7 @@ const cardsPage = signedIn(({ path, query }, state) => {
     hasSubmit: !isDue(state, 'noSubmitButton'),
     hasDelete: !isDue(state, 'noDeleteButton'),
   };
-  return page(`<html lang="${locale}"><title>Not submitted</title>${STYLE}<h1>Not submitted</h1>
+  return page(`<html lang="${locale}"><title>Not submitted</title>${STYLE}${CONSENT}<h1>Not submitted</h1>
     <nav><a href="/en/dashboard">Dashboard</a> <a href="photo">Photos</a> <a href="video">Videos</a></nav>
     <div class="MuiInputBase-root"><input class="MuiSelect-nativeInput" value="newest" hidden></div>
     <div id="toolbar"></div><main></main>

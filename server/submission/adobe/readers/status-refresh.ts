@@ -1,4 +1,5 @@
 import type { Page } from 'puppeteer-core';
+import { submittedAmong } from '../../../services/schedule/already-submitted';
 import {
   type AdobeRejection,
   adobeStoreRead,
@@ -31,7 +32,8 @@ export async function refreshAdobeGroup(
   const rejected = ids.flatMap((fileId, index): AdobeRejection[] => {
     const outcome = outcomes[index];
     if (outcome?.kind === 'rejected') return [{ fileId, reason: outcome.reason, dateChecked }];
-    return outcome?.kind === 'deleted' ? [{ fileId, reason: ADOBE_DELETED_REASON, dateChecked }] : [];
+    const isRejection = outcome?.kind === 'deleted' && wasSubmitted(fileId);
+    return isRejection ? [{ fileId, reason: ADOBE_DELETED_REASON, dateChecked }] : [];
   });
   adobeStoreRead.batchUpsertApproval(approved, 'approved');
   bumpReportForApproval('adobe', approved, 'approved');
@@ -46,4 +48,9 @@ export async function refreshAdobeGroup(
       outcomes.map(({ kind }) => (kind === 'login' || kind === 'unknown' ? 'couldNotCheck' : kind)),
     ),
   };
+}
+
+/** What a stopped run has left is the user's to delete. */
+function wasSubmitted(fileId: string): boolean {
+  return submittedAmong('adobe', [adobeStoreRead.findByFileId(fileId) ?? '']).length > 0;
 }

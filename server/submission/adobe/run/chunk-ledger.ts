@@ -1,17 +1,22 @@
 /* What becomes of each file of a chunk, and the records of it: statuses, the run's summary, the history row. */
 import { join } from 'node:path';
 import { ADOBE_ABORTED_ERROR, ADOBE_PAYMENT_MESSAGE } from '../../../../common/agencies/adobe';
+import { groupBy } from '../../../../common/group-by';
 import type { FailureReason } from '../../../../common/jobs/failure-reasons';
 import { commitBatch, failBatch } from '../../../services/status-controller';
 import { recordChunk } from '../../core/chunk-record';
 import { emitBrowser, emitFile, emitNews } from '../../core/run-voice';
 import { acceptedIds, recordAccepted, settle } from '../../core/same-name/portal-session-memory';
 import type { BatchSubmitResult, MatchResult } from '../portal/batch-result';
+import { ADOBE_NEVER_LISTED_MESSAGE } from './by-request/api-batch';
 import { type AdobeRun, type Chunk, log } from './context';
 import { noteSends, type OpenSend, readBack, withdrawSends } from './open-sends';
 import { paymentHeldFields } from './refusals';
 
 const DRY_RUN_NAMES_SHOWN = 5;
+const SILENTLY_LOST = 'Silently lost';
+const LEFT_THE_LIST =
+  "It has left Adobe's upload list, as it does when you submit it there. The next run asks what became of it.";
 
 export interface ChunkLedger {
   onListed(ids: ReadonlyMap<string, string>): void;
@@ -35,14 +40,15 @@ export function openLedger(
   const pathOf = (name: string) => paths.get(name) ?? join(folder, name);
   const submitted = new Set<string>();
   const failed = new Set<string>();
+  const reasons = new Map<string, FailureReason>();
   const refused = new Set<string>();
   const openSends = new Map<string, OpenSend>();
   /** Those for which Submit was pressed. */
   const sent = new Set<string>();
 
-  /** In a window that he sees, the user may submit the files himself, and close it before we know. */
+  /** From now on the user may submit the files himself, and the run may end before it knows. */
   function onListed(ids: ReadonlyMap<string, string>): void {
-    if (run.session.mode !== 'visible' || run.dryRun) return;
+    if (run.dryRun) return;
     // The portal goes on listing a namesake for a while after it has accepted it.
     const accepted = acceptedIds('adobe');
     const isNew = (name: string, id: string) => !accepted.has(id) && openSends.get(name)?.id !== id;
@@ -126,7 +132,9 @@ export function openLedger(
       failure_reasons: {
         ...held?.failure_reasons,
         ...Object.fromEntries(
-          [...undelivered].flatMap(([name, reason]) => (toSend.has(name) ? [[pathOf(name), reason]] : [])),
+          [...reasons, ...undelivered].flatMap(([name, reason]) =>
+            toSend.has(name) ? [[pathOf(name), reason]] : [],
+          ),
         ),
       },
       started_at: chunk.startedAt,
@@ -137,10 +145,16 @@ export function openLedger(
     onListed,
     onSending,
     onSubmitted,
-    onFailed(names, reason) {
-      for (const name of names) failed.add(name);
-      const noted = [...openSends.values()].map(({ path }) => path);
-      handleBatchFailed(run, names.map(pathOf), reason, new Set([...run.submittedBefore, ...noted]));
+    onFailed(names, given) {
+      const isMissing = given === ADOBE_NEVER_LISTED_MESSAGE || given.includes(SILENTLY_LOST);
+      const reasonOf = (name: string) => (isMissing && openSends.has(name) ? LEFT_THE_LIST : given);
+      for (const [reason, alike] of groupBy(names, reasonOf)) {
+        for (const name of alike) {
+          failed.add(name);
+          reasons.set(name, { kind: 'metadata-excluded', detail: reason });
+        }
+        handleBatchFailed(run, alike.map(pathOf), reason);
+      }
     },
     onRefused(name, reason) {
       refused.add(name);
@@ -177,14 +191,13 @@ function handleBatchSubmitted(
 }
 
 function handleBatchFailed(
-  { emit, dryRun }: AdobeRun,
+  { emit, dryRun, submittedBefore }: AdobeRun,
   paths: string[],
   reason: string,
-  sentBefore: ReadonlySet<string>,
 ): void {
   // The loss of a new copy says nothing against an earlier submit, and a dry run changes no status.
-  const resets = reason.includes('Silently lost') && !dryRun;
-  const clearPaths = resets ? paths.filter((path) => !sentBefore.has(path)) : [];
+  const resets = reason.includes(SILENTLY_LOST) && !dryRun;
+  const clearPaths = resets ? paths.filter((path) => !submittedBefore.has(path)) : [];
   if (clearPaths.length > 0) {
     const { clearedCount } = failBatch({
       agency: 'adobe',

@@ -1,9 +1,12 @@
 /* Each chunk in turn, on the one open page: same-name check, delivery, the wait for the portal, submit, records. */
 import {
+  ADOBE_ABORTED_ERROR,
   ADOBE_CONTENT_TYPE_UNVERIFIED_ERROR,
   ADOBE_PAYMENT_MESSAGE,
   ADOBE_WEEKLY_LIMIT_ERROR,
 } from '../../../../common/agencies/adobe';
+import type { FailureReason } from '../../../../common/jobs/failure-reasons';
+import { errorText } from '../../../lib/error-text';
 import { sleep } from '../../../lib/waits';
 import { reportPortalRefusal } from '../../../services/job-coordinator';
 import { closedWindowText, type PortalSession, windowClosed } from '../../browser/session';
@@ -31,7 +34,7 @@ import { adobeSubmitBatch } from './submit-batch';
 
 const NOTHING_ARRIVED = 'No file of this batch reached Adobe Stock';
 
-/** A chunk whose submit has begun always gets its records, also after a stop. */
+/** A chunk whose delivery has begun always gets its records, also after a stop. */
 export async function runChunks(run: AdobeRun, plan: readonly PlannedChunk[]): Promise<'ended' | 'stopped'> {
   const state = createAdobeChunkRun();
   for (const [place, planned] of plan.entries()) {
@@ -61,18 +64,41 @@ async function runChunk(
   if (!prepared) return 'stopped';
   if (prepared.metas.length === 0) return 'nothing-to-submit';
   const whole = { ...planned, ...prepared };
-  const { label } = whole;
-
-  const { failures, sent } = await deliver(run, whole);
-  const delivered = { ...whole, metas: sent };
+  const undelivered = new Map<string, FailureReason>();
   // Of the whole chunk, so that a file that did not arrive is counted as failed.
-  const ledger = openLedger(run, whole, failures);
+  const ledger = openLedger(run, whole, undelivered);
+  try {
+    const result = await deliverAndSubmit(run, whole, undelivered, ledger);
+    if (result === 'stopped') await recordBrokenOff(run, ledger, ADOBE_ABORTED_ERROR);
+    return typeof result === 'string' ? result : await ledger.close(result);
+  } catch (error) {
+    await recordBrokenOff(run, ledger, run.signal.aborted ? ADOBE_ABORTED_ERROR : errorText(error));
+    throw error;
+  }
+}
+
+/** Not with Auto Submit off: what has arrived is the user's to submit. */
+async function recordBrokenOff(run: AdobeRun, ledger: ChunkLedger, error: string): Promise<void> {
+  if (run.dryRun) return;
+  const reason = (await closedWindowText(run.session, error)) ?? error;
+  await ledger.close({ ...emptyBatchResult(), error: reason });
+}
+
+async function deliverAndSubmit(
+  run: AdobeRun,
+  whole: Chunk & PreparedChunk,
+  undelivered: Map<string, FailureReason>,
+  ledger: ChunkLedger,
+): Promise<BatchSubmitResult | 'stopped' | 'nothing-to-submit'> {
+  const { label } = whole;
+  const sent = await deliver(run, whole, undelivered);
+  const delivered = { ...whole, metas: sent };
   const isDue = !run.signal.aborted && sent.length > 0;
   const readiness = isDue ? await waitForPortal(run, delivered, ledger) : undefined;
   const latest = await withLatestMetadata(sent, run.contentTypeOverride);
   if (run.signal.aborted) return 'stopped';
 
-  if (sent.length === 0) return ledger.close({ ...emptyBatchResult(), error: NOTHING_ARRIVED });
+  if (sent.length === 0) return { ...emptyBatchResult(), error: NOTHING_ARRIVED };
   const results: BatchSubmitResult[] = [];
   // More than one part when the user has changed the type of some files since the chunk was planned.
   for (const part of planChunks(latest)) {
@@ -90,10 +116,10 @@ async function runChunk(
   }
   if (results.length === 0) {
     emitBrowser(run.emit, `${label}: every file was refused before the CSV — nothing to submit`);
-    return failures.size > 0 ? ledger.close({ ...emptyBatchResult(), success: true }) : 'nothing-to-submit';
+    return undelivered.size > 0 ? { ...emptyBatchResult(), success: true } : 'nothing-to-submit';
   }
   const result = joinResults(results);
-  return ledger.close(run.signal.aborted ? result : await nameClosedWindow(run.session, result));
+  return run.signal.aborted ? result : nameClosedWindow(run.session, result);
 }
 
 /** The submit ends with whatever Chrome says of a page that is no more, or could not ask what became of the files. */

@@ -34,30 +34,34 @@ export function chooseRoute(): Route {
   };
 }
 
-interface Delivery {
-  /** Why each file that did not get there failed. */
-  failures: Map<string, FailureReason>;
-  /** All but those that surely did not arrive, for which nobody must wait. A slow one may still turn up. */
-  sent: Chunk['metas'];
-}
-
 interface Failures {
   /** Nothing of it is on its way, so it may be sent again at once. */
   notSent(name: string, detail?: string): void;
   mayArrive(name: string, reason: FailureReason): void;
 }
 
-export async function deliver(run: AdobeRun, chunk: Chunk): Promise<Delivery> {
+/**
+ * Answers all but those that surely did not arrive, for which nobody must wait. A slow one may still turn up.
+ * `failures` is told why each file that did not get there failed.
+ */
+export async function deliver(
+  run: AdobeRun,
+  chunk: Chunk,
+  failures: Map<string, FailureReason>,
+): Promise<Chunk['metas']> {
   const { emit, route } = run;
-  const failures: Delivery['failures'] = new Map();
   const absent = new Set<string>();
+  // What a stop cuts off has not failed.
+  const fail = (name: string, reason: FailureReason) => {
+    if (!run.signal.aborted) failures.set(name, reason);
+  };
   const told: Failures = {
     notSent(name, detail) {
       absent.add(name);
       settle('adobe', [name]);
-      failures.set(name, { kind: 'upload-failed', detail });
+      fail(name, { kind: 'upload-failed', detail });
     },
-    mayArrive: (name, reason) => failures.set(name, reason),
+    mayArrive: fail,
   };
   const onGone = (path: string) => {
     told.notSent(basename(path), FILE_LEFT_TEXT);
@@ -82,7 +86,7 @@ export async function deliver(run: AdobeRun, chunk: Chunk): Promise<Delivery> {
       const hope = absent.has(name) ? '' : ' — waiting in case it still arrives';
       emitBrowser(emit, `${chunk.label}: ${name}: ${describeFailureForFeed(reason, 'Adobe Stock')}${hope}`);
     }
-  return { failures, sent: chunk.metas.filter(({ file }) => !absent.has(file)) };
+  return chunk.metas.filter(({ file }) => !absent.has(file));
 }
 
 async function byChooser(

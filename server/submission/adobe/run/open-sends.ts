@@ -2,10 +2,11 @@
  * Between a submit and its confirmation a stop, a lost session or the end of the program can come. So each file is
  * stored as "uploaded", with its id, before the submit leaves, and the portal is asked about that id before the
  * file may go out again. One whose id the page did not tell cannot be asked about, and waits for the user.
- * In a visible window the user may submit as well, so there a file is stored as soon as the portal lists it.
+ * The user may submit as well, so a file is stored as soon as the portal lists it.
  */
 
 import { randomUUID } from 'node:crypto';
+import { AGENCIES } from '../../../../common/agencies/agencies';
 import { errorText } from '../../../lib/error-text';
 import { pathKey } from '../../../lib/path-key';
 import { sleep, within } from '../../../lib/waits';
@@ -22,7 +23,8 @@ import { placeNow } from '../../../services/storage/moved-files';
 import { forgetUnfinished } from '../../../services/storage/unfinished-work';
 import { recordChunk } from '../../core/chunk-record';
 import { countOf, emitBrowser, emitFile, listNames } from '../../core/run-voice';
-import { recordAccepted } from '../../core/same-name/portal-session-memory';
+import { markArrived, recordAccepted } from '../../core/same-name/portal-session-memory';
+import { recordSameNameRefusals } from '../../core/same-name/same-name-guard-record';
 import type { MatchResult } from '../portal/batch-result';
 import { classifyAdobeHistory, fetchAdobeContentHistories } from '../readers/content-history';
 import { type AdobeRun, log, type PlannedChunk } from './context';
@@ -37,7 +39,7 @@ const READ_BACK_LOOKS = 3;
 const READ_BACK_PAUSE_MS = 2000;
 
 const SEND_UNCONFIRMED_MESSAGE =
-  'An earlier run sent this file for review, and Adobe does not say what became of it. It was not sent again: try later, or check on Adobe and clear its status.';
+  'An earlier run uploaded this file, and Adobe does not say what became of it. It was not sent again: try later, or check on Adobe and clear its status.';
 
 export interface OpenSend {
   name: string;
@@ -97,18 +99,25 @@ export async function settleEarlierSends(
   });
   if (sends.length === 0) return [...plan];
 
-  emitBrowser(run.emit, `Asking Adobe about ${countOf(sends.length)} that an earlier run sent…`);
-  const { taken, gone, unknown } = await askFates(run, sends);
+  emitBrowser(run.emit, `Asking Adobe about ${countOf(sends.length)} that an earlier run uploaded…`);
+  const { taken, pending, gone, unknown } = await askFates(run, sends);
   if (run.signal.aborted) return null;
-  recordTaken(run, taken);
+  recordTaken(run, plan, taken);
   if (!run.dryRun) withdrawSends(gone);
+  markArrived(
+    'adobe',
+    [...pending, ...gone].map(({ name }) => name),
+  );
   if (force) return [...plan];
 
   for (const { name } of taken) emitFile(run.emit, name, 'skipped', { error: 'Already submitted' });
   run.summary.totalFiles -= taken.length;
   run.summary.skipped += taken.length;
-  const [leftOut, held] = [new Set(pathsOf([...taken, ...unknown])), new Set(pathsOf(unknown))];
-  for (const chunk of plan) holdBack(run, chunk, held);
+  const leftOut = new Set(pathsOf([...taken, ...pending, ...unknown]));
+  for (const chunk of plan) {
+    refuseWaiting(run, chunk, new Set(pathsOf(pending)));
+    holdBack(run, chunk, new Set(pathsOf(unknown)));
+  }
   return plan
     .map((chunk) => ({ ...chunk, metas: chunk.metas.filter(({ absPath }) => !leftOut.has(absPath)) }))
     .filter((chunk) => chunk.metas.length > 0);
@@ -126,7 +135,7 @@ function openWithoutId(): Set<string> {
   return keys;
 }
 
-function recordTaken(run: AdobeRun, taken: readonly KnownSend[]): void {
+function recordTaken(run: AdobeRun, plan: readonly PlannedChunk[], taken: readonly KnownSend[]): void {
   if (taken.length === 0) return;
   const names = listNames(taken.map(({ name }) => name));
   emitBrowser(run.emit, `Adobe took ${countOf(taken.length)} in an earlier run: ${names}`);
@@ -135,6 +144,38 @@ function recordTaken(run: AdobeRun, taken: readonly KnownSend[]): void {
   const filePaths = pathsOf(taken);
   commitBatch({ agency: 'adobe', filePaths, status: 'submitted', fileIdEntries: idEntriesOf(taken) });
   for (const path of filePaths) run.submittedBefore.add(path);
+  for (const { contentType, metas } of plan) {
+    const count = metas.filter(({ absPath }) => filePaths.includes(absPath)).length;
+    if (count === 0) continue;
+    recordChunk(run, {
+      batch_type: contentType,
+      file_count: count,
+      submitted: count,
+      failed: 0,
+      skipped: 0,
+      duration_ms: 0,
+      started_at: new Date().toISOString(),
+    });
+  }
+}
+
+/** The same-name check cannot always read the portal's list, and would let them go. */
+function refuseWaiting(
+  run: AdobeRun,
+  { contentType, metas }: PlannedChunk,
+  paths: ReadonlySet<string>,
+): void {
+  const refused = metas.flatMap(({ file: name, absPath }) =>
+    paths.has(absPath) ? { name, absPath, kind: 'same-name-on-portal' as const } : [],
+  );
+  const startedAt = new Date().toISOString();
+  recordSameNameRefusals({
+    ...run,
+    refused,
+    agencyName: AGENCIES.adobe.name,
+    batchType: contentType,
+    startedAt,
+  });
 }
 
 function holdBack(run: AdobeRun, { contentType, metas }: PlannedChunk, paths: ReadonlySet<string>): void {

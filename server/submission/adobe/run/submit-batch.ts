@@ -23,7 +23,7 @@ export async function adobeSubmitBatch(run: AdobeRun, submit: Submit): Promise<B
   const { session, dryRun, signal, emit, onStep } = run;
   const { chunk, batch, readiness } = submit;
   const { onListed, onSending, onSubmitted, onFailed, onRefused } = submit.ledger;
-  const onPage = (described: BatchInfo) =>
+  const onPage = (described: BatchInfo, tellFailed = onFailed) =>
     submitOnPage({
       page: session.page,
       batch: described,
@@ -34,7 +34,7 @@ export async function adobeSubmitBatch(run: AdobeRun, submit: Submit): Promise<B
       onListed,
       onSending,
       onSubmitted,
-      onFailed,
+      onFailed: tellFailed,
       cleanChecked: chunk.cleanNames,
       acceptedIds: acceptedIds('adobe'),
     });
@@ -62,7 +62,12 @@ export async function adobeSubmitBatch(run: AdobeRun, submit: Submit): Promise<B
   const left = chunk.metas.filter(({ file }) => !answer.result.fileIdMap.has(file));
   const rest = buildAdobeBatchInfo(left, { contentType: chunk.contentType, generateCsv: true, onRefused });
   if (!rest) log(`${chunk.label}: every file refused before the CSV — nothing to submit`);
-  return joined(answer.result, rest ? await onPage(rest) : { ...emptyBatchResult(), success: true });
+  // The page shows only that a file did not go.
+  const explained = (names: string[], reason: string) => onFailed(names, `${reason} (${answer.reason})`);
+  return joined(
+    answer.result,
+    rest ? await onPage(rest, explained) : { ...emptyBatchResult(), success: true },
+  );
 }
 
 function joined(byRequest: BatchSubmitResult, onPage: BatchSubmitResult): BatchSubmitResult {

@@ -7,9 +7,12 @@ export interface SameNameRefusal {
   /** As it would have been uploaded. */
   name: string;
   absPath: string;
-  kind: 'same-name-on-portal' | 'earlier-same-name-may-arrive';
+  /** The last is for a file of which an earlier run has left its copy to the user. */
+  kind: 'same-name-on-portal' | 'earlier-same-name-may-arrive' | 'metadata-excluded';
   /** When a name that may still arrive can be sent, if that is known. */
   from?: string;
+  /** What the user is to do with that copy. */
+  detail?: string;
 }
 
 interface Refusals extends RecordingRun {
@@ -25,8 +28,8 @@ interface Refusals extends RecordingRun {
 export function recordSameNameRefusals(opts: Refusals): void {
   const { refused, agencyName, emit, summary, batchType, startedAt } = opts;
   if (refused.length === 0) return;
-  for (const { name, kind, from } of refused) {
-    emitFile(emit, name, 'error', { error: describeFailureForFeed({ kind, from }, agencyName) });
+  for (const { name, kind, from, detail } of refused) {
+    emitFile(emit, name, 'error', { error: describeFailureForFeed({ kind, from, detail }, agencyName) });
   }
   summary.failed += refused.length;
   const row = { batch_type: batchType, started_at: startedAt, duration_ms: 0, ...refusedFields(refused) };

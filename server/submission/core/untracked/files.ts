@@ -19,6 +19,9 @@ export function leaveOutUnsupported(
   return { supported: names.filter(isSupported), unsupported };
 }
 
+/** Of a file that has an upload record: the agency would take it a second time. */
+export const MARKED_REASON = 'marked as uploaded, so not sent again — clear the mark to send it';
+
 export type FileSize = (path: string) => Promise<number>;
 
 export const localFileSize: FileSize = async (path) => (await stat(path)).size;

@@ -46,6 +46,6 @@ export function strictMode(sent: unknown): RunMode | undefined {
 }
 
 /** On Windows "D:x" has no slash, and still leads elsewhere: its base name is "x". */
-export function isPlainBasename(name: unknown): name is string {
+function isPlainBasename(name: unknown): name is string {
   return typeof name === 'string' && !/[/\\]|^\.{0,2}$/.test(name) && basename(name) === name;
 }

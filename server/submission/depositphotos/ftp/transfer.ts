@@ -7,7 +7,7 @@ import { namesAt, recordProvenUploads } from '../../../services/status-controlle
 import { getSetting } from '../../../services/storage/settings';
 import { type Emit, emitFile } from '../../core/run-voice';
 import { sentAsText } from '../../core/same-name/in-transit';
-import { readSizes } from '../../core/untracked/files';
+import { MARKED_REASON, readSizes } from '../../core/untracked/files';
 import { uploadViaFtps } from '../../transfer/ftp/ftps-uploader';
 import { ftpMessage } from '../../transfer/transfer-error-kinds';
 import {
@@ -46,6 +46,7 @@ const INTERRUPTED_ADVICE = 'Depositphotos may drop this file; upload it again in
 
 const LISTS = [
   'alreadyOnDepositphotos',
+  'markedUploaded',
   'sent',
   'alreadyInFtp',
   'partialInFtp',
@@ -71,8 +72,8 @@ type Failed = { ok: false; failure: DepositphotosFailure };
 type DepositphotosTransferResult = ({ ok: true } & Transferred) | Failed;
 
 export function nothingTransferred(): Transferred {
-  const lists = { alreadyOnDepositphotos: [], sent: [], alreadyInFtp: [], partialInFtp: [] };
-  return { ...lists, interrupted: [], notSent: [], transferredAt: new Map() };
+  const left = { alreadyOnDepositphotos: [], markedUploaded: [], alreadyInFtp: [], partialInFtp: [] };
+  return { ...left, sent: [], interrupted: [], notSent: [], transferredAt: new Map() };
 }
 
 export function addToSummary(summary: DepositphotosSummary, transferred: Transferred): void {
@@ -125,6 +126,7 @@ export async function planTransfer(
       leave(result.alreadyOnDepositphotos, name, 'skipped', ALREADY_ON_REASON);
     else if (sentAs && unfinished.has(sentAs))
       leave(result.notSent, name, 'skipped', sentAsText({ name: sentAs }));
+    else if (sentAs && !isOnItsWay(transit)) leave(result.markedUploaded, name, 'skipped', MARKED_REASON);
     else if (transit?.isDoubtful && isOnItsWay(transit))
       leave(result.notSent, name, 'error', JUST_FAILED_REASON);
     else newNames.push(name);

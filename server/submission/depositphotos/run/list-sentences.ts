@@ -1,4 +1,8 @@
-import type { DepositphotosSummary, ToldList } from '../../../../common/agencies/deliveries/depositphotos';
+import {
+  type DepositphotosSummary,
+  hasUncheckedEditorial,
+  type ToldList,
+} from '../../../../common/agencies/deliveries/depositphotos';
 import { countOf, listNames } from '../../core/run-voice';
 
 const NOT_SENT_FTP_LOGIN =
@@ -22,11 +26,16 @@ export function listSentence(list: ToldList, run: DepositphotosSummary): string 
     "Check Depositphotos' Unfinished list: run Apply CSV for those already there, and Upload and apply CSV again for the rest.",
   );
 
+  const checkEditorial = hasUncheckedEditorial(run)
+    ? ' If it is the same photo, check Editorial there, too.'
+    : '';
+
   const sentences: Record<ToldList, string> = {
     alreadyOnDepositphotos: form(
       `1 file has a name that is already on Depositphotos, and the item there may be a different file, so it was not sent and nothing was filled: ${names}. Check it in Depositphotos' Unfinished list: if it is the same file (for example one you uploaded by hand), run Apply CSV for it; if not, rename yours in CVO and run Upload and apply CSV again.`,
       `${count} files have names that are already on Depositphotos, and the items there may be different files, so they were not sent and nothing was filled: ${names}. Check them in Depositphotos' Unfinished list: run Apply CSV for those that are the same file (for example ones you uploaded by hand); rename the others in CVO and run Upload and apply CSV again.`,
     ),
+    markedUploaded: `${files} ${is} marked as uploaded, so not sent again: ${names}. Clear the mark to send ${them}.`,
     alreadyInFtp: `${files} ${was} already uploaded and still being processed by Depositphotos, so not sent again: ${names}.`,
     partialInFtp: `An incomplete copy of ${names} from an earlier upload is in Depositphotos' FTP folder: check Unfinished for a broken item, delete it, and upload the file again in about 20 minutes.`,
     interrupted: `${files} ${was} cut off mid-upload: ${names}. Upload ${them} again in about 20 minutes — an immediate retry is lost on Depositphotos.`,
@@ -40,7 +49,7 @@ export function listSentence(list: ToldList, run: DepositphotosSummary): string 
     aiGenerated: `${files} ${is} AI-generated: ${names}. Depositphotos does not accept AI-generated content.`,
     sameNameTwice: `Depositphotos has more than one file named ${names}: delete the extra copy there, then run Apply CSV.`,
     alreadyMatching: `${files} already ${has} this description and keywords on Depositphotos: ${names}.`,
-    alreadyDifferent: `${files} already ${has} different text on Depositphotos and ${was} left unchanged: ${names}. Edit ${them} there if CVO's text should be used.`,
+    alreadyDifferent: `${files} already ${has} different text on Depositphotos and ${was} left unchanged: ${names}. Edit ${them} there if CVO's text should be used.${checkEditorial}`,
     keywordOverflow: `${files} would exceed Depositphotos' 50-keyword limit: ${names}. Remove keywords on Depositphotos or in CVO, then run Apply CSV.`,
     noDescription: `${files} ${has} no description in CVO, so nothing was filled: ${names}. Add a description in CVO, then run Apply CSV.`,
     mismatched: `${files} ${form('shows', 'show')} different metadata on Depositphotos after applying: ${names}. Check and correct ${them} there.`,

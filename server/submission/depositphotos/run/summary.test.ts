@@ -24,6 +24,7 @@ it.each<[Partial<DepositphotosSummary>, string, string]>([
     'warning',
     '1 of 2 on Depositphotos · metadata applied to 1.',
   ],
+  [{ sent: [], markedUploaded: BOTH }, 'warning', 'Nothing to send · 2 already uploaded. 2 files are marked'],
   [{ dropped: BOTH }, 'failed', '0 of 2 on Depositphotos · 2 dropped.'],
   [{ mismatched: BOTH, csv }, 'failed', 'No file read back with the metadata sent.'],
   [{ csv: { ...csv, status: 'rejected', moreProblems: 2 } }, 'failed', 'And 2 more rows were refused.'],

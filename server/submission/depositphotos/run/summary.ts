@@ -68,6 +68,7 @@ function depositphotosTitle(run: DepositphotosSummary, outcome: RunOutcome): str
     ...counted('aiGenerated', 'AI-generated'),
     ...counted('unsupported', 'not video or JPEG'),
     ...counted('alreadyOnDepositphotos', 'already there'),
+    ...counted('markedUploaded', 'already uploaded'),
   ];
   switch (titleCaseOf(run, outcome)) {
     case 'nothingToSend':

@@ -116,7 +116,8 @@ async function rereadThenFallback(
   }
 
   const { index } = read;
-  const there = namesOf(failed).filter((name) => index.has(name));
+  // What was never posted is not ours there.
+  const there = namesOf(failed.filter(({ name, posted }) => posted && index.has(name)));
   if (there.length > 0) {
     log().info(`found in Unfinished after a failed website upload — not sent again: ${there.join(', ')}`);
   }
@@ -126,6 +127,6 @@ async function rereadThenFallback(
     run.summary.sent.push(name);
     emitFile(run.emit, name, 'uploaded');
   }
-  const rest = failed.filter(({ name }) => !index.has(name));
+  const rest = failed.filter(({ name }) => !there.includes(name));
   return fallbackThenWait(run, rest, index, awaited);
 }

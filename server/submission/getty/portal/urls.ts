@@ -26,10 +26,13 @@ export function isSignedInAddress(url: string): boolean {
   return url.startsWith('http') && !isSignInAddress(url);
 }
 
-export function assertNotSignedOut(url: string): void {
-  if (!isSignInAddress(url)) return;
+/** `status`: of a request, which is not sent to the sign-in page. */
+export function assertNotSignedOut(url: string, status = 200): void {
+  const isRefused = status === 401 || status === 403;
+  if (!isRefused && !isSignInAddress(url)) return;
+  const sign = isRefused ? `answered ${status}` : `sent us to its sign-in page (${url})`;
   throw new Error(
-    `Getty signed us out — the portal sent us to its sign-in page (${url}). Run this folder's submission again; Getty may open a window asking you to sign in.`,
+    `Getty signed us out — the portal ${sign}. Run this folder's submission again; Getty may open a window asking you to sign in.`,
   );
 }
 

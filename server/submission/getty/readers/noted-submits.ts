@@ -1,13 +1,14 @@
 /*
- * A click on Submit whose outcome is not stored: the program ended, or the portal went away, before the files were
- * seen in review. They would show as new and go a second time. So each click is noted first, and the next run or
- * approval check asks the portal about what is still noted.
+ * A submit whose outcome is not stored: the program ended, or the portal went away, before the files were seen in
+ * review, or the user has submitted on the portal what a stopped run left there. They would show as new and go a
+ * second time. So the files of a batch are noted before the first is uploaded, and the next run or approval check
+ * asks the portal about what is still noted.
  */
 import { isVerdict } from '../../../../common/agencies/approvals';
 import { errorText } from '../../../lib/error-text';
 import { commitBatch } from '../../../services/status-controller';
 import { listFileNotes, noteBeforeSubmit } from '../../../services/storage/file-notes';
-import { followingMoves, type Holder } from '../../../services/storage/moved-files';
+import { followingMoves, type Holder, placeNow } from '../../../services/storage/moved-files';
 import { forgetUnfinished } from '../../../services/storage/unfinished-work';
 import { recordChunk } from '../../core/chunk-record';
 import type { BatchContentType } from '../../core/files/batch-grouping';
@@ -15,6 +16,7 @@ import type { RunLog } from '../../core/run-log';
 import { sameNameKey } from '../../core/same-name/same-name-guard';
 import type { BatchRecord } from '../portal/api/batch-list';
 import type { EspAccess } from '../portal/api/esp-request';
+import { type CardClass, classOf, type Tile, type TileInfo } from '../portal/page/tiles';
 import { log } from './api-client';
 import { countIn, findGettyBatch } from './batch-listing';
 import { fetchBatchResults, type GettyContributionResult, isBatchGone } from './batch-results';
@@ -36,10 +38,15 @@ export interface OpenSubmit extends NotedBatch {
   files: NotedFile[];
 }
 
-/** A file that is in neither did not go. */
+/** A file that is in neither is not in the batch. */
 export interface Outcome {
   went: { filePath: string; fileId: string }[];
   unknown: NotedFile[];
+}
+
+export interface ShownOutcome extends Outcome {
+  /** Did not go, and the user may still submit what the page shows of them. */
+  unsent: (NotedFile & { isShown: boolean })[];
 }
 
 const SUBMITTED_COUNTS = [
@@ -47,6 +54,12 @@ const SUBMITTED_COUNTS = [
   'reviewed_contributions_count',
   'revisable_contributions_count',
 ];
+
+const UNSENT: CardClass[] = ['ready', 'incomplete', 'invalid'];
+
+function countSubmitted(batch: BatchRecord): number {
+  return SUBMITTED_COUNTS.reduce((sum, name) => sum + countIn(batch, name), 0);
+}
 
 function listOpenSubmits(): OpenSubmit[] {
   return listFileNotes<OpenSubmit>('getty-submit').map(({ note }) => note);
@@ -66,7 +79,7 @@ export function forEachOpenSubmit(
 export function noteOpenSubmit(
   batch: NotedBatch,
   open: readonly NotedFile[],
-  holder: Holder = 'getty',
+  holder: Holder | undefined,
 ): void {
   const { batchId, folder, contentType, startedAt } = batch;
   const files = open.map(({ file, absPath }) => ({ file, absPath }));
@@ -76,6 +89,15 @@ export function noteOpenSubmit(
   }
   const note: OpenSubmit = { batchId, folder, contentType, startedAt, files };
   noteBeforeSubmit('getty-submit', [{ id: batchId, note }], holder);
+}
+
+/** Of files that have gone with a batch. What an earlier one still holds of them is no open question any more. */
+export function closeOtherSubmits(batchId: string, gone: readonly string[]): void {
+  const places = new Set(gone.map((path) => sameNameKey(placeNow('getty', path))));
+  for (const open of listOpenSubmits()) {
+    const left = open.files.filter(({ absPath }) => !places.has(sameNameKey(absPath)));
+    if (open.batchId !== batchId && left.length < open.files.length) noteOpenSubmit(open, left, undefined);
+  }
 }
 
 /** Without a browser. What only the batch page can tell stays noted for the next run. */
@@ -109,9 +131,7 @@ export function listedOutcome(
 ): Outcome {
   const hasAllRows = batch?.contributions_count === rows.length;
   const allWent =
-    hasAllRows &&
-    batch.pending_contributions_count === 0 &&
-    SUBMITTED_COUNTS.reduce((sum, name) => sum + countIn(batch, name), 0) === rows.length;
+    hasAllRows && batch.pending_contributions_count === 0 && countSubmitted(batch) === rows.length;
   const isComplete = hasAllRows && rows.every(({ fileName }) => fileName);
 
   const outcome: Outcome = { went: [], unknown: [] };
@@ -120,6 +140,32 @@ export function listedOutcome(
     const sent = own.find(({ fileId, status }) => fileId && (allWent || isVerdict(status)));
     if (sent) outcome.went.push({ filePath: noted.absPath, fileId: sent.fileId });
     else if (own.length > 0 || !isComplete) outcome.unknown.push(noted);
+  }
+  return outcome;
+}
+
+/**
+ * Of files that the lists leave open. `inReview` was read with patience; the batch's counts later, so that they tell
+ * of a file that Getty still works on whether it is among those in review.
+ */
+export function shownOutcome(
+  files: readonly NotedFile[],
+  inReview: readonly TileInfo[],
+  tiles: readonly Pick<Tile, 'name' | 'markers'>[],
+  batch: BatchRecord | undefined,
+): ShownOutcome {
+  const areAllSeen =
+    typeof batch?.contributions_awaiting_review_count === 'number' &&
+    countSubmitted(batch) === inReview.length;
+  const outcome: ShownOutcome = { went: [], unsent: [], unknown: [] };
+  for (const noted of files) {
+    const isOwn = (name: string) => sameNameKey(name) === sameNameKey(noted.file);
+    const sent = inReview.find(({ filename }) => isOwn(filename));
+    const own = tiles.filter(({ name }) => isOwn(name));
+    if (sent) outcome.went.push({ filePath: noted.absPath, fileId: sent.id });
+    else if (areAllSeen || own.some((tile) => UNSENT.includes(classOf(tile))))
+      outcome.unsent.push({ ...noted, isShown: own.length > 0 });
+    else outcome.unknown.push(noted);
   }
   return outcome;
 }

@@ -8,15 +8,18 @@ import { emitBrowser, emitFile } from '../../core/run-voice';
 import { sameNameKey } from '../../core/same-name/same-name-guard';
 import { accessOf } from '../portal/api/esp-request';
 import { scrapeAwaitingReviewIds } from '../portal/page/submit';
-import { classOf, readTiles } from '../portal/page/tiles';
+import { readTiles } from '../portal/page/tiles';
 import { BATCH_SEL } from '../portal/selectors';
 import { batchUrl } from '../portal/urls';
+import { findGettyBatch } from '../readers/batch-listing';
 import {
   forEachOpenSubmit,
+  type NotedFile,
   noteOpenSubmit,
   type OpenSubmit,
-  type Outcome,
   readListedOutcome,
+  type ShownOutcome,
+  shownOutcome,
   storeWhatWent,
 } from '../readers/noted-submits';
 import { type GettyChunkEntry, type GettyRun, logRun } from './run-state';
@@ -28,14 +31,20 @@ export async function settleOpenSubmits(
 ): Promise<Set<GettyChunkEntry>> {
   const { emit, summary, options } = run;
   const left = new Set<GettyChunkEntry>();
+  const copies: [batchId: string, GettyChunkEntry[]][] = [];
 
   await forEachOpenSubmit(async (open, holder) => {
+    const lookUp = () => {
+      const byPlace = new Map(groupBy(entries, ({ absPath }) => sameNameKey(placeNow('getty', absPath))));
+      return ({ absPath }: Pick<NotedFile, 'absPath'>) =>
+        byPlace.get(sameNameKey(placeNow(holder, absPath)))?.filter((entry) => !left.has(entry)) ?? [];
+    };
     emitBrowser(emit, `Checking what became of the earlier submit of batch ${open.batchId}…`, 'navigate');
-    const { went, unknown } = await readOutcome(run.session.page, open, run.signal);
+    const isOfRun = open.files.flatMap(lookUp()).length > 0;
+    const { went, unsent, unknown } = await readOutcome(run.session.page, open, run.signal, isOfRun);
     run.signal.throwIfAborted();
-    const byPlace = new Map(groupBy(entries, ({ absPath }) => sameNameKey(placeNow('getty', absPath))));
-    const entriesAt = (path: string) =>
-      byPlace.get(sameNameKey(placeNow(holder, path)))?.filter((entry) => !left.has(entry)) ?? [];
+    // The user may have renamed files meanwhile.
+    const entriesAt = lookUp();
     storeWhatWent(open, went, holder, options.runLog);
     if (went.length > 0) {
       emitBrowser(
@@ -44,16 +53,18 @@ export async function settleOpenSubmits(
         'submit',
       );
     }
-    for (const entry of went.flatMap(({ filePath }) => entriesAt(filePath))) {
+    for (const entry of went.flatMap(({ filePath }) => entriesAt({ absPath: filePath }))) {
       left.add(entry);
       summary.skipped++;
       emitFile(emit, entry.file, 'skipped', { error: 'Already submitted' });
     }
 
     // A forced run is the way out, should the portal never tell.
-    const stillOpen = unknown.filter(({ absPath }) => !options.force || entriesAt(absPath).length === 0);
-    noteOpenSubmit(open, stillOpen, holder);
-    for (const entry of stillOpen.flatMap(({ absPath }) => entriesAt(absPath))) {
+    const stillOpen = unknown.filter((noted) => !options.force || entriesAt(noted).length === 0);
+    // This run may be stopped, too, before it has sent them.
+    noteOpenSubmit(open, [...stillOpen, ...unsent], holder);
+    copies.push([open.batchId, unsent.filter(({ isShown }) => isShown).flatMap(entriesAt)]);
+    for (const entry of stillOpen.flatMap(entriesAt)) {
       const error = `It may have gone with batch ${open.batchId}, and Getty does not say — not sent again`;
       left.add(entry);
       summary.failed++;
@@ -61,28 +72,35 @@ export async function settleOpenSubmits(
       emitBrowser(emit, `Held back ${entry.file} — ${error}`, 'submit');
     }
   });
+  for (const [batchId, held] of copies) {
+    if (held.some((entry) => !left.has(entry))) {
+      const advice = `Batch ${batchId} on Getty still holds copies from a run that was stopped. This run sends these files again: delete the copies there, do not submit them.`;
+      emitBrowser(emit, advice, 'submit');
+    }
+  }
   return left;
 }
 
-/** The lists first: days may have passed, and a card with a verdict no longer says "Awaiting review". */
-async function readOutcome(page: Page, open: OpenSubmit, signal: AbortSignal): Promise<Outcome> {
-  const listed = await readListedOutcome(open, await accessOf(page, signal));
-  if (listed.unknown.length === 0) return listed;
+/**
+ * The lists first: days may have passed, and a card with a verdict no longer says "Awaiting review". The page takes
+ * its time, so it is asked only about files that are to be sent.
+ */
+async function readOutcome(
+  page: Page,
+  open: OpenSubmit,
+  signal: AbortSignal,
+  isOfRun: boolean,
+): Promise<ShownOutcome> {
+  const access = await accessOf(page, signal);
+  const listed = { ...(await readListedOutcome(open, access)), unsent: [] };
+  if (listed.unknown.length === 0 || !isOfRun) return listed;
   try {
     await safeGoto(page, batchUrl(open.batchId), { waitForSelector: BATCH_SEL.fileInput });
     const inReview = await scrapeAwaitingReviewIds(page, open.files.length - listed.went.length, signal);
-    const ids = new Map(inReview.map(({ filename, id }) => [sameNameKey(filename), id]));
-    const unsent = (await readTiles(page))
-      .filter((tile) => ['ready', 'incomplete', 'invalid'].includes(classOf(tile)))
-      .map(({ name }) => sameNameKey(name));
-
-    const outcome: Outcome = { went: [...listed.went], unknown: [] };
-    for (const noted of listed.unknown) {
-      const fileId = ids.get(sameNameKey(noted.file));
-      if (fileId) outcome.went.push({ filePath: noted.absPath, fileId });
-      else if (!unsent.includes(sameNameKey(noted.file))) outcome.unknown.push(noted);
-    }
-    return outcome;
+    const tiles = await readTiles(page);
+    const batch = await findGettyBatch(open.batchId, access).catch(() => undefined);
+    const shown = shownOutcome(listed.unknown, inReview, tiles, batch);
+    return { ...shown, went: [...listed.went, ...shown.went] };
   } catch (error) {
     logRun(`The page of batch ${open.batchId} could not be read: ${errorText(error)}`);
     return listed;

@@ -51,10 +51,12 @@ export interface Chunk {
   label: string;
   startedAt: string;
   batchId: string;
-  /** The paths that are counted as failed already. */
-  failed: Set<string>;
-  /** From right before the click on Submit, or from when the user may have clicked it. */
-  mayHaveGone?: boolean;
+  /** Why each path that is counted as failed did not go. */
+  failed: Map<string, string>;
+  /** Why a path must not be submitted, whatever the portal calls ready. */
+  heldBack: ReadonlyMap<string, string>;
+  /** For which Submit was clicked. */
+  clicked: readonly GettyChunkEntry[];
   /** Its history row is written. */
   isRecorded?: boolean;
 }
@@ -64,7 +66,7 @@ export const logRun = logAs(LOG_TAGS.getty);
 /** A file that fails at several steps counts once, with its first reason. */
 export function failFile(chunk: Chunk, { file, absPath }: GettyChunkEntry, error: string): void {
   if (chunk.failed.has(absPath)) return;
-  chunk.failed.add(absPath);
+  chunk.failed.set(absPath, error);
   chunk.summary.failed++;
   emitFile(chunk.emit, file, 'error', { error });
 }

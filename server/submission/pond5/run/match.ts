@@ -13,14 +13,18 @@ import {
   transitFinder,
   transitsTo,
 } from '../../core/same-name/in-transit';
+import { MARKED_REASON } from '../../core/untracked/files';
 import { matchClipsByFilename, nameKey, type Pond5Clip } from '../portal/listing';
 import { noteListed } from './in-transit';
+import { LISTED_ADVICE } from './outcome';
 import { type Pond5Run, skipFile } from './run-state';
 
 const ALREADY_UPLOADED = 'already uploaded (skipped to avoid duplicate)';
 const NEW_VERSION_HINT =
-  'To send a new version of a file that was uploaded already, delete its old clip on Pond5 first.';
+  'To send a new version of a file that was uploaded already, delete its old clip on Pond5 and clear its mark first.';
 const NAME_TAKEN = 'another file has this name on Pond5 (rename this one, or submit the other first)';
+/** It may be the file's own clip: after a move outside the program its upload record has its old path. */
+const NAME_LISTED = `Pond5 lists a clip of this name. ${LISTED_ADVICE}`;
 const MAY_HAVE_ARRIVED =
   'may have reached Pond5 just as an earlier upload broke off — send it again later if Pond5 does not list it';
 
@@ -60,8 +64,10 @@ export function matchBatch(
     const transit = transits.get(nameKey(name));
     const own = ownTransitOf(placeNow('pond5', resolve(folder, name)));
     const sentAs = nameAtPond5(name);
-    if (clip && isAnothers(name)) skipAsNameTaken(run, name);
-    else if (clip) {
+    if (clip && isAnothers(name)) {
+      run.nameListed.push(name);
+      skipAndSay(run, name, NAME_LISTED);
+    } else if (clip) {
       run.targetClipIds.add(clip.clipId);
       if (mode !== 'apply-only') skipAndSay(run, name, ALREADY_UPLOADED);
     } else if (mode === 'apply-only') {
@@ -70,7 +76,10 @@ export function matchBatch(
     } else if (own && own !== transit && isUnderFormerName(run, name, own, snapshot))
       holdBack(run, name, sentAsText(own));
     else if (sentAs && listedKeys.has(nameKey(sentAs))) holdBack(run, name, sentAsText({ name: sentAs }));
-    else if (!transit || isOverdue(transit)) unlisted.toUpload.push(name);
+    else if (sentAs && (!own || isOverdue(own))) {
+      run.marked.push(name);
+      skipAndSay(run, name, MARKED_REASON);
+    } else if (!transit || isOverdue(transit)) unlisted.toUpload.push(name);
     else if (transit !== own) skipAsNameTaken(run, name);
     else if (transit.isDoubtful) holdBack(run, name, MAY_HAVE_ARRIVED);
     else {

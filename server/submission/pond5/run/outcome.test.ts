@@ -41,10 +41,25 @@ it.each<[number, ApplyCsvResult | undefined, Partial<SummaryInput>, string, 'war
     'Pond5 apply complete: applied metadata to 0 clip(s). 2 file(s) not found on Pond5 (upload them first): a.jpg, b.jpg.',
     'warning',
   ],
+  [
+    1,
+    updated(1),
+    { nameTaken: ['b.jpg'], nameListed: ['c.jpg'], marked: ['d.jpg'] },
+    `2 skipped: name in use on Pond5. ${DONE} 1 clip(s). 1 file(s) skipped because another file has that name on Pond5 (rename them, or submit the other first): b.jpg. 1 file(s) skipped because Pond5 lists a clip of that name: c.jpg. If it is the same file, mark it as uploaded to Pond5, then use Apply CSV; else rename this one. 1 file(s) marked as uploaded, so not sent again (clear the mark to send them): d.jpg.`,
+    'warning',
+  ],
 ])('words %i rows with %j and %j', (rowsSent, result, given, text, outcome) => {
   const shortfall = pond5ApplyShortfall({ rowsSent, notFoundInRows: given.notFound?.length ?? 0, result });
-  const lists = { stillProcessing: [], notFound: [], failed: [], nameTaken: [], raw: [] };
-  const input: SummaryInput = { mode: 'upload-apply', shortfall, waitMin: 20, ...lists, ...given };
+  const lists = { stillProcessing: [], notFound: [], failed: [], raw: [] };
+  const skipped = { nameTaken: [], nameListed: [], marked: [] };
+  const input: SummaryInput = {
+    mode: 'upload-apply',
+    shortfall,
+    waitMin: 20,
+    ...lists,
+    ...skipped,
+    ...given,
+  };
   expect([composePond5Summary(input), pond5SummaryOutcome(input)]).toEqual([text, outcome]);
 });
 

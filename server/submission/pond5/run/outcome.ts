@@ -21,8 +21,16 @@ export interface SummaryInput {
   failed: readonly string[];
   /** Another file has their name on Pond5. */
   nameTaken: readonly string[];
+  /** Pond5 lists a clip of their name that is not known to be theirs. */
+  nameListed: readonly string[];
+  /** Marked as uploaded, and listed no more. */
+  marked: readonly string[];
   raw: readonly string[];
 }
+
+/** Who renames a file that was sent, sends it a second time. */
+export const LISTED_ADVICE =
+  'If it is the same file, mark it as uploaded to Pond5, then use Apply CSV; else rename this one.';
 
 export function pond5IngestTimeoutMs(names: readonly string[]): number {
   return names.some((name) => isVideoFile(name)) ? POND5_VIDEO_INGEST_TIMEOUT_MS : POND5_INGEST_TIMEOUT_MS;
@@ -44,14 +52,16 @@ export function pond5ApplyShortfall({
 }
 
 export function composePond5Summary(input: SummaryInput): string {
-  const { nameTaken, failed, raw } = input;
-  const opener = nameTaken.length > 0 ? `${nameTaken.length} skipped: name in use on Pond5. ` : '';
-  return opener + applyText(input) + failedUploadNote(failed) + nameTakenNote(nameTaken) + rawNote(raw);
+  const { failed } = input;
+  const namesakes = input.nameTaken.length + input.nameListed.length;
+  const opener = namesakes > 0 ? `${namesakes} skipped: name in use on Pond5. ` : '';
+  return opener + applyText(input) + failedUploadNote(failed) + skippedNotes(input);
 }
 
 export function pond5SummaryOutcome(input: SummaryInput): 'warning' | undefined {
-  const { shortfall, stillProcessing, failed, notFound, nameTaken, raw } = input;
-  const hasLeftovers = [stillProcessing, failed, notFound, nameTaken, raw].some((names) => names.length > 0);
+  const { shortfall, stillProcessing, failed, notFound, nameTaken, nameListed, marked, raw } = input;
+  const leftovers = [stillProcessing, failed, notFound, nameTaken, nameListed, marked, raw];
+  const hasLeftovers = leftovers.some((names) => names.length > 0);
   return shortfall.notApplied > 0 || hasLeftovers ? 'warning' : undefined;
 }
 
@@ -63,11 +73,22 @@ export function failedUploadNote(names: readonly string[]): string {
   return note(names, 'upload(s) failed');
 }
 
-export function nameTakenNote(names: readonly string[]): string {
-  return note(
-    names,
-    'file(s) skipped because another file has that name on Pond5 (rename them, or submit the other first)',
-  );
+export function skippedNotes({
+  nameTaken,
+  nameListed,
+  marked,
+  raw,
+}: Pick<SummaryInput, 'nameTaken' | 'nameListed' | 'marked' | 'raw'>): string {
+  const listed = note(nameListed, 'file(s) skipped because Pond5 lists a clip of that name');
+  return [
+    note(
+      nameTaken,
+      'file(s) skipped because another file has that name on Pond5 (rename them, or submit the other first)',
+    ),
+    listed && `${listed} ${LISTED_ADVICE}`,
+    note(marked, 'file(s) marked as uploaded, so not sent again (clear the mark to send them)'),
+    rawNote(raw),
+  ].join('');
 }
 
 export function rawNote(names: readonly string[]): string {

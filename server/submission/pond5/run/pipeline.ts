@@ -16,12 +16,12 @@ import { applyMetadata, buildRows } from './metadata';
 import {
   composePond5Summary,
   failedUploadNote,
-  nameTakenNote,
   nothingToApplyText,
   onlyRawText,
   pond5ApplyShortfall,
   pond5SummaryOutcome,
   rawNote,
+  skippedNotes,
   stillProcessingNote,
 } from './outcome';
 import type { OnPortal, Pond5Run, Pond5RunOptions } from './run-state';
@@ -56,6 +56,8 @@ export function runPond5Pipeline(options: Pond5RunOptions, emit: Emit, signal: A
       raw,
       notFound: [],
       nameTaken: [],
+      nameListed: [],
+      marked: [],
       failed: [],
       stillProcessing: [],
     };
@@ -111,7 +113,13 @@ async function deliver(
   await waitForIngest(run, onPortal, { sent, underWay }, snapshot);
   signal.throwIfAborted();
 
-  const leftOut = new Set([...run.stillProcessing, ...run.failed, ...run.nameTaken]);
+  const leftOut = new Set([
+    ...run.stillProcessing,
+    ...run.failed,
+    ...run.nameTaken,
+    ...run.nameListed,
+    ...run.marked,
+  ]);
   const applyRows = rows.filter(({ filename }) => !leftOut.has(filename));
   const result = await applyMetadata(run, onPortal, applyRows);
   signal.throwIfAborted();
@@ -154,11 +162,6 @@ function submitText(selected: number, submitted: number): string {
     : 'No complete clip to submit.';
 }
 
-function leftoverNotes({ stillProcessing, failed, nameTaken, raw }: Pond5Run): string {
-  return [
-    stillProcessingNote(stillProcessing),
-    failedUploadNote(failed),
-    nameTakenNote(nameTaken),
-    rawNote(raw),
-  ].join('');
+function leftoverNotes(run: Pond5Run): string {
+  return stillProcessingNote(run.stillProcessing) + failedUploadNote(run.failed) + skippedNotes(run);
 }

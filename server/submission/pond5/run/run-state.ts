@@ -29,7 +29,12 @@ export interface Pond5Run {
   /** Left out from the start. */
   raw: string[];
   notFound: string[];
+  /** Another file has their name on Pond5. */
   nameTaken: string[];
+  /** Pond5 lists a clip of their name that is not known to be theirs. */
+  nameListed: string[];
+  /** Marked as uploaded, and listed no more. */
+  marked: string[];
   failed: string[];
   stillProcessing: string[];
   waitMin: number;

@@ -28,6 +28,8 @@ export interface BatchFile {
   recordIds?: readonly string[];
   /** Of a submitted file, as soon as the portal tells its media id. */
   outcome?: Resolution;
+  /** Its card is the user's to complete and submit, so that nothing removes it. */
+  isForUser?: boolean;
   /** Of a file that did not go. "removed" is proven; without either the portal has none. */
   card?: 'removed' | 'left';
 }

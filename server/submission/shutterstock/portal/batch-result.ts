@@ -19,6 +19,8 @@ export type OnStep = (step: StepKey, message: string) => void;
 export interface Exclusion {
   name: string;
   reason: string;
+  /** Its card stays: only the user can complete it, and he submits it himself. */
+  isForUser?: boolean;
 }
 
 /** What became of one chunk on the portal. */

@@ -3,6 +3,7 @@ import type { SavedCookie } from '../../browser/cookies';
 import { acceptedIdsOf, indexIngested } from './leftovers/accepted';
 import { classifyDuplicates, type DuplicateOptions } from './leftovers/rules';
 import { indexBucket, parseBucketPage, portalStateFor } from './leftovers/unsent-reasons';
+import { correctionOf } from './metadata/corrections';
 import { classifyTargets } from './metadata/verdict';
 import { planWriteCalls, type RepairUpdate } from './metadata/write';
 import { parseLimitMediaType, parseSubmittedCount } from './page/notifications';
@@ -82,6 +83,34 @@ test.each([
     ownRecordIds: new Map([['a.jpg', 'own']]),
   });
   expect(verdict).toMatchObject({ repairable, reason });
+});
+
+test.each([
+  ['as the CSV has left it', {}, ['mist', 'lake', 'own']],
+  ['with its categories as ids', { categories: ['12'] }, ['mist', 'lake', 'own']],
+  ['that the CSV did not fill', { description: '', keywords: [], categories: [] }, ['mist', 'lake']],
+  ['with another description', { description: 'By hand' }, undefined],
+  ['with a keyword less', { keywords: ['own'] }, undefined],
+  ['with another category', { categories: ['Nature', 'People'] }, undefined],
+])('a corrected text is written to a card %s: %j', (_, fields, keywords) => {
+  const told = {
+    description: 'A  lake',
+    keywords: ['lake'],
+    categories: ['Nature'],
+    releaseIds: [],
+    editorial: false,
+    mature: false,
+    illustration: false,
+  };
+  const held = {
+    description: 'A lake',
+    keywords: ['Lake', 'own'],
+    categories: [{ name: 'Nature' }],
+    ...fields,
+  };
+  const row = { ...told, keywords: ['mist', 'lake'] };
+  expect(correctionOf({ ...card(0), ...held }, told, row, false)?.row.keywords).toEqual(keywords);
+  expect(correctionOf({ ...card(0), ...held }, told, told, false)).toBeUndefined();
 });
 
 test('a write that attaches a release goes alone, the others by fifty', () => {

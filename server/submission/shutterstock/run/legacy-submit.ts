@@ -2,13 +2,17 @@
 import { errorText } from '../../../lib/error-text';
 import { sleep } from '../../../lib/waits';
 import { isLoginPage } from '../../browser/login-page';
-import { jsClickHandle } from '../../browser/page-steps';
 import type { PortalSession } from '../../browser/session';
 import { waitForUser } from '../../browser/sign-in';
 import { type BatchSubmitResult, emptyBatchResult } from '../portal/batch-result';
 import { log } from '../portal/log';
 import { clickAllCheckboxes, openNotSubmittedPage } from '../portal/page/cards';
-import { debugDumpButtons, findSubmitButton, handleConfirmDialog } from '../portal/page/controls';
+import {
+  clickSubmit,
+  debugDumpButtons,
+  findSubmitButton,
+  handleConfirmDialog,
+} from '../portal/page/controls';
 import { LOGIN_TIMED_OUT, loginWait, typeLogin } from '../portal/session/sign-in-rules';
 import { withOwnBrowser } from '../portal/session/stand-alone';
 import { PORTAL_URLS } from '../portal/urls';
@@ -61,7 +65,7 @@ async function submitTicked({ page }: PortalSession, dryRun: boolean): Promise<v
   }
   log('Submit button found');
   if (dryRun) return log('(DRY RUN) — not clicking submit');
-  await jsClickHandle(page, button);
+  await clickSubmit(page, button);
   log('Submit clicked');
   await sleep(AFTER_CLICK_MS);
   await handleConfirmDialog(page);

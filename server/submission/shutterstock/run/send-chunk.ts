@@ -12,7 +12,7 @@ import { inState, namesWhere } from '../portal/batch-files';
 import type { BatchSubmitResult } from '../portal/batch-result';
 import { log, TAG } from '../portal/log';
 import type { MediaType } from '../portal/media';
-import { closeNotes, isNamesake, noteClick, stopAwaitingIdsOf } from '../sent-notes';
+import { closeNotes, isNamesake, noteClick, noteForUser, stopAwaitingIdsOf } from '../sent-notes';
 import {
   csvRowsOf,
   type PreparedChunk,
@@ -24,7 +24,7 @@ import { type ChunkUploadOutcome, uploadShutterstockChunk } from './chunk/chunk-
 import { commitChunk } from './records/chunk-commit';
 import { recordChunkRow } from './records/chunk-row';
 import { buildChunkSummary } from './records/chunk-summary';
-import { settleEarlierFiles } from './records/earlier-files';
+import { type EarlierFiles, settleEarlierFiles } from './records/earlier-files';
 import type { LimitReporter } from './records/limit-report';
 import { withLatestTexts } from './run-rows';
 import { type Chunk, namesOf, type Run } from './run-state';
@@ -63,9 +63,9 @@ export async function sendChunk(
     if (login.stopped) return 'stopped';
     throw new Error(login.error);
   }
-  const openKeys = await settleEarlier(run, planned);
+  const earlier = await settleEarlier(run, planned);
   const rows = planned.rows.filter(({ absPath }) => !run.takenEarlier.has(pathKey(absPath)));
-  const prepared = await prepareShutterstockChunk(run, { ...planned, rows }, openKeys);
+  const prepared = await prepareShutterstockChunk(run, { ...planned, rows }, earlier);
   if (!prepared) return 'stopped';
   if (prepared.rows.length === 0) return 'all-refused';
 
@@ -86,18 +86,18 @@ export async function sendChunk(
   return result;
 }
 
-/** What earlier runs have left open. Gives the name keys of what must not be sent now. */
-async function settleEarlier(run: SendingRun, planned: Chunk): Promise<ReadonlySet<string>> {
+/** What earlier runs have left open, and so what must not be sent now. */
+async function settleEarlier(run: SendingRun, planned: Chunk): Promise<EarlierFiles> {
   const { gate, takenEarlier, sameNames } = run;
   const { mediaType } = planned;
   // Once a run, and a last time before a namesake is sent: the walk through the lists can be long.
   const isFirst = !sameNames.lastRead[mediaType];
   await addLateIds(mediaType, gate.readOutcome, (note) => isFirst || isNamesake(note, namesOf(planned)));
-  const { taken, openKeys, hasRemoved } = await settleEarlierFiles(run, planned);
-  if (hasRemoved) delete sameNames.lastRead[mediaType];
+  const earlier = await settleEarlierFiles(run, planned);
+  if (earlier.hasRemoved) delete sameNames.lastRead[mediaType];
   // A name of which only the letter case has changed since the run began still leads to the file.
-  for (const path of taken) takenEarlier.add(pathKey(path));
-  return openKeys;
+  for (const path of earlier.taken) takenEarlier.add(pathKey(path));
+  return earlier;
 }
 
 /**
@@ -129,12 +129,13 @@ async function uploadWithCsv(
 }
 
 function submit(
-  { gate, emit, signal, dryRun, headless }: SendingRun,
+  run: SendingRun,
   chunk: PreparedChunk,
-  { reachedNames, chunkUploadStartedAt, transfers }: ChunkUploadOutcome,
+  { reachedNames, hasCsvArrived, chunkUploadStartedAt, transfers }: ChunkUploadOutcome,
   batchStartedAt: string,
   laterFiles: number,
 ): Promise<GatedBatch> {
+  const { gate, emit, signal, dryRun, headless } = run;
   const { rows, labelPrefix: label, csvRowMap, acceptedIds, uncheckedNames } = chunk;
   const isVideo = chunk.mediaType === 'video';
   log(`${label}browser submit: ${rows.length} targets, dryRun=${dryRun}, headless=${headless}`);
@@ -152,12 +153,15 @@ function submit(
       onStep: (step, message) => emitBrowser(emit, label + message, step),
       pollForCards: CARD_POLL,
       csvRowMap,
+      hasCsvArrived,
+      readLatestRows: async () => csvRowsOf(await withLatestTexts(run, rows)),
       acceptedIds,
       uncheckedNames,
       reachedNames,
       chunkUploadStartedAt,
       batchStartedAt,
       beforeClick: (names, since) => noteClick(chunk, names, since, transfers),
+      beforeUserActs: (left, since) => noteForUser(chunk, left, since),
     },
     laterFiles,
   );

@@ -7,8 +7,9 @@ import type {
 } from '../../../../common/agencies/deliveries/destinations';
 import { destinationsQuery, startDestinationUpload } from '../../../lib/agencies/deliveries/destinations';
 import { ftpTargetKey } from '../../../lib/agencies/upload-targets';
-import type { ServerError } from '../../../lib/client/api';
+import { describeServerError, type ServerError } from '../../../lib/client/api';
 import { flushPendingSettingWrites } from '../../../lib/client/pending-writes';
+import { leftFileIn, numbersOf } from '../../../lib/files/numbers';
 import { notify } from '../../../lib/shell/toast';
 import type { Translate } from '../../../lib/text/i18n';
 import { useLatest } from '../../../lib/view/use-latest';
@@ -53,7 +54,7 @@ export function useFtpDestinationUpload(
     await flushPendingSettingWrites();
     const outcome = await startDestinationUpload(
       id,
-      { folder: box.folder, files: box.names, remoteDir, csv },
+      { folder: box.folder, files: box.names, numbers: numbersOf(box.files), remoteDir, csv },
       t,
     );
     setStarting(false);
@@ -68,7 +69,9 @@ export function useFtpDestinationUpload(
   return { ...run, ...targets, start, starting, startError };
 }
 
-function wordRefusal(t: Translate, { code, message, params }: ServerError, name: string): string {
+function wordRefusal(t: Translate, error: ServerError, name: string): string {
+  const { code, message, params } = error;
+  if (leftFileIn(error)) return describeServerError(error, t);
   if (code === 'busy') return t('ftpDestinations.start.busy', { name });
   if (code === 'too-many-runs')
     return t('ftpDestinations.start.tooManyRuns', { count: Number(params?.limit) || 0 });

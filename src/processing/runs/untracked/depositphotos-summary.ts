@@ -2,6 +2,7 @@ import {
   type DepositphotosSummary,
   depositphotosCounts,
   hasFilesInUnfinished,
+  hasUncheckedEditorial,
   isUploadRun,
   LISTS_AFTER_CSV,
   LISTS_BEFORE_CSV,
@@ -66,6 +67,7 @@ function titleOf(word: Translate, run: DepositphotosSummary, outcome?: string): 
     partAi: 'aiGenerated',
     partUnsupported: 'unsupported',
     partSameName: 'alreadyOnDepositphotos',
+    partMarked: 'markedUploaded',
   } as const;
 
   const key = titleCaseOf(run, outcome);
@@ -98,7 +100,10 @@ function listLine(word: Translate, run: DepositphotosSummary, list: NameList): M
   const sentence = word(`list.${list}`, values);
   if (WITHOUT_ACTION.includes(list)) return sentence;
   const action = list === 'notSent' && run.ftpLoginNeeded ? 'notSentFtpLogin' : list;
-  return joinSentences(sentence, word(`action.${action}`, values));
+  const advised = joinSentences(sentence, word(`action.${action}`, values));
+  return list === 'alreadyDifferent' && hasUncheckedEditorial(run)
+    ? joinSentences(advised, word('action.checkEditorial'))
+    : advised;
 }
 
 /** A full-width mark brings its own space. */

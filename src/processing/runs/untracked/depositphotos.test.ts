@@ -23,8 +23,15 @@ test.each<[Partial<DepositphotosSummary>, string, string, string]>([
   [{ applied: BOTH, csv }, 'ok', '2 files sent · metadata applied and checked', 'saved at /p/x.csv.'],
   [{ ...APPLY, applied: BOTH }, 'ok', 'Metadata applied and checked · 2 files', 'submit them there'],
   [{ ...APPLY, alreadyMatching: BOTH }, 'ok', '2 files already up to date on Depositphotos', 'already have'],
+  [
+    { ...APPLY, alreadyDifferent: BOTH },
+    'warning',
+    '2 of 2 on Depositphotos · metadata applied to 0',
+    'check Editorial there, too.',
+  ],
   [{ ...APPLY, stopped: true }, 'warning', 'Stopped', 'no metadata was applied'],
   [{ ...APPLY, noDescription: BOTH }, 'warning', 'Nothing to apply · 2 without a description', 'Add a'],
+  [{ sent: [], markedUploaded: BOTH }, 'warning', 'Nothing to send · 2 already uploaded', 'Clear the mark'],
   [{ gate: 'error' }, 'failed', '2 files sent · Unfinished could not be read', 'in a few minutes'],
   [{ dropped: ['a.jpg'] }, 'warning', '1 of 2 on Depositphotos · 1 dropped', 'a.jpg. Run Upload and apply'],
   [

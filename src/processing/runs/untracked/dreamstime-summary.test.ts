@@ -13,7 +13,15 @@ const csv = (status: DreamstimeCsvEntry['status']): DreamstimeCsvEntry[] => [
 ];
 
 const WELL: DreamstimeSummary = {
-  ...{ alreadyInFtp: [], unsupported: [], failed: [], notSent: [], untitled: [], pending: [] },
+  ...{
+    alreadyInFtp: [],
+    markedUploaded: [],
+    unsupported: [],
+    failed: [],
+    notSent: [],
+    untitled: [],
+    pending: [],
+  },
   ...{ builderWarnings: [], builderSkipped: [], stopped: false },
   mode: 'upload-apply',
   selected: 2,
@@ -47,6 +55,11 @@ test.each<[Partial<DreamstimeSummary>, string, string]>([
     { builderWarnings: ['3 files had no category: a, b'] },
     '2 files sent · metadata picked up',
     '3 files had no category — Dreamstime',
+  ],
+  [
+    { sent: [], markedUploaded: names(2) },
+    'Nothing was sent · 2 already uploaded',
+    '2 files are marked as uploaded, so they were not sent again: 1.jpg, 2.jpg. Clear the mark to send them.',
   ],
   [APPLY, 'CSV sent · check Uploads', 'If these files were not uploaded first'],
   [

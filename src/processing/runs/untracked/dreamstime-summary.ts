@@ -34,7 +34,8 @@ type MaybeLine = string | false | null | undefined;
 
 const isLine = (line: MaybeLine): line is string => Boolean(line);
 const isUpload = ({ mode }: DreamstimeSummary) => mode === 'upload-apply';
-const hasFilesThere = ({ sent, alreadyInFtp }: DreamstimeSummary) => sent.length + alreadyInFtp.length > 0;
+const hasFilesThere = ({ sent, alreadyInFtp, markedUploaded }: DreamstimeSummary) =>
+  sent.length + alreadyInFtp.length + markedUploaded.length > 0;
 const hasCsv = ({ csvs }: DreamstimeSummary, ...statuses: Csv['status'][]) =>
   csvs.some(({ status }) => statuses.includes(status));
 
@@ -44,6 +45,7 @@ function fileLines(word: Translate, run: DreamstimeSummary): MaybeLine[] {
   return [
     isUpload(run) && (run.sent.length > 0 ? word('sent', { count: run.sent.length }) : word('sentNone')),
     listed('alreadyInFtp', run.alreadyInFtp),
+    listed('markedUploaded', run.markedUploaded),
     listed('failed', run.failed),
     listed('notSent', run.notSent),
     listed('unsupported', run.unsupported),
@@ -118,7 +120,7 @@ function uploadTitle(word: Translate, run: DreamstimeSummary): Title {
       counted(word, 'titlePending', run.pending),
       counted(word, 'titleUntitled', run.untitled),
       counted(word, 'titleUnsupported', run.unsupported),
-      counted(word, 'titleAlreadyInFtp', run.alreadyInFtp),
+      counted(word, 'titleAlreadyInFtp', [...run.alreadyInFtp, ...run.markedUploaded]),
       counted(word, 'titleLeftOut', run.builderSkipped),
       hasFilesThere(run) && run.csvs.length === 0 && word('titleCsvNotSent'),
       hasFilesThere(run) && word(hasCsv(run, 'delivered') ? 'titlePickedUp' : 'titleCheckUploads'),

@@ -1,6 +1,8 @@
 import { useTranslation } from 'react-i18next';
 import type { ContentTypePick } from '../../../../common/agencies/content-type';
 import type { UntrackedRunRequest } from '../../../../common/agencies/deliveries/untracked';
+import type { EnrichedFile } from '../../../../common/library/records';
+import { numbersOf } from '../../../lib/files/numbers';
 import { type SettingsMap, useSettings } from '../../../lib/settings/settings';
 import { notify } from '../../../lib/shell/toast';
 import { type UploadInputs, type UploadTargets, useUploadTargets } from '../use-upload-targets';
@@ -45,8 +47,11 @@ export function useUploadApplyRun(inputs: UploadInputs, config: UploadApplyRunCo
     notify.error(t(`${config.agency}.missingCredentials`));
     return false;
   };
-  const start = (request: UntrackedRunRequest) =>
-    void postRun(config, 'upload-apply', { ...request, ...config.moreOfRequest?.(settings) }, credentials);
+  const start = (chosen: readonly EnrichedFile[], request: Omit<UntrackedRunRequest, 'files'>) => {
+    const files = chosen.map(({ name }) => name);
+    const body = { ...request, files, numbers: numbersOf(chosen), ...config.moreOfRequest?.(settings) };
+    void postRun(config, 'upload-apply', body, credentials);
+  };
 
   return {
     ...run,
@@ -58,15 +63,11 @@ export function useUploadApplyRun(inputs: UploadInputs, config: UploadApplyRunCo
     confirmUpload(contentTypeOverride) {
       if (!confirm) return;
       targets.closeConfirm();
-      start({ folder: confirm.folder, files: confirm.names, mode: 'upload-apply', contentTypeOverride });
+      start(confirm.files, { folder: confirm.folder, mode: 'upload-apply', contentTypeOverride });
     },
     applyCsv() {
       if (!canRun || run.running || !mayStart()) return;
-      start({
-        folder: runFolder,
-        files: inputs.selectedFiles.map(({ name }) => name),
-        mode: 'apply-only',
-      });
+      start(inputs.selectedFiles, { folder: runFolder, mode: 'apply-only' });
     },
     stop: () => void stopRun(config),
   };

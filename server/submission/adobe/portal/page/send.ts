@@ -14,7 +14,11 @@ const SEND_WAIT_MS = 15_000;
 
 export async function findSubmitButton(page: Page): Promise<ElementHandle | null> {
   const found = await page.evaluateHandle(() => {
-    const buttons = [...document.querySelectorAll('button, a[role="button"]')];
+    // The page also holds forms that are merely hidden, with buttons of the same words.
+    const shown = { visibilityProperty: true, opacityProperty: true };
+    const buttons = [...document.querySelectorAll('button, a[role="button"]')].filter((button) =>
+      button.checkVisibility(shown),
+    );
     const fallbacks = [
       'button[data-testid*="submit"]',
       'button.submit-button',

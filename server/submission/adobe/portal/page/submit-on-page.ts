@@ -13,7 +13,13 @@ import { dedupeByOriginalName, listedUnder } from '../names';
 import { ADOBE_LOGIN_ERRORS } from '../session/login';
 import { ADOBE_PAGE_SHELL_SELECTOR } from '../urls';
 import { confirmSent, reconcile } from './after-send';
-import { type Chunk, ChunkEnd, type PageSubmitOptions, startChunk } from './chunk';
+import {
+  type Chunk,
+  ChunkEnd,
+  type PageSubmitOptions,
+  startChunk,
+  UPLOADS_UNREADABLE_MESSAGE,
+} from './chunk';
 import { assertContentTypeApplied, OPTION_STEPS, setContentOptions } from './content-options';
 import { findSubmitButton, isSubmitDisabled, sendForModeration } from './send';
 import { removeSurplusDuplicates, selectTilesByContext } from './tiles';
@@ -61,7 +67,10 @@ async function uploadCsvUntilListed(chunk: Chunk): Promise<PageUpload[]> {
     chunk.log(`attempt ${attempt}: ${matches.length} of ${chunk.outstanding.size} matched`);
     if (matches.length > 0) return matches;
     if (isLoginPage(page.url())) throw new ChunkEnd(ADOBE_LOGIN_ERRORS.signInNeeded);
-    if (attempt === CSV_ATTEMPTS) throw new ChunkEnd('No images found on portal after retries');
+    if (attempt === CSV_ATTEMPTS) {
+      const isRead = await readPageUploads(page);
+      throw new ChunkEnd(isRead ? 'No images found on portal after retries' : UPLOADS_UNREADABLE_MESSAGE);
+    }
     step('wait-retry', `No images found, retrying in 60s (${turn})…`);
     await pause(CSV_RETRY_MS, signal);
   }

@@ -28,7 +28,7 @@ export function classifyAdobeWriteResponse(
 ): AdobeWriteVerdict {
   if (status === 401) return { kind: 'session-lost' };
   const body = parseRecord(text);
-  const excerpt = text.slice(0, BODY_EXCERPT);
+  const excerpt = excerptOf(text);
   if (isSuccess(status)) {
     const [successIds, errorIds] = [readIds(body?.successIds), readIds(body?.errorIds)];
     // A sign-in wall comes with status 200 as well.
@@ -71,7 +71,7 @@ export function classifyAdobeDeleteResponse({
 }: AdobeResponse): Deleted | { kind: 'session-lost' } | { kind: 'unknown'; status: number; message: string } {
   if (status === 401) return { kind: 'session-lost' };
   const body = parseRecord(text);
-  const excerpt = text.slice(0, BODY_EXCERPT);
+  const excerpt = excerptOf(text);
   if (!isSuccess(status)) {
     const said = typeof body?.message === 'string' ? body.message : excerpt;
     return { kind: 'unknown', status, message: `Adobe refused the deletion (HTTP ${status}): ${said}` };
@@ -105,6 +105,10 @@ export function assertAdobeListShape(
   if (typeof body.contentMeta.contentPages !== 'number')
     return broken('contentMeta.contentPages', '`contentMeta.contentPages` is missing or not a number');
   return { kind: 'ok', body: body as AdobeListBody };
+}
+
+function excerptOf(text: string): string {
+  return /^\s*</.test(text) ? 'a web page' : text.slice(0, BODY_EXCERPT);
 }
 
 export function isSuccess(status: number): boolean {

@@ -30,7 +30,9 @@ export const DASHBOARD_READY = { waitForSelector: '.stats-earnings', timeout: 15
 
 const LOGIN_REQUIRED = 'Adobe login required';
 const SETTLE_MS = 500;
+const SWITCH_MS = 3000;
 const FIGURES = { everyMs: 200, timeoutMs: 15_000 };
+const STANDING = { everyMs: 1000, timeoutMs: 15_000 };
 const TIME_FRAME_LIST = 'select[name="timeFrameSelect"]';
 
 export function scrapeAdobeEarningsInsights(
@@ -68,32 +70,38 @@ export function scrapeAdobeLiveEarnings(
       await safeGoto(page, PORTAL_URLS.portfolio, DASHBOARD_READY);
       await sleep(SETTLE_MS);
     }
-    const read = () => page.evaluate(readDashboard, TIME_FRAME_LIST);
     // A dashboard that has not been drawn is not one that says $0.
     const drawn = async () => {
-      const figures = await read();
+      const figures = await page.evaluate(readDashboard, TIME_FRAME_LIST);
       return parseDollarAmount(figures.earnings) !== null && figures;
     };
-    const opened = await pollUntil(drawn, FIGURES);
-    assertSignedIn();
-    if (opened.outcome !== 'done') throw new Error('Adobe dashboard figures not found');
+    // Some count up to what they show.
+    const standingStill = async () => {
+      let before: string | undefined;
+      const looked = await pollUntil(async () => {
+        const figures = await drawn();
+        const isSame = JSON.stringify(figures) === before;
+        before = JSON.stringify(figures);
+        return isSame && figures;
+      }, STANDING);
+      assertSignedIn();
+      if (looked.outcome !== 'done') throw new Error('Adobe dashboard figures not found');
+      return looked.value;
+    };
     // The dashboard opens on this year, and the list shows the choice long before the figures do.
-    const thisYear = opened.value;
-    const hasList = await page.evaluate(chooseLifetime, TIME_FRAME_LIST);
+    const opened = await standingStill();
+    const isSwitched = await page.evaluate(chooseLifetime, TIME_FRAME_LIST);
     const others = async () => {
       const figures = await drawn();
       const isSame =
-        figures && figures.earnings === thisYear.earnings && figures.downloads === thisYear.downloads;
+        figures && figures.earnings === opened.earnings && figures.downloads === opened.downloads;
       return !isSame && figures;
     };
-    const changed = hasList ? await pollUntil(others, FIGURES) : opened;
-    assertSignedIn();
-    const shown = changed.outcome === 'done' ? changed.value : await read();
+    const isLifetime = !isSwitched || (await pollUntil(others, FIGURES)).outcome === 'done';
+    if (isSwitched && isLifetime) await sleep(SWITCH_MS);
+    const shown = isSwitched ? await standingStill() : opened;
     const totalEarnings = parseDollarAmount(shown.earnings) ?? 0;
-    if (
-      changed.outcome !== 'done' &&
-      !isOfThisYear(history ?? (await readMonths(page, 'backfill')), totalEarnings)
-    )
+    if (!isLifetime && !isOfThisYear(history ?? (await readMonths(page, 'backfill')), totalEarnings))
       throw new Error("Adobe went on showing this year's figures in place of the lifetime ones");
     return {
       agency: 'adobe',
@@ -130,10 +138,13 @@ function readRows(table: string): ShownRow[] {
   });
 }
 
-/** Through the browser's own setter, or the page's script does not take it for the user's choice. */
+/**
+ * Through the browser's own setter, or the page's script does not take it for the user's choice. False when there is
+ * nothing to choose.
+ */
 function chooseLifetime(selector: string): boolean {
   const list = document.querySelector(selector);
-  if (!list) return false;
+  if (!list || list.value === 'total') return false;
   Object.getOwnPropertyDescriptor(HTMLSelectElement.prototype, 'value')?.set?.call(list, 'total');
   for (const type of ['input', 'change']) list.dispatchEvent(new Event(type, { bubbles: true }));
   return true;

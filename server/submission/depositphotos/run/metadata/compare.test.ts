@@ -24,6 +24,16 @@ it.each<[Partial<PortalItem>, string]>([
   expect(Object.entries(sorted).flatMap(([name, { length }]) => (length > 0 ? name : []))).toEqual([list]);
 });
 
+it('corrects Editorial beside other text only on what this run has sent', () => {
+  const index = indexOf({ ...SENT, description: 'Café’s door', editorial: true });
+  const flagsOf = (sent: string[]) =>
+    classifyCandidates(['a.jpg'], index, new Map([['a.jpg', row]]), sent).flags;
+  expect([flagsOf([]), flagsOf(['a.jpg'])]).toEqual([
+    [],
+    [{ name: 'a.jpg', editorial: false, textMatches: false }],
+  ]);
+});
+
 it('keeps a row out of the CSV whose commas make more than 50 keywords', () => {
   const rows = new Map([['a.jpg', { ...row, keywords: [...others(49), 'Paris, France'] }]]);
   expect(classifyCandidates(['a.jpg'], indexOf({}), rows)).toMatchObject({

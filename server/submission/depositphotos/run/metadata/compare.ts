@@ -19,6 +19,8 @@ export interface DescriptionRow {
 export interface FlagsUpdate {
   name: string;
   editorial: boolean;
+  /** Else the item stays told of as one with different text. */
+  textMatches: boolean;
 }
 
 interface Classification {
@@ -32,10 +34,12 @@ interface Classification {
   notFound: string[];
 }
 
+/** Of the items with other text, only those that the run itself has sent are surely its files. */
 export function classifyCandidates(
   names: readonly string[],
   index: UnfinishedIndex,
   rows: ReadonlyMap<string, DepositphotosCsvRow>,
+  sent: readonly string[] = [],
 ): Classification {
   const sorted: Classification = {
     rows: [],
@@ -51,7 +55,7 @@ export function classifyCandidates(
     const [item, twin] = index.get(name) ?? [];
     if (!row || !item) sorted.notFound.push(name);
     else if (twin) sorted.sameNameTwice.push(name);
-    else if (item.description.trim()) sortDescribed(sorted, row, item);
+    else if (item.description.trim()) sortDescribed(sorted, row, item, sent.includes(name));
     else {
       const hadKeywords = keysOf(item.keywords).size > 0;
       const merged = keysOf([...item.keywords, ...depositphotosCells(row).keywords]);
@@ -63,13 +67,19 @@ export function classifyCandidates(
   return sorted;
 }
 
-function sortDescribed(sorted: Classification, row: DepositphotosCsvRow, item: PortalItem): void {
+function sortDescribed(
+  sorted: Classification,
+  row: DepositphotosCsvRow,
+  item: PortalItem,
+  isSent: boolean,
+): void {
   const { filename: name, editorial } = row;
   const detail = describeDifference(item, depositphotosCells(row));
-  // With other text it may be another folder's photo of the same name, whose Editorial is not ours to change.
+  const [textMatches, isSet] = [!detail, item.editorial === editorial];
   if (detail) sorted.alreadyDifferent.push({ name, detail });
-  else if (item.editorial === editorial) sorted.alreadyMatching.push(name);
-  else sorted.flags.push({ name, editorial });
+  else if (isSet) sorted.alreadyMatching.push(name);
+  // Else it may be another folder's photo of the same name, whose Editorial is not ours to change.
+  if (!isSet && (textMatches || isSent)) sorted.flags.push({ name, editorial, textMatches });
 }
 
 export function describeFlagsChange({ editorial }: FlagsUpdate): string {

@@ -73,8 +73,10 @@ function recordFlags(
   updates: readonly FlagsUpdate[],
   readBack?: UnfinishedIndex,
 ): void {
-  for (const update of updates)
-    summary[verifyFlags(update, readBack) ? 'alreadyMatching' : 'flagsNotSet'].push(update.name);
+  for (const update of updates) {
+    if (!verifyFlags(update, readBack)) summary.flagsNotSet.push(update.name);
+    else if (update.textMatches) summary.alreadyMatching.push(update.name);
+  }
 }
 
 function generateDepositphotosFlagsCsv(updates: readonly FlagsUpdate[]): string {
@@ -83,7 +85,7 @@ function generateDepositphotosFlagsCsv(updates: readonly FlagsUpdate[]): string 
 }
 
 function classify({ names, index, rows, summary }: MetadataPhase) {
-  const sorted = classifyCandidates(names, index, rows);
+  const sorted = classifyCandidates(names, index, rows, summary.sent);
   summary.sameNameTwice = sorted.sameNameTwice;
   summary.alreadyMatching = sorted.alreadyMatching;
   summary.alreadyDifferent = sorted.alreadyDifferent.map(({ name }) => name);

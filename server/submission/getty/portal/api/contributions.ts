@@ -55,7 +55,7 @@ export async function fetchContributions(page: Page, batchId: string): Promise<G
   log(`Fetching contributions for batch ${batchId}...`);
   assertNotSignedOut(page.url());
   const answer = assertAnswered(await requestFromPage(page, { url: contributionsPath(batchId) }));
-  assertNotSignedOut(answer.finalUrl);
+  assertNotSignedOut(answer.finalUrl, answer.status);
   if (!isOk(answer)) {
     throw new Error(`Fetch contributions failed: ${answer.status} ${STATUS_CODES[answer.status] ?? ''}`);
   }

@@ -6,16 +6,22 @@ import { readStatements } from './statement-view';
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());
 
-const amountOf = (text: string) => Number(text.split(' ')[0]);
+const amountOf = (text: string) => Number.parseFloat(text);
 
-/** The newest month comes first, and is shown when the page opens. */
-async function read(amounts: readonly number[], wanted: readonly number[], delayMs: () => number) {
+/** The newest month comes first, and is shown when the page opens. `loading` is shown until a statement has come. */
+async function read(
+  amounts: readonly number[],
+  wanted: readonly number[],
+  delayMs: () => number,
+  { loading, unpaid = '0' }: { loading?: string; unpaid?: string } = {},
+) {
   const months = amounts.map((amount, at) => ({ value: String(at), label: `month ${at}`, amount }));
-  const textOf = (at: number) => (amounts[at] ? `${amounts[at]} paid on day ${at}` : '0');
+  const textOf = (at: number) => (amounts[at] ? `${amounts[at]} paid on day ${at}` : unpaid);
   let shown = textOf(0);
   const page = {
     evaluate: async () => shown,
     select: async (_: string, value: string) => {
+      shown = loading ?? shown;
       setTimeout(() => {
         shown = textOf(Number(value));
       }, delayMs());
@@ -27,7 +33,7 @@ async function read(amounts: readonly number[], wanted: readonly number[], delay
     months,
     amountOf,
   ).then(
-    (texts) => wanted.map((at) => amountOf(texts.get(months[at]!) ?? '-1')),
+    (texts) => wanted.map((at) => amountOf(texts.get(months[at]!) ?? '-1') || 0),
     (error: Error) => error.message,
   );
   await vi.runAllTimersAsync();
@@ -46,6 +52,22 @@ test.each([
   const delayMs = () => (left.length > 1 ? left.shift()! : left[0]!);
   expect(await read(amounts, wanted, delayMs)).toEqual(wanted.map((at) => amounts[at]));
 });
+
+test.each(['0', 'nothing paid'])(
+  '"Loading…" is never taken for a statement, also beside "%s"',
+  async (unpaid) => {
+    for (const amounts of [
+      [9, 1234.5, 30],
+      [0, 9, 0, 0, 30],
+      [0, 0],
+    ])
+      for (let seconds = 0; seconds <= 25; seconds++) {
+        const page = { loading: 'Loading…', unpaid };
+        const answer = await read(amounts, [...amounts.keys()], () => seconds * 1000, page);
+        expect({ seconds, answer }).toEqual({ seconds, answer: amounts });
+      }
+  },
+);
 
 test('two years without a payout take minutes', async () => {
   const started = Date.now();

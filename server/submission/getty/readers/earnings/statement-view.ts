@@ -15,12 +15,14 @@ const LOOK_MS = 200;
 const SLOW_UPDATE_MS = 10_000;
 /** Longer than from one choice to the next, so that the last statement is seen to overtake one before it. */
 const QUIET_MS = 30_000;
+const LONGEST_LOAD_MS = 300_000;
 
 export interface Month {
   value: string;
   label: string;
 }
 
+/** NaN where the text has none, as while a statement loads. */
 type AmountOf = (text: string) => number;
 
 /** The text of each month's statement. Fails when one does not arrive. */
@@ -40,7 +42,7 @@ export async function readStatements(
     if (paid && !(await view.choose(paid[0], paid[1]))) throw notArrived(paid[0]);
   };
   for (const month of months) {
-    if (amountOf(view.text()) === 0) await leadAway();
+    if (!(amountOf(view.text()) > 0)) await leadAway();
     const text = await view.choose(month);
     if (text === undefined) unchanged.push(month);
     else texts.set(month, text);
@@ -91,19 +93,43 @@ async function findPayout(
 
 async function watchStatement(page: Page, amountOf: AmountOf) {
   const readText = () => page.evaluate(() => document.body.textContent);
-  let shown = await readText();
+  /** Texts without an amount that have stood for long, so that no statement is on its way. */
+  const blanks = new Set<string>();
+  let shown = await settled(await readText());
   let hasSeenPayout = amountOf(shown) > 0;
   /** A statement that was given up on may still come, and would pass for the next. */
   let isBehind = false;
 
-  async function changes(timeoutMs = SLOW_UPDATE_MS): Promise<boolean> {
+  async function otherThan(known: string, timeoutMs: number): Promise<string | undefined> {
     const differs = async () => {
       const text = await readText();
-      return text !== shown && { text };
+      return text !== known && { text };
     };
     const waited = await pollUntil(differs, { everyMs: LOOK_MS, timeoutMs });
-    if (waited.outcome !== 'done') return false;
-    shown = waited.value.text;
+    return waited.outcome === 'done' ? waited.value.text : undefined;
+  }
+
+  /** Gives the text that follows one without an amount, unless that stands. */
+  async function settled(text: string): Promise<string> {
+    let [last, since] = [text, Date.now()];
+    const rests = async () => {
+      if (!Number.isNaN(amountOf(last)) || blanks.has(last) || Date.now() - since >= QUIET_MS) return true;
+      const now = await readText();
+      if (now !== last) [last, since] = [now, Date.now()];
+      return false;
+    };
+    const waited = await pollUntil(rests, { everyMs: LOOK_MS, timeoutMs: LONGEST_LOAD_MS });
+    if (waited.outcome !== 'done') throw new Error('The statement page did not finish loading');
+    if (Number.isNaN(amountOf(last))) blanks.add(last);
+    return last;
+  }
+
+  async function changes(timeoutMs = SLOW_UPDATE_MS): Promise<boolean> {
+    const other = await otherThan(shown, timeoutMs);
+    if (other === undefined) return false;
+    const text = await settled(other);
+    if (text === shown) return changes(timeoutMs);
+    shown = text;
     hasSeenPayout ||= amountOf(shown) > 0;
     return true;
   }

@@ -37,7 +37,8 @@ export async function scrapeGettyStatementHistory(
     assertSignedIn();
     const rows = months.map((month): EarningsHistoryInput => {
       const { value, label } = month;
-      const { amount, paymentDate } = figuresIn(texts.get(month) ?? '');
+      const { amount: shown, paymentDate } = figuresIn(texts.get(month) ?? '');
+      const amount = shown || 0;
       log(`${label}: $${amount}, payment date ${paymentDate ?? 'none'}`);
       return {
         agency: 'getty',
@@ -62,7 +63,7 @@ export async function scrapeGettyStatementHistory(
 function figuresIn(text: string): { amount: number; paymentDate: string | null } {
   const figure = text.match(/Payment amount[^$]*\$\s*([\d,.]+)/i)?.[1] ?? '';
   const date = text.match(/Payment date[\s\S]*?([A-Z][a-z]+day,\s*[A-Z][a-z]+\s+\d{1,2},\s*\d{4})/)?.[1];
-  return { amount: Number.parseFloat(figure.replaceAll(',', '')) || 0, paymentDate: date ?? null };
+  return { amount: Number.parseFloat(figure.replaceAll(',', '')), paymentDate: date ?? null };
 }
 
 /** `mayBeFirst`: who asks for some of the months has read others before. */

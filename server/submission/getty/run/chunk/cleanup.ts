@@ -5,6 +5,7 @@ import { deleteGettyBatch, fetchBatchCounts } from '../../portal/api/batch-list'
 import { logAs } from '../../portal/log';
 import { deleteNonReviewTiles } from '../../portal/page/delete-tiles';
 import { invalidateBatchCache } from '../../readers/batch-page-cache';
+import { noteOpenSubmit } from '../../readers/noted-submits';
 import { type Chunk, entryNamed, type GettyChunkEntry, pathsOf } from '../run-state';
 import { gateCleanupResult, isAbandonedBatch } from './cleanup-rules';
 import { clearOwnStatus } from './records';
@@ -30,18 +31,18 @@ export async function runPostSubmitCleanup(
   signal.throwIfAborted();
   // Before a word about the tiles: a deleted batch takes the rest of them along.
   const batchIsGone = await evaluateAndDeleteBatch(chunk, confirmed.length, say);
-  if (expected === 0) return;
-
   const removedFileIds = result.removedFileIds.map((name) => entryNamed(chunk, name)?.file ?? name);
   const failedNames = failed.map(({ file }) => file);
   const { kind, removedFiles, unremovedFiles } = gateCleanupResult(
     { ...result, removedFileIds },
     failedNames,
   );
-  clearOwnStatus(
-    chunk.batchId,
-    pathsOf(failed.filter(({ file }) => batchIsGone || removedFiles.includes(file))),
-  );
+  const lost = failed.filter(({ file }) => batchIsGone || removedFiles.includes(file));
+  // What is left there the user may submit, and what was sent may show late.
+  const open = failed.filter((entry) => !lost.includes(entry) || chunk.clicked.includes(entry));
+  noteOpenSubmit(chunk, open, 'getty');
+  if (expected === 0) return;
+  clearOwnStatus(chunk.batchId, pathsOf(lost));
 
   if (kind === 'full') say(`Deleted ${removed} failed image(s) from batch`);
   else if (kind === 'partial' && batchIsGone) {

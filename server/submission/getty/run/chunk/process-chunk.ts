@@ -5,14 +5,14 @@ import type { BatchContentType } from '../../../core/files/batch-grouping';
 import { emitBrowser, emitError, emitStage } from '../../../core/run-voice';
 import { createBatch, generateBatchName, toGettySubmissionType } from '../../portal/page/create-batch';
 import { scrapeIncompleteFilenames } from '../../portal/page/tiles';
+import { noteOpenSubmit } from '../../readers/noted-submits';
 import { findRetyped } from '../file-selection';
 import { applyChunkMetadata } from '../metadata/apply';
-import type { HeldBack } from '../metadata/releases';
 import { type Chunk, failFile, type GettyChunkEntry, type GettyRun, logRun } from '../run-state';
 import { runPostSubmitCleanup } from './cleanup';
 import { classifyDrainOutcome, type DrainResult, waitProcessingDrain } from './drain';
-import { recordOutcome } from './records';
-import { noteSubmitByHand, skipSubmit, submitReady } from './submit';
+import { recordBrokenOff, recordOutcome } from './records';
+import { skipSubmit, submitReady } from './submit';
 import { uploadChunk } from './upload';
 
 const CONTENT_TYPE_LABEL: Record<BatchContentType, string> = {
@@ -58,7 +58,9 @@ export async function processChunk(
     label,
     startedAt,
     batchId,
-    failed: new Set(),
+    failed: new Map(),
+    heldBack: new Map(),
+    clicked: [],
   };
   if (!batchId) {
     emitError(emit, 'error', `Batch creation failed for ${contentType}${label}`);
@@ -69,14 +71,9 @@ export async function processChunk(
   try {
     await fillAndSubmit(run, chunk);
   } catch (error) {
-    if (!signal.aborted && !run.options.dryRun && !chunk.isRecorded) {
+    if (!run.options.dryRun && !chunk.isRecorded) {
       const reason = (await closedWindowText(session, errorText(error))) ?? errorText(error);
-      recordOutcome(
-        run.options,
-        chunk,
-        [],
-        `not ${chunk.mayHaveGone ? 'confirmed' : 'submitted'} — ${reason}`,
-      );
+      recordBrokenOff(run.options, chunk, reason);
     }
     throw error;
   }
@@ -87,15 +84,15 @@ async function fillAndSubmit(run: GettyRun, chunk: Chunk): Promise<void> {
   const count = entries.length;
   emitBrowser(emit, `Uploading ${count} file(s) to batch ${batchId}${label}…`, 'navigate');
   emitStage(emit, 'uploading', `Uploading ${count} file(s) to Getty ESP${label}…`);
+  // A file can be ready by the metadata inside it, and the user may submit it as soon as it is there.
+  if (!run.options.dryRun) noteOpenSubmit(chunk, entries, 'getty');
   await uploadChunk(chunk, getSetting('gettyApiUpload') === 'true');
   // An empty batch would be waited for as one whose grid is not drawn yet.
   if (chunk.entries.length === 0) {
     if (!run.options.dryRun) recordOutcome(run.options, chunk, []);
     return runPostSubmitCleanup(chunk, [], run.options.dryRun);
   }
-  // A file can be ready by the metadata inside it.
-  if (run.session.mode === 'visible' && !run.options.dryRun) noteSubmitByHand(chunk);
-  const heldBack = await applyChunkMetadata(chunk);
+  const unreleased = await applyChunkMetadata(chunk);
 
   const drain = await drainOf(chunk);
   const { reportIncomplete, skipReason } = classifyDrainOutcome(drain);
@@ -104,16 +101,13 @@ async function fillAndSubmit(run: GettyRun, chunk: Chunk): Promise<void> {
     const listed = names.length > 0 ? `: ${names.join(', ')}` : '';
     emitBrowser(emit, `${drain.incomplete} file(s) need metadata — not submitted${listed}${label}`, 'submit');
   }
+  // The upload may have taken hours, in which the user went on.
+  const retyped = await findRetyped(chunk, run.options.contentTypeOverride);
+  chunk.heldBack = new Map([...retyped.map(({ absPath }) => [absPath, RETYPED] as const), ...unreleased]);
   const confirmed = skipReason
     ? await skipSubmit(run, chunk, drain, skipReason)
-    : await submitReady(run, chunk, await withRetyped(run, chunk, heldBack));
+    : await submitReady(run, chunk);
   await runPostSubmitCleanup(chunk, confirmed, run.options.dryRun);
-}
-
-/** The upload may have taken hours, in which the user went on. */
-async function withRetyped({ options }: GettyRun, chunk: Chunk, heldBack: HeldBack): Promise<HeldBack> {
-  const retyped = await findRetyped(chunk, options.contentTypeOverride);
-  return new Map([...retyped.map(({ absPath }) => [absPath, RETYPED] as const), ...heldBack]);
 }
 
 async function drainOf(chunk: Chunk): Promise<DrainResult> {

@@ -1,4 +1,5 @@
 /* What a chunk leaves in the status tables and the history. */
+import { groupBy } from '../../../../../common/group-by';
 import { clearStatus, commitBatch, gettyStoreRead } from '../../../../services/status-controller';
 import { SUBMITTED_STATUSES } from '../../../../services/status-controller/statuses/status-rank';
 import { placeNow } from '../../../../services/storage/moved-files';
@@ -6,16 +7,19 @@ import type { PipelineOptions } from '../../../core/agency';
 import { type ChunkRow, recordChunk } from '../../../core/chunk-record';
 import { emitBrowser, emitFile } from '../../../core/run-voice';
 import type { TileInfo } from '../../portal/page/tiles';
+import { closeOtherSubmits } from '../../readers/noted-submits';
 import { type Chunk, entryNamed, failFile, type GettyChunkEntry, logRun, pathsOf } from '../run-state';
 
-const NOT_CONFIRMED = 'not confirmed as "Awaiting review" after submit';
+const NOT_CONFIRMED = 'not confirmed as "Awaiting review"';
+
+type RowOptions = Pick<PipelineOptions, 'folder' | 'runId' | 'runLog'>;
 
 /** Stores the files that are in review and counts the others as failed. Gives the first. */
 export function recordOutcome(
-  options: Pick<PipelineOptions, 'folder' | 'runId' | 'runLog'>,
+  options: RowOptions,
   chunk: Chunk,
   inReview: readonly TileInfo[],
-  whyNot = NOT_CONFIRMED,
+  whyNot = `${NOT_CONFIRMED} after submit`,
 ): GettyChunkEntry[] {
   const { emit, entries, batchId } = chunk;
   const fileIdEntries = inReview.flatMap(({ filename, id }) => {
@@ -37,13 +41,30 @@ export function recordOutcome(
       emitFile(emit, entry.file, 'stamped');
     } else {
       logRun(`Not confirmed as Awaiting review: ${entry.file}`);
-      failFile(chunk, entry, 'Not confirmed as Awaiting review');
+      failFile(chunk, entry, chunk.heldBack.get(entry.absPath) ?? 'Not confirmed as Awaiting review');
     }
   }
   if (stored) emitBrowser(emit, `Stored ${stored.fileIdCount} Getty file IDs${chunk.label}`, 'submit');
+  closeOtherSubmits(batchId, filePaths);
+  writeRow(options, chunk, confirmed, whyNot);
+  return confirmed;
+}
+
+/** Of a chunk that ends before its outcome is known. What a stop cuts off has not failed, but can be sent again. */
+export function recordBrokenOff(options: RowOptions, chunk: Chunk, reason: string): void {
+  const isStopped = chunk.signal.aborted;
+  if (!isStopped) for (const entry of chunk.entries) failFile(chunk, entry, reason);
+  writeRow(options, chunk, [], `${NOT_CONFIRMED} — ${isStopped ? 'the run was stopped' : reason}`);
+}
+
+function writeRow(
+  options: RowOptions,
+  chunk: Chunk,
+  confirmed: readonly GettyChunkEntry[],
+  whyNot: string,
+): void {
   recordChunk({ ...options, agency: 'getty' }, buildGettyHistoryRecord(chunk, confirmed, whyNot));
   chunk.isRecorded = true;
-  return confirmed;
 }
 
 /** For files that this batch has lost. The record of an earlier submission, which was forced again, stays. */
@@ -66,12 +87,15 @@ function buildGettyHistoryRecord(
   const { entries, gone = [] } = chunk;
   const unconfirmed = entries.filter((entry) => !confirmed.includes(entry));
   const failed = [...unconfirmed, ...gone];
-  const error = [
-    unconfirmed.length > 0 && `${unconfirmed.length} file(s) ${whyNot}`,
-    gone.length > 0 && `${gone.length} file(s) renamed, moved or deleted before the upload`,
-  ]
-    .filter(Boolean)
-    .join('; ');
+  const causes = groupBy(failed, (entry) => {
+    if (gone.includes(entry)) return 'renamed, moved or deleted before the upload';
+    const held = chunk.heldBack.get(entry.absPath);
+    return held ? `held back — ${held}` : whyNot;
+  });
+  const reasons = failed.flatMap(({ absPath }) => {
+    const detail = chunk.failed.get(absPath);
+    return detail ? [[absPath, { kind: 'metadata-excluded', detail }] as const] : [];
+  });
   return {
     batch_type: chunk.contentType,
     file_count: entries.length + gone.length,
@@ -80,6 +104,10 @@ function buildGettyHistoryRecord(
     skipped: 0,
     started_at: chunk.startedAt,
     // Never an empty list: the history would offer to submit it again.
-    ...(failed.length > 0 && { error, failed_files: pathsOf(failed) }),
+    ...(failed.length > 0 && {
+      error: causes.map(([why, files]) => `${files.length} file(s) ${why}`).join('; '),
+      failed_files: pathsOf(failed),
+      failure_reasons: Object.fromEntries(reasons),
+    }),
   };
 }

@@ -13,15 +13,10 @@ import type { CardCounts, TileInfo } from '../../portal/page/tiles';
 import { BATCH_SEL } from '../../portal/selectors';
 import { batchUrl, isSignedInAddress, isSignInAddress } from '../../portal/urls';
 import { noteOpenSubmit } from '../../readers/noted-submits';
-import type { HeldBack } from '../metadata/releases';
 import { type Chunk, entryNamed, failFile, type GettyChunkEntry, type GettyRun, logRun } from '../run-state';
 import { recordOutcome } from './records';
 
-export async function submitReady(
-  run: GettyRun,
-  chunk: Chunk,
-  heldBack: HeldBack,
-): Promise<GettyChunkEntry[]> {
+export async function submitReady(run: GettyRun, chunk: Chunk): Promise<GettyChunkEntry[]> {
   const { page, label, signal } = chunk;
   const { dryRun } = run.options;
   const say = (message: string) => emitBrowser(chunk.emit, message, 'submit');
@@ -29,7 +24,7 @@ export async function submitReady(
   const ready = await refreshAndSelectAll(page, signal);
   await recordAgencyPage(page, { agency: 'getty', step: 'submit-page' });
   // After the selection, since the portal calls a file ready whatever became of its release.
-  const unsure = await holdBack(chunk, heldBack, ready);
+  const unsure = await holdBack(chunk, ready);
   signal.throwIfAborted();
 
   if (unsure > 0) {
@@ -40,22 +35,20 @@ export async function submitReady(
     say(`DRY RUN: ${ready.length} file(s) ready${label}. ${button}`);
   } else {
     return run.despiteStop(async () => {
-      const selected = chunk.entries.filter(
-        (entry) => isAmong(ready, chunk, entry) && !heldBack.has(entry.absPath),
-      );
-      noteOpenSubmit(chunk, withSubmitsByHand(run, chunk, selected));
       say(`Clicking Submit${label}…`);
-      chunk.mayHaveGone = true;
-      const clicked = await submitBatch(page, signal);
-      chunk.mayHaveGone = clicked;
-      logRun(`Submit clicked${label}: ${clicked}`);
-      if (clicked) return verify(run, chunk, { selected });
-      noteOpenSubmit(chunk, withSubmitsByHand(run, chunk, []));
-      signal.throwIfAborted();
-      return verify(run, chunk, { signal });
+      const isClicked = await submitBatch(page, signal);
+      logRun(`Submit clicked${label}: ${isClicked}`);
+      if (!isClicked) {
+        signal.throwIfAborted();
+        return verify(run, chunk, signal);
+      }
+      chunk.clicked = chunk.entries.filter(
+        (entry) => isAmong(ready, chunk, entry) && !chunk.heldBack.has(entry.absPath),
+      );
+      return verify(run, chunk);
     });
   }
-  return dryRun ? [] : verify(run, chunk, { signal });
+  return dryRun ? [] : verify(run, chunk, signal);
 }
 
 export async function skipSubmit(
@@ -68,14 +61,14 @@ export async function skipSubmit(
   emitBrowser(chunk.emit, message, 'wait-processing');
   const { dryRun } = run.options;
   // The user may have submitted some in the window.
-  if (cards.review > 0 && !dryRun) return verify(run, chunk, { signal: chunk.signal });
-  noteOpenSubmit(chunk, []);
+  if (cards.review > 0 && !dryRun) return verify(run, chunk, chunk.signal);
   for (const entry of chunk.entries) failFile(chunk, entry, `Not submitted — ${reason}`);
   return dryRun ? [] : recordOutcome(run.options, chunk, [], `${reason} — not submitted`);
 }
 
 /** Gives the number of files that may still be selected. */
-async function holdBack(chunk: Chunk, heldBack: HeldBack, ready: readonly TileInfo[]): Promise<number> {
+async function holdBack(chunk: Chunk, ready: readonly TileInfo[]): Promise<number> {
+  const { heldBack } = chunk;
   const held = chunk.entries.filter(({ absPath }) => heldBack.has(absPath));
   if (held.length === 0) return 0;
   // A file that is not ready was not selected, and must not keep the others from going.
@@ -93,35 +86,15 @@ function isAmong(tiles: readonly TileInfo[], chunk: Chunk, entry: GettyChunkEntr
   return tiles.some(({ filename }) => entryNamed(chunk, filename) === entry);
 }
 
-/** The user may submit the files on the portal's page, and end the run before it has seen what went. */
-export function noteSubmitByHand(chunk: Chunk): void {
-  noteOpenSubmit(chunk, chunk.entries);
-  chunk.mayHaveGone = true;
-}
-
-/** In a window that the user sees, he may submit the others himself. */
-function withSubmitsByHand(
-  { session }: GettyRun,
-  { entries }: Chunk,
-  selected: readonly GettyChunkEntry[],
-): readonly GettyChunkEntry[] {
-  return session.mode === 'visible' ? entries : selected;
-}
-
-/** `selected`: the files for which Submit was clicked. */
-async function verify(
-  run: GettyRun,
-  chunk: Chunk,
-  { selected = [], signal }: { selected?: readonly GettyChunkEntry[]; signal?: AbortSignal },
-): Promise<GettyChunkEntry[]> {
+/** `signal`: only where Submit was not clicked, or a stop would cost the record of what went. */
+async function verify(run: GettyRun, chunk: Chunk, signal?: AbortSignal): Promise<GettyChunkEntry[]> {
   const { emit, label, folder, batchId } = chunk;
-  if (selected.length === 0) noteSubmitByHand(chunk);
   let isCutOff = false;
   const readBack = () =>
     scrapeAwaitingReviewIds(chunk.page, chunk.entries.length, signal, chunk.signal).catch((error) => {
       // A stop that closes the window leaves no word.
       isCutOff = error instanceof ReadBackCutOff || (chunk.page.isClosed() && !chunk.signal.aborted);
-      if (!isCutOff || selected.length === 0) throw error;
+      if (!isCutOff || signal) throw error;
       return error instanceof ReadBackCutOff ? error.seen : [];
     });
   const isSignedOut = () => isSignInAddress(chunk.page.url());
@@ -135,12 +108,8 @@ async function verify(
   await recordAgencyPage(chunk.page, { agency: 'getty', step: 'submit-result' });
   const confirmed = recordOutcome(run.options, chunk, inReview);
   const isLost = isCutOff || !isSignedInAddress(chunk.page.url());
-  const unseen = selected.length === 0 ? chunk.entries : withSubmitsByHand(run, chunk, selected);
-  const mayHaveGone = isLost ? unseen : selected;
-  noteOpenSubmit(
-    chunk,
-    mayHaveGone.filter((entry) => !confirmed.includes(entry)),
-  );
+  const open = chunk.entries.filter((entry) => !confirmed.includes(entry));
+  noteOpenSubmit(chunk, open, 'getty');
   emitNews(emit, { type: 'pipeline:batch-submitted', submitted: inReview.length, folder });
   if (isLost && confirmed.length < chunk.entries.length) {
     const cause = isSignedOut() ? 'Getty signed us out' : 'The connection to Getty was lost';

@@ -83,7 +83,7 @@ export async function removeLeftovers(input: OnPortal, files: BatchFiles): Promi
   if (signal?.aborted) return;
   const leftovers = namesWhere(
     files,
-    (file) => (isUnsent(file) || file.state === 'limited') && !hasNamesake(file),
+    (file) => (isUnsent(file) || file.state === 'limited') && !hasNamesake(file) && !file.isForUser,
   );
   const remove = without(leftovers, uncheckedNames);
   const unchecked = without(leftovers, remove);

@@ -1,5 +1,6 @@
 import type { Exclusion } from '../batch-result';
 import type { CsvRowMap, PortalMediaRecord } from '../media';
+import { type Correction, hasTaken } from './corrections';
 import { confirmAttached, formatReleaseIds, readReleaseIds } from './release-ids';
 import { classifyTargets, type MatchScope, recordMatcher } from './verdict';
 import type { RepairUpdate } from './write';
@@ -10,10 +11,14 @@ interface ConfirmInput extends MatchScope {
   /** The records, read again. */
   after: readonly PortalMediaRecord[];
   csvRows: CsvRowMap;
+  isVideo: boolean;
+  /** By file name. */
+  corrections: ReadonlyMap<string, Correction>;
 }
 
 /** A file that the list lags behind with passes, unless it was to get a release: that must be seen. */
-export function confirmRepairs({ written, after, csvRows, ...scope }: ConfirmInput) {
+export function confirmRepairs(input: ConfirmInput) {
+  const { written, after, csvRows, isVideo, corrections, ...scope } = input;
   const confirmed: string[] = [];
   const excluded: Exclusion[] = [];
   const sameName: string[] = [];
@@ -33,7 +38,9 @@ export function confirmRepairs({ written, after, csvRows, ...scope }: ConfirmInp
     }
     const held = record ? readReleaseIds(record.releases) : null;
     const releases = confirmAttached(held, written.get(name)?.attachReleaseIds ?? []);
-    if (ok && releases.confirmed) confirmed.push(name);
+    const correction = corrections.get(name);
+    const isCorrected = !record || !correction || hasTaken(record, correction, isVideo);
+    if (ok && isCorrected && releases.confirmed) confirmed.push(name);
     else excluded.push({ name, reason: reasonFor('the metadata repair did not stick', releases.missing) });
   }
   return { confirmed, excluded, sameName };

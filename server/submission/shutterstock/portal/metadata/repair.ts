@@ -7,6 +7,7 @@ import type { Exclusion } from '../batch-result';
 import { type CsvRow, type CsvRowMap, mediaTypeOf, type PortalMediaRecord } from '../media';
 import { resolveCategoryIds } from './category-ids';
 import { confirmRepairs, reasonFor } from './confirm';
+import { type Correction, changedMarks, correctionOf, isAsTold } from './corrections';
 import { classifyTargets, type MatchScope, readCategoryNames, recordMatcher, type Verdict } from './verdict';
 import { buildRepairUpdate, bulkUpdateMetadata, type RepairUpdate } from './write';
 
@@ -16,7 +17,10 @@ interface RepairInput extends MatchScope {
   page: Page;
   targets: readonly string[];
   isVideo: boolean;
+  /** What the files are to carry. */
   csvRows: CsvRowMap;
+  /** What the CSV said of them, if it has arrived. */
+  toldRows?: CsvRowMap;
   log(line: string): void;
   onStep?(message: string): void;
 }
@@ -41,29 +45,34 @@ export async function verifyAndRepairMetadata(input: RepairInput): Promise<Repai
     records = await fetchIngestedMedia(page, mediaTypeOf(isVideo));
   } catch (error) {
     log(`metadata preflight skipped — media list unavailable: ${errorText(error)}`);
-    return { repaired: [], excluded: [] };
+    return { repaired: [], excluded: findChanges(input, []).excluded };
   }
   // So that a field which the portal adds shows in the log.
   if (records[0])
     log(`metadata preflight: portal record fields = [${Object.keys(records[0]).sort().join(', ')}]`);
 
-  const verdicts = classifyTargets({ ...input, records });
+  const { corrections, excluded: changed } = findChanges(input, records);
+  const unchanged = targets.filter((target) => !changed.some(({ name }) => name === target));
+  const verdicts = classifyTargets({ ...input, targets: unchanged, records });
   const shared = verdicts.filter(({ sameName }) => sameName).map(({ name }) => name);
-  const toRepair = verdicts.filter(({ repairable }) => repairable);
+  const toRepair = verdicts.filter(({ name, ok, repairable }) => repairable || (ok && corrections.has(name)));
   const hopeless = verdicts.filter(({ ok, repairable, sameName }) => !ok && !repairable && !sameName);
   log(
     `metadata preflight: ${targets.length} target(s) checked, ${toRepair.length} to repair, ${hopeless.length} unrepairable` +
       (shared.length > 0 ? `, ${shared.length} sharing a name with another card (nothing written)` : ''),
   );
 
-  const planned = planRepairs(input, toRepair, records);
+  const planned = planRepairs(input, toRepair, records, corrections);
   const sent = await write(input, planned.updates);
-  const checked = await confirm(input, sent.written);
+  const checked = await confirm(input, sent.written, corrections);
   const sameName = [...shared, ...checked.sameName];
   return {
     repaired: checked.confirmed,
     excluded: [
-      ...hopeless.map(({ name, reason }) => ({ name, reason })),
+      ...changed,
+      ...hopeless.map(({ name, reason, lostMarks }) =>
+        lostMarks && input.toldRows ? leftForUser(name, lostMarks) : { name, reason },
+      ),
       ...planned.excluded,
       ...sent.excluded,
       ...checked.excluded,
@@ -72,10 +81,42 @@ export async function verifyAndRepairMetadata(input: RepairInput): Promise<Repai
   };
 }
 
+/** Sent again, it would most likely arrive in the same way. */
+function leftForUser(name: string, marks: readonly string[]): Exclusion {
+  const reason = `Shutterstock did not take over its texts. Fill them in there, tick ${marks.join(' and ')} and submit it.`;
+  return { name, reason, isForUser: true };
+}
+
+/** What was changed after the CSV had left. */
+function findChanges(input: RepairInput, records: readonly PortalMediaRecord[]) {
+  const { targets, isVideo, csvRows, toldRows } = input;
+  const corrections = new Map<string, Correction>();
+  const excluded: Exclusion[] = [];
+  const match = recordMatcher(records, input);
+  for (const name of targets) {
+    const [record, key] = [match(name), shutterstockNameKey(name)];
+    const [told, row] = [toldRows?.get(key), csvRows.get(key)];
+    if (!told || !row || record === 'same-name') continue;
+    const marks = changedMarks(told, row).join(' and ');
+    const correction = record && correctionOf(record, told, row, isVideo);
+    if (!marks) {
+      if (correction) corrections.set(name, correction);
+      continue;
+    }
+    const reason = `${marks} was changed after the upload`;
+    // Somebody is at work on the card, which must not be replaced under his hands.
+    const isForUser = record && !isAsTold(record, told, isVideo);
+    const task = `${reason}. Change it on Shutterstock, too, and submit it there.`;
+    excluded.push(isForUser ? { name, reason: task, isForUser } : { name, reason });
+  }
+  return { corrections, excluded };
+}
+
 function planRepairs(
   input: RepairInput,
   toRepair: readonly Verdict[],
   records: readonly PortalMediaRecord[],
+  corrections: ReadonlyMap<string, Correction>,
 ) {
   const updates: Updates = new Map();
   const excluded: Exclusion[] = [];
@@ -86,8 +127,10 @@ function planRepairs(
     input.log(`metadata preflight: first needs-repair record = ${first.slice(0, LOGGED_RECORD_LENGTH)}`);
   }
   for (const { name, reason } of toRepair) {
-    const record = match(name);
-    const row = input.csvRows.get(shutterstockNameKey(name));
+    const { card: record, row } = corrections.get(name) ?? {
+      card: match(name),
+      row: input.csvRows.get(shutterstockNameKey(name)),
+    };
     if (typeof record !== 'object' || !row) {
       excluded.push({ name, reason });
       continue;
@@ -139,7 +182,11 @@ async function write({ page, log }: RepairInput, updates: Updates) {
   return { written, excluded };
 }
 
-async function confirm(input: RepairInput, written: Updates): Promise<ReturnType<typeof confirmRepairs>> {
+async function confirm(
+  input: RepairInput,
+  written: Updates,
+  corrections: ReadonlyMap<string, Correction>,
+): Promise<ReturnType<typeof confirmRepairs>> {
   const { page, isVideo, csvRows, acceptedIds, ownRecordIds, log } = input;
   const unchecked = { confirmed: [...written.keys()], excluded: [], sameName: [] };
   if (written.size === 0) return unchecked;
@@ -148,7 +195,15 @@ async function confirm(input: RepairInput, written: Updates): Promise<ReturnType
     log('metadata repair could not be confirmed — re-read failed; proceeding with the attempt');
     return unchecked;
   }
-  const checked = confirmRepairs({ written, after, csvRows, acceptedIds, ownRecordIds });
+  const checked = confirmRepairs({
+    written,
+    after,
+    csvRows,
+    isVideo,
+    corrections,
+    acceptedIds,
+    ownRecordIds,
+  });
   log(`metadata repair: ${checked.confirmed.length}/${written.size} confirmed on re-read`);
   return checked;
 }

@@ -25,6 +25,8 @@ export interface Verdict {
   repairable: boolean;
   /** For the user. Empty when `ok`. */
   reason: string;
+  /** Marks that the card was to get from the CSV, and has not. */
+  lostMarks?: string[];
   sameName: boolean;
 }
 
@@ -95,9 +97,10 @@ function judge(record: Match, row: CsvRow | undefined, checkReleases: boolean): 
 
   const lacksDescription = descriptionOf(record) === '';
   // Only the CSV can set these two marks. Repaired without them, the file would go out as a commercial photo.
-  const marks = [row?.editorial && 'Editorial', row?.illustration && 'Illustration'].filter(Boolean);
-  if (lacksCategory && lacksDescription && marks.length > 0) {
-    return { reason: `the portal did not apply the CSV, so it is not marked as ${marks.join(' and ')}` };
+  const lostMarks = [row?.editorial ? 'Editorial' : [], row?.illustration ? 'Illustration' : []].flat();
+  if (lacksCategory && lacksDescription && lostMarks.length > 0) {
+    const reason = `the portal did not apply the CSV, so it is not marked as ${lostMarks.join(' and ')}`;
+    return { reason, lostMarks };
   }
 
   const releases = checkReleases ? releasesToAttach(record, row) : [];

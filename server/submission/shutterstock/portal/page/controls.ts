@@ -12,7 +12,11 @@ const BEFORE_DELETE_CLICK_MS = 2000;
 const AFTER_DELETE_MS = 3000;
 const MAX_DUMPED_BUTTONS = 20;
 
+/** The page carries banners that are merely hidden, and their buttons have words like "Confirm" too. */
+const SHOWN = { visibilityProperty: true, opacityProperty: true };
+
 declare const document: DomDocument;
+declare const window: { __cvoShownBeforeSubmit?: DomElement[] };
 
 export async function findSubmitButton(page: Page): Promise<ElementHandle | null> {
   for (let pass = 1; pass <= SUBMIT_SEARCH_PASSES; pass++) {
@@ -20,22 +24,44 @@ export async function findSubmitButton(page: Page): Promise<ElementHandle | null
       log(`Retrying submit button search (attempt ${pass})...`);
       await sleep(SUBMIT_SEARCH_PAUSE_MS);
     }
-    const found = await page.evaluateHandle(findSubmitInPage, SEL, SUBMIT_KEYWORDS, SUBMIT_BY_ATTRIBUTE);
+    const found = await page.evaluateHandle(
+      findSubmitInPage,
+      SHOWN,
+      SEL,
+      SUBMIT_KEYWORDS,
+      SUBMIT_BY_ATTRIBUTE,
+    );
     const button = found.asElement();
     if (button) return button as ElementHandle;
   }
   return null;
 }
 
-/** The portal does not always ask. */
+/** By the element's own click, since a pop-up may cover it. */
+export async function clickSubmit(page: Page, button: ElementHandle): Promise<void> {
+  await page.evaluate(
+    (found, shown) => {
+      const buttons = [...document.querySelectorAll('button')];
+      window.__cvoShownBeforeSubmit = buttons.filter((one) => one.checkVisibility(shown));
+      (found as unknown as DomElement).click();
+    },
+    button,
+    SHOWN,
+  );
+}
+
+/** The portal does not always ask. Only what the click on Submit has brought up can be its question. */
 export async function handleConfirmDialog(page: Page): Promise<void> {
-  const confirmed = await page.evaluate(() => {
-    const buttons = [...document.querySelectorAll('button')];
-    const button = buttons.find(({ textContent }) => /Confirm|Yes|OK/.test(textContent ?? ''));
+  const confirmed = await page.evaluate((shown) => {
+    const before = window.__cvoShownBeforeSubmit ?? [];
+    const button = [...document.querySelectorAll('button')].find(
+      (one) =>
+        /Confirm|Yes|OK/.test(one.textContent ?? '') && one.checkVisibility(shown) && !before.includes(one),
+    );
     const text = button?.textContent?.trim();
     button?.click();
     return text;
-  });
+  }, SHOWN);
   if (confirmed) log(`Confirmed: "${confirmed}"`);
 }
 
@@ -64,15 +90,22 @@ export async function debugDumpButtons(page: Page): Promise<void> {
   for (const [index, line] of buttons.slice(0, MAX_DUMPED_BUTTONS).entries()) log(`  [${index}] ${line}`);
 }
 
-function findSubmitInPage(sel: typeof SEL, words: string[], byAttribute: string[]): DomElement | null {
-  const contained = [...document.querySelectorAll(sel.muiContained)];
+function findSubmitInPage(
+  shown: object,
+  sel: typeof SEL,
+  words: string[],
+  byAttribute: string[],
+): DomElement | null {
+  const find = (selector: string) =>
+    [...document.querySelectorAll(selector)].filter((button) => button.checkVisibility(shown));
+  const contained = find(sel.muiContained);
   const saysSubmit = ({ textContent }: DomElement) =>
     words.some((word) => textContent?.toLowerCase().includes(word));
   return (
     contained.find(saysSubmit) ??
-    [...document.querySelectorAll(sel.allButtons)].find(saysSubmit) ??
-    byAttribute.map((selector) => document.querySelector(selector)).find(Boolean) ??
-    contained.find((button) => !button.disabled && button.offsetParent !== null) ??
+    find(sel.allButtons).find(saysSubmit) ??
+    byAttribute.flatMap(find)[0] ??
+    contained.find((button) => !button.disabled) ??
     null
   );
 }

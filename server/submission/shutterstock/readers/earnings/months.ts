@@ -2,6 +2,8 @@
 import type { Page } from 'puppeteer-core';
 import { parseRecord } from '../../../../../common/json';
 import { type EarningsHistoryInput, monthKeyAgo, monthOf } from '../../../../../common/reports/earnings';
+import { HttpFailure } from '../../../../lib/http-client';
+import { sleep } from '../../../../lib/waits';
 import { agencyDayKey, DEFAULT_QUOTA_CONFIG } from '../../../../services/reports/shutterstock-quota';
 import { isSignedOutAnswer } from '../../../browser/login-page';
 import { isOk, type PortalAnswer, requestFromPage } from '../../../browser/portal-request';
@@ -12,6 +14,7 @@ export const LOGIN_REQUIRED = 'Shutterstock login required';
 const EARNINGS_API_BASE = '/api/next/v2/earnings/aggregate';
 const FIRST_MONTH = '2012-05';
 const REQUEST_TIMEOUT_MS = 60_000;
+const BEFORE_ASKING_AGAIN_MS = 5000;
 
 interface MonthRange {
   /** Without it all months are read, of which the portal knows nothing before the account was opened. */
@@ -31,7 +34,7 @@ export function scrapeShutterEarningsHistory(
     for (const period of monthsSince(first)) {
       const [year, month] = period.split('-').map(Number);
       const url = `${EARNINGS_API_BASE}?aggregation_period=day&year=${year}&month=${month}`;
-      const figures = figuresOf(await requestFromPage(page, { url, timeoutMs: REQUEST_TIMEOUT_MS }), period);
+      const figures = figuresOf(await askTwice(page, url), period);
       if (!figures && !isOpened) continue;
       if (!figures) throw new Error(`Shutterstock gave no figures for ${period}`);
       isOpened = true;
@@ -43,6 +46,17 @@ export function scrapeShutterEarningsHistory(
     if (!isOpened) throw new Error('Shutterstock gave no figures for any month');
     return rows;
   });
+}
+
+/** Among so many requests one falls into a bad moment of the portal. A refusal is not asked again. */
+async function askTwice(page: Page, url: string): Promise<PortalAnswer> {
+  const ask = () => requestFromPage(page, { url, timeoutMs: REQUEST_TIMEOUT_MS });
+  const first = await ask().catch((error: unknown) => {
+    if (!(error instanceof HttpFailure && error.reason === 'timeout')) throw error;
+  });
+  if (first && first.status > 0 && first.status < 500) return first;
+  await sleep(BEFORE_ASKING_AGAIN_MS);
+  return ask();
 }
 
 export function shutterRow(

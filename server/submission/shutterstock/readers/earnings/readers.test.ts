@@ -44,6 +44,24 @@ test.each([
   else expect(data?.map(({ period }) => period)).toEqual(expected);
 });
 
+test.each([
+  [502, 1, 2],
+  [0, 1, 2],
+  [502, 2, 'HTTP 502'],
+  [429, 1, 'HTTP 429'],
+])('a month that is answered with %s %s time(s) is asked once more: %s', async (status, times, expected) => {
+  vi.useFakeTimers({ now: new Date('2012-06-15T12:00Z') });
+  const answers = [MONTH, ...Array(times).fill({ status, text: '' }), MONTH];
+  const evaluate = async () => ({ status: 200, ...answers.shift() });
+  const page = { url: () => 'https://portal.test/earnings', evaluate } as unknown as Page;
+  const reading = scrapeShutterEarningsHistory(page);
+  await vi.runAllTimersAsync();
+  const { data, error } = await reading;
+  expect(data?.length ?? error).toEqual(
+    typeof expected === 'number' ? expected : expect.stringContaining(expected),
+  );
+});
+
 test('the dashboard gives all three figures or none', () => {
   const texts = { earnings: '$12,345.60', downloads: '4,200', unpaid: 'UNPAID EARNINGS: $1,234.56' };
   expect(parseShutterDashboard(texts)).toEqual({

@@ -1,10 +1,12 @@
 import { AGENCIES } from '../../../../../common/agencies/agencies';
+import { pathKey } from '../../../../lib/path-key';
 import { shutterstockNameKey } from '../../../core/files/collision-guard';
 import { emitBrowser } from '../../../core/run-voice';
 import { acceptedFor, acceptedIds, isRemembered } from '../../../core/same-name/portal-session-memory';
 import { recordSameNameRefusals } from '../../../core/same-name/same-name-guard-record';
 import type { AwaitingRead } from '../../portal/awaiting-read';
 import type { CsvRowMap, MediaType } from '../../portal/media';
+import type { EarlierFiles } from '../records/earlier-files';
 import { type Chunk, namesOf, type Run } from '../run-state';
 import { recordUploading, SHUTTER_AGENCY, shutterKeyOf } from './arrival-notes';
 import { type GuardOptions, guardShutterstockChunk } from './chunk-guard';
@@ -34,8 +36,7 @@ export function createShutterChunkRun(): ShutterChunkRun {
 export async function prepareShutterstockChunk(
   run: Run & { gate: GuardOptions['gate']; sameNames: ShutterChunkRun },
   chunk: Chunk,
-  /** Name keys that an earlier run may have submitted. */
-  openKeys: ReadonlySet<string>,
+  { openKeys, reasons }: Pick<EarlierFiles, 'openKeys' | 'reasons'>,
 ): Promise<PreparedChunk | null> {
   const { gate, sameNames, signal, emit } = run;
   const { mediaType, labelPrefix } = chunk;
@@ -56,7 +57,8 @@ export async function prepareShutterstockChunk(
   const refused = chunk.rows.flatMap(({ filename: name, absPath }) => {
     const isOpen = openKeys.has(shutterstockNameKey(name));
     const kind = kinds.get(name) ?? (isOpen && ('earlier-same-name-may-arrive' as const));
-    return kind ? { name, absPath, kind } : [];
+    const reason = reasons.get(pathKey(absPath)) ?? (kind && { kind });
+    return reason ? { name, absPath, ...reason } : [];
   });
   recordSameNameRefusals({
     ...run,

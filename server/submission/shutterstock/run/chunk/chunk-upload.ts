@@ -30,6 +30,7 @@ export interface ChunkUploadOutcome {
   uploadFailedNames: string[];
   /** Those of the failed of which not even a part can arrive. */
   noByteFailures: string[];
+  hasCsvArrived: boolean;
   chunkUploadStartedAt: number;
   /** Of those that reached it after a clean same-name check. */
   transfers: Map<string, Transfer>;
@@ -100,6 +101,7 @@ export async function uploadShutterstockChunk(
     reachedNames,
     uploadFailedNames,
     noByteFailures,
+    hasCsvArrived: succeeded.some((name) => !isMedium(name)),
     chunkUploadStartedAt,
     transfers: copies.transfers,
   };

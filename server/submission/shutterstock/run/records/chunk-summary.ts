@@ -5,6 +5,7 @@ const DELETE_THEM = "left on the portal — delete them on Shutterstock's Not su
 
 /** In the order in which they are told. */
 const ENDS = {
+  forUser: 'left on the portal for you to complete and submit',
   limitedRemoved: 'deferred to the next quota window (removed from the portal, will upload again)',
   limited: `deferred to the next quota window (${DELETE_THEM})`,
   removed: 'not submitted (cleared from the portal, will upload again)',
@@ -22,6 +23,7 @@ export function buildChunkSummary(result: BatchSubmitResult, uncheckedNames: rea
   const endOf = (file: BatchFile, isUnchecked: boolean): keyof typeof ENDS | 'submitted' => {
     const { state, card } = file;
     if (state === 'submitted') return 'submitted';
+    if (file.isForUser) return 'forUser';
     if (state === 'limited') return card === 'removed' ? 'limitedRemoved' : 'limited';
     if (card === 'removed') return 'removed';
     if (card === 'left') return isUnchecked ? 'leftUnchecked' : 'left';

@@ -5,7 +5,7 @@ import { storeReadOf } from '../../../../services/status-controller';
 import { closeDatabase } from '../../../../services/storage/database';
 import { emptySummary } from '../../../core/run-voice';
 import { isRemembered } from '../../../core/same-name/portal-session-memory';
-import { closeNotes, listSent, noteArrival, noteClick } from '../../sent-notes';
+import { closeNotes, forgetSent, listSent, noteArrival, noteClick, noteForUser } from '../../sent-notes';
 import { recordUploading, SHUTTER_AGENCY, shutterKeyOf } from '../chunk/arrival-notes';
 import type { Chunk } from '../run-state';
 import { settleEarlierFiles } from './earlier-files';
@@ -26,7 +26,10 @@ beforeEach(() => {
   recordUploading('photo', [name]);
   const transfer = { from: Date.now(), until: Date.now() };
   noteArrival({ absPath: `/p/${name}`, filename: name, mediaType: 'photo', since: SINCE, transfer });
-  return () => vi.useRealTimers();
+  return () => {
+    for (const note of listSent('photo')) forgetSent(note);
+    vi.useRealTimers();
+  };
 });
 
 /** The portal, as each look in turn finds it: in review, among the cards, or not readable. */
@@ -107,6 +110,21 @@ it('finds the copy of a file that has another name by now', async () => {
     isRemoved: true,
   });
 });
+
+it.each([
+  ['waits', [], true, { fate: 'held', isRemoved: false, isNoted: true }],
+  ['was submitted by hand', ['in review'], false, { fate: 'taken', isNoted: false }],
+  ['has gone, and no list tells where to', ['not there'], false, { fate: 'held', isNoted: true }],
+] as const)(
+  'a card that was left to the user of a file with another name by now: %s',
+  async (_, reviews, hasCard, end) => {
+    const chunk = { mediaType: 'photo', rows: [{ absPath: `/p/${name}`, filename: name }] } as const;
+    noteForUser(chunk, [{ name, reason: 'Tick Editorial' }], SINCE);
+    updateFilePathInDb(`/p/${name}`, `/p/new-${name}`);
+    const rows = [{ absPath: `/p/new-${name}`, filename: `new-${name}` }];
+    expect(await settle([...reviews], hasCard, { rows })).toMatchObject(end);
+  },
+);
 
 it('replaces a clicked copy only when the click can no longer have been for anything', async () => {
   const transfers = new Map([[name, { from: Date.now(), until: Date.now() + HOUR }]]);

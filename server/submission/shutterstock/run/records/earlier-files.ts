@@ -9,25 +9,37 @@ import { recordChunk } from '../../../core/chunk-record';
 import { shutterstockNameKey } from '../../../core/files/collision-guard';
 import { emitBrowser } from '../../../core/run-voice';
 import { isRemembered, settle } from '../../../core/same-name/portal-session-memory';
+import type { SameNameRefusal } from '../../../core/same-name/same-name-guard-record';
 import type { BatchFiles } from '../../portal/batch-files';
-import type { MediaType } from '../../portal/media';
+import { groupByNameKey, type MediaType } from '../../portal/media';
 import type { Resolution } from '../../portal/submit/outcome';
-import { dropClick, forgetSent, type ListedNote, listSent } from '../../sent-notes';
+import {
+  dropClick,
+  forgetSent,
+  type ListedNote,
+  listSent,
+  noteCardGone,
+  noteCardSeen,
+} from '../../sent-notes';
 import { releasableOnAbsence, SHUTTER_AGENCY, shutterKeyOf } from '../chunk/arrival-notes';
 import type { Chunk, Run } from '../run-state';
 import type { SubmitGate } from '../submit-gate';
 import { commitChunk } from './chunk-commit';
 import { composeHistoryError } from './chunk-row';
-import { cardOf, fateOf } from './earlier-fate';
+import { cardOf, fateOf, REVIEW_LIST_LAG_MS } from './earlier-fate';
 
 export interface EarlierFiles {
   /** The paths of the files that the portal took. They are stored as submitted now. */
   taken: string[];
   /** The name keys of those that must not be sent now: as they were sent, and as they are now. */
   openKeys: Set<string>;
+  /** By path key, why a file must wait, whatever the portal has come to list under its name. */
+  reasons: Map<string, WaitReason>;
   /** Cards were removed, so that no list which was read before still holds. */
   hasRemoved: boolean;
 }
+
+type WaitReason = Pick<SameNameRefusal, 'kind' | 'detail' | 'from'>;
 
 interface Asking {
   run: Run & { gate: Pick<SubmitGate, 'readOutcome' | 'readAwaiting' | 'removeCopies'> };
@@ -48,15 +60,39 @@ export function settleEarlierFiles(run: Asking['run'], { mediaType, rows }: Chun
   // The notes name the files where they are now, not at the start of the run.
   const holder = Symbol('earlier files');
   return followingMoves(holder, async () => {
-    const earlier: EarlierFiles = { taken: [], openKeys: new Set(), hasRemoved: false };
-    const notes = listSent(mediaType).filter(
-      (note) => !note.isStored && (note.clickedAt !== undefined || isPlanned(note)),
+    const earlier: EarlierFiles = {
+      taken: [],
+      openKeys: new Set(),
+      reasons: new Map(),
+      hasRemoved: false,
+    };
+    const asking = { run, mediaType, holder, isPlanned, earlier };
+    const noted = listSent(mediaType).filter(
+      (note) => !note.isStored && (note.clickedAt !== undefined || note.forUser || isPlanned(note)),
     );
+    const notes = await leaveToUser(asking, noted);
     // The newest first: what went under a name that was used again would also answer for the file before it.
     const groups = groupBy(notes, (note) => note.since).sort(([a], [b]) => b.localeCompare(a));
-    for (const [since, group] of groups)
-      await settleGroup({ run, mediaType, holder, isPlanned, earlier }, since, group);
+    for (const [since, group] of groups) await settleGroup(asking, since, group);
     return earlier;
+  });
+}
+
+/** Gives the other notes, and those of cards that have gone. */
+async function leaveToUser(asking: Asking, notes: ListedNote[]): Promise<ListedNote[]> {
+  if (!notes.some(({ forUser }) => forUser)) return notes;
+  const { complete, records, serverOffsetMs } = await asking.run.gate.readAwaiting(asking.mediaType);
+  const cards = groupByNameKey(records);
+  // One that was submitted a moment ago may still be listed.
+  const seen = new Date(Date.now() + (serverOffsetMs ?? 0) - REVIEW_LIST_LAG_MS).toISOString();
+  return notes.flatMap((note) => {
+    if (!note.forUser) return note;
+    if (cards.has(shutterstockNameKey(note.filename))) {
+      noteCardSeen(note, seen);
+      holdBack(asking, [note], { kind: 'metadata-excluded', detail: note.forUser });
+    } else if (complete) return noteCardGone(note);
+    else holdBack(asking, [note]);
+    return [];
   });
 }
 
@@ -79,7 +115,7 @@ async function settleGroup(asking: Asking, since: string, notes: ListedNote[]): 
   );
   for (const [fate, found] of fates) {
     if (fate === 'taken') storeTaken(asking, found, resolved);
-    else if (fate === 'unknown') holdBack(asking, found);
+    else if (fate === 'unknown') for (const note of found) holdBack(asking, [note], reasonOf(note));
     else if (fate === 'absent') await letGo(asking, since, found);
     else await removeCopies(asking, since, found);
   }
@@ -97,9 +133,18 @@ async function lookInReview(
   return { resolved, wasReadWhole: kind === 'ok' && !run.signal.aborted };
 }
 
-function holdBack({ earlier }: Asking, notes: readonly ListedNote[]): void {
-  for (const { filename, absPath } of notes)
+function holdBack({ earlier }: Asking, notes: readonly ListedNote[], reason?: WaitReason): void {
+  for (const { filename, absPath } of notes) {
     for (const name of [filename, basename(absPath)]) earlier.openKeys.add(shutterstockNameKey(name));
+    if (reason) earlier.reasons.set(pathKey(absPath), reason);
+  }
+}
+
+/** Only the user can have submitted it, and by then the review list would tell. */
+function reasonOf({ forUser, clickedAt }: ListedNote): WaitReason | undefined {
+  if (!forUser || clickedAt === undefined) return undefined;
+  const from = new Date(clickedAt + REVIEW_LIST_LAG_MS).toISOString();
+  return { kind: 'earlier-same-name-may-arrive', from };
 }
 
 /** Neither list has them. They may still be arriving. */
@@ -109,7 +154,8 @@ async function letGo(asking: Asking, since: string, notes: ListedNote[]): Promis
     isRemembered(SHUTTER_AGENCY, filename, keyOf) && !releasableOnAbsence(keyOf(filename));
   const planned = notes.filter(asking.isPlanned);
   for (const note of notes) if (!planned.includes(note)) dropClick(note);
-  holdBack(asking, planned.filter(isDue));
+  // Should it arrive before the names are checked, the next press still replaces it.
+  holdBack(asking, planned.filter(isDue), { kind: 'earlier-same-name-may-arrive' });
   await freeUnlessTaken(
     asking,
     since,
@@ -182,9 +228,12 @@ function storeTaken(
       rows.map(({ filename }) => [filename, { state: 'submitted', outcome: resolved.get(filename) }]),
     );
     commitChunk(run, { mediaType, rows, labelPrefix: '' }, files, holder);
+    const names = [...files.keys()].join(', ');
     emitBrowser(
       run.emit,
-      `Shutterstock took ${rows.length} file(s) in an earlier run that could not confirm it — stored as submitted, not sent again: ${[...files.keys()].join(', ')}`,
+      rows.every(({ filename }) => resolved.has(filename))
+        ? `Shutterstock took ${rows.length} file(s) in an earlier run that could not confirm it — stored as submitted, not sent again: ${names}`
+        : `${rows.length} file(s) that were left to you are no longer on Shutterstock's Not submitted page — stored as submitted, not sent again. If you deleted one there, clear its status, then send it again: ${names}`,
     );
     recordChunk(run, {
       batch_type: mediaType,

@@ -2,7 +2,6 @@
 import type { ElementHandle, Page } from 'puppeteer-core';
 import { sleep } from '../../../../lib/waits';
 import { isLoginPage } from '../../../browser/login-page';
-import { jsClickHandle } from '../../../browser/page-steps';
 import { shutterstockNameKey } from '../../../core/files/collision-guard';
 import {
   type BatchFiles,
@@ -21,7 +20,7 @@ import {
   trimOverLimitKeywords,
 } from '../../portal/metadata/trim-keywords';
 import { clickMatchingCheckboxes, openNotSubmittedPage } from '../../portal/page/cards';
-import { findSubmitButton, handleConfirmDialog } from '../../portal/page/controls';
+import { clickSubmit, findSubmitButton, handleConfirmDialog } from '../../portal/page/controls';
 import {
   isSubmissionLimitText,
   parseSubmittedCount,
@@ -160,7 +159,7 @@ async function submitTicked(batch: Attempting, found: Findings, names: string[],
   const { page, isVideo, files, onStep } = batch;
   batch.beforeClick(names, batchStartAtPortal(batch));
   for (const name of names) change(files, name, { state: 'unconfirmed' });
-  await jsClickHandle(page, button);
+  await clickSubmit(page, button);
   await sleep(AFTER_CLICK_MS);
   onStep('confirm', 'Handling confirmation dialog…');
   await handleConfirmDialog(page);

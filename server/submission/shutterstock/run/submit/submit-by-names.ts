@@ -3,7 +3,7 @@ import type { Page } from 'puppeteer-core';
 import { errorText } from '../../../../lib/error-text';
 import { isLoginPage } from '../../../browser/login-page';
 import { forManualSubmit, summariseExclusions } from '../../../core/failure-reason-text';
-import { hasNamesake, holdBack, inState, namesWhere } from '../../portal/batch-files';
+import { change, hasNamesake, holdBack, inState, namesWhere } from '../../portal/batch-files';
 import {
   type BatchSubmitResult,
   emptyBatchResult,
@@ -17,7 +17,7 @@ import { ensurePortalEnglish } from '../../portal/page/language';
 import { installNotificationObserver } from '../../portal/page/notifications';
 import { notSubmittedUrl } from '../../portal/urls';
 import { waitForUploads } from './arrival-wait';
-import { ABORTED, type SubmitOptions, type Uninterrupted } from './submit-options';
+import { ABORTED, batchStartAtPortal, type SubmitOptions, type Uninterrupted } from './submit-options';
 import { type ReadyBatch, submitReady } from './submit-ready';
 
 const FIRST_CARD_WAIT_MS = 60_000;
@@ -83,6 +83,7 @@ async function makeReady(batch: Batch, result: BatchSubmitResult): Promise<Ready
     return null;
   }
 
+  const csvRowMap = await batch.readLatestRows();
   const visible = await getVisibleTargets(page, prepared.targets);
   result.imagesFound = visible.length;
   const {
@@ -94,7 +95,8 @@ async function makeReady(batch: Batch, result: BatchSubmitResult): Promise<Ready
         ...batch,
         targets: visible,
         ownRecordIds: prepared.ownRecordIds,
-        csvRows: batch.csvRowMap,
+        csvRows: csvRowMap,
+        toldRows: batch.hasCsvArrived ? batch.csvRowMap : undefined,
         log,
         onStep: (message) => onStep('fill-categories', message),
       })
@@ -103,8 +105,10 @@ async function makeReady(batch: Batch, result: BatchSubmitResult): Promise<Ready
   holdBack(files, sameName, { kind: 'same-name-on-portal' });
   for (const name of sameName) log(`held back: ${name} — another card on Shutterstock has this name`);
   if (excluded.length > 0) {
-    for (const { name, reason } of excluded) {
-      holdBack(files, [name], { kind: 'metadata-excluded', detail: reason });
+    const left = excluded.filter(({ isForUser }) => isForUser);
+    if (!batch.dryRun) batch.beforeUserActs(left, batchStartAtPortal({ ...batch, ...prepared }));
+    for (const { name, reason, isForUser } of excluded) {
+      change(files, name, { reason: { kind: 'metadata-excluded', detail: reason }, isForUser });
       log(`excluded from submit: ${name} — ${reason}`);
     }
     const line = summariseExclusions(excluded);
@@ -113,7 +117,7 @@ async function makeReady(batch: Batch, result: BatchSubmitResult): Promise<Ready
   }
 
   const ready = visible.filter((name) => !files.get(name)?.reason);
-  return { ...batch, ...prepared, files, visible, ready };
+  return { ...batch, ...prepared, csvRowMap, files, visible, ready };
 }
 
 function leaveToUser(batch: ReadyBatch, result: BatchSubmitResult): void {

@@ -1,4 +1,4 @@
-import type { OnStep } from '../../portal/batch-result';
+import type { Exclusion, OnStep } from '../../portal/batch-result';
 import type { CsvRowMap } from '../../portal/media';
 
 export const ABORTED = 'Aborted';
@@ -17,7 +17,11 @@ export interface SubmitOptions {
   isVideo: boolean;
   onStep: OnStep;
   signal: AbortSignal;
+  /** What the CSV says of the files. */
   csvRowMap: CsvRowMap;
+  hasCsvArrived: boolean;
+  /** What their user has made of them since. */
+  readLatestRows(): Promise<CsvRowMap>;
   pollForCards: CardPoll;
   /** Those whose upload succeeded: the only ones worth waiting for. */
   reachedNames: string[];
@@ -31,6 +35,8 @@ export interface SubmitOptions {
   batchStartedAt: string;
   /** Told before each click on Submit, with the batch's start by the portal's clock. */
   beforeClick(names: readonly string[], since: string): void;
+  /** Told, with the same instant, of those whose cards are left to the user. */
+  beforeUserActs(left: readonly Exclusion[], since: string): void;
 }
 
 /** Runs work that a stop must not take the browser from. */

@@ -13,7 +13,7 @@ import {
   withScriptedRuns,
 } from '../../../tests/scripted-runs';
 import { deleteFileRecordsFromDb, updateFilePathInDb } from '../library/records/rekey-file';
-import { stopKeepingAiTasks } from '../status-controller/queue/kept-ai-tasks';
+import { keepAiTasks, stopKeepingAiTasks } from '../status-controller/queue/kept-ai-tasks';
 import {
   addTask,
   claimTask,
@@ -85,6 +85,9 @@ describe('AI work that a page had started', () => {
     claimTask(first.id);
     markFileCompleted('ai', '/p/0.jpg');
     stopKeepingAiTasks();
+    // The end of the program stops its runs.
+    updateTaskStatus(first.id, 'stopped');
+    keepAiTasks();
     restart();
     updateFilePathInDb('/p/1.jpg', '/p/renamed.jpg');
   });

@@ -25,7 +25,9 @@ const render = async (path: string) => look(await renderPicture(path, 2048, { qu
 
 /** Black in its top left quarter, and else transparent. */
 const drawing = () =>
-  sharp(Buffer.from('<svg width="600" height="400"><rect width="300" height="200"/></svg>'));
+  sharp({ create: { width: 300, height: 200, channels: 4, background: '#000' } })
+    .extend({ right: 300, bottom: 200, background: '#0000' })
+    .png();
 
 it('puts what is transparent on white', async () => {
   const path = join(folder, 'drawing.png');
@@ -40,6 +42,15 @@ it('shows a BMP, and fails for what is none', async () => {
   expect(await render(path)).toEqual([600, 400, [false, true, true, true]]);
   writeFileSync(path, 'no picture');
   await expect(render(path)).rejects.toThrow();
+});
+
+it('does not draw: a few shapes can keep a computer busy for hours', async () => {
+  const path = join(folder, 'drawing.jpg');
+  writeFileSync(
+    path,
+    '<svg xmlns="http://www.w3.org/2000/svg" width="60" height="40"><rect width="30"/></svg>',
+  );
+  await expect(render(path)).rejects.toThrow('unsupported image format');
 });
 
 /** As cameras lay it out: a tiny picture first, and the large preview in a directory below it. */

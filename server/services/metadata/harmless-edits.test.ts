@@ -40,7 +40,7 @@ beforeAll(async () => {
 });
 
 afterAll(async () => {
-  stopFileUpdates();
+  await stopFileUpdates();
   await shutdownExifTool();
   closeDatabase();
   rmSync(folder, { recursive: true, force: true });

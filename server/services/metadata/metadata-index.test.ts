@@ -18,6 +18,7 @@ import {
   saveReadMetadata,
   updateMetadataMtime,
 } from './metadata-index';
+import { rememberLastNumber } from './metadata-upsert';
 
 beforeEach(() => {
   openMemoryDatabase();
@@ -117,6 +118,24 @@ describe('saving', () => {
   });
 });
 
+it('gives no file the number of a deleted one, also of one that was there at the start', () => {
+  const numberOf = (path: string) => {
+    saveMetadataCache(path, 1, record());
+    return column('rowid', path);
+  };
+  const remove = (path: string) =>
+    getDb().prepare('DELETE FROM image_metadata WHERE file_path = ?').run(path);
+  const [first, second] = [numberOf('/a.jpg'), numberOf('/b.jpg')];
+  remove('/b.jpg');
+  const third = numberOf('/b.jpg');
+  expect(new Set([first, second, third]).size).toBe(3);
+  expect(numberOf('/b.jpg')).toBe(third);
+  getDb().prepare('UPDATE image_metadata SET rowid = 900 WHERE file_path = ?').run('/b.jpg');
+  rememberLastNumber();
+  remove('/b.jpg');
+  expect(numberOf('/b.jpg')).toBe(901);
+});
+
 describe('storing what reads found', () => {
   const found = (firstSight: boolean) => ({
     filePath: '/a.jpg',
@@ -165,6 +184,7 @@ describe('reading many rows', () => {
       description: 'd',
       keywords: words,
       keywordCount: 20,
+      number: column('rowid', '/lib/a.jpg'),
       dateCreated: null,
       shotSpeed: null,
     });

@@ -160,6 +160,18 @@ function fillFromFile({ filePath, mtime }: MetadataEntry, imported: ImageMetadat
   saveMetadataCache(filePath, mtime, metadata);
 }
 
+/** The first of the paths at which no file, or another one, is by now. */
+export function findLeftPath(
+  numbers: readonly (readonly [path: string, number: unknown])[],
+): string | undefined {
+  const known = readRows(
+    numbers.map(([path]) => path),
+    ['rowid'],
+    ({ rowid }) => rowid,
+  );
+  return numbers.find(([path, number]) => known.get(normalizePath(path)) !== number)?.[0];
+}
+
 /** Readiness of every path that has a row, by path key. */
 export function batchCheckMetadataStatus(filePaths: readonly string[]): Map<string, boolean> {
   if (filePaths.length === 0) return new Map();
@@ -175,6 +187,7 @@ export function batchGetMetadataFlags(filePaths: readonly string[]): Map<string,
 }
 
 interface MetadataSearchFields {
+  number: number;
   title: string;
   description: string;
   keywords: string[];
@@ -201,11 +214,12 @@ export function batchGetListedMetadata(
 }
 
 const FLAG_COLUMNS = ['editorial', 'ai_generated', 'illustration'] as const;
-const SEARCH_COLUMNS = ['title', 'description', 'keywords', 'date_created', 'shot_speed'] as const;
+const SEARCH_COLUMNS = ['rowid', 'title', 'description', 'keywords', 'date_created', 'shot_speed'] as const;
 
-function toSearchFields(row: Pick<MetadataRow, (typeof SEARCH_COLUMNS)[number]>): MetadataSearchFields {
+function toSearchFields(row: Pick<NumberedRow, (typeof SEARCH_COLUMNS)[number]>): MetadataSearchFields {
   const keywords = parseKeywords(row.keywords);
   return {
+    number: row.rowid,
     title: row.title ?? '',
     description: row.description ?? '',
     keywords,
@@ -261,20 +275,24 @@ function readRow(filePath: string): MetadataRow | undefined {
   return prepared<MetadataRow>('SELECT * FROM image_metadata WHERE file_path = ?').get(storedForm(filePath));
 }
 
+interface NumberedRow extends MetadataRow {
+  rowid: number;
+}
+
 /**
  * Reads rows of many paths and keys the answers by path key. A path written with "." or ".." segments has a
  * key of its own, and whoever asked looks there, so it gets the answer as well.
  */
-function readRows<Column extends keyof MetadataRow, Value>(
+function readRows<Column extends keyof NumberedRow, Value>(
   filePaths: readonly string[],
   columns: readonly Column[],
-  toValue: (row: Pick<MetadataRow, Column>) => Value,
+  toValue: (row: Pick<NumberedRow, Column>) => Value,
 ): Map<string, Value> {
   const stored = filePaths.map(storedForm);
-  const rowsAt = readRowsOfFiles<Pick<MetadataRow, Column>>(
+  const rowsAt = readRowsOfFiles<Pick<NumberedRow, Column>>(
     getDb(),
     stored,
-    columns.join(', '),
+    columns.map((column) => `image_metadata.${column}`).join(', '),
     'image_metadata ON file_path = asked.value',
   );
   const answers = new Map<string, Value>();

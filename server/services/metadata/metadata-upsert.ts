@@ -43,10 +43,21 @@ const CONTENTS: Record<
 };
 const COLUMNS = Object.entries(CONTENTS);
 
+/**
+ * The highest number (`rowid`) that a file had since the start. SQLite gives the newest row's again once that is gone,
+ * and a press that was meant for the deleted file would reach the next one of its name.
+ */
+let lastNumber = 0;
+
+export function rememberLastNumber(): void {
+  lastNumber = prepared<{ last: number }>(`SELECT ${LAST_NUMBER} AS last`).get()!.last;
+}
+
 /** `path` is in its stored form. */
 export function upsertMetadataRow(path: string, mtime: number, metadata: ImageMetadata): void {
   const values = COLUMNS.map(([column, [, toValue]]) => [column, toValue(metadata)]);
-  prepared(UPSERT).run({ file_path: path, file_mtime: mtime, ...Object.fromEntries(values) });
+  const row = { lastNumber, file_path: path, file_mtime: mtime, ...Object.fromEntries(values) };
+  lastNumber = Math.max(lastNumber, prepared<{ rowid: number }>(UPSERT).get(row)!.rowid);
 }
 
 /** Writes only what differs from the record that the row holds. For large edits, that takes an eighth of the time. */
@@ -105,7 +116,10 @@ export const RECORD_COLUMNS = [
 const takeOver = (column: string) =>
   column === 'file_mtime' ? setMtime('excluded.file_mtime') : `${column} = excluded.${column}`;
 
-const UPSERT = `INSERT INTO image_metadata (file_path, ${RECORD_COLUMNS.join(', ')})
-  VALUES (@file_path, ${RECORD_COLUMNS.map((column) => `@${column}`).join(', ')})
+const LAST_NUMBER = '(SELECT ifnull(max(rowid), 0) FROM image_metadata)';
+
+const UPSERT = `INSERT INTO image_metadata (rowid, file_path, ${RECORD_COLUMNS.join(', ')})
+  VALUES (max(@lastNumber, ${LAST_NUMBER}) + 1, @file_path, ${RECORD_COLUMNS.map((column) => `@${column}`).join(', ')})
   ON CONFLICT (file_path) DO UPDATE SET ${RECORD_COLUMNS.map(takeOver).join(', ')},
-    doubts_country = doubts_country AND country = excluded.country`;
+    doubts_country = doubts_country AND country = excluded.country
+  RETURNING rowid`;

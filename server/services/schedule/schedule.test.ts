@@ -209,6 +209,11 @@ describe('the history', () => {
     ['within the week', [hit(ago(167))], [ago(167)]],
     ['older', [hit(ago(169))], []],
     ['cleared', [hit(ago(5)), { completed_at: ago(4), submitted: 3 }], []],
+    [
+      'an earlier submit confirmed since',
+      [hit(ago(5)), { completed_at: ago(4), submitted: 3, duration_ms: 0 }],
+      [ago(5)],
+    ],
     ['nothing submitted since', [hit(ago(5)), { completed_at: ago(4) }], [ago(5)]],
     ['limited again', [hit(ago(5)), hit(ago(4), { submitted: 3, batch_type: 'ai' })], [ago(4)]],
     ['two forms of time', [hit('2026-08-15 03:30:00'), hit(ago(2))], [ago(1)]],

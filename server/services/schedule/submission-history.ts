@@ -6,7 +6,10 @@ import { agencyDayKey, agencyMidnightUtc, isoInstant } from '../reports/shutters
 import { resolveQuotaConfig } from '../reports/shutterstock-quota-store';
 import { prepared } from '../storage/database';
 
-/** What the runs to the tracked agencies did: one row for each chunk. Only `taken-up-files.ts` changes rows. */
+/**
+ * What the runs to the tracked agencies did: one row for each chunk. `taken-up-files.ts` takes files off the rows, and
+ * `library/records/rekey-history.ts` lets their paths follow what moves.
+ */
 
 export interface NewHistoryRecord
   extends Pick<
@@ -104,8 +107,10 @@ const ADOBE_WINDOW_HOURS = 168;
  * `datetime()`. That cuts to seconds, which keeps the refusing run's own accepted files from clearing it.
  */
 const CLEARED_BY = {
+  // A row without a duration tells what an earlier run had sent, maybe before the refusal.
   adobe: `SELECT 1 FROM submission_history AS later
     WHERE later.agency = 'adobe' AND later.submitted > 0 AND NOT IFNULL(later.limit_hit, 0)
+      AND later.duration_ms IS NOT 0
       AND datetime(later.completed_at) > datetime(hit.completed_at)`,
   // Not by the history: a run that submitted nothing writes rows as well.
   shutterstock: `SELECT 1 FROM shutter_submissions

@@ -57,6 +57,7 @@ export async function searchList(
   const sortKeys: number[] = [];
   const metadataComplete: boolean[] = [];
   const ownFlags: OwnFlags[] = [];
+  const numbers: number[] = [];
   const minKeywords = resolveReadyMinKeywords();
   const isInFolders = buildFolderTest(request);
   for await (const rows of scanIndex<IndexRow>(columns, allOf(conditions), buildFolderScope(request))) {
@@ -68,7 +69,10 @@ export async function searchList(
       paths.push(path);
       if (request.includeSortKeys) sortKeys.push(row.file_mtime);
       if (request.includeMetadataStatus) metadataComplete.push(isReady(row, minKeywords));
-      if (request.includeSubmitEligibility) ownFlags.push(toOwnFlags(row));
+      if (request.includeSubmitEligibility) {
+        ownFlags.push(toOwnFlags(row));
+        numbers.push(row.rowid);
+      }
     }
   }
   if (paths.length === 0) return nothingFound();
@@ -80,6 +84,7 @@ export async function searchList(
     ...(request.includeMetadataStatus && { metadataComplete }),
     ...(request.includeSubmitEligibility && {
       submitEligibility: await readSubmitEligibility(paths, ownFlags, signal),
+      numbers,
     }),
   };
 }
@@ -102,7 +107,7 @@ export async function searchEnrich(
 }
 
 /** Holds the columns that were asked for. */
-type IndexRow = Pick<MetadataRow, 'file_path' | 'file_mtime' | TextColumn | FlagColumn>;
+type IndexRow = Pick<MetadataRow, 'file_path' | 'file_mtime' | TextColumn | FlagColumn> & { rowid: number };
 type TextColumn = 'title' | 'description' | 'keywords';
 type FlagColumn = 'editorial' | 'ai_generated' | 'illustration';
 type RowTest = (row: IndexRow) => boolean;
@@ -131,7 +136,7 @@ function columnsFor(request: AdvancedSearchListRequest, patternFields: readonly 
   const columns: (keyof IndexRow)[] = ['file_path', ...patternFields.map((field) => FIELD_COLUMNS[field])];
   if (request.includeSortKeys) columns.push('file_mtime');
   if (request.includeMetadataStatus) columns.push('title', 'description', 'keywords');
-  if (request.includeSubmitEligibility) columns.push('editorial', 'ai_generated', 'illustration');
+  if (request.includeSubmitEligibility) columns.push('editorial', 'ai_generated', 'illustration', 'rowid');
   return [...new Set(columns)];
 }
 

@@ -43,6 +43,7 @@ export function enrichFilePaths(
       size: 0,
       modifiedTime: mtimes.get(path) ?? 0,
       mediaType: searchMediaType(path),
+      number: text?.number,
       metadataComplete: readiness.get(key) ?? null,
       ...resolveImageFlagsFromData(ownFlags.get(key), folderFlags.get(folderPath)!),
       ...status,

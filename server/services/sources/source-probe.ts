@@ -1,6 +1,7 @@
 import { opendir, stat } from 'node:fs/promises';
 import type { SourceCheck, SourceState } from '../../../common/library/records';
 import { within } from '../../lib/waits';
+import { isDriveAway } from './absent-drives';
 import { type DriveKinds, driveKinds } from './drive-kinds';
 import { type DriveKind, isNetworkStylePath } from './drive-table';
 import { createProbeSlots } from './probe-slots';
@@ -56,7 +57,7 @@ interface ProbeEnvironment {
 /** The check of a path's workspace; nothing for a path outside every workspace. */
 export async function checkSourceFor(path: string, options?: CheckOptions): Promise<SourceCheck | undefined> {
   const root = findSourceRoot(path);
-  return root === undefined ? undefined : checkRoot(root, options);
+  return root === undefined ? undefined : (await checkSourcesFor(new Map([[path, root]]), options)).get(path);
 }
 
 /** Checks many paths, given with their workspaces; each workspace is probed once, all at the same time. */
@@ -70,7 +71,10 @@ export async function checkSourcesFor(
   const answer = new Map<string, SourceCheck>();
   for (const [path, root] of rootOf) {
     const check = checkOf.get(root);
-    if (check) answer.set(path, check);
+    if (!check) continue;
+    // A drive may also belong inside a workspace.
+    const isAway = options?.emptyIsAway && check.state === 'ok' && (await isDriveAway(path));
+    answer.set(path, isAway ? { root, state: 'notMounted' } : check);
   }
   return answer;
 }

@@ -12,6 +12,14 @@ import { pathKey } from '../../lib/path-key';
 /** Who holds paths: the one run of an agency under the agency's id, other work under a name or symbol of its own. */
 export type Holder = string | symbol;
 
+declare const isFollowed: unique symbol;
+
+/** Where something lies at this moment. */
+export type Place = string & { readonly [isFollowed]: true };
+
+/** A path as its holder knows it. That of this moment may have been another file's at the holder's start. */
+export type HeldPath = string & { readonly [isFollowed]?: never };
+
 export const FILE_LEFT_TEXT = 'the file was renamed, moved or deleted after the run began';
 
 interface Departure {
@@ -53,13 +61,13 @@ export async function followingMoves<Result>(holder: Holder, work: () => Promise
 }
 
 /**
- * Where the file or folder is that had this path at the holder's start. The answer must not be asked about again.
- * `ofDeleted` is given the last path of a file that was deleted.
+ * Where the file or folder is that had this path at the holder's start. `ofDeleted` is given the last path of a file
+ * that was deleted.
  */
-export function placeNow(holder: Holder | undefined, path: string, ofDeleted = placeOfDeleted): string {
+export function placeNow(holder: Holder | undefined, path: HeldPath, ofDeleted = placeOfDeleted): Place {
   const start = holder === undefined ? undefined : starts.get(holder);
-  if (!start || start.order === count) return path;
-  return follow(path, start.order, ofDeleted);
+  const place: string = !start || start.order === count ? path : follow(path, start.order, ofDeleted);
+  return place as Place;
 }
 
 /**
@@ -95,11 +103,11 @@ export function placeSince(mark: string, path: string): string | null | undefine
 }
 
 /** Then a file that lies there is another one. */
-export function hasLeft(holder: Holder | undefined, path: string): boolean {
+export function hasLeft(holder: Holder | undefined, path: HeldPath): boolean {
   return pathKey(placeNow(holder, path)) !== pathKey(path);
 }
 
-export function failIfLeft(holder: Holder, path: string): void {
+export function failIfLeft(holder: Holder, path: HeldPath): void {
   if (hasLeft(holder, path)) throw new Error(FILE_LEFT_TEXT);
 }
 

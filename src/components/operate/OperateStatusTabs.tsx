@@ -52,7 +52,10 @@ export function OperateStatusTabs({
               {running && bar === 0 && <span className="progress-bar block" />}
             </span>
             <span
-              className={cn('-mx-2 max-w-[calc(100%+1rem)] truncate text-2xs text-muted-foreground', pulse)}
+              className={cn(
+                '-mx-1.5 max-w-[calc(100%+0.75rem)] truncate text-2xs text-muted-foreground',
+                pulse,
+              )}
             >
               {sub}
             </span>

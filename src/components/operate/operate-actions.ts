@@ -14,7 +14,7 @@ import { describeServerError } from '../../lib/client/api';
 import { filesAsStored } from '../../lib/files/files-as-stored';
 import { hasNormalizedPath, toNormalizedPathSet } from '../../lib/files/paths';
 import { fetchRecords } from '../../lib/files/records';
-import { dropTakenUpFiles, historyKey } from '../../lib/jobs/history';
+import { dropTakenUpFiles, fetchSubmissionHistory, historyKey } from '../../lib/jobs/history';
 import { stopAllJobs } from '../../lib/jobs/jobs';
 import { notify } from '../../lib/shell/toast';
 import { leaveOutAiBlocked } from '../../processing/submit/gates';
@@ -105,7 +105,6 @@ export function useRunEnds(views: readonly TaskView[]): void {
 
 type RequestResubmit = (
   agency: TrackedAgency,
-  folder: string,
   files: readonly string[] | undefined,
   historyIds: readonly string[],
 ) => void;
@@ -115,14 +114,15 @@ export function useRequestResubmit(navigateToFolder: (folder: string) => void): 
   const { t } = useTranslation('operate');
   const queryClient = useQueryClient();
   return useCallback(
-    (agency, folder, files, historyIds) => {
-      if (!files?.length) {
+    (agency, shown, historyIds) => {
+      if (!shown?.length) {
         operate.set({
           confirm: { title: t('resubmitNoList.title'), acknowledgeBody: t('resubmitNoList.body') },
         });
         return;
       }
       const onConfirm = async () => {
+        const { folder, files } = await findUnsent(agency, historyIds);
         const allowed = await withoutAiWork(agency, folder, files);
         const options = allowed.length > 0 && (await prepareSubmit(agency));
         if (!options) return;
@@ -137,11 +137,27 @@ export function useRequestResubmit(navigateToFolder: (folder: string) => void): 
         navigateToFolder(folder);
         enqueueTask(agency, folder, { files: allowed, onEnded, ...options });
       };
-      const title = `Re-submit ${files.length} file(s) to ${t(AGENCY_LABEL_KEYS[agency])}?`;
+      const title = `Re-submit ${shown.length} file(s) to ${t(AGENCY_LABEL_KEYS[agency])}?`;
       operate.set({ confirm: { title, onConfirm } });
     },
     [t, queryClient, navigateToFolder],
   );
+}
+
+/** What a run has left undone, by its paths of this moment: another photo may have got a name that was shown. */
+async function findUnsent(
+  agency: TrackedAgency,
+  historyIds: readonly string[],
+): Promise<Pick<ProcessingTask, 'folder' | 'files'>> {
+  try {
+    const runs = await fetchSubmissionHistory(agency);
+    const run = runs.find(({ memberIds }) => memberIds.some((id) => historyIds.includes(id)));
+    const { folderPath = '', failedFiles = [], deferredFiles = [] } = run ?? {};
+    return { folder: folderPath, files: [...failedFiles, ...deferredFiles] };
+  } catch (error) {
+    notify.error(describeServerError(error, i18next.t));
+    return { folder: '', files: [] };
+  }
 }
 
 /** Files may have been marked as AI-generated since their first run. None when that cannot be found out. */

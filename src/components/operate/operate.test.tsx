@@ -100,28 +100,36 @@ it('stops the work before it closes at once', async () => {
   expect([allTasks(), asked]).toEqual([[], expect.arrayContaining(['POST /api/jobs/stop-agency/getty'])]);
 });
 
+const unsent = (...files: string[]) => [{ id: 7, folder: '/p', failed_files: JSON.stringify(files) }];
+
 it('at the end of a re-submit, and not before, has the earlier record give up what was taken up', async () => {
+  asked = serve({
+    'GET /api/microstock/history': () => unsent('/p/a.jpg'),
+    'GET /api/settings': () => ({}),
+    'GET /api/settings/agency-enabled': () => ({}),
+  });
   const requestResubmit = inPage().render(() => useRequestResubmit(() => {})).result.current;
   const changes = () => asked.filter((name) => name.startsWith('POST /api/microstock/history'));
-  requestResubmit('adobe', '/p', ['a.jpg'], ['7']);
+  requestResubmit('adobe', ['/p/a.jpg'], ['7']);
   await act(async () => operate.get().confirm?.onConfirm?.());
   expect(changes()).toEqual([]);
   await end(0, { status: 'done' });
   expect(changes()).toEqual(['POST /api/microstock/history/taken-up']);
 });
 
-it('leaves out of a re-submit what has since been marked as AI-generated', async () => {
+it('sends again what the history names by now, without what has been marked as AI-generated', async () => {
   const results = [{ path: '/p/ai.jpg', metadata: { aiGenerated: true } }];
   serve({
+    'GET /api/microstock/history': () => unsent('/p/ai.jpg', '/q/renamed.jpg'),
     'POST /api/metadata/read': () => ({ results }),
     'GET /api/settings': () => ({}),
     'GET /api/settings/agency-enabled': () => ({}),
   });
   inPage()
     .render(() => useRequestResubmit(() => {}))
-    .result.current('getty', '/p', ['ai.jpg', '/q/b.jpg'], ['7']);
+    .result.current('getty', ['/p/ai.jpg', '/q/b.jpg'], ['7']);
   await act(async () => operate.get().confirm?.onConfirm?.());
-  expect(allTasks()).toMatchObject([{ type: 'getty', files: ['/q/b.jpg'] }]);
+  expect(allTasks()).toMatchObject([{ type: 'getty', files: ['/q/renamed.jpg'] }]);
 });
 
 it('asks anew whether to submit when another file has got the name of one in the question', async () => {

@@ -115,8 +115,9 @@ export function taskStatusLine(view: TaskView | undefined, t: Translate): Status
   const notice = previousRunClosingNotice(view, t);
   if (notice) return { text: notice, tone: 'amber', wraps: true };
   if (isWaiting(view)) return { text: t('operate:ai.queuedWaiting'), tone: 'amber' };
+  const hasCounts = runCounts && runOutcomeKind(runCounts) !== 'none';
+  if (status === 'stopped' && !hasCounts) return { text: t('common:status.stopped'), tone: 'muted' };
   if (breakdown) return breakdown;
-  if (status === 'stopped') return { text: t('common:status.stopped'), tone: 'muted' };
   const text =
     type === 'ai' ? t('operate:ai.processed', { count: progress?.completed ?? 0 }) : t('common:status.done');
   return { text, tone: 'emerald' };

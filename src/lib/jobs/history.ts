@@ -4,6 +4,7 @@ import type { SubmissionHistoryHead } from '../../../common/jobs/history';
 import { isRecord } from '../../../common/json';
 import { normalizePath } from '../../../common/paths';
 import { fetchJson, sendRequest } from '../client/api';
+import { SUBMISSION_HISTORY } from '../client/queries';
 import { parseJson } from '../client/text-lines';
 import { askQuietly } from './queue';
 
@@ -34,7 +35,7 @@ export interface HistoryRun {
   log?: { rowId: string; size: number };
 }
 
-export const historyKey = (agency: TrackedAgency) => ['submission-history', agency] as const;
+export const historyKey = (agency: TrackedAgency) => [...SUBMISSION_HISTORY, agency] as const;
 
 /** Newest first. Without their logs, which can be a hundred times as long as all the rest. */
 export async function fetchHistoryRows(agency: TrackedAgency): Promise<SubmissionHistoryHead[]> {

@@ -11,21 +11,26 @@ import { errorText } from '../../../lib/error-text';
 import { pathKey } from '../../../lib/path-key';
 import { untilReleased } from '../../../lib/rename-with-release';
 import { withFileLock } from '../../../lib/turns/file-lock';
-import { repointFileUpdates } from '../../metadata/embedded/file-updates';
 import { isHeld } from '../../sources/index-gate';
 import { SOURCE_UNAVAILABLE_MESSAGE } from '../../sources/source-probe';
 import { knownUnavailableSource } from '../../sources/source-read-gate';
 import { broadcastFolderChanged } from '../../status-controller/broadcast';
 import { getDb } from '../../storage/database';
 import { listedPath } from '../records/listed-names';
-import { createNamesakeTest, hasNamesake, type Namesakes } from '../records/namesakes';
+import {
+  createNamesakeTest,
+  hasNamesake,
+  type Namesakes,
+  type NamesakeTest,
+  rowForm,
+} from '../records/namesakes';
 import { beginMove, type OpenMove } from '../records/open-moves';
 import { deleteFileRecordsFromDb, repointFileQueue, updateFileRows } from '../records/rekey-file';
 import { isKnown } from '../records/unseen-files';
 import { maybeStampVideoDate } from './file-import';
 import { carryOutRename, planRename } from './file-rename';
 import { deleteFile, isSameEntry, isTaken, moveFile, renameFile } from './file-transfer';
-import { findAvailablePath, isTakenPlace, reserving, takenError } from './free-places';
+import { findAvailablePath, isTakenPlace, numberedPath, reserving, takenError } from './free-places';
 
 /**
  * What the user does to a selection of the grid. One file after the other; the failure of one is told and does
@@ -70,6 +75,7 @@ export async function renameFiles(renames: readonly NewName[]): Promise<FileRena
   const errors: FileRenameResult['errors'] = [];
   const waiting = holdersOf(renames);
   const aside = new Map<NewName, string>();
+  const isShared = createNamesakeTest();
   for (const rename of freeingFirst(renames)) {
     const { oldPath, newName } = rename;
     waiting.delete(pathKey(oldPath));
@@ -77,13 +83,13 @@ export async function renameFiles(renames: readonly NewName[]): Promise<FileRena
     try {
       // Two that change their names with each other, or more in a ring: one of them makes room.
       const holder = waiting.get(wantedKey(rename));
-      if (holder) aside.set(holder, await stepAside(resolve(holder.oldPath)));
+      if (holder) aside.set(holder, await stepAside(resolve(holder.oldPath), isShared));
       waiting.delete(wantedKey(rename));
-      const newPath = await giveName(place, newName);
+      const newPath = await giveName(place, newName, isShared);
       if (newPath !== resolve(oldPath)) renamed.push({ oldPath, newPath });
     } catch (error) {
       errors.push({ oldPath, error: errorText(error) });
-      if (aside.has(rename)) await giveName(place, basename(oldPath)).catch(() => {});
+      if (aside.has(rename)) await giveName(place, basename(oldPath), isShared).catch(() => {});
     }
   }
   announceFoldersOf(renamed.map(({ oldPath }) => oldPath));
@@ -100,8 +106,12 @@ const wantedKey = ({ oldPath, newName }: NewName) => pathKey(join(dirname(oldPat
 const holdersOf = (renames: readonly NewName[]) =>
   new Map(renames.map((rename) => [pathKey(rename.oldPath), rename]));
 
-async function stepAside(file: string): Promise<string> {
-  return giveName(file, basename(await findAvailablePath(dirname(file), basename(file))));
+/** To a name that the index knows in no letter case, or the file would share what is stored about another. */
+async function stepAside(file: string, isShared: NamesakeTest): Promise<string> {
+  const placeOf = (count: number) => numberedPath(dirname(file), basename(file), count);
+  let count = 1;
+  while (isKnown(placeOf(count)) || (await isTakenPlace(placeOf(count)))) count++;
+  return giveName(file, basename(placeOf(count)), isShared);
 }
 
 /** A series that is numbered anew takes names that others of it still have. Those others go first. */
@@ -131,11 +141,7 @@ async function forEachFile(
   return errors;
 }
 
-async function moveToFolder(
-  file: string,
-  folder: string,
-  isShared: (file: string) => Promise<boolean>,
-): Promise<string> {
+async function moveToFolder(file: string, folder: string, isShared: NamesakeTest): Promise<string> {
   refuseUnavailable(file);
   const wanted = join(folder, basename(file));
   if (!(await stat(file)).isFile()) throw new Error('Not a file');
@@ -158,16 +164,17 @@ async function moveToFolder(
 }
 
 /** The path that the file has afterwards. */
-async function giveName(oldPath: string, newName: string): Promise<string> {
+async function giveName(oldPath: string, newName: string, isShared: NamesakeTest): Promise<string> {
   refuseUnavailable(oldPath);
   const plan = await planRename(oldPath, newName);
   if (plan === 'unchanged') return oldPath;
   if ('error' in plan) throw new Error(plan.error);
   if (!(await stat(oldPath)).isFile()) throw new Error('Not a file');
-  return relocate(oldPath, plan.newPath, async () => {
+  const bring = async () => {
     await carryOutRename(oldPath, plan);
-    return 'moved';
-  });
+    return 'moved' as const;
+  };
+  return relocate(oldPath, plan.newPath, bring, isShared);
 }
 
 /** A copied file still is at its old place, too. */
@@ -181,13 +188,17 @@ export function relocate(
   from: string,
   to: string,
   bring: (move: OpenMove) => Promise<Brought>,
-  isShared: (file: string) => Promise<boolean> = hasNamesake,
+  isShared: NamesakeTest = hasNamesake,
 ): Promise<string> {
   return withFileLock(from, async () => {
     refuseWhileMoving(from);
     refuseWhileMoving(dirname(to));
     return reserving(to, from, async () => {
-      const namesakes = { atOld: await isShared(from), atNew: isKnown(to) && (await hasNamesake(to, from)) };
+      const atOld = await isShared(from);
+      // When only letter case changes, the same others lie beside both names.
+      const isSameName = dirname(from) === dirname(to) && rowForm(from) === rowForm(to);
+      const atNew = isSameName ? atOld : isKnown(to) && (await hasNamesake(to, from));
+      const namesakes = { atOld, atNew };
       // Fails when the program is ending or its disk is full: no file may go where its rows cannot follow.
       const move = beginMove(from, to);
       const brought = await bring(move).catch(async (error) => {
@@ -215,7 +226,6 @@ async function letRowsFollow(
     getDb().transaction(() => {
       move.arrived();
       updateFileRows(from, to, namesakes);
-      repointFileUpdates(from, to);
     })();
     haveFollowed = true;
     repointFileQueue(from, to, namesakes);
@@ -236,10 +246,7 @@ async function putBack(from: string, to: string, brought: Brought): Promise<void
 
 function takeRowsBack(from: string, to: string, { atOld, atNew }: Namesakes): void {
   const namesakes = { atOld: atNew, atNew: atOld };
-  getDb().transaction(() => {
-    updateFileRows(to, from, namesakes);
-    repointFileUpdates(to, from);
-  })();
+  updateFileRows(to, from, namesakes);
   repointFileQueue(to, from, namesakes);
 }
 

@@ -1,10 +1,11 @@
 import { basename, dirname, join } from 'node:path';
 import { splitExtension } from '../../../../common/library/file-names';
 import { pathKey } from '../../../lib/path-key';
+import { isDriveAway } from '../../sources/absent-drives';
 import { isHeld } from '../../sources/index-gate';
 import { hasNamesake, rowForm } from '../records/namesakes';
 import { forgetLeftover } from '../records/rekey-file';
-import { isKnown, mayBeAway } from '../records/unseen-files';
+import { isKnown } from '../records/unseen-files';
 import { holdFolderIndexing, releaseFolderIndexing } from '../watch/folder-watcher';
 import { pathExists } from './file-transfer';
 
@@ -26,7 +27,7 @@ export async function isFreePlace(path: string, mover?: string): Promise<boolean
   if (await isTakenPlace(path)) return false;
   // When only letter case changes, what is known there is its own.
   if (!isKnown(path) || (mover !== undefined && rowForm(path) === rowForm(mover))) return true;
-  return !isHeld(dirname(path)) && !(await mayBeAway(path));
+  return !isHeld(dirname(path)) && !(await isDriveAway(dirname(path)));
 }
 
 /** The first free path in the folder: the name itself, then with "_01", "_02" and so on. */
@@ -45,6 +46,7 @@ export function numberedPath(folder: string, name: string, count: number): strin
 /** Brings a file that is new to the library to a free place. */
 export function arriveAt<Result>(path: string, bring: () => Promise<Result>): Promise<Result> {
   return reserving(path, undefined, async () => {
+    if (isKnown(path) && (await isDriveAway(dirname(path)))) throw takenError(path);
     const isShared = isKnown(path) && (await hasNamesake(path));
     // Asked last, so that nothing can come in between.
     if ((await pathExists(path)) || (isHeld(dirname(path)) && isKnown(path))) throw takenError(path);

@@ -1,7 +1,8 @@
 import { mkdirSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { basename, join } from 'node:path';
-import { afterEach, beforeEach, describe, expect, onTestFinished, test } from 'vitest';
+import { afterEach, beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest';
+import { setDriveTables } from '../../../../tests/drive-tables';
 import { openMemoryDatabase } from '../../../../tests/memory-database';
 import { pathKey } from '../../../lib/path-key';
 import { holdKey, releaseKey } from '../../sources/index-gate';
@@ -13,6 +14,8 @@ import { importFiles } from './file-import';
 import { deleteFiles, moveFiles, renameFiles } from './file-operations';
 import { copyFile } from './file-transfer';
 import { findAvailablePath, replaceAt } from './free-places';
+
+vi.mock('node:fs/promises', { spy: true });
 
 let root: string;
 const at = (path: string) => join(root, path);
@@ -85,7 +88,7 @@ describe('a photo that comes to the path of a deleted one', () => {
     expect(readdirSync(at('new'))).toEqual(['x.jpg']);
     expect(known('new/x.jpg')).toEqual(expected);
     expect(texts('SELECT source_path FROM thumbnails')).toEqual([]);
-    expect(texts('SELECT files FROM job_steps')).toEqual([JSON.stringify([join('.deleted', 'x.jpg')])]);
+    expect(texts('SELECT files FROM job_steps')).toEqual([JSON.stringify([at('new/.deleted/x.jpg')])]);
   });
 });
 
@@ -96,20 +99,16 @@ test('photos that the index has yet to meet take over nothing with their folder'
   expect([known('Trip/X.jpg'), known('Trip/y.jpg')]).toEqual([[], ['deleted', 'deleted', 'pond5']]);
 });
 
-test('a deleted photo gives way also where others were deleted, as long as most are there', async () => {
-  for (const name of ['a.jpg', 'b.jpg']) addPhoto(`new/${name}`, 'there');
-  for (const name of ['x.jpg', 'y.jpg']) describeFile(`new/${name}`, 'deleted');
-  await upload(addPhoto('old/x.jpg'), 'new');
-  expect([readdirSync(at('new')), known('new/x.jpg')]).toEqual([['a.jpg', 'b.jpg', 'x.jpg'], []]);
-});
-
-test('a deleted photo gives way also when most of a shoot were deleted', async () => {
-  for (let shot = 0; shot < 24; shot++) {
-    if (shot % 4 === 0) addPhoto(`new/${shot}.jpg`, 'there');
+test.each([5, 8])('names are free where %i of 8 photos were archived by another program', async (gone) => {
+  for (let shot = 1; shot <= 8; shot++) {
+    if (shot > gone) addPhoto(`new/${shot}.jpg`, 'there');
     else describeFile(`new/${shot}.jpg`, 'deleted');
   }
-  await upload(addPhoto('old/5.jpg'), 'new');
-  expect([readdirSync(at('new')).includes('5.jpg'), known('new/5.jpg')]).toEqual([true, []]);
+  await upload(addPhoto('old/2.jpg'), 'new');
+  await renameFiles([{ oldPath: at('new/2.jpg'), newName: '1.jpg' }]);
+  await upload(at('old/2.jpg'), 'new');
+  const there = ['1.jpg', '2.jpg', '6.jpg', '7.jpg', '8.jpg'].slice(0, 10 - gone);
+  expect([readdirSync(at('new')), known('new/1.jpg'), known('new/2.jpg')]).toEqual([there, [], []]);
 });
 
 test('a photo that goes back keeps what is its own, and gets nothing of the deleted one', async () => {
@@ -121,10 +120,11 @@ test('a photo that goes back keeps what is its own, and gets nothing of the dele
   expect([known('old/x.jpg'), readdirSync(at('old'))]).toEqual([['mine', 'mine'], ['x.jpg']]);
 });
 
-test.each([
-  ['the folder', 'new/'],
+test.skipIf(process.platform !== 'linux').each([
+  ['a folder', 'new/'],
   ['the workspace', ''],
-])('photos that may lie on a drive that is away keep their paths: %s is empty', async (_, folder) => {
+])('photos on a drive that is away keep their paths: it belongs at %s', async (_, folder) => {
+  setDriveTables(`UUID=1 ${at(folder)} ext4`);
   for (const name of ['old', 'new']) rmSync(at(name), { recursive: true });
   mkdirSync(at(folder), { recursive: true });
   const names = ['1.jpg', '2.jpg', '3.jpg'];
@@ -144,6 +144,7 @@ test.each([
   // Nor does one get such a name, or come there from another folder.
   const renamed = await renameFiles([{ oldPath: at(`${folder}1_01.jpg`), newName: '2.jpg' }]);
   expect(renamed.renamed).toEqual([{ oldPath: at(`${folder}1_01.jpg`), newPath: at(`${folder}2_02.jpg`) }]);
+  await expect(replaceAt(at(`${folder}1.jpg`), async () => {})).rejects.toThrow('already has a file');
 });
 
 describe.skipIf(process.platform !== 'linux')('two photos whose names differ only in letter case', () => {
@@ -172,6 +173,19 @@ describe.skipIf(process.platform !== 'linux')('two photos whose names differ onl
       ['both', 'both'],
     ]);
     expect(schedules()).toEqual([at('new/Del.jpg')]);
+  });
+
+  test('keep their own row beside one that makes room for a moment', async () => {
+    for (const name of ['a.jpg', 'b.jpg', 'A_01.jpg']) addPhoto(`old/${name}`, name);
+    await renameFiles([
+      { oldPath: at('old/a.jpg'), newName: 'b.jpg' },
+      { oldPath: at('old/b.jpg'), newName: 'a.jpg' },
+    ]);
+    expect(['a.jpg', 'b.jpg', 'A_01.jpg'].map((name) => known(`old/${name}`)[0])).toEqual([
+      'b.jpg',
+      'a.jpg',
+      'A_01.jpg',
+    ]);
   });
 
   test('share the row of the one that was there when the other comes', async () => {

@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest';
 import { type EditedRecord, photoOf } from '../../../../common/library/records';
+import { setDriveTables } from '../../../../tests/drive-tables';
 import { openMemoryDatabase } from '../../../../tests/memory-database';
 import { withFileLock } from '../../../lib/turns/file-lock';
 import { emptyMetadata } from '../../metadata/embedded/embedded-import';
@@ -16,6 +17,7 @@ import { updateFilePathInDb } from '../records/rekey-file';
 import { deleteFiles, renameFiles } from './file-operations';
 import { patchPageFiles, savePageEdit, TraitsNeededError } from './page-edits';
 
+vi.mock('node:fs/promises', { spy: true });
 vi.mock('../../metadata/embedded/exiftool-writer', () => ({ writeMetadata: async () => {} }));
 
 let folder: string;
@@ -78,7 +80,7 @@ it('gives nothing to another photo that comes to the path during the save', asyn
   expect([titleOf('moved.jpg'), titleOf('a.jpg')]).toEqual(['Typed', 'Title of b.jpg']);
 });
 
-it('says that a photo is gone, and never when only its drive may be', async () => {
+it('says that a photo is gone, and never when only its drive may be', async ({ skip }) => {
   const record = { readAt: markOf('a.jpg') };
   await deleteFiles([at('a.jpg')]);
   await renameFiles([{ oldPath: at('b.jpg'), newName: 'a.jpg' }]);
@@ -89,7 +91,9 @@ it('says that a photo is gone, and never when only its drive may be', async () =
   rmSync(at('c.jpg'));
   await expect(save('c.jpg', { readAt: markOf('c.jpg') })).rejects.toThrow(PhotoGoneError);
 
+  skip(process.platform !== 'linux', 'Elsewhere that folder goes with the drive');
   // The folder at which a drive was mounted is there without it.
+  setDriveTables(`UUID=1 ${folder} ext4`);
   for (const name of readdirSync(folder)) rmSync(at(name));
   await expect(save('a.jpg', { readAt: markOf('a.jpg') })).rejects.not.toThrow(PhotoGoneError);
 });

@@ -1,3 +1,4 @@
+import { dirname } from 'node:path';
 import type {
   EditedRecord,
   EffectiveMetadata,
@@ -8,10 +9,10 @@ import type {
 import { withFileLock } from '../../../lib/turns/file-lock';
 import { sleep } from '../../../lib/waits';
 import { PhotoGoneError, patchMetadata, saveMetadataEdit } from '../../metadata/metadata-edits';
+import { isDriveAway } from '../../sources/absent-drives';
 import { isHeld } from '../../sources/index-gate';
 import { checkSourceFor } from '../../sources/source-probe';
 import { moveMark, placeSince } from '../../storage/moved-files';
-import { mayBeAway } from '../records/unseen-files';
 import { pathExists } from './file-transfer';
 
 /**
@@ -102,7 +103,8 @@ const SECOND_LOOK_MS = 1000;
 async function isGone(path: string): Promise<boolean> {
   if (isHeld(path) || (await pathExists(path))) return false;
   // Outside every workspace nobody knows whether its drive is there.
-  if ((await checkSourceFor(path, { fresh: true }))?.state !== 'ok' || (await mayBeAway(path))) return false;
+  if ((await checkSourceFor(path, { fresh: true }))?.state !== 'ok') return false;
+  if (await isDriveAway(dirname(path))) return false;
   await sleep(SECOND_LOOK_MS);
   return !(await pathExists(path));
 }

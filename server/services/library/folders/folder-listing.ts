@@ -74,6 +74,7 @@ function joinFacts(
       modifiedTime: file.modifiedTime,
       createdTime: file.createdTime,
       mediaType: file.mediaType,
+      number: text?.number,
       metadataComplete: text ? isMetadataReady(text, minKeywords) : null,
       editorial: flags.editorial,
       aiGenerated: flags.aiGenerated,

@@ -1,4 +1,3 @@
-import { repointFileUpdates } from '../../metadata/embedded/file-updates';
 import { forgetFolderFlags } from '../../metadata/folder-flags';
 import { invalidateSourceRoots, repointWorkspaces } from '../../sources/workspaces';
 import { getDb } from '../../storage/database';
@@ -34,7 +33,6 @@ export function rewritePaths(
       if (isFolder) updateFolderRows(given, listed);
       else updateFileRows(given, listed);
     }
-    for (const { given, listed } of steps) repointFileUpdates(given, listed);
     return { counts, workspaces: steps.flatMap(({ given, listed }) => repointWorkspaces(given, listed)) };
   });
   const { counts, workspaces } = follow.immediate();

@@ -6,11 +6,12 @@ import { debugError, debugLog } from '../../../lib/logger/debug-log';
 import { isAtOrBelow, pathKey } from '../../../lib/path-key';
 import { untilReleased } from '../../../lib/rename-with-release';
 import { fileLocksFree } from '../../../lib/turns/file-lock';
+import { isDriveAway } from '../../sources/absent-drives';
 import { findNewNames } from '../records/listed-names';
 import { hasNamesake } from '../records/namesakes';
 import { beginMove, type OpenMove } from '../records/open-moves';
 import { countFolderPathRows } from '../records/rekey-folder';
-import { findReplaced, mayFolderBeAway } from '../records/unseen-files';
+import { findReplaced } from '../records/unseen-files';
 import { holdFolderIndexing, releaseFolderIndexing, retractFolderIndexing } from '../watch/folder-watcher';
 import { type FolderResult, refuse, sharesType } from './folder-edits';
 import {
@@ -36,11 +37,6 @@ export function moveFolder(source: string, destination: string): Promise<FolderR
     if (await statOf(to)) {
       const message = `Folder "${basename(to)}" already exists in destination`;
       return refuse(409, 'folders.alreadyExists', message);
-    }
-    // Its rows would give way to those of this one.
-    if (await mayFolderBeAway(to)) {
-      const message = `Another folder "${basename(to)}" of this destination may lie on a drive that is away`;
-      return refuse(409, 'folders.mayBeAway', message);
     }
     return relocate('move', from, to);
   });
@@ -88,6 +84,11 @@ function statOf(path: string) {
 type BeforeMove = Omit<FolderPaths, 'from' | 'to' | 'newNames'>;
 
 async function relocate(operation: Operation, from: string, to: string): Promise<FolderResult> {
+  // The rows of another folder would give way to those of this one.
+  if (countFolderPathRows(to).total > 0 && (await isDriveAway(to))) {
+    const message = `Another folder "${basename(to)}" may lie on a drive that is away`;
+    return refuse(409, 'folders.mayBeAway', message);
+  }
   // The watcher must not announce files that may go back to where they were, and nobody may change them meanwhile.
   const held = [from, ...possibleSpellings(to)];
   for (const folder of held) holdFolderIndexing(folder);

@@ -4,7 +4,6 @@ import { dirname, join, relative } from 'node:path';
 import { errorText } from '../../../lib/error-text';
 import { debugError, debugLog } from '../../../lib/logger/debug-log';
 import { pathKey } from '../../../lib/path-key';
-import { repointFileUpdates } from '../../metadata/embedded/file-updates';
 import { forgetFolderFlags } from '../../metadata/folder-flags';
 import { checkSourceFor } from '../../sources/source-probe';
 import { invalidateSourceRoots, repointWorkspaces } from '../../sources/workspaces';
@@ -85,7 +84,6 @@ async function repoint(from: string, place: string, isFolder: boolean): Promise<
     if (!isTypeShared) forgetFolderFlags(to);
     if (isFolder) updateFolderPathInDb(from, to, { namesakes });
     else updateFilePathInDb(from, to, namesakes);
-    repointFileUpdates(from, to);
     repointWorkspaces(from, to);
   })();
   invalidateSourceRoots();

@@ -14,14 +14,16 @@ import { link, rename, unlink } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { setDriveTables } from '../../../../tests/drive-tables';
 import { openMemoryDatabase } from '../../../../tests/memory-database';
 import { isHeld } from '../../sources/index-gate';
 import { closeDatabase, getDb } from '../../storage/database';
 import { followingMoves, placeNow } from '../../storage/moved-files';
 import { listUnfinished } from '../../storage/unfinished-work';
 import { moveFiles } from '../files/file-operations';
+import type { FolderResult } from './folder-edits';
 import { releaseFolderMutationLock } from './folder-lock';
-import { moveFolder } from './folder-transfer';
+import { moveFolder, renameFolder } from './folder-transfer';
 import { completeInterruptedMoves } from './interrupted-moves';
 
 // Two folders play drives. Pulling one leaves an empty folder in its place, as a mount point does.
@@ -114,16 +116,32 @@ test.each([
   expect([rows(), readdirSync(at('source/shoot'))]).toEqual([photosIn('target/shoot'), left]);
 });
 
-test('a folder does not take the place of one that may lie on a drive that is away', async () => {
-  for (const name of ['shoot/1.jpg', 'other/1.jpg']) {
-    getDb()
-      .prepare('INSERT INTO image_metadata (file_path, file_mtime) VALUES (?, 0)')
-      .run(at(`target/${name}`));
-  }
-  const before = rows();
-  const { refusal } = await moveFolder(at('source/shoot'), at('target'));
-  expect([refusal?.code, rows()]).toEqual(['folders.mayBeAway', before]);
-});
+const CHANGES: [string, string, () => Promise<FolderResult>][] = [
+  ['moves', 'target/shoot', () => moveFolder(at('source/shoot'), at('target'))],
+  ['gets another name', 'source/other', () => renameFolder(at('source/shoot'), 'other')],
+];
+test.each(CHANGES)(
+  'a folder that %s does not take the place of one on a drive that is away',
+  async (_, place, change) => {
+    vi.mocked(rename).mockReset();
+    for (const name of ['1.jpg', '4.jpg']) {
+      getDb()
+        .prepare('INSERT INTO image_metadata (file_path, file_mtime) VALUES (?, 0)')
+        .run(at(`${place}/${name}`));
+    }
+    if (process.platform === 'linux') {
+      const before = rows();
+      setDriveTables(`UUID=1 ${at(place.split('/')[0]!)} ext4`);
+      expect([(await change()).refusal?.code, rows()]).toEqual(['folders.mayBeAway', before]);
+    }
+    // Others were archived by another program.
+    setDriveTables('');
+    expect([await change(), rows()]).toEqual([
+      { path: at(place) },
+      [...photosIn(place), at(`${place}/4.jpg`)],
+    ]);
+  },
+);
 
 test('originals that were registered again go with their rows, and leave what was submitted of them', async () => {
   vi.mocked(unlink).mockImplementation(async (path) => {

@@ -1,12 +1,15 @@
 import { mkdirSync, mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { setDriveTables } from '../../../../tests/drive-tables';
 import { openMemoryDatabase } from '../../../../tests/memory-database';
 import { addWorkspace } from '../../sources/workspaces';
 import { closeDatabase } from '../../storage/database';
 import { getSetting, setSetting } from '../../storage/settings';
 import { pruneDeadWatchFolders } from './watch-folder-prune';
+
+vi.mock('node:fs/promises', { spy: true });
 
 let folder: string;
 
@@ -39,6 +42,13 @@ test('drops the marks of deleted and foreign folders, never those of a drive tha
   setSetting('watchFolders', withNumber);
   expect(await pruneDeadWatchFolders()).toEqual({ pruned: [], kept: alive });
   expect(getSetting('watchFolders')).toBe(withNumber);
+});
+
+test.skipIf(process.platform !== 'linux')('a drive may also belong inside a workspace', async () => {
+  const mark = join(folder, 'lib', 'alive', 'shoot');
+  setSetting('watchFolders', JSON.stringify([mark]));
+  setDriveTables(`UUID=1 ${join(folder, 'lib', 'alive')} ext4`);
+  expect(await pruneDeadWatchFolders()).toEqual({ pruned: [], kept: [mark] });
 });
 
 test.each(['', '[]', 'no JSON', '42', '{"a":1}', 'null'])('leaves the value %j alone', async (value) => {

@@ -1,7 +1,7 @@
 /* The folders that submit by themselves. The page sets the marks and runs their timers. */
 import { parseRecord } from '../../../../common/json';
 import { getSetting, setSetting } from '../../storage/settings';
-import type { Rebase } from './rekey-jobs';
+import type { Rebase } from './rebase';
 
 const SETTING = 'autoSubmitConfig';
 

@@ -27,8 +27,10 @@ export async function hasNamesake(path: string, apartFrom?: string): Promise<boo
   );
 }
 
+export type NamesakeTest = (path: string) => Promise<boolean>;
+
 /** The same for many files: each folder is read once, and again only for names that it holds in two spellings. */
-export function createNamesakeTest(): (path: string) => Promise<boolean> {
+export function createNamesakeTest(): NamesakeTest {
   const doublesIn = new Map<string, Promise<ReadonlySet<string>>>();
   return async (path) => {
     const folder = dirname(path);

@@ -2,6 +2,7 @@ import { mkdirSync, mkdtempSync, renameSync, rmSync, writeFileSync } from 'node:
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import { setDriveTables } from '../../../../tests/drive-tables';
 import { openMemoryDatabase } from '../../../../tests/memory-database';
 import * as sourceProbe from '../../sources/source-probe';
 import { addWorkspace, invalidateSourceRoots } from '../../sources/workspaces';
@@ -10,6 +11,7 @@ import { closeDatabase, getDb } from '../../storage/database';
 import { purgeOrphanedRecords, scanOrphansGuarded } from './orphans';
 import { deleteFileRecordsFromDb } from './rekey-file';
 
+vi.mock('node:fs/promises', { spy: true });
 vi.mock('../../sources/source-probe', { spy: true });
 
 let folder: string;
@@ -134,6 +136,23 @@ describe('the scan', () => {
     });
     expect(indexed()).toEqual([...pair('away'), ...pair('leaving'), pair('there')[1]]);
   });
+
+  it.skipIf(process.platform !== 'linux')(
+    'leaves alone a drive that belongs inside a workspace',
+    async () => {
+      addFile('lib/kept.jpg', 'lib/disk/new.jpg');
+      addWorkspace(at('lib'));
+      const onDrive = ['lib/disk/My Photo.jpg', 'lib/disk/My_Photo.jpg', 'lib/disk/x/1.jpg'].map(at);
+      addMetadata(...onDrive, at('lib/gone.jpg'));
+      setDriveTables(`UUID=1 ${at('lib/disk')} ext4`);
+      expect(await scanOrphansGuarded()).toMatchObject({
+        renameVictimsCleaned: 0,
+        groups: [],
+        individualFiles: [at('lib/gone.jpg')],
+      });
+      expect(indexed()).toEqual([...onDrive, at('lib/gone.jpg')]);
+    },
+  );
 });
 
 describe('the purge', () => {

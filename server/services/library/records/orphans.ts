@@ -7,6 +7,7 @@ import type {
 } from '../../../../common/library/operation-results';
 import type { SourceCheck } from '../../../../common/library/records';
 import { isKeyAtOrUnder } from '../../../../common/paths';
+import { isDriveAway } from '../../sources/absent-drives';
 import { checkSourcesFor } from '../../sources/source-probe';
 import { listSourceRoots, resolveSourceRoots, sourceKey } from '../../sources/workspaces';
 import { getDb } from '../../storage/database';
@@ -27,7 +28,7 @@ export async function scanOrphansGuarded(): Promise<OrphanScanResult> {
   const skipped = await findUnavailable(new Map(roots.map((root) => [root, root])));
   const rows = leaveOut(readFileRows(), skipped);
   const folders = await lookAtFolders(new Set([...rows.keys()].map((path) => dirname(path))));
-  const { orphans, renamed } = collectOrphans(rows, folders);
+  const { orphans, renamed } = collectOrphans(await withoutAbsent(rows, folders), folders);
 
   // The scan took its time; what is about to be deleted must be gone for sure.
   const available = roots.filter((root) => !skipped.some((check) => check.root === root));
@@ -139,6 +140,16 @@ function groupOrphans(
 
 function addCounts(sums: FileRows, counts: FileRows): void {
   for (const [table, count] of Object.entries(counts)) sums[table] = (sums[table] ?? 0) + count;
+}
+
+/** Without what is missing together with a drive inside a workspace. */
+async function withoutAbsent(files: RowsByFile, seen: ExistenceCache): Promise<RowsByFile> {
+  const missing = [...files.keys()].filter((path) => !seen.fileExists(path));
+  const away = new Set<string>();
+  for (const folder of new Set(missing.map((path) => dirname(path)))) {
+    if (await isDriveAway(folder)) away.add(folder);
+  }
+  return new Map([...files].filter(([path]) => !away.has(dirname(path))));
 }
 
 /** The workspaces among the values that cannot be reached now, each once. */

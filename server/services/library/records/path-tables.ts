@@ -1,4 +1,7 @@
-/** The tables that name files or folders by their paths. What one of them holds must follow what it names. */
+/**
+ * The tables that name files or folders by their paths. What one of them holds must follow what it names. Who moves what
+ * other columns hold is listed in the test.
+ */
 export interface PathTable {
   name: string;
   column: string;
@@ -32,6 +35,3 @@ export const FILE_PATH_TABLES = FOLDER_PATH_TABLES.filter((table) => !table.name
  * character after ":", so this range holds all of them.
  */
 export const LARGE_THUMBNAILS = "source_path > @filePath || '::' AND source_path < @filePath || ':;'";
-
-/** For rows of `image_metadata`: since when their file is known in its folder, by which `mayBeAway` tells old ones. */
-export const MET_NOW = "cached_at = datetime('now')";

@@ -1,19 +1,14 @@
 import { basename, dirname } from 'node:path';
 import { renameThumbnailSource } from '../../media/thumbnails';
+import { repointFileUpdates } from '../../metadata/embedded/file-updates';
 import { forgetNote } from '../../metadata/embedded/write-notes';
 import { getDb, prepared } from '../../storage/database';
 import { repointFileNotes } from '../../storage/file-notes';
 import { placeOfDeleted, rememberDeletion } from '../../storage/moved-files';
 import { type Namesakes, rowForm } from './namesakes';
-import { FILE_PATH_TABLES, LARGE_THUMBNAILS, MET_NOW, type PathTable, QUEUE_TABLE } from './path-tables';
-import {
-  jsonNameOf,
-  type Rebase,
-  rebaserOf,
-  repointJobs,
-  repointQueue,
-  repointTaskFiles,
-} from './rekey-jobs';
+import { FILE_PATH_TABLES, LARGE_THUMBNAILS, type PathTable, QUEUE_TABLE } from './path-tables';
+import { jsonNameOf, type Rebase, rebaserOf } from './rebase';
+import { repointJobs, repointQueue, repointTaskFiles } from './rekey-jobs';
 
 /**
  * Lets all that is stored about a file follow it to its new path. Nothing was there, so a row that is found was left by
@@ -36,9 +31,6 @@ export function updateFileRows(
     if (!isSameRow) forgetLeftoverRows(newPath, atNew);
     if (!atOld) moveRows(oldPath, newPath);
     else if (!isSameRow) copyRows(oldPath, newPath);
-    if (dirname(oldPath) !== dirname(newPath)) {
-      prepared(`UPDATE image_metadata SET ${MET_NOW} WHERE file_path = ?`).run(newPath);
-    }
     prepared(
       `UPDATE ${QUEUE_TABLE} SET folder = @newFolder, original_name = @newName, sanitized_name = @newName
        WHERE folder = @oldFolder AND original_name = @oldName`,
@@ -49,6 +41,7 @@ export function updateFileRows(
       newName: basename(newPath),
     });
     repointJobs(oldPath, rebaserOf(oldPath, newPath, atOld));
+    repointFileUpdates(oldPath, newPath);
   })();
 }
 

@@ -1,9 +1,11 @@
+import { repointFileUpdates } from '../../metadata/embedded/file-updates';
 import { getDb, prepared } from '../../storage/database';
 import { placeOfDeleted, rememberDeletion } from '../../storage/moved-files';
 import { repointAutoSubmitMarks } from './auto-submit-marks';
 import { type Namesakes, rowForm } from './namesakes';
-import { FOLDER_PATH_TABLES, MET_NOW, type PathTable } from './path-tables';
-import { rebaserOf, repointJobs, repointQueue, repointTaskFiles } from './rekey-jobs';
+import { FOLDER_PATH_TABLES, type PathTable } from './path-tables';
+import { rebaserOf } from './rebase';
+import { repointJobs, repointQueue, repointTaskFiles } from './rekey-jobs';
 import { repointWatchMarks } from './watch-marks';
 
 /**
@@ -91,6 +93,7 @@ export function updateFolderRows(
       repointJobs(oldPath, rebase);
       repointWatchMarks(rebase);
       repointAutoSubmitMarks(rebase);
+      repointFileUpdates(oldPath, newPath);
       if (expect) assertRepointedMeetsExpectation(perTable, expect);
     })();
   }
@@ -157,7 +160,6 @@ function repointRows(
   const repointed = prepared(
     `UPDATE ${atNew ? 'OR IGNORE ' : ''}${name}
      SET ${column} = ${namesFolders ? `iif(${column} = @folderPath, @newPath, ${moved})` : moved}
-       ${name === 'image_metadata' ? `, ${MET_NOW}` : ''}
      WHERE ${isMoving}`,
   ).run({ ...values, ...(namesFolders && { newPath }) }).changes;
   // A namesake at the new place keeps the rows that the two share from now on.

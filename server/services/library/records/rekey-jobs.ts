@@ -1,10 +1,10 @@
-import { isAbsolute, join, relative, resolve } from 'node:path';
-import { isKeyAtOrUnder } from '../../../../common/paths';
 import { sourceKey } from '../../sources/workspaces';
 import { repointTasks } from '../../status-controller/queue/processing-queue';
 import { prepared } from '../../storage/database';
 import { repointFileNotes } from '../../storage/file-notes';
 import { rememberMove } from '../../storage/moved-files';
+import { follow, jsonNameOf, nameOf, type Rebase, rebaserOf } from './rebase';
+import { repointHistory } from './rekey-history';
 
 interface StepRow {
   id: string;
@@ -13,13 +13,14 @@ interface StepRow {
 }
 
 /**
- * Jobs that still wait, and what runs have noted, must find their files after a file or folder has moved. To be
- * called in the transaction that moves the other rows.
+ * Jobs that still wait, what runs have noted, and what the history offers to be sent again must find their files after
+ * a file or folder has moved. To be called in the transaction that moves the other rows.
  */
 export function repointJobs(oldPath: string, rebase: Rebase): void {
   const name = nameOf(oldPath);
   const nameInJson = jsonNameOf(oldPath);
   repointFileNotes(nameInJson, rebase);
+  repointHistory(oldPath, rebase);
 
   const steps = prepared<StepRow>(
     `SELECT job_steps.id, folder, files FROM job_steps JOIN jobs ON jobs.id = job_id
@@ -41,7 +42,7 @@ export function repointJobs(oldPath: string, rebase: Rebase): void {
 }
 
 /** The same for the queue and the runs in memory. Comes after that transaction, which could not take it back. */
-export function repointQueue(oldPath: string, newPath: string, rebase = rebaser(oldPath, newPath)): void {
+export function repointQueue(oldPath: string, newPath: string, rebase = rebaserOf(oldPath, newPath)): void {
   rememberMove(oldPath, newPath);
   repointTaskFiles(oldPath, rebase);
 }
@@ -49,56 +50,4 @@ export function repointQueue(oldPath: string, newPath: string, rebase = rebaser(
 /** The part of it that the queue shows. */
 export function repointTaskFiles(oldPath: string, rebase: Rebase): void {
   repointTasks(sourceKey(oldPath), ({ folder, files }) => follow(rebase, nameOf(oldPath), folder, files));
-}
-
-function follow(rebase: Rebase, movedName: string, oldFolder: string, entries: string[]) {
-  const folder = rebase(oldFolder) ?? oldFolder;
-  const files = entries.map((file) => {
-    if (folder === oldFolder && !file.toLowerCase().includes(movedName)) return file;
-    if (isAbsolute(file)) return rebase(file) ?? file;
-    // A bare name counts from the job's folder. When the file has left that, only its full path still finds it.
-    const moved = rebase(join(oldFolder, file)) ?? join(oldFolder, file);
-    const name = relative(folder, moved);
-    return name.startsWith('..') || isAbsolute(name) ? moved : name;
-  });
-  return { folder, files };
-}
-
-export type Rebase = (path: string) => string | undefined;
-
-/** Gives the new path of what was moved, and nothing for what was not, however the path is spelled. */
-function rebaser(oldPath: string, newPath: string): Rebase {
-  const oldKey = sourceKey(oldPath);
-  const depth = segmentsOf(oldPath).length;
-  return (path) => {
-    if (!isKeyAtOrUnder(sourceKey(path), oldKey)) return undefined;
-    return join(newPath, ...segmentsOf(path).slice(depth));
-  };
-}
-
-/** Only for paths that are spelled like the old one: another file or folder beside it has that name, too. */
-function exactRebaser(oldPath: string, newPath: string): Rebase {
-  const old = resolve(oldPath);
-  return (path) => {
-    const way = relative(old, path);
-    return way.startsWith('..') || isAbsolute(way) ? undefined : join(newPath, way);
-  };
-}
-
-export function rebaserOf(oldPath: string, newPath: string, hasNamesake = false): Rebase {
-  return (hasNamesake ? exactRebaser : rebaser)(oldPath, newPath);
-}
-
-/** Every path that is or lies in what was moved holds this, unless it counts from a folder that moved too. */
-function nameOf(path: string): string {
-  return segmentsOf(path).at(-1)?.toLowerCase() ?? '';
-}
-
-/** The same for a search in JSON. */
-export function jsonNameOf(path: string): string {
-  return JSON.stringify(nameOf(path)).slice(1, -1);
-}
-
-function segmentsOf(path: string): string[] {
-  return path.split(/[\\/]+/).filter((segment) => segment !== '');
 }

@@ -4,7 +4,7 @@ import { parseList } from '../../../../common/json';
 import { folderOfRule, ruleFor } from '../../../../common/library/folder-rules';
 import { pathKey } from '../../../lib/path-key';
 import { getSetting, setSetting } from '../../storage/settings';
-import type { Rebase } from './rekey-jobs';
+import type { Rebase } from './rebase';
 
 const SETTING = 'watchFolders';
 

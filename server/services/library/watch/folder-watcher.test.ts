@@ -243,9 +243,8 @@ test('folders made while the program was closed are registered at the next start
   makeFile('Second/Old/a.jpg');
   addWorkspace(second);
   invalidateSourceRoots();
-  await watch(root, second);
-  await stopWatching();
-  expect(isIndexed(at('Photos/Old/known.jpg'))).toBe(false);
+  const known = ['Photos/Old', 'Second/Old'].map((path) => pathKey(at(path)));
+  setSetting('folder-watcher.known-dirs', JSON.stringify(known));
 
   const photos = makeFile('Photos/Closed/deep/1.jpg');
   const other = makeFile('Second/Closed/2.jpg');

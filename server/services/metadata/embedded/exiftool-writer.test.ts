@@ -201,6 +201,33 @@ describe('a write', () => {
     expect(readFileSync(path)).toEqual(theirs);
   });
 
+  it('leaves a JPEG that is still being copied, and not one that was cut off long ago', async () => {
+    const path = await picture('copied.jpg');
+    const whole = readFileSync(path);
+    const half = whole.subarray(0, -20);
+    writeFileSync(path, half);
+    await expect(writeMetadata(path, { title: 'Early' })).rejects.toMatchObject({ code: 'EBUSY' });
+    expect(readFileSync(path)).toEqual(half);
+
+    const later = Date.now() + 11 * 60_000;
+    const now = vi.spyOn(Date, 'now').mockReturnValue(later);
+    await writeMetadata(path, { title: 'Late' });
+    // The write itself has just changed the file.
+    now.mockRestore();
+    await writeMetadata(path, { keywords: ['sea'] });
+    expect(await tagsOf(path)).toMatchObject({ 'XMP:Title': 'Late', 'XMP:Subject': ['sea'] });
+    writeFileSync(path, half);
+    await expect(writeMetadata(path, { title: 'Early' })).rejects.toMatchObject({ code: 'EBUSY' });
+  });
+
+  it('leaves a TIFF of which only the beginning has been copied into its place', async () => {
+    const path = await picture('copied.tiff');
+    const half = readFileSync(path).fill(0, 8);
+    writeFileSync(path, half);
+    await expect(writeMetadata(path, { title: 'Early' })).rejects.toThrow('No picture was found');
+    expect(readFileSync(path)).toEqual(half);
+  });
+
   it.each(['jpg', 'png'])('leaves a .%s as it is when the write would change its picture', async (ext) => {
     const path = await picture(`guarded.${ext}`);
     const bytes = readFileSync(path);

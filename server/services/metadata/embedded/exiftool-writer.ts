@@ -1,5 +1,6 @@
 import { withDraft } from '../../../lib/drafts';
 import { tellOfFiles } from '../../../lib/http/file-news';
+import { pathKey } from '../../../lib/path-key';
 import { takePlaceOf } from '../../media/replace-original';
 import { isVideoFile } from '../../sources/scanner';
 import { getDb, withoutWaitingForDisk } from '../../storage/database';
@@ -7,6 +8,9 @@ import { storeDateTags } from '../dates/stored-date-tags';
 import { updateMetadataMtime } from '../metadata-index';
 import { makeTextDraft, removeLeftover } from './drafts/text-drafts';
 import { type FileTexts, tagsOf } from './text-tags';
+
+/** By path key: the times that the last writes have left of JPEGs without their end, which nobody is copying then. */
+const cutOffMtimes = new Map<string, number>();
 
 /**
  * Writes these texts into the picture itself, and changes nothing else in it. Videos are left alone: rewriting a large
@@ -23,8 +27,14 @@ export async function writeMetadata(
   if (isVideoFile(filePath)) return removeLeftover(filePath);
   if (Object.keys(tagsOf(texts)).length === 0) return;
   tellOfFiles('files:rewritten', [filePath]);
-  const { path, place, original, result, dates } = await makeDraft(filePath, texts);
+  const key = pathKey(filePath);
+  const { path, place, original, result, dates, isCutOff } = await makeDraft(
+    filePath,
+    texts,
+    cutOffMtimes.get(key),
+  );
   await withDraft(path, () => takePlaceOf(place, path, original));
+  if (isCutOff) cutOffMtimes.set(key, result.mtimeMs);
   // The index knows all that changed in the file, so the next read need not open it.
   const store = getDb().transaction(() => {
     updateMetadataMtime(filePath, result.mtimeMs);

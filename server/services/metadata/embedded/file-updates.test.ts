@@ -33,8 +33,8 @@ beforeAll(() => {
   openMemoryDatabase();
 });
 
-afterEach(() => {
-  stopFileUpdates();
+afterEach(async () => {
+  await stopFileUpdates();
   for (const { path } of listNotes()) forgetNote(path);
   vi.resetAllMocks();
 });
@@ -97,6 +97,16 @@ it('goes on by itself when the index has room again', async () => {
   save([path], { title: 'Room' });
   await until(() => expect([waiting(), vi.mocked(busEmit).mock.calls]).toEqual([[], []]));
   expect(await titleIn(path)).toBe('Room');
+});
+
+it('goes on by itself when the index can be read again', async () => {
+  const path = await picture('busy.jpg');
+  save([path], { title: 'Waits' });
+  getDb().exec('ALTER TABLE settings RENAME TO held');
+  await settled();
+  getDb().exec('ALTER TABLE held RENAME TO settings');
+  await until(() => expect(waiting()).toEqual([]));
+  expect(await titleIn(path)).toBe('Waits');
 });
 
 it('goes on by itself when the drive is back', async () => {

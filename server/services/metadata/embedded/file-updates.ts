@@ -132,7 +132,7 @@ const MANY_FILES = 100;
  * place here, so that nobody else has to wait for those that wait.
  */
 const updates = createBacklog<ReadonlySet<string>>(draftPlaces, async (paths) => {
-  await updateFile([...paths]).catch(logFailure);
+  await orLater(() => updateFile([...paths]));
   // Several may end at the same moment, and none of them is the last one then.
   setImmediate(() => updates.size() === 0 && dismissDraftMakers());
 });
@@ -199,8 +199,17 @@ function tryAgainLater(): void {
   retryTimer ??= setTimeout(() => {
     retryTimer = undefined;
     retryMs = Math.min(retryMs * 2, LONGEST_RETRY_MS);
-    resumeFileUpdates().catch(logFailure);
+    void orLater(resumeFileUpdates);
   }, retryMs).unref();
+}
+
+/** Another program may hold the index for longer than we wait for it. The notes are still there then. */
+async function orLater(work: () => Promise<void>): Promise<void> {
+  const started = stops;
+  await work().catch((error) => {
+    logFailure(error);
+    if (stops === started) tryAgainLater();
+  });
 }
 
 const NOTICE_DELAY_MS = 1000;

@@ -25,7 +25,7 @@ beforeAll(() => {
 });
 
 afterAll(async () => {
-  stopFileUpdates();
+  await stopFileUpdates();
   await shutdownExifTool();
   closeDatabase();
   rmSync(folder, { recursive: true, force: true });
@@ -188,6 +188,7 @@ it.each([
     'XMP-dc:Title': 'Old',
     'XMP-dc:Description': 'Embedded',
     'XMP-dc:Subject': ['sea', 'sky'],
+    ...(ext === 'cr3' && { 'EXIF:ImageWidth': '64', 'EXIF:ImageHeight': '48' }),
   };
   await getExifTool().write(path, texts, ['-overwrite_original']);
   const whole = readFileSync(path);

@@ -120,6 +120,7 @@ test('a stop of a later slice also ends what waits with files that were describe
     (file) => addTask({ type: 'ai', folder: '/p', files: [file], batchGroup: 'bg-1' }).id,
   );
   const waiting = add('getty', ['a.jpg'], '/p').id;
+  expect(claimTask(waiting)).toBe(false);
   for (const id of slices) {
     claimTask(id);
     onTaskFinished('ai', undefined, undefined, { stopped: id === slices[1] });

@@ -3,7 +3,7 @@ import type { FileIdEntry } from '../../../../common/agencies/statuses';
 import type { StatusEvent } from '../../../../common/events';
 import { debugLog } from '../../../lib/logger/debug-log';
 import { getDb } from '../../storage/database';
-import { type Holder, placeNow } from '../../storage/moved-files';
+import { type HeldPath, type Holder, placeNow } from '../../storage/moved-files';
 import { broadcast, broadcastFolderChanged, extractFolder } from '../broadcast';
 import { markFileCompleted } from '../queue/processing-queue';
 import { bumpReportForSubmitted } from '../report-counts';
@@ -61,9 +61,9 @@ export function setFileIds(agency: TrackedAgency, entries: FileIdEntry[]): numbe
 
 interface CommitBatchOptions {
   agency: TrackedAgency;
-  filePaths: string[];
+  filePaths: HeldPath[];
   status: string;
-  fileIdEntries?: FileIdEntry[];
+  fileIdEntries?: (FileIdEntry & { filePath: HeldPath })[];
   queueRowIds?: readonly number[];
   /** Getty's batch on the portal; the other agencies keep none. */
   batchId?: string;
@@ -109,7 +109,7 @@ interface FailBatchOptions {
   agency: TrackedAgency;
   queueRowIds: readonly number[];
   queueStatus: string;
-  clearPaths?: string[];
+  clearPaths?: HeldPath[];
 }
 
 /** Takes back the statuses of a batch that was lost. */

@@ -37,9 +37,9 @@ describe('a new database', () => {
   const result = runMigrations(db, allMigrations);
 
   test('receives every version once', () => {
-    const versions = Array.from({ length: 75 }, (_, index) => index + 1).filter((version) => version !== 28);
-    expect(result).toEqual({ applied: versions, currentVersion: 75 });
-    expect(runMigrations(db, allMigrations)).toEqual({ applied: [], currentVersion: 75 });
+    const versions = Array.from({ length: 76 }, (_, index) => index + 1).filter((version) => version !== 28);
+    expect(result).toEqual({ applied: versions, currentVersion: 76 });
+    expect(runMigrations(db, allMigrations)).toEqual({ applied: [], currentVersion: 76 });
   });
 
   test.each([

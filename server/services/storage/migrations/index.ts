@@ -73,6 +73,7 @@ import { migration072 } from './072-file-dates';
 import { migration073 } from './073-sent-names';
 import { migration074 } from './074-earlier-sent-names';
 import { migration075 } from './075-sent-sizes';
+import { migration076 } from './076-history-path-indexes';
 
 /** Every step of the schema. Version 28 never existed. */
 export const allMigrations: readonly Migration[] = [
@@ -150,4 +151,5 @@ export const allMigrations: readonly Migration[] = [
   migration073,
   migration074,
   migration075,
+  migration076,
 ];

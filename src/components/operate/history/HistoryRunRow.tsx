@@ -25,7 +25,7 @@ import {
 export interface HistoryRunActions {
   onNavigateToFolder?: (folder: string) => void;
   onNavigateToFile?: (folder: string, fileName: string) => void;
-  onResubmit?: (agency: TrackedAgency, folder: string, files: string[], historyIds: string[]) => void;
+  onResubmit?: (agency: TrackedAgency, files: string[], historyIds: string[]) => void;
 }
 
 interface RunProps extends HistoryRunActions {
@@ -96,7 +96,7 @@ function edgeOf({ limitHit, submitted, failed, error }: HistoryViewRun): string 
 
 function RunStatusLine({ run, agency, onResubmit }: RunProps): ReactElement {
   const { t } = useTranslation('submission');
-  const { folderPath, failed, failedFiles = [], deferredFiles = [], limitMediaType, memberIds } = run;
+  const { failed, failedFiles = [], deferredFiles = [], limitMediaType, memberIds } = run;
   const error = historyErrorText(run, agency, t);
   return (
     <div className="flex flex-wrap items-center gap-x-2 gap-y-1 empty:hidden">
@@ -111,7 +111,7 @@ function RunStatusLine({ run, agency, onResubmit }: RunProps): ReactElement {
         <Button
           size="sm"
           className="text-xs"
-          onClick={() => onResubmit(agency, folderPath, [...failedFiles, ...deferredFiles], memberIds)}
+          onClick={() => onResubmit(agency, [...failedFiles, ...deferredFiles], memberIds)}
         >
           {t('history.resubmit')}
         </Button>

@@ -1,7 +1,9 @@
 import { act, cleanup, fireEvent, render, screen } from '@testing-library/react';
 import { afterEach, expect, it, vi } from 'vitest';
 import { serve } from '../../../../tests/page/serve';
+import { serveEvents } from '../../../../tests/page/server-events';
 import { inPage } from '../../../../tests/page/test-page';
+import { useMetadataNews } from '../../../lib/files/metadata-news';
 import { SubmissionHistoryView } from './SubmissionHistoryView';
 
 afterEach(() => {
@@ -74,7 +76,7 @@ it("joins a run's chunks, says why files failed, and asks for the quota of the t
     ['/q', 'c.mp4'],
     ['/p', 'd.mp4'],
   ]);
-  expect(actions.onResubmit).toHaveBeenCalledWith('shutterstock', '/p', [...failed, '/p/e.jpg'], ['1', '2']);
+  expect(actions.onResubmit).toHaveBeenCalledWith('shutterstock', [...failed, '/p/e.jpg'], ['1', '2']);
   expect(asked.filter((name) => name.startsWith('DELETE'))).toHaveLength(2);
 });
 
@@ -125,4 +127,25 @@ it('no longer calls a run one of today when midnight has passed', async () => {
   await vi.waitFor(() => screen.getByText('Today — 2026-12-31'));
   act(() => void vi.advanceTimersByTime(60_000));
   screen.getByText('2026-12-31');
+});
+
+it('names a failed file as it is called by now', async () => {
+  const at = new Date().toISOString();
+  let name = '2.jpg';
+  const run = () => ({
+    id: 1,
+    folder: '/p',
+    started_at: at,
+    completed_at: at,
+    failed_files: `["/p/${name}"]`,
+  });
+  serve({ 'GET /api/microstock/history': () => [run()] });
+  const events = serveEvents();
+  const { render: renderInPage, wrapper } = inPage();
+  renderInPage(useMetadataNews);
+  render(<SubmissionHistoryView agency="adobe" />, { wrapper });
+  await screen.findByText('✗ 2.jpg');
+  name = '3.jpg';
+  act(() => events.tell('status', { type: 'files:came', paths: ['/p/3.jpg'] }));
+  await screen.findByText('✗ 3.jpg');
 });

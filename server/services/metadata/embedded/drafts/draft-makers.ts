@@ -65,13 +65,17 @@ export function dismissDraftMakers(): void {
   for (const { child } of makers) if (child.connected) child.disconnect();
 }
 
-export async function draftTexts(filePath: string, texts: FileTexts): Promise<TextDraft> {
+export async function draftTexts(
+  filePath: string,
+  texts: FileTexts,
+  ownMtimeMs?: number,
+): Promise<TextDraft> {
   const [maker] = [...makers]
     .filter(({ child }) => child.connected)
     .sort((a, b) => a.open.size - b.open.size);
-  if (!maker) return makeTextDraft(filePath, texts);
+  if (!maker) return makeTextDraft(filePath, texts, ownMtimeMs);
   return new Promise((resolve, reject) => {
-    const wish: DraftWish = { id: ++lastId, filePath, texts };
+    const wish: DraftWish = { id: ++lastId, filePath, texts, ownMtimeMs };
     maker.open.set(wish.id, { resolve, reject });
     maker.child.send(wish, () => {});
   });

@@ -14,6 +14,7 @@ import {
 export interface TextWish {
   filePath: string;
   texts: FileTexts;
+  ownMtimeMs?: number;
 }
 
 /**
@@ -21,7 +22,7 @@ export interface TextWish {
  * time. Each file fails by itself.
  */
 export function makeTextDrafts(wishes: readonly TextWish[]): Promise<TextDraft>[] {
-  const plans = wishes.map(({ filePath, texts }) => planDraft(filePath, texts));
+  const plans = wishes.map(({ filePath, texts, ownMtimeMs }) => planDraft(filePath, texts, ownMtimeMs));
   const groups = groupPlans(plans);
   return plans.map(async (planning) => {
     const plan = await planning;

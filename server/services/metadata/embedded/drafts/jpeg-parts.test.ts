@@ -1,8 +1,8 @@
-import { mkdtempSync, writeFileSync } from 'node:fs';
+import { mkdtempSync, type Stats, writeFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { expect, it } from 'vitest';
-import { readJpegParts } from './jpeg-parts';
+import { isHalfCopied, readJpegParts } from './jpeg-parts';
 
 const file = join(mkdtempSync(join(homedir(), 'parts-')), 'photo.jpg');
 
@@ -25,3 +25,24 @@ it.each([10, 262_140, 262_141, 262_142, 600_000])(
     expect(await hashOf('', changed, '')).not.toBe(await hashOf('', scan, ''));
   },
 );
+
+const HEAD = '\xff\xd8\xff\xfe\0\x06\xff\xd9..';
+const MINUTE = 60_000;
+
+it.each([
+  ['without its end', `${HEAD}\xff\xda scan`, [-1, -1], true],
+  ['with room for the rest', `${HEAD}\xff\xda scan${'\0'.repeat(300_000)}`, [-1, -1], true],
+  ['without its picture', HEAD, [-1, -1], true],
+  ['without anything', '', [-1, -1], true],
+  ['with the time of its original', `${HEAD}\xff\xda scan`, [-5000, -1], true],
+  ['that is whole', `${HEAD}\xff\xda scan\xff\xd9`, [-1, -1], false],
+  ['with a film behind it', `${HEAD}\xff\xda scan\xff\xd9 film`, [-1, -1], false],
+  ['that was cut off long ago', `${HEAD}\xff\xda scan`, [-11, -11], false],
+  ['that was cut off long ago, by a clock ahead', `${HEAD}\xff\xda scan`, [5000, -11], false],
+] as const)('a JPEG %s may be half a copy: %#', async (_, content, [modified, changed], expected) => {
+  writeFileSync(file, content, 'latin1');
+  const now = Date.now();
+  const times = { mtimeMs: now + modified * MINUTE, ctimeMs: now + changed * MINUTE };
+  const stats = { size: content.length, ...times } as Stats;
+  expect(isHalfCopied(stats, await readJpegParts(file))).toBe(expected);
+});

@@ -1,5 +1,6 @@
 /* What of a JPEG is picture, and what is metadata. ExifTool knows too, but takes as long to tell as for a whole write. */
 import { createHash, type Hash } from 'node:crypto';
+import type { Stats } from 'node:fs';
 import { type FileHandle, open } from 'node:fs/promises';
 
 export interface JpegParts {
@@ -9,6 +10,21 @@ export interface JpegParts {
   segments: Buffer[];
   /** Something follows the picture. It may be metadata again, or another picture. */
   hasTrailer: boolean;
+  /** The file ends before the picture does. */
+  isCutOff: boolean;
+}
+
+/** Longer than a copy pauses. */
+export const QUIET_AFTER_MS = 10 * 60 * 1000;
+
+/**
+ * Whether the rest of the file may still be on its way, for which the copying program keeps it open. What has been quiet
+ * for long is damaged, and nothing more will come.
+ */
+export function isHalfCopied({ size, mtimeMs, ctimeMs }: Stats, jpeg: JpegParts | null): boolean {
+  // A clock that was wrong may have left a time that lies ahead for years.
+  const isRecent = [mtimeMs, ctimeMs].some((time) => Math.abs(Date.now() - time) < QUIET_AFTER_MS);
+  return isRecent && (size === 0 || jpeg?.isCutOff === true);
 }
 
 const START_OF_IMAGE = 0xffd8;
@@ -29,11 +45,11 @@ export async function readJpegParts(filePath: string): Promise<JpegParts | null>
     for (let position = 2; ; ) {
       chunk = await holding(chunk, file, position, 4);
       const head = chunk.bytes.subarray(position - chunk.start);
-      if (head.length < 4) return null;
+      if (head.length < 4) return { picture: 'none', segments: [], hasTrailer: false, isCutOff: true };
       const marker = head.readUInt16BE(0);
       if (marker === START_OF_SCAN) {
-        const hasTrailer = await hashToEndOfImage(file, { ...chunk, bytes: head, start: position }, hash);
-        return { picture: hash.digest('hex'), segments, hasTrailer };
+        const end = await hashToEndOfImage(file, { ...chunk, bytes: head, start: position }, hash);
+        return { picture: hash.digest('hex'), segments, ...end };
       }
       const hasLength = (marker >= 0xffc0 && marker <= 0xffcf) || (marker >= 0xffdb && marker <= 0xfffe);
       if (!hasLength) return null;
@@ -74,8 +90,11 @@ async function holding(chunk: Chunk, file: FileHandle, position: number, length:
   return isHere || chunk.isLast ? chunk : readChunk(file, position, Math.max(length, HEAD_BYTES));
 }
 
-/** Tells whether something follows. */
-async function hashToEndOfImage(file: FileHandle, first: Chunk, hash: Hash): Promise<boolean> {
+async function hashToEndOfImage(
+  file: FileHandle,
+  first: Chunk,
+  hash: Hash,
+): Promise<Pick<JpegParts, 'hasTrailer' | 'isCutOff'>> {
   let buffer: Buffer | undefined;
   for (let chunk = first; ; ) {
     const { bytes, start, isLast } = chunk;
@@ -83,12 +102,14 @@ async function hashToEndOfImage(file: FileHandle, first: Chunk, hash: Hash): Pro
     if (end >= 0) {
       hash.update(bytes.subarray(0, end));
       const behind = end + END_OF_IMAGE.length;
-      return behind < bytes.length || (!isLast && !(await readChunk(file, start + behind, 1)).isLast);
+      const hasTrailer =
+        behind < bytes.length || (!isLast && !(await readChunk(file, start + behind, 1)).isLast);
+      return { hasTrailer, isCutOff: false };
     }
     if (isLast) {
       // Not the same as a picture that is whole.
       hash.update(bytes).update('cut off');
-      return false;
+      return { hasTrailer: false, isCutOff: true };
     }
     // The last byte is read again: it may be the first of the mark.
     hash.update(bytes.subarray(0, -1));

@@ -19,7 +19,7 @@ import type { EmbeddedTags } from '../embedded-tags';
 import { blocksOfSegments } from '../metadata-blocks';
 import { type FileTexts, type TagValues, tagsOf } from '../text-tags';
 import { isDoubtful } from '../write-failures';
-import { type JpegParts, readJpegParts } from './jpeg-parts';
+import { isHalfCopied, type JpegParts, readJpegParts } from './jpeg-parts';
 import { hasOnlyUtf8Iptc, isUndated } from './plain-jpeg';
 import { copiesOf } from './text-copies';
 
@@ -32,15 +32,21 @@ export interface TextDraft {
   /** What the file will be. */
   result: FileState;
   dates: DateTags;
+  /** It is for a JPEG without its end. */
+  isCutOff: boolean;
 }
 
 /**
  * Has ExifTool make a changed copy, which can take the place of the file in a single step. Left to replace the file by
  * itself, ExifTool deletes the photo when its new one cannot be renamed, be it because another program took that away.
- * Knows nothing of the index, and so runs in any process.
+ * Knows nothing of the index, and so runs in any process. `ownMtimeMs` is the time that our last write has left.
  */
-export async function makeTextDraft(filePath: string, texts: FileTexts): Promise<TextDraft> {
-  return makeDraft(await planDraft(filePath, texts));
+export async function makeTextDraft(
+  filePath: string,
+  texts: FileTexts,
+  ownMtimeMs?: number,
+): Promise<TextDraft> {
+  return makeDraft(await planDraft(filePath, texts, ownMtimeMs));
 }
 
 export function makeDraft(plan: DraftPlan): Promise<TextDraft> {
@@ -59,12 +65,18 @@ export interface DraftPlan {
   tags: TagValues;
 }
 
-export async function planDraft(link: string, texts: FileTexts): Promise<DraftPlan> {
+export async function planDraft(link: string, texts: FileTexts, ownMtimeMs?: number): Promise<DraftPlan> {
   await removeLeftover(link);
   const place = await realPlace(link);
   const original = await stat(place);
   await assertWritable(place, original);
   const jpeg = await readJpegParts(place);
+  if (original.mtimeMs !== ownMtimeMs && isHalfCopied(original, jpeg)) {
+    // The copying program would write the rest into the file that we replace.
+    throw Object.assign(new Error('The file is still being copied, or was cut off a moment ago'), {
+      code: 'EBUSY',
+    });
+  }
   const before =
     jpeg && hasOnlyUtf8Iptc(jpeg) ? { pixels: jpeg.picture, latinTags: [] } : await inspect(place, jpeg);
   // What cannot be read has no copies that would come back.
@@ -100,7 +112,8 @@ export function completeDraft(
     if (!firstShootDate(dates.tags))
       await utimes(draft, original.atime, original.mtimeMs / 1000).catch(() => {});
     const result = await copyPermissions(draft, original);
-    return { path: draft, place, original: stateOf(original), result: stateOf(result), dates };
+    const isCutOff = jpeg?.isCutOff === true;
+    return { path: draft, place, original: stateOf(original), result: stateOf(result), dates, isCutOff };
   });
 }
 
@@ -124,8 +137,11 @@ async function inspect(filePath: string, jpeg?: JpegParts | null): Promise<Inspe
     ...(await getExifTool().readRaw(filePath, { readArgs, useMWG: false })),
   };
   const isLatin = (name: string) => name.startsWith('IPTC:') && [tags[name]].flat().some(binaryOf);
+  const [size, hash] = [tags['Composite:ImageSize'], tags['File:ImageDataHash']];
+  // What lists its contents may have yet to come. ExifTool would leave nothing but the texts.
+  if (!jpeg && !size && !hash) throw new Error('No picture was found in the file');
   return {
-    pixels: jpeg?.picture ?? `${tags['Composite:ImageSize']} ${tags['File:ImageDataHash']}`,
+    pixels: jpeg?.picture ?? `${size} ${hash}`,
     latinTags: Object.keys(tags).filter(isLatin),
   };
 }

@@ -1,0 +1,101 @@
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { openMemoryDatabase } from '../../../../tests/memory-database';
+import { closeDatabase, getDb } from '../../storage/database';
+import { forgetLeftover, updateFilePathInDb } from './rekey-file';
+import { updateFolderPathInDb } from './rekey-folder';
+
+beforeEach(() => void openMemoryDatabase());
+afterEach(closeDatabase);
+
+function addRow(folder: string, failed: string | null, deferred: string | null = '[]'): void {
+  const files: string[] = failed?.endsWith(']') ? JSON.parse(failed) : [];
+  const reasons = JSON.stringify(Object.fromEntries(files.map((file, at) => [file, { kind: `kind ${at}` }])));
+  getDb()
+    .prepare(
+      `INSERT INTO submission_history
+         (agency, batch_type, folder, started_at, completed_at, failed_files, deferred_files, failure_reasons)
+       VALUES ('adobe', 'none', ?, '', '', ?, ?, ?)`,
+    )
+    .run(folder, failed, deferred, reasons);
+}
+
+const rows = () =>
+  getDb()
+    .prepare('SELECT folder, failed_files, deferred_files, failure_reasons FROM submission_history')
+    .raw()
+    .all();
+
+/** "a>b" moves a file, "a/>b" a folder, and to "+a" comes a new file. */
+function play(moves: string): void {
+  for (const move of moves.split(' ')) {
+    const [from = '', to = ''] = move.split('>');
+    if (move.startsWith('+')) forgetLeftover(move.slice(1), false);
+    else if (from.endsWith('/')) updateFolderPathInDb(from.slice(0, -1), to);
+    else updateFilePathInDb(from, to);
+  }
+}
+
+const PHOTO = '/p/Trip/2.jpg';
+
+test.each([
+  [
+    'is renumbered with its series',
+    '/p/Trip/2.jpg>/p/Trip/3.jpg /p/Trip/1.jpg>/p/Trip/2.jpg',
+    '/p/Trip/3.jpg',
+  ],
+  [
+    'changes its name with another',
+    `${PHOTO}>/p/Trip/t /p/Trip/1.jpg>${PHOTO} /p/Trip/t>/p/Trip/1.jpg`,
+    '/p/Trip/1.jpg',
+  ],
+  ['goes elsewhere', '/p/Trip/2.jpg>/q/2.jpg', '/q/2.jpg'],
+  ['goes deeper', '/p/Trip/2.jpg>/p/Trip/Old/2.jpg', '/p/Trip/Old/2.jpg'],
+  ['has a folder that is renamed twice', '/p/Trip/>/p/Alps /p/Alps/>/q/Rome', '/q/Rome/2.jpg', '/q/Rome'],
+  ['has a folder that is replaced', '/p/Trip/>/p/Alps /p/New/>/p/Trip', '/p/Alps/2.jpg', '/p/Alps'],
+  ['only shares its name with what moves', '/p/2.jpg>/p/3.jpg /p/Trip2/>/p/x', PHOTO],
+  [
+    'was deleted, and another takes its path',
+    '+/p/Trip/2.jpg /p/Trip/2.jpg>/p/Trip/5.jpg',
+    '/p/Trip/.deleted/2.jpg',
+  ],
+])('the history names a photo that %s', (_, moves, place, folder = '/p/Trip') => {
+  // Found by another agency's run, which named it from the folder above.
+  addRow('/p', JSON.stringify(['/p/other.jpg', PHOTO]));
+  addRow('/p/Trip', '["2.jpg","9.jpg"]');
+  addRow('/p/Trip', null, JSON.stringify([PHOTO]));
+  addRow('/p/Trip', null);
+  play(moves);
+  const name =
+    place.startsWith(`${folder}/`) && !place.slice(folder.length + 1).includes('/')
+      ? place.slice(folder.length + 1)
+      : place;
+  const reasons = (...files: string[]) =>
+    JSON.stringify(Object.fromEntries(files.map((file, at) => [file, { kind: `kind ${at}` }])));
+  expect(rows()).toEqual([
+    ['/p', JSON.stringify(['/p/other.jpg', place]), '[]', reasons('/p/other.jpg', place)],
+    [folder, JSON.stringify([name, '9.jpg']), '[]', reasons(name, '9.jpg')],
+    [folder, null, JSON.stringify([place]), '{}'],
+    [folder, null, '[]', '{}'],
+  ]);
+});
+
+test('a damaged row keeps no file from being renamed, and its folder follows', () => {
+  addRow('/p/Trip', '["/p/Trip/2.jpg');
+  addRow('/p/Trip', '[null,"/p/Trip/2.jpg"]', '{"2.jpg":1}');
+  play('/p/Trip/2.jpg>/p/Trip/3.jpg /p/Trip/>/p/Alps');
+  expect(rows().map((row) => (row as string[]).slice(0, 3))).toEqual([
+    ['/p/Alps', '["/p/Trip/2.jpg', '[]'],
+    ['/p/Alps', '["/p/Alps/3.jpg"]', '{"2.jpg":1}'],
+  ]);
+});
+
+test('rows that are written between two moves are found, too', () => {
+  for (const name of ['1', '2', '3']) {
+    addRow('/p', `["/p/${name}.jpg"]`);
+    play(`/p/${name}.jpg>/p/x${name}.jpg`);
+  }
+  play('/p/>/q');
+  expect(rows().map((row) => (row as string[]).slice(0, 2))).toEqual(
+    ['1', '2', '3'].map((name) => ['/q', `["/q/x${name}.jpg"]`]),
+  );
+});

@@ -1,0 +1,107 @@
+import { isDeepStrictEqual } from 'node:util';
+import { submitFileKey } from '../../../../common/jobs/submit-file-key';
+import { parseList, parseRecord } from '../../../../common/json';
+import { sourceKey } from '../../sources/workspaces';
+import { getDb, prepared } from '../../storage/database';
+import { follow, nameOf, type Rebase } from './rebase';
+
+/*
+ * The submission history offers what did not get to an agency to be sent again. It may have 50,000 rows, and a rename
+ * thousands of files, so what the rows name is read once, and then of new rows only.
+ */
+
+interface HistoryFiles {
+  id: number;
+  folder: string;
+  failed_files: string | null;
+  deferred_files: string | null;
+}
+
+/** By the key of each named path and of every folder above it. A row may be found by a path that it named earlier. */
+interface NamedPaths {
+  rows: Map<string, Set<number>>;
+  folders: Map<string, Set<string>>;
+  lastId: number;
+}
+
+const readOf = new WeakMap<object, NamedPaths>();
+
+export function repointHistory(oldPath: string, rebase: Rebase): void {
+  const named = readNamedPaths();
+  const key = sourceKey(oldPath);
+  for (const id of [...(named.rows.get(key) ?? [])]) repointRow(id, nameOf(oldPath), rebase, named);
+  for (const folder of [...(named.folders.get(key) ?? [])]) {
+    const moved = rebase(folder);
+    if (moved === undefined) continue;
+    prepared('UPDATE submission_history SET folder = ? WHERE folder = ?').run(moved, folder);
+    addPath(named.folders, sourceKey(moved), moved);
+  }
+}
+
+function repointRow(id: number, movedName: string, rebase: Rebase, named: NamedPaths): void {
+  const row = prepared<HistoryFiles & { failure_reasons: string | null }>(
+    'SELECT id, folder, failed_files, deferred_files, failure_reasons FROM submission_history WHERE id = ?',
+  ).get(id);
+  if (!row) return;
+  const followed = (files: string[]) => follow(rebase, movedName, row.folder, files).files;
+  // What cannot be parsed stays as it is.
+  const list = (json: string | null) => (parseList(json) ? JSON.stringify(followed(filesIn(json))) : json);
+  const reasons = parseRecord(row.failure_reasons);
+  const causes = Object.values(reasons ?? {});
+  const moved = {
+    id,
+    folder: rebase(row.folder) ?? row.folder,
+    failed_files: list(row.failed_files),
+    deferred_files: list(row.deferred_files),
+    failure_reasons: reasons
+      ? JSON.stringify(
+          Object.fromEntries(followed(Object.keys(reasons)).map((file, at) => [file, causes[at]])),
+        )
+      : row.failure_reasons,
+  };
+  if (isDeepStrictEqual(moved, row)) return;
+  prepared(
+    `UPDATE submission_history SET folder = @folder, failed_files = @failed_files, deferred_files = @deferred_files,
+       failure_reasons = @failure_reasons WHERE id = @id`,
+  ).run(moved);
+  addFiles(named, moved);
+}
+
+function readNamedPaths(): NamedPaths {
+  const named = readOf.get(getDb()) ?? { rows: new Map(), folders: new Map(), lastId: 0 };
+  readOf.set(getDb(), named);
+  const { lastId } = prepared<{ lastId: number | null }>(
+    'SELECT max(id) AS lastId FROM submission_history',
+  ).get()!;
+  if (lastId === null || lastId <= named.lastId) return named;
+  // Answered by indexes alone, since the table is large with logs. The plus keeps the second question from it.
+  const rows = prepared<HistoryFiles>(
+    `SELECT id, folder, failed_files, deferred_files FROM submission_history
+     WHERE id > ? AND (failed_files <> '[]' OR deferred_files <> '[]')`,
+  ).all(named.lastId);
+  for (const row of rows) addFiles(named, row);
+  const folders = prepared<{ folder: string }>(
+    'SELECT DISTINCT folder FROM submission_history WHERE +id > ?',
+  ).all(named.lastId);
+  for (const { folder } of folders) addPath(named.folders, sourceKey(folder), folder);
+  named.lastId = lastId;
+  return named;
+}
+
+function addFiles({ rows }: NamedPaths, { id, folder, failed_files, deferred_files }: HistoryFiles): void {
+  for (const file of [...filesIn(failed_files), ...filesIn(deferred_files)]) {
+    addPath(rows, submitFileKey(folder, file), id);
+  }
+}
+
+function addPath<Value>(index: Map<string, Set<Value>>, path: string, value: Value): void {
+  for (let key = path; !index.get(key)?.has(value); key = key.slice(0, Math.max(0, key.lastIndexOf('/')))) {
+    const values = index.get(key);
+    if (values) values.add(value);
+    else index.set(key, new Set([value]));
+  }
+}
+
+function filesIn(list: string | null): string[] {
+  return (parseList(list) ?? []).filter((file) => typeof file === 'string');
+}

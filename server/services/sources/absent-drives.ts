@@ -1,0 +1,38 @@
+import { readFile, realpath } from 'node:fs/promises';
+import { basename, dirname, join, resolve } from 'node:path';
+
+/**
+ * Whether a drive is away that belongs at the folder or above it, so that what lay there only seems to be gone. Linux
+ * keeps the empty folder at which a drive was mounted; elsewhere it goes with the drive, as the source probe notices.
+ * Nobody can tell this of a drive that is mounted by hand.
+ */
+export async function isDriveAway(folder: string): Promise<boolean> {
+  const away = process.platform === 'linux' ? await absentMountPoints() : [];
+  if (away.length === 0) return false;
+  const place = await realPlaceOf(folder);
+  return away.some((mountPoint) => `${place}/`.startsWith(`${mountPoint}/`));
+}
+
+async function absentMountPoints(): Promise<string[]> {
+  const expected = await mountPointsIn('/etc/fstab');
+  const mounted = new Set(expected.length > 0 ? await mountPointsIn('/proc/self/mounts') : []);
+  // The others are not looked at on the disk: a server that does not answer would hold that up.
+  const unseen = expected.filter((mountPoint) => !mounted.has(mountPoint));
+  return (await Promise.all(unseen.map(realPlaceOf))).filter((place) => !mounted.has(place));
+}
+
+/** Apart from the root, which is always there. A missing table names none. */
+async function mountPointsIn(table: string): Promise<string[]> {
+  const lines = (await readFile(table, 'utf8').catch(() => '')).split('\n');
+  return lines.flatMap((line) => {
+    const [device = '', mountPoint = '', type] = line.trim().split(/\s+/);
+    // An automounter keeps watch at the place of a drive, whether that is there or not.
+    if (device.startsWith('#') || !/^\/./.test(mountPoint) || type === 'autofs') return [];
+    return resolve(mountPoint.replace(/\\([0-7]{3})/g, (_, code) => String.fromCharCode(parseInt(code, 8))));
+  });
+}
+
+/** Folders on an absent drive do not exist, so links are followed as far as there is something. */
+async function realPlaceOf(folder: string): Promise<string> {
+  return realpath(folder).catch(async () => join(await realPlaceOf(dirname(folder)), basename(folder)));
+}

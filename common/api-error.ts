@@ -6,6 +6,9 @@ export const SOURCE_UNAVAILABLE_CODE = 'folders.sourceUnavailable';
 /** The code of the one answer to an edit after which trying again is of no use: its photo is gone. */
 export const FILE_GONE_CODE = 'metadata.fileGone';
 
+/** The code of every refusal of a press whose file has left its path since it was chosen. */
+export const FILE_LEFT_CODE = 'files.leftSinceChosen';
+
 /** Asks for the same edit of several files once more, with the traits of their photos. */
 export const TRAITS_NEEDED_STATUS = 409;
 

@@ -1,5 +1,6 @@
 import { existsSync } from 'node:fs';
 import { createServer } from './app';
+import { errorText } from './lib/error-text';
 import { readSettingsFromDb } from './services/storage/settings-snapshot';
 import { AlreadyRunningError } from './services/storage/single-instance';
 
@@ -13,8 +14,9 @@ const { shutdown } = await createServer({
   remoteAccess: settings.remoteAccess === '1',
   httpsEnabled: settings.httpsEnabled === '1',
 }).catch((error: unknown) => {
-  if (!(error instanceof AlreadyRunningError)) throw error;
-  console.error(error.message);
+  const isTaken = (error as NodeJS.ErrnoException).code === 'EADDRINUSE';
+  if (!isTaken && !(error instanceof AlreadyRunningError)) throw error;
+  console.error(isTaken ? `Port ${DEVELOPMENT_PORT} is taken by another program.` : errorText(error));
   process.exit(1);
 });
 

@@ -8,6 +8,7 @@ import { getLogger } from './lib/logger/registry';
 import { aiRouters } from './routes/ai';
 import { deliveriesRouters } from './routes/deliveries';
 import { eventsRouters } from './routes/events';
+import { refuseLeftFiles } from './routes/guards/chosen-files';
 import { guardDataFolder } from './routes/guards/data-folder-guard';
 import { refuseForeignSites } from './routes/guards/foreign-sites';
 import { createRemoteAuthMiddleware } from './routes/guards/remote-gate';
@@ -54,6 +55,8 @@ export function createApplication(pageFolder?: string): Koa {
   // Behind the gate: who has no password gets none of our memory.
   app.use(readBody);
   app.use(guardDataFolder);
+  // Last, so that as little as possible can happen between its look and the work.
+  app.use(refuseLeftFiles);
   for (const router of ROUTERS) app.use(router.routes());
   if (pageFolder) app.use(servePage(pageFolder));
   app.use((ctx) => apiError(ctx, 404, 'http.notFound', `Nothing answers ${ctx.method} ${ctx.path}`));

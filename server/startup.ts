@@ -24,6 +24,7 @@ import { shutdownExifTool } from './services/media/exiftool-client';
 import { checkFfmpegAvailable } from './services/media/ffmpeg';
 import { markOutdatedThumbnails } from './services/media/outdated-thumbnails';
 import { resumeFileUpdates, stopFileUpdates } from './services/metadata/embedded/file-updates';
+import { rememberLastNumber } from './services/metadata/metadata-upsert';
 import { repairNeighbourCountries, stopCountryRepair } from './services/metadata/places/neighbour-countries';
 import { repairNullIslandCountries } from './services/metadata/places/null-island';
 import { startDdnsHeartbeat, stopDdnsHeartbeat } from './services/remote/ddns';
@@ -55,6 +56,7 @@ export async function startServices(): Promise<void> {
   if (applied.length > 0) {
     log.info(`Applied migrations: ${applied.join(', ')} (now at v${currentVersion})`);
   }
+  rememberLastNumber();
   migrateFromLegacyThumbsDb();
   try {
     markOutdatedThumbnails();

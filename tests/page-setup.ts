@@ -6,6 +6,10 @@ configure({ asyncUtilTimeout: 30_000 });
 
 afterEach(cleanup);
 
+// From version 25 on, Node has one of its own, which holds nothing and hides the page's.
+const { jsdom } = globalThis as unknown as { jsdom: { window: { localStorage: object } } };
+Object.assign(globalThis, { localStorage: jsdom.window.localStorage });
+
 // The page of the tests has no layout, so no size ever changes, and all is in view.
 Object.assign(globalThis, {
   IntersectionObserver: class {

@@ -3,6 +3,7 @@ import { existsSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { ensureInstalled, isInstalled, isStale, root } from './prepare.mjs';
+import { inTurn } from './turns.mjs';
 
 const settings = ['package-lock.json', 'tools/build.mjs'];
 
@@ -70,9 +71,12 @@ export function isReady() {
 
 /** Builds what is older than its sources: the programs (server and desktop shell) and the page. */
 export async function build() {
-  ensureInstalled();
-  if (programsAreStale()) await buildPrograms();
-  if (pageIsStale()) await buildPage();
+  if (isReady()) return;
+  await inTurn(async () => {
+    ensureInstalled();
+    if (programsAreStale()) await buildPrograms();
+    if (pageIsStale()) await buildPage();
+  });
 }
 
 async function buildPrograms() {

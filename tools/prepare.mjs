@@ -1,43 +1,71 @@
 import { spawnSync } from 'node:child_process';
-import { readdirSync, readFileSync, statSync } from 'node:fs';
+import { createHash } from 'node:crypto';
+import { readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 
 export const root = join(dirname(fileURLToPath(import.meta.url)), '..');
+/** Where programs run, and how Windows finds npm. */
+const here = { cwd: root, shell: process.platform === 'win32' };
 
 requireNode(JSON.parse(readFileSync(join(root, 'package.json'), 'utf8')).engines.node);
 
 /**
- * Runs a program to its end with its output shown here; ends this script, with the advice, when it fails.
+ * Runs a program to its end with its output shown here; ends this script when it fails.
  * @param {string} command
  * @param {string[]} args
- * @param {import('node:child_process').SpawnSyncOptions & { advice?: string }} [options]
+ * @param {import('node:child_process').SpawnSyncOptions} [options]
  */
-export function run(command, args, { advice, ...options } = {}) {
-  const { status } = spawnSync(command, args, {
-    cwd: root,
-    stdio: 'inherit',
-    shell: process.platform === 'win32',
-    ...options,
-  });
-  if (status === 0) return;
-  if (advice) console.error(`\n${advice}`);
-  process.exit(status ?? 1);
+export function run(command, args, options) {
+  const { status } = spawnSync(command, args, { ...here, stdio: 'inherit', ...options });
+  if (status !== 0) process.exit(status ?? 1);
+}
+
+/** Says what the packages were installed for. */
+const installNote = join(root, 'node_modules/.installed-for');
+
+/** Some packages hold programs, which fit one kind of computer and one line of Node.js. */
+function describeInstall() {
+  const { platform, arch, versions } = process;
+  const lockFile = createHash('sha256').update(readFileSync(join(root, 'package-lock.json')));
+  return [lockFile.digest('hex'), platform, arch, versions.modules].join(' ');
 }
 
 export function isInstalled() {
-  const installed = join(root, 'node_modules/.package-lock.json');
-  return modified(installed) >= modified(join(root, 'package-lock.json'));
+  if (modified(installNote) > 0) return readFileSync(installNote, 'utf8') === describeInstall();
+  return modified(join(root, 'node_modules/.package-lock.json')) >= modified(join(root, 'package-lock.json'));
 }
 
-/** Installs the packages when they are missing or older than the lock file. */
+/** Installs the packages when they are missing or were installed for something else. */
 export function ensureInstalled() {
   if (isInstalled()) return;
   console.log('Installing packages… This takes a minute or two, and happens only when they have changed.');
-  run('npm', ['ci', '--no-progress', '--loglevel=error'], {
-    advice:
-      'The packages could not be installed; npm says why above. Most often the network is to blame: try again.',
+  const { status, stderr, error } = spawnSync('npm', ['ci', '--no-progress', '--loglevel=error'], {
+    ...here,
+    stdio: ['inherit', 'inherit', 'pipe'],
+    encoding: 'utf8',
+    maxBuffer: Number.POSITIVE_INFINITY,
   });
+  const errors = error ? String(error) : stderr;
+  process.stderr.write(errors);
+  if (status !== 0) giveUp(`The packages could not be installed; npm says why above. ${reasonIn(errors)}`);
+  writeFileSync(installNote, describeInstall());
+}
+
+/** @param {string} errors */
+function reasonIn(errors) {
+  if (errors.includes('ENOSPC')) return FULL_DISK;
+  const place = /^npm \S+ path (.+)$/m.exec(errors)?.[1];
+  if (place && /EACCES|EPERM|EROFS/.test(errors)) return `It may not write here: ${place}`;
+  return 'Most often the network is to blame: try again.';
+}
+
+export const FULL_DISK = 'The disk is full: free some space, then start again.';
+
+/** @type {(advice: string) => never} */
+export function giveUp(advice) {
+  console.error(`\n${advice}`);
+  process.exit(1);
 }
 
 /**
@@ -60,22 +88,29 @@ function newest(path) {
 }
 
 /** @param {string} path */
-function modified(path) {
+export function modified(path) {
   return statSync(path, { throwIfNoEntry: false })?.mtimeMs ?? 0;
 }
 
 /**
- * Older ones fail somewhere in the middle, with words that help nobody.
+ * Others fail somewhere in the middle, with words that help nobody.
  * @param {string} range
  */
 function requireNode(range) {
   /** @param {string} version */
   const numbers = (version) => version.match(/\d+/g)?.map(Number) ?? [];
   const [major = 0, minor = 0] = numbers(process.version);
-  const [neededMajor = 0, neededMinor = 0] = numbers(range);
-  if (major > neededMajor || (major === neededMajor && minor >= neededMinor)) return;
-  console.error(
-    `Corvalo needs Node.js ${neededMajor}.${neededMinor} or newer, and this is ${process.version}.`,
+  const lines = range.split('||').map((part) => {
+    const [from = 0, fromMinor = 0, , end = from + 1] = numbers(part);
+    return { from, fromMinor, end };
+  });
+  const fits = lines.some(({ from, fromMinor, end }) =>
+    major === from ? minor >= fromMinor : major > from && major < end,
   );
-  process.exit(1);
+  if (fits) return;
+  const names = lines.map(({ from, fromMinor, end }) =>
+    end === from + 1 ? `${from}.${fromMinor} or newer` : `${from} to ${end - 1}`,
+  );
+  const needed = new Intl.ListFormat('en', { type: 'disjunction' }).format(names);
+  giveUp(`Corvalo needs Node.js ${needed}, and this is ${process.version}.`);
 }

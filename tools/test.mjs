@@ -1,7 +1,6 @@
 import { ensureChromium } from './chromium.mjs';
-import { ensureInstalled, run } from './prepare.mjs';
+import { run } from './prepare.mjs';
 
-ensureInstalled();
 ensureChromium();
 run('npm', ['run', '--silent', 'build']);
 run('npm', ['run', '--silent', 'check']);

@@ -165,6 +165,8 @@ export interface VideoFacts {
 
 /** One file of the grid: the disk, the index and the agencies joined. */
 export interface EnrichedFile extends MediaFile, ContentFlags, ImageStatus, VideoFacts {
+  /** Stays with the file wherever it goes. None while the index does not know the file. */
+  number?: number;
   /** Null when the index does not know the file yet. */
   metadataComplete: boolean | null;
   keywordCount: number;

@@ -43,6 +43,8 @@ export interface AdvancedSearchListResponse {
   /** Null when the index does not know the file. */
   metadataComplete?: (boolean | null)[];
   submitEligibility?: SubmitEligibility;
+  /** The files' numbers, which come with `submitEligibility`. */
+  numbers?: number[];
 }
 
 /** A folder that directly holds some of the files found. */

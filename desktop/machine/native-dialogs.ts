@@ -30,8 +30,8 @@ const WINDOWS_SAVE = `${WINDOWS_OWNER}
   if ($dialog.ShowDialog($owner) -eq 'OK') { $dialog.FileName }`;
 const WINDOWS_MESSAGE = `${WINDOWS_OWNER}
   [void][System.Windows.Forms.MessageBox]::Show($owner, $env:CVO_TEXT, $env:CVO_TITLE, 'OK', 'Error')`;
-/** Should a dialog stay hidden all the same, nobody could end it, and the program would wait for ever. */
-const WINDOWS_TIMEOUT_MS = 120_000;
+/** Should the message stay hidden all the same, nobody could end it, and the program would wait for ever. */
+const MESSAGE_TIMEOUT_MS = 120_000;
 
 /** Linux has no dialogs of its own; which of these there is depends on the desktop. */
 const LINUX_DIALOGS = ['zenity', 'kdialog'] as const;
@@ -69,7 +69,7 @@ export async function chooseSavePath(folder: string, fileName: string): Promise<
 /** Shows a message until the user has confirmed it. Where there is no dialog, nothing appears. */
 export async function showMessage(title: string, text: string): Promise<void> {
   if (process.platform === 'win32') {
-    await askWindows(WINDOWS_MESSAGE, { CVO_TITLE: title, CVO_TEXT: text });
+    await askWindows(WINDOWS_MESSAGE, { CVO_TITLE: title, CVO_TEXT: text }, MESSAGE_TIMEOUT_MS);
   } else if (process.platform === 'darwin') {
     await ask('osascript', ['-e', MAC_MESSAGE, title, text]);
   } else if (linuxDialog() === 'zenity') {
@@ -79,8 +79,8 @@ export async function showMessage(title: string, text: string): Promise<void> {
   }
 }
 
-function askWindows(script: string, values: NodeJS.ProcessEnv): Promise<string | null> {
-  const options = { env: { ...process.env, ...values }, timeout: WINDOWS_TIMEOUT_MS };
+function askWindows(script: string, values: NodeJS.ProcessEnv, timeout?: number): Promise<string | null> {
+  const options = { env: { ...process.env, ...values }, timeout };
   return ask('powershell', ['-NoProfile', '-STA', '-Command', script], options);
 }
 

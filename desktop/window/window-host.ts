@@ -1,5 +1,6 @@
 import { EventEmitter, once } from 'node:events';
-import { existsSync, mkdirSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readlinkSync, unlinkSync, writeFileSync } from 'node:fs';
+import { hostname } from 'node:os';
 import { join } from 'node:path';
 import type { Browser, CDPSession, Dialog, Page, Target } from 'puppeteer-core';
 import { findChrome, launchChrome } from '../../server/lib/chrome';
@@ -105,6 +106,7 @@ async function startBrowser(options: WindowOptions): Promise<Browser> {
 
 /** The window is no browser to its user: it offers neither to keep passwords nor to fill in forms. */
 function prepareProfile(profile: string): void {
+  removeForeignLock(join(profile, 'SingletonLock'));
   const file = join(profile, 'Default', 'Preferences');
   if (existsSync(file)) return;
   mkdirSync(join(profile, 'Default'), { recursive: true });
@@ -114,6 +116,20 @@ function prepareProfile(profile: string): void {
     autofill: { profile_enabled: false, credit_card_enabled: false },
   };
   writeFileSync(file, JSON.stringify(preferences));
+}
+
+/**
+ * The browser leaves a profile alone that it finds locked by another computer. But nobody else works in the data
+ * folder: a killed browser left the lock, and this computer has got another name since.
+ */
+function removeForeignLock(lock: string): void {
+  try {
+    // A link to nowhere, which only says "name-12345". The name may hold hyphens itself.
+    const isOurs = readlinkSync(lock).replace(/-\d+$/, '') === hostname();
+    if (!isOurs) unlinkSync(lock);
+  } catch {
+    // There is none, as always on Windows.
+  }
 }
 
 class ChromeWindow extends EventEmitter<WindowEvents> implements WindowHost {

@@ -1,12 +1,31 @@
+import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 
 const APP_DIR_NAME = 'corvalo';
+
+/** What was found in each home folder: this folder is asked for so often that the disk is asked only once. */
+const inHome = new Map<string, string>();
 
 /**
  * The folder that holds everything Corvalo keeps for this user. Read from the environment at every call, and
  * importing nothing of ours, so that the logger and the desktop shell can use it before anything else runs.
  */
 export function getAppDataDir(): string {
-  const root = process.env.APPDATA || process.env.HOME || join(process.cwd(), '.data');
-  return join(root, APP_DIR_NAME);
+  const { APPDATA, HOME } = process.env;
+  if (APPDATA || !HOME) return join(APPDATA || join(process.cwd(), '.data'), APP_DIR_NAME);
+  const folder = inHome.get(HOME) ?? besideProgram(join(HOME, APP_DIR_NAME));
+  inHome.set(HOME, folder);
+  return folder;
+}
+
+/**
+ * Who clones the program in the home folder has it in the usual place, and may delete it at any time. The library then
+ * lies beside it, and stays there when the program has gone.
+ */
+function besideProgram(usual: string): string {
+  // Without a dot at its beginning: some browsers may not write to hidden folders.
+  const beside = `${usual}-library`;
+  const isLibrary = (folder: string) => existsSync(join(folder, 'microstock.db'));
+  if (isLibrary(usual)) return usual;
+  return existsSync(join(usual, 'package.json')) || isLibrary(beside) ? beside : usual;
 }

@@ -102,8 +102,14 @@ describe.skipIf(process.platform === 'win32')('the desktop program', () => {
   });
 
   it('reloads without closing, restarts when the page asks, and ends with the terminal', async () => {
+    // A browser that was killed has left its lock, and the computer has been renamed since.
+    const profile = join(home, 'corvalo/window-profile');
+    mkdirSync(profile, { recursive: true });
+    symlinkSync('old-name-12345', join(profile, 'SingletonLock'));
     const program = start();
     const page = await openedPage();
+    // The browser would ask whether another computer works on its profile.
+    expect(existsSync(join(home, 'dialog'))).toBe(false);
     // There is no way back to the opening page, and the browser gets neither its shortcuts nor a dropped photo.
     await vi.waitFor(async () => expect(await page.evaluate('history.length')).toBe(1), 30_000);
     const reachesBrowser = (event: string) => page.evaluate(`document.body.dispatchEvent(${event})`);

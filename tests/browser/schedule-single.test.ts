@@ -19,6 +19,7 @@ it('overwrites and clears a single time, submits at once, and retries a failure 
   const allAt = (time: string) => shows(rows, Array(3).fill(`2037-03-07 ${time} pending`));
   const closed = () => page.waitForSelector('.dialog', { hidden: true });
   await openDialog('Asia/Hong_Kong', ['a.jpg', 'b.jpg']);
+  await page.waitForSelector('::-p-text(1 image missing category)');
   await confirm();
   await allAt('09:00');
   await closed();

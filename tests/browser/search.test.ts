@@ -65,6 +65,8 @@ it('finds files of all folders and narrows them to some', async () => {
   // What narrows the folder does not hide what is found elsewhere.
   await page.locator('[placeholder="Search & Replace"]').fill('fox');
   await shows(files, ['fox.jpg']);
+  await page.locator('[placeholder="Search & Replace"]').fill('fur');
+  await page.waitForSelector('::-p-text(Search in: Filename)');
   await searchInTitleBar('surfer');
   await shows(files, ['surfer.jpg']);
 });

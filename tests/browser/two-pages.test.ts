@@ -1,4 +1,4 @@
-import { mkdirSync, rmSync, statSync, utimesSync } from 'node:fs';
+import { existsSync, mkdirSync, rmSync, statSync, utimesSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { HTTPRequest, Page } from 'puppeteer-core';
@@ -190,4 +190,82 @@ it('a photo keeps its place in the grid after its text was written into it', asy
   expect(await filesInGrid()).toEqual(NAMES);
   await page.reload();
   await shows(filesInGrid, ['a.jpg', 'c.jpg', 'b.jpg']);
+});
+
+const news = /\/api\/events$/;
+const list = /\/api\/folders\?/;
+const ready = { ...texts, title: 'Harbour', category: 'Nature' };
+
+/** On a slow line, these requests of the page stay without an answer from `begin` on. */
+async function holdBack(held: readonly RegExp[]) {
+  const waiting: HTTPRequest[] = [];
+  let isHolding = false;
+  await page.setRequestInterception(true);
+  page.on('request', (request) => {
+    const isHeld = held.some((address) => address.test(request.url()));
+    // What the server has to tell comes over a connection that is there from the start.
+    if (isHeld && (isHolding || news.test(request.url()))) waiting.push(request);
+    else void request.continue().catch(() => {});
+  });
+  return {
+    begin: () => {
+      isHolding = true;
+    },
+    end: () => {
+      isHolding = false;
+      held = [];
+      for (const request of waiting.splice(0)) void request.continue().catch(() => {});
+    },
+  };
+}
+
+const PRESSES = {
+  Delete: { ask: () => page.keyboard.press('Delete'), confirm: 'Delete' },
+  Submit: {
+    ask: () => page.locator('section[aria-label="AdobeStock"] button::-p-text(1/1)').click(),
+    confirm: 'Submit',
+  },
+};
+
+it.each(
+  (['Delete', 'Submit'] as const).flatMap((action) => [
+    { action, when: 'a choice', slow: 'nothing', held: [] },
+    { action, when: 'a choice', slow: 'the news', held: [news] },
+    { action, when: 'a choice', slow: 'the list', held: [list] },
+    { action, when: 'a choice', slow: 'news and list', held: [news, list] },
+    { action, when: 'the question', slow: 'the news', held: [news] },
+    { action, when: 'the question', slow: 'news and list', held: [news, list] },
+  ]),
+)('$action reaches no photo that has taken the name after $when, with $slow held back', async (row) => {
+  const { ask, confirm } = PRESSES[row.action];
+  const { adobe } = await withStandIns('adobe');
+  for (const name of NAMES) await askServer('PUT', '/api/metadata', { path: local(name), ...ready });
+  const line = await holdBack(row.held);
+  await openShoot(page);
+  await page.locator('::-p-aria([name="Operate"][role="tab"])').click();
+  await select(page, 'b.jpg');
+  if (row.when === 'the question') {
+    await ask();
+    await page.locator(`.dialog button::-p-text(${confirm})`).wait();
+  }
+  line.begin();
+  const renames = ['a.jpg', 'b.jpg', 'c.jpg', 'a.jpg'].flatMap((newName, at, names) =>
+    at === 0 ? [] : [{ oldPath: local(names[at - 1]!), newName }],
+  );
+  await askServer('POST', '/api/files/rename', { renames });
+  if (row.when === 'a choice') await ask();
+  await page.locator(`.dialog button::-p-text(${confirm})`).click();
+  await page.waitForSelector('::-p-text(b.jpg was renamed, moved or deleted a moment ago. Choose it again.)');
+  expect(NAMES.map((name) => existsSync(local(name)))).toEqual([true, true, true]);
+  expect(adobe.entries()).toEqual([]);
+
+  if (row.action === 'Submit') return;
+  line.end();
+  await vi.waitFor(async () => {
+    await select(page, 'c.jpg');
+    await select(page, 'b.jpg');
+    await ask();
+    await page.locator(`.dialog button::-p-text(${confirm})`).click();
+    await vi.waitFor(() => expect(existsSync(local('b.jpg'))).toBe(false), 2000);
+  }, 30_000);
 });

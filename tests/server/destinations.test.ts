@@ -290,6 +290,19 @@ it('sends no clip that is still being copied in', async () => {
   expect(readdirSync(server.root)).toEqual(['whole.mov']);
 });
 
+it.skipIf(process.platform === 'win32')('leaves out one file whose name has a backslash', async () => {
+  const { server, start, ended } = await destination('ftp');
+  const files = clips('1.mov', '2.mov', '..\\a.mov', 'b\\c.jpg', '3.mov');
+  expect((await start(files))[0]).toBe(202);
+  const failed = { ok: false, detail: expect.stringContaining('backslash') };
+  expect((await ended())?.result?.files).toMatchObject([
+    { name: '..\\a.mov', ...failed },
+    { name: 'b\\c.jpg', ...failed },
+    ...['1.mov', '2.mov', '3.mov'].map((name) => ({ name, ok: true })),
+  ]);
+  expect(readdirSync(server.root)).toEqual(['1.mov', '2.mov', '3.mov']);
+});
+
 it('keeps bytes, CSV row and record with their file when its folder is renamed and made anew', async () => {
   const { server, id, start, untilHeld, ended } = await destination('ftp');
   const folder = makeFolder('Shoot');
@@ -339,7 +352,7 @@ it('sends nothing from outside the library, and no line break to the server', as
   const bodies: [field: string, body: object][] = [
     ['folder', { folder: 'shoot' }],
     ['folder', { folder: `${library}/..` }],
-    ...[[], ['../a'], ['..'], ['a\\b'], ['a\nDELE b'], [1], ['a', 'a']].map((files): [string, object] => [
+    ...[[], ['../a'], ['..'], ['a\nDELE b'], [1], ['a', 'a']].map((files): [string, object] => [
       'files',
       { files },
     ]),

@@ -169,6 +169,20 @@ describe('a run', () => {
     expect(recorded(files)).toEqual(taken);
   });
 
+  it('sends what is marked as uploaded only once the mark is cleared, and its title all the same', async () => {
+    const files = titled('marked.jpg', 'new.jpg');
+    const mark = (action: string) =>
+      post('/api/untracked-uploads/files', { agency: 'dreamstime', action, files: [at('marked.jpg')] });
+    await run(['marked.jpg']);
+    const { last, summary } = await run(files);
+    expect(summary).toMatchObject({ sent: ['new.jpg'], markedUploaded: ['marked.jpg'], csvs: [{ rows: 2 }] });
+    expect(last.outcome).toBe('warning');
+    const stored = () => agency.seen('STOR').filter((name) => name === 'marked.jpg').length;
+    expect([stored(), (await mark('clear'))[0]]).toEqual([1, 200]);
+    expect((await run(['marked.jpg'])).summary).toMatchObject({ sent: ['marked.jpg'], markedUploaded: [] });
+    expect(stored()).toBe(2);
+  });
+
   it('leaves out a clip that is still being copied in', async () => {
     pauses.during = (count) => count === 1 && appendFileSync(at('coming.mp4'), 'more');
     const { events, summary } = await run(titled('coming.mp4', 'whole.mp4'));

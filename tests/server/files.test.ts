@@ -5,6 +5,7 @@ import {
   mkdirSync,
   readdirSync,
   readFileSync,
+  renameSync,
   rmSync,
   statSync,
   utimesSync,
@@ -16,6 +17,7 @@ import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { describe, expect, it } from 'vitest';
 import type { OrphanScanResult } from '../../common/library/operation-results';
+import type { FolderContents } from '../../common/library/records';
 import { withFileLock } from '../../server/lib/turns/file-lock';
 import { FFMPEG_BIN } from '../../server/services/media/ffmpeg';
 import { subscribe } from '../../server/services/status-controller/broadcast';
@@ -332,6 +334,57 @@ it.each<[string, (file: string) => object]>([
   await writing;
   expect((await answer)[0]).toBe(200);
   expect(existsSync(file)).toBe(false);
+});
+
+describe('a press for chosen files', () => {
+  const numbersIn = async (folder: string) => {
+    const listing = (await (await get('/api/folders', { path: folder })).json()) as FolderContents;
+    return Object.fromEntries(listing.files.map(({ path, number }) => [path, number]));
+  };
+
+  it('begins nothing when another file has the name of one of them', async () => {
+    const files = ['1.jpg', '2.jpg', '3.jpg'].map((name) => write(at(name)));
+    for (const file of files) rememberTitle(file, file);
+    const numbers = await numbersIn(library);
+    const renames = files.map((oldPath, place) => ({ oldPath, newName: `${((place + 1) % 3) + 1}.jpg` }));
+    await post('/api/files/rename', { renames });
+    const refused = [
+      409,
+      {
+        error: {
+          code: 'files.leftSinceChosen',
+          message: '1.jpg was renamed, moved or deleted a moment ago. Choose it again.',
+          params: { name: '1.jpg' },
+        },
+      },
+    ];
+    expect(await post('/api/files/delete', { files, numbers })).toEqual(refused);
+    expect(await post('/api/jobs', { intent: 'submit-only', agency: 'adobe', files, numbers })).toEqual(
+      refused,
+    );
+    expect([files.filter(existsSync), files.map(titleOf)]).toEqual([files, [files[2], files[0], files[1]]]);
+  });
+
+  it.each<[string, (file: string) => unknown]>([
+    ['it was renamed and got its name back', (file) => renameThereAndBack(file)],
+    ['its drive was away', (file) => [renameSync(file, at('away')), renameSync(at('away'), file)]],
+    ['another program has written it anew', (file) => write(file, 'new')],
+    ['its texts were changed', (file) => post('/api/metadata', { path: file, title: 'New' })],
+  ])('goes through when %s', async (_, happen) => {
+    const file = write(at('a.jpg'));
+    rememberTitle(file, 'T');
+    const numbers = await numbersIn(library);
+    await happen(file);
+    // As the index compares paths.
+    const asked = { [at('A.JPG')]: numbers[file] };
+    expect(await post('/api/files/delete', { files: [file], numbers: asked })).toMatchObject([200, {}]);
+    expect(existsSync(file)).toBe(false);
+  });
+
+  const renameThereAndBack = async (file: string) => {
+    await post('/api/files/rename', { renames: [{ oldPath: file, newName: 'b.jpg' }] });
+    await post('/api/files/rename', { renames: [{ oldPath: at('b.jpg'), newName: 'a.jpg' }] });
+  };
 });
 
 it('deletes files for good and announces each folder once', async () => {

@@ -8,16 +8,15 @@ import { useActiveWatchFolderCount, useFolderWatch } from '../../processing/ai/w
 import { AI_START_BUTTON, GuardedButton, START_BUTTON } from '../common/GuardedButton';
 import { RunLogView } from '../common/RunLogView';
 import { cn } from '../ui/cn';
-import { useScreen } from '../workspace/state/screen-state';
-import { useSelectedFiles } from '../workspace/state/selection';
+import { useFilesInView, useSelectedFiles } from '../workspace/state/selection';
 import { generateInView } from './entry-points';
 
 /** Counts what a press would describe: the selection, or else what is incomplete in view. */
 export function GenerateMetadataButton({ compact = false }: { compact?: boolean }): ReactElement {
   const { t } = useTranslation('operate');
   const selected = useSelectedFiles();
-  const shown = useScreen('shownFiles');
-  const count = useMemo(() => countFilesToDescribe(selected, shown ?? []), [selected, shown]);
+  const shown = useFilesInView();
+  const count = useMemo(() => countFilesToDescribe(selected, shown), [selected, shown]);
   return (
     <GuardedButton
       variant="primary"

@@ -1,10 +1,12 @@
 import { useMemo } from 'react';
+import type { ChosenFiles } from '../../../common/library/file-numbers';
 import type { EnrichedFile } from '../../../common/library/records';
 import { aiEnqueueScopeForTab, filesNeedingAi, filesNotInAiWork } from '../../lib/agencies/work-scope';
 import { cloudKeysInUse } from '../../lib/ai/providers/cloud-keys';
 import { fetchAiHintsDefaults } from '../../lib/ai/requests';
 import { flushPendingSettingWrites } from '../../lib/client/pending-writes';
 import { filesAsStored } from '../../lib/files/files-as-stored';
+import { numbersOf } from '../../lib/files/numbers';
 import { parentFolderOf } from '../../lib/files/paths';
 import { canUseCredentials } from '../../lib/settings/credentials';
 import { createStore } from '../../lib/view/store';
@@ -17,7 +19,7 @@ import {
 } from '../../processing/ai/enqueue';
 import { blockUnavailableFiles } from '../workspace/folders/source-guard';
 import { screen } from '../workspace/state/screen-state';
-import { getSelectedFiles, getTargetFiles } from '../workspace/state/selection';
+import { getFilesInView, getSelectedFiles, getTargetFiles } from '../workspace/state/selection';
 import { enqueueTask, sortByProcess } from '../workspace/state/work';
 
 /** The ways in which the screen starts AI work. */
@@ -43,7 +45,7 @@ const SORTED: EnqueueOptions = { onBeforeEnqueue: sortByProcess };
 export function generateInView(): void {
   const selected = getSelectedFiles();
   if (selected.length > 0) void generateFiles(selected, SORTED);
-  else void generateIncomplete(screen.get().shownFiles ?? [], SORTED);
+  else void generateIncomplete(getFilesInView(), SORTED);
 }
 
 /** For a key press: the selection, or else the active file. */
@@ -56,7 +58,7 @@ export function useEditorDispatch(): AiDispatch {
   return useMemo(() => ({ run: (files) => generateFiles(files), activePaths }), [activePaths]);
 }
 
-interface HintsRequest {
+interface HintsRequest extends ChosenFiles {
   files: string[];
   folder: string;
   defaultKeywords: string;
@@ -72,15 +74,16 @@ export async function askForHints(files: Files): Promise<void> {
   if (!folder) return;
   await flushPendingSettingWrites();
   const defaultKeywords = await fetchAiHintsDefaults(folder);
-  hints.set({ request: { files: files.map(({ path }) => path), folder, defaultKeywords } });
+  const paths = files.map(({ path }) => path);
+  hints.set({ request: { files: paths, numbers: numbersOf(files), folder, defaultKeywords } });
 }
 
 /** The text takes the place of the folder's keywords, also when it is empty. */
 export async function generateWithHints(
-  { folder, files }: HintsRequest,
+  { folder, files, numbers }: HintsRequest,
   keywordsOverride: string,
 ): Promise<void> {
   hints.set({ request: null });
   if (!(await canUseCredentials(cloudKeysInUse()))) return;
-  if (await prepareAiRun()) enqueueTask('ai', folder, { files, keywordsOverride });
+  if (await prepareAiRun()) enqueueTask('ai', folder, { files, numbers, keywordsOverride });
 }

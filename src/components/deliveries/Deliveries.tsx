@@ -4,7 +4,7 @@ import { actionFolderForTab } from '../../lib/agencies/work-scope';
 import type { GridFile } from '../workspace/lists/grid-file';
 import { guarded } from '../workspace/state/questions';
 import { screen, useScreen } from '../workspace/state/screen-state';
-import { select, useSelectedFiles } from '../workspace/state/selection';
+import { getFilesInView, selectAnew, useFilesInView, useSelectedFiles } from '../workspace/state/selection';
 import { CsvExportBar } from './CsvExport';
 import type { CardInputs } from './cards/UploadCard';
 import { FtpDestinationsArea } from './destinations/FtpDestinationsArea';
@@ -15,11 +15,11 @@ const NO_FILES: readonly GridFile[] = [];
 /** Every way out for files that brings no verdict back: untracked agencies, the user's own servers, CSV files. */
 export const Deliveries = memo(function Deliveries(): ReactElement {
   const folder = actionFolderForTab(useScreen('leftTab'), useScreen('selectedFolder'));
-  const shownFiles = useScreen('shownFiles');
+  const filesInView = useFilesInView();
   const inputs: CardInputs = {
     folder,
     selectedFiles: useSelectedFiles(),
-    folderFiles: (folder !== null && shownFiles) || NO_FILES,
+    folderFiles: folder === null ? NO_FILES : filesInView,
     onSelectNotUploaded: folder === null ? undefined : selectNotUploaded,
   };
   return (
@@ -32,7 +32,7 @@ export const Deliveries = memo(function Deliveries(): ReactElement {
 });
 
 const selectNotUploaded = guarded((target: UploadTargetKey) => {
-  const files = filesNotUploadedTo(screen.get().shownFiles ?? NO_FILES, target);
-  select(new Set(files.map(({ path }) => path)));
+  const files = filesNotUploadedTo(getFilesInView(), target);
+  selectAnew(files.map(({ path }) => path));
   screen.set({ activeFile: files[0] ?? null });
 });

@@ -213,6 +213,26 @@ describe('one file', () => {
     await waitFor(() => expect(server.stored.get(A.path)?.keywords).toEqual(['sea', 'boat', 'sea']));
   });
 
+  it.each([
+    {
+      text: 'sea, Paris, France, New York, USA, port',
+      keywords: ['sea', 'Paris, France', 'New York, USA', 'port'],
+    },
+    { text: 'sea, Paris, New York, USA', keywords: ['sea', 'Paris', 'New York, USA'] },
+    { text: 'sea, Paris, France', keywords: ['sea', 'Paris, France'] },
+    { text: 'Paris, France, sea, New York, USA', keywords: ['Paris', 'France', 'sea', 'New York', 'USA'] },
+  ])(
+    'splits a keyword with a comma inside only as far as the text "$text" needs it',
+    async ({ text, keywords }) => {
+      server.stored.get(A.path)!.keywords = ['sea', 'Paris, France', 'New York, USA'];
+      await select(A);
+      await userEvent.click(await screen.findByRole('button', { name: 'Switch to text view' }));
+      fireEvent.change(await field(/Keywords/), { target: { value: text } });
+      await act(flushPendingEdits);
+      expect(server.stored.get(A.path)?.keywords).toEqual(keywords);
+    },
+  );
+
   it('fills in the country of the place, unless the user typed one or went on to another file', async () => {
     const user = userEvent.setup({ delay: null });
     const { reselect, queryClient } = await select(A);

@@ -21,11 +21,13 @@ let jobs: Record<string, unknown>[];
 let deleted: string[];
 /** In place of the folder's listing. */
 let refusal: { status: number; error: object } | null;
+let workspaces: object[] | Promise<object[]>;
 
 beforeEach(() => {
   jobs = [];
   deleted = [];
   refusal = null;
+  workspaces = [];
   localStorage.clear();
   localStorage.setItem('mobile_last_folder', '/p');
   store.set(startState());
@@ -33,7 +35,7 @@ beforeEach(() => {
   serve({
     'GET /api/settings': () => ({ adobeBrowserUpload: 'true', submission_headless: '0' }),
     'GET /api/settings/agency-enabled': () => ({ adobe: true, shutter: true, getty: true }),
-    'GET /api/workspaces': () => [],
+    'GET /api/workspaces': () => workspaces,
     'GET /api/folders': () => {
       if (refusal) return Response.json({ error: refusal.error }, refusal);
       const files = [
@@ -184,4 +186,19 @@ it('starts with the saved status filter, which only the desktop drops at a chang
   cleanup();
   openFolder('/p');
   expect(store.get().filter.scheduledStatus.size).toBe(0);
+});
+
+it('asks for a first folder only once it is known that there is none', async () => {
+  const hint = /add your first folder/;
+  let answer = (_: object[]) => {};
+  workspaces = new Promise((resolve) => {
+    answer = resolve;
+  });
+  localStorage.removeItem('mobile_last_folder');
+  store.set({ selectedFolder: null });
+  render(<MobileRoot />, { wrapper: inPage().wrapper });
+  await screen.findAllByRole('heading', undefined, SLOW);
+  expect(screen.queryByText(hint)).toBeNull();
+  answer([]);
+  await screen.findByText(hint, undefined, SLOW);
 });

@@ -9,7 +9,7 @@ import { canAskToSubmit } from '../operate/operate-actions';
 import { operate } from '../operate/operate-state';
 import { listedIn, submitAndShow } from '../submit/entry-points';
 import { screen } from '../workspace/state/screen-state';
-import { getSelectedFiles } from '../workspace/state/selection';
+import { getSelectedFiles, withNumber } from '../workspace/state/selection';
 
 /**
  * The touch layout's submission. Asks, and submits the selection as it is, or else the whole folder with its
@@ -32,13 +32,15 @@ export async function handleAgencyTap(
     total > 0
       ? i18next.t('workspace:mobile.submitSelected', { n: files.length, total, agency: name })
       : i18next.t('operate:submit.submitConfirm', { count: files.length, agency: name });
-  const asked = new Set(files.map(({ path }) => path));
+  const asked = new Map(files.map(({ path, number }) => [path, number]));
   const onConfirm = (contentType?: string) =>
     void submitAndShow({
       agency,
       folder,
       // None that arrived while the question stood, and each as it is now.
-      files: listedIn(folder).filter(({ path }) => asked.has(path)),
+      files: listedIn(folder)
+        .filter(({ path }) => asked.has(path))
+        .map((file) => withNumber(file, asked.get(file.path))),
       // Nobody sits at the computer on which a window would open.
       options: withContentTypeOverride({ headless: true }, contentType),
       withoutAi: total > 0,

@@ -49,6 +49,20 @@ describe('editing a model', () => {
     await waitFor(() => expect(saves[1]).toEqual([2, { fullLegalName: 'Kim' }]));
   });
 
+  it('selects the name of a model that was added, for typing over it, and of no other', async () => {
+    const { manager } = await openTab({ [`POST ${API}/models`]: () => ({ model: model(2) }) });
+    const selected = async (name: string) => {
+      const field = await screen.findByDisplayValue<HTMLInputElement>(name);
+      return name.slice(field.selectionStart ?? 0, field.selectionEnd ?? 0);
+    };
+    await act(manager.addModel);
+    expect(await selected('Model 2')).toBe('Model 2');
+    for (const id of [1, 2]) {
+      act(() => manager.setSelectedId(id));
+      expect(await selected(`Model ${id}`)).toBe('');
+    }
+  });
+
   it('keeps a name back until it is finished', async () => {
     const { saves } = await openTab();
     type('Phone', '555');

@@ -87,7 +87,6 @@ export function SearchForm({ search, ...library }: SearchFormProps): ReactElemen
       />
       <FilterChipGroup
         label={t('advanced.msStatus')}
-        layout="columns"
         value={filters.status}
         onChange={(status) => setFilters({ status })}
         options={[

@@ -35,6 +35,7 @@ import { screen, useScreen } from '../workspace/state/screen-state';
 import { ActiveFilterBar } from '../workspace/toolbar/ActiveFilterBar';
 import { type OpenFolderActions, useBackgroundAction } from '../workspace/toolbar/background-actions';
 import { GridBackgroundMenu } from '../workspace/toolbar/GridBackgroundMenu';
+import { NoSearchMatch } from '../workspace/toolbar/NoSearchMatch';
 import { type AdvancedSearch, canSearch, useSearchField } from './advanced-search';
 import { pageFiles } from './hits';
 import { SearchToolbar } from './SearchToolbar';
@@ -117,8 +118,10 @@ function FoundFiles(props: FoundFilesProps): ReactElement {
                 onVisiblePathsChange={setPathsInView}
               />
             </div>
+          ) : lists.isSearched ? (
+            <NoSearchMatch />
           ) : (
-            <EmptyState title={lists.isSearched ? t('grid.noSearchMatch') : t('grid.activeFilter.noMatch')} />
+            <EmptyState title={t('grid.activeFilter.noMatch')} />
           )}
         </div>
       </GridBackgroundMenu>

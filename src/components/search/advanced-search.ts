@@ -75,14 +75,10 @@ export function createAdvancedSearch(library: () => Library): AdvancedSearch {
     // What changes from now on may be missing in the answer.
     store.set({ isLoading: true, isStale: false });
     try {
-      const { paths, folderGroups, sortKeys, metadataComplete, submitEligibility } = await requestHits(
-        listRequestOf(filters, library()),
-        current.signal,
-      );
+      const { total: _, ...hits } = await requestHits(listRequestOf(filters, library()), current.signal);
       if (request !== current) return;
-      const hits = { paths, folderGroups, sortKeys, metadataComplete, submitEligibility };
       const { details, selectedFolders, renderPage } = store.get();
-      const found = folderGroups.map(({ folder }) => folder);
+      const found = hits.folderGroups.map(({ folder }) => folder);
       store.set({
         ...NOTHING_SHOWN,
         hits,

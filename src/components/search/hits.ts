@@ -8,7 +8,7 @@ import type { GridFile } from '../workspace/lists/grid-file';
 /** Everything that was found. The lists beside `paths` belong to it and are never narrowed with what is shown. */
 export type Hits = Pick<
   AdvancedSearchListResponse,
-  'paths' | 'folderGroups' | 'sortKeys' | 'metadataComplete' | 'submitEligibility'
+  'paths' | 'folderGroups' | 'sortKeys' | 'metadataComplete' | 'submitEligibility' | 'numbers'
 >;
 
 /** Hits by date come in that order across all pages; else as the server found them. */
@@ -106,6 +106,7 @@ export function listedFacts(hits: Hits, at: number): Partial<GridFile> & Pick<Gr
   const shutterstockStatus = lists.shutterstockStatus[at] ?? 0;
   const gettyStatus = lists.gettyStatus[at] ?? 0;
   return {
+    number: hits.numbers?.[at],
     metadataComplete,
     adobeStatus,
     shutterstockStatus,

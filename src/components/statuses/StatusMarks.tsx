@@ -135,6 +135,6 @@ export function useStatusWriter(): (question: Question) => Promise<void> {
 }
 
 function write({ agency, status, scope }: Question) {
-  if ('files' in scope) return setMsStatus(scope.files, agency, status);
+  if ('files' in scope) return setMsStatus(scope, agency, status);
   return (status === 'clear' ? batchClearStatus : batchMarkSubmitted)(scope.folder, agency);
 }

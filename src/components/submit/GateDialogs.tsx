@@ -3,7 +3,7 @@ import { useTranslation } from 'react-i18next';
 import { resolveVideoDurationLimits } from '../../../common/agencies/video-duration';
 import { AGENCY_LABEL_KEYS } from '../../lib/agencies/agency-names';
 import { useFileOperations } from '../../lib/files/file-operations';
-import { fileNameOf } from '../../lib/files/paths';
+import { fileNameOf, hasNormalizedPath, toNormalizedPathSet } from '../../lib/files/paths';
 import { useSettings } from '../../lib/settings/settings';
 import { notify } from '../../lib/shell/toast';
 import { formatErrorSummary } from '../../lib/text/format';
@@ -83,11 +83,13 @@ function AudioWarningDialog({ question }: ListProps): ReactElement {
   const { t } = useTranslation('submission', { keyPrefix: TEXTS.audio });
   const { muteVideos } = useFileOperations();
   const [isMuting, setMuting] = useState(false);
-  const { paths, settle } = question;
+  const { paths, files, settle } = question;
 
   const muteAndSubmit = async () => {
     setMuting(true);
-    const results = await muteVideos(paths, true).catch(() =>
+    const noisy = toNormalizedPathSet(paths);
+    const clips = files.filter(({ path }) => hasNormalizedPath(noisy, path));
+    const results = await muteVideos(clips, true).catch(() =>
       paths.map((path) => ({ file: fileNameOf(path), ok: false, error: 'mute_threw' })),
     );
     const failures = results.filter(({ ok }) => !ok).map(({ file, error }) => ({ file, error: error ?? '' }));

@@ -4,6 +4,7 @@ import { sendableFilesFor } from '../../lib/agencies/unsubmitted';
 import { getClientLogger } from '../../lib/client/client-log';
 import { folderContentsKey } from '../../lib/client/queries';
 import { pageQueryClient } from '../../lib/client/query-client';
+import { numbersOf } from '../../lib/files/numbers';
 import { leaveOutAiBlocked } from '../../processing/submit/gates';
 import { prepareSubmit, withContentTypeOverride } from '../../processing/submit/run-options';
 import { type SubmitRequest, submitToAgency } from '../../processing/submit/submit-flow';
@@ -11,7 +12,7 @@ import { submitToAll } from '../../processing/submit/submit-to-all';
 import { folderPartOf } from '../../processing/tasks/task';
 import { blockUnavailableFiles } from '../workspace/folders/source-guard';
 import { screen } from '../workspace/state/screen-state';
-import { getSelectedFiles } from '../workspace/state/selection';
+import { getFilesInView, getSelectedFiles } from '../workspace/state/selection';
 import { enqueueTask, showOperate, sortByProcess } from '../workspace/state/work';
 
 /** The ways in which the screen starts a submission. */
@@ -23,8 +24,8 @@ export const scopeInView = (): SubmitScope => (getSelectedFiles().length > 0 ? '
 /** In the order in which they will be sent. */
 export function filesOfScope(scope: SubmitScope): readonly EnrichedFile[] {
   if (scope === 'selected') return getSelectedFiles();
-  const { shownFiles, sortField, leftTab, selectedFolder } = screen.get();
-  const shown = shownFiles ?? [];
+  const shown = getFilesInView();
+  const { sortField, leftTab, selectedFolder } = screen.get();
   if (sortField !== 'process' || leftTab === 'search') return shown;
   // That order shifts with every file that is worked on; the listing's own does not.
   const places = new Map(listedIn(selectedFolder).map(({ path }, at) => [path, at]));
@@ -71,10 +72,11 @@ export async function submitInViewToAll(aiBlocked: boolean): Promise<void> {
 
 /** From the files' menu: as they are, without AI and without questions. */
 export async function submitDirectly(agency: TrackedAgency, targets: readonly EnrichedFile[]): Promise<void> {
-  const files = leaveOutAiBlocked(targets, agency).map(({ path }) => path);
+  const allowed = leaveOutAiBlocked(targets, agency);
+  const files = allowed.map(({ path }) => path);
   const [first] = files;
   const options = first && (await prepareSubmit(agency));
   if (!first || !options) return;
-  enqueueTask(agency, folderPartOf(first), { files, ...options });
+  enqueueTask(agency, folderPartOf(first), { files, numbers: numbersOf(allowed), ...options });
   showOperate();
 }

@@ -6,7 +6,7 @@ import { refusesAiWork } from '../../lib/agencies/schedule-rules';
 import { sendableFilesFor } from '../../lib/agencies/unsubmitted';
 import { fetchFolderFlagsBatch, readFolderFlagsCache } from '../../lib/folders/folder-flags';
 import { useScreen } from '../workspace/state/screen-state';
-import { useSelectedFiles } from '../workspace/state/selection';
+import { useFilesInView, useSelectedFiles } from '../workspace/state/selection';
 
 /** What a press on a submit button would act on. */
 interface SubmitSource {
@@ -18,12 +18,10 @@ interface SubmitSource {
   isAiFolder: boolean;
 }
 
-const NO_FILES: readonly EnrichedFile[] = [];
-
 /** `unselected` takes the place of what is in view. */
 export function useSubmitSource(unselected?: readonly EnrichedFile[]): SubmitSource {
   const selected = useSelectedFiles();
-  const shown = useScreen('shownFiles') ?? NO_FILES;
+  const shown = useFilesInView();
   const folder = useScreen('selectedFolder');
   const isSearch = useScreen('leftTab') === 'search';
   const isAiFolder = useIsAiFolder(isSearch ? null : folder);

@@ -1,6 +1,7 @@
 import { useQueryClient } from '@tanstack/react-query';
 import { useMemo } from 'react';
 import { useTranslation } from 'react-i18next';
+import type { FileNumbers } from '../../../common/library/file-numbers';
 import type {
   FileDeleteResult,
   FileError,
@@ -14,6 +15,7 @@ import { getClientLogger } from '../client/client-log';
 import { flushPendingSettingWrites } from '../client/pending-writes';
 import type { Translate } from '../text/i18n';
 import { invalidateFolderContentsOf } from './files';
+import { type ChosenFile, leftFileIn, numbersAmong, numbersOf } from './numbers';
 import { fileNameOf } from './paths';
 
 export interface FileRenameRequest {
@@ -34,11 +36,16 @@ export interface RenameOutcome {
 }
 
 export interface FileOperations {
-  renameFiles: (renames: readonly FileRenameRequest[]) => Promise<RenameOutcome>;
-  deleteFiles: (paths: readonly string[]) => Promise<FileDeleteResult>;
-  muteVideos: (paths: readonly string[], replaceOriginal: boolean) => Promise<MuteResult[]>;
+  /** `numbers` are those of all files that were chosen for it. */
+  renameFiles: (renames: readonly FileRenameRequest[], numbers?: FileNumbers) => Promise<RenameOutcome>;
+  deleteFiles: (files: readonly ChosenFile[]) => Promise<FileDeleteResult>;
+  muteVideos: (files: readonly ChosenFile[], replaceOriginal: boolean) => Promise<MuteResult[]>;
   previewFpsFix: (paths: readonly string[]) => Promise<FpsFixPreviewRow[]>;
-  fixVideoFps: (items: readonly FpsFixItem[], replaceOriginal: boolean) => Promise<FpsFixResult[]>;
+  fixVideoFps: (
+    items: readonly FpsFixItem[],
+    replaceOriginal: boolean,
+    numbers?: FileNumbers,
+  ) => Promise<FpsFixResult[]>;
 }
 
 /** What the server does with files on disk. Nothing here throws: each file's failure is in the answer. */
@@ -55,51 +62,50 @@ function createFileOperations(
   refreshFoldersOf: (paths: readonly string[]) => void,
   t: Translate,
 ): FileOperations {
-  /** The answer, or why there is none. */
-  const post = async <Body>(path: string, body: object): Promise<Body | string> => {
+  const post = async <Body>(path: string, body: object): Promise<Body | Failure> => {
     try {
       return await fetchJson<Body>(path, { method: 'POST', body });
     } catch (error) {
-      return describeServerError(error, t);
+      return new Failure(describeServerError(error, t), leftFileIn(error));
     }
   };
 
   return {
-    async renameFiles(renames) {
+    async renameFiles(renames, chosen) {
       // What was typed for the files is stored under their old paths.
       await flushPendingSettingWrites();
-      const answer = await post<FileRenameResult>('/api/files/rename', { renames });
-      if (typeof answer === 'string') {
-        return { renamed: [], errors: renames.map(({ oldPath }) => ({ file: oldPath, error: answer })) };
-      }
+      const paths = renames.map(({ oldPath }) => oldPath);
+      const numbers = numbersAmong(paths, chosen);
+      const answer = await post<FileRenameResult>('/api/files/rename', { renames, numbers });
+      if (answer instanceof Failure) return { renamed: [], errors: answer.errorsFor(paths) };
       const renamed = answer.renamed.map(({ oldPath }) => oldPath);
       if (renamed.length > 0) refreshFoldersOf(renamed);
       const errors = answer.errors.map(({ oldPath, error }) => ({ file: oldPath, error }));
       return { renamed, errors };
     },
 
-    async deleteFiles(paths) {
-      const answer = await post<FileDeleteResult>('/api/files/delete', { files: paths });
+    async deleteFiles(files) {
+      const paths = files.map(({ path }) => path);
+      const body = { files: paths, numbers: numbersOf(files) };
+      const answer = await post<FileDeleteResult>('/api/files/delete', body);
       // Also after a failure: some of the files may have gone before it.
       refreshFoldersOf(paths);
-      if (typeof answer !== 'string') return answer;
-      return { deleted: [], errors: paths.map((path) => ({ file: fileNameOf(path), error: answer })) };
+      return answer instanceof Failure ? { deleted: [], errors: answer.errorsFor(paths) } : answer;
     },
 
-    async muteVideos(paths, replaceOriginal) {
-      const answer = await post<{ results: MuteResult[] }>('/api/files/mute-video', {
-        paths,
-        replaceOriginal,
-      });
+    async muteVideos(files, replaceOriginal) {
+      const paths = files.map(({ path }) => path);
+      const body = { paths, replaceOriginal, numbers: numbersOf(files) };
+      const answer = await post<{ results: MuteResult[] }>('/api/files/mute-video', body);
       refreshFoldersOf(paths);
-      if (typeof answer !== 'string') return answer.results;
-      return paths.map((path) => ({ file: fileNameOf(path), ok: false, error: answer }));
+      if (!(answer instanceof Failure)) return answer.results;
+      return paths.map((path) => ({ file: fileNameOf(path), ok: false, error: answer.reason }));
     },
 
     async previewFpsFix(paths) {
       const answer = await post<{ rows: FpsFixPreviewRow[] }>('/api/files/fps-fix/preview', { paths });
-      if (typeof answer !== 'string') return answer.rows;
-      getClientLogger('files').error('fps-fix preview failed', { op: 'fps-fix', error: answer });
+      if (!(answer instanceof Failure)) return answer.rows;
+      getClientLogger('files').error('fps-fix preview failed', { op: 'fps-fix', error: answer.reason });
       return paths.map((path) => ({
         path,
         fileName: fileNameOf(path),
@@ -108,14 +114,27 @@ function createFileOperations(
       }));
     },
 
-    async fixVideoFps(items, replaceOriginal) {
-      const answer = await post<{ results: FpsFixResult[] }>('/api/files/fps-fix/execute', {
-        items,
-        replaceOriginal,
-      });
-      refreshFoldersOf(items.map(({ path }) => path));
-      if (typeof answer !== 'string') return answer.results;
-      return items.map(({ path }) => ({ path, ok: false, error: answer }));
+    async fixVideoFps(items, replaceOriginal, chosen) {
+      const paths = items.map(({ path }) => path);
+      const body = { items, replaceOriginal, numbers: numbersAmong(paths, chosen) };
+      const answer = await post<{ results: FpsFixResult[] }>('/api/files/fps-fix/execute', body);
+      refreshFoldersOf(paths);
+      if (!(answer instanceof Failure)) return answer.results;
+      return paths.map((path) => ({ path, ok: false, error: answer.reason }));
     },
   };
+}
+
+/** Why there is no answer. */
+class Failure {
+  constructor(
+    readonly reason: string,
+    /** The one file because of which the server has refused all. */
+    readonly leftFile?: string,
+  ) {}
+
+  errorsFor(paths: readonly string[]): FileError[] {
+    const files = this.leftFile === undefined ? paths : [this.leftFile];
+    return files.map((file) => ({ file, error: this.reason }));
+  }
 }

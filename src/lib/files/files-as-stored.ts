@@ -20,10 +20,10 @@ export async function filesAsStored(files: readonly EnrichedFile[]): Promise<rea
   }
 }
 
-/** What the database does not know. */
+/** What the database does not know, and which file was chosen: it may have left its path since. */
 function factsOfDisk(file: EnrichedFile) {
-  const { name, size, modifiedTime, createdTime, mediaType, sourceUnavailable } = file;
+  const { number, name, size, modifiedTime, createdTime, mediaType, sourceUnavailable } = file;
   const { duration, videoWidth, videoHeight, videoCodec, videoFps, videoBitrate } = file;
   const video = { duration, videoWidth, videoHeight, videoCodec, videoFps, videoBitrate };
-  return { name, size, modifiedTime, createdTime, mediaType, sourceUnavailable, ...video };
+  return { number, name, size, modifiedTime, createdTime, mediaType, sourceUnavailable, ...video };
 }

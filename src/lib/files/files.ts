@@ -6,6 +6,7 @@ import { copyToClipboard } from '../shell/clipboard';
 import { desktopApi } from '../shell/desktop';
 import { notify } from '../shell/toast';
 import type { Translate } from '../text/i18n';
+import { type ChosenFile, numbersOf } from './numbers';
 import { fileNameOf, parentFolderOf } from './paths';
 
 /** Opens a folder in the file manager of the system. What fails is said. */
@@ -48,8 +49,9 @@ export async function copyText(text: string, t: Translate): Promise<void> {
   }
 }
 
-export function moveFiles(files: readonly string[], destination: string): Promise<FileMoveResult> {
-  return fetchJson('/api/files/move', { method: 'POST', body: { files, destination } });
+export function moveFiles(files: readonly ChosenFile[], destination: string): Promise<FileMoveResult> {
+  const body = { files: files.map(({ path }) => path), destination, numbers: numbersOf(files) };
+  return fetchJson('/api/files/move', { method: 'POST', body });
 }
 
 export function copyFiles(files: readonly string[], targetFolder: string): Promise<{ errors: FileError[] }> {

@@ -2,6 +2,7 @@ import { type Query, type QueryClient, useQueryClient } from '@tanstack/react-qu
 import { useEffect } from 'react';
 import type { StatusEvent } from '../../../common/events';
 import { subscribeServerEvents } from '../client/event-bus';
+import { readHistorySoon } from '../folders/listing/folder-refresh';
 import { useLatest } from '../view/use-latest';
 import { noteOwnWrites } from './own-writes';
 import { hasNormalizedPath, parentFolderOf, toNormalizedPathSet } from './paths';
@@ -30,6 +31,7 @@ function takeNews(queryClient: QueryClient, event: StatusEvent | undefined): voi
   }
   if (event?.type !== 'metadata:saved' && event?.type !== 'files:came') return;
   noteOwnWrites(event.paths, event.type === 'files:came');
+  if (event.type === 'files:came') void readHistorySoon(queryClient);
   void queryClient.invalidateQueries(recordsOf(event.paths));
   for (const listener of listeners) listener(event.paths);
   tellSaved(event.paths);

@@ -26,15 +26,17 @@ interface WorkspaceActions {
 export interface Workspaces extends WorkspaceActions {
   /** The same list for as long as nothing in it changes. */
   workspaces: WorkspaceListEntry[];
+  /** Until then nobody knows whether there are any. */
+  isLoaded: boolean;
 }
 
 /** The folders that the user added to the library. A failed look leaves the list as it was. */
 export function useWorkspaces(): Workspaces {
   const queryClient = useQueryClient();
   const { t } = useTranslation();
-  const { data = NO_WORKSPACES } = useQuery({ queryKey: WORKSPACES_KEY, queryFn: fetchWorkspaces });
+  const { data } = useQuery({ queryKey: WORKSPACES_KEY, queryFn: fetchWorkspaces });
   const actions = useMemo(() => workspaceActions(queryClient, t), [queryClient, t]);
-  return { workspaces: data, ...actions };
+  return { workspaces: data ?? NO_WORKSPACES, isLoaded: data !== undefined, ...actions };
 }
 
 function workspaceActions(queryClient: QueryClient, t: Translate): WorkspaceActions {

@@ -1,6 +1,8 @@
+import { t } from 'i18next';
 import type { CreateJobInput, InterruptedJob, Job, JobCoverage } from '../../../common/jobs/jobs';
 import { isRecord } from '../../../common/json';
-import { callServer, fetchJson } from '../client/api';
+import type { ChosenFiles } from '../../../common/library/file-numbers';
+import { callServer, describeServerError, fetchJson } from '../client/api';
 
 export type RunOptions = {
   dryRun?: boolean;
@@ -13,7 +15,7 @@ export type JobPostResult =
   { jobId: string; status: number; coverage?: JobCoverage } | { error: string | null; status: number };
 
 /** A refusal is a result; only an unreachable server rejects. */
-export async function createJob(input: CreateJobInput): Promise<JobPostResult> {
+export async function createJob(input: CreateJobInput & ChosenFiles): Promise<JobPostResult> {
   const { ok, status, body } = await callServer<{ job?: Partial<Job>; coverage?: unknown; error?: unknown }>(
     '/api/jobs',
     { method: 'POST', body: input },
@@ -23,7 +25,8 @@ export async function createJob(input: CreateJobInput): Promise<JobPostResult> {
     const coverage = parseJobCoverage(body?.coverage);
     return { jobId, status, ...(coverage && { coverage }) };
   }
-  const error = isRecord(body?.error) ? body.error.message || null : body?.error;
+  const isWorded = isRecord(body?.error) && body.error.message;
+  const error = isWorded ? describeServerError(body, t) : body?.error;
   return { error: typeof error === 'string' ? error : null, status };
 }
 

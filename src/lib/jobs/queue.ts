@@ -1,7 +1,9 @@
 import type { TaskType } from '../../../common/jobs/jobs';
 import type { ProcessingQueueTask, QueueTaskStatus } from '../../../common/jobs/queue';
-import { type Answer, type CallOptions, callServer } from '../client/api';
+import type { ChosenFiles } from '../../../common/library/file-numbers';
+import { type Answer, type CallOptions, callServer, ServerError } from '../client/api';
 import { getClientLogger } from '../client/client-log';
+import { leftFileIn } from '../files/numbers';
 
 /** The server's queue, which all open pages share. Nothing here rejects: the next look at the queue mends the picture. */
 
@@ -12,20 +14,24 @@ const OP = { op: 'coordinator' };
 type NewQueueTask = Pick<
   ProcessingQueueTask,
   'type' | 'folder' | 'files' | 'options' | 'batchGroup' | 'batchGroupTotal'
->;
+> &
+  ChosenFiles;
 
-/** The row as the server keeps it: an AI task comes back without the files that another one holds. */
-export async function serverAddTask(task: NewQueueTask): Promise<ProcessingQueueTask | null> {
+/**
+ * The row as the server keeps it: an AI task comes back without the files that another one holds. An error when
+ * one of the chosen files has left its path.
+ */
+export async function serverAddTask(task: NewQueueTask): Promise<ProcessingQueueTask | ServerError | null> {
   const { type, folder, files } = task;
   log.debug(`serverAddTask: POST ${QUEUE} type=${type} folder=${folder} files=${files.length}`, OP);
   try {
-    const { ok, status, body } = await callServer<{ task?: ProcessingQueueTask }>(QUEUE, {
-      method: 'POST',
-      body: task,
-    });
+    const request = { method: 'POST', body: task } as const;
+    const answer = await callServer<{ task?: ProcessingQueueTask }>(QUEUE, request);
+    const { ok, status, body } = answer;
     const row = (ok && body?.task) || null;
     log.debug(row ? `serverAddTask: OK taskId=${row.id}` : `serverAddTask: FAILED status=${status}`, OP);
-    return row;
+    const refusal = new ServerError(answer, `HTTP ${status}`);
+    return leftFileIn(refusal) ? refusal : row;
   } catch (err) {
     log.debug('serverAddTask: ERROR', { ...OP, err });
     return null;

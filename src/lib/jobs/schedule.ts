@@ -5,12 +5,13 @@ import type {
   ScheduleList,
   ScheduleTime,
 } from '../../../common/jobs/schedule';
+import type { ChosenFiles } from '../../../common/library/file-numbers';
 import { setScheduleZone } from '../agencies/schedule-clock';
-import { type CallOptions, callServer, fetchJson } from '../client/api';
+import { type CallOptions, callServer, fetchJson, ServerError } from '../client/api';
 
 /** Requests about scheduled submissions. Each rejects when it is refused. */
 
-export interface ScheduleRequest {
+export interface ScheduleRequest extends ChosenFiles {
   filePaths: string[];
   agency: TrackedAgency;
   scheduledAt: ScheduleTime;
@@ -21,7 +22,7 @@ type Keys = readonly ScheduleKey[];
 async function ask<Body>(method: CallOptions['method'], body?: object): Promise<Body> {
   const answer = await callServer<Body & { success?: boolean }>('/api/schedule', { method, body });
   if (answer.ok && answer.body && answer.body.success !== false) return answer.body;
-  throw new Error(`${method} /api/schedule failed (${answer.status})`);
+  throw new ServerError(answer, `${method} /api/schedule failed (${answer.status})`);
 }
 
 export async function fetchScheduleRows(): Promise<ScheduledSubmission[]> {

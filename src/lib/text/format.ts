@@ -58,9 +58,11 @@ export function formatErrorSummary(
   failures: readonly FileError[],
   mostLines = SUMMARY_LINES,
 ): string {
-  const lines = failures
-    .slice(0, mostLines)
-    .map(({ file, error }) => `${fileNameOf(file)}: ${error.replace(SYSTEM_CALL, '$1')}`);
+  const lines = failures.slice(0, mostLines).map(({ file, error }) => {
+    const name = fileNameOf(file);
+    // Some reasons are whole sentences about the file.
+    return error.startsWith(`${name} `) ? error : `${name}: ${error.replace(SYSTEM_CALL, '$1')}`;
+  });
   const leftOut = failures.length - lines.length;
   if (leftOut > 0) lines.push(`…and ${leftOut} more`);
   return [...(heading === null ? [] : [heading]), ...lines].join('\n');

@@ -3,6 +3,7 @@ import type { EnrichedFile } from '../../../common/library/records';
 import { activeAiTaskPaths, type FolderGrouping, groupPathsByFolder } from '../../lib/agencies/work-scope';
 import { checkPreflight } from '../../lib/ai/preflight';
 import { flushPendingSettingWrites } from '../../lib/client/pending-writes';
+import { type ChosenFile, numbersOf } from '../../lib/files/numbers';
 import { addTask } from '../tasks/starting';
 import { isFinished } from '../tasks/task';
 import { allTasks, ofAllTasks, taskStore } from '../tasks/task-store';
@@ -13,7 +14,7 @@ export interface EnqueueOptions {
   /** Called once the AI is known to be ready, before the first task is added. */
   onBeforeEnqueue?: (paths: string[]) => void;
   /** Tells once everything typed is stored which of the files are still meant. */
-  stillMeant?: () => Promise<readonly { path: string }[]>;
+  stillMeant?: () => Promise<readonly ChosenFile[]>;
 }
 
 /** What an editor needs to start AI work and to know of it. */
@@ -31,7 +32,7 @@ export async function prepareAiRun(): Promise<boolean> {
 
 /** Resolves to the paths that were queued. */
 export async function enqueueAi(
-  files: readonly { path: string }[],
+  files: readonly ChosenFile[],
   scope: FolderGrouping,
   { onBeforeEnqueue, stillMeant }: EnqueueOptions = {},
 ): Promise<string[]> {
@@ -41,15 +42,17 @@ export async function enqueueAi(
       scope,
     );
   if (groupsOf(files).length === 0 || !(await prepareAiRun())) return [];
-  const groups = groupsOf(stillMeant ? await stillMeant() : files);
+  const meant = stillMeant ? await stillMeant() : files;
+  const groups = groupsOf(meant);
   const paths = groups.flatMap((group) => group.files);
   if (paths.length === 0) return [];
   onBeforeEnqueue?.(paths);
-  for (const group of groups) addTask('ai', group.folder, { files: group.files });
+  const numbers = numbersOf(meant);
+  for (const group of groups) addTask('ai', group.folder, { files: group.files, numbers });
   return paths;
 }
 
-export function enqueueByFolder(files: readonly { path: string }[], options?: EnqueueOptions) {
+export function enqueueByFolder(files: readonly ChosenFile[], options?: EnqueueOptions) {
   return enqueueAi(files, { groupByFolder: true, folder: null }, options);
 }
 

@@ -2,6 +2,7 @@ import i18next from 'i18next';
 import { AGENCIES, agencyKey, TRACKED_AGENCIES } from '../../../common/agencies/agencies';
 import type { ScheduleKey, ScheduleTime } from '../../../common/jobs/schedule';
 import { describeServerError } from '../../lib/client/api';
+import { leftFileIn } from '../../lib/files/numbers';
 import {
   deleteSchedules,
   moveSchedules,
@@ -36,7 +37,10 @@ export async function createSchedulePlan(requests: readonly ScheduleRequest[]): 
   for (const request of requests) {
     const outcome = await postSchedule(request).then(
       (created) => ({ ok: true, created }),
-      () => ({ ok: false, created: null }),
+      (error) => {
+        if (leftFileIn(error)) notify.error(describeServerError(error, t));
+        return { ok: false, created: null };
+      },
     );
     results.push({ ...request, ...outcome, requested: request.filePaths.length });
   }

@@ -1,7 +1,6 @@
 import i18next from 'i18next';
 import type { TrackedAgency } from '../../../common/agencies/agencies';
 import type { DurationPreflight } from '../../../common/agencies/preflight';
-import type { EnrichedFile } from '../../../common/library/records';
 import { createSlotPool } from '../../../common/slot-pool';
 import { AGENCY_LABEL_KEYS } from '../../lib/agencies/agency-names';
 import {
@@ -12,6 +11,7 @@ import {
 } from '../../lib/agencies/preflight';
 import { isAiBlockedFor, type SchedulableFile } from '../../lib/agencies/schedule-rules';
 import { getClientLogger } from '../../lib/client/client-log';
+import type { ChosenFile } from '../../lib/files/numbers';
 import { hasNormalizedPath, toNormalizedPathSet } from '../../lib/files/paths';
 import { notify } from '../../lib/shell/toast';
 import { createStore, useField } from '../../lib/view/store';
@@ -21,7 +21,7 @@ import { createStore, useField } from '../../lib/view/store';
  * reach the server lets everything through.
  */
 
-type GateFile = Pick<EnrichedFile, 'path'>;
+type GateFile = ChosenFile;
 
 /** What a check has found. */
 export type Finding =
@@ -35,6 +35,8 @@ export type Finding =
 
 export type PendingGate<Found extends Finding = Finding> = Found & {
   id: number;
+  /** All that were checked. */
+  files: readonly GateFile[];
   /** Takes the paths to leave out, or null to cancel. */
   settle: (leftOut: readonly string[] | null) => void;
 };
@@ -137,20 +139,20 @@ function createGate(
         getClientLogger(domain).warn(warning, { op, error: String(error) });
       });
       if (!finding || flaggedPaths(finding).length === 0) return files;
-      const leftOut = await ask(finding);
+      const leftOut = await ask(finding, files);
       const keys = toNormalizedPathSet(leftOut ?? []);
       return leftOut && files.filter(({ path }) => !hasNormalizedPath(keys, path));
     });
   };
 }
 
-function ask(finding: Finding): Promise<readonly string[] | null> {
+function ask(finding: Finding, files: readonly GateFile[]): Promise<readonly string[] | null> {
   const id = ++lastId;
   return new Promise((resolve) => {
     const settle: PendingGate['settle'] = (leftOut) => {
       questions.set({ pending: questions.get().pending.filter((question) => question.id !== id) });
       resolve(leftOut);
     };
-    questions.set({ pending: [...questions.get().pending, { ...finding, id, settle }] });
+    questions.set({ pending: [...questions.get().pending, { ...finding, id, files, settle }] });
   });
 }

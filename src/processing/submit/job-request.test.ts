@@ -1,8 +1,10 @@
 import { afterEach, expect, it, vi } from 'vitest';
 import { refuse, serve } from '../../../tests/page/serve';
+import { initI18n } from '../../lib/text/i18n';
 import { allTasks } from '../tasks/task-store';
 import { buildAcrossFoldersJob, postJob, shouldOpenProcessingPanel } from './job-request';
 
+initI18n();
 afterEach(() => vi.unstubAllGlobals());
 
 const files = [{ path: '/a/1.jpg' }, { path: '/b/2.jpg', metadataComplete: false }];

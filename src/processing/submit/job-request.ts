@@ -1,15 +1,18 @@
 import type { TrackedAgency } from '../../../common/agencies/agencies';
 import type { CreateJobInput } from '../../../common/jobs/jobs';
+import type { ChosenFiles } from '../../../common/library/file-numbers';
+import { type ChosenFile, numbersOf } from '../../lib/files/numbers';
 import { parentFolderOf } from '../../lib/files/paths';
 import { createJob, type JobPostResult, type RunOptions } from '../../lib/jobs/jobs';
 import { showJob } from '../tasks/queue-sync';
 
 /** The one request that every way of submitting ends in. */
 
-export type SubmitJob = CreateJobInput & { agency: TrackedAgency };
+type JobRequest = CreateJobInput & ChosenFiles;
 
-interface SubmittableFile {
-  path: string;
+export type SubmitJob = JobRequest & { agency: TrackedAgency };
+
+interface SubmittableFile extends ChosenFile {
   /** Only false asks for AI first. */
   metadataComplete?: boolean | null;
 }
@@ -37,17 +40,19 @@ export function buildAcrossFoldersJob(
 function partFiles<File extends SubmittableFile>(
   files: readonly File[],
   readyAs: (file: File) => string,
-): Pick<CreateJobInput, 'intent' | 'files' | 'readyFiles'> {
+): Pick<JobRequest, 'intent' | 'files' | 'readyFiles' | 'numbers'> {
   const incomplete = files.filter((file) => file.metadataComplete === false).map(({ path }) => path);
   const ready = files.filter((file) => file.metadataComplete !== false).map(readyAs);
-  if (incomplete.length === 0) return { intent: 'submit-only', files: ready };
-  return { intent: 'tavik-submit', files: incomplete, ...(ready.length > 0 && { readyFiles: ready }) };
+  const numbers = numbersOf(files);
+  if (incomplete.length === 0) return { intent: 'submit-only', files: ready, numbers };
+  const readyFiles = ready.length > 0 && { readyFiles: ready };
+  return { intent: 'tavik-submit', files: incomplete, ...readyFiles, numbers };
 }
 
 /** Each call sends the request. It rejects only when the server cannot be reached. */
 export type JobExecutor = () => Promise<JobPostResult>;
 
-export function postJob(input: CreateJobInput): JobExecutor {
+export function postJob(input: JobRequest): JobExecutor {
   return async () => {
     const result = await createJob(input);
     if ('jobId' in result) void showJob(result.jobId);
@@ -55,7 +60,7 @@ export function postJob(input: CreateJobInput): JobExecutor {
   };
 }
 
-type Request = Omit<CreateJobInput, 'intent'>;
+type Request = Omit<JobRequest, 'intent'>;
 
 export const tavikSubmitJob = (request: Request) => postJob({ ...request, intent: 'tavik-submit' });
 export const submitOnlyJob = (request: Request) => postJob({ ...request, intent: 'submit-only' });

@@ -3,6 +3,7 @@ import type { EnrichedFile } from '../../../common/library/records';
 import { unsubmittedFilesFor } from '../../lib/agencies/unsubmitted';
 import { pageQueryClient } from '../../lib/client/query-client';
 import { filesAsStored } from '../../lib/files/files-as-stored';
+import { numbersOf } from '../../lib/files/numbers';
 import type { JobPostResult, RunOptions } from '../../lib/jobs/jobs';
 import type { AgencySwitches } from '../../lib/settings/settings';
 import { jobsLog } from '../tasks/task-store';
@@ -59,8 +60,10 @@ function send(
   options: RunOptions,
 ): Promise<JobPostResult | null> {
   if (folder === null) return submitAcrossFolders(agency, files, options);
-  if (withoutAi)
-    return runSubmitOnlyWithProgress({ agency, folder, files: files.map(({ name }) => name), options });
+  if (withoutAi) {
+    const names = files.map(({ name }) => name);
+    return runSubmitOnlyWithProgress({ agency, folder, files: names, options, numbers: numbersOf(files) });
+  }
   const job = buildFolderJob(agency, folder, files, options);
   if (job.intent === 'submit-only') return runSubmitOnlyWithProgress(job);
   onAiFirst?.();

@@ -10,6 +10,7 @@ interface Run {
   send(...frames: object[]): void;
   /** Ends the row too, as the server does. */
   end(): void;
+  breakOff(): void;
 }
 
 let rows: Row[];
@@ -56,6 +57,7 @@ const runOf =
           stream.enqueue(
             new TextEncoder().encode(frames.map((one) => `data: ${JSON.stringify(one)}\n`).join('')),
           ),
+        breakOff: () => stream.close(),
         end() {
           const row = holder(type);
           if (row) row.status = row.status === 'stopping' ? 'stopped' : 'done';
@@ -164,6 +166,23 @@ it('tells of a submission that was over in a moment after its AI work, until the
   page.removeTask(missed.id);
   await pass();
   expect(statuses()).not.toContain('adobe done');
+});
+
+it.each([
+  ['this page has started', [], 'done', undefined],
+  ['another page has started', [], 'done', undefined],
+  ['has named its own error', [{ type: 'pipeline:error', error: 'Full' }], 'error', 'Full'],
+])('a broken stream proves nothing of a run that %s', async (who, lastWords, status, error) => {
+  if (who.startsWith('another')) addRow({ type: 'adobe', status: 'running', runId: 'r' });
+  else page.addTask('adobe', '/p');
+  await pass();
+  runs[0]?.send(STARTED, ...lastWords);
+  runs[0]?.breakOff();
+  await pass(0);
+  expect(statuses()).toEqual([`adobe ${error ? 'error' : 'running'}`]);
+  rows[0]!.status = 'done';
+  await pass();
+  expect(page.allTasks()).toMatchObject([{ status, ...(error && { error }) }]);
 });
 
 it('ends no task with the last words of the run before it', async () => {
@@ -290,6 +309,27 @@ it('makes one task of a row that it sees before its registration is answered, wi
   expect([statuses(), runs.map(({ body }) => body.paths)]).toEqual([['ai running'], [paths(1)]]);
 });
 
+it('drops a task that is refused because a chosen file has left its path, and says so', async () => {
+  const { notify } = await import('../../lib/shell/toast');
+  const say = vi.spyOn(notify, 'error').mockImplementation(() => {});
+  const bodies: unknown[] = [];
+  const refusal = {
+    code: 'files.leftSinceChosen',
+    message: '30.jpg was renamed',
+    params: { name: '30.jpg' },
+  };
+  routes['POST /api/processing/queue'] = (body) => {
+    bodies.push(body.numbers);
+    return bodies.length === 1 ? { task: addRow(body) } : refuse(409, refusal);
+  };
+  const files = paths(30);
+  page.addTask('ai', '/p', { files, numbers: { [files[0]!]: 7, [files[29]!]: 8 } });
+  await pass();
+  expect(statuses()).toEqual(['ai running']);
+  expect(bodies).toEqual([{ [files[0]!]: 7 }, { [files[29]!]: 8 }]);
+  expect(say).toHaveBeenCalledOnce();
+});
+
 it('keeps its tasks while the server cannot be asked, and drops them when the server has forgotten them', async () => {
   page.addTask('adobe', '/p');
   routes['GET /api/processing/queue'] = () => refuse(500, 'Away');
@@ -304,7 +344,8 @@ it('offers every file of a request that was given up for another try', async () 
   const files = paths(60);
   page.addTask('ai', '/p', { files });
   await pass(0);
-  runs[0]?.send(frame('error', files[0], { code: 'corrupt-media' }), frame('batch_done'));
+  const error = `Error 500: {"error":"${'Boom '.repeat(50)}"}`;
+  runs[0]?.send(frame('error', files[0], { code: 'corrupt-media', error }), frame('batch_done'));
   runs[0]?.end();
   await pass(0);
   expect(page.taskStore.get().aiRunSummary).toBeNull();
@@ -316,7 +357,7 @@ it('offers every file of a request that was given up for another try', async () 
   expect(page.taskStore.get().aiRunSummary).toMatchObject({
     total: 60,
     stopReason: 'consecutive-infra-failures',
-    contentErrors: [{ path: files[0] }],
+    contentErrors: [{ path: files[0], text: `Error 500: ${'Boom '.repeat(50)}`.slice(0, 200) }],
     redoablePaths: [files[25], ...files.slice(29)],
   });
 });

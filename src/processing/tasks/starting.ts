@@ -1,6 +1,11 @@
+import { t } from 'i18next';
 import { TASK_TYPES, type TaskType } from '../../../common/jobs/jobs';
+import type { ChosenFiles, FileNumbers } from '../../../common/library/file-numbers';
+import { describeServerError, ServerError } from '../../lib/client/api';
+import { numbersAmong } from '../../lib/files/numbers';
 import { fileNameOf } from '../../lib/files/paths';
 import { claimQueueTask, patchQueueTaskStatus, removeQueueTask, serverAddTask } from '../../lib/jobs/queue';
+import { notify } from '../../lib/shell/toast';
 import { busyBackoff, runAgencyTask } from './agency/agency-tasks';
 import { runAiTask } from './ai/ai-tasks';
 import {
@@ -31,7 +36,7 @@ import {
 
 const AI_SUB_BATCH_SIZE = 25;
 
-export interface AddTaskOptions extends PipelineOptions, Pick<ProcessingTask, 'onEnded'> {
+export interface AddTaskOptions extends PipelineOptions, ChosenFiles, Pick<ProcessingTask, 'onEnded'> {
   files?: readonly string[];
 }
 
@@ -45,7 +50,7 @@ export const runElsewhere = new Set<string>();
 export const attended = new Set<string>();
 
 export function addTask(type: TaskType, folder: string, options: AddTaskOptions = {}): void {
-  const { files = [], onEnded, dryRun, headless, force, keywordsOverride } = options;
+  const { files = [], numbers, onEnded, dryRun, headless, force, keywordsOverride } = options;
   logStep(`useProcessingTasks.addTask: type=${type} folder=${folder} files=${files.length}`);
   const isSplit = type === 'ai' && files.length > AI_SUB_BATCH_SIZE;
   const group = isSplit && { batchGroup: nextBatchGroup(), batchGroupTotal: files.length };
@@ -63,7 +68,7 @@ export function addTask(type: TaskType, folder: string, options: AddTaskOptions 
     }),
   );
   appendTasks(tasks);
-  for (const task of tasks) void changingQueue(register(task));
+  for (const task of tasks) void changingQueue(register(task, numbers));
 }
 
 export function dismissRunSummary(): void {
@@ -145,9 +150,15 @@ async function startTask(queued: ProcessingTask): Promise<void> {
 export const isBeingStarted = ({ type, status }: ProcessingTask) =>
   status === 'queued' && typesBeingStarted.has(type);
 
-async function register(task: ProcessingTask): Promise<void> {
+async function register(task: ProcessingTask, chosen?: FileNumbers): Promise<void> {
   const { id, type, folder, files, pipelineOptions: options, batchGroup, batchGroupTotal } = task;
-  const row = await serverAddTask({ type, folder, files, options, batchGroup, batchGroupTotal });
+  const numbers = numbersAmong(files, chosen);
+  const row = await serverAddTask({ type, folder, files, numbers, options, batchGroup, batchGroupTotal });
+  if (row instanceof ServerError) {
+    forgetTasks((other) => other.id === id);
+    notify.error(describeServerError(row, t));
+    return;
+  }
   if (!row) return;
   if (!findTask(id)) await deleteLateRow(id, row.id);
   // A row that is over at once was not kept: other AI tasks hold all of its files.

@@ -2,7 +2,7 @@ import { t } from 'i18next';
 import type { PipelineEvent, PipelineSummary } from '../../../common/jobs/pipeline';
 import { DEPENDENCY_FAILED, type QueueTaskStatus } from '../../../common/jobs/queue';
 import { readableAiError } from '../../lib/ai/messages';
-import { type PipelineRunState, runStampOf } from './agency/pipeline-state';
+import { namesError, type PipelineRunState, runStampOf } from './agency/pipeline-state';
 import { isFinished, isUnderWay, type ProcessingTask, type ProcessingTaskStatus } from './task';
 import { appendPipelineLogLine } from './task-log';
 
@@ -61,20 +61,23 @@ export function applyPipelineStateToTask(
   };
   if (!state.isRunning && isUnderWay(task)) {
     const stamp = runStampOf(state);
-    if (stamp === undefined ? task.status === 'stopping' : stamp !== applied.stamp) {
+    const end =
+      (stamp === undefined ? task.status === 'stopping' : stamp !== applied.stamp) && endOf(task, state);
+    if (end) {
       applied.stamp = stamp ?? applied.stamp;
-      Object.assign(changes, endOf(task, state));
+      Object.assign(changes, end);
     }
   }
   const names = Object.keys(changes) as (keyof ProcessingTask)[];
   return names.every((name) => changes[name] === task[name]) ? task : { ...task, ...changes };
 }
 
-function endOf(task: ProcessingTask, state: PipelineRunState): Partial<ProcessingTask> {
+/** Nothing when only the stream is over: then the server's row tells how the run ends. */
+function endOf(task: ProcessingTask, state: PipelineRunState): Partial<ProcessingTask> | undefined {
   const { stage, summary, error } = state;
   if (task.status === 'stopping' || state.isStopped)
     return { ...runOutcomeToStatus('stopped', summary), stoppingStartedAt: null };
-  if (stage !== 'completed') return { status: 'error', error: error ?? 'Pipeline stopped' };
+  if (stage !== 'completed') return error && namesError(state) ? { status: 'error', error } : undefined;
   const outcome = runOutcomeToStatus('done', summary);
   if (!summary) return outcome;
   const held = summary.limited > 0 ? `, ${summary.limited} held by limit` : '';

@@ -1,6 +1,7 @@
 import { isTrackedAgency, type TrackedAgency } from '../../../common/agencies/agencies';
 import type { StepProgress, TaskType } from '../../../common/jobs/jobs';
 import { AGENCY_LABEL_KEYS } from '../../lib/agencies/agency-names';
+import { readableAiError } from '../../lib/ai/messages';
 import { aiPathKey, fileNameOf } from '../../lib/files/paths';
 import type { Translate } from '../../lib/text/i18n';
 import type { PipelineRunState } from './agency/pipeline-state';
@@ -98,7 +99,10 @@ export function buildTaskViews(
       leftBehind: neverBegan ? [] : ofType.flatMap(leftBehindOf),
       queued,
     };
-    if (type === 'ai') return { ...view, ...aiProgress(shown, ofType), runCounts: aiFailures(ofType) };
+    if (type === 'ai') {
+      const error = view.error && readableAiError(view.error);
+      return { ...view, error, ...aiProgress(shown, ofType), runCounts: aiFailures(ofType) };
+    }
     const { stage, stageMessage, uploadProgress, browserStep, events, error } = pipelines[type];
     return {
       ...view,

@@ -36,7 +36,7 @@ export function UploadActionButton(props: UploadActionButtonProps): ReactElement
     <div className="ms-auto flex max-w-full flex-none">
       <Tooltip content={action.hint} side="top" delay={HINT_DELAY_MS}>
         <Button
-          className="min-w-0 shrink rounded-e-none text-sm"
+          className="min-w-0 shrink rounded-e-none px-1.5 text-sm"
           disabled={running || !action.enabled}
           onClick={action.run}
         >

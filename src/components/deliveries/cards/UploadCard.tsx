@@ -43,7 +43,7 @@ export function UploadCard({
         colors.tint,
       )}
     >
-      <div className="flex flex-wrap items-center gap-x-2 gap-y-1">
+      <div className="flex flex-wrap items-center gap-1">
         <div
           className={cn(
             'flex min-w-0 flex-auto items-center gap-2 text-xs font-semibold tracking-wide',

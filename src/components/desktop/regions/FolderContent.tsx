@@ -6,6 +6,7 @@ import { EmptyState } from '../../ui/display';
 import { useScreen } from '../../workspace/state/screen-state';
 import { useBackgroundAction } from '../../workspace/toolbar/background-actions';
 import { GridBackgroundMenu } from '../../workspace/toolbar/GridBackgroundMenu';
+import { NoSearchMatch } from '../../workspace/toolbar/NoSearchMatch';
 import { SubfolderStrip } from '../../workspace/toolbar/SubfolderStrip';
 import { FileList } from './FileList';
 import type { FolderContentProps } from './folder-props';
@@ -43,7 +44,7 @@ export function FolderContent(props: FolderContentProps): ReactElement {
               <FileList key={props.folderPath} {...props} />
             </div>
           )}
-          {!hasFiles && lists.isSearched && <EmptyState title={t('grid.noSearchMatch')} />}
+          {!hasFiles && lists.isSearched && <NoSearchMatch />}
           {!hasFiles && !lists.isSearched && lists.totalCount > 0 && (
             <EmptyState className="text-destructive" title={t('grid.activeFilter.noMatch')} />
           )}

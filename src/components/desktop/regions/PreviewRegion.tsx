@@ -49,12 +49,12 @@ export const PreviewRegion = memo(function PreviewRegion(props: PreviewRegionPro
 });
 
 /** Below the grip that sizes the preview. */
-export function ActiveFileName(): ReactElement | null {
-  const file = useFileInFocus();
-  if (!file) return null;
+export function ActiveFileName(): ReactElement {
+  const name = useFileInFocus()?.name;
   return (
-    <div className="flex-none truncate border-b px-2 py-1 text-sm select-text" title={file.name}>
-      {file.name}
+    // Without a file it keeps its height, or the tabs below would jump away from under the pointer.
+    <div className="flex-none truncate border-b px-2 py-1 text-sm select-text" title={name}>
+      {name ?? '\u00a0'}
     </div>
   );
 }

@@ -1,7 +1,11 @@
 import { Plus, Tags, TextCursorInput, X } from 'lucide-react';
 import { type ClipboardEvent, memo, type ReactElement, useId } from 'react';
 import { useTranslation } from 'react-i18next';
-import { changeKeywords, keywordChange } from '../../../../common/library/keyword-changes';
+import {
+  changeKeywords,
+  type KeywordChange,
+  keywordChange,
+} from '../../../../common/library/keyword-changes';
 import { parseKeywordList } from '../../../../common/library/metadata-text';
 import { usePersistedChoice } from '../../../lib/shell/page-storage';
 import { addKeywords } from '../../../processing/edits/keywords';
@@ -88,7 +92,7 @@ function KeywordText({
   const change = (text: string, before: string) => {
     // While somebody types, the field does not show what others have added since.
     const typed = keywordChange([parseKeywordList(before)], parseKeywordList(text));
-    onKeywordsChange(changeKeywords(keywords, typed));
+    onKeywordsChange(changeKeywords(splitChanged(keywords, typed), typed));
   };
   return (
     <AutoGrowTextArea
@@ -101,6 +105,14 @@ function KeywordText({
       disabled={disabled}
     />
   );
+}
+
+/** Another program's keyword may hold commas. As text it can only be changed in its parts. */
+function splitChanged(keywords: readonly string[], { removed, order }: KeywordChange): string[] {
+  return keywords.flatMap((keyword) => {
+    const parts = parseKeywordList(keyword);
+    return order || parts.some((part) => removed.includes(part)) ? parts : keyword;
+  });
 }
 
 function KeywordLabels({

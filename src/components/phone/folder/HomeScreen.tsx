@@ -3,6 +3,7 @@ import { type ReactElement, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { WorkspaceListEntry } from '../../../../common/library/records';
 import { getWorkspaceGroup, orderedContentTypeGroups } from '../../../lib/folders/folder-types';
+import { useWorkspaces } from '../../../lib/folders/workspaces';
 import { useSettings } from '../../../lib/settings/settings';
 import { useRetypeFolder } from '../../workspace/folders/folder-flags';
 import type { Library } from '../../workspace/library/use-library';
@@ -14,6 +15,7 @@ import { FolderCard } from './FolderCard';
 export function HomeScreen({ library }: { library: Library }): ReactElement {
   const { t } = useTranslation('workspace');
   const { workspaces, navigation } = library;
+  const { isLoaded } = useWorkspaces();
   const { flags, colors } = library.folderTypes;
   const groups = orderedContentTypeGroups(useSettings().settings.contentTypeOrder);
   const groupOf = ({ path }: WorkspaceListEntry) => getWorkspaceGroup(flags.data[path]);
@@ -22,7 +24,7 @@ export function HomeScreen({ library }: { library: Library }): ReactElement {
 
   return (
     <main className="min-h-0 flex-1 overflow-y-auto px-3 py-2">
-      {workspaces.length === 0 && (
+      {isLoaded && workspaces.length === 0 && (
         <p className="py-6 text-center text-muted-foreground">{t('workspaces.emptyHint')}</p>
       )}
       {groups.map(({ id, label, colorKey }) => (

@@ -10,7 +10,7 @@ import { FtpUploadBox } from '../../deliveries/destinations/FtpUploadBox';
 import { Button } from '../../ui/button';
 import { DialogBody } from '../../ui/dialog';
 import type { GridFile } from '../../workspace/lists/grid-file';
-import { select } from '../../workspace/state/selection';
+import { selectAnew } from '../../workspace/state/selection';
 import { useShownFiles, useUploadInputs } from '../in-scope';
 import { closeOverlay } from '../phone-state';
 import { Sheet } from './Sheet';
@@ -41,7 +41,7 @@ function MobileFtpDestinationCard({
   const upload = useFtpDestinationUpload(destination, useUploadInputs(listed));
   const selectUnsent = () => {
     const unsent = filesNotUploadedTo(shown, ftpTargetKey(destination.id));
-    select(new Set(unsent.map(({ path }) => path)));
+    selectAnew(unsent.map(({ path }) => path));
   };
   return (
     <section aria-label={destination.name} className="flex items-center gap-3 rounded-lg border bg-card p-3">

@@ -27,10 +27,10 @@ export function MobileMovePicker({
   const rows = folder ? subfolders : workspaces;
 
   const moveTo = (destination: string) => {
-    const paths = getSelectedFiles().map(({ path }) => path);
+    const files = getSelectedFiles();
     closeOverlay();
     clearSelection();
-    void moveFilesToFolder(paths, destination, queryClient, t);
+    void moveFilesToFolder(files, destination, queryClient, t);
   };
   return (
     <Sheet

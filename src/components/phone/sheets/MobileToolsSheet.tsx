@@ -14,7 +14,11 @@ import { useTranslation } from 'react-i18next';
 import { AGENCIES, UNTRACKED_AGENCIES } from '../../../../common/agencies/agencies';
 import { enabledAgencyIds } from '../../../lib/agencies/agency-switches';
 import { useFtpDestinations } from '../../../lib/agencies/deliveries/destinations';
-import { useUntrackedUploadMarks } from '../../../lib/agencies/deliveries/upload-marks';
+import {
+  type FilesToMark,
+  filesToMark,
+  useUntrackedUploadMarks,
+} from '../../../lib/agencies/deliveries/upload-marks';
 import { ftpTargetKey, type UploadTargetKey } from '../../../lib/agencies/upload-targets';
 import { downloadFiles } from '../../../lib/files/files';
 import { useAgencyEnabled } from '../../../lib/settings/settings';
@@ -56,7 +60,7 @@ export function MobileToolsSheet({ fileActions }: { fileActions: FileActions }):
   if (page === 'ms-status') {
     return (
       <Sheet title={t('mobile.changeMsStatus')} {...frame}>
-        <MobileStatusMarkPanel files={selected.map(({ path }) => path)} />
+        <MobileStatusMarkPanel scope={filesToMark(selected)} />
       </Sheet>
     );
   }
@@ -126,7 +130,7 @@ export function MobileToolsSheet({ fileActions }: { fileActions: FileActions }):
   );
 }
 
-function MobileStatusMarkPanel({ files }: { files: string[] }): ReactElement {
+function MobileStatusMarkPanel({ scope }: { scope: FilesToMark }): ReactElement {
   const { t } = useTranslation('workspace');
   const agencies = enabledAgencyIds(useAgencyEnabled());
   const { destinations } = useFtpDestinations();
@@ -145,13 +149,13 @@ function MobileStatusMarkPanel({ files }: { files: string[] }): ReactElement {
   );
   const uploadRow = (agency: UploadTargetKey, name: string) =>
     row(agency, name, t('grid.filter.uploaded'), (isMarked) =>
-      setMarks({ agency, action: isMarked ? 'mark' : 'clear' }, { files }, name),
+      setMarks({ agency, action: isMarked ? 'mark' : 'clear' }, scope, name),
     );
   return (
     <DialogBody className="flex flex-col gap-2">
       {agencies.map((agency) =>
         row(agency, AGENCIES[agency].phoneName, t('grid.filter.submitted'), (isMarked) =>
-          writeStatus({ agency, status: isMarked ? 'submitted' : 'clear', scope: { files } }),
+          writeStatus({ agency, status: isMarked ? 'submitted' : 'clear', scope }),
         ),
       )}
       {UNTRACKED_AGENCIES.map((agency) => uploadRow(agency, AGENCIES[agency].name))}

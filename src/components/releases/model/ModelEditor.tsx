@@ -1,5 +1,5 @@
 import { FolderOpen } from 'lucide-react';
-import { type ReactElement, type ReactNode, useState } from 'react';
+import { type ReactElement, type ReactNode, useEffect, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { ModelDetailAnswer, ModelFields } from '../../../../common/releases/models';
 import { isBirthDate } from '../../../../common/releases/release-date';
@@ -30,6 +30,13 @@ export function ModelEditor({ model, releases, folder }: ModelDetailAnswer): Rea
   const isDeveloper = useDeveloperMode().enabled;
   const [edited, setEdited] = useState(() => manager.unsavedOf(model.id));
   const copy = { ...model, ...edited };
+  const nameField = useRef<HTMLInputElement>(null);
+
+  useEffect(() => {
+    if (manager.store.get().addedId !== model.id) return;
+    manager.store.set({ addedId: null });
+    nameField.current?.select();
+  }, [manager, model.id]);
 
   const edit = (patch: Partial<ModelFields>) => {
     setEdited((before) => ({ ...before, ...patch }));
@@ -80,6 +87,7 @@ export function ModelEditor({ model, releases, folder }: ModelDetailAnswer): Rea
               <Section title="Model">
                 <div className={FIELD_GRID}>
                   <LabelledTextField
+                    ref={nameField}
                     label="Full legal name"
                     required
                     {...bind('fullLegalName')}

@@ -14,6 +14,8 @@ export interface ReleaseManagerState {
   models: ReleaseModelSummary[] | null;
   releaseTotal: number;
   selectedId: number | null;
+  /** Its name is still to be typed. */
+  addedId: number | null;
   detail: ModelDetailAnswer | null;
   refreshing: boolean;
   generateOpen: boolean;
@@ -37,6 +39,7 @@ export function createManagerCore(queryClient: QueryClient) {
     models: null,
     releaseTotal: 0,
     selectedId: null,
+    addedId: null,
     detail: null,
     refreshing: false,
     generateOpen: false,

@@ -38,7 +38,7 @@ function createReleaseManager(queryClient: QueryClient) {
 
   function setSelectedId(selectedId: number): void {
     void edits.flush();
-    store.set({ selectedId });
+    store.set({ selectedId, addedId: null });
     void core.loadDetail();
   }
 
@@ -58,8 +58,10 @@ function createReleaseManager(queryClient: QueryClient) {
 
     async addModel(): Promise<void> {
       const answer = await change(() => createReleaseModel('New model'));
-      if (answer.ok) setSelectedId(answer.body.model.id);
-      else say('The model was not added. Please try again.');
+      if (!answer.ok) return say('The model was not added. Please try again.');
+      const { id } = answer.body.model;
+      setSelectedId(id);
+      store.set({ addedId: id });
     },
 
     async pickImage(id: number, dataUri: string): Promise<void> {

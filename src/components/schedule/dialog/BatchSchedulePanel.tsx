@@ -4,6 +4,7 @@ import type { TrackedAgency } from '../../../../common/agencies/agencies';
 import { normalizePath } from '../../../../common/paths';
 import { AGENCY_LABEL_KEYS } from '../../../lib/agencies/agency-names';
 import { type ScheduleRow, scheduleDatePart } from '../../../lib/agencies/schedule-rules';
+import { numbersAmong } from '../../../lib/files/numbers';
 import { toNormalizedPathSet } from '../../../lib/files/paths';
 import { notify } from '../../../lib/shell/toast';
 import { createSchedulePlan } from '../../../processing/schedule/actions';
@@ -85,11 +86,11 @@ export function BatchSchedulePanel(
     const requests = valid.flatMap((plan) => {
       const eligible = new Set(plan.paths);
       const left = order.filter((path) => eligible.has(path));
-      return plan.entries.map(({ date, count }) => ({
-        agency: plan.agency,
-        filePaths: left.splice(0, count),
-        scheduledAt: timeAt(date) ?? '',
-      }));
+      return plan.entries.map(({ date, count }) => {
+        const filePaths = left.splice(0, count);
+        const numbers = numbersAmong(filePaths, props.numbers);
+        return { agency: plan.agency, filePaths, numbers, scheduledAt: timeAt(date) ?? '' };
+      });
     });
     const failed = (await createSchedulePlan(requests)).filter(({ ok }) => !ok);
     const total = requests.length;

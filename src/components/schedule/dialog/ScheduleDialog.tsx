@@ -11,6 +11,7 @@ import {
   schedulableFiles,
   scheduleKeysFor,
 } from '../../../lib/agencies/schedule-rules';
+import { numbersAmong, numbersOf } from '../../../lib/files/numbers';
 import { useAgencyEnabled } from '../../../lib/settings/settings';
 import { notify } from '../../../lib/shell/toast';
 import { clearSchedules, createSchedulePlan } from '../../../processing/schedule/actions';
@@ -55,7 +56,15 @@ export function ScheduleDialog({ files, defaultAgencies }: ScheduleDialogRequest
   );
   const onToggle = (agency: TrackedAgency) =>
     setTickedIds((ids) => (ids.includes(agency) ? ids.filter((id) => id !== agency) : [...ids, agency]));
-  const panel: PanelProps = { choices, ticked, onToggle, scheduleRows, now, setNow };
+  const panel: PanelProps = {
+    numbers: numbersOf(files),
+    choices,
+    ticked,
+    onToggle,
+    scheduleRows,
+    now,
+    setNow,
+  };
   const existing = scheduleKeysFor(
     scheduleRows,
     paths,
@@ -101,7 +110,12 @@ function SingleSchedulePanel(props: PanelProps & { time: TimeFields; setTime: (t
   const send = async () => {
     if (!scheduledAt) return;
     const results = await createSchedulePlan(
-      targets.map(({ agency, paths }) => ({ agency, filePaths: paths, scheduledAt })),
+      targets.map(({ agency, paths }) => ({
+        agency,
+        filePaths: paths,
+        numbers: numbersAmong(paths, props.numbers),
+        scheduledAt,
+      })),
     );
     const namesOf = (ok: boolean) =>
       results.flatMap((result) => (result.ok === ok ? t(AGENCY_LABEL_KEYS[result.agency]) : [])).join(', ');

@@ -1,10 +1,14 @@
+import { useQuery } from '@tanstack/react-query';
 import { type ReactElement, type ReactNode, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { TrackedAgency } from '../../../../common/agencies/agencies';
 import type { ScheduleTime } from '../../../../common/jobs/schedule';
+import type { ChosenFiles } from '../../../../common/library/file-numbers';
 import { AGENCY_LABEL_KEYS } from '../../../lib/agencies/agency-names';
+import { shutterstockPreflight } from '../../../lib/agencies/preflight';
 import { scheduleTimeNow } from '../../../lib/agencies/schedule-clock';
 import { pendingScheduledPaths, type ScheduleRow } from '../../../lib/agencies/schedule-rules';
+import { flushPendingSettingWrites } from '../../../lib/client/pending-writes';
 import { Button } from '../../ui/button';
 import { Checkbox } from '../../ui/choices';
 import { DialogBody, DialogFooter } from '../../ui/dialog';
@@ -21,7 +25,7 @@ export interface AgencyChoice {
   isAiBlocked: boolean;
 }
 
-export interface PanelProps {
+export interface PanelProps extends ChosenFiles {
   /** Of the agencies that are switched on. */
   choices: readonly AgencyChoice[];
   /** In the order of ticking, without the blocked ones. */
@@ -39,14 +43,16 @@ export function ScheduleAgencyPicker({ choices, ticked, onToggle }: PanelProps):
     <fieldset className="flex flex-col gap-1.5">
       <legend className="mb-1 text-sm text-muted-foreground">{t('schedule.agenciesLabel')}</legend>
       {choices.map((choice) => (
-        <div key={choice.agency} className="flex items-center justify-between">
+        <div key={choice.agency} className="flex flex-wrap items-center justify-end gap-x-3">
           <Checkbox
+            className="me-auto"
             checked={ticked.includes(choice)}
             disabled={choice.isAiBlocked}
             onCheckedChange={() => onToggle(choice.agency)}
           >
             {t(AGENCY_LABEL_KEYS[choice.agency])}
           </Checkbox>
+          {choice.agency === 'shutterstock' && <MissingCategories paths={choice.paths} />}
           <span className="text-sm text-muted-foreground">
             {choice.isAiBlocked
               ? t('ai.blocked')
@@ -55,6 +61,26 @@ export function ScheduleAgencyPicker({ choices, ticked, onToggle }: PanelProps):
         </div>
       ))}
     </fieldset>
+  );
+}
+
+/** Shutterstock refuses these files, and at that hour nobody may be there to hear it. */
+function MissingCategories({ paths }: { paths: string[] }): ReactElement | null {
+  const { t } = useTranslation('submission');
+  const { data } = useQuery({
+    queryKey: ['missing-categories', paths],
+    queryFn: async () => {
+      await flushPendingSettingWrites();
+      return shutterstockPreflight(paths);
+    },
+    gcTime: 0,
+    retry: false,
+  });
+  if (!data || data.missing.length === 0) return null;
+  return (
+    <span className="text-sm text-warning">
+      {t('missingCategoryWarning.title', { count: data.missing.length })}
+    </span>
   );
 }
 

@@ -1,4 +1,5 @@
 import { TRACKED_AGENCIES, type TrackedAgency } from '../../../../common/agencies/agencies';
+import { type FilesToMark, filesToMark } from '../../../lib/agencies/deliveries/upload-marks';
 import {
   parseStatusMarkActionId,
   type StatusMarkActionId,
@@ -42,9 +43,9 @@ export interface ContextActionServices {
   fixFrameRates: FilesAction;
   showProperties: (file: GridFile) => void;
   /** Asks first. */
-  markUploads: (request: UploadMarkRequest, scope: { files: string[] }) => void;
+  markUploads: (request: UploadMarkRequest, scope: FilesToMark) => void;
   /** Asks first. */
-  markStatus: (request: StatusMarkRequest, scope: { files: string[] }) => void;
+  markStatus: (request: StatusMarkRequest, scope: FilesToMark) => void;
 }
 
 export type ContextActionHandler = (action: ContextActionId, file: GridFile) => void;
@@ -69,7 +70,7 @@ function isMark(action: ContextActionId): action is MarkActionId {
 }
 
 function setMarks(action: MarkActionId, targets: readonly GridFile[], services: ContextActionServices): void {
-  const scope = { files: targets.map(({ path }) => path) };
+  const scope = filesToMark(targets);
   const status = parseStatusMarkActionId(action);
   const upload = parseUploadMarkActionId(action);
   if (status) services.markStatus(status, scope);

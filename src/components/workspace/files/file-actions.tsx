@@ -63,8 +63,8 @@ export function useFileActions(
   const operations = useFileOperations();
   const [propertiesFile, setPropertiesFile] = useState<GridFile | null>(null);
   const { confirmFileDelete, dialogProps: deleteDialogProps } = useDeleteConfirm();
-  const renameFiles: typeof operations.renameFiles = async (renames) => {
-    const outcome = await operations.renameFiles(renames);
+  const renameFiles: typeof operations.renameFiles = async (...request) => {
+    const outcome = await operations.renameFiles(...request);
     if (outcome.renamed.length > 0) options.onRenamed();
     return outcome;
   };
@@ -80,7 +80,7 @@ export function useFileActions(
     if (!(await confirmFileDelete(files))) return;
     const { deleted, errors } = await notify.during(
       t('contextMenu.deleting', { count: files.length }),
-      operations.deleteFiles(files.map(({ path }) => path)),
+      operations.deleteFiles(files),
     );
     // Else their editor would say that what was typed for them is lost.
     discardEditsOf(deleted);

@@ -14,6 +14,7 @@ import {
   getTargetFiles,
   select,
   selectAllFiles,
+  selectAnew,
   steppedFile,
 } from '../state/selection';
 
@@ -183,7 +184,8 @@ const moveActiveFile = guarded((offset: number, extend: boolean) => {
   // One that a search hides is no place to go on from.
   const file = steppedFile(shownFiles ?? [], getFileInFocus(), offset, activeFile ? null : lastPlace);
   if (!file) return;
-  select(new Set(extend ? [...selection, file.path] : [file.path]));
+  if (extend) select(new Set([...selection, file.path]));
+  else selectAnew([file.path]);
   screen.set({ activeFile: file });
   const tile = tileOf(file.path);
   if (tile) tile.scrollIntoView({ block: 'nearest', behavior: 'smooth' });

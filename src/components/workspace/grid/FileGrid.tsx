@@ -2,6 +2,7 @@ import { useVirtualizer } from '@tanstack/react-virtual';
 import { type DragEvent, type MouseEvent, type ReactElement, useMemo, useRef } from 'react';
 import { useTranslation } from 'react-i18next';
 import { agencyKey } from '../../../../common/agencies/agencies';
+import type { ChosenFile } from '../../../lib/files/numbers';
 import { useReadyMinKeywords } from '../../../lib/files/readiness';
 import { useAgencyEnabled } from '../../../lib/settings/settings';
 import type { Translate } from '../../../lib/text/i18n';
@@ -17,6 +18,7 @@ import {
   rowOffsets,
 } from '../lists/grid-rows';
 import type { ContextActionId } from '../state/context-actions';
+import { targetsOf } from '../state/selection';
 import { FileContextMenu } from './FileContextMenu';
 import { useContentWidth, useScrollToFile, useVisiblePaths } from './grid-hooks';
 import { thumbnailSizeFor } from './thumbnails/use-thumbnail';
@@ -52,7 +54,7 @@ interface FileGridProps {
   onVisiblePathsChange?: (paths: string[]) => void;
 }
 
-/** What the folder tree accepts as files dropped on a folder: a JSON list of paths. */
+/** What the folder tree accepts as files dropped on a folder: a JSON list of `ChosenFile`s. */
 export const FILES_DRAG_TYPE = 'application/x-media-files';
 
 const OVERSCAN_ROWS = 5;
@@ -117,6 +119,8 @@ export function FileGrid(props: FileGridProps): ReactElement {
     const file = fileAt(event.target);
     if (file) {
       event.stopPropagation();
+      // A double click leaves the photo selected.
+      if (event.detail > 1 && selectedPaths.has(file.path)) return;
       onSelectFile(file, modifiersOf(event));
     } else if (event.target === scroller.current || event.target === surface.current) {
       onDeselectAll();
@@ -125,8 +129,8 @@ export function FileGrid(props: FileGridProps): ReactElement {
   const onDragStart = (event: DragEvent) => {
     const file = fileAt(event.target);
     if (!file) return;
-    const paths = selectedPaths.has(file.path) ? [...selectedPaths] : [file.path];
-    event.dataTransfer.setData(FILES_DRAG_TYPE, JSON.stringify(paths));
+    const dragged = targetsOf(file).map(({ path, number }): ChosenFile => ({ path, number }));
+    event.dataTransfer.setData(FILES_DRAG_TYPE, JSON.stringify(dragged));
     event.dataTransfer.effectAllowed = 'move';
   };
 

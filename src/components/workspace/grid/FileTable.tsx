@@ -71,6 +71,8 @@ export function FileTable(props: FileTableProps): ReactElement {
     const file = fileAt(event.target);
     if (!file) return onDeselectAll();
     event.stopPropagation();
+    // A double click leaves the photo selected.
+    if (event.detail > 1 && selectedPaths.has(file.path)) return;
     onSelectFile(file, modifiersOf(event));
   };
   const resetColumn = (id: TableColumnId) => {

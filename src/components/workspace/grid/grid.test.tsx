@@ -4,6 +4,7 @@ import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { inPage } from '../../../../tests/page/test-page';
 import { initI18n } from '../../../lib/text/i18n';
 import type { GridFile } from '../lists/grid-file';
+import { screen as workspace } from '../state/screen-state';
 import { FileGrid } from './FileGrid';
 import { FileTable } from './FileTable';
 
@@ -133,13 +134,15 @@ test('a right click beside the tiles is left to whatever lies around the grid', 
 });
 
 test.each([
-  ['a.jpg', ['/photos/a.jpg', '/photos/b.jpg']],
-  ['c.jpg', ['/photos/c.jpg']],
-])('dragging %s takes along %j', (name, paths) => {
+  ['a.jpg', [{ path: '/photos/a.jpg', number: 7 }, { path: '/photos/b.jpg' }]],
+  ['c.jpg', [{ path: '/photos/c.jpg' }]],
+])('dragging %s takes along %j', (name, dragged) => {
+  const selection = new Set(['/photos/a.jpg', '/photos/b.jpg']);
+  workspace.set({ shownFiles: files, selection, chosenNumbers: new Map([['/photos/a.jpg', 7]]) });
   renderGrid(['a.jpg', 'b.jpg']);
   const dataTransfer = { setData: vi.fn() };
   fireEvent.dragStart(screen.getByText(name), { dataTransfer });
-  expect(dataTransfer.setData).toHaveBeenCalledWith('application/x-media-files', JSON.stringify(paths));
+  expect(dataTransfer.setData).toHaveBeenCalledWith('application/x-media-files', JSON.stringify(dragged));
 });
 
 test('a lasso starts beside the tiles only, and its click is not one on the surface', () => {

@@ -24,6 +24,8 @@ export const setSortDirection = guarded((sortDirection: ListView['sortDirection'
 );
 export const setSortField = guarded((sortField: SortField) =>
   screen.set({
+    // Work has turned the direction, not the user.
+    ...screen.get().ownOrder,
     sortField,
     randomSeed: nextSortSeed(sortField, screen.get().randomSeed),
     ownOrder: null,
@@ -39,6 +41,8 @@ const setLockedCount = (count: number) => screen.set({ gridLockedCount: Math.max
 export function useListView(orderedFor: unknown, textName: SearchTextName = 'searchText'): ListView {
   const selection = useScreen('selection');
   const activePath = useScreen('activeFile')?.path;
+  const shownOrder = { sortField: useScreen('sortField'), sortDirection: useScreen('sortDirection') };
+  const ownOrder = useScreen('ownOrder');
   return {
     orderedFor,
     chosenPaths: useMemo(
@@ -49,8 +53,9 @@ export function useListView(orderedFor: unknown, textName: SearchTextName = 'sea
     mediaFilter: useScreen('mediaFilter'),
     searchText: useScreen(textName),
     searchScope: useScreen('searchScope'),
-    sortField: useScreen('sortField'),
-    sortDirection: useScreen('sortDirection'),
+    // The photos around those in work stay where the user looks at them.
+    ...(ownOrder ?? shownOrder),
+    workFirst: ownOrder !== null,
     randomSeed: useScreen('randomSeed'),
   };
 }

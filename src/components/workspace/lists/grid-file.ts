@@ -37,7 +37,7 @@ const MEDIA_TYPE_WORDS: Readonly<Record<MediaType, string>> = {
 const MEDIA_TYPE_COLORS: Readonly<Record<MediaType, string>> = {
   photo: '#2563eb',
   video: '#dc2626',
-  raw: '#d97706',
+  raw: '#b45309',
 };
 
 const UNKNOWN_MEDIA = { word: '?', color: '#4b5563' };

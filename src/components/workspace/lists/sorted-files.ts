@@ -11,6 +11,8 @@ export interface OrderView extends Pick<GridViewState, 'sortField' | 'sortDirect
   chosenPaths: ReadonlySet<string>;
   /** Whatever it is, its change moves all files to where they now belong. */
   orderedFor: unknown;
+  /** Files that are worked on come before the others, each as long as it is. */
+  workFirst?: boolean;
 }
 
 const NO_PATHS: ReadonlySet<string> = new Set();
@@ -20,7 +22,7 @@ const NO_PATHS: ReadonlySet<string> = new Set();
  * what Corvalo has written into since: else a file would come under a click that is meant for another.
  */
 export function useSortedFiles<File extends ListedFile>(all: File[], view: OrderView): File[] {
-  const { sortField, sortDirection, randomSeed, chosenPaths, orderedFor } = view;
+  const { sortField, sortDirection, randomSeed, chosenPaths, orderedFor, workFirst } = view;
   const { locked } = useGridEditLock();
   const isMovable = isMovedByEdits(sortField);
   const edited = (locked || chosenPaths.size === 1) && isMovable ? chosenPaths : NO_PATHS;
@@ -37,7 +39,7 @@ export function useSortedFiles<File extends ListedFile>(all: File[], view: Order
   );
   useWrittenFiles(all, before);
 
-  return useMemo(() => {
+  const files = useMemo(() => {
     for (const path of before.edit.keys()) if (!edited.has(path)) before.edit.delete(path);
     const files = edited.size === 0 ? [] : all.filter((file) => edited.has(file.path) && isRead(file));
     for (const file of files) if (!before.edit.has(file.path)) before.edit.set(file.path, file);
@@ -48,6 +50,10 @@ export function useSortedFiles<File extends ListedFile>(all: File[], view: Order
     if (files.every((file) => compare(file, placedAs(file)) === 0)) return sorted;
     return all.toSorted((a, b) => compare(placedAs(a), placedAs(b)));
   }, [all, sorted, edited, before, isMovable, sortField, sortDirection, randomSeed]);
+  return useMemo(
+    () => (workFirst ? files.toSorted(fileComparator('process', 'asc')) : files),
+    [files, workFirst],
+  );
 }
 
 interface Before<File> {

@@ -3,7 +3,7 @@ import { isFolderNotFoundError } from '../../../lib/folders/listing/folder-conte
 import { isGridEditLocked } from '../../../lib/view/grid-edit-lock';
 import type { GridFile } from '../lists/grid-file';
 import { type AwaitedFile, screen, useScreen } from './screen-state';
-import { clearSelection, currentPlace, select } from './selection';
+import { clearSelection, currentPlace, select, selectAnew, withNumber } from './selection';
 
 /** The grid needs a moment to lay out a folder that has just been read. */
 const SCROLL_DELAY_MS = 100;
@@ -53,7 +53,8 @@ export function followFiles(files: readonly GridFile[]): void {
   else if (files.length === 0) clearSelection();
   else if (activeFile) {
     // The record says when the file was last written, which decides whether its preview is still true.
-    screen.set({ activeFile: files.find(({ path }) => path === activeFile.path) ?? null });
+    const newest = files.find(({ path }) => path === activeFile.path);
+    screen.set({ activeFile: newest ? withNumber(newest, activeFile.number) : null });
   }
 }
 
@@ -66,7 +67,7 @@ function takeUp(awaitedFile: AwaitedFile, files: readonly GridFile[]): void {
   const file = files.find(({ name }) => name === awaitedFile.name);
   screen.set({ awaitedFile: null });
   if (!file) return;
-  select(new Set([file.path]));
+  selectAnew([file.path]);
   screen.set({ activeFile: file });
   setTimeout(
     () => window.dispatchEvent(new CustomEvent('scroll-to-file', { detail: file.path })),

@@ -5,9 +5,11 @@ import type { Question } from './question-types';
 import { readView, sameView, type ViewState, writeView } from './view-state';
 
 /** What the regions of the workspace screen share. */
-interface ScreenState extends ViewState {
+export interface ScreenState extends ViewState {
   /** Paths as the file records give them. */
   selection: ReadonlySet<string>;
+  /** The numbers that these files had when they were chosen: by now, another one may have a path of theirs. */
+  chosenNumbers: ReadonlyMap<string, number>;
   /** The file that the preview and the metadata speak of. */
   activeFile: GridFile | null;
   /** A file to turn to as soon as its folder has been read. */
@@ -57,6 +59,7 @@ export function startState(now = Date.now()): ScreenState {
     ...view,
     selectedFolder: interrupted?.folder ?? view.selectedFolder,
     selection: new Set(),
+    chosenNumbers: new Map(),
     activeFile: null,
     awaitedFile: activeFilePath ? { path: activeFilePath } : null,
     shownFiles: null,

@@ -1,5 +1,5 @@
 import { renderHook } from '@testing-library/react';
-import { beforeEach, expect, it, test } from 'vitest';
+import { beforeEach, describe, expect, it, test } from 'vitest';
 import { unlockGridEdits, useGridEditLock } from '../../../lib/view/grid-edit-lock';
 import type { GridFile } from '../lists/grid-file';
 import { followFiles, showFiles } from './follow-folder';
@@ -7,6 +7,7 @@ import { screen, startState } from './screen-state';
 import {
   clickFile,
   forgetFiles,
+  getSelectedFiles,
   getTargetFiles,
   lassoFiles,
   selectAllFiles,
@@ -40,6 +41,40 @@ test.each([
     clickFile(clicked, modifiers);
   }
   expect([selectedNames(), activeName()]).toEqual([selected, active]);
+});
+
+describe('when another file has taken the name of a selected one', () => {
+  const numbered = files.map((file, at) => ({ ...file, number: at + 1 }));
+  const renumbered = files.map((file, at) => ({ ...file, number: at + 11 }));
+  const selectedNumbers = () => getSelectedFiles().map(({ number }) => number);
+
+  it.each<[string, () => void, number[]]>([
+    ['stays the file that was chosen', () => {}, [2, 3]],
+    ['does so while others come and go', () => [clickFile(d, ctrl), clickFile(c, ctrl)], [2, 14]],
+    ['does so when a lasso adds it again', () => lassoFiles(new Set([b.path, d.path]), true), [2, 3, 14]],
+    ['is the new file after a click', () => clickFile(b, plain), [12]],
+    [
+      'is the new file once it was taken away and added',
+      () => [clickFile(b, ctrl), clickFile(b, ctrl)],
+      [12, 3],
+    ],
+    ['is the new file after a lasso', () => lassoFiles(new Set([b.path, c.path]), false), [12, 13]],
+    ['is the new file when all are selected', selectAllFiles, [11, 12, 13, 14, 15]],
+  ])('%s', (_, act, expected) => {
+    showFiles(numbered);
+    lassoFiles(new Set([b.path, c.path]), false);
+    showFiles(renumbered);
+    act();
+    expect(selectedNumbers()).toEqual(expected);
+  });
+
+  it('what is done with the one in focus is still meant for the file that was clicked', () => {
+    showFiles(numbered);
+    screen.set({ activeFile: numbered[1]! });
+    showFiles(renumbered);
+    followFiles(renumbered);
+    expect(getTargetFiles()).toMatchObject([{ path: b.path, number: 2 }]);
+  });
 });
 
 it('takes two spellings of a path for one file', () => {

@@ -4,8 +4,9 @@ import { hasNormalizedPath, toNormalizedPathSet, withoutNormalizedPaths } from '
 import { SourceUnavailableError } from '../../../lib/files/sources';
 import { isGridEditLocked } from '../../../lib/view/grid-edit-lock';
 import type { GridFile, SelectModifiers } from '../lists/grid-file';
+import { tabShowsGrid } from './panel-tabs';
 import { unlessEditing } from './questions';
-import { type Place, screen, useScreen } from './screen-state';
+import { type Place, type ScreenState, screen, useScreen } from './screen-state';
 
 type Selection = ReadonlySet<string>;
 
@@ -43,14 +44,23 @@ function selectionAfterClick(
 
 const NOTHING_SELECTED: Selected = { selection: new Set(), activeFile: null };
 
-/** The records of the selected files, in the order of the list. */
-function selectedIn(files: readonly GridFile[], selection: Selection): GridFile[] {
+/** The records of the selected files, in the order of the list, each with the number that it was chosen with. */
+function selectedIn(
+  files: readonly GridFile[],
+  { selection, chosenNumbers }: Pick<ScreenState, 'selection' | 'chosenNumbers'>,
+): GridFile[] {
   if (selection.size === 0) return [];
+  const asChosen = (file: GridFile) => withNumber(file, chosenNumbers.get(file.path));
   const sameSpelling = files.filter(({ path }) => selection.has(path));
   // Nearly always all of them; only then is it worth comparing what differs in letter case.
-  if (sameSpelling.length === selection.size) return sameSpelling;
+  if (sameSpelling.length === selection.size) return sameSpelling.map(asChosen);
   const keys = toNormalizedPathSet(selection);
-  return files.filter(({ path }) => hasNormalizedPath(keys, path));
+  return files.filter(({ path }) => hasNormalizedPath(keys, path)).map(asChosen);
+}
+
+/** The newest record of a path, for a press that is meant for the file that was chosen there. */
+export function withNumber(file: GridFile, chosen: number | undefined): GridFile {
+  return chosen === undefined || chosen === file.number ? file : { ...file, number: chosen };
 }
 
 /** The active file is the one next to the old one, held within the list. */
@@ -87,24 +97,40 @@ export function currentPlace(): Place | null {
   return at < 0 ? lastPlace : { files: shownFiles, at };
 }
 
-/** The one way to change the selection. Files that are being edited together stay selected. */
-export function select(selection: Selection): void {
+/**
+ * The one way to change the selection. Files that are being edited together stay selected. Who was selected before is
+ * still the file that it was then.
+ */
+export function select(selection: Selection, before = screen.get().chosenNumbers): void {
   if (isGridEditLocked()) return;
+  const files = screen.get().shownFiles ?? NO_FILES;
+  const chosenNumbers = new Map<string, number>();
+  for (const { path, number } of files) {
+    const chosen = selection.has(path) ? (before.get(path) ?? number) : undefined;
+    if (chosen !== undefined) chosenNumbers.set(path, chosen);
+  }
   // The editor opens for a single file, and the preview above it must not show another one.
-  const [only] = selection.size === 1 ? selectedIn(screen.get().shownFiles ?? NO_FILES, selection) : [];
-  screen.set({ selection, ...(only && { activeFile: only }) });
+  const [only] = selection.size === 1 ? selectedIn(files, { selection, chosenNumbers }) : [];
+  screen.set({ selection, chosenNumbers, ...(only && { activeFile: only }) });
+}
+
+/** For a choice that does not build on the last one: each file is meant as it is listed now. */
+export function selectAnew(paths: Iterable<string>): void {
+  select(new Set(paths), new Map());
 }
 
 export const clickFile = unlessEditing((file: GridFile, modifiers: SelectModifiers) => {
   const state = screen.get();
   const next = selectionAfterClick(state, state.shownFiles ?? NO_FILES, file, modifiers);
   screen.set({ activeFile: next.activeFile, lastPlace: currentPlace() });
-  select(next.selection);
+  if (modifiers.ctrlKey || modifiers.shiftKey) select(next.selection);
+  else selectAnew(next.selection);
 });
 
 export const lassoFiles = unlessEditing((paths: Set<string>, additive: boolean) => {
   const { selection, shownFiles } = screen.get();
-  select(additive ? new Set([...selection, ...paths]) : paths);
+  if (additive) select(new Set([...selection, ...paths]));
+  else selectAnew(paths);
   const [first] = paths;
   const activeFile = shownFiles?.find(({ path }) => path === first);
   if (activeFile) screen.set({ activeFile });
@@ -112,7 +138,7 @@ export const lassoFiles = unlessEditing((paths: Set<string>, additive: boolean) 
 
 export function selectAllFiles(): void {
   const { shownFiles } = screen.get();
-  if (shownFiles?.length) select(new Set(shownFiles.map(({ path }) => path)));
+  if (shownFiles?.length) selectAnew(shownFiles.map(({ path }) => path));
 }
 
 /** Everything in view from the first selected file to the last. */
@@ -131,7 +157,7 @@ export function restoreSelection(files: readonly GridFile[]): void {
   const keys = toNormalizedPathSet(selectedAtPick);
   const paths = files.map(({ path }) => path).filter((path) => hasNormalizedPath(keys, path));
   if (paths.length === 0) return;
-  select(new Set(paths));
+  selectAnew(paths);
   screen.set({ selectedAtPick: [] });
 }
 
@@ -147,7 +173,7 @@ export function showNeighbourPicture(offset: 1 | -1): void {
   const neighbour = at < 0 ? undefined : shownFiles?.[at + offset];
   if (!neighbour || neighbour.mediaType === 'video') return;
   // What is typed or deleted next is meant for the picture that was seen last.
-  if (selection.size === 1) select(new Set([neighbour.path]));
+  if (selection.size === 1) selectAnew([neighbour.path]);
   screen.set({ activeFile: neighbour });
   window.dispatchEvent(new CustomEvent('scroll-to-file', { detail: neighbour.path }));
 }
@@ -161,14 +187,25 @@ export function forgetFiles(paths: readonly string[]): void {
 }
 
 export function getSelectedFiles(): GridFile[] {
-  const { shownFiles, selection } = screen.get();
-  return selectedIn(shownFiles ?? NO_FILES, selection);
+  return selectedIn(screen.get().shownFiles ?? NO_FILES, screen.get());
 }
 
 export function useSelectedFiles(): GridFile[] {
   const files = useScreen('shownFiles') ?? NO_FILES;
   const selection = useScreen('selection');
-  return useMemo(() => selectedIn(files, selection), [files, selection]);
+  const chosenNumbers = useScreen('chosenNumbers');
+  return useMemo(() => selectedIn(files, { selection, chosenNumbers }), [files, selection, chosenNumbers]);
+}
+
+/** What a button acts on while nothing is selected. Behind the releases the list goes on, but nobody sees it. */
+export function getFilesInView(): readonly GridFile[] {
+  const { leftTab, shownFiles } = screen.get();
+  return (tabShowsGrid(leftTab) && shownFiles) || NO_FILES;
+}
+
+export function useFilesInView(): readonly GridFile[] {
+  const shownFiles = useScreen('shownFiles');
+  return (tabShowsGrid(useScreen('leftTab')) && shownFiles) || NO_FILES;
 }
 
 /**
@@ -178,6 +215,7 @@ export function useSelectedFiles(): GridFile[] {
 export function useEditedFiles(folderError: Error | null): GridFile[] {
   const selected = useSelectedFiles();
   const selection = useScreen('selection');
+  const chosenNumbers = useScreen('chosenNumbers');
   const isListed = useScreen('shownFiles') !== null;
   const [lastListed, setLastListed] = useState(selected);
   if (isListed && lastListed !== selected) setLastListed(selected);
@@ -186,8 +224,11 @@ export function useEditedFiles(folderError: Error | null): GridFile[] {
     () =>
       isListed || !away
         ? selected
-        : selectedIn(lastListed, selection).map((file) => ({ ...file, sourceUnavailable: away })),
-    [selected, selection, isListed, lastListed, away],
+        : selectedIn(lastListed, { selection, chosenNumbers }).map((file) => ({
+            ...file,
+            sourceUnavailable: away,
+          })),
+    [selected, selection, chosenNumbers, isListed, lastListed, away],
   );
 }
 

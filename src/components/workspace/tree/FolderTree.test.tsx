@@ -174,7 +174,7 @@ async function renameMay(): Promise<void> {
 }
 
 async function dropFileOnMay(): Promise<void> {
-  const getData = (type: string) => (type === FILES_DRAG_TYPE ? '["/lib/Trips/a.jpg"]' : '');
+  const getData = (type: string) => (type === FILES_DRAG_TYPE ? '[{"path":"/lib/Trips/a.jpg"}]' : '');
   fireEvent.drop(await row('May'), { dataTransfer: { types: [FILES_DRAG_TYPE], getData } });
 }
 

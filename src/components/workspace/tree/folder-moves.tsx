@@ -3,6 +3,7 @@ import { type ReactNode, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { ContentTypeGroup, WorkspaceListEntry } from '../../../../common/library/records';
 import { getClientLogger } from '../../../lib/client/client-log';
+import type { ChosenFile } from '../../../lib/files/numbers';
 import type { FolderFlagsMap } from '../../../lib/folders/folder-flags';
 import { contentTypeLabel } from '../../../lib/folders/folder-types';
 import { notify } from '../../../lib/shell/toast';
@@ -34,7 +35,7 @@ export interface FolderMoves {
   reportDivergence: FolderMoveHandle['reportDivergence'];
   /** Asks first. */
   requestMove: (source: string, target: string) => void;
-  moveFilesInto: (files: string[], target: string) => void;
+  moveFilesInto: (files: readonly ChosenFile[], target: string) => void;
   /** Gives a workspace the content type of a group; asks when it is to lose its own. */
   requestRetype: (workspace: WorkspaceListEntry, group: ContentTypeGroup) => void;
   dialogs: ReactNode;

@@ -24,6 +24,11 @@ test.each([
   expect(commonParentFolder(paths.map((path) => ({ path })))).toBe(folder);
 });
 
+test('a backslash in a name leads to no other folder', () => {
+  const files = ['a.jpg', 'b\\c.jpg'].map((name) => ({ path: `/x/${name}`, name }));
+  expect(commonParentFolder(files)).toBe('/x');
+});
+
 test.each([
   ['adobe', 'editorial', 'editorial 1, ai 1, commercial 1'],
   ['getty', 'editorial', 'editorial 1, ai 1, illustration 1'],

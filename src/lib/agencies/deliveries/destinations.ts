@@ -8,6 +8,7 @@ import type {
   RunState,
 } from '../../../../common/agencies/deliveries/destinations';
 import { isRecord } from '../../../../common/json';
+import type { ChosenFiles } from '../../../../common/library/file-numbers';
 import { callServer, fetchJson } from '../../client/api';
 import type { Translate } from '../../text/i18n';
 import { httpStatus, type Outcome, requestJson, serverAnswered, withPassword } from './answers';
@@ -94,7 +95,7 @@ export async function fetchUploadedCount(id: string): Promise<number> {
   return uploadedCount;
 }
 
-export function startDestinationUpload(id: string, body: DestinationUploadBody, t: Translate) {
+export function startDestinationUpload(id: string, body: DestinationUploadBody & ChosenFiles, t: Translate) {
   return withPassword(id, () =>
     requestJson<{ runId: string }>(
       `${destinationAddress(id)}/upload`,

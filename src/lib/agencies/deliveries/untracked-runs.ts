@@ -1,7 +1,8 @@
+import { t } from 'i18next';
 import type { UntrackedAgency } from '../../../../common/agencies/agencies';
 import type { PipelineEvent, Translatable } from '../../../../common/jobs/pipeline';
 import { isRecord } from '../../../../common/json';
-import { callServer, sendRequest } from '../../client/api';
+import { callServer, describeServerError, sendRequest } from '../../client/api';
 import { readEventStream } from '../../client/event-stream';
 
 /** The routes of a run to an untracked agency. All three agencies have the same. */
@@ -22,7 +23,7 @@ export async function requestRun(
     if (ok) return null;
     if (!isRecord(body)) return {};
     // The guards before every route answer in the envelope.
-    const error = isRecord(body.error) ? body.error.message : body.error;
+    const error = isRecord(body.error) ? describeServerError(body, t) : body.error;
     return typeof error === 'string' ? { ...body, error } : {};
   } catch (error) {
     return error instanceof Error ? { error: error.message } : {};

@@ -1,8 +1,10 @@
 import { useQueryClient } from '@tanstack/react-query';
 import { useTranslation } from 'react-i18next';
 import { AGENCIES } from '../../../../common/agencies/agencies';
-import { fetchJson } from '../../client/api';
+import type { ChosenFiles } from '../../../../common/library/file-numbers';
+import { describeServerError, fetchJson } from '../../client/api';
 import { ALL_FOLDER_CONTENTS } from '../../client/queries';
+import { type ChosenFile, leftFileIn, numbersOf } from '../../files/numbers';
 import { notify } from '../../shell/toast';
 import {
   ftpDestinationIdFromKey,
@@ -13,7 +15,15 @@ import {
 import { destinationsQuery } from './destinations';
 
 /** A folder stands for all files in it and below it. */
-export type MarkScope = { files: string[] } | { folder: string };
+export type MarkScope = FilesToMark | { folder: string };
+
+export interface FilesToMark extends ChosenFiles {
+  files: string[];
+}
+
+export function filesToMark(files: readonly ChosenFile[]): FilesToMark {
+  return { files: files.map(({ path }) => path), numbers: numbersOf(files) };
+}
 
 /** Says by hand that files are at a target, or are not. */
 export function useUntrackedUploadMarks() {
@@ -32,8 +42,9 @@ export function useUntrackedUploadMarks() {
     const address = `/api/untracked-uploads/${'files' in scope ? 'files' : 'folder'}`;
     try {
       await fetchJson(address, { method: 'POST', body: { agency, action, ...scope } });
-    } catch {
-      return notify.error(t('contextMenu.untrackedUploadFailed', { agency: name }));
+    } catch (error) {
+      const text = t('contextMenu.untrackedUploadFailed', { agency: name });
+      return notify.error(leftFileIn(error) ? describeServerError(error, t) : text);
     }
     await queryClient.invalidateQueries({ queryKey: ALL_FOLDER_CONTENTS });
   };

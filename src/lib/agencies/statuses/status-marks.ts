@@ -6,6 +6,7 @@ import {
 } from '../../../../common/agencies/agencies';
 import type { StatusWriteAnswer } from '../../../../common/agencies/statuses';
 import { fetchJson } from '../../client/api';
+import type { FilesToMark } from '../deliveries/upload-marks';
 
 /** Saying by hand that a tracked agency has files, or has not. The agency is not asked. A refusal throws. */
 
@@ -30,8 +31,8 @@ export function parseStatusMarkActionId(text: string): StatusMarkRequest | undef
   return REQUESTS.find((request) => statusMarkActionId(request) === text);
 }
 
-export function setMsStatus(files: string[], agency: TrackedAgency, status: StatusMarkRequest['status']) {
-  return write(agency, 'set-status', { files, status });
+export function setMsStatus(scope: FilesToMark, agency: TrackedAgency, status: StatusMarkRequest['status']) {
+  return write(agency, 'set-status', { ...scope, status });
 }
 
 /** For all files in the folder and below it. */

@@ -2,7 +2,7 @@ import { type QueryClient, useQueryClient } from '@tanstack/react-query';
 import { useEffect } from 'react';
 import { sleep } from '../../../../common/within';
 import { onServerEventsResumed, subscribeServerEvents } from '../../client/event-bus';
-import { ALL_FOLDER_CONTENTS } from '../../client/queries';
+import { ALL_FOLDER_CONTENTS, SUBMISSION_HISTORY } from '../../client/queries';
 import { dropNestedFolderContentsQueries } from '../subfolders';
 
 /** What changes elsewhere and shows in the open folder. */
@@ -21,29 +21,33 @@ const GATHER_MS = 300;
 const REST_FACTOR = 10;
 const LONGEST_REST_MS = 3000;
 
-const withNews = new WeakSet<QueryClient>();
-const atWork = new WeakSet<QueryClient>();
-
 /**
- * Has the shown folders read again after news that may come many times a second, as while the AI describes a shoot. No
- * read is broken off for the next one, or none of a large folder would ever arrive.
+ * Has what is shown read again after news that may come many times a second, as while the AI describes a shoot. No read
+ * is broken off for the next one, or none of a large folder would ever arrive.
  */
-export async function readListingsSoon(queryClient: QueryClient): Promise<void> {
-  withNews.add(queryClient);
-  if (atWork.has(queryClient)) return;
-  atWork.add(queryClient);
-  await sleep(GATHER_MS);
-  while (withNews.delete(queryClient)) {
-    // The read that is under way may have begun before the news.
-    const isUnderWay = queryClient.isFetching({ queryKey: ALL_FOLDER_CONTENTS, type: 'active' }) > 0;
-    if (isUnderWay) withNews.add(queryClient);
-    const begun = Date.now();
-    await queryClient.invalidateQueries({ queryKey: ALL_FOLDER_CONTENTS }, { cancelRefetch: false });
-    const rest = Math.min((Date.now() - begun) * REST_FACTOR, LONGEST_REST_MS);
-    await sleep(Math.max(GATHER_MS, rest));
-  }
-  atWork.delete(queryClient);
+function soonReader(queryKey: readonly string[]): (queryClient: QueryClient) => Promise<void> {
+  const withNews = new WeakSet<QueryClient>();
+  const atWork = new WeakSet<QueryClient>();
+  return async (queryClient) => {
+    withNews.add(queryClient);
+    if (atWork.has(queryClient)) return;
+    atWork.add(queryClient);
+    await sleep(GATHER_MS);
+    while (withNews.delete(queryClient)) {
+      // The read that is under way may have begun before the news.
+      const isUnderWay = queryClient.isFetching({ queryKey, type: 'active' }) > 0;
+      if (isUnderWay) withNews.add(queryClient);
+      const begun = Date.now();
+      await queryClient.invalidateQueries({ queryKey }, { cancelRefetch: false });
+      const rest = Math.min((Date.now() - begun) * REST_FACTOR, LONGEST_REST_MS);
+      await sleep(Math.max(GATHER_MS, rest));
+    }
+    atWork.delete(queryClient);
+  };
 }
+
+export const readListingsSoon = soonReader(ALL_FOLDER_CONTENTS);
+export const readHistorySoon = soonReader(SUBMISSION_HISTORY);
 
 /** Reads the open folder again when the server tells of changes. */
 export function useFolderStatusRefetch(folder: string | null): void {

@@ -62,6 +62,12 @@ export function runStampOf({ events }: PipelineRunState): number | undefined {
   return started?.type === 'pipeline:started' ? started.timestamp : undefined;
 }
 
+/** Whether the run itself has said why it failed. That its stream broke off proves nothing. */
+export function namesError({ events }: PipelineRunState): boolean {
+  const last = events.findLast(({ type }) => type === 'pipeline:started' || type === 'pipeline:error');
+  return last?.type === 'pipeline:error';
+}
+
 function changesOf(state: PipelineRunState, event: PipelineEvent): Partial<PipelineRunState> {
   switch (event.type) {
     case 'pipeline:started':

@@ -1,7 +1,8 @@
-import { type KeyboardEvent, type ReactElement, useMemo, useState } from 'react';
+import { type KeyboardEvent, type ReactElement, useMemo, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { splitExtension } from '../../../../../common/library/file-names';
 import type { FileOperations, FileRenameRequest } from '../../../../lib/files/file-operations';
+import { type ChosenFile, numbersOf } from '../../../../lib/files/numbers';
 import { notify } from '../../../../lib/shell/toast';
 import { formatErrorSummary } from '../../../../lib/text/format';
 import { Button } from '../../../ui/button';
@@ -18,9 +19,8 @@ import {
 } from './RenamePatternForm';
 import { previewRenames, type RenamePreview, renamesIn } from './rename-pattern';
 
-interface NamedFile {
+interface NamedFile extends ChosenFile {
   name: string;
-  path: string;
 }
 
 const RENAME_PREVIEW_LIMIT = 10;
@@ -39,19 +39,27 @@ export function useRenameFlow(
   onRenamed: () => void,
 ): { startRename: (files: readonly NamedFile[]) => void; dialogProps: RenameDialogProps } {
   const [files, setFiles] = useState<readonly NamedFile[]>([]);
+  const done = useRef(new Set<string>());
+
+  const startRename = (files: readonly NamedFile[]) => {
+    done.current = new Set();
+    setFiles(files);
+  };
 
   const onConfirm = async (renames: FileRenameRequest[]) => {
-    const { errors } = await renameFiles(renames);
+    const left = renames.filter(({ oldPath }) => !done.current.has(oldPath));
+    const { renamed, errors } = await renameFiles(left, numbersOf(files));
     if (errors.length === 0) {
       setFiles([]);
       onRenamed();
       return;
     }
+    for (const path of renamed) done.current.add(path);
     notify.error(formatErrorSummary(null, errors, errors.length));
   };
 
   return {
-    startRename: setFiles,
+    startRename,
     dialogProps: { open: files.length > 0, files, onConfirm, onCancel: () => setFiles([]) },
   };
 }

@@ -1,6 +1,7 @@
 import { type RefObject, useRef, useState } from 'react';
 import type { MediaType } from '../../../../../common/library/records';
 import type { FileOperations } from '../../../../lib/files/file-operations';
+import { type ChosenFile, numbersOf } from '../../../../lib/files/numbers';
 import { notify } from '../../../../lib/shell/toast';
 import type { Translate } from '../../../../lib/text/i18n';
 import type { FpsFixDialogProps } from './FpsFixDialog';
@@ -8,8 +9,7 @@ import type { MuteAudioDialogProps } from './MuteAudioDialog';
 
 /** The tools that prepare videos for the agencies: each opens its dialog for the videos among the files. */
 
-interface ToolFile {
-  path: string;
+interface ToolFile extends ChosenFile {
   mediaType: MediaType;
 }
 
@@ -18,10 +18,13 @@ interface VideoToolFlow<DialogProps> {
   dialogProps: DialogProps;
 }
 
-type FpsFixState = Omit<FpsFixDialogProps, 'onConfirm' | 'onClose'>;
+interface FpsFixState extends Omit<FpsFixDialogProps, 'onConfirm' | 'onClose'> {
+  videos: readonly ToolFile[];
+}
 
 const NO_FPS_FIX: FpsFixState = {
   open: false,
+  videos: [],
   rows: [],
   singleSelect: false,
   loading: false,
@@ -33,22 +36,22 @@ export function useFpsFixFlow(
   { previewFpsFix, fixVideoFps }: FileOperations,
   t: Translate,
 ): VideoToolFlow<FpsFixDialogProps> {
-  const [state, setState] = useState(NO_FPS_FIX);
+  const [{ videos, ...state }, setState] = useState(NO_FPS_FIX);
   const dialog = useRef(0);
 
   const start = async (files: readonly ToolFile[]) => {
-    const paths = videoPathsIn(files);
-    if (paths.length === 0) return;
+    const videos = videosIn(files);
+    if (videos.length === 0) return;
     const isCurrent = openAnew(dialog);
-    setState({ ...NO_FPS_FIX, open: true, singleSelect: paths.length === 1, loading: true });
-    const rows = await previewFpsFix(paths);
+    setState({ ...NO_FPS_FIX, open: true, videos, singleSelect: videos.length === 1, loading: true });
+    const rows = await previewFpsFix(videos.map(({ path }) => path));
     if (isCurrent()) setState((state) => ({ ...state, rows, loading: false }));
   };
 
   const onConfirm: FpsFixDialogProps['onConfirm'] = async (items, replaceOriginal) => {
     const isCurrent = stillOpen(dialog);
     setState((state) => ({ ...state, busy: true }));
-    const results = await fixVideoFps(items, replaceOriginal);
+    const results = await fixVideoFps(items, replaceOriginal, numbersOf(videos));
     const ok = results.filter((result) => result.ok).length;
     notify.info(t('workspace:fpsFix.resultToast', { ok, failed: results.length - ok }));
     if (isCurrent()) setState((state) => ({ ...state, busy: false, results }));
@@ -63,29 +66,29 @@ export function useFpsFixFlow(
 }
 
 interface MuteState extends Pick<MuteAudioDialogProps, 'open' | 'busy' | 'results'> {
-  paths: string[];
+  videos: readonly ToolFile[];
 }
 
-const NO_MUTE: MuteState = { open: false, paths: [], busy: false, results: null };
+const NO_MUTE: MuteState = { open: false, videos: [], busy: false, results: null };
 
 export function useMuteAudioFlow(
   { muteVideos }: FileOperations,
   t: Translate,
 ): VideoToolFlow<MuteAudioDialogProps> {
-  const [{ paths, ...state }, setState] = useState(NO_MUTE);
+  const [{ videos, ...state }, setState] = useState(NO_MUTE);
   const dialog = useRef(0);
 
   const start = (files: readonly ToolFile[]) => {
-    const paths = videoPathsIn(files);
-    if (paths.length === 0) return;
+    const videos = videosIn(files);
+    if (videos.length === 0) return;
     openAnew(dialog);
-    setState({ ...NO_MUTE, open: true, paths });
+    setState({ ...NO_MUTE, open: true, videos });
   };
 
   const onConfirm = async (replaceOriginal: boolean) => {
     const isCurrent = stillOpen(dialog);
     setState((state) => ({ ...state, busy: true }));
-    const results = await muteVideos(paths, replaceOriginal);
+    const results = await muteVideos(videos, replaceOriginal);
     const failed = results.filter(({ ok }) => !ok).length;
     const skipped = results.filter(({ ok, skipped }) => ok && skipped).length;
     const muted = results.length - skipped - failed;
@@ -98,11 +101,11 @@ export function useMuteAudioFlow(
     setState(NO_MUTE);
   };
 
-  return { start, dialogProps: { ...state, fileCount: paths.length, onConfirm, onClose } };
+  return { start, dialogProps: { ...state, fileCount: videos.length, onConfirm, onClose } };
 }
 
-function videoPathsIn(files: readonly ToolFile[]): string[] {
-  return files.filter(({ mediaType }) => mediaType === 'video').map(({ path }) => path);
+function videosIn(files: readonly ToolFile[]): ToolFile[] {
+  return files.filter(({ mediaType }) => mediaType === 'video');
 }
 
 /*

@@ -48,6 +48,7 @@ export function FolderPickerNode(props: FolderPickerNodeProps): ReactElement {
     <>
       <div
         role="treeitem"
+        title={path}
         tabIndex={0}
         aria-level={level + 1}
         aria-selected={path === selected}

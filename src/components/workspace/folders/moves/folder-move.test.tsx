@@ -167,7 +167,8 @@ it.each([
   const asked = serve({ 'POST /api/files/move': move });
   // What was typed for them is stored under their old paths.
   onTestFinished(registerPendingSettingFlush(() => asked.push('typed')));
-  await moveFilesToFolder(paths, destination, inPage().client, (key) => key);
+  const files = paths.map((path) => ({ path }));
+  await moveFilesToFolder(files, destination, inPage().client, (key) => key);
   expect(asked).toEqual(message ? ['typed', 'POST /api/files/move'] : []);
   expect(vi.mocked(notify.error).mock.calls).toEqual(message ? [[expect.stringMatching(message)]] : []);
 });

@@ -18,7 +18,6 @@ export function useMoveFilesPicker(
   const { t } = useTranslation();
   const [files, setFiles] = useState<readonly GridFile[]>([]);
   const close = () => setFiles([]);
-  const paths = files.map(({ path }) => path);
   const dialog = (
     <MoveToFolderPicker
       open={files.length > 0}
@@ -26,7 +25,7 @@ export function useMoveFilesPicker(
       onClose={close}
       onSelect={(folder) => {
         close();
-        void moveFilesToFolder(paths, folder, queryClient, t).then(onMoved);
+        void moveFilesToFolder(files, folder, queryClient, t).then(onMoved);
       }}
     />
   );

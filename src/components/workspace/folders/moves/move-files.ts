@@ -3,6 +3,7 @@ import { describeServerError } from '../../../../lib/client/api';
 import { flushPendingSettingWrites } from '../../../../lib/client/pending-writes';
 import { folderContentsKey } from '../../../../lib/client/queries';
 import { moveFiles } from '../../../../lib/files/files';
+import type { ChosenFile } from '../../../../lib/files/numbers';
 import { parentFolderOf, toPathKey } from '../../../../lib/files/paths';
 import { notify } from '../../../../lib/shell/toast';
 import { formatErrorSummary } from '../../../../lib/text/format';
@@ -10,18 +11,18 @@ import type { Translate } from '../../../../lib/text/i18n';
 
 /** Moves files and says which of them stayed. Files that lie there already are left alone. */
 export async function moveFilesToFolder(
-  paths: readonly string[],
+  files: readonly ChosenFile[],
   destination: string,
   queryClient: QueryClient,
   t: Translate,
 ): Promise<void> {
-  const folders = new Set(paths.map(parentFolderOf));
+  const folders = new Set(files.map(({ path }) => parentFolderOf(path)));
   if ([...folders].every((folder) => toPathKey(folder) === toPathKey(destination))) return;
   try {
     // What was typed for the files is stored under their old paths.
     await flushPendingSettingWrites();
-    const text = t('workspace:contextMenu.moving', { count: paths.length });
-    const { errors } = await notify.during(text, moveFiles(paths, destination));
+    const text = t('workspace:contextMenu.moving', { count: files.length });
+    const { errors } = await notify.during(text, moveFiles(files, destination));
     if (errors.length > 0)
       notify.error(formatErrorSummary(t('workspace:contextMenu.moveErrorAlert'), errors));
   } catch (error) {

@@ -35,6 +35,7 @@ export function FileTableHeader(props: FileTableHeaderProps): ReactElement {
     <tr className="file-row">
       {TABLE_COLUMNS.map((column) => {
         const { id, label, align, sortField: field } = column;
+        if (!label) return <td key={id} />;
         const isSorted = field === sortField;
         return (
           <th
@@ -42,7 +43,7 @@ export function FileTableHeader(props: FileTableHeaderProps): ReactElement {
             aria-sort={field && (isSorted ? ARIA_SORT[sortDirection] : 'none')}
             className={cn('file-heading', `cell-${align}`)}
           >
-            {label && field && (
+            {field && (
               <button
                 type="button"
                 className={cn('sort-button', isSorted && 'text-foreground')}

@@ -1,6 +1,7 @@
 import { type DragEvent, useState } from 'react';
 import type { ContentTypeGroup } from '../../../../../common/library/records';
 import { getClientLogger } from '../../../../lib/client/client-log';
+import type { ChosenFile } from '../../../../lib/files/numbers';
 import { isSameInsideOrParent, rootPathKey } from '../../../../lib/files/paths';
 import { FILES_DRAG_TYPE } from '../../grid/FileGrid';
 import { isFolderRow, type TreeRow } from '../rows/tree-rows';
@@ -76,7 +77,7 @@ interface TreeDragOptions {
   onReorder?: (ids: number[]) => void;
   onRetype: (workspace: number, group: ContentTypeGroup) => void;
   onMoveFolder: (source: string, target: string) => void;
-  onMoveFiles: (files: string[], target: string) => void;
+  onMoveFiles: (files: readonly ChosenFile[], target: string) => void;
 }
 
 interface TreeDrag {
@@ -124,7 +125,7 @@ export function useTreeDrag(options: TreeDragOptions): TreeDrag {
       if (order) options.onReorder?.(order);
     } else if (next.kind === 'group') options.onRetype(workspace, next.group);
     else if (folder) options.onMoveFolder(folder, next.path);
-    else options.onMoveFiles(pathsIn(data.getData(FILES_DRAG_TYPE)), next.path);
+    else options.onMoveFiles(filesIn(data.getData(FILES_DRAG_TYPE)), next.path);
   };
 
   return {
@@ -167,7 +168,7 @@ export function useTreeDrag(options: TreeDragOptions): TreeDrag {
 }
 
 function logDrop(target: string, data: DataTransfer): void {
-  const files = pathsIn(data.getData(FILES_DRAG_TYPE)).length;
+  const files = filesIn(data.getData(FILES_DRAG_TYPE)).length;
   getClientLogger('ui').debug('workspace drop target', {
     op: 'ws-drop',
     types: [...data.types],
@@ -176,10 +177,10 @@ function logDrop(target: string, data: DataTransfer): void {
   });
 }
 
-function pathsIn(json: string): string[] {
+function filesIn(json: string): ChosenFile[] {
   try {
-    const paths: unknown = JSON.parse(json);
-    return Array.isArray(paths) ? paths.filter((path) => typeof path === 'string') : [];
+    const files: unknown = JSON.parse(json);
+    return Array.isArray(files) ? files.filter((file) => typeof file?.path === 'string') : [];
   } catch {
     return [];
   }

@@ -1,0 +1,136 @@
+import { spawn, spawnSync } from 'node:child_process';
+import {
+  chmodSync,
+  cpSync,
+  mkdirSync,
+  mkdtempSync,
+  readFileSync,
+  rmSync,
+  utimesSync,
+  writeFileSync,
+} from 'node:fs';
+import { tmpdir } from 'node:os';
+import { delimiter, join } from 'node:path';
+import { afterEach, beforeEach, describe, expect, it } from 'vitest';
+
+// What a start does before there is a program, in a folder that holds only what it needs, with a script in npm's place.
+
+let folder: string;
+
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), 'corvalo-preparing-'));
+  for (const name of ['tools/prepare.mjs', 'tools/turns.mjs', 'package.json', 'package-lock.json']) {
+    cpSync(name, join(folder, name));
+  }
+});
+
+afterEach(() => rmSync(folder, { recursive: true, force: true }));
+
+const write = (name: string, text: string | number) => {
+  mkdirSync(join(folder, name, '..'), { recursive: true });
+  writeFileSync(join(folder, name), String(text));
+};
+const nodeArguments = (script: string) => ['--input-type=module', '-e', script];
+
+describe.skipIf(process.platform === 'win32')('installing', () => {
+  const install = () => {
+    const PATH = `${join(folder, 'bin')}${delimiter}${process.env.PATH}`;
+    const script = `(await import('./tools/prepare.mjs')).ensureInstalled()`;
+    const options = { cwd: folder, env: { ...process.env, PATH }, encoding: 'utf8' } as const;
+    return spawnSync(process.execPath, nodeArguments(script), options);
+  };
+  const writeNpm = (body: string) => {
+    write('bin/npm', `#!/bin/sh\n${body}\n`);
+    chmodSync(join(folder, 'bin/npm'), 0o755);
+  };
+
+  it('happens when the packages are for something else, whatever the times of the files say', () => {
+    writeNpm(
+      'echo "$1" >> installs; rm -rf node_modules; mkdir node_modules; touch node_modules/.package-lock.json',
+    );
+    const installs = () => {
+      expect(install().status).toBe(0);
+      return readFileSync(join(folder, 'installs'), 'utf8').split('\n').length - 1;
+    };
+    expect([installs(), installs()]).toEqual([1, 1]);
+    write('package-lock.json', '{}');
+    utimesSync(join(folder, 'package-lock.json'), 0, 0);
+    expect([installs(), installs()]).toEqual([2, 2]);
+    const note = readFileSync(join(folder, 'node_modules/.installed-for'), 'utf8');
+    write('node_modules/.installed-for', note.replace(/\d+$/, '1'));
+    expect([installs(), installs()]).toEqual([3, 3]);
+  });
+
+  it.each([
+    ['npm error code ENOSPC', 'The disk is full'],
+    ['npm error code EACCES\nnpm error path /shared/.npm', 'may not write here: /shared/.npm'],
+    ['npm error connect EACCES 104.16.0.1:443', 'the network'],
+  ])('names the reason of "%s"', (errors, advice) => {
+    writeNpm(`echo "${errors}" >&2; exit 1`);
+    const { status, stderr } = install();
+    expect([status, stderr.includes(errors)]).toEqual([1, true]);
+    expect(stderr).toContain(advice);
+  });
+});
+
+describe('two starts at the same time', () => {
+  const start = () => {
+    const script = `
+      import { appendFileSync } from 'node:fs';
+      import { setTimeout as sleep } from 'node:timers/promises';
+      const { inTurn } = await import('./tools/turns.mjs');
+      await inTurn(async () => {
+        appendFileSync('journal', 'begin ');
+        await sleep(1000);
+        appendFileSync('journal', 'end ');
+      });`;
+    const program = spawn(process.execPath, nodeArguments(script), { cwd: folder });
+    let output = '';
+    program.stdout.on('data', (part) => {
+      output += part;
+    });
+    return new Promise<string>((resolve) => program.once('close', () => resolve(output)));
+  };
+
+  it.each([
+    ['a first one', undefined, 0],
+    ['one that was killed', () => spawnSync(process.execPath, ['-e', '']).pid, 0],
+    ['one of yesterday, whose number another program has', () => process.pid, 24],
+  ])('take turns after %s', async (_, leftOver, hours) => {
+    if (leftOver) {
+      write('dist/installing', leftOver());
+      const time = Date.now() / 1000 - hours * 3600;
+      utimesSync(join(folder, 'dist/installing'), time, time);
+    }
+    const outputs = await Promise.all([start(), start()]);
+    expect(outputs.sort()).toEqual(['', 'Another start is installing. Waiting for it…\n']);
+    expect(readFileSync(join(folder, 'journal'), 'utf8')).toBe('begin end begin end ');
+  });
+});
+
+it('asks for a Node.js that the packages know', () => {
+  const refusal = (version: string) => {
+    const script = `
+      Object.defineProperty(process, 'version', { value: '${version}' });
+      await import('./tools/prepare.mjs');`;
+    return spawnSync(process.execPath, nodeArguments(script), {
+      cwd: folder,
+      encoding: 'utf8',
+    }).stderr.trim();
+  };
+  expect(refusal('v22.11.0')).toBe(
+    'Corvalo needs Node.js 20.19 or newer, 22.13 or newer, or 24 to 26, and this is v22.11.0.',
+  );
+  const versions = [
+    'v20.18.3',
+    'v20.19.0',
+    'v21.7.3',
+    'v22.13.0',
+    'v23.11.0',
+    'v24.0.0',
+    'v26.9.9',
+    'v27.0.0',
+  ];
+  const accepted = versions.filter((version) => refusal(version) === '');
+  expect(accepted).toEqual(['v20.19.0', 'v22.13.0', 'v24.0.0', 'v26.9.9']);
+});

@@ -30,3 +30,6 @@ export function parseList(text: string | null | undefined): unknown[] | undefine
   const value = parseJson(text);
   return Array.isArray(value) ? value : undefined;
 }
+
+/** The server reads no larger JSON body. */
+export const MAX_BODY_BYTES = 10 * 1024 * 1024;

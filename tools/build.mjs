@@ -73,7 +73,7 @@ export function isReady() {
 export async function build() {
   if (isReady()) return;
   await inTurn(async () => {
-    ensureInstalled();
+    await ensureInstalled();
     if (programsAreStale()) await buildPrograms();
     if (pageIsStale()) await buildPage();
   });

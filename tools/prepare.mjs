@@ -1,5 +1,6 @@
-import { spawnSync } from 'node:child_process';
+import { spawn, spawnSync } from 'node:child_process';
 import { createHash } from 'node:crypto';
+import { once } from 'node:events';
 import { readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
@@ -37,17 +38,19 @@ export function isInstalled() {
 }
 
 /** Installs the packages when they are missing or were installed for something else. */
-export function ensureInstalled() {
+export async function ensureInstalled() {
   if (isInstalled()) return;
   console.log('Installing packages… This takes a minute or two, and happens only when they have changed.');
-  const { status, stderr, error } = spawnSync('npm', ['ci', '--no-progress', '--loglevel=error'], {
+  const npm = spawn('npm', ['ci', '--no-progress', '--loglevel=error'], {
     ...here,
     stdio: ['inherit', 'inherit', 'pipe'],
-    encoding: 'utf8',
-    maxBuffer: Number.POSITIVE_INFINITY,
   });
-  const errors = error ? String(error) : stderr;
-  process.stderr.write(errors);
+  let errors = '';
+  npm.stderr.setEncoding('utf8').on('data', (part) => {
+    errors += part;
+    process.stderr.write(part);
+  });
+  const [status] = await once(npm, 'close');
   if (status !== 0) giveUp(`The packages could not be installed; npm says why above. ${reasonIn(errors)}`);
   writeFileSync(installNote, describeInstall());
 }

@@ -1,12 +1,11 @@
-import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
-import { uptime } from 'node:os';
+import { mkdirSync, readFileSync, rmSync, utimes, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { FULL_DISK, giveUp, modified, root } from './prepare.mjs';
 
-/** Holds the number of the process whose turn it is. */
+/** Holds the number of the process whose turn it is, which touches it every second. */
 const note = join(root, 'dist/installing');
-const LONGEST_TURN_MS = 20 * 60_000;
+const LONGEST_SILENCE_MS = 60_000;
 
 /**
  * Two starts that install or build at the same time would take each other's files away.
@@ -22,7 +21,9 @@ export async function inTurn(work) {
     // Two may have removed the same left-over note, and the slower one that of the faster: it is its turn then.
     await sleep(200);
   } while (holder() !== process.pid);
+  const touching = setInterval(() => utimes(note, new Date(), new Date(), () => {}), 1000);
   const endTurn = () => {
+    clearInterval(touching);
     process.off('exit', endTurn);
     rmSync(note, { force: true });
   };
@@ -52,11 +53,10 @@ function takeTurn() {
   }
 }
 
-/** Whether the process is gone. After a restart of the computer, or just later, its number may be another's. */
+/** Whether the process is gone. Its number may be another's since. */
 function isLeftOver() {
   // Clocks are also set back.
-  const age = Math.abs(Date.now() - modified(note));
-  if (age > Math.min(uptime() * 1000, LONGEST_TURN_MS)) return true;
+  if (Math.abs(Date.now() - modified(note)) > LONGEST_SILENCE_MS) return true;
   const pid = holder();
   try {
     return pid === process.pid || !process.kill(pid, 0);

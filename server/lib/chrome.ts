@@ -53,7 +53,7 @@ export async function launchChrome({
       args: [...(isRoot ? ['--no-sandbox'] : []), LEAN_START, ...args],
     });
     browser.process()?.once('exit', removeTemporaryProfile);
-    // The driver stops listening to its pipes when it lets go of a browser. One that then ends with a message
+    // Puppeteer 24 stops listening to its pipes when it lets go of a browser. One that then ends with a message
     // unread resets them, and an error that nobody hears ends the whole program.
     for (const pipe of browser.process()?.stdio ?? []) pipe?.on('error', () => {});
     return browser;

@@ -183,6 +183,17 @@ describe('a run', () => {
     expect(stored()).toBe(2);
   });
 
+  it("puts no marked file's title on the photo that another folder has sent under its name", async () => {
+    const files = titled('marked.jpg');
+    const folder = makeFolder('Later');
+    rememberTitle(write(at('Later/marked.jpg')), 'Another photo');
+    const mark = { agency: 'dreamstime', action: 'mark', files: [at('marked.jpg')] };
+    await post('/api/untracked-uploads/files', mark);
+    await run(files, { folder });
+    expect((await run(files)).summary).toMatchObject({ sent: [], markedUploaded: files, csvs: [] });
+    expect(titleAtAgency('marked.jpg')).toBe('Another photo');
+  });
+
   it('leaves out a clip that is still being copied in', async () => {
     pauses.during = (count) => count === 1 && appendFileSync(at('coming.mp4'), 'more');
     const { events, summary } = await run(titled('coming.mp4', 'whole.mp4'));

@@ -381,6 +381,18 @@ describe('a press for chosen files', () => {
     expect(existsSync(file)).toBe(false);
   });
 
+  it.skipIf(process.platform !== 'linux')('knows photos apart whose names the index does', async () => {
+    const files = ['ä.jpg', 'Ä.jpg'].map((name) => write(at(name)));
+    for (const file of files) rememberTitle(file, file);
+    for (const file of files) {
+      const { [file]: number } = await numbersIn(library);
+      expect(await post('/api/files/delete', { files: [file], numbers: { [file]: number } })).toEqual([
+        200,
+        { deleted: [file], errors: [] },
+      ]);
+    }
+  });
+
   const renameThereAndBack = async (file: string) => {
     await post('/api/files/rename', { renames: [{ oldPath: file, newName: 'b.jpg' }] });
     await post('/api/files/rename', { renames: [{ oldPath: at('b.jpg'), newName: 'a.jpg' }] });

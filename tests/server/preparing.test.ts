@@ -35,7 +35,7 @@ const nodeArguments = (script: string) => ['--input-type=module', '-e', script];
 describe.skipIf(process.platform === 'win32')('installing', () => {
   const install = () => {
     const PATH = `${join(folder, 'bin')}${delimiter}${process.env.PATH}`;
-    const script = `(await import('./tools/prepare.mjs')).ensureInstalled()`;
+    const script = `await (await import('./tools/prepare.mjs')).ensureInstalled()`;
     const options = { cwd: folder, env: { ...process.env, PATH }, encoding: 'utf8' } as const;
     return spawnSync(process.execPath, nodeArguments(script), options);
   };

@@ -1,9 +1,8 @@
 import type { IncomingMessage } from 'node:http';
 import type { Context, Next } from 'koa';
-import { isRecord } from '../../../common/json';
+import { isRecord, MAX_BODY_BYTES } from '../../../common/json';
 import { within } from '../waits';
 
-const MAX_BODY_BYTES = 10 * 1024 * 1024;
 const MAX_LOGIN_BYTES = 8 * 1024;
 const LOGIN_PATIENCE_MS = 10_000;
 

@@ -8,8 +8,7 @@ import { emptyMetadata } from './embedded/embedded-import';
 import { setFolderFlag } from './folder-flags';
 import {
   batchCheckMetadataStatus,
-  batchGetMetadataFlags,
-  batchGetMetadataSearchFields,
+  batchGetListedMetadata,
   getCachedMetadataAny,
   getEditableMetadata,
   invalidateFolderMetadataCache,
@@ -174,20 +173,19 @@ describe('reading many rows', () => {
       ['/lib/a.jpg', true],
       ['/lib/x/../a.jpg', true],
     ]);
-    expect(batchGetMetadataFlags(paths).get('/lib/a.jpg')).toEqual({
-      editorial: true,
-      aiGenerated: false,
-      illustration: false,
-    });
-    expect(batchGetMetadataSearchFields(paths).get('/lib/a.jpg')).toEqual({
-      title: 't',
-      description: 'd',
-      keywords: words,
-      keywordCount: 20,
-      number: column('rowid', '/lib/a.jpg'),
-      dateCreated: null,
-      shotSpeed: null,
-    });
+    const listed = {
+      ownFlags: { editorial: true, aiGenerated: false, illustration: false },
+      text: {
+        title: 't',
+        description: 'd',
+        keywords: words,
+        keywordCount: 20,
+        number: column('rowid', '/lib/a.jpg'),
+        dateCreated: null,
+        shotSpeed: null,
+      },
+    };
+    expect(batchGetListedMetadata(paths)).toEqual([listed, undefined, listed]);
     setSetting('readyMinKeywords', '21');
     expect(batchCheckMetadataStatus(paths).get('/lib/a.jpg')).toBe(false);
   });
@@ -195,14 +193,14 @@ describe('reading many rows', () => {
   it('reads more paths than one statement takes', () => {
     const paths = Array.from({ length: 1001 }, (_, i) => `/lib/${i}.jpg`);
     saveMetadataCacheBatch(paths.map((filePath) => ({ filePath, mtime: 1, metadata: record() })));
-    expect(batchGetMetadataFlags(paths).size).toBe(1001);
+    expect(batchCheckMetadataStatus(paths).size).toBe(1001);
   });
 
   it('survives a damaged row, which only the single read refuses', () => {
     saveMetadataCache('/a.jpg', 1, record({ title: 't', description: 'd', keywords: words }));
     setColumn('keywords', '/a.jpg', 'no list');
     expect(batchCheckMetadataStatus(['/a.jpg']).get('/a.jpg')).toBe(false);
-    expect(batchGetMetadataSearchFields(['/a.jpg']).get('/a.jpg')?.keywords).toEqual([]);
+    expect(batchGetListedMetadata(['/a.jpg'])[0]?.text.keywords).toEqual([]);
     expect(() => getCachedMetadataAny('/a.jpg')).toThrow('a.jpg');
   });
 });

@@ -164,12 +164,12 @@ function fillFromFile({ filePath, mtime }: MetadataEntry, imported: ImageMetadat
 export function findLeftPath(
   numbers: readonly (readonly [path: string, number: unknown])[],
 ): string | undefined {
-  const known = readRows(
+  const known = readRowOfEach(
     numbers.map(([path]) => path),
     ['rowid'],
     ({ rowid }) => rowid,
   );
-  return numbers.find(([path, number]) => known.get(normalizePath(path)) !== number)?.[0];
+  return numbers.find(([, number], at) => known[at] !== number)?.[0];
 }
 
 /** Readiness of every path that has a row, by path key. */
@@ -179,11 +179,6 @@ export function batchCheckMetadataStatus(filePaths: readonly string[]): Map<stri
   return readRows(filePaths, ['title', 'description', 'keywords'], (row) =>
     isMetadataReady({ ...row, keywords: parseKeywords(row.keywords) }, minKeywords),
   );
-}
-
-/** The files' own flags, not their folders', by path key. */
-export function batchGetMetadataFlags(filePaths: readonly string[]): Map<string, OwnFlags> {
-  return readRows(filePaths, FLAG_COLUMNS, toOwnFlags);
 }
 
 interface MetadataSearchFields {
@@ -196,27 +191,32 @@ interface MetadataSearchFields {
   shotSpeed: string | null;
 }
 
-/** What the grid shows and searches of every path that has a row, by path key. */
-export function batchGetMetadataSearchFields(
-  filePaths: readonly string[],
-): Map<string, MetadataSearchFields> {
-  return readRows(filePaths, SEARCH_COLUMNS, toSearchFields);
-}
-
-/** Search fields and own flags in one read, for listings of many thousand files. */
+/**
+ * What the grid shows and searches of each file, and the flags that are its own and not its folder's, in the order of
+ * the paths. Nothing for a file that has no row.
+ */
 export function batchGetListedMetadata(
   filePaths: readonly string[],
-): Map<string, { text: MetadataSearchFields; ownFlags: OwnFlags }> {
-  return readRows(filePaths, [...SEARCH_COLUMNS, ...FLAG_COLUMNS], (row) => ({
+): ({ text: MetadataSearchFields; ownFlags: OwnFlags } | undefined)[] {
+  return readRowOfEach(filePaths, LISTED_COLUMNS, (row) => ({
     text: toSearchFields(row),
     ownFlags: toOwnFlags(row),
   }));
 }
 
-const FLAG_COLUMNS = ['editorial', 'ai_generated', 'illustration'] as const;
-const SEARCH_COLUMNS = ['rowid', 'title', 'description', 'keywords', 'date_created', 'shot_speed'] as const;
+const LISTED_COLUMNS = [
+  'rowid',
+  'title',
+  'description',
+  'keywords',
+  'date_created',
+  'shot_speed',
+  'editorial',
+  'ai_generated',
+  'illustration',
+] as const;
 
-function toSearchFields(row: Pick<NumberedRow, (typeof SEARCH_COLUMNS)[number]>): MetadataSearchFields {
+function toSearchFields(row: Pick<NumberedRow, (typeof LISTED_COLUMNS)[number]>): MetadataSearchFields {
   const keywords = parseKeywords(row.keywords);
   return {
     number: row.rowid,
@@ -288,20 +288,31 @@ function readRows<Column extends keyof NumberedRow, Value>(
   columns: readonly Column[],
   toValue: (row: Pick<NumberedRow, Column>) => Value,
 ): Map<string, Value> {
-  const stored = filePaths.map(storedForm);
+  const answers = new Map<string, Value>();
+  readRowOfEach(filePaths, columns, toValue).forEach((answer, place) => {
+    if (answer === undefined) return;
+    const path = filePaths[place]!;
+    const stored = storedForm(path);
+    answers.set(normalizePath(path), answer);
+    if (path !== stored) answers.set(normalizePath(stored), answer);
+  });
+  return answers;
+}
+
+/** In the order of the paths: "Ä.jpg" and "ä.jpg" share a path key, but may be two files with a row each. */
+function readRowOfEach<Column extends keyof NumberedRow, Value>(
+  filePaths: readonly string[],
+  columns: readonly Column[],
+  toValue: (row: Pick<NumberedRow, Column>) => Value,
+): (Value | undefined)[] {
   const rowsAt = readRowsOfFiles<Pick<NumberedRow, Column>>(
     getDb(),
-    stored,
+    filePaths.map(storedForm),
     columns.map((column) => `image_metadata.${column}`).join(', '),
     'image_metadata ON file_path = asked.value',
   );
-  const answers = new Map<string, Value>();
-  filePaths.forEach((path, place) => {
+  return filePaths.map((_, place) => {
     const row = rowsAt(place)[0];
-    if (!row) return;
-    const answer = toValue(row);
-    answers.set(normalizePath(path), answer);
-    if (path !== stored[place]) answers.set(normalizePath(stored[place]!), answer);
+    return row && toValue(row);
   });
-  return answers;
 }

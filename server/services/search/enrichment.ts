@@ -1,15 +1,12 @@
 import { basename, dirname, extname } from 'node:path';
 import { getMediaType } from '../../../common/library/media-types';
+import { isMetadataReady } from '../../../common/library/metadata-text';
 import type { FolderFlags, MediaType } from '../../../common/library/records';
 import type { SearchedFile } from '../../../common/library/search';
-import { normalizePath } from '../../../common/paths';
 import { reportMediaType } from '../../../common/reports/report';
 import { batchGetFolderFlags, resolveImageFlagsFromData } from '../metadata/folder-flags';
-import {
-  batchCheckMetadataStatus,
-  batchGetMetadataFlags,
-  batchGetMetadataSearchFields,
-} from '../metadata/metadata-index';
+import { batchGetListedMetadata } from '../metadata/metadata-index';
+import { resolveReadyMinKeywords } from '../metadata/readiness';
 import { enrichFileStatuses } from '../status-controller/file-status';
 import { chunkedInQuery, getDb } from '../storage/database';
 
@@ -24,16 +21,15 @@ export function enrichFilePaths(
   folderFlags: FolderFlagsMemo = new Map(),
 ): SearchedFile[] {
   if (paths.length === 0) return [];
-  const readiness = batchCheckMetadataStatus(paths);
-  const texts = batchGetMetadataSearchFields(paths);
+  const minKeywords = resolveReadyMinKeywords();
+  const metadata = batchGetListedMetadata(paths);
   const mtimes = batchGetFileMtimes(paths);
   const statuses = enrichFileStatuses(paths);
-  const ownFlags = batchGetMetadataFlags(paths);
   rememberFolderFlags(paths, folderFlags);
 
-  return paths.map((path) => {
-    const key = normalizePath(path);
-    const text = texts.get(key);
+  return paths.map((path, place) => {
+    const known = metadata[place];
+    const text = known?.text;
     const status = statuses.get(path)!;
     const name = basename(path);
     const folderPath = dirname(path);
@@ -44,8 +40,8 @@ export function enrichFilePaths(
       modifiedTime: mtimes.get(path) ?? 0,
       mediaType: searchMediaType(path),
       number: text?.number,
-      metadataComplete: readiness.get(key) ?? null,
-      ...resolveImageFlagsFromData(ownFlags.get(key), folderFlags.get(folderPath)!),
+      metadataComplete: text ? isMetadataReady(text, minKeywords) : null,
+      ...resolveImageFlagsFromData(known?.ownFlags, folderFlags.get(folderPath)!),
       ...status,
       keywordCount: text?.keywordCount ?? 0,
       title: text?.title ?? '',

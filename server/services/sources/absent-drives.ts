@@ -7,10 +7,18 @@ import { basename, dirname, join, resolve } from 'node:path';
  * Nobody can tell this of a drive that is mounted by hand.
  */
 export async function isDriveAway(folder: string): Promise<boolean> {
+  return (await findAwayFolders([folder])).has(folder);
+}
+
+/** The same for many: those of the folders whose drive is away. */
+export async function findAwayFolders(folders: Iterable<string>): Promise<ReadonlySet<string>> {
   const away = process.platform === 'linux' ? await absentMountPoints() : [];
-  if (away.length === 0) return false;
-  const place = await realPlaceOf(folder);
-  return away.some((mountPoint) => `${place}/`.startsWith(`${mountPoint}/`));
+  const found = new Set<string>();
+  for (const folder of away.length > 0 ? new Set(folders) : []) {
+    const place = await realPlaceOf(folder);
+    if (away.some((mountPoint) => `${place}/`.startsWith(`${mountPoint}/`))) found.add(folder);
+  }
+  return found;
 }
 
 async function absentMountPoints(): Promise<string[]> {

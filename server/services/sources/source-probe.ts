@@ -1,7 +1,8 @@
 import { opendir, stat } from 'node:fs/promises';
+import { dirname } from 'node:path';
 import type { SourceCheck, SourceState } from '../../../common/library/records';
 import { within } from '../../lib/waits';
-import { isDriveAway } from './absent-drives';
+import { findAwayFolders } from './absent-drives';
 import { type DriveKinds, driveKinds } from './drive-kinds';
 import { type DriveKind, isNetworkStylePath } from './drive-table';
 import { createProbeSlots } from './probe-slots';
@@ -68,13 +69,15 @@ export async function checkSourcesFor(
   const roots = [...new Set(rootOf.values())];
   const checks = await Promise.all(roots.map((root) => checkRoot(root, options)));
   const checkOf = new Map(checks.map((check) => [check.root, check]));
+  const isThere = (root: string) => checkOf.get(root)?.state === 'ok';
+  // A drive may also belong inside a workspace. One that does not answer is not asked again.
+  const seen = [...rootOf].flatMap(([path, root]) => (isThere(root) ? dirname(path) : []));
+  const away = options?.emptyIsAway ? await findAwayFolders(seen) : undefined;
   const answer = new Map<string, SourceCheck>();
   for (const [path, root] of rootOf) {
-    const check = checkOf.get(root);
-    if (!check) continue;
-    // A drive may also belong inside a workspace.
-    const isAway = options?.emptyIsAway && check.state === 'ok' && (await isDriveAway(path));
-    answer.set(path, isAway ? { root, state: 'notMounted' } : check);
+    const isAway = isThere(root) && away?.has(dirname(path));
+    const check = isAway ? { root, state: 'notMounted' as const } : checkOf.get(root);
+    if (check) answer.set(path, check);
   }
   return answer;
 }

@@ -83,7 +83,7 @@ export function readLiveCookies(page: Page): Promise<SavedCookie[]> {
 }
 
 /**
- * Gives how many the browser took. Not by the driver's `setCookie`: that deletes the live cookies first, and
+ * Gives how many the browser took. Not by the `setCookie` of Puppeteer 24: that deletes the live cookies first, and
  * Chrome then refuses the whole list for a single bad one.
  */
 export function setLiveCookies(page: Page, saved: readonly SavedCookie[]): Promise<number> {

@@ -1,6 +1,7 @@
 import { DREAMSTIME_PROGRESS_CODES } from '../../../common/agencies/deliveries/dreamstime';
 import type { UntrackedRunRequest } from '../../../common/agencies/deliveries/untracked';
-import { namesAt, recordProvenUploads } from '../../services/status-controller/upload-records';
+import { namesAt, recordProvenUploads, uploadsTo } from '../../services/status-controller/upload-records';
+import { getDb } from '../../services/storage/database';
 import { countOf, type Emit, emitError } from '../core/run-voice';
 import { type FileSize, leaveOutUnsupported, MARKED_REASON } from '../core/untracked/files';
 import { emitCode, emitOutcome, logLists, minutesAndSeconds } from '../core/untracked/voice';
@@ -65,7 +66,11 @@ export async function runDreamstimePipeline(
     summary.alreadyInFtp = transfer.inFlight;
     summary.failed = transfer.failed;
     summary.notSent = transfer.notSent;
-    awaited = [...transfer.sent, ...transfer.inFlight, ...summary.markedUploaded];
+    // The CSV goes by name, and would fill the item of another folder's file that was sent under it.
+    const uploads = uploadsTo(getDb(), 'dreamstime');
+    const isOnlyOne = (name: string) =>
+      sentAs(name) === name && uploads.filter((upload) => upload.sentAs === name).length === 1;
+    awaited = [...transfer.sent, ...transfer.inFlight, ...summary.markedUploaded.filter(isOnlyOne)];
     ({ transferredAt, doubtful } = transfer);
   }
   if (awaited.length === 0 || signal.aborted) return finish(run, doubtful);

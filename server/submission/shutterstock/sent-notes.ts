@@ -7,7 +7,7 @@
 import { listFileNotes, noteBeforeSubmit, noteOfFiles } from '../../services/storage/file-notes';
 import { forgetUnfinished } from '../../services/storage/unfinished-work';
 import { shutterstockNameKey } from '../core/files/collision-guard';
-import { type BatchFiles, isSettled, isUnsent } from './portal/batch-files';
+import type { BatchFiles } from './portal/batch-files';
 import type { Exclusion } from './portal/batch-result';
 import type { MediaType } from './portal/media';
 
@@ -34,10 +34,7 @@ export interface SentNote {
   clickedAt?: number;
   /** The file is stored as submitted, and only its media id is still to come. */
   isStored?: boolean;
-  /**
-   * What its user is to do with its card, which is his to complete and submit. Such a note has no `transfer`; its
-   * `since` moves on while the card is seen there, and `clickedAt` tells when it was found gone.
-   */
+  /** What its user is to do with its card, which is his to complete and submit. Such a note has no `transfer`. */
   forUser?: string;
 }
 
@@ -86,17 +83,6 @@ export function noteForUser(
   noteBeforeSubmit(KIND, notes, 'shutterstock');
 }
 
-export function noteCardSeen(note: ListedNote, at: string): void {
-  changeNote(note, { since: at > note.since ? at : note.since, clickedAt: undefined });
-}
-
-/** The user has submitted or deleted it, maybe just now. */
-export function noteCardGone(note: ListedNote): ListedNote {
-  const news = { clickedAt: note.clickedAt ?? Date.now() };
-  changeNote(note, news);
-  return { ...note, ...news };
-}
-
 /** After the chunk's statuses are stored. */
 export function closeNotes(
   { rows, mediaType }: { rows: readonly SentFile[]; mediaType: MediaType },
@@ -105,12 +91,19 @@ export function closeNotes(
   const notes = new Map(listSent(mediaType).map((note) => [note.id, note]));
   for (const { absPath, filename } of rows) {
     const [note, file] = [notes.get(absPath), files.get(filename)];
-    if (!note || !file || file.state === 'unconfirmed' || (note.forUser && isUnsent(file))) continue;
-    if (file.state === 'submitted' && !file.outcome) changeNote(note, { isStored: true });
-    else if (isSettled(file)) forgetSent(note);
+    if (!note || !file || file.state === 'unconfirmed') continue;
+    if (file.state === 'submitted' && !file.outcome) awaitId(note);
+    else if (file.state === 'submitted') forgetSent(note);
+    // Its user may have submitted it by hand just before its card was removed: the next run looks.
+    else if (file.card === 'removed') dropClick(note);
     // After a click that the portal did not answer, a card may still be there only because the list lags.
-    else if (!file.doubt) dropClick(note);
+    else if (!file.doubt && !note.forUser) dropClick(note);
   }
+}
+
+/** The file is stored as submitted. */
+export function awaitId(note: ListedNote): void {
+  changeNote(note, { isStored: true });
 }
 
 /** The click is known to have come to nothing. What remains is the copy that waits on the portal. */
@@ -127,7 +120,7 @@ export function forgetSent({ id }: ListedNote): void {
 export function listSent(mediaType: MediaType): ListedNote[] {
   const notes = listFileNotes<SentNote>(KIND).map(({ id, note }) => ({ ...note, id }));
   const isStale = ({ clickedAt, isStored, forUser, since }: ListedNote) =>
-    !forUser && (clickedAt === undefined || isStored) && Date.now() - Date.parse(since) > KEPT_MS;
+    (isStored || (clickedAt === undefined && !forUser)) && Date.now() - Date.parse(since) > KEPT_MS;
   for (const note of notes.filter(isStale)) forgetSent(note);
   return notes.filter((note) => note.mediaType === mediaType && !isStale(note));
 }

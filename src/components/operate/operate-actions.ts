@@ -124,6 +124,8 @@ export function useRequestResubmit(navigateToFolder: (folder: string) => void): 
       const onConfirm = async () => {
         const { folder, files } = await findUnsent(agency, historyIds);
         const allowed = await withoutAiWork(agency, folder, files);
+        // Somebody else may have taken them up.
+        if (files.length === 0) void queryClient.invalidateQueries({ queryKey: historyKey(agency) });
         const options = allowed.length > 0 && (await prepareSubmit(agency));
         if (!options) return;
         // The old rows are the only list of these files until the new run has written its own.

@@ -46,3 +46,16 @@ it('throws when the answer is not JSON', async () => {
   serve({ 'GET /api/anything': () => new Response('<html>', { status: 502 }) });
   await expect(fetchJson('/api/anything')).rejects.toThrow('HTTP 502');
 });
+
+it.each([
+  { count: 10, sent: true },
+  { count: 40_000, sent: false },
+])('sends the numbers of $count files: $sent', async ({ count, sent }) => {
+  const files = Array.from({ length: count }, (_, at) => `/${'\u7167'.repeat(50)}/${at}`);
+  const numbers = Object.fromEntries(files.map((file, at) => [file, at]));
+  serve({
+    'POST /api/files/delete': (body) => ({ ...body, files: files.length, numbers: 'numbers' in body }),
+  });
+  const answer = fetchJson('/api/files/delete', { method: 'POST', body: { files, numbers } });
+  expect(await answer).toEqual({ files: count, numbers: sent });
+});

@@ -1,5 +1,5 @@
 import type { ApiErrorDetails } from '../../../common/api-error';
-import { isRecord } from '../../../common/json';
+import { isRecord, MAX_BODY_BYTES } from '../../../common/json';
 import type { Translate } from '../text/i18n';
 import { fetchSignedIn } from './sign-in';
 
@@ -28,11 +28,18 @@ export function sendRequest(
     method,
     ...(body !== undefined && {
       headers: { 'Content-Type': 'application/json' },
-      body: JSON.stringify(body),
+      body: textOf(body),
     }),
     ...(signal && { signal }),
     ...(keepalive && { keepalive }),
   });
+}
+
+/** For tens of thousands of files there may be no room for their numbers: then their paths alone count. */
+function textOf(body: unknown): string {
+  const text = JSON.stringify(body);
+  const isTooLarge = isRecord(body) && body.numbers && new Blob([text]).size > MAX_BODY_BYTES;
+  return isTooLarge ? JSON.stringify({ ...body, numbers: undefined }) : text;
 }
 
 /** Asks a route of the server. A refusal is an answer; only an unreachable server or an abort rejects. */

@@ -5,7 +5,7 @@ import type {
   ScheduleList,
   ScheduleTime,
 } from '../../../common/jobs/schedule';
-import type { ChosenFiles } from '../../../common/library/file-numbers';
+import type { ChosenFiles, FileNumbers } from '../../../common/library/file-numbers';
 import { setScheduleZone } from '../agencies/schedule-clock';
 import { type CallOptions, callServer, fetchJson, ServerError } from '../client/api';
 
@@ -37,8 +37,8 @@ export async function postSchedule(request: ScheduleRequest): Promise<number | n
   return (await ask<{ created?: number }>('POST', request)).created ?? null;
 }
 
-export async function deleteSchedules(keys: Keys): Promise<void> {
-  await ask('DELETE', { keys });
+export async function deleteSchedules(keys: Keys, numbers?: FileNumbers): Promise<void> {
+  await ask('DELETE', { keys, numbers });
 }
 
 /** Resolves to the keys that the server really wrote. */

@@ -1,8 +1,9 @@
 import i18next from 'i18next';
 import { AGENCIES, agencyKey, TRACKED_AGENCIES } from '../../../common/agencies/agencies';
 import type { ScheduleKey, ScheduleTime } from '../../../common/jobs/schedule';
+import type { FileNumbers } from '../../../common/library/file-numbers';
 import { describeServerError } from '../../lib/client/api';
-import { leftFileIn } from '../../lib/files/numbers';
+import { leftFileIn, numbersAmong } from '../../lib/files/numbers';
 import {
   deleteSchedules,
   moveSchedules,
@@ -65,8 +66,10 @@ export async function reschedule(keys: Keys, time: ScheduleTime): Promise<Resche
   return { requested, moved, ok: movedKeys !== null };
 }
 
-export async function clearSchedules(keys: Keys): Promise<void> {
-  await deleteSchedules(keys);
+/** `chosen` are the numbers of the files, where it was they that somebody chose. */
+export async function clearSchedules(keys: Keys, chosen?: FileNumbers): Promise<void> {
+  const paths = keys.map(({ filePath }) => filePath);
+  await deleteSchedules(keys, numbersAmong(paths, chosen));
   settleMissed(keys);
   await refreshSchedules();
 }

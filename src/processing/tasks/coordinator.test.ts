@@ -365,7 +365,12 @@ it('offers every file of a request that was given up for another try', async () 
 it('calls a batch that lost all its servers failed, and offers what it left for another try', async () => {
   const files = paths(30);
   const error = 'All AI endpoints are unreachable';
-  page.addTask('ai', '/p', { files });
+  const bodies: unknown[] = [];
+  routes['POST /api/processing/queue'] = (body) => {
+    bodies.push(body.numbers);
+    return { task: addRow(body) };
+  };
+  page.addTask('ai', '/p', { files, numbers: { [files[0]!]: 7, [files[1]!]: 8 } });
   await pass(0);
   runs[0]?.send(frame('completed', files[0]), frame('error', files[1]), frame('error', '', { error }));
   runs[0]?.end();
@@ -375,6 +380,9 @@ it('calls a batch that lost all its servers failed, and offers what it left for 
     contentErrors: [],
     redoablePaths: files.slice(1),
   });
+  // Another photo may get such a name before the press.
+  page.retryRedoable();
+  expect(bodies.slice(2)).toEqual([{ [files[1]!]: 8 }, undefined]);
 });
 
 it('sums up a small AI run although another waits, and adds that to what is unread and still true', async () => {

@@ -1,6 +1,6 @@
 import { t } from 'i18next';
 import { TASK_TYPES, type TaskType } from '../../../common/jobs/jobs';
-import type { ChosenFiles, FileNumbers } from '../../../common/library/file-numbers';
+import type { ChosenFiles } from '../../../common/library/file-numbers';
 import { describeServerError, ServerError } from '../../lib/client/api';
 import { numbersAmong } from '../../lib/files/numbers';
 import { fileNameOf } from '../../lib/files/paths';
@@ -60,6 +60,7 @@ export function addTask(type: TaskType, folder: string, options: AddTaskOptions 
       type,
       folder,
       files: slice,
+      numbers,
       pipelineOptions: { dryRun, headless, force, keywordsOverride },
       status: 'queued',
       logs: [],
@@ -68,7 +69,7 @@ export function addTask(type: TaskType, folder: string, options: AddTaskOptions 
     }),
   );
   appendTasks(tasks);
-  for (const task of tasks) void changingQueue(register(task, numbers));
+  for (const task of tasks) void changingQueue(register(task));
 }
 
 export function dismissRunSummary(): void {
@@ -86,7 +87,7 @@ export function retryRedoable(): void {
     byFolder.get(folder)?.push(path);
   }
   dismissRunSummary();
-  for (const [folder, files] of byFolder) addTask('ai', folder, { files });
+  for (const [folder, files] of byFolder) addTask('ai', folder, { files, numbers: summary.numbers });
 }
 
 /** Starts the next task of every type that is free. A submission waits for the AI work on its files. */
@@ -150,9 +151,9 @@ async function startTask(queued: ProcessingTask): Promise<void> {
 export const isBeingStarted = ({ type, status }: ProcessingTask) =>
   status === 'queued' && typesBeingStarted.has(type);
 
-async function register(task: ProcessingTask, chosen?: FileNumbers): Promise<void> {
+async function register(task: ProcessingTask): Promise<void> {
   const { id, type, folder, files, pipelineOptions: options, batchGroup, batchGroupTotal } = task;
-  const numbers = numbersAmong(files, chosen);
+  const numbers = numbersAmong(files, task.numbers);
   const row = await serverAddTask({ type, folder, files, numbers, options, batchGroup, batchGroupTotal });
   if (row instanceof ServerError) {
     forgetTasks((other) => other.id === id);

@@ -1,5 +1,6 @@
 import type { TrackedAgency } from '../../../common/agencies/agencies';
 import type { TaskType } from '../../../common/jobs/jobs';
+import type { ChosenFiles } from '../../../common/library/file-numbers';
 import { getClientLogger } from '../../lib/client/client-log';
 import { patchQueueTaskStatus, removeQueueTask, type TaskEnd } from '../../lib/jobs/queue';
 import { createStore } from '../../lib/view/store';
@@ -13,7 +14,7 @@ interface TaskState {
   /** In the order in which they came. */
   tasks: readonly ProcessingTask[];
   pipelines: PipelineStates;
-  aiRunSummary: (AiRunSummary & { folder: string }) | null;
+  aiRunSummary: (AiRunSummary & ChosenFiles & { folder: string }) | null;
 }
 
 /** The page's one list of work. It lies outside React, so no number of mountings can start anything twice. */

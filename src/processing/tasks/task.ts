@@ -2,6 +2,7 @@ import type { AiRecognitionResult } from '../../../common/ai/recognition';
 import { holdsType, isTerminal, type TaskType } from '../../../common/jobs/jobs';
 import type { LeftBehind, QueueTaskStatus } from '../../../common/jobs/queue';
 import { isAbsoluteEntry, submitFileKey } from '../../../common/jobs/submit-file-key';
+import type { ChosenFiles } from '../../../common/library/file-numbers';
 import { normalizePath } from '../../../common/paths';
 
 /** "waiting-ai" is the page's own: the server keeps such a task as "queued". */
@@ -22,7 +23,7 @@ export type PipelineOptions = {
 };
 
 /** A piece of AI or submission work. It is replaced as a whole on every change. */
-export interface ProcessingTask {
+export interface ProcessingTask extends ChosenFiles {
   /** "pt-…" until the server has given it its own. */
   id: string;
   type: TaskType;

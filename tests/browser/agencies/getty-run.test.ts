@@ -422,7 +422,7 @@ describe('what a stopped run has left at the portal', () => {
     await described(files);
     portal.state.delays.slowLoads = 1000;
     await run(files, {}, (line) => line.includes('finish processing') && stop());
-    expect(history()).toEqual([['none', 0, files]]);
+    expect([history(), getHistoryByAgency('getty')[0]?.error]).toEqual([[['none', 0, files]], 'Aborted']);
     const [{ id: batchId } = { id: 0 }] = portal.state.batches;
     await act();
     portal.state.delays.slowLoads = 1;
@@ -441,6 +441,8 @@ describe('what a stopped run has left at the portal', () => {
     portal.faults['POST /ui/v2/batches/*/upload'] = { reply: 'hang', after: 2 };
     const running = run(many);
     await expect.poll(() => portal.names('pending'), { timeout: 60_000 }).toEqual(['a.jpg', 'b.jpg']);
+    // All that outlives a kill right now.
+    expect(listUnfinished('getty-submit')).toHaveLength(1);
     stop();
     await running;
     submitByHand('a.jpg', 'b.jpg');

@@ -245,6 +245,24 @@ describe('in one hidden Chrome', () => {
     expect(pond5.names()).toEqual(files);
   });
 
+  it('sends no second copy of a file whose folder was renamed outside after a stopped run', async () => {
+    const folder = makeFolder('Stopped');
+    described(['Stopped/a.jpg']);
+    pond5.state.delays.hiddenReads = 3;
+    onceInIngest(() => ask('stop'));
+    await run(['a.jpg'], { folder });
+    renameSync(folder, at('Moved'));
+    described(['Moved/a.jpg']);
+    const moved = { folder: at('Moved') };
+    expect((await run(['a.jpg'], moved)).text).toContain('a.jpg: may have reached Pond5');
+    pond5.state.delays.hiddenReads = 0;
+    expect((await run(['a.jpg'], moved)).said).toContain('If it is the same file, mark it');
+    passMinutes(1);
+    await mark('mark', ['Moved/a.jpg']);
+    expect((await run(['a.jpg'], { ...moved, mode: 'apply-only' })).said).toContain('metadata to 1 clip');
+    expect(pond5.names()).toEqual(['a.jpg']);
+  });
+
   it('sends what is marked as uploaded only once the mark is cleared, and still fills and submits its clip', async () => {
     const files = described(['gone.jpg', 'listed.jpg', 'new.jpg']);
     await mark('mark', ['gone.jpg', 'listed.jpg']);

@@ -449,18 +449,11 @@ describe('an editorial clip whose texts the portal did not take over', () => {
     expect([stored(files), uploads(), portal.names('deleted')]).toEqual([['77'], 1, []]);
   });
 
-  it('is not sent again before it is certain that he has deleted it', async () => {
-    later(60);
-    Object.assign(cardOf('clip.mp4') ?? {}, { place: 'deleted' });
-    await run(files);
-    expect(reasons()).toMatchObject([{ kind: 'earlier-same-name-may-arrive', from: expect.any(String) }]);
-    expect(uploads()).toBe(1);
-
-    later(15);
-    portal.state.plays = {};
-    await run(files);
-    expect([uploads(), stored(files)]).toEqual([2, idsAtPortal(files)]);
-    expect(cardOf('clip.mp4')).toMatchObject({ isEditorial: true });
+  it('is not sent again when it has gone and no list tells where to', async () => {
+    Object.assign(cardOf('clip.mp4') ?? {}, { place: 'catalog' });
+    const { lines } = await run(files);
+    expect(lines).toContainEqual(expect.stringContaining('If you deleted one there, clear its status'));
+    expect([uploads(), stored(files)]).toEqual([1, ['no id']]);
   });
 });
 

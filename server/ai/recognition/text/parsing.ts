@@ -45,10 +45,12 @@ export function parseRecognitionResponse(raw: string): ParsedReply {
 
 /** The reply of the single pass. Never fails: what has no label is empty. */
 export function parseLabeledLinesResponse(raw: string): ParsedReply {
+  // Small models may put all on one line, which would become the title.
+  const text = raw.replace(/\b(?=(?:DESCRIPTION|KEYWORDS)\**:)/g, '\n');
   return {
-    title: lineOf(raw, 'Subject'),
-    description: lineOf(raw, 'DESCRIPTION'),
-    keywords: cleanKeywords(listOf(raw, 'KEYWORDS')),
+    title: lineOf(text, 'Subject'),
+    description: lineOf(text, 'DESCRIPTION'),
+    keywords: cleanKeywords(listOf(text, 'KEYWORDS')),
   };
 }
 

@@ -61,6 +61,7 @@ describe('labelled lines', () => {
     [' <Golden harbour>', 'Golden harbour'],
     ['\n\n- Golden harbour\nat dusk', 'Golden harbour'],
     ['\nDESCRIPTION: Boats.', ''],
+    [' Golden harbour DESCRIPTION: Boats.', 'Golden harbour'],
     [' <a subject of about 12 words>', ''],
     [" I'm sorry, but I can't help with that.", ''],
     [' I cannot identify the people.', ''],

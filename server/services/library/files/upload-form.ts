@@ -40,7 +40,7 @@ export async function receiveUpload(req: IncomingMessage, limits = UPLOAD_LIMITS
   let failure: Error | undefined;
   const fail = (error: Error) => {
     failure ??= error;
-    // The parser throws when it is destroyed in the middle of its own work.
+    // busboy 1.6 throws when it is destroyed in the middle of its own work.
     process.nextTick(() => parser.destroy(error));
   };
 

@@ -7,7 +7,6 @@ import type {
   MediaFile,
   ProcessingState,
 } from '../../../../common/library/records';
-import { normalizePath } from '../../../../common/paths';
 import { debugLog, isDebugVerbose } from '../../../lib/logger/debug-log';
 import { inTurns } from '../../../lib/turns/in-turns';
 import { batchGetVideoInfo } from '../../media/stored-video-info';
@@ -59,8 +58,8 @@ function joinFacts(
   const statuses = enrichFileStatuses(paths);
   const videos = batchGetVideoInfo(files.filter(isVideo).map((file) => file.path));
 
-  return files.map((file) => {
-    const known = metadata.get(normalizePath(file.path));
+  return files.map((file, place) => {
+    const known = metadata[place];
     const text = known?.text;
     const status = statuses.get(file.path)!;
     const video = videos.get(file.path);

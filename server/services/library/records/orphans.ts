@@ -7,7 +7,7 @@ import type {
 } from '../../../../common/library/operation-results';
 import type { SourceCheck } from '../../../../common/library/records';
 import { isKeyAtOrUnder } from '../../../../common/paths';
-import { isDriveAway } from '../../sources/absent-drives';
+import { findAwayFolders } from '../../sources/absent-drives';
 import { checkSourcesFor } from '../../sources/source-probe';
 import { listSourceRoots, resolveSourceRoots, sourceKey } from '../../sources/workspaces';
 import { getDb } from '../../storage/database';
@@ -145,10 +145,7 @@ function addCounts(sums: FileRows, counts: FileRows): void {
 /** Without what is missing together with a drive inside a workspace. */
 async function withoutAbsent(files: RowsByFile, seen: ExistenceCache): Promise<RowsByFile> {
   const missing = [...files.keys()].filter((path) => !seen.fileExists(path));
-  const away = new Set<string>();
-  for (const folder of new Set(missing.map((path) => dirname(path)))) {
-    if (await isDriveAway(folder)) away.add(folder);
-  }
+  const away = await findAwayFolders(missing.map((path) => dirname(path)));
   return new Map([...files].filter(([path]) => !away.has(dirname(path))));
 }
 

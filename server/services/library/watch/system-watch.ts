@@ -34,7 +34,7 @@ export function systemWatch(root: string, { hear, fail }: SystemListener): Syste
 }
 
 /**
- * Linux watches single folders. The library could do that for us, but remembers the folders of a drive that was
+ * Linux watches single folders. @parcel/watcher 2.6 could do that for us, but remembers the folders of a drive that was
  * unplugged, and fails for good when one of them is missing on its return.
  */
 function eachFolder(root: string, { hear }: SystemListener): SystemWatch {
@@ -129,7 +129,7 @@ function passOver(error: NodeJS.ErrnoException): string[] {
 }
 
 /**
- * The library loses what happens just while it hands over what came before. Two that ignore different things each
+ * @parcel/watcher 2.6 loses what happens just while it hands over what came before. Two that ignore different things each
  * keep their own record, and do not lose the same event. No file has the ignored name.
  */
 export const LISTENERS: watcher.Options[] = [{}, { ignore: ['.second-listener'] }];

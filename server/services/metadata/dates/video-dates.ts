@@ -48,8 +48,8 @@ export async function resolveStampShootDate(filePath: string): Promise<Date | nu
 export async function stampVideoDates(filePath: string, date: Date): Promise<void> {
   try {
     if (process.platform === 'darwin' && !(await hasDeveloperTools())) return;
-    // As a tag and not among the arguments: without any tag the client has ExifTool rename the file to its own
-    // name, in which a "%d" or "%f" would be filled in.
+    // As a tag and not among the arguments: without any tag exiftool-vendored 35 has the file renamed to its own name,
+    // in which a "%d" or "%f" would be filled in.
     const stamp: Record<string, string> = { FileCreateDate: toStampText(date) };
     await getExifTool().write(filePath, stamp, ['-overwrite_original', '-api', 'QuickTimeUTC=1']);
   } catch (error) {

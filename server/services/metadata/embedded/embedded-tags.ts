@@ -79,7 +79,7 @@ export async function tagsOfBlocks(blocks: Buffer | null): Promise<EmbeddedTags 
 }
 
 const XMP_TEXT = /<(?:dc|photoshop):(title|description|subject|creator|rights|Headline|Country)[\s>]/g;
-/** The reader takes XMP for UTF-8, but it may be UTF-16 or UTF-32. */
+/** ExifReader 4 takes XMP for UTF-8, but it may be UTF-16 or UTF-32. */
 const WIDE_XMP = /r\0+d\0+f\0+:/;
 /** In a PNG, where the texts themselves are not to be seen. */
 const PACKED_XMP = /Raw profile type (xmp|APP1)|XML:com\.adobe\.xmp\0[^\0]/;
@@ -166,7 +166,7 @@ function mapTags(group: object | undefined, toValue: (tag: ReaderTag) => TagValu
 
 function exifValue({ value, description }: ReaderTag): TagValue {
   if (typeof value === 'number') return value;
-  // A text ends at its first NUL. What follows is left over from the camera's memory, and the reader joins it on.
+  // A text ends at its first NUL. What follows is left over from the camera's memory, and ExifReader 4 joins it on.
   const isText = Array.isArray(value) && value.some((piece) => typeof piece === 'string');
   return String((isText ? value[0] : description) ?? '').split('\0')[0]!;
 }

@@ -53,12 +53,12 @@ export function toValue(text: string): string {
   return escapeEntities(text.replace(/[^\P{Cc}\t\n\r]/gu, ''));
 }
 
-/** Values travel as HTML text, in which the client does not mark what only looks like an entity. */
+/** Values travel as HTML text, in which exiftool-vendored 35 does not mark what only looks like an entity. */
 function escapeEntities(text: string): string {
   return text.replace(/&(?=#?\w+;)/g, '&amp;');
 }
 
-/** ExifTool cuts emoji in half in this tag, unless it is given both halves. */
+/** ExifTool 13 cuts emoji in half in this tag, unless it is given both halves. */
 export function toSurrogateEntities(text: string): string {
   return text.replace(/[\u{10000}-\u{10ffff}]/gu, (c) => `&#${c.charCodeAt(0)};&#${c.charCodeAt(1)};`);
 }

@@ -1,6 +1,7 @@
 /*
  * Submissions that a page has queued wait for the AI work on their files. Every open page starts them by itself as
  * soon as it sees that work end, so what may go on is settled here, in the turn in which the AI work ends.
+ * `job-coordinator/ai-dependents.ts` does the same for the steps of jobs.
  */
 import { DEPENDENCY_FAILED, type LeftBehind, type ProcessingQueueTask } from '../../../../common/jobs/queue';
 import { normalizePath } from '../../../../common/paths';

@@ -10,6 +10,7 @@ export interface Transit {
   /** As the agency got it. The file may have another by now. */
   name: string;
   absPath: string;
+  leftAt?: number;
   /** From then on the agency may have lost it, and it may be sent again. */
   dueAt: number;
   /** Nobody has seen its transfer end. */

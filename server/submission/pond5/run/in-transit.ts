@@ -13,9 +13,12 @@ export function leavingNotes(folder: string): OnLeaving {
   const whole = new Set<string>();
   let doubted: readonly string[] = [];
   return ({ complete, doubtful, isOver }) => {
-    const dueAt = Date.now() + pond5IngestTimeoutMs([...complete, ...doubtful]);
-    const note = (name: string, isDoubtful: boolean) =>
-      noteTransit('pond5', nameKey(name), { name, absPath: resolve(folder, name), dueAt, isDoubtful });
+    const leftAt = Date.now();
+    const dueAt = leftAt + pond5IngestTimeoutMs([...complete, ...doubtful]);
+    const note = (name: string, isDoubtful: boolean) => {
+      const absPath = resolve(folder, name);
+      noteTransit('pond5', nameKey(name), { name, absPath, leftAt, dueAt, isDoubtful });
+    };
     // All of them once more at the end: Pond5 may take the files of a long upload in only then.
     for (const name of complete) {
       if (isOver || !whole.has(name)) note(name, false);

@@ -1,5 +1,6 @@
 /* Pond5 takes a second upload of the same file without a word, so the run looks first. It has only names to go by. */
 
+import { existsSync } from 'node:fs';
 import { resolve } from 'node:path';
 import { pathKey } from '../../../lib/path-key';
 import { namesAt, recordProvenUploads, uploadsTo } from '../../../services/status-controller/upload-records';
@@ -80,8 +81,9 @@ export function matchBatch(
       run.marked.push(name);
       skipAndSay(run, name, MARKED_REASON);
     } else if (!transit || isOverdue(transit)) unlisted.toUpload.push(name);
-    else if (transit !== own) skipAsNameTaken(run, name);
-    else if (transit.isDoubtful) holdBack(run, name, MAY_HAVE_ARRIVED);
+    // What left from a place that is empty by now may be this very file.
+    else if (transit !== own && existsSync(transit.absPath)) skipAsNameTaken(run, name);
+    else if (transit !== own || transit.isDoubtful) holdBack(run, name, MAY_HAVE_ARRIVED);
     else {
       unlisted.underWay.push(name);
       skipAndSay(run, name, ALREADY_UPLOADED);
@@ -129,8 +131,10 @@ function namesUploadedFromElsewhere(
   return (name) => {
     const transit = transits.get(nameKey(name));
     const ownKey = pathKey(placeNow('pond5', resolve(folder, name)));
-    if (transit) return pathKey(transit.absPath) !== ownKey;
     const own = ownUploads.get(ownKey);
+    // Whoever marks a file after the clip has left says that it is this one's, moved outside the program.
+    const isMarkedSince = own !== undefined && own.uploadedAt > (transit?.leftAt ?? Infinity);
+    if (transit && !isMarkedSince) return pathKey(transit.absPath) !== ownKey;
     if (!own) return names.has(nameKey(name));
     // Its own clip is listed under the name that it had then.
     if (nameKey(own.sentAs) !== nameKey(name)) return true;

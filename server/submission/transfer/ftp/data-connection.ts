@@ -47,7 +47,7 @@ export async function setDataOpener(client: Client): Promise<void> {
 }
 
 /**
- * A server that refuses a file also hangs up the data connection, and that is often heard first. The client would
+ * A server that refuses a file also hangs up the data connection, and that is often heard first. basic-ftp 6 would
  * then end the whole session, and never read the reason.
  */
 function hearReplyFirst(ftp: FTPContext): void {

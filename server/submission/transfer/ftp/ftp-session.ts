@@ -63,7 +63,7 @@ export async function testFtpsConnection(config: FtpsConfig, logTag = DEFAULT_FT
 }
 
 /**
- * Stores a local file. Never hand the client a path instead: after a transfer that breaks it closes the file's
+ * Stores a local file. Never hand basic-ftp 6 a path instead: after a transfer that breaks it closes the file's
  * descriptor twice, and by the second time that number may be another upload's file, a socket or the database.
  */
 export async function putFtpFile(

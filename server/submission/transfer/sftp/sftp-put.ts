@@ -5,7 +5,7 @@ import type { PutTrace } from '../transport';
 import type { SshLink } from './ssh-link';
 
 /**
- * Below every server's limit for one write. The client splits a larger chunk and sends its rest later, so that a
+ * Below every server's limit for one write. ssh2 2.0 splits a larger chunk and sends its rest later, so that a
  * file could reach its full size while it still has holes.
  */
 const CHUNK_BYTES = 31 * 1024;

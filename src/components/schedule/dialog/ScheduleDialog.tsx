@@ -2,6 +2,7 @@ import { type ReactElement, useMemo, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { TrackedAgency } from '../../../../common/agencies/agencies';
 import type { ScheduleKey } from '../../../../common/jobs/schedule';
+import type { ChosenFiles } from '../../../../common/library/file-numbers';
 import { AGENCY_LABEL_KEYS } from '../../../lib/agencies/agency-names';
 import { enabledAgencyIds } from '../../../lib/agencies/agency-switches';
 import { scheduleTimeNow } from '../../../lib/agencies/schedule-clock';
@@ -11,7 +12,8 @@ import {
   schedulableFiles,
   scheduleKeysFor,
 } from '../../../lib/agencies/schedule-rules';
-import { numbersAmong, numbersOf } from '../../../lib/files/numbers';
+import { describeServerError } from '../../../lib/client/api';
+import { leftFileIn, numbersAmong, numbersOf } from '../../../lib/files/numbers';
 import { useAgencyEnabled } from '../../../lib/settings/settings';
 import { notify } from '../../../lib/shell/toast';
 import { clearSchedules, createSchedulePlan } from '../../../processing/schedule/actions';
@@ -81,7 +83,7 @@ export function ScheduleDialog({ files, defaultAgencies }: ScheduleDialogRequest
       description={t('schedule.subtitle', { count: files.length })}
     >
       <div className="flex flex-none flex-col gap-3 px-4 pt-3">
-        {existing.length > 0 && <ClearExistingSchedules keys={existing} />}
+        {existing.length > 0 && <ClearExistingSchedules keys={existing} numbers={panel.numbers} />}
         <Segmented
           className="self-start"
           label={t('schedule.title')}
@@ -135,16 +137,16 @@ function SingleSchedulePanel(props: PanelProps & { time: TimeFields; setTime: (t
   );
 }
 
-function ClearExistingSchedules({ keys }: { keys: readonly ScheduleKey[] }): ReactElement {
+function ClearExistingSchedules({ keys, numbers }: ChosenFiles & { keys: readonly ScheduleKey[] }) {
   const { t } = useTranslation('operate');
   const [step, setStep] = useState<'summary' | 'asking' | 'clearing'>('summary');
   const say = (name: string) => t(`schedule.clearExisting.${name}`, { count: keys.length });
 
   const clear = async () => {
     setStep('clearing');
-    await clearSchedules(keys).then(
+    await clearSchedules(keys, numbers).then(
       () => notify.success(say('cleared')),
-      () => notify.error(say('failed')),
+      (error) => notify.error(leftFileIn(error) ? describeServerError(error, t) : say('failed')),
     );
     setStep('summary');
   };

@@ -281,8 +281,9 @@ function endBatch({ task, stoppedEarly, total }: Batch): void {
   records.delete(key);
   const summary = record && summarizeAiRun(record, task.batchGroupTotal ?? total);
   if (!summary) return;
-  const joined = joinSummaries(taskStore.get().aiRunSummary, summary);
-  taskStore.set({ aiRunSummary: { ...joined, folder: task.folder } });
+  const { aiRunSummary: unread } = taskStore.get();
+  const numbers = { ...unread?.numbers, ...task.numbers };
+  taskStore.set({ aiRunSummary: { ...joinSummaries(unread, summary), numbers, folder: task.folder } });
 }
 
 function recordOf(task: ProcessingTask): AiRunFailures {

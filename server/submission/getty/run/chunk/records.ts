@@ -1,4 +1,5 @@
 /* What a chunk leaves in the status tables and the history. */
+import { ADOBE_ABORTED_ERROR } from '../../../../../common/agencies/adobe';
 import { groupBy } from '../../../../../common/group-by';
 import { clearStatus, commitBatch, gettyStoreRead } from '../../../../services/status-controller';
 import { SUBMITTED_STATUSES } from '../../../../services/status-controller/statuses/status-rank';
@@ -46,7 +47,7 @@ export function recordOutcome(
   }
   if (stored) emitBrowser(emit, `Stored ${stored.fileIdCount} Getty file IDs${chunk.label}`, 'submit');
   closeOtherSubmits(batchId, filePaths);
-  writeRow(options, chunk, confirmed, whyNot);
+  writeRow(options, chunk, buildGettyHistoryRecord(chunk, confirmed, whyNot));
   return confirmed;
 }
 
@@ -54,16 +55,12 @@ export function recordOutcome(
 export function recordBrokenOff(options: RowOptions, chunk: Chunk, reason: string): void {
   const isStopped = chunk.signal.aborted;
   if (!isStopped) for (const entry of chunk.entries) failFile(chunk, entry, reason);
-  writeRow(options, chunk, [], `${NOT_CONFIRMED} — ${isStopped ? 'the run was stopped' : reason}`);
+  const row = buildGettyHistoryRecord(chunk, [], `${NOT_CONFIRMED} — ${reason}`);
+  writeRow(options, chunk, isStopped ? { ...row, error: ADOBE_ABORTED_ERROR } : row);
 }
 
-function writeRow(
-  options: RowOptions,
-  chunk: Chunk,
-  confirmed: readonly GettyChunkEntry[],
-  whyNot: string,
-): void {
-  recordChunk({ ...options, agency: 'getty' }, buildGettyHistoryRecord(chunk, confirmed, whyNot));
+function writeRow(options: RowOptions, chunk: Chunk, row: ChunkRow): void {
+  recordChunk({ ...options, agency: 'getty' }, row);
   chunk.isRecorded = true;
 }
 

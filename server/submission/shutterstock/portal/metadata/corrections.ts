@@ -26,7 +26,7 @@ export function changedMarks(told: CsvRow, row: CsvRow): string[] {
 }
 
 /** Whether the card is as the CSV has left it, but for keywords of the portal's own. */
-export function isAsTold(card: PortalMediaRecord, told: CsvRow, isVideo: boolean): boolean {
+function isAsTold(card: PortalMediaRecord, told: CsvRow, isVideo: boolean): boolean {
   const added = new Set<unknown>(addedKeywords(card, told));
   const keywords = keywordsOf(card).filter((word) => !added.has(word));
   const given = textsOfRow(told, isVideo);

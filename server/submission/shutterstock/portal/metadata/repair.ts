@@ -7,7 +7,7 @@ import type { Exclusion } from '../batch-result';
 import { type CsvRow, type CsvRowMap, mediaTypeOf, type PortalMediaRecord } from '../media';
 import { resolveCategoryIds } from './category-ids';
 import { confirmRepairs, reasonFor } from './confirm';
-import { type Correction, changedMarks, correctionOf, isAsTold } from './corrections';
+import { type Correction, changedMarks, correctionOf } from './corrections';
 import { classifyTargets, type MatchScope, readCategoryNames, recordMatcher, type Verdict } from './verdict';
 import { buildRepairUpdate, bulkUpdateMetadata, type RepairUpdate } from './write';
 
@@ -99,15 +99,8 @@ function findChanges(input: RepairInput, records: readonly PortalMediaRecord[]) 
     if (!told || !row || record === 'same-name') continue;
     const marks = changedMarks(told, row).join(' and ');
     const correction = record && correctionOf(record, told, row, isVideo);
-    if (!marks) {
-      if (correction) corrections.set(name, correction);
-      continue;
-    }
-    const reason = `${marks} was changed after the upload`;
-    // Somebody is at work on the card, which must not be replaced under his hands.
-    const isForUser = record && !isAsTold(record, told, isVideo);
-    const task = `${reason}. Change it on Shutterstock, too, and submit it there.`;
-    excluded.push(isForUser ? { name, reason: task, isForUser } : { name, reason });
+    if (marks) excluded.push({ name, reason: `${marks} was changed after the upload` });
+    else if (correction) corrections.set(name, correction);
   }
   return { corrections, excluded };
 }

@@ -42,17 +42,6 @@ test.each([
   'clicked %s min ago, in review %s, read %s, card %s: %s',
   (minutes, isInReview, wasReadWhole, card, fate) => {
     const clickedAt = minutes && NOW - minutes * 60_000;
-    const note = { clickedAt, since: new Date(0).toISOString() };
-    expect(fateOf(note, { isInReview, wasReadWhole, card, now: NOW })).toBe(fate);
+    expect(fateOf({ clickedAt }, { isInReview, wasReadWhole, card, now: NOW })).toBe(fate);
   },
 );
-
-test.each([
-  [7, 'absent'],
-  [8, 'taken'],
-])("a user's card that had gone %i days after it was last seen, and is in no list: %s", (days, fate) => {
-  const clickedAt = days * 24 * 3_600_000;
-  const note = { clickedAt, since: new Date(0).toISOString(), forUser: 'Tick Editorial' };
-  const findings = { isInReview: false, wasReadWhole: true, card: 'none' } as const;
-  expect(fateOf(note, { ...findings, now: clickedAt + NOW })).toBe(fate);
-});

@@ -5,10 +5,7 @@ import { groupByNameKey, type PortalMediaRecord, uploadTimeOf } from '../../port
 import type { SentNote } from '../../sent-notes';
 
 /** Before this, a file that the review list lacks may yet turn up in it. */
-export const REVIEW_LIST_LAG_MS = 15 * 60_000;
-
-/** The review list tells only of recent verdicts, and nobody knows how recent. */
-const REVIEW_LIST_REACH_MS = 7 * 24 * 3_600_000;
+const REVIEW_LIST_LAG_MS = 15 * 60_000;
 
 /** What the awaiting list shows under the name of a file that was sent. */
 type Card = 'none' | 'own' | 'other' | 'unread';
@@ -22,17 +19,16 @@ interface Findings {
 
 /** "waiting": its copy can be replaced. With "unknown" the file must not be sent. */
 export function fateOf(
-  { clickedAt, forUser, since }: Pick<SentNote, 'clickedAt' | 'forUser' | 'since'>,
+  { clickedAt, forUser }: Pick<SentNote, 'clickedAt' | 'forUser'>,
   { isInReview, wasReadWhole, card, now }: Findings,
 ): 'taken' | 'waiting' | 'absent' | 'unknown' {
   // Without a click of ours, what is in review while the card is there may be another file of the name.
   if (isInReview) return clickedAt !== undefined || card === 'none' ? 'taken' : 'unknown';
   if (!wasReadWhole || (clickedAt !== undefined && now - clickedAt < REVIEW_LIST_LAG_MS)) return 'unknown';
+  // Its user was asked to submit it, and not all that the portal has taken is in the review list.
+  if (forUser) return 'taken';
   if (card === 'own') return 'waiting';
-  if (card !== 'none') return 'unknown';
-  // The user may have submitted it so long ago that no list tells. He can clear the status of one that he deleted.
-  const isLongUnseen = forUser && clickedAt && clickedAt - Date.parse(since) > REVIEW_LIST_REACH_MS;
-  return isLongUnseen ? 'taken' : 'absent';
+  return card === 'none' ? 'absent' : 'unknown';
 }
 
 /** Its own is the only card of the name, and came there while the file was sent. */

@@ -114,7 +114,8 @@ it('finds the copy of a file that has another name by now', async () => {
 it.each([
   ['waits', [], true, { fate: 'held', isRemoved: false, isNoted: true }],
   ['was submitted by hand', ['in review'], false, { fate: 'taken', isNoted: false }],
-  ['has gone, and no list tells where to', ['not there'], false, { fate: 'held', isNoted: true }],
+  ['has gone, and no list tells where to', ['not there'], false, { fate: 'taken', isNoted: true }],
+  ['has gone, and the lists cannot be read', ['failed'], false, { fate: 'held', isNoted: true }],
 ] as const)(
   'a card that was left to the user of a file with another name by now: %s',
   async (_, reviews, hasCard, end) => {

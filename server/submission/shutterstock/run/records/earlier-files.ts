@@ -13,20 +13,13 @@ import type { SameNameRefusal } from '../../../core/same-name/same-name-guard-re
 import type { BatchFiles } from '../../portal/batch-files';
 import { groupByNameKey, type MediaType } from '../../portal/media';
 import type { Resolution } from '../../portal/submit/outcome';
-import {
-  dropClick,
-  forgetSent,
-  type ListedNote,
-  listSent,
-  noteCardGone,
-  noteCardSeen,
-} from '../../sent-notes';
+import { awaitId, dropClick, forgetSent, type ListedNote, listSent } from '../../sent-notes';
 import { releasableOnAbsence, SHUTTER_AGENCY, shutterKeyOf } from '../chunk/arrival-notes';
 import type { Chunk, Run } from '../run-state';
 import type { SubmitGate } from '../submit-gate';
 import { commitChunk } from './chunk-commit';
 import { composeHistoryError } from './chunk-row';
-import { cardOf, fateOf, REVIEW_LIST_LAG_MS } from './earlier-fate';
+import { cardOf, fateOf } from './earlier-fate';
 
 export interface EarlierFiles {
   /** The paths of the files that the portal took. They are stored as submitted now. */
@@ -39,7 +32,7 @@ export interface EarlierFiles {
   hasRemoved: boolean;
 }
 
-type WaitReason = Pick<SameNameRefusal, 'kind' | 'detail' | 'from'>;
+type WaitReason = Pick<SameNameRefusal, 'kind' | 'detail'>;
 
 interface Asking {
   run: Run & { gate: Pick<SubmitGate, 'readOutcome' | 'readAwaiting' | 'removeCopies'> };
@@ -78,21 +71,16 @@ export function settleEarlierFiles(run: Asking['run'], { mediaType, rows }: Chun
   });
 }
 
-/** Gives the other notes, and those of cards that have gone. */
+/** Refuses the files whose cards still wait for their user. Gives the notes of all others. */
 async function leaveToUser(asking: Asking, notes: ListedNote[]): Promise<ListedNote[]> {
   if (!notes.some(({ forUser }) => forUser)) return notes;
-  const { complete, records, serverOffsetMs } = await asking.run.gate.readAwaiting(asking.mediaType);
+  const { complete, records } = await asking.run.gate.readAwaiting(asking.mediaType);
   const cards = groupByNameKey(records);
-  // One that was submitted a moment ago may still be listed.
-  const seen = new Date(Date.now() + (serverOffsetMs ?? 0) - REVIEW_LIST_LAG_MS).toISOString();
-  return notes.flatMap((note) => {
-    if (!note.forUser) return note;
-    if (cards.has(shutterstockNameKey(note.filename))) {
-      noteCardSeen(note, seen);
-      holdBack(asking, [note], { kind: 'metadata-excluded', detail: note.forUser });
-    } else if (complete) return noteCardGone(note);
-    else holdBack(asking, [note]);
-    return [];
+  return notes.filter((note) => {
+    const { forUser: detail, filename } = note;
+    if (!detail || (complete && !cards.has(shutterstockNameKey(filename)))) return true;
+    holdBack(asking, [note], { kind: 'metadata-excluded', detail });
+    return false;
   });
 }
 
@@ -115,7 +103,7 @@ async function settleGroup(asking: Asking, since: string, notes: ListedNote[]): 
   );
   for (const [fate, found] of fates) {
     if (fate === 'taken') storeTaken(asking, found, resolved);
-    else if (fate === 'unknown') for (const note of found) holdBack(asking, [note], reasonOf(note));
+    else if (fate === 'unknown') holdBack(asking, found);
     else if (fate === 'absent') await letGo(asking, since, found);
     else await removeCopies(asking, since, found);
   }
@@ -138,13 +126,6 @@ function holdBack({ earlier }: Asking, notes: readonly ListedNote[], reason?: Wa
     for (const name of [filename, basename(absPath)]) earlier.openKeys.add(shutterstockNameKey(name));
     if (reason) earlier.reasons.set(pathKey(absPath), reason);
   }
-}
-
-/** Only the user can have submitted it, and by then the review list would tell. */
-function reasonOf({ forUser, clickedAt }: ListedNote): WaitReason | undefined {
-  if (!forUser || clickedAt === undefined) return undefined;
-  const from = new Date(clickedAt + REVIEW_LIST_LAG_MS).toISOString();
-  return { kind: 'earlier-same-name-may-arrive', from };
 }
 
 /** Neither list has them. They may still be arriving. */
@@ -252,5 +233,8 @@ function storeTaken(
     asking,
     taken.filter(({ clickedAt }) => clickedAt !== undefined),
   );
-  for (const note of taken) forgetSent(note);
+  for (const note of taken) {
+    if (resolved.has(note.filename)) forgetSent(note);
+    else awaitId(note);
+  }
 }

@@ -31,6 +31,11 @@ export function useKeptPlace(
     before.current = placed;
     const element = box.current;
     if (!element || last.offsets === placed.offsets || scrollTop === 0) return;
+    // Work takes files to the front and brings each back, so the offset leads to the same photos again.
+    if (isMovedByWork(placed, last)) {
+      place.current = undefined;
+      return;
+    }
 
     const { rowOfPath, offsets } = placed;
     // One without its neighbour may only have been sorted elsewhere.
@@ -68,4 +73,16 @@ function nextTo(path: string, { rows, rowOfPath }: PlacedRows): string | undefin
   const files = filesIn(rows[row]);
   const next = files[files.findIndex((file) => file.path === path) + 1] ?? filesIn(rows[row + 1])[0];
   return next?.path;
+}
+
+/** Whether files have begun or ended their work while none came or went. */
+function isMovedByWork(now: PlacedRows, last: PlacedRows): boolean {
+  if (now.rowOfPath.size !== last.rowOfPath.size) return false;
+  const [inWork, wereInWork] = [pathsInWork(now), pathsInWork(last)];
+  return inWork.size !== wereInWork.size || [...inWork].some((path) => !wereInWork.has(path));
+}
+
+function pathsInWork({ rows }: PlacedRows): Set<string> {
+  const files = rows.flatMap((row) => filesIn(row).filter(({ processingState }) => processingState));
+  return new Set(files.map(({ path }) => path));
 }

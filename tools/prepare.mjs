@@ -22,6 +22,8 @@ export function run(command, args, options) {
   if (status !== 0) process.exit(status ?? 1);
 }
 
+const STOP_SIGNALS = ['SIGINT', 'SIGTERM', 'SIGHUP'];
+
 /** Says what the packages were installed for. */
 const installNote = join(root, 'node_modules/.installed-for');
 
@@ -50,7 +52,11 @@ export async function ensureInstalled() {
     errors += part;
     process.stderr.write(part);
   });
+  // After Ctrl+C npm would go on for a minute by itself, and the next start would meet it.
+  const stop = () => npm.once('close', () => process.exit(1)).kill('SIGKILL');
+  for (const signal of STOP_SIGNALS) process.on(signal, stop);
   const [status] = await once(npm, 'close');
+  for (const signal of STOP_SIGNALS) process.off(signal, stop);
   if (status !== 0) giveUp(`The packages could not be installed; npm says why above. ${reasonIn(errors)}`);
   writeFileSync(installNote, describeInstall());
 }

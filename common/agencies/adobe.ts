@@ -1,6 +1,5 @@
 /* How a chunk of an Adobe Stock run can end. These are stored in the history and compared byte for byte. */
 
-export const ADOBE_ABORTED_ERROR = 'Aborted';
 export const ADOBE_WEEKLY_LIMIT_ERROR = 'WEEKLY_LIMIT';
 export const ADOBE_CONTENT_TYPE_UNVERIFIED_ERROR = 'CONTENT_TYPE_UNVERIFIED';
 

@@ -2,6 +2,9 @@ import { isRecord } from '../json';
 import { normalizePath } from '../paths';
 import type { FailureReason } from './failure-reasons';
 
+/** The `error` of a chunk that a stop cut off. It is stored, and compared byte for byte. */
+export const ABORTED_ERROR = 'Aborted';
+
 /** What a run did with one chunk of its files, as it is stored and listed. */
 export interface SubmissionHistoryRecord {
   id: number;

@@ -1,6 +1,5 @@
-import { ADOBE_ABORTED_ERROR } from '../agencies/adobe';
 import type { FailureKind, FailureReason } from './failure-reasons';
-import type { ChunkFates } from './history';
+import { ABORTED_ERROR, type ChunkFates } from './history';
 
 /** Why a scheduled file was not submitted. Server and page both write rows, and a row reads the same from either. */
 
@@ -80,7 +79,7 @@ export function recoverMessageFromHistory(
   if (!chunk.isFailed(filePath)) return heldMessage([chunk], filePath);
   const reason = chunk.reasonFor(filePath);
   const own = reason && HELD_ONLY_REASONS.includes(reason.kind) ? null : messageForReason(reason);
-  const error = chunk.error === ADOBE_ABORTED_ERROR ? STOPPED_MESSAGE : chunk.error;
+  const error = chunk.error === ABORTED_ERROR ? STOPPED_MESSAGE : chunk.error;
   return own || error || (chunk.limitHit ? LIMIT_REACHED_MESSAGE : null);
 }
 

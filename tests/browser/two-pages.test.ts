@@ -220,10 +220,11 @@ async function holdBack(held: readonly RegExp[]) {
 }
 
 const PRESSES = {
-  Delete: { ask: () => page.keyboard.press('Delete'), confirm: 'Delete' },
+  Delete: { ask: () => page.keyboard.press('Delete'), confirm: 'Delete', route: '/api/files/delete' },
   Submit: {
     ask: () => page.locator('section[aria-label="AdobeStock"] button::-p-text(1/1)').click(),
     confirm: 'Submit',
+    route: '/api/jobs',
   },
 };
 
@@ -237,7 +238,7 @@ it.each(
     { action, when: 'the question', slow: 'news and list', held: [news, list] },
   ]),
 )('$action reaches no photo that has taken the name after $when, with $slow held back', async (row) => {
-  const { ask, confirm } = PRESSES[row.action];
+  const { ask, confirm, route } = PRESSES[row.action];
   const { adobe } = await withStandIns('adobe');
   for (const name of NAMES) await askServer('PUT', '/api/metadata', { path: local(name), ...ready });
   const line = await holdBack(row.held);
@@ -259,13 +260,17 @@ it.each(
   expect(NAMES.map((name) => existsSync(local(name)))).toEqual([true, true, true]);
   expect(adobe.entries()).toEqual([]);
 
-  if (row.action === 'Submit') return;
-  line.end();
+  // Chosen again it goes through, also on a page that still hears no news.
+  if (row.slow.endsWith('list')) line.end();
+  let isAccepted = false;
+  page.on('response', (response) => {
+    if (response.url().endsWith(route)) isAccepted = response.ok();
+  });
   await vi.waitFor(async () => {
     await select(page, 'c.jpg');
     await select(page, 'b.jpg');
     await ask();
     await page.locator(`.dialog button::-p-text(${confirm})`).click();
-    await vi.waitFor(() => expect(existsSync(local('b.jpg'))).toBe(false), 2000);
+    await vi.waitFor(() => expect(isAccepted).toBe(true), 2000);
   }, 30_000);
 });

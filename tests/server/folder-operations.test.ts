@@ -119,7 +119,7 @@ describe('moving and renaming', () => {
     expect(await post('/api/folders/count', { path: library })).toEqual([200, { count: 1 }]);
   });
 
-  it('does not take the types of a deleted folder of its new name, nor drops those of a namesake', async () => {
+  it('does not take the types of a deleted folder of its new name, nor drops those of a case twin', async () => {
     const addType = getDb().prepare('INSERT INTO folder_flags (folder_path, ai_generated) VALUES (?, 1)');
     for (const path of [at('Gone'), at('Gone', 'deep'), makeFolder('there')]) addType.run(path);
     makeFolder('Plain', 'deep');

@@ -1,4 +1,5 @@
 import { spawn, spawnSync } from 'node:child_process';
+import { once } from 'node:events';
 import {
   chmodSync,
   cpSync,
@@ -33,12 +34,16 @@ const write = (name: string, text: string | number) => {
 const nodeArguments = (script: string) => ['--input-type=module', '-e', script];
 
 describe.skipIf(process.platform === 'win32')('installing', () => {
-  const install = () => {
+  const start = () => {
     const PATH = `${join(folder, 'bin')}${delimiter}${process.env.PATH}`;
-    const script = `await (await import('./tools/prepare.mjs')).ensureInstalled()`;
+    const script = `
+      const { ensureInstalled } = await import('./tools/prepare.mjs');
+      const { inTurn } = await import('./tools/turns.mjs');
+      await inTurn(ensureInstalled);`;
     const options = { cwd: folder, env: { ...process.env, PATH }, encoding: 'utf8' } as const;
-    return spawnSync(process.execPath, nodeArguments(script), options);
+    return [process.execPath, nodeArguments(script), options] as const;
   };
+  const install = () => spawnSync(...start());
   const writeNpm = (body: string) => {
     write('bin/npm', `#!/bin/sh\n${body}\n`);
     chmodSync(join(folder, 'bin/npm'), 0o755);
@@ -59,6 +64,26 @@ describe.skipIf(process.platform === 'win32')('installing', () => {
     const note = readFileSync(join(folder, 'node_modules/.installed-for'), 'utf8');
     write('node_modules/.installed-for', note.replace(/\d+$/, '1'));
     expect([installs(), installs()]).toEqual([3, 3]);
+  });
+
+  it('keeps its turn, however long it takes', () => {
+    const isOld = 'find dist/installing -mmin +1';
+    writeNpm(`
+      touch -t 200001010000 dist/installing
+      for second in 1 2 3 4 5 6 7 8 9 10; do [ -z "$(${isOld})" ] || sleep 1; done
+      ${isOld} > old; mkdir node_modules`);
+    expect(install().status).toBe(0);
+    expect(readFileSync(join(folder, 'old'), 'utf8')).toBe('');
+  });
+
+  it('ends with a start that is stopped, for the next one would meet it', async () => {
+    writeNpm('echo $$ > number; exec sleep 60');
+    const program = spawn(...start());
+    const npm = () => Number(readFileSync(join(folder, 'number'), 'utf8'));
+    await expect.poll(npm).toBeGreaterThan(0);
+    program.kill('SIGINT');
+    await once(program, 'exit');
+    expect(() => process.kill(npm(), 0)).toThrow('ESRCH');
   });
 
   it.each([

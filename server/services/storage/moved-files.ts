@@ -196,7 +196,7 @@ function nextDeparture(path: string, after: number): Pick<Departure, 'order' | '
   return { order: above.order, to: above.to && join(above.to, basename(path)) };
 }
 
-/** Where the disk tells letter case apart, it may have been a namesake that left. */
+/** Where the disk tells letter case apart, it may have been a case twin that left. */
 function ownDepartures(path: string): Departure[] {
   return (departures.get(pathKey(path)) ?? []).filter(
     ({ from }) => from === resolve(path) || !existsSync(path),

@@ -7,7 +7,7 @@
 import { listFileNotes, noteBeforeSubmit, noteOfFiles } from '../../services/storage/file-notes';
 import { forgetUnfinished } from '../../services/storage/unfinished-work';
 import { shutterstockNameKey } from '../core/files/collision-guard';
-import type { BatchFiles } from './portal/batch-files';
+import { type BatchFiles, isSettled, isUnsent } from './portal/batch-files';
 import type { Exclusion } from './portal/batch-result';
 import type { MediaType } from './portal/media';
 
@@ -93,8 +93,8 @@ export function closeNotes(
     const [note, file] = [notes.get(absPath), files.get(filename)];
     if (!note || !file || file.state === 'unconfirmed') continue;
     if (file.state === 'submitted' && !file.outcome) awaitId(note);
-    else if (file.state === 'submitted') forgetSent(note);
-    // Its user may have submitted it by hand just before its card was removed: the next run looks.
+    else if (isSettled(file) && !isUnsent(file)) forgetSent(note);
+    // Its user may have submitted it by hand just before its card was removed, so the next run looks.
     else if (file.card === 'removed') dropClick(note);
     // After a click that the portal did not answer, a card may still be there only because the list lags.
     else if (!file.doubt && !note.forUser) dropClick(note);

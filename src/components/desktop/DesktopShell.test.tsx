@@ -12,7 +12,7 @@ import { askForHints, hints } from '../ai/entry-points';
 import { openLeftTab } from '../workspace/library/search-tab';
 import { openFolder } from '../workspace/state/navigation';
 import { screen, startState } from '../workspace/state/screen-state';
-import { getTargetFiles } from '../workspace/state/selection';
+import { getFilesInView, getTargetFiles } from '../workspace/state/selection';
 
 let names: string[];
 
@@ -23,7 +23,8 @@ beforeEach(() => {
   serve({
     'GET /api/settings': () => ({}),
     'GET /api/workspaces': () => [],
-    'GET /api/folders': () => listingOf(...names.map((name) => fileAt(`/p/${name}`))),
+    'GET /api/folders': () =>
+      listingOf(...names.map((name) => fileAt(`/p/${name}`, { metadataComplete: false }))),
     'GET /api/folder-data': (_, { searchParams }) => ({ keywords: `of ${searchParams.get('path')}` }),
   });
 });
@@ -35,14 +36,16 @@ afterEach(() => {
   hints.set({ request: null });
 });
 
-/** What Submit, Generate and the keys would act on. The screen's parts load at first use. */
+/** What can be selected, and what the buttons act on without a selection. The screen's parts load at first use. */
 const untilInView = (paths: string[]) =>
   waitFor(() => expect(screen.get().shownFiles?.map(({ path }) => path)).toEqual(paths), { timeout: 30_000 });
 
-it('acts on the results while they are shown, and on the open folder under every other tab', async () => {
+it('acts on the results while they are shown, and on no file behind the releases', async () => {
   const { client } = inPage();
-  render(<App queryClient={client} />);
+  const page = render(<App queryClient={client} />);
+  const canDescribe = (count: number) => page.findByText(`Generate metadata (${count})`);
   await untilInView(['/p/a.jpg']);
+  await canDescribe(1);
   act(() => openLeftTab('search'));
   expect(screen.get().shownFiles ?? []).toEqual([]);
   await untilInView([]);
@@ -56,6 +59,10 @@ it('acts on the results while they are shown, and on the open folder under every
   names.push('b.jpg');
   await act(() => client.invalidateQueries({ queryKey: folderContentsKey('/p') }));
   await untilInView(['/p/a.jpg', '/p/b.jpg']);
+  await canDescribe(0);
+  expect(getFilesInView()).toEqual([]);
+  act(() => openLeftTab('memo'));
+  await canDescribe(2);
 });
 
 it('keeps the file that is being edited, locked, while its drive is away, and not when its folder is gone', async () => {

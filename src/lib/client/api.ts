@@ -1,6 +1,8 @@
-import type { ApiErrorDetails } from '../../../common/api-error';
+import { type ApiErrorDetails, FILE_LEFT_CODE } from '../../../common/api-error';
 import { isRecord, MAX_BODY_BYTES } from '../../../common/json';
 import type { Translate } from '../text/i18n';
+import { ALL_FOLDER_CONTENTS } from './queries';
+import { pageQueryClient } from './query-client';
 import { fetchSignedIn } from './sign-in';
 
 /** What came back from the server. `body` is null when the answer was not JSON. */
@@ -48,7 +50,12 @@ export async function callServer<Body = unknown>(
   options: CallOptions = {},
 ): Promise<Answer<Body>> {
   const response = await sendRequest(path, options);
-  return { ok: response.ok, status: response.status, body: await jsonOf<Body>(response) };
+  const answer = { ok: response.ok, status: response.status, body: await jsonOf<Body>(response) };
+  // A page that the server's news do not reach would offer the file that has left once more.
+  if (!answer.ok && refusalIn(answer.body).code === FILE_LEFT_CODE) {
+    void pageQueryClient()?.invalidateQueries({ queryKey: ALL_FOLDER_CONTENTS });
+  }
+  return answer;
 }
 
 /** A refusal as an error that `describeServerError` can word. */

@@ -435,6 +435,29 @@ it.each([
   expect(statuses()).toEqual([`${type} stopped`]);
 });
 
+it.each([
+  ['before', [0, 4000]],
+  ['after', [4000, 0]],
+])(
+  'tells of a stopped run, whose row goes %s its last words, until there is other work',
+  async (_, waits) => {
+    routes['POST /api/microstock/adobe/pipeline/stop'] = () => ({});
+    page.addTask('adobe', '/p', { files: paths(2) });
+    await pass(0);
+    runs[0]?.send(STARTED);
+    await page.stopTask('adobe');
+    const [row, words] = waits;
+    setTimeout(() => rows.splice(0), row);
+    setTimeout(() => runs[0]?.send({ type: 'pipeline:stopped' }), words);
+    await pass(9000);
+    expect(statuses()).toEqual(['adobe stopped']);
+    runs[0]?.end();
+    page.addTask('adobe', '/q');
+    await pass(6000);
+    expect(statuses()).toEqual(['adobe running']);
+  },
+);
+
 it('shows no error for a stop of another page on which the run broke off', async () => {
   page.addTask('adobe', '/p', { files: paths(2) });
   await pass(0);

@@ -84,8 +84,14 @@ async function readQueue(): Promise<void> {
 
   const rowOf = new Map(rows.map((row) => [row.id, row]));
   const listed = new Set(allTasks().map(({ id }) => id));
-  // A task that was registered after the question is missing from the answer, but not gone.
-  const kept = allTasks().filter(({ id }) => rowOf.has(id) || !listedBefore.has(id));
+  const lastOfType = new Map(allTasks().map(({ type, id }) => [type, id]));
+  const kept = allTasks().flatMap((task) => {
+    // A task that was registered after the question is missing from the answer, but not gone.
+    if (rowOf.has(task.id) || !listedBefore.has(task.id)) return task;
+    // The row of a stopped run goes at once. The page tells of it until there is other work.
+    const wasStopped = task.status === 'stopping' || task.status === 'stopped';
+    return wasStopped && lastOfType.get(task.type) === task.id ? asStopped(task) : [];
+  });
   const isNews = (row: ProcessingQueueTask) =>
     !listed.has(row.id) && (!isFinished(row) || ownJobs.has(row.batchGroup ?? ''));
   const adopted = hasChangedQueue() ? [] : rows.filter(isNews).map(adopt);
@@ -111,6 +117,10 @@ async function readQueue(): Promise<void> {
   const ids = new Set(tasks.map(({ id }) => id));
   for (const marks of [attended, runElsewhere]) for (const id of marks) if (!ids.has(id)) marks.delete(id);
   followRunningTasks();
+}
+
+function asStopped(task: ProcessingTask): ProcessingTask {
+  return task.status === 'stopped' ? task : { ...task, status: 'stopped', stoppingStartedAt: null };
 }
 
 function adopt(row: ProcessingQueueTask): ProcessingTask {

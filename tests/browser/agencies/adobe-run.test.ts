@@ -79,7 +79,7 @@ beforeEach(async () => {
   adobe.state.nextId = nextId;
   await writeSavedCookies(PROFILE_DIRS.adobe, [adobe.sessionCookie() as SavedCookie]);
   clearHistoryByAgency('adobe');
-  getDb().exec('DELETE FROM adobe_submissions');
+  getDb().exec("DELETE FROM adobe_submissions; DELETE FROM settings WHERE key LIKE 'unfinished.%'");
 });
 afterEach(async () => {
   await stopAllRuns();
@@ -309,6 +309,37 @@ test('a file that the user submits by hand while a hidden run waits is found by 
   expect(sorted('review')).toEqual(['a.jpg', 'b.jpg']);
   expectAgreement();
   expect(history().map((row) => `${row.submitted}/${row.file_count}`)).toEqual(['0/2', '1/1', '1/1']);
+});
+
+test('a file that the user submits by hand during the uploads is held back by the next run', async () => {
+  await photos('a.jpg', 'b.jpg');
+  adobe.sftp.faults.store['b.jpg'] = ['hold'];
+  const running = run();
+  await expect
+    .poll(() => [adobe.sftp.seen('held').length, sorted('pending')], PATIENT)
+    .toEqual([1, ['a.jpg']]);
+  Object.assign(adobe.entries()[0]!, { place: 'review' });
+  adobe.sftp.release();
+  expect((await running).summary).toMatchObject({ submitted: 1, failed: 1 });
+
+  vi.setSystemTime(Date.now() + HOUR_MS);
+  expect((await run()).said).toContain('It was not sent again: try later, or check on Adobe');
+  expect(sorted('review')).toEqual(['a.jpg', 'b.jpg']);
+});
+
+test('a copy that Adobe lists only after the Stop is asked about by its id as soon as a run has seen it', async () => {
+  await photos('a.jpg');
+  adobe.state.delays.listing = 100;
+  await run({}, (line) => line.includes('Applying CSV') && stop());
+  const [copy] = adobe.entries();
+  copy!.waits.listing = 0;
+  expect((await run()).said).toContain('already has an unsubmitted file with this name');
+
+  copy!.place = 'review';
+  vi.setSystemTime(Date.now() + HOUR_MS);
+  expect((await run()).said).toContain('Adobe took 1 file in an earlier run: a.jpg');
+  expect(adobe.entries().length).toBe(1);
+  expectAgreement();
 });
 
 test.each([

@@ -450,6 +450,22 @@ describe('what a stopped run has left at the portal', () => {
     expect((await run(many)).summary).toMatchObject({ submitted: 1, skipped: 2, failed: 0 });
     expect(portal.names('review').sort()).toEqual(many);
   });
+
+  it('is submitted a moment ago, beside files of his own: the next run waits for the marks', async () => {
+    const many = await described(['a.jpg', 'b.jpg', 'c.jpg']);
+    await run(many, {}, (line) => line.includes('finish processing') && stop());
+    const ours = portal.contributions();
+    for (const file of ours) Object.assign(file, { place: 'review', isUnmarked: true });
+    for (const [at, place] of (['review', 'review', 'pending'] as const).entries())
+      portal.state.contributions.push({
+        ...ours[0]!,
+        id: at,
+        name: `own${at}.jpg`,
+        place,
+        isUnmarked: false,
+      });
+    expect((await run(many)).summary).toMatchObject({ uploaded: 0, skipped: 3, failed: 0 });
+  });
 });
 
 describe('a portal that takes requests and never answers', () => {

@@ -253,6 +253,21 @@ describe('with Auto Submit on', () => {
     expect(portal.names('deleted')).toEqual(files);
   });
 
+  it('does not send a photo again that its user submits by hand while it is held back', async () => {
+    const files = await photos(1);
+    once(
+      () => portal.ftp.seen('stored').length === 2,
+      () => correct('editorial', 1),
+    );
+    await run(files, {}, (line) => {
+      const card = cardOf('p1.jpg');
+      if (line.endsWith('Editorial was changed after the upload') && card?.place === 'not-submitted')
+        Object.assign(card, { place: 'pending', mediaId: '41', lingers: 3, reviewListedAfter: 6 });
+    });
+    await run(files);
+    expect([portal.names('pending'), stored(files)]).toEqual([files, ['41']]);
+  });
+
   it('holds an editorial photo back whose CSV did not arrive', async () => {
     portal.ftp.faults.store = { 'shutterstock.csv': ['refuse', 'refuse', 'refuse'] };
     const files = [...(await photos(1)), ...(await described(['news.jpg'], { editorial: true }))];

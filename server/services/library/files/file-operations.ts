@@ -16,14 +16,14 @@ import { SOURCE_UNAVAILABLE_MESSAGE } from '../../sources/source-probe';
 import { knownUnavailableSource } from '../../sources/source-read-gate';
 import { broadcastFolderChanged } from '../../status-controller/broadcast';
 import { getDb } from '../../storage/database';
-import { listedPath } from '../records/listed-names';
 import {
-  createNamesakeTest,
-  hasNamesake,
-  type Namesakes,
-  type NamesakeTest,
+  type CaseTwins,
+  type CaseTwinTest,
+  createCaseTwinTest,
+  hasCaseTwin,
   rowForm,
-} from '../records/namesakes';
+} from '../records/case-twins';
+import { listedPath } from '../records/listed-names';
 import { beginMove, type OpenMove } from '../records/open-moves';
 import { deleteFileRecordsFromDb, repointFileQueue, updateFileRows } from '../records/rekey-file';
 import { isKnown } from '../records/unseen-files';
@@ -43,7 +43,7 @@ import { findAvailablePath, isTakenPlace, numberedPath, reserving, takenError } 
 export async function moveFiles(files: readonly string[], destination: string): Promise<FileMoveResult> {
   const moved: string[] = [];
   const changed: string[] = [];
-  const isShared = createNamesakeTest();
+  const isShared = createCaseTwinTest();
   const errors = await forEachFile(files, async (file) => {
     const target = await moveToFolder(file, resolve(destination), isShared);
     moved.push(target);
@@ -56,7 +56,7 @@ export async function moveFiles(files: readonly string[], destination: string): 
 /** For good: there is no recycle bin. */
 export async function deleteFiles(files: readonly string[]): Promise<FileDeleteResult> {
   const deleted: string[] = [];
-  const isShared = createNamesakeTest();
+  const isShared = createCaseTwinTest();
   const errors = await forEachFile(files, async (file, asSent) => {
     await withFileLock(file, async () => {
       refuseWhileMoving(file);
@@ -75,7 +75,7 @@ export async function renameFiles(renames: readonly NewName[]): Promise<FileRena
   const errors: FileRenameResult['errors'] = [];
   const waiting = holdersOf(renames);
   const aside = new Map<NewName, string>();
-  const isShared = createNamesakeTest();
+  const isShared = createCaseTwinTest();
   for (const rename of freeingFirst(renames)) {
     const { oldPath, newName } = rename;
     waiting.delete(pathKey(oldPath));
@@ -107,7 +107,7 @@ const holdersOf = (renames: readonly NewName[]) =>
   new Map(renames.map((rename) => [pathKey(rename.oldPath), rename]));
 
 /** To a name that the index knows in no letter case, or the file would share what is stored about another. */
-async function stepAside(file: string, isShared: NamesakeTest): Promise<string> {
+async function stepAside(file: string, isShared: CaseTwinTest): Promise<string> {
   const placeOf = (count: number) => numberedPath(dirname(file), basename(file), count);
   let count = 1;
   while (isKnown(placeOf(count)) || (await isTakenPlace(placeOf(count)))) count++;
@@ -141,7 +141,7 @@ async function forEachFile(
   return errors;
 }
 
-async function moveToFolder(file: string, folder: string, isShared: NamesakeTest): Promise<string> {
+async function moveToFolder(file: string, folder: string, isShared: CaseTwinTest): Promise<string> {
   refuseUnavailable(file);
   const wanted = join(folder, basename(file));
   if (!(await stat(file)).isFile()) throw new Error('Not a file');
@@ -164,7 +164,7 @@ async function moveToFolder(file: string, folder: string, isShared: NamesakeTest
 }
 
 /** The path that the file has afterwards. */
-async function giveName(oldPath: string, newName: string, isShared: NamesakeTest): Promise<string> {
+async function giveName(oldPath: string, newName: string, isShared: CaseTwinTest): Promise<string> {
   refuseUnavailable(oldPath);
   const plan = await planRename(oldPath, newName);
   if (plan === 'unchanged') return oldPath;
@@ -188,7 +188,7 @@ export function relocate(
   from: string,
   to: string,
   bring: (move: OpenMove) => Promise<Brought>,
-  isShared: NamesakeTest = hasNamesake,
+  isShared: CaseTwinTest = hasCaseTwin,
 ): Promise<string> {
   return withFileLock(from, async () => {
     refuseWhileMoving(from);
@@ -197,8 +197,8 @@ export function relocate(
       const atOld = await isShared(from);
       // When only letter case changes, the same others lie beside both names.
       const isSameName = dirname(from) === dirname(to) && rowForm(from) === rowForm(to);
-      const atNew = isSameName ? atOld : isKnown(to) && (await hasNamesake(to, from));
-      const namesakes = { atOld, atNew };
+      const atNew = isSameName ? atOld : isKnown(to) && (await hasCaseTwin(to, from));
+      const caseTwins = { atOld, atNew };
       // Fails when the program is ending or its disk is full: no file may go where its rows cannot follow.
       const move = beginMove(from, to);
       const brought = await bring(move).catch(async (error) => {
@@ -207,7 +207,7 @@ export function relocate(
         throw error;
       });
       const path = await listedPath(to);
-      await letRowsFollow(from, path, brought, namesakes, move);
+      await letRowsFollow(from, path, brought, caseTwins, move);
       move.over();
       return path;
     });
@@ -218,21 +218,21 @@ async function letRowsFollow(
   from: string,
   to: string,
   brought: Brought,
-  namesakes: Namesakes,
+  caseTwins: CaseTwins,
   move: OpenMove,
 ): Promise<void> {
   let haveFollowed = false;
   try {
     getDb().transaction(() => {
       move.arrived();
-      updateFileRows(from, to, namesakes);
+      updateFileRows(from, to, caseTwins);
     })();
     haveFollowed = true;
-    repointFileQueue(from, to, namesakes);
+    repointFileQueue(from, to, caseTwins);
     if (brought === 'copied') await untilReleased(() => unlink(from));
   } catch (error) {
     await putBack(from, to, brought);
-    if (haveFollowed) takeRowsBack(from, to, namesakes);
+    if (haveFollowed) takeRowsBack(from, to, caseTwins);
     move.over();
     throw error;
   }
@@ -244,10 +244,10 @@ async function putBack(from: string, to: string, brought: Brought): Promise<void
   else await renameFile(to, from);
 }
 
-function takeRowsBack(from: string, to: string, { atOld, atNew }: Namesakes): void {
-  const namesakes = { atOld: atNew, atNew: atOld };
-  updateFileRows(to, from, namesakes);
-  repointFileQueue(to, from, namesakes);
+function takeRowsBack(from: string, to: string, { atOld, atNew }: CaseTwins): void {
+  const caseTwins = { atOld: atNew, atNew: atOld };
+  updateFileRows(to, from, caseTwins);
+  repointFileQueue(to, from, caseTwins);
 }
 
 function refuseUnavailable(file: string): void {

@@ -3,7 +3,7 @@ import { splitExtension } from '../../../../common/library/file-names';
 import { pathKey } from '../../../lib/path-key';
 import { isDriveAway } from '../../sources/absent-drives';
 import { isHeld } from '../../sources/index-gate';
-import { hasNamesake, rowForm } from '../records/namesakes';
+import { hasCaseTwin, rowForm } from '../records/case-twins';
 import { forgetLeftover } from '../records/rekey-file';
 import { isKnown } from '../records/unseen-files';
 import { holdFolderIndexing, releaseFolderIndexing } from '../watch/folder-watcher';
@@ -47,7 +47,7 @@ export function numberedPath(folder: string, name: string, count: number): strin
 export function arriveAt<Result>(path: string, bring: () => Promise<Result>): Promise<Result> {
   return reserving(path, undefined, async () => {
     if (isKnown(path) && (await isDriveAway(dirname(path)))) throw takenError(path);
-    const isShared = isKnown(path) && (await hasNamesake(path));
+    const isShared = isKnown(path) && (await hasCaseTwin(path));
     // Asked last, so that nothing can come in between.
     if ((await pathExists(path)) || (isHeld(dirname(path)) && isKnown(path))) throw takenError(path);
     forgetLeftover(path, isShared);

@@ -10,8 +10,8 @@ import {
   setFolderFlag,
 } from '../../metadata/folder-flags';
 import { getDb } from '../../storage/database';
+import { hasCaseTwin } from '../records/case-twins';
 import { listedPath } from '../records/listed-names';
-import { hasNamesake } from '../records/namesakes';
 import { markFolderKnown } from '../watch/folder-watcher';
 
 /** Why nothing was done, or what went wrong, in the terms of the API. */
@@ -39,7 +39,7 @@ export async function createFolder(parent: string, name: string): Promise<Folder
     await mkdir(wanted);
     const path = await listedPath(wanted);
     // The type of a deleted folder of this name is still stored, and would decide how the new files are sold.
-    if (!(await hasNamesake(resolve(path)))) forgetFolderFlags(path);
+    if (!(await hasCaseTwin(resolve(path)))) forgetFolderFlags(path);
     copyFlags(dirname(path), path);
     return { path };
   } catch (error) {
@@ -72,7 +72,7 @@ export async function deleteEmptyFolder(path: string): Promise<FolderResult> {
  * deleted one, and would decide how the files that come are sold.
  */
 export async function sharesType(from: string, to: string): Promise<boolean> {
-  return isAtOrBelow(from, to) || (await hasNamesake(to));
+  return isAtOrBelow(from, to) || (await hasCaseTwin(to));
 }
 
 /**

@@ -1,8 +1,8 @@
 import { forgetFolderFlags } from '../../metadata/folder-flags';
 import { invalidateSourceRoots, repointWorkspaces } from '../../sources/workspaces';
 import { getDb } from '../../storage/database';
+import type { CaseTwins } from '../records/case-twins';
 import type { NewName } from '../records/listed-names';
-import type { Namesakes } from '../records/namesakes';
 import { repointFileQueue, updateFileRows } from '../records/rekey-file';
 import { type FolderPathRowCounts, repointFolderQueue, updateFolderRows } from '../records/rekey-folder';
 import { addRoot, removeRoot } from '../watch/folder-watcher';
@@ -13,14 +13,14 @@ export interface FolderPaths {
   /** What the disk calls otherwise than it was told, the folder itself included. */
   newNames: readonly NewName[];
   isTypeShared: boolean;
-  namesakes: Namesakes;
+  caseTwins: CaseTwins;
   expect: FolderPathRowCounts;
   replaced: readonly string[];
 }
 
 /** Lets everything stored follow a folder that has moved, or nothing. Gives the path at which it is listed. */
 export function rewritePaths(
-  { from, to, newNames, isTypeShared, namesakes, expect, replaced }: FolderPaths,
+  { from, to, newNames, isTypeShared, caseTwins, expect, replaced }: FolderPaths,
   note: () => void,
 ) {
   const path = newNames.find(({ given }) => given === to)?.listed ?? to;
@@ -28,7 +28,7 @@ export function rewritePaths(
   const follow = getDb().transaction(() => {
     note();
     if (!isTypeShared) for (const place of new Set([to, path])) forgetFolderFlags(place);
-    const counts = updateFolderRows(from, to, { expect, namesakes, replaced });
+    const counts = updateFolderRows(from, to, { expect, caseTwins, replaced });
     for (const { given, listed, isFolder } of newNames) {
       if (isFolder) updateFolderRows(given, listed);
       else updateFileRows(given, listed);
@@ -37,7 +37,7 @@ export function rewritePaths(
   });
   const { counts, workspaces } = follow.immediate();
 
-  repointFolderQueue(from, to, namesakes);
+  repointFolderQueue(from, to, caseTwins);
   for (const { given, listed, isFolder } of newNames) {
     if (isFolder) repointFolderQueue(given, listed);
     else repointFileQueue(given, listed);

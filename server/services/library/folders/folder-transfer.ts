@@ -7,8 +7,8 @@ import { isAtOrBelow, pathKey } from '../../../lib/path-key';
 import { untilReleased } from '../../../lib/rename-with-release';
 import { fileLocksFree } from '../../../lib/turns/file-lock';
 import { isDriveAway } from '../../sources/absent-drives';
+import { hasCaseTwin } from '../records/case-twins';
 import { findNewNames } from '../records/listed-names';
-import { hasNamesake } from '../records/namesakes';
 import { beginMove, type OpenMove } from '../records/open-moves';
 import { countFolderPathRows } from '../records/rekey-folder';
 import { findReplaced } from '../records/unseen-files';
@@ -99,9 +99,9 @@ async function relocate(operation: Operation, from: string, to: string): Promise
     // Metadata on its way into a file would not find it any more.
     const folderKey = pathKey(from);
     await fileLocksFree((key) => isKeyAtOrUnder(key, folderKey));
-    const namesakes = { atOld: await hasNamesake(from), atNew: await hasNamesake(to, from) };
-    const expect = countFolderPathRows(from, namesakes.atOld);
-    const before = { isTypeShared, namesakes, expect, replaced: await findReplaced(from, to) };
+    const caseTwins = { atOld: await hasCaseTwin(from), atNew: await hasCaseTwin(to, from) };
+    const expect = countFolderPathRows(from, caseTwins.atOld);
+    const before = { isTypeShared, caseTwins, expect, replaced: await findReplaced(from, to) };
     log(`${operation} start: ${route(from, to)} expected ${expect.total} row(s)`, expect.perTable);
     const move = beginMove(from, to);
     const result = await withFolderFree(from, to, async () => {

@@ -8,8 +8,8 @@ import { forgetFolderFlags } from '../../metadata/folder-flags';
 import { checkSourceFor } from '../../sources/source-probe';
 import { invalidateSourceRoots, repointWorkspaces } from '../../sources/workspaces';
 import { getDb } from '../../storage/database';
+import { createCaseTwinTest, hasCaseTwin } from '../records/case-twins';
 import { listedPath } from '../records/listed-names';
-import { createNamesakeTest, hasNamesake } from '../records/namesakes';
 import { type End, type InterruptedMove, listInterruptedMoves } from '../records/open-moves';
 import { copyRows, deleteFileRecordsFromDb, updateFilePathInDb } from '../records/rekey-file';
 import { updateFolderPathInDb } from '../records/rekey-folder';
@@ -79,11 +79,11 @@ async function putRowsRight(move: InterruptedMove, original?: Stats, moved?: Sta
 async function repoint(from: string, place: string, isFolder: boolean): Promise<void> {
   const to = await listedPath(place);
   const isTypeShared = !isFolder || (await sharesType(from, to));
-  const namesakes = { atOld: await hasNamesake(from, to), atNew: await hasNamesake(to, from) };
+  const caseTwins = { atOld: await hasCaseTwin(from, to), atNew: await hasCaseTwin(to, from) };
   getDb().transaction(() => {
     if (!isTypeShared) forgetFolderFlags(to);
-    if (isFolder) updateFolderPathInDb(from, to, { namesakes });
-    else updateFilePathInDb(from, to, namesakes);
+    if (isFolder) updateFolderPathInDb(from, to, { caseTwins });
+    else updateFilePathInDb(from, to, caseTwins);
     repointWorkspaces(from, to);
   })();
   invalidateSourceRoots();
@@ -93,7 +93,7 @@ async function repoint(from: string, place: string, isFolder: boolean): Promise<
 async function removeOne(move: InterruptedMove): Promise<void> {
   try {
     const copied = await findCopied(move.from, move.to);
-    const isShared = createNamesakeTest();
+    const isShared = createCaseTwinTest();
     // They were registered if their drive came back before the program ended.
     const forget = async (path: string) => deleteFileRecordsFromDb(path, await isShared(path));
     const forgetOriginal = async (path: string) => {

@@ -37,8 +37,8 @@ function exactRebaser(oldPath: string, newPath: string): Rebase {
   };
 }
 
-export function rebaserOf(oldPath: string, newPath: string, hasNamesake = false): Rebase {
-  return (hasNamesake ? exactRebaser : rebaser)(oldPath, newPath);
+export function rebaserOf(oldPath: string, newPath: string, hasCaseTwin = false): Rebase {
+  return (hasCaseTwin ? exactRebaser : rebaser)(oldPath, newPath);
 }
 
 /** Every path that is or lies in what was moved holds this, unless it counts from a folder that moved too. */

@@ -60,7 +60,7 @@ test.each([
   ]);
 });
 
-test('what a deleted file has left at the new path gives way, but not what a namesake has there', () => {
+test('what a deleted file has left at the new path gives way, but not what a case twin has there', () => {
   const schedules = () =>
     rows('SELECT file_path, agency, scheduled_at FROM scheduled_submissions ORDER BY agency');
   addFile('/a/1.jpg', 'moving');

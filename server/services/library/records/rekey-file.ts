@@ -5,26 +5,26 @@ import { forgetNote } from '../../metadata/embedded/write-notes';
 import { getDb, prepared } from '../../storage/database';
 import { repointFileNotes } from '../../storage/file-notes';
 import { placeOfDeleted, rememberDeletion } from '../../storage/moved-files';
-import { type Namesakes, rowForm } from './namesakes';
+import { type CaseTwins, rowForm } from './case-twins';
 import { FILE_PATH_TABLES, LARGE_THUMBNAILS, type PathTable, QUEUE_TABLE } from './path-tables';
 import { jsonNameOf, type Rebase, rebaserOf } from './rebase';
 import { repointJobs, repointQueue, repointTaskFiles } from './rekey-jobs';
 
 /**
  * Lets all that is stored about a file follow it to its new path. Nothing was there, so a row that is found was left by
- * a deleted file and gives way; only a namesake keeps it.
+ * a deleted file and gives way; only a case twin keeps it.
  */
-export function updateFilePathInDb(oldPath: string, newPath: string, namesakes?: Namesakes): void {
+export function updateFilePathInDb(oldPath: string, newPath: string, caseTwins?: CaseTwins): void {
   if (oldPath === newPath) return;
-  updateFileRows(oldPath, newPath, namesakes);
-  repointFileQueue(oldPath, newPath, namesakes);
+  updateFileRows(oldPath, newPath, caseTwins);
+  repointFileQueue(oldPath, newPath, caseTwins);
 }
 
 /** The part of it that a rollback takes back, for a caller's own transaction. Next comes `repointFileQueue`. */
 export function updateFileRows(
   oldPath: string,
   newPath: string,
-  { atOld = false, atNew = false }: Namesakes = {},
+  { atOld = false, atNew = false }: CaseTwins = {},
 ): void {
   const isSameRow = rowForm(oldPath) === rowForm(newPath);
   getDb().transaction(() => {
@@ -48,20 +48,20 @@ export function updateFileRows(
 export function repointFileQueue(
   oldPath: string,
   newPath: string,
-  { atOld = false, atNew = false }: Namesakes = {},
+  { atOld = false, atNew = false }: CaseTwins = {},
 ): void {
   if (rowForm(oldPath) !== rowForm(newPath)) repointTaskFiles(newPath, toDeleted(newPath, atNew));
   repointQueue(oldPath, newPath, rebaserOf(oldPath, newPath, atOld));
 }
 
 /** Forgets a file that is gone. */
-export function deleteFileRecordsFromDb(filePath: string, hasNamesake = false): void {
+export function deleteFileRecordsFromDb(filePath: string, hasCaseTwin = false): void {
   // The watcher also reports the old path of a file that has moved; that one has no row any more.
   const isThere = prepared('SELECT 1 FROM image_metadata WHERE file_path = ?').get(filePath) !== undefined;
   if (isThere) rememberDeletion(filePath);
   getDb().transaction(() => {
-    if (isThere) repointFileNotes(jsonNameOf(filePath), toDeleted(filePath, hasNamesake));
-    if (!hasNamesake) {
+    if (isThere) repointFileNotes(jsonNameOf(filePath), toDeleted(filePath, hasCaseTwin));
+    if (!hasCaseTwin) {
       // The copy at the user's own server may be the last one, which no later file of that name may replace.
       prepared(
         "UPDATE OR REPLACE untracked_uploads SET file_path = ? WHERE file_path = ? AND agency LIKE 'ftp:%'",
@@ -80,21 +80,21 @@ export function deleteFileRecordsFromDb(filePath: string, hasNamesake = false): 
 }
 
 /** To be called before a new file comes to a path at which nothing is: it must not pass for the one that was there. */
-export function forgetLeftover(path: string, hasNamesake: boolean): void {
-  forgetLeftoverRows(path, hasNamesake);
-  repointTaskFiles(path, toDeleted(path, hasNamesake));
+export function forgetLeftover(path: string, hasCaseTwin: boolean): void {
+  forgetLeftoverRows(path, hasCaseTwin);
+  repointTaskFiles(path, toDeleted(path, hasCaseTwin));
 }
 
-function forgetLeftoverRows(path: string, hasNamesake: boolean): void {
+function forgetLeftoverRows(path: string, hasCaseTwin: boolean): void {
   getDb().transaction(() => {
-    deleteFileRecordsFromDb(path, hasNamesake);
+    deleteFileRecordsFromDb(path, hasCaseTwin);
     // A job that waits for the deleted file fails with it, and does not take the next one.
-    repointJobs(path, toDeleted(path, hasNamesake));
+    repointJobs(path, toDeleted(path, hasCaseTwin));
   })();
 }
 
-function toDeleted(path: string, hasNamesake: boolean): Rebase {
-  return rebaserOf(path, placeOfDeleted(path), hasNamesake);
+function toDeleted(path: string, hasCaseTwin: boolean): Rebase {
+  return rebaserOf(path, placeOfDeleted(path), hasCaseTwin);
 }
 
 function moveRows(oldPath: string, newPath: string): void {
@@ -126,7 +126,7 @@ export function copyRows(oldPath: string, newPath: string): void {
   }
 }
 
-/** Deletes the file's own row where a namesake has one. When only letter case changes, it is its own. */
+/** Deletes the file's own row where a case twin has one. When only letter case changes, it is its own. */
 function deleteWhereTaken({ name, column, perAgency }: PathTable, oldPath: string, newPath: string): void {
   prepared(
     `DELETE FROM ${name} AS mine WHERE ${column} = @oldPath AND EXISTS (

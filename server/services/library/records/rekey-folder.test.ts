@@ -116,12 +116,12 @@ test('leftovers at the destination give way, and what no file comes to stays', (
   });
 });
 
-test('a folder and its namesake in another letter case keep what is their own', () => {
+test('a folder and its case twin keep what is their own', () => {
   addMetadata('/p/Trip/a.jpg', 'Trip');
   addMetadata('/p/trip/b.jpg', 'trip');
   addFlags('/p/trip');
   const before = countFolderPathRows('/p/Trip', true);
-  updateFolderPathInDb('/p/Trip', '/q/Trip', { expect: before, namesakes: { atOld: true } });
+  updateFolderPathInDb('/p/Trip', '/q/Trip', { expect: before, caseTwins: { atOld: true } });
   expect(metadata()).toEqual([
     ['/p/trip/b.jpg', 'trip'],
     ['/q/Trip/a.jpg', 'Trip'],
@@ -130,7 +130,7 @@ test('a folder and its namesake in another letter case keep what is their own', 
 
   addMetadata('/q/Trip/b.jpg', 'Trip');
   const counted = countFolderPathRows('/q/Trip');
-  updateFolderPathInDb('/q/Trip', '/p/Trip', { expect: counted, namesakes: { atNew: true } });
+  updateFolderPathInDb('/q/Trip', '/p/Trip', { expect: counted, caseTwins: { atNew: true } });
   expect(metadata()).toEqual([
     ['/p/Trip/a.jpg', 'Trip'],
     ['/p/trip/b.jpg', 'trip'],

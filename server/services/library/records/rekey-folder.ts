@@ -2,7 +2,7 @@ import { repointFileUpdates } from '../../metadata/embedded/file-updates';
 import { getDb, prepared } from '../../storage/database';
 import { placeOfDeleted, rememberDeletion } from '../../storage/moved-files';
 import { repointAutoSubmitMarks } from './auto-submit-marks';
-import { type Namesakes, rowForm } from './namesakes';
+import { type CaseTwins, rowForm } from './case-twins';
 import { FOLDER_PATH_TABLES, type PathTable } from './path-tables';
 import { rebaserOf } from './rebase';
 import { repointJobs, repointQueue, repointTaskFiles } from './rekey-jobs';
@@ -33,12 +33,12 @@ interface FolderPathRewriteCounts {
 }
 
 /** How many rows name the folder or something in it. To be taken before the folder moves. */
-export function countFolderPathRows(folderPath: string, hasNamesake = false): FolderPathRowCounts {
+export function countFolderPathRows(folderPath: string, hasCaseTwin = false): FolderPathRowCounts {
   const perTable: Record<string, number> = {};
   let total = 0;
   for (const table of FOLDER_PATH_TABLES) {
     const row = prepared<{ count: number }>(
-      `SELECT count(*) AS count FROM ${table.name} WHERE ${rowsOfFolder(table, hasNamesake)}`,
+      `SELECT count(*) AS count FROM ${table.name} WHERE ${rowsOfFolder(table, hasCaseTwin)}`,
     ).get(valuesOf(table, folderPath));
     perTable[table.name] = row?.count ?? 0;
     total += perTable[table.name]!;
@@ -48,7 +48,7 @@ export function countFolderPathRows(folderPath: string, hasNamesake = false): Fo
 
 interface RewriteOptions {
   expect?: FolderPathRowCounts;
-  namesakes?: Namesakes;
+  caseTwins?: CaseTwins;
   /** From `findReplaced`. */
   replaced?: readonly string[];
 }
@@ -64,7 +64,7 @@ export function updateFolderPathInDb(
   options?: RewriteOptions,
 ): FolderPathRewriteCounts {
   const counts = updateFolderRows(oldPath, newPath, options);
-  if (oldPath !== newPath) repointFolderQueue(oldPath, newPath, options?.namesakes);
+  if (oldPath !== newPath) repointFolderQueue(oldPath, newPath, options?.caseTwins);
   return counts;
 }
 
@@ -72,15 +72,15 @@ export function updateFolderPathInDb(
 export function updateFolderRows(
   oldPath: string,
   newPath: string,
-  { expect, namesakes = {}, replaced = [] }: RewriteOptions = {},
+  { expect, caseTwins = {}, replaced = [] }: RewriteOptions = {},
 ): FolderPathRewriteCounts {
   const perTable: Record<string, RewriteCount> = Object.fromEntries(
     FOLDER_PATH_TABLES.map(({ name }) => [name, { repointed: 0, discarded: 0 }]),
   );
   if (oldPath !== newPath) {
-    const rebase = rebaserOf(oldPath, newPath, namesakes.atOld);
+    const rebase = rebaserOf(oldPath, newPath, caseTwins.atOld);
     getDb().transaction(() => {
-      if (!namesakes.atNew && rowForm(oldPath) !== rowForm(newPath)) {
+      if (!caseTwins.atNew && rowForm(oldPath) !== rowForm(newPath)) {
         // All of them first: what a table has of a file tells which leftovers in the others it replaces.
         for (const table of FOLDER_PATH_TABLES) {
           perTable[table.name]!.discarded = discardLeftovers(table, oldPath, newPath, replaced);
@@ -88,7 +88,7 @@ export function updateFolderRows(
         repointJobs(newPath, rebaserOf(newPath, placeOfDeleted(newPath)));
       }
       for (const table of FOLDER_PATH_TABLES) {
-        perTable[table.name]!.repointed = repointRows(table, oldPath, newPath, namesakes);
+        perTable[table.name]!.repointed = repointRows(table, oldPath, newPath, caseTwins);
       }
       repointJobs(oldPath, rebase);
       repointWatchMarks(rebase);
@@ -103,7 +103,7 @@ export function updateFolderRows(
 }
 
 /** Lets the queue and the runs in memory follow a folder. */
-export function repointFolderQueue(oldPath: string, newPath: string, { atOld, atNew }: Namesakes = {}): void {
+export function repointFolderQueue(oldPath: string, newPath: string, { atOld, atNew }: CaseTwins = {}): void {
   if (!atNew && rowForm(oldPath) !== rowForm(newPath)) {
     rememberDeletion(newPath);
     repointTaskFiles(newPath, rebaserOf(newPath, placeOfDeleted(newPath)));
@@ -150,7 +150,7 @@ function repointRows(
   table: PathTable,
   oldPath: string,
   newPath: string,
-  { atOld, atNew }: Namesakes,
+  { atOld, atNew }: CaseTwins,
 ): number {
   const { name, column, namesFolders } = table;
   const separator = separatorOf(oldPath);
@@ -162,7 +162,7 @@ function repointRows(
      SET ${column} = ${namesFolders ? `iif(${column} = @folderPath, @newPath, ${moved})` : moved}
      WHERE ${isMoving}`,
   ).run({ ...values, ...(namesFolders && { newPath }) }).changes;
-  // A namesake at the new place keeps the rows that the two share from now on.
+  // A case twin at the new place keeps the rows that the two share from now on.
   const taken = atNew
     ? prepared(`DELETE FROM ${name} WHERE ${isMoving}`).run(valuesOf(table, oldPath)).changes
     : 0;
@@ -173,11 +173,11 @@ function repointRows(
  * The rows of a folder and of all below it. Where the disk tells "Trip" from "trip" and both are there, only those that
  * are spelled like the one that is meant.
  */
-function rowsOfFolder({ column, namesFolders }: PathTable, hasNamesake = false): string {
-  const spelledAlike = hasNamesake ? `AND substr(${column}, 1, length(@start)) = @start` : '';
+function rowsOfFolder({ column, namesFolders }: PathTable, hasCaseTwin = false): string {
+  const spelledAlike = hasCaseTwin ? `AND substr(${column}, 1, length(@start)) = @start` : '';
   const below = `(${column} > @start AND ${column} < @end ${spelledAlike})`;
   if (!namesFolders) return below;
-  return `((${column} = @folderPath ${hasNamesake ? `AND ${column} || '' = @folderPath` : ''}) OR ${below})`;
+  return `((${column} = @folderPath ${hasCaseTwin ? `AND ${column} || '' = @folderPath` : ''}) OR ${below})`;
 }
 
 function valuesOf({ namesFolders }: PathTable, folderPath: string): Record<string, string> {

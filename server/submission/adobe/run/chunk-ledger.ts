@@ -1,8 +1,9 @@
 /* What becomes of each file of a chunk, and the records of it: statuses, the run's summary, the history row. */
 import { join } from 'node:path';
-import { ADOBE_ABORTED_ERROR, ADOBE_PAYMENT_MESSAGE } from '../../../../common/agencies/adobe';
+import { ADOBE_PAYMENT_MESSAGE } from '../../../../common/agencies/adobe';
 import { groupBy } from '../../../../common/group-by';
 import type { FailureReason } from '../../../../common/jobs/failure-reasons';
+import { ABORTED_ERROR } from '../../../../common/jobs/history';
 import { commitBatch, failBatch } from '../../../services/status-controller';
 import { recordChunk } from '../../core/chunk-record';
 import { emitBrowser, emitFile, emitNews } from '../../core/run-voice';
@@ -99,7 +100,7 @@ export function openLedger(
 
   function record(result: BatchSubmitResult): void {
     const { imagesSubmitted, error, limitedNames = [], unknownNames = [] } = result;
-    const isStopped = run.signal.aborted || error === ADOBE_ABORTED_ERROR;
+    const isStopped = run.signal.aborted || error === ABORTED_ERROR;
     if (!isStopped) settle('adobe', result.settledNames ?? []);
 
     // A chunk that ends with an error of its own names no files.

@@ -1,11 +1,11 @@
 /* Each chunk in turn, on the one open page: same-name check, delivery, the wait for the portal, submit, records. */
 import {
-  ADOBE_ABORTED_ERROR,
   ADOBE_CONTENT_TYPE_UNVERIFIED_ERROR,
   ADOBE_PAYMENT_MESSAGE,
   ADOBE_WEEKLY_LIMIT_ERROR,
 } from '../../../../common/agencies/adobe';
 import type { FailureReason } from '../../../../common/jobs/failure-reasons';
+import { ABORTED_ERROR } from '../../../../common/jobs/history';
 import { errorText } from '../../../lib/error-text';
 import { sleep } from '../../../lib/waits';
 import { reportPortalRefusal } from '../../../services/job-coordinator';
@@ -69,10 +69,10 @@ async function runChunk(
   const ledger = openLedger(run, whole, undelivered);
   try {
     const result = await deliverAndSubmit(run, whole, undelivered, ledger);
-    if (result === 'stopped') await recordBrokenOff(run, ledger, ADOBE_ABORTED_ERROR);
+    if (result === 'stopped') await recordBrokenOff(run, ledger, ABORTED_ERROR);
     return typeof result === 'string' ? result : await ledger.close(result);
   } catch (error) {
-    await recordBrokenOff(run, ledger, run.signal.aborted ? ADOBE_ABORTED_ERROR : errorText(error));
+    await recordBrokenOff(run, ledger, run.signal.aborted ? ABORTED_ERROR : errorText(error));
     throw error;
   }
 }

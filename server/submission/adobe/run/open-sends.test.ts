@@ -1,11 +1,15 @@
-import { afterEach, beforeEach, expect, it } from 'vitest';
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { openMemoryDatabase } from '../../../../tests/memory-database';
 import { updateFilePathInDb } from '../../../services/library/records/rekey-file';
 import { clearStatus, setStatus } from '../../../services/status-controller';
 import { closeDatabase } from '../../../services/storage/database';
 import { emptySummary } from '../../core/run-voice';
+import { isRemembered, recordInFlight, recordLeaving } from '../../core/same-name/portal-session-memory';
+import { fetchAdobeContentHistories } from '../readers/content-history';
 import type { AdobeRun, PlannedChunk } from './context';
 import { noteSends, settleEarlierSends } from './open-sends';
+
+vi.mock('../readers/content-history', { spy: true });
 
 beforeEach(() => void openMemoryDatabase());
 afterEach(closeDatabase);
@@ -32,4 +36,17 @@ it('still holds it back when it was renamed, and another was sent under its old 
   updateFilePathInDb('/p/a.jpg', '/p/b.jpg');
   noteSends([{ name: 'a.jpg', path: '/p/a.jpg' }]);
   expect(await going('a.jpg', 'b.jpg')).toEqual([]);
+});
+
+it.each([
+  ['can go at once', '/p/a.jpg', false],
+  ['waits for a namesake that is on its way', '/p/more/a.jpg', true],
+])('a file whose copy the user has deleted %s', async (_, leaving, isWaiting) => {
+  const deleted = { status: 200, redirected: false, finalUrl: '', text: '{"status":6}' };
+  vi.mocked(fetchAdobeContentHistories).mockResolvedValueOnce([deleted]);
+  noteSends([{ name: 'a.jpg', path: '/p/a.jpg', id: '7' }]);
+  recordInFlight('adobe', ['a.jpg']);
+  recordLeaving('adobe', leaving);
+  expect(await going('a.jpg')).toEqual(['a.jpg']);
+  expect(isRemembered('adobe', 'a.jpg')).toBe(isWaiting);
 });

@@ -23,7 +23,8 @@ import { placeNow } from '../../../services/storage/moved-files';
 import { forgetUnfinished } from '../../../services/storage/unfinished-work';
 import { recordChunk } from '../../core/chunk-record';
 import { countOf, emitBrowser, emitFile, listNames } from '../../core/run-voice';
-import { markArrived, recordAccepted } from '../../core/same-name/portal-session-memory';
+import { transitFinder, transitsTo } from '../../core/same-name/in-transit';
+import { recordAccepted, settle } from '../../core/same-name/portal-session-memory';
 import { recordSameNameRefusals } from '../../core/same-name/same-name-guard-record';
 import type { MatchResult } from '../portal/batch-result';
 import { classifyAdobeHistory, fetchAdobeContentHistories } from '../readers/content-history';
@@ -104,9 +105,11 @@ export async function settleEarlierSends(
   if (run.signal.aborted) return null;
   recordTaken(run, plan, taken);
   if (!run.dryRun) withdrawSends(gone);
-  markArrived(
+  // Not a namesake's that is on its way.
+  const transitOf = transitFinder(transitsTo('adobe'));
+  settle(
     'adobe',
-    [...pending, ...gone].map(({ name }) => name),
+    gone.flatMap(({ path }) => transitOf(placeOf(path))?.name ?? []),
   );
   if (force) return [...plan];
 

@@ -20,6 +20,7 @@ import { chooseRoute } from './delivery';
 import { settleEarlierSends } from './open-sends';
 import { planChunks, readFileMetas } from './plan';
 import { createStopGrace } from './stop-grace';
+import { noteUnseenDeliveries } from './unseen-deliveries';
 
 /** Takes files to Adobe Stock. Its caller tells the page of what it throws. */
 export const runAdobePipeline: TrackedRun = (options, emit, signal) =>
@@ -88,6 +89,7 @@ async function submitFiles(options: PipelineOptions, emit: Emit, signal: AbortSi
   const how = route.by === 'sftp' ? `SFTP concurrency: ${route.workers}` : 'browser file-chooser upload';
   log(`${plan.length} batches, ${how}`);
   try {
+    if (!dryRun) await noteUnseenDeliveries(run);
     const left = await settleEarlierSends(run, plan, force);
     if (!left || (await runChunks(run, left)) === 'stopped') return;
   } catch (error) {

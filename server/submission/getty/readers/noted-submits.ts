@@ -45,8 +45,8 @@ export interface Outcome {
 }
 
 export interface ShownOutcome extends Outcome {
-  /** Did not go, and the user may still submit what the page shows of them. */
-  unsent: (NotedFile & { isShown: boolean })[];
+  /** Did not go. Their copies lie there, and the user may still submit them. */
+  unsent: NotedFile[];
 }
 
 const SUBMITTED_COUNTS = [
@@ -65,14 +65,17 @@ function listOpenSubmits(): OpenSubmit[] {
   return listFileNotes<OpenSubmit>('getty-submit').map(({ note }) => note);
 }
 
-/** The notes name the files where they are at this call, not at the start of a run. So they have their own holder. */
-export function forEachOpenSubmit(
+/** Each note is read when its turn comes, and names the files where they are then. So it has its own holder. */
+export async function forEachOpenSubmit(
   settle: (open: OpenSubmit, holder: Holder) => Promise<void>,
 ): Promise<void> {
-  const holder = Symbol('open submits');
-  return followingMoves(holder, async () => {
-    for (const open of listOpenSubmits()) await settle(open, holder);
-  });
+  for (const { batchId } of listOpenSubmits()) {
+    const holder = Symbol('open submit');
+    await followingMoves(holder, async () => {
+      const open = listOpenSubmits().find((one) => one.batchId === batchId);
+      if (open) await settle(open, holder);
+    });
+  }
 }
 
 /** Replaces what was noted of the batch. Without files nothing is open. */
@@ -91,9 +94,9 @@ export function noteOpenSubmit(
   noteBeforeSubmit('getty-submit', [{ id: batchId, note }], holder);
 }
 
-/** Of files that have gone with a batch. What an earlier one still holds of them is no open question any more. */
-export function closeOtherSubmits(batchId: string, gone: readonly string[]): void {
-  const places = new Set(gone.map((path) => sameNameKey(placeNow('getty', path))));
+/** Of files that have gone with a batch. What another one still holds of them is no open question any more. */
+export function closeOtherSubmits(batchId: string, gone: readonly string[], holder: Holder): void {
+  const places = new Set(gone.map((path) => sameNameKey(placeNow(holder, path))));
   for (const open of listOpenSubmits()) {
     const left = open.files.filter(({ absPath }) => !places.has(sameNameKey(absPath)));
     if (open.batchId !== batchId && left.length < open.files.length) noteOpenSubmit(open, left, undefined);
@@ -161,11 +164,9 @@ export function shownOutcome(
   for (const noted of files) {
     const isOwn = (name: string) => sameNameKey(name) === sameNameKey(noted.file);
     const sent = inReview.find(({ filename }) => isOwn(filename));
-    const own = tiles.filter(({ name }) => isOwn(name));
+    const isUnsent = tiles.some((tile) => isOwn(tile.name) && UNSENT.includes(classOf(tile)));
     if (sent) outcome.went.push({ filePath: noted.absPath, fileId: sent.id });
-    else if (areAllSeen || own.some((tile) => UNSENT.includes(classOf(tile))))
-      outcome.unsent.push({ ...noted, isShown: own.length > 0 });
-    else outcome.unknown.push(noted);
+    else outcome[areAllSeen || isUnsent ? 'unsent' : 'unknown'].push(noted);
   }
   return outcome;
 }
@@ -180,6 +181,7 @@ export function storeWhatWent(
   const { batchId, folder, contentType, startedAt } = open;
   const filePaths = went.map(({ filePath }) => filePath);
   commitBatch({ agency: 'getty', filePaths, status: 'submitted', fileIdEntries: went, batchId, holder });
+  closeOtherSubmits(batchId, filePaths, holder);
   recordChunk(
     { agency: 'getty', folder, runLog },
     {

@@ -63,7 +63,7 @@ export async function settleOpenSubmits(
     const stillOpen = unknown.filter((noted) => !options.force || entriesAt(noted).length === 0);
     // This run may be stopped, too, before it has sent them.
     noteOpenSubmit(open, [...stillOpen, ...unsent], holder);
-    copies.push([open.batchId, unsent.filter(({ isShown }) => isShown).flatMap(entriesAt)]);
+    copies.push([open.batchId, unsent.flatMap(entriesAt)]);
     for (const entry of stillOpen.flatMap(entriesAt)) {
       const error = `It may have gone with batch ${open.batchId}, and Getty does not say — not sent again`;
       left.add(entry);
@@ -96,7 +96,8 @@ async function readOutcome(
   if (listed.unknown.length === 0 || !isOfRun) return listed;
   try {
     await safeGoto(page, batchUrl(open.batchId), { waitForSelector: BATCH_SEL.fileInput });
-    const inReview = await scrapeAwaitingReviewIds(page, open.files.length - listed.went.length, signal);
+    // With no number to end the wait at: other files of the batch would count, too.
+    const inReview = await scrapeAwaitingReviewIds(page, 0, signal);
     const tiles = await readTiles(page);
     const batch = await findGettyBatch(open.batchId, access).catch(() => undefined);
     const shown = shownOutcome(listed.unknown, inReview, tiles, batch);

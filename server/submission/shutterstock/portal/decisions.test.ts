@@ -89,7 +89,7 @@ test.each([
   ['as the CSV has left it', {}, ['mist', 'lake', 'own']],
   ['with its categories as ids', { categories: ['12'] }, ['mist', 'lake', 'own']],
   ['that the CSV did not fill', { description: '', keywords: [], categories: [] }, ['mist', 'lake']],
-  ['with another description', { description: 'By hand' }, undefined],
+  ['with another description', { description: 'a lake' }, undefined],
   ['with a keyword less', { keywords: ['own'] }, undefined],
   ['with another category', { categories: ['Nature', 'People'] }, undefined],
 ])('a corrected text is written to a card %s: %j', (_, fields, keywords) => {

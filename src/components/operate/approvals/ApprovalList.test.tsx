@@ -1,12 +1,14 @@
-import { fireEvent, render, screen } from '@testing-library/react';
+import { act, fireEvent, render, screen } from '@testing-library/react';
 import { afterEach, expect, test, vi } from 'vitest';
 import { serve } from '../../../../tests/page/serve';
 import { inPage } from '../../../../tests/page/test-page';
+import { recordApprovalDelta } from '../../../processing/approvals/approval-check';
 
 // Before the list makes its date format.
 vi.hoisted(() => vi.stubEnv('TZ', 'America/Los_Angeles'));
 
 import { ApprovalList } from './ApprovalList';
+import { ApprovalStatusPanel } from './ApprovalStatusPanel';
 
 afterEach(() => {
   vi.unstubAllGlobals();
@@ -33,4 +35,12 @@ test('the list reads ahead, turns its pages, and shows the local day of a stored
   }
   screen.getByText('249.jpg');
   expect(screen.getAllByText('Jan 5, 2025')).toHaveLength(50);
+});
+
+test('a check that has found no verdict says so', async () => {
+  serve({ 'GET /api/microstock/getty/approval-count': () => ({ approved: 0, rejected: 0 }) });
+  render(<ApprovalStatusPanel agency="getty" />, inPage());
+  await screen.findByText(/^No verdicts yet/);
+  act(() => recordApprovalDelta('getty', { approved: 0, rejected: 0 }));
+  screen.getByText('Checked: no verdicts yet.');
 });

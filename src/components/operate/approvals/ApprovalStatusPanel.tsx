@@ -23,7 +23,8 @@ export function ApprovalStatusPanel(props: Omit<ApprovalListProps, 'status'>): R
   if (isLoading) return <Spinner className="mx-auto my-3" />;
   if (!counts) return null;
   if (counts.approved + counts.rejected === 0) {
-    return <p className="py-3 text-center text-sm text-muted-foreground">{t('approval.noVerdicts')}</p>;
+    const text = t(delta ? 'approval.stillNoVerdicts' : 'approval.noVerdicts');
+    return <p className="py-3 text-center text-sm text-muted-foreground">{text}</p>;
   }
   return (
     <section aria-label={t('approval.title')} className="rounded-md border">

@@ -80,6 +80,15 @@ it('does not call a submission "Done" that has skipped every file', async () => 
   screen.getByTitle('Sent 0 files, ✓ Succeeded 0, ✗ Failed 0, ⏭ Deferred 3');
 });
 
+it.each([
+  [0, 'Stopped'],
+  [2, '3 sent · ✓2 · ✗0'],
+])('says of a run that was stopped after %i files: %s', async (succeeded, line) => {
+  show({ status: 'stopped', runCounts: { attempted: 3, succeeded, failed: 0, deferred: 0 } });
+  expect(await screen.findAllByText(line)).not.toEqual([]);
+  expect(screen.queryByText(/✓0/)).toBeNull();
+});
+
 it('says why a run broke off until the next one begins', async () => {
   const told = vi.spyOn(notify, 'error').mockImplementation(() => {});
   const takenBack = vi.spyOn(notify, 'dismiss');

@@ -95,6 +95,13 @@ test.each([
   expect(box.scrollTop).toBeCloseTo(1010 + added, 0);
   rerender(listOf(shoot));
   expect(box.scrollTop).toBeCloseTo(1010, 0);
+  // All that is in view is worked on, which comes first until it is done.
+  const isInView = (_: GridFile, at: number) => at >= first && at < first + 40;
+  const inWork = shoot.filter(isInView).map((file): GridFile => ({ ...file, processingState: 'queued' }));
+  rerender(listOf([...inWork, ...shoot.filter((file, at) => !isInView(file, at))]));
+  expect(box.scrollTop).toBeCloseTo(1010, 0);
+  rerender(listOf(shoot));
+  expect(box.scrollTop).toBeCloseTo(1010, 0);
   const others = shoot.filter((_, at) => at !== first);
   // Its status has changed, and the files are sorted by that.
   rerender(listOf([shoot[first]!, ...others]));
@@ -111,6 +118,21 @@ test('a click on a tile selects with its keys, one on the empty surface deselect
   expect(handlers.onDeselectAll).not.toHaveBeenCalled();
   fireEvent.click(screen.getByRole('grid'));
   expect(handlers.onDeselectAll).toHaveBeenCalledOnce();
+});
+
+test.each([
+  ['grid', FileGrid],
+  ['table', FileTable],
+])('the second half of a double click in the %s takes no photo back', (_, List) => {
+  const more = { thumbSize: 180, videoMinSec: 5, videoMaxSec: 60, onSortChange: vi.fn() };
+  const changes = { onSortDirectionChange: vi.fn(), onColumnWidthsChange: vi.fn() };
+  const selected = new Set(['/photos/b.jpg']);
+  render(<List files={files} selectedPaths={selected} {...more} {...changes} {...handlers} />, inPage());
+  fireEvent.click(screen.getByText('b.jpg'), { detail: 2 });
+  expect(handlers.onSelectFile).not.toHaveBeenCalled();
+  fireEvent.click(screen.getByText('b.jpg'), { detail: 1 });
+  fireEvent.click(screen.getByText('a.jpg'), { detail: 2 });
+  expect(handlers.onSelectFile.mock.calls.map(([{ name }]) => name)).toEqual(['b.jpg', 'a.jpg']);
 });
 
 test('the menu speaks of the selection only for a file that is part of it', () => {

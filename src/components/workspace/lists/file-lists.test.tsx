@@ -130,6 +130,23 @@ it('keeps a file in its place that Corvalo has written into, until the order beg
   expect(namesOf(result.current.files)).toEqual(['3.jpg', '2.jpg', '1.jpg']);
 });
 
+it('puts the files in work first, and each back in its place when it is done', () => {
+  const files = [4, 3, 2, 1].map((time) =>
+    file(`/a/${time}.jpg`, { modifiedTime: time, metadataComplete: true }),
+  );
+  const newest = view({ sortField: 'date', sortDirection: 'desc', workFirst: true });
+  const { result, rerender } = renderHook((shown: GridFile[]) => useFileLists(shown, newest), {
+    initialProps: files,
+  });
+  const become = (...states: GridFile['processingState'][]) => {
+    rerender(files.map((one, at) => ({ ...one, processingState: states[at] ?? null })));
+    return namesOf(result.current.files);
+  };
+  expect(become(null, 'queued', null, 'processing')).toEqual(['1.jpg', '3.jpg', '4.jpg', '2.jpg']);
+  expect(become(null, 'processing')).toEqual(['3.jpg', '4.jpg', '2.jpg', '1.jpg']);
+  expect(become()).toEqual(['4.jpg', '3.jpg', '2.jpg', '1.jpg']);
+});
+
 it('has nothing to offer before the folder was read', () => {
   const { result } = listsOf(undefined, view());
   expect(result.current).toMatchObject({ files: [], totalCount: 0, availableFilters: undefined });

@@ -1,7 +1,8 @@
+import { renderHook } from '@testing-library/react';
 import { afterEach, beforeEach, expect, it, test, vi } from 'vitest';
 import { loadGridViewState, saveGridViewState } from '../../../lib/view/grid-view-state';
 import { createStore } from '../../../lib/view/store';
-import { setSortDirection } from '../grid/list-controls';
+import { setSortDirection, setSortField, useListView } from '../grid/list-controls';
 import type { GridFile } from '../lists/grid-file';
 import { PICKER_RECOVERY_KEY } from './interrupted-pick';
 import { keepViewSaved, screen, startState } from './screen-state';
@@ -64,6 +65,15 @@ it('puts files in work first for this page only, unless the user wants them ther
   setSortDirection('desc');
   stop();
   expect(startState()).toMatchObject({ sortField: 'process', sortDirection: 'desc' });
+});
+
+it('leaves the files around those in work in the order that the user had chosen', () => {
+  screen.set({ ...startState(), sortField: 'date', sortDirection: 'desc' });
+  sortByProcess();
+  const view = () => renderHook(() => useListView(null)).result.current;
+  expect(view()).toMatchObject({ sortField: 'date', sortDirection: 'desc', workFirst: true });
+  setSortField('date');
+  expect(view()).toMatchObject({ sortField: 'date', sortDirection: 'desc', workFirst: false });
 });
 
 test.each([

@@ -1,7 +1,8 @@
 /* The submit that predates the runs: one CSV for files that are delivered already. It checks and records nothing. */
 import { readFile } from 'node:fs/promises';
 import type { Page } from 'puppeteer-core';
-import { ADOBE_ABORTED_ERROR, ADOBE_SUBMIT_DISABLED_MESSAGE } from '../../../../../common/agencies/adobe';
+import { ADOBE_SUBMIT_DISABLED_MESSAGE } from '../../../../../common/agencies/adobe';
+import { ABORTED_ERROR } from '../../../../../common/jobs/history';
 import { errorText } from '../../../../lib/error-text';
 import { isLoginPage } from '../../../browser/login-page';
 import { openSession } from '../../../browser/session';
@@ -69,7 +70,7 @@ export async function adobeSubmit(options: AdobeSubmitOptions): Promise<AdobeSub
     submittedNames: [],
     limitedNames: [],
   };
-  if (signal?.aborted) return { ...result, error: ADOBE_ABORTED_ERROR };
+  if (signal?.aborted) return { ...result, error: ABORTED_ERROR };
   const mode = headless ? 'headless' : 'visible';
   const session = await openSession({ agency: 'adobe', flow: 'legacy-submit', mode, signal });
   try {
@@ -92,7 +93,7 @@ export async function adobeSubmit(options: AdobeSubmitOptions): Promise<AdobeSub
     result.success = true;
     log(`All batches complete. Total submitted: ${result.imagesSubmitted}`);
   } catch (error) {
-    result.error = signal?.aborted ? ADOBE_ABORTED_ERROR : errorText(error);
+    result.error = signal?.aborted ? ABORTED_ERROR : errorText(error);
     log(`Error: ${result.error}`);
   } finally {
     await adobeCloseBrowser(session);

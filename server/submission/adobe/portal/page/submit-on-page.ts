@@ -1,10 +1,9 @@
 /* Submits a delivered chunk as a person would: upload its CSV, select its tiles, set the options, save, send. */
-
 import {
-  ADOBE_ABORTED_ERROR,
   ADOBE_CONTENT_TYPE_UNVERIFIED_ERROR,
   ADOBE_SUBMIT_DISABLED_MESSAGE,
 } from '../../../../../common/agencies/adobe';
+import { ABORTED_ERROR } from '../../../../../common/jobs/history';
 import { errorText } from '../../../../lib/error-text';
 import { isLoginPage } from '../../../browser/login-page';
 import { safeReload } from '../../../browser/navigation';
@@ -45,7 +44,7 @@ export async function submitOnPage(options: PageSubmitOptions): Promise<BatchSub
     result.success = true;
     chunk.log(`Done. Total submitted: ${result.imagesSubmitted}`);
   } catch (error) {
-    result.error = signal?.aborted ? ADOBE_ABORTED_ERROR : errorText(error);
+    result.error = signal?.aborted ? ABORTED_ERROR : errorText(error);
     chunk.log(`Error — ${result.error}`);
     const isUnforeseen = !signal?.aborted && !(error instanceof ChunkEnd);
     // The tile of a file that Adobe has taken stays for a while, and a removed file would be sent again.

@@ -3,7 +3,7 @@ import { rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { basename, join, resolve } from 'node:path';
 import type { ElementHandle, Page } from 'puppeteer-core';
-import { ADOBE_ABORTED_ERROR } from '../../../../../common/agencies/adobe';
+import { ABORTED_ERROR } from '../../../../../common/jobs/history';
 import { debugLog } from '../../../../lib/logger/debug-log';
 import { pollUntil, sleep } from '../../../../lib/waits';
 import { safeGoto, safeReload } from '../../../browser/navigation';
@@ -42,7 +42,7 @@ export const PROPAGATION_MS = 7000;
 export const log = (line: string) => debugLog('adobe', line);
 
 export function throwIfStopped(signal?: AbortSignal): void {
-  if (signal?.aborted) throw new Error(ADOBE_ABORTED_ERROR);
+  if (signal?.aborted) throw new Error(ABORTED_ERROR);
 }
 
 export async function pause(ms: number, signal?: AbortSignal): Promise<void> {

@@ -1,10 +1,10 @@
 /* What the end of the request path means for each file: reported, cleared away, held back, or left to the page. */
 import {
-  ADOBE_ABORTED_ERROR,
   ADOBE_CONTENT_TYPE_UNVERIFIED_ERROR,
   ADOBE_PAYMENT_MESSAGE,
   ADOBE_WEEKLY_LIMIT_ERROR,
 } from '../../../../../common/agencies/adobe';
+import { ABORTED_ERROR } from '../../../../../common/jobs/history';
 import type { AdobeApiFile, BatchInfo } from '../../portal/batch-info';
 import { type BatchReporters, type BatchSubmitResult, markSettled } from '../../portal/batch-result';
 import { neverListed, unverifiedClearSet } from '../../portal/leftovers';
@@ -42,7 +42,7 @@ export async function runAdobeApiBatch(options: ApiBatchOptions): Promise<ApiBat
     case 'session-lost':
       return { kind: 'fallback', reason: 'Adobe answered HTTP 401 — the session was lost mid-batch', result };
     case 'aborted':
-      return { kind: 'handled', result: { ...result, error: ADOBE_ABORTED_ERROR } };
+      return { kind: 'handled', result: { ...result, error: ABORTED_ERROR } };
     case 'limit':
     case 'payment':
       result.error = outcome.kind === 'limit' ? ADOBE_WEEKLY_LIMIT_ERROR : ADOBE_PAYMENT_MESSAGE;

@@ -53,6 +53,11 @@ test.each([
   expect(await read(amounts, wanted, delayMs)).toEqual(wanted.map((at) => amounts[at]));
 });
 
+test('a payout that arrives after that of the next month is not stored for both', async () => {
+  const late = [14_000];
+  expect(await read([5, 6, 7], [0, 1, 2], () => late.pop() ?? 300)).toContain('did not arrive');
+});
+
 test.each(['0', 'nothing paid'])(
   '"Loading…" is never taken for a statement, also beside "%s"',
   async (unpaid) => {

@@ -1,6 +1,6 @@
 /* What a chunk leaves in the status tables and the history. */
-import { ADOBE_ABORTED_ERROR } from '../../../../../common/agencies/adobe';
 import { groupBy } from '../../../../../common/group-by';
+import { ABORTED_ERROR } from '../../../../../common/jobs/history';
 import { clearStatus, commitBatch, gettyStoreRead } from '../../../../services/status-controller';
 import { SUBMITTED_STATUSES } from '../../../../services/status-controller/statuses/status-rank';
 import { placeNow } from '../../../../services/storage/moved-files';
@@ -46,7 +46,7 @@ export function recordOutcome(
     }
   }
   if (stored) emitBrowser(emit, `Stored ${stored.fileIdCount} Getty file IDs${chunk.label}`, 'submit');
-  closeOtherSubmits(batchId, filePaths);
+  closeOtherSubmits(batchId, filePaths, 'getty');
   writeRow(options, chunk, buildGettyHistoryRecord(chunk, confirmed, whyNot));
   return confirmed;
 }
@@ -56,7 +56,7 @@ export function recordBrokenOff(options: RowOptions, chunk: Chunk, reason: strin
   const isStopped = chunk.signal.aborted;
   if (!isStopped) for (const entry of chunk.entries) failFile(chunk, entry, reason);
   const row = buildGettyHistoryRecord(chunk, [], `${NOT_CONFIRMED} — ${reason}`);
-  writeRow(options, chunk, isStopped ? { ...row, error: ADOBE_ABORTED_ERROR } : row);
+  writeRow(options, chunk, isStopped ? { ...row, error: ABORTED_ERROR } : row);
 }
 
 function writeRow(options: RowOptions, chunk: Chunk, row: ChunkRow): void {

@@ -16,6 +16,10 @@ import { noteOpenSubmit } from '../../readers/noted-submits';
 import { type Chunk, entryNamed, failFile, type GettyChunkEntry, type GettyRun, logRun } from '../run-state';
 import { recordOutcome } from './records';
 
+/**
+ * The order in which a kill at any moment sends nothing twice: noted (before the upload), clicked, seen in review,
+ * stored, and the rest noted anew.
+ */
 export async function submitReady(run: GettyRun, chunk: Chunk): Promise<GettyChunkEntry[]> {
   const { page, label, signal } = chunk;
   const { dryRun } = run.options;

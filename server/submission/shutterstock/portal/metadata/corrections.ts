@@ -3,38 +3,19 @@ import { type CsvRow, MAX_KEYWORDS, type PortalMediaRecord } from '../media';
 import { resolveCategoryIds } from './category-ids';
 import { descriptionOf, keywordsOf, readCategoryNames } from './verdict';
 
-/** Of a card or a row, in a form that can be compared. */
-interface Texts {
-  description: string;
-  keywords: string;
-  categories: string;
-  mature: boolean;
-}
-
 export interface Correction {
   /** The card without what the CSV gave it, so that the row fills the gaps. */
   card: PortalMediaRecord;
+  /** With the keywords that the card has from elsewhere. */
   row: CsvRow;
-  /** What must no longer stand there afterwards. */
-  outdated: Partial<Texts>;
 }
 
 /** The marks that only a CSV can set. */
 export function changedMarks(told: CsvRow, row: CsvRow): string[] {
-  const marks = { Editorial: 'editorial', Illustration: 'illustration' } as const;
-  return Object.entries(marks).flatMap(([mark, field]) => (told[field] === row[field] ? [] : mark));
-}
-
-/** Whether the card is as the CSV has left it, but for keywords of the portal's own. */
-function isAsTold(card: PortalMediaRecord, told: CsvRow, isVideo: boolean): boolean {
-  const added = new Set<unknown>(addedKeywords(card, told));
-  const keywords = keywordsOf(card).filter((word) => !added.has(word));
-  const given = textsOfRow(told, isVideo);
-  const [held, ofCsv] = [card, { ...card, keywords }].map((one) => textsOfCard(one, isVideo)) as [
-    Texts,
-    Texts,
-  ];
-  return fieldsOf(given).every((field) => held[field] === '' || ofCsv[field] === given[field]);
+  return [
+    told.editorial === row.editorial ? [] : 'Editorial',
+    told.illustration === row.illustration ? [] : 'Illustration',
+  ].flat();
 }
 
 /** Nothing for a card that needs none, or that somebody has changed on the portal. */
@@ -44,54 +25,39 @@ export function correctionOf(
   row: CsvRow,
   isVideo: boolean,
 ): Correction | undefined {
-  const [given, wanted, held] = [
-    textsOfRow(told, isVideo),
-    textsOfRow(row, isVideo),
-    textsOfCard(card, isVideo),
-  ];
-  const changed = fieldsOf(given).filter((field) => given[field] !== wanted[field]);
-  if (changed.length === 0 || !isAsTold(card, told, isVideo)) return undefined;
+  const textsOf = ({ description, keywords, categories, mature }: CsvRow) =>
+    JSON.stringify([description, keywords, categories, mature]);
+  if (textsOf(told) === textsOf(row) || !holds(card, told, isVideo)) return undefined;
+  const ofCsv = told.keywords.map(plain);
+  const added = keywordsOf(card).map(String);
   return {
-    card: { ...card, description: '', keywords: [], categories: [], isAdult: false },
-    row: { ...row, keywords: [...row.keywords, ...addedKeywords(card, told)] },
-    outdated: Object.fromEntries(changed.map((field) => [field, held[field]])),
+    card: { ...card, description: '', keywords: [], categories: [] },
+    row: { ...row, keywords: [...row.keywords, ...added.filter((word) => !ofCsv.includes(plain(word)))] },
   };
 }
 
-export function hasTaken(card: PortalMediaRecord, { outdated }: Correction, isVideo: boolean): boolean {
-  const held = textsOfCard(card, isVideo);
-  return fieldsOf(outdated).every((field) => held[field] !== outdated[field]);
+export function hasTaken(card: PortalMediaRecord, { row }: Correction, isVideo: boolean): boolean {
+  const wanted = row.keywords.map(plain);
+  return holds(card, row, isVideo) && keywordsOf(card).every((word) => wanted.includes(plain(word)));
 }
 
-function addedKeywords(card: PortalMediaRecord, { keywords }: CsvRow): string[] {
-  const told = new Set(keywords.map(plain));
-  return keywordsOf(card).filter(
-    (word): word is string => typeof word === 'string' && !told.has(plain(word)),
+/** Whether what the card has is the row's. It may have more keywords. */
+function holds(card: PortalMediaRecord, row: CsvRow, isVideo: boolean): boolean {
+  const description = clean(descriptionOf(card));
+  const keywords = keywordsOf(card).map(plain);
+  const categories = readCategoryNames(card.categories) ?? [];
+  const idsOf = (names: readonly string[]) => {
+    const { ids, unresolved } = resolveCategoryIds(names, isVideo);
+    // The portal may give ids in place of names.
+    return [...ids, ...unresolved].sort().join();
+  };
+  return (
+    (!description || description === clean(row.description)) &&
+    (keywords.length === 0 ||
+      row.keywords.slice(0, MAX_KEYWORDS).every((word) => keywords.includes(plain(word)))) &&
+    (categories.length === 0 || idsOf(categories) === idsOf(row.categories))
   );
 }
 
-function textsOfRow({ description, keywords, categories, mature }: CsvRow, isVideo: boolean): Texts {
-  return {
-    description: clean(description),
-    keywords: listOf(keywords.slice(0, MAX_KEYWORDS)),
-    categories: listOf(resolveCategoryIds(categories, isVideo).ids),
-    mature,
-  };
-}
-
-function textsOfCard(card: PortalMediaRecord, isVideo: boolean): Texts {
-  const names = readCategoryNames(card.categories) ?? [];
-  const { ids, unresolved } = resolveCategoryIds(names, isVideo);
-  return {
-    description: clean(descriptionOf(card)),
-    keywords: listOf(keywordsOf(card)),
-    // The portal may give ids in place of names.
-    categories: listOf([...ids, ...unresolved]),
-    mature: card.isAdult === true,
-  };
-}
-
-const fieldsOf = (texts: Partial<Texts>) => Object.keys(texts) as (keyof Texts)[];
-const clean = (text: string) => text.normalize().replace(/\s+/g, ' ').trim();
-const plain = (word: unknown) => clean(`${word}`).toLowerCase();
-const listOf = (words: readonly unknown[]) => [...new Set(words.map(plain))].sort().join();
+const clean = (text: unknown) => `${text}`.normalize().replace(/\s+/g, ' ').trim();
+const plain = (word: unknown) => clean(word).toLowerCase();

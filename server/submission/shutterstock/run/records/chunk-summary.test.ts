@@ -16,7 +16,7 @@ it.each<[Record<string, Partial<BatchFile>>, Partial<BatchSubmitResult>, string]
   ],
   [
     { b: { reason: { kind: 'same-name-on-portal' } } },
-    { resolutionIncomplete: true, refusalReason: 'busy' },
+    { resolutionIncomplete: true, refusalReason: 'busy.' },
     '1 held back — another card on Shutterstock has the same name, 2 not confirmed (the confirmation read failed), reason: busy',
   ],
 ])('counts each file once: %j', (files, fields, rest) => {

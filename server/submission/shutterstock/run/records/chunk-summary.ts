@@ -36,6 +36,6 @@ export function buildChunkSummary(result: BatchSubmitResult, uncheckedNames: rea
     const count = ends.filter((one) => one === end).length;
     return count > 0 ? `${count} ${text}` : [];
   });
-  if (refusalReason) parts.push(`reason: ${refusalReason}`);
+  if (refusalReason) parts.push(`reason: ${refusalReason.replace(/\.$/, '')}`);
   return `${[`${result.imagesSubmitted} submitted`, ...parts].join(', ')}.`;
 }

@@ -102,8 +102,10 @@ async function settleGroup(asking: Asking, since: string, notes: ListedNote[]): 
     }),
   );
   for (const [fate, found] of fates) {
-    if (fate === 'taken') storeTaken(asking, found, resolved);
-    else if (fate === 'unknown') holdBack(asking, found);
+    if (fate === 'taken') {
+      const parts = groupBy(found, ({ filename }) => resolved.has(filename));
+      for (const [, part] of parts) storeTaken(asking, part, resolved);
+    } else if (fate === 'unknown') holdBack(asking, found);
     else if (fate === 'absent') await letGo(asking, since, found);
     else await removeCopies(asking, since, found);
   }

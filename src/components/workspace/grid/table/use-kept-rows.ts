@@ -1,5 +1,6 @@
 import { type RefObject, useLayoutEffect, useRef } from 'react';
 import type { GridFile } from '../../lists/grid-file';
+import { isMovedByWork } from '../moved-by-work';
 
 /** Keeps the same files in view when others come and go above them. Costs nothing as long as none does. */
 export function useKeptRows(
@@ -14,6 +15,7 @@ export function useKeptRows(
     before.current = files;
     const first = Math.floor(scrollTop / rowHeight);
     if (!box.current || scrollTop === 0 || last[first]?.path === files[first]?.path) return;
+    if (isMovedByWork(files, last)) return;
     const shift = shiftBelow(first, last, files);
     if (shift === 0) return;
     box.current.scrollTop = scrollTop + shift * rowHeight;

@@ -1,5 +1,6 @@
 import { type RefObject, useLayoutEffect, useRef } from 'react';
 import { filesIn, type GridRow } from '../../lists/grid-rows';
+import { isMovedByWork } from '../moved-by-work';
 
 interface PlacedRows {
   rows: readonly GridRow[];
@@ -31,8 +32,7 @@ export function useKeptPlace(
     before.current = placed;
     const element = box.current;
     if (!element || last.offsets === placed.offsets || scrollTop === 0) return;
-    // Work takes files to the front and brings each back, so the offset leads to the same photos again.
-    if (isMovedByWork(placed, last)) {
+    if (isMovedByWork(placed.rows.flatMap(filesIn), last.rows.flatMap(filesIn))) {
       place.current = undefined;
       return;
     }
@@ -73,16 +73,4 @@ function nextTo(path: string, { rows, rowOfPath }: PlacedRows): string | undefin
   const files = filesIn(rows[row]);
   const next = files[files.findIndex((file) => file.path === path) + 1] ?? filesIn(rows[row + 1])[0];
   return next?.path;
-}
-
-/** Whether files have begun or ended their work while none came or went. */
-function isMovedByWork(now: PlacedRows, last: PlacedRows): boolean {
-  if (now.rowOfPath.size !== last.rowOfPath.size) return false;
-  const [inWork, wereInWork] = [pathsInWork(now), pathsInWork(last)];
-  return inWork.size !== wereInWork.size || [...inWork].some((path) => !wereInWork.has(path));
-}
-
-function pathsInWork({ rows }: PlacedRows): Set<string> {
-  const files = rows.flatMap((row) => filesIn(row).filter(({ processingState }) => processingState));
-  return new Set(files.map(({ path }) => path));
 }

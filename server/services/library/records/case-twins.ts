@@ -3,11 +3,11 @@ import { basename, dirname, join } from 'node:path';
 
 /**
  * The index ignores the case of A to Z. Where the disk does not, "Del.JPG" and "Del.jpg" are two photos that share all
- * that is stored, and what happens to one of them must not take it from the other.
+ * that is stored: case twins. What happens to one of them must not take it from the other.
  */
 
 /** Others that lie beside the old or the new path of what moves, under its name in another letter case. */
-export interface Namesakes {
+export interface CaseTwins {
   atOld?: boolean;
   atNew?: boolean;
 }
@@ -18,7 +18,7 @@ export function rowForm(path: string): string {
 }
 
 /** Whether a file or folder lies beside the path whose name differs from its own in letter case only. */
-export async function hasNamesake(path: string, apartFrom?: string): Promise<boolean> {
+export async function hasCaseTwin(path: string, apartFrom?: string): Promise<boolean> {
   const [folder, name] = [dirname(path), basename(path)];
   const form = rowForm(name);
   const names = await readdir(folder).catch(() => []);
@@ -27,16 +27,16 @@ export async function hasNamesake(path: string, apartFrom?: string): Promise<boo
   );
 }
 
-export type NamesakeTest = (path: string) => Promise<boolean>;
+export type CaseTwinTest = (path: string) => Promise<boolean>;
 
 /** The same for many files: each folder is read once, and again only for names that it holds in two spellings. */
-export function createNamesakeTest(): NamesakeTest {
+export function createCaseTwinTest(): CaseTwinTest {
   const doublesIn = new Map<string, Promise<ReadonlySet<string>>>();
   return async (path) => {
     const folder = dirname(path);
     const doubles = doublesIn.get(folder) ?? findDoubles(folder);
     doublesIn.set(folder, doubles);
-    return (await doubles).has(rowForm(basename(path))) && hasNamesake(path);
+    return (await doubles).has(rowForm(basename(path))) && hasCaseTwin(path);
   };
 }
 

@@ -215,14 +215,14 @@ describe('one file', () => {
 
   it.each([
     {
-      text: 'sea, Paris, France, New York, USA, port',
-      keywords: ['sea', 'Paris, France', 'New York, USA', 'port'],
+      text: 'seal, port, Paris, France, New York, USA',
+      keywords: ['seal', 'port', 'Paris, France', 'New York, USA'],
     },
     { text: 'sea, Paris, New York, USA', keywords: ['sea', 'Paris', 'New York, USA'] },
     { text: 'sea, Paris, France', keywords: ['sea', 'Paris, France'] },
-    { text: 'Paris, France, sea, New York, USA', keywords: ['Paris', 'France', 'sea', 'New York', 'USA'] },
+    { text: 'New York, USA, sea, France, Paris', keywords: ['New York, USA', 'sea', 'France', 'Paris'] },
   ])(
-    'splits a keyword with a comma inside only as far as the text "$text" needs it',
+    'splits a keyword with a comma inside only where the text "$text" has changed it',
     async ({ text, keywords }) => {
       server.stored.get(A.path)!.keywords = ['sea', 'Paris, France', 'New York, USA'];
       await select(A);

@@ -406,17 +406,18 @@ describe('what a stopped run has left at the portal', () => {
     renameSync(at('a.jpg'), at('c.jpg'));
     updateFilePathInDb(at('a.jpg'), at('c.jpg'));
   };
-  /** The next run is stopped as well, before it has sent anything. */
+  /** The next run is stopped as well, and leaves copies of its own. */
   const stopAgain = async () => {
-    await run(files, {}, (line) => line.startsWith('Creating batch') && stop());
-    submitByHand(...files);
+    const first = portal.contributions();
+    await run(files, {}, (line) => line.includes('finish processing') && stop());
+    for (const file of first) Object.assign(file, { place: 'review', loadsInFlight: 0 });
   };
 
   it.each([
     ['lies there', () => {}, files, 0, files],
     ['is submitted in part', () => submitByHand('a.jpg'), files, 1, ['slow-b.jpg']],
     ['is submitted in part, and renamed here', renameToC, ['c.jpg', 'slow-b.jpg'], 1, ['slow-b.jpg']],
-    ['is submitted after a second stop', stopAgain, files, 2, []],
+    ['is submitted after a second stop', stopAgain, files, 2, files],
     ['is deleted', () => portal.withdraw(portal.state.batches[0]!.id), files, 0, []],
   ])('%s: the next run sends only what did not go', async (_, act, again, skipped, left) => {
     await described(files);
@@ -432,7 +433,7 @@ describe('what a stopped run has left at the portal', () => {
     expect(portal.names('review').sort()).toEqual(files);
     expect(portal.names('pending')).toEqual(left);
     const advice = `Batch ${batchId} on Getty still holds copies from a run that was stopped. This run sends these files again: delete the copies there, do not submit them.`;
-    expect(lines.filter((line) => line === advice)).toHaveLength(left.length > 0 ? 1 : 0);
+    expect(lines.filter((line) => line === advice)).toHaveLength(left.length > 0 && skipped < 2 ? 1 : 0);
     expect(listUnfinished('getty-submit')).toEqual([]);
   });
 

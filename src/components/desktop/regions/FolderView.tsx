@@ -19,7 +19,7 @@ export const FolderView = memo(function FolderView(props: FolderViewProps): Reac
   const [gridWidth, setGridWidth] = useState(0);
   const groupFolders = useScreen('groupFolders');
   const lists = useOpenFolderLists(folder, groupFolders !== null);
-  // Behind the releases the lists go on following the folder: the panels at the right still act on them.
+  // Behind the releases the lists go on following the folder: the panels at the right still act on a selection.
   return (
     <Activity mode={tabShowsGrid(useScreen('leftTab')) ? 'visible' : 'hidden'}>
       <FolderToolbar {...props} lists={lists} gridWidth={gridWidth} />

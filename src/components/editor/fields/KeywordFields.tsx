@@ -1,11 +1,7 @@
 import { Plus, Tags, TextCursorInput, X } from 'lucide-react';
 import { type ClipboardEvent, memo, type ReactElement, useId } from 'react';
 import { useTranslation } from 'react-i18next';
-import {
-  changeKeywords,
-  type KeywordChange,
-  keywordChange,
-} from '../../../../common/library/keyword-changes';
+import { changeKeywords, keywordChange } from '../../../../common/library/keyword-changes';
 import { parseKeywordList } from '../../../../common/library/metadata-text';
 import { usePersistedChoice } from '../../../lib/shell/page-storage';
 import { addKeywords } from '../../../processing/edits/keywords';
@@ -91,8 +87,8 @@ function KeywordText({
   const { t } = useTranslation('workspace');
   const change = (text: string, before: string) => {
     // While somebody types, the field does not show what others have added since.
-    const typed = keywordChange([parseKeywordList(before)], parseKeywordList(text));
-    onKeywordsChange(changeKeywords(splitChanged(keywords, typed), typed));
+    const typed = keywordChange([readKeywords(before, keywords)], readKeywords(text, keywords));
+    onKeywordsChange(changeKeywords(keywords, typed));
   };
   return (
     <AutoGrowTextArea
@@ -107,12 +103,15 @@ function KeywordText({
   );
 }
 
-/** Another program's keyword may hold commas. As text it can only be changed in its parts. */
-function splitChanged(keywords: readonly string[], { removed, order }: KeywordChange): string[] {
-  return keywords.flatMap((keyword) => {
+/** Another program's keyword may hold commas. It stays whole as long as the text has its parts side by side. */
+function readKeywords(text: string, known: readonly string[]): string[] {
+  const list = parseKeywordList(text);
+  for (const keyword of known) {
     const parts = parseKeywordList(keyword);
-    return order || parts.some((part) => removed.includes(part)) ? parts : keyword;
-  });
+    const start = list.findIndex((_, at) => parts.every((part, offset) => part === list[at + offset]));
+    if (start >= 0) list.splice(start, parts.length, keyword);
+  }
+  return list;
 }
 
 function KeywordLabels({

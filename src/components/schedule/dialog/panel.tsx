@@ -8,7 +8,6 @@ import { AGENCY_LABEL_KEYS } from '../../../lib/agencies/agency-names';
 import { shutterstockPreflight } from '../../../lib/agencies/preflight';
 import { scheduleTimeNow } from '../../../lib/agencies/schedule-clock';
 import { pendingScheduledPaths, type ScheduleRow } from '../../../lib/agencies/schedule-rules';
-import { flushPendingSettingWrites } from '../../../lib/client/pending-writes';
 import { Button } from '../../ui/button';
 import { Checkbox } from '../../ui/choices';
 import { DialogBody, DialogFooter } from '../../ui/dialog';
@@ -69,10 +68,7 @@ function MissingCategories({ paths }: { paths: string[] }): ReactElement | null 
   const { t } = useTranslation('submission');
   const { data } = useQuery({
     queryKey: ['missing-categories', paths],
-    queryFn: async () => {
-      await flushPendingSettingWrites();
-      return shutterstockPreflight(paths);
-    },
+    queryFn: () => shutterstockPreflight(paths),
     gcTime: 0,
     retry: false,
   });

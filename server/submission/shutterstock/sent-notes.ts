@@ -21,6 +21,14 @@ export interface Transfer {
   until: number;
 }
 
+/**
+ * | Set         | The file                                 | The next run                                            |
+ * |-------------|------------------------------------------|---------------------------------------------------------|
+ * | (none)      | arrived, and nobody here submitted it    | stores it if it is in review, else replaces its copy    |
+ * | `clickedAt` | may have been submitted                  | the same, but for 15 minutes only review frees it       |
+ * | `isStored`  | counts as submitted, without a media id  | adds the id when the portal tells it                    |
+ * | `forUser`   | waits for its user to complete its card  | refuses it while the card is there, then stores it      |
+ */
 export interface SentNote {
   absPath: string;
   /** As it was sent. */

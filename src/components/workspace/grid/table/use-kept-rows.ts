@@ -1,6 +1,6 @@
 import { type RefObject, useLayoutEffect, useRef } from 'react';
 import type { GridFile } from '../../lists/grid-file';
-import { isMovedByWork } from '../moved-by-work';
+import { movedByWork } from '../moved-by-work';
 
 /** Keeps the same files in view when others come and go above them. Costs nothing as long as none does. */
 export function useKeptRows(
@@ -10,27 +10,42 @@ export function useKeptRows(
   rowHeight: number,
 ): void {
   const before = useRef(files);
+  /** Who has sent off what he looks at, and has not scrolled since, finds it there again once it is done. */
+  const waitsAt = useRef<number>(undefined);
   useLayoutEffect(() => {
     const last = before.current;
     before.current = files;
     const first = Math.floor(scrollTop / rowHeight);
-    if (!box.current || scrollTop === 0 || last[first]?.path === files[first]?.path) return;
-    if (isMovedByWork(files, last)) return;
-    const shift = shiftBelow(first, last, files);
+    if (!box.current || scrollTop === 0 || last === files) return;
+    const moved = movedByWork(files, last);
+    const top = last[first];
+    if (top && !top.processingState && moved.has(top.path)) waitsAt.current = scrollTop;
+    if (moved.size > 0 && waitsAt.current === scrollTop) return;
+    if (top?.path === files[first]?.path) return;
+    const shift = shiftBelow(first, last, files, moved);
     if (shift === 0) return;
     box.current.scrollTop = scrollTop + shift * rowHeight;
+    if (waitsAt.current === scrollTop) waitsAt.current = box.current.scrollTop;
     // The rows for the new offset must be there before anything is painted; the browser's event comes after.
     box.current.dispatchEvent(new Event('scroll'));
   }, [box, scrollTop, files, rowHeight]);
 }
 
 /** By how many rows the files from this row on have moved. */
-function shiftBelow(first: number, last: readonly GridFile[], files: readonly GridFile[]): number {
+function shiftBelow(
+  first: number,
+  last: readonly GridFile[],
+  files: readonly GridFile[],
+  moved: ReadonlySet<string>,
+): number {
   const rowOf = new Map(files.map(({ path }, row) => [path, row]));
   for (let row = first; row < last.length; row++) {
-    const now = rowOf.get(last[row]!.path);
+    const { path } = last[row]!;
+    const now = rowOf.get(path);
+    if (now === undefined) continue;
     // One without its neighbour may only have been sorted elsewhere.
-    if (now !== undefined && files[now + 1]?.path === last[row + 1]?.path) return now - row;
+    const isKept = moved.size > 0 ? !moved.has(path) : files[now + 1]?.path === last[row + 1]?.path;
+    if (isKept) return now - row;
   }
   return 0;
 }

@@ -1,6 +1,6 @@
 import { type RefObject, useLayoutEffect, useRef } from 'react';
 import { filesIn, type GridRow } from '../../lists/grid-rows';
-import { isMovedByWork } from '../moved-by-work';
+import { movedByWork } from '../moved-by-work';
 
 interface PlacedRows {
   rows: readonly GridRow[];
@@ -27,27 +27,36 @@ export function useKeptPlace(
 ): void {
   const before = useRef(placed);
   const place = useRef<Place>(undefined);
+  /** Who has sent off what he looks at, and has not scrolled since, finds it there again once it is done. */
+  const waitsAt = useRef<number>(undefined);
   useLayoutEffect(() => {
     const last = before.current;
     before.current = placed;
     const element = box.current;
     if (!element || last.offsets === placed.offsets || scrollTop === 0) return;
-    if (isMovedByWork(placed.rows.flatMap(filesIn), last.rows.flatMap(filesIn))) {
+    const moved = movedByWork(placed.rows.flatMap(filesIn), last.rows.flatMap(filesIn));
+    const [top] = filesIn(last.rows[last.offsets.findLastIndex((offset) => offset <= scrollTop)]);
+    if (top && !top.processingState && moved.has(top.path)) waitsAt.current = scrollTop;
+    if (moved.size > 0 && waitsAt.current === scrollTop) {
       place.current = undefined;
       return;
     }
 
     const { rowOfPath, offsets } = placed;
-    // One without its neighbour may only have been sorted elsewhere.
-    const isKept = (path: string) => rowOfPath.has(path) && nextTo(path, placed) === nextTo(path, last);
+    const isKept = (path: string) =>
+      moved.size > 0
+        ? !moved.has(path)
+        : // One without its neighbour may only have been sorted elsewhere.
+          rowOfPath.has(path) && nextTo(path, placed) === nextTo(path, last);
     if (place.current?.scrollTop !== scrollTop || !isKept(place.current.path)) {
       place.current = placeAt(scrollTop, last, isKept);
     }
     const row = place.current && rowOfPath.get(place.current.path);
     if (!place.current || row === undefined) return;
-    const top = offsets[row]!;
-    element.scrollTop = top + place.current.share * (offsets[row + 1]! - top);
+    const rowTop = offsets[row]!;
+    element.scrollTop = rowTop + place.current.share * (offsets[row + 1]! - rowTop);
     place.current.scrollTop = element.scrollTop;
+    if (waitsAt.current === scrollTop) waitsAt.current = element.scrollTop;
     // The rows for the new offset must be there before anything is painted; the browser's event comes after.
     element.dispatchEvent(new Event('scroll'));
   }, [box, scrollTop, placed]);

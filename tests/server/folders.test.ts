@@ -105,6 +105,7 @@ describe('GET /api/folders', () => {
           ...onDisk('A.JPG', 'photo'),
           ...known,
           ...untouched,
+          number: 1,
           title: 'Harbour',
           adobeFileId: '77',
           adobeStatus: 3,
@@ -123,6 +124,7 @@ describe('GET /api/folders', () => {
         },
         {
           ...onDisk('clip.mp4', 'video'),
+          number: 2,
           ...known,
           ...untouched,
           shotSpeed: 'slow',

@@ -215,8 +215,8 @@ describe('one file', () => {
 
   it.each([
     {
-      text: 'seal, port, Paris, France, New York, USA',
-      keywords: ['seal', 'port', 'Paris, France', 'New York, USA'],
+      text: 'seal, Paris, France, port, New York, USA',
+      keywords: ['seal', 'Paris, France', 'port', 'New York, USA'],
     },
     { text: 'sea, Paris, New York, USA', keywords: ['sea', 'Paris', 'New York, USA'] },
     { text: 'sea, Paris, France', keywords: ['sea', 'Paris, France'] },

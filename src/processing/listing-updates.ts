@@ -1,6 +1,7 @@
 import type { QueryClient } from '@tanstack/react-query';
 import type { EnrichedFile, FolderContents } from '../../common/library/records';
 import { folderContentsKey } from '../lib/client/queries';
+import { noteOwnWrites } from '../lib/files/own-writes';
 import { aiPathKey } from '../lib/files/paths';
 import { readListingsSoon } from '../lib/folders/listing/folder-refresh';
 import type { TaskObserver } from './tasks/task-store';
@@ -11,6 +12,8 @@ export function listingObserver(queryClient: QueryClient, openFolder: () => stri
   return {
     onAiFileProcessing: (path) => patchFileProcessing(queryClient, openFolder(), path),
     onAiFileCompleted(path, metadataComplete) {
+      // The server's news of the write takes another way, and may come later.
+      noteOwnWrites([path]);
       void queryClient.invalidateQueries({ queryKey: ['metadata', path] });
       patchFileAiDone(queryClient, openFolder(), path, metadataComplete);
       readFolderAgain();

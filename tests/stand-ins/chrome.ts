@@ -26,7 +26,12 @@ export async function prepareChrome(ports: StandInPorts, { hasScreen = false } =
     `exec '${realChrome}' --ignore-certificate-errors-spki-list=${spki} --no-proxy-server "$@"`,
   ];
   writeFileSync(script, `${lines.join('\n')}\n`, { mode: 0o755 });
-  const reset = () => writeFileSync(starts, '');
+  /** By their place among the starts: the system soon gives their numbers to others. */
+  const ended = new Set<number>();
+  const reset = () => {
+    writeFileSync(starts, '');
+    ended.clear();
+  };
   reset();
   const display = process.platform === 'linux' && !hasScreen ? await startDisplay() : undefined;
 
@@ -35,7 +40,11 @@ export async function prepareChrome(ports: StandInPorts, { hasScreen = false } =
       pid: Number(pid),
       mode: switches.includes('--headless') ? 'headless' : 'visible',
     }));
-  const running = () => launches().filter(({ pid }) => isAlive(pid));
+  const running = () =>
+    launches().filter(({ pid }, at) => {
+      if (!isAlive(pid)) ended.add(at);
+      return !ended.has(at);
+    });
 
   return {
     environment: {

@@ -82,7 +82,7 @@ export type ArrivalStatus = 'done' | 'timeout' | 'error' | 'aborted';
 export const LISTS_BEFORE_CSV = [
   /** An item of that name was there before the run, and may be another file: never sent, filled or recorded. */
   'alreadyOnDepositphotos',
-  /** They had an upload record, and Unfinished lists them no more: they were submitted, or deleted there. */
+  /** Sent before, and not in Unfinished: they were submitted, or deleted there, or have got lost. */
   'markedUploaded',
   'alreadyInFtp',
   'partialInFtp',

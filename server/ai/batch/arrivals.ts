@@ -23,6 +23,8 @@ export interface Arrivals {
   noteMissed(folder: string): Promise<void>;
   /** A media file was made or written to. */
   noteChange(path: string): void;
+  /** What comes there next is another file, as from the next memory card. */
+  noteGone(path: string): void;
   close(): void;
 }
 
@@ -182,6 +184,11 @@ export function trackArrivals(quietMs: number, onArrival: (path: string) => void
       }
     },
     noteChange,
+    noteGone(path) {
+      const key = path.toLowerCase();
+      // Some programs save in two steps, and their photo has its texts.
+      if (processedPaths.delete(key)) doubtfulPaths.add(key);
+    },
     close() {
       isClosed = true;
       for (const { timer } of pendingFiles.values()) clearTimeout(timer);

@@ -283,6 +283,19 @@ test('a photo whose copy pauses is taken only after its end', async () => {
   await eventually(taken).toEqual(['a.jpg', 'half.jpg']);
 });
 
+test('photos of the next card are taken under the names of the last one, unless they have texts', async () => {
+  await watch();
+  for (const name of ['a.jpg', 'b.jpg']) await arrives(name);
+  for (const name of ['a.jpg', 'b.jpg']) renameSync(join(root, name), join(root, '..', name));
+  await arrives('c.jpg');
+  write('a.jpg');
+  await writeDescribed('b.jpg');
+  await eventually(() => taken().length).toBe(4);
+  await lookedAt('b.jpg');
+  await arrives('last.jpg');
+  expect(taken()).toEqual(['a.jpg', 'b.jpg', 'c.jpg', 'a.jpg', 'last.jpg']);
+});
+
 test('a clip is taken once more when it has grown, unless it has texts by then', async () => {
   await watch();
   for (const name of ['a.mp4', 'b.mp4', 'c.mp4']) await arrives(name);

@@ -115,7 +115,9 @@ export function mapStepEventToWatchEvent(event: StepEvent): WatchEvent | undefin
 async function open(watch: AiWatch): Promise<void> {
   const root = resolve(watch.folder);
   const onChange = (path: string, found: Found) => {
-    if (found === 'file' && getMediaType(extname(path)) && isCurrent(watch)) watch.arrivals.noteChange(path);
+    if (!getMediaType(extname(path)) || !isCurrent(watch)) return;
+    if (found === 'file') watch.arrivals.noteChange(path);
+    if (found === 'gone') watch.arrivals.noteGone(path);
   };
   const onEnd = (reason: string, missesNow: boolean) => {
     watch.hasMissed ||= missesNow;

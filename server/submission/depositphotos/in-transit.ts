@@ -20,9 +20,11 @@ export const DEPOSITPHOTOS_FALLBACK_SETTLE_MS = SETTLE_MINUTES * 60_000;
 const AGENCY = 'depositphotos';
 
 /** Before its first byte, since the program may end right after the last, and again when it is through. */
-export function noteLeaving(folder: string, name: string): void {
-  const dueAt = Date.now() + DEPOSITPHOTOS_ARRIVAL_TIMEOUT_MS;
-  noteTransit(AGENCY, name, { name, absPath: resolve(folder, name), dueAt });
+export function noteLeaving(folder: string, name: string, isThrough = false): void {
+  const now = Date.now();
+  const dueAt = now + DEPOSITPHOTOS_ARRIVAL_TIMEOUT_MS;
+  const leftAt = isThrough ? now : undefined;
+  noteTransit(AGENCY, name, { name, absPath: resolve(folder, name), leftAt, dueAt });
 }
 
 export function noteFailedPost(folder: string, name: string): void {

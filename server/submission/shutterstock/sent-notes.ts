@@ -4,6 +4,7 @@
  * end, the user stop, or the portal fall silent in between, the file has no status: without the note the next run
  * would submit it a second time, or find its own copy in the way.
  */
+import { randomUUID } from 'node:crypto';
 import { listFileNotes, noteBeforeSubmit, noteOfFiles } from '../../services/storage/file-notes';
 import { forgetUnfinished } from '../../services/storage/unfinished-work';
 import { shutterstockNameKey } from '../core/files/collision-guard';
@@ -40,6 +41,8 @@ export interface SentNote {
   transfer?: Transfer;
   /** By this computer's clock. Absent while nothing can have submitted the file but its user. */
   clickedAt?: number;
+  /** By this computer's clock, when its run removed its card. */
+  removedAt?: number;
   /** The file is stored as submitted, and only its media id is still to come. */
   isStored?: boolean;
   /** What its user is to do with its card, which is his to complete and submit. Such a note has no `transfer`. */
@@ -103,7 +106,7 @@ export function closeNotes(
     if (file.state === 'submitted' && !file.outcome) awaitId(note);
     else if (isSettled(file) && !isUnsent(file)) forgetSent(note);
     // Its user may have submitted it by hand just before its card was removed, so the next run looks.
-    else if (file.card === 'removed') dropClick(note);
+    else if (file.card === 'removed') dropClick(note, Date.now());
     // After a click that the portal did not answer, a card may still be there only because the list lags.
     else if (!file.doubt && !note.forUser) dropClick(note);
   }
@@ -115,9 +118,9 @@ export function awaitId(note: ListedNote): void {
 }
 
 /** The click is known to have come to nothing. What remains is the copy that waits on the portal. */
-export function dropClick(note: ListedNote): void {
+export function dropClick(note: ListedNote, removedAt = note.removedAt): void {
   if (!note.transfer) forgetSent(note);
-  else if (note.clickedAt !== undefined) changeNote(note, { clickedAt: undefined });
+  else if (note.clickedAt !== undefined || removedAt) changeNote(note, { clickedAt: undefined, removedAt });
 }
 
 export function forgetSent({ id }: ListedNote): void {
@@ -133,9 +136,18 @@ export function listSent(mediaType: MediaType): ListedNote[] {
   return notes.filter((note) => note.mediaType === mediaType && !isStale(note));
 }
 
-/** To be called before files are sent: from then on a late id could as well be that of the new file. */
-export function stopAwaitingIdsOf(mediaType: MediaType, names: readonly string[]): void {
-  for (const note of listSent(mediaType)) if (note.isStored && isNamesake(note, names)) forgetSent(note);
+/**
+ * To be called before files are sent. From then on a late id could as well be that of the new file. And a file that was
+ * renamed since its note was made keeps it when another is sent from its former path.
+ */
+export function makeWayFor(mediaType: MediaType, rows: readonly SentFile[]): void {
+  const names = rows.map(({ filename }) => filename);
+  for (const { id, ...note } of listSent(mediaType)) {
+    const isStale = note.isStored && isNamesake(note, names);
+    if (!isStale && !rows.some(({ absPath }) => absPath === id)) continue;
+    if (!isStale) noteOfFiles(KIND, randomUUID(), note);
+    forgetUnfinished(KIND, id);
+  }
 }
 
 export function isNamesake({ filename }: SentNote, names: readonly string[]): boolean {

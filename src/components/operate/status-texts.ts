@@ -49,6 +49,9 @@ export const percentOf = ({ completed, total }: StepProgress) =>
 export const minutesLeft = ({ completed, total }: StepProgress, avgTimeMs: number) =>
   `~${Math.ceil(((total - completed) * avgTimeMs) / 60_000)}m`;
 
+/** A press whose work has to wait must not look answered by the end of the last AI request. */
+const hasAiWaiting = ({ type, queued }: TaskView) => type === 'ai' && queued.length > 0;
+
 const progressOf = (view: TaskView) => view.overallProgress ?? view.progress ?? view.uploadProgress;
 
 export function allTabSummary(views: readonly TaskView[], t: Translate): TabSummary {
@@ -82,8 +85,8 @@ export function statusTabSummary(view: TaskView | undefined, t: Translate): TabS
       ...(avgTimeMs && { sub: minutesLeft(progress, avgTimeMs) }),
     };
   }
-  if (isWaiting(view)) {
-    const total = (view.progress ?? view.uploadProgress)?.total;
+  if (isWaiting(view) || hasAiWaiting(view)) {
+    const total = isWaiting(view) && (view.progress ?? view.uploadProgress)?.total;
     return { value: String(total || '…'), tone: 'amber', bar: 0, sub: t('common:status.queued') };
   }
   if (status === 'stopped') return { value: '■', tone: 'muted', bar: 0, sub: t('common:status.stopped') };
@@ -105,6 +108,8 @@ export function taskStatusLine(view: TaskView | undefined, t: Translate): Status
       tone: 'blue',
     };
   }
+  const waiting = { text: t('operate:ai.queuedWaiting'), tone: 'amber' } as const;
+  if (hasAiWaiting(view)) return waiting;
   const breakdown = runCounts && runBreakdownLine(runCounts, t);
   if (status === 'error') {
     const message = translateErrorCode(error, t) || t('common:status.error');
@@ -114,9 +119,11 @@ export function taskStatusLine(view: TaskView | undefined, t: Translate): Status
   }
   const notice = previousRunClosingNotice(view, t);
   if (notice) return { text: notice, tone: 'amber', wraps: true };
-  if (isWaiting(view)) return { text: t('operate:ai.queuedWaiting'), tone: 'amber' };
-  const hasCounts = runCounts && runOutcomeKind(runCounts) !== 'none';
-  if (status === 'stopped' && !hasCounts) return { text: t('common:status.stopped'), tone: 'muted' };
+  if (isWaiting(view)) return waiting;
+  // The history counts as failed what a stopped run has not sent.
+  if (status === 'stopped' && !runCounts?.succeeded) {
+    return { text: t('common:status.stopped'), tone: 'muted' };
+  }
   if (breakdown) return breakdown;
   const text =
     type === 'ai' ? t('operate:ai.processed', { count: progress?.completed ?? 0 }) : t('common:status.done');

@@ -149,8 +149,8 @@ function finishedOf(tasks: readonly ProcessingTask[]): ProcessingTask | undefine
   const brokenOff =
     told.find(({ status, runCounts }) => status === 'error' && !runCounts?.failed) ??
     told.find(({ status }) => isAi && status === 'stopped');
-  // One batch of a request in which every file failed says nothing of the others.
-  return brokenOff ?? (isAi ? told.find(({ status }) => status === 'done') : undefined) ?? told[0];
+  // One run or batch in which every file failed says nothing of the others.
+  return brokenOff ?? told.find(({ status }) => status === 'done') ?? told[0];
 }
 
 function leftBehindOf({ leftBehind }: ProcessingTask): string[] {
@@ -200,8 +200,10 @@ function aiFailures(tasks: ProcessingTask[]): RunCounts | undefined {
   return counts?.failed ? counts : undefined;
 }
 
-function agencyProgress(tasks: ProcessingTask[], run: PipelineRunState): Partial<TaskView> {
-  const active = tasks.find(isUnderWay);
+function agencyProgress(ofType: ProcessingTask[], run: PipelineRunState): Partial<TaskView> {
+  const active = ofType.find(isUnderWay);
+  // A stopped run is told of until the next one begins, but has no part in that.
+  const tasks = active ? ofType.filter(({ status }) => status !== 'stopped') : ofType;
   const finished = tasks.filter(isFinished);
   const listed = new Set(tasks.flatMap((task) => [...pathKeysOf(task)])).size;
   const unlisted = active?.files.length === 0 ? run.totalFiles || run.uploadProgress?.total || 0 : 0;

@@ -5,6 +5,7 @@ import type { PipelineEvent, PipelineRequest } from '../../../common/jobs/pipeli
 import type { ImageMetadata } from '../../../common/library/records';
 import { stopAllRuns } from '../../../server/lib/turns/run-slot';
 import { reportPortalRefusal } from '../../../server/services/job-coordinator/refusals/portal-refusal-latch';
+import { updateFilePathInDb } from '../../../server/services/library/records/rekey-file';
 import { readMetadata } from '../../../server/services/metadata/embedded/embedded-import';
 import { saveMetadataCache } from '../../../server/services/metadata/metadata-index';
 import {
@@ -311,20 +312,64 @@ test('a file that the user submits by hand while a hidden run waits is found by 
   expect(history().map((row) => `${row.submitted}/${row.file_count}`)).toEqual(['0/2', '1/1', '1/1']);
 });
 
-test('a file that the user submits by hand during the uploads is held back by the next run', async () => {
-  await photos('a.jpg', 'b.jpg');
-  adobe.sftp.faults.store['b.jpg'] = ['hold'];
-  const running = run();
-  await expect
-    .poll(() => [adobe.sftp.seen('held').length, sorted('pending')], PATIENT)
-    .toEqual([1, ['a.jpg']]);
-  Object.assign(adobe.entries()[0]!, { place: 'review' });
-  adobe.sftp.release();
-  expect((await running).summary).toMatchObject({ submitted: 1, failed: 1 });
+test.each([
+  ['the next run', 1, {}, {}, 'If it is there, use Mark as Submitted'],
+  ['one of the next days', 72, {}, {}, 'If it is there, use Mark as Submitted'],
+  ['a run with Auto Submit off', 1, { dryRun: true }, {}, 'It was not sent again'],
+  [
+    'a run that cannot see what is in review',
+    1,
+    {},
+    { 'GET /en/uploads/review': { reply: json({}, 500) } },
+    'may still be arriving',
+  ],
+])(
+  'a file that the user submits by hand during the uploads is held back by %s',
+  async (_, hours, request, faults, reason) => {
+    await photos('a.jpg', 'b.jpg');
+    adobe.sftp.faults.store['b.jpg'] = ['hold'];
+    const running = run();
+    await expect
+      .poll(() => [adobe.sftp.seen('held').length, sorted('pending')], PATIENT)
+      .toEqual([1, ['a.jpg']]);
+    Object.assign(adobe.entries()[0]!, { place: 'review' });
+    adobe.sftp.release();
+    expect((await running).summary).toMatchObject({ submitted: 1, failed: 1 });
 
+    vi.setSystemTime(Date.now() + hours * HOUR_MS);
+    Object.assign(adobe.faults, faults);
+    expect((await run(request)).said).toContain(reason);
+    expect(sorted('review')).toEqual(['a.jpg', 'b.jpg']);
+    expect(adobe.entries().length).toBe(2);
+  },
+);
+
+test('a file that is renamed after a Stop waits while its copy may still arrive', async () => {
+  await photos('a.jpg');
+  adobe.state.delays.listing = 100;
+  await run({}, (line) => line.includes('Applying CSV') && stop());
+  renameSync(at('a.jpg'), at('b.jpg'));
+  updateFilePathInDb(at('a.jpg'), at('b.jpg'));
+  expect((await run()).said).toContain('may still be arriving');
+  expect(sorted('pending')).toEqual(['a.jpg']);
+});
+
+test('what is found of a file stays with it when names shift as the run begins', async () => {
+  await photos('a.jpg', 'b.jpg');
+  adobe.state.delays.listing = 100;
+  await run({ files: [at('a.jpg')] }, (line) => line.includes('Applying CSV') && stop());
+  Object.assign(adobe.entries()[0]!, { place: 'review' });
   vi.setSystemTime(Date.now() + HOUR_MS);
-  expect((await run()).said).toContain('It was not sent again: try later, or check on Adobe');
-  expect(sorted('review')).toEqual(['a.jpg', 'b.jpg']);
+  await run({}, (line) => {
+    if (!line.startsWith('Opening portal')) return;
+    for (const [from, to] of ['bc', 'ab'].map((names) => [...names].map((name) => at(`${name}.jpg`)))) {
+      renameSync(from!, to!);
+      updateFilePathInDb(from!, to!);
+    }
+  });
+  expect(getDb().prepare('SELECT file_path, status FROM adobe_submissions').all()).toEqual([
+    { file_path: at('b.jpg'), status: 'uploaded' },
+  ]);
 });
 
 test('a copy that Adobe lists only after the Stop is asked about by its id as soon as a run has seen it', async () => {

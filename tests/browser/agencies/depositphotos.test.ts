@@ -242,6 +242,24 @@ describe('by FTP', () => {
     });
   });
 
+  it.each([
+    [10, 'pending'],
+    [30 * 60, 'markedUploaded'],
+  ])(
+    'does not send again what the user has submitted there %i minutes after a stop',
+    async (minutes, list) => {
+      const files = described('a.jpg', 'b.jpg');
+      agency.state.delays = { ...agency.state.delays, listings: 0, hiddenReads: 3 };
+      pauses.during = (ms) => ms === 15_000 && ask('stop');
+      expect((await run(files)).summary.sent.sort()).toEqual(files);
+      pauses.during = () => {};
+      agency.state.items = [];
+      vi.setSystemTime(Date.now() + minutes * 60_000);
+      expect((await run(files)).summary).toMatchObject({ [list]: files, sent: [], droppedResent: [] });
+      expect(agency.names()).toEqual([]);
+    },
+  );
+
   it('sends everything over the connections that are accepted', async () => {
     const files = described('a.jpg', 'b.jpg', 'c.jpg', 'd.jpg');
     // The first login is that of the listing.

@@ -203,6 +203,17 @@ describe('a run', () => {
     expect(lines).toContainEqual(expect.stringMatching(/^Could not verify batch \d+ is empty/));
   });
 
+  it('sends no second copy through the page when the API did not answer to the last step', async () => {
+    setSetting('gettyApiUpload', 'true');
+    portal.faults[`PUT ${BATCHES_API}/*/contributions/*`] = { reply: 'drop', times: 2 };
+    const files = await described(['a.jpg']);
+    await run(files, {}, (line) => {
+      if (!line.startsWith('Fetching contributions')) return;
+      for (const one of portal.contributions()) one.file = { size: 1, via: 'bucket' };
+    });
+    expect(portal.state.submissions).toEqual([files]);
+  });
+
   it('submits nothing in a dry run, and takes the page while the bucket is unknown', async () => {
     setSetting('gettyApiUpload', 'true');
     vi.stubEnv('CVO_GETTY_UPLOAD_HOST', '');
@@ -466,6 +477,18 @@ describe('what a stopped run has left at the portal', () => {
         isUnmarked: false,
       });
     expect((await run(many)).summary).toMatchObject({ uploaded: 0, skipped: 3, failed: 0 });
+  });
+
+  it('is read no more often than the marks need where each load takes half a minute', async () => {
+    const [name = ''] = await described(['a.jpg']);
+    await run([name], {}, (line) => line.includes('finish processing') && stop());
+    const page = `/contribute/batches/${portal.state.batches[0]?.id}`;
+    const loads = () =>
+      portal.requests('GET /contribute/batches/*').filter(({ path }) => path === page).length;
+    const before = loads();
+    pauses.during = () => loads() > before + 1 && vi.setSystemTime(Date.now() + 30_000);
+    expect((await run([name])).summary).toMatchObject({ submitted: 1 });
+    expect(loads() - before).toBe(3);
   });
 });
 

@@ -371,6 +371,20 @@ describe('in one hidden Chrome', () => {
     expect([pond5.names(), recorded(files)]).toEqual([files, files]);
   });
 
+  it('does not send again what the user has submitted there after a stop, until its mark is cleared', async () => {
+    const files = described(['a.jpg', 'b.jpg']);
+    pond5.state.delays.hiddenReads = 2;
+    onceInIngest(() => ask('stop'));
+    await run(files);
+    for (const clip of pond5.state.clips) clip.place = 'review';
+    await post('/api/files/rename', { filePath: at('b.jpg'), newName: 'c.jpg' });
+    passMinutes(30 * 60);
+    const again = async () => (await run(['a.jpg', 'c.jpg'])).summary;
+    expect(await again()).toMatchObject({ uploaded: 0, skipped: 2 });
+    await mark('clear', ['a.jpg']);
+    expect(await again()).toMatchObject({ uploaded: 1, skipped: 1 });
+  });
+
   it('does not send again a file that may be on its way, nor one that was renamed there', async () => {
     const files = described(['a.jpg', 'b.jpg']);
     leavingNotes(library)({ complete: ['b.jpg'], doubtful: ['a.jpg'] });
@@ -381,13 +395,27 @@ describe('in one hidden Chrome', () => {
     expect([pond5.names(), recorded([...files, 'c.jpg'])]).toEqual([['b.jpg'], ['c.jpg']]);
   });
 
-  it('applies later to a clip that came late, and lets a lost one be sent again', async () => {
+  it('repeats an upload that broke off at its end only after the user was told to look', async () => {
+    const files = described(['a.jpg']);
+    leavingNotes(library)({ complete: [], doubtful: files });
+    passMinutes(30 * 60);
+    expect(await run(files)).toMatchObject({
+      text: expect.stringContaining('a.jpg: may have reached Pond5'),
+      summary: { uploaded: 0, failed: 1 },
+    });
+    expect((await run(files)).summary).toMatchObject({ uploaded: 1 });
+  });
+
+  it('applies later to a clip that came late, and sends a lost one again when its mark is cleared', async () => {
     const files = described(['late.jpg', 'lost-1.jpg']);
     recordProvenUploads('pond5', at('Earlier'), ['late.jpg']);
     pond5.state.delays.hiddenReads = 3;
     expect((await run(files)).said).toContain('2 still processing: Apply CSV later.');
     expect((await run(['late.jpg'], { mode: 'apply-only' })).said).toContain('applied metadata to 1 clip');
-    expect((await run(files, { mode: 'upload-only' })).summary).toMatchObject({ uploaded: 1, skipped: 1 });
+    const upload = async () => (await run(files, { mode: 'upload-only' })).summary;
+    expect(await upload()).toMatchObject({ uploaded: 0, skipped: 2 });
+    await mark('clear', ['lost-1.jpg']);
+    expect(await upload()).toMatchObject({ uploaded: 1, skipped: 1 });
   });
 });
 

@@ -418,6 +418,19 @@ describe('the copies that a stopped run left at the portal', () => {
     });
   });
 
+  it('are not sent again under a new name while another file has the old one', async () => {
+    const files = await stopped(['p1.jpg']);
+    vi.setSystemTime(Date.now() + 3_600_000);
+    Object.assign(cardOf('p1.jpg') ?? {}, { place: 'pending', mediaId: '51', updatedAt: Date.now() });
+    renameSync(at('p1.jpg'), at('new.jpg'));
+    updateFilePathInDb(at('p1.jpg'), at('new.jpg'));
+    await run(await described(files));
+    await run(['new.jpg']);
+
+    expect(portal.names('pending')).toEqual(['p1.jpg', 'p1.jpg']);
+    expect(stored(['new.jpg'])).toEqual(['51']);
+  });
+
   it('are not sent again when the user has submitted them a moment ago, and no list tells so yet', async () => {
     const files = await stopped(['p1.jpg', 'p2.jpg']);
     vi.setSystemTime(Date.now() + 3_600_000);

@@ -47,22 +47,28 @@ export function dropPendingFileChanges(isOver: (key: string) => boolean): void {
 export async function drainFileChanges(): Promise<void> {
   if (additions.size === 0 && deletions.size === 0) return;
   const arrived = takeAdditions();
+  const forgotten = await forgetVanished(arrived);
+  await registerFiles(arrived, (path, error) => log(`file add sync failed for ${path}: ${errorText(error)}`));
+  log(`file sync settled: +${arrived.length} / -${forgotten}`);
+}
+
+/** The same for vanished files alone. Gives their number. */
+export async function forgetVanished(arrived: readonly string[] = []): Promise<number> {
+  if (deletions.size === 0) return 0;
   const vanished = [...deletions];
   deletions.clear();
 
   // A new letter case looks like one file that vanished and another that came. To the index they are the same.
   const returned = new Set([...arrived, ...additions].map(pathKey));
   openReturns.add(returned);
-  let forgotten = 0;
   try {
-    forgotten = await forgetFiles(await withoutPresent(await confirmGone(vanished)), returned);
+    return await forgetFiles(await withoutPresent(await confirmGone(vanished)), returned);
   } catch (error) {
     log(`file delete sync failed: ${errorText(error)}`);
+    return 0;
   } finally {
     openReturns.delete(returned);
   }
-  await registerFiles(arrived, (path, error) => log(`file add sync failed for ${path}: ${errorText(error)}`));
-  log(`file sync settled: +${arrived.length} / -${forgotten}`);
 }
 
 /** Held files stay in the queue, for a drain after their release. */

@@ -199,6 +199,17 @@ test('only what is gone from the disk is forgotten, whatever was reported', asyn
   expect([titleOf(there), isIndexed(gone)]).toEqual(['Mine', false]);
 });
 
+test('a vanished file is forgotten while others are written without a pause', async () => {
+  const old = at('Photos/Old/known.jpg');
+  storeTitle(old, 'Known');
+  await watch(root);
+  const writing = setInterval(() => makeFile('Photos/Old/other.jpg'), TIMING.settleMs / 6);
+  onTestFinished(() => clearInterval(writing));
+  unlinkSync(old);
+  await vi.waitUntil(() => !isIndexed(old), { timeout: 10_000 });
+  expect(isIndexed(at('Photos/Old/other.jpg'))).toBe(false);
+});
+
 test('a file whose name only changes its letter case keeps what is stored about it', async () => {
   const [old, renamed] = [at('Photos/Old/known.jpg'), at('Photos/Old/KNOWN.JPG')];
   storeTitle(old, 'Mine');

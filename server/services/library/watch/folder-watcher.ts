@@ -12,7 +12,13 @@ import {
 } from '../../sources/index-gate';
 import { scanFolderRecursive } from '../../sources/scanner';
 import { lastKnownState } from '../../sources/source-probe';
-import { drainFileChanges, dropPendingFileChanges, queueFileAdd, queueFileDelete } from './file-changes';
+import {
+  drainFileChanges,
+  dropPendingFileChanges,
+  forgetVanished,
+  queueFileAdd,
+  queueFileDelete,
+} from './file-changes';
 import {
   addKnownFolder,
   dropNewFolders,
@@ -73,6 +79,7 @@ let session: Session | undefined;
 const activeWatchers = new Map<string, WatchedRoot>();
 const changeTimers = new Map<string, NodeJS.Timeout>();
 let settleTimer: NodeJS.Timeout | undefined;
+let forgetTimer: NodeJS.Timeout | undefined;
 
 /** Returns at once; each root is watched as soon as it can be reached. */
 export function startWatching(
@@ -96,6 +103,7 @@ export async function stopWatching(): Promise<void> {
   for (const timer of changeTimers.values()) clearTimeout(timer);
   changeTimers.clear();
   clearTimeout(settleTimer);
+  clearTimeout(forgetTimer);
   persistKnownDirsOnStop();
   dropPendingFileChanges(() => true);
   resetRootTracking();
@@ -240,7 +248,15 @@ function noteVanished(path: string): void {
   forgetFolder(path);
   clearRetracted((retracted) => isKeyAtOrUnder(retracted, key));
   queueFileDelete(path);
+  scheduleForget();
   scheduleFolderChanged(dirname(path));
+}
+
+/** While the AI writes into photos nothing settles, and the next card may bring new ones of the same names. */
+function scheduleForget(): void {
+  if (!session) return;
+  clearTimeout(forgetTimer);
+  forgetTimer = setTimeout(() => setImmediate(forgetVanished), session.timing.settleMs).unref();
 }
 
 function scheduleFolderChanged(folder: string): void {

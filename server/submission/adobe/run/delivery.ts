@@ -7,6 +7,7 @@ import { describeFailureForFeed } from '../../core/failure-reason-text';
 import { FILE_GONE_TEXT, stillThere } from '../../core/files/gone-files';
 import { emitBrowser, emitFile, emitNews, emitStage } from '../../core/run-voice';
 import { recordLeaving, settle } from '../../core/same-name/portal-session-memory';
+import { sameNameKey } from '../../core/same-name/same-name-guard';
 import { ADOBE_SFTP_CONFIG, uploadViaSftp } from '../../transfer/sftp/sftp-uploader';
 import { adobeSftpConnectFailure, neverConnected } from '../../transfer/transfer-login-errors';
 import { DEFAULT_CONCURRENCY, type UploadProgress } from '../../transfer/upload-contract';
@@ -128,7 +129,7 @@ async function bySftp(
   const counts = { total: paths.length, succeeded: 0, failed: 0 };
   const onProgress = ({ fileName, status, attempt, error, ...trace }: UploadProgress) => {
     const path = paths.find((path) => basename(path) === fileName);
-    if (path && status !== 'error') recordLeaving('adobe', path);
+    if (path && status !== 'error') recordLeaving('adobe', path, sameNameKey, status === 'completed');
     if (status === 'completed') counts.succeeded++;
     if (status === 'error') {
       counts.failed++;

@@ -40,7 +40,7 @@ const READ_BACK_LOOKS = 3;
 const READ_BACK_PAUSE_MS = 2000;
 
 const SEND_UNCONFIRMED_MESSAGE =
-  'An earlier run uploaded this file, and Adobe does not say what became of it. It was not sent again: try later, or check on Adobe and clear its status.';
+  'An earlier run uploaded this file, and Adobe does not say what became of it. It was not sent again: try later, or look on Adobe. If it is there, use Mark as Submitted in CVO, else clear its status.';
 
 export interface OpenSend {
   name: string;
@@ -52,9 +52,10 @@ type KnownSend = Required<OpenSend>;
 
 type Fate = 'taken' | 'pending' | 'gone' | 'unknown';
 
-export function noteSends(sends: readonly OpenSend[]): void {
+/** `place` gives the path of this moment. */
+export function noteSends(sends: readonly OpenSend[], place: (path: string) => string = placeOf): void {
   if (sends.length === 0) return;
-  const placed = sends.map((send) => ({ ...send, path: placeOf(send.path) }));
+  const placed = sends.map((send) => ({ ...send, path: place(send.path) }));
   getDb().transaction(() => {
     setStatus('adobe', pathsOf(placed), UNCONFIRMED);
     setFileIds('adobe', idEntriesOf(placed));

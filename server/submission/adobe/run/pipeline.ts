@@ -89,7 +89,7 @@ async function submitFiles(options: PipelineOptions, emit: Emit, signal: AbortSi
   const how = route.by === 'sftp' ? `SFTP concurrency: ${route.workers}` : 'browser file-chooser upload';
   log(`${plan.length} batches, ${how}`);
   try {
-    if (!dryRun) await noteUnseenDeliveries(run);
+    await noteUnseenDeliveries(run);
     const left = await settleEarlierSends(run, plan, force);
     if (!left || (await runChunks(run, left)) === 'stopped') return;
   } catch (error) {

@@ -10,17 +10,22 @@ export interface Transit {
   /** As the agency got it. The file may have another by now. */
   name: string;
   absPath: string;
+  /** Not known everywhere. */
   leftAt?: number;
-  /** From then on the agency may have lost it, and it may be sent again. */
+  /** From then on nothing of it is to be expected any more. */
   dueAt: number;
   /** Nobody has seen its transfer end. */
   isDoubtful?: boolean;
+  /** The user was asked to look for it. */
+  isTold?: boolean;
   /** When it left. Every edit of its texts changes the file's own. */
   size?: number;
 }
 
 const KIND = 'in-transit';
 const KEPT_OVERDUE_MS = 24 * 3_600_000;
+/** Where the user may have submitted it by hand, and come back after weeks. */
+const KEPT_LONG_MS = 90 * 24 * 3_600_000;
 
 /** `key` is what the agency tells names apart by. */
 export function noteTransit(agency: string, key: string, transit: Transit): void {
@@ -36,7 +41,8 @@ export function transitsTo(agency: string): Map<string, Transit> {
   const transits = new Map<string, Transit>();
   for (const { id, note: transit } of listFileNotes<Transit>(KIND)) {
     if (!id.startsWith(`${agency}:`)) continue;
-    if (Date.now() - transit.dueAt > KEPT_OVERDUE_MS) forgetUnfinished(KIND, id);
+    const keptMs = transit.leftAt ? KEPT_LONG_MS : KEPT_OVERDUE_MS;
+    if (Date.now() - transit.dueAt > keptMs) forgetUnfinished(KIND, id);
     else transits.set(id.slice(agency.length + 1), transit);
   }
   return transits;
@@ -46,6 +52,14 @@ export function transitsTo(agency: string): Map<string, Transit> {
 export function transitFinder(transits: ReadonlyMap<string, Transit>): (path: string) => Transit | undefined {
   const byPath = new Map([...transits.values()].map((transit) => [pathKey(transit.absPath), transit]));
   return (path) => byPath.get(pathKey(path));
+}
+
+/**
+ * When such a file is overdue and not listed, the user may have submitted it there, or the agency has lost it. Only the
+ * user can tell, so it counts as uploaded.
+ */
+export function hasLeftWhole({ leftAt, isDoubtful }: Transit): boolean {
+  return leftAt !== undefined && !isDoubtful;
 }
 
 export function isOverdue({ dueAt }: Transit): boolean {

@@ -19,13 +19,19 @@ export function recordInFlight(agency: string, names: Names, keyOf: NameKeyOf = 
 }
 
 /** For a name in flight, before its first byte and after its last: an agency takes it in also while we are down. */
-export function recordLeaving(agency: string, absPath: string, keyOf: NameKeyOf = sameNameKey): void {
+export function recordLeaving(
+  agency: string,
+  absPath: string,
+  keyOf: NameKeyOf = sameNameKey,
+  isThrough = false,
+): void {
   const name = basename(absPath);
   const at = Date.now();
   // A large file can be on its way for longer than its window.
   const record = memoryOf(agency).inFlight.get(keyOf(name));
   if (record) record.at = at;
-  noteTransit(agency, keyOf(name), { name, absPath, dueAt: at + LATE_ARRIVAL_WINDOW_MS });
+  const leftAt = isThrough ? at : undefined;
+  noteTransit(agency, keyOf(name), { name, absPath, leftAt, dueAt: at + LATE_ARRIVAL_WINDOW_MS });
 }
 
 /** Forgets the names whose fate a batch has settled. */

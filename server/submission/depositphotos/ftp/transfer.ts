@@ -6,7 +6,7 @@ import type {
 import { namesAt, recordProvenUploads } from '../../../services/status-controller/upload-records';
 import { getSetting } from '../../../services/storage/settings';
 import { type Emit, emitFile } from '../../core/run-voice';
-import { sentAsText } from '../../core/same-name/in-transit';
+import { hasLeftWhole, sentAsText, type Transit } from '../../core/same-name/in-transit';
 import { MARKED_REASON, readSizes } from '../../core/untracked/files';
 import { uploadViaFtps } from '../../transfer/ftp/ftps-uploader';
 import { ftpMessage } from '../../transfer/transfer-error-kinds';
@@ -110,6 +110,10 @@ export async function planTransfer(
   const transitOf = transitsFrom(folder);
   const due = namesOnTheirWay();
   const nameThere = namesAt('depositphotos', folder);
+  const recordSent = (name: string, sent: Transit) => {
+    recordProvenUploads('depositphotos', folder, [name], [sent.name]);
+    forgetLeaving([sent.name]);
+  };
   const newNames: string[] = [];
   for (const name of names) {
     const transit = transitOf(name);
@@ -119,15 +123,15 @@ export async function planTransfer(
     const sentAs = nameThere(name);
     if (transit && transit.name !== name && (hasArrived || isOnItsWay(transit))) {
       leave(result.notSent, name, 'skipped', sentAsText(transit));
-      if (!hasArrived) continue;
-      recordProvenUploads('depositphotos', folder, [name], [transit.name]);
-      forgetLeaving([transit.name]);
+      if (hasArrived) recordSent(name, transit);
     } else if (unfinished.has(name) || isAnothers)
       leave(result.alreadyOnDepositphotos, name, 'skipped', ALREADY_ON_REASON);
     else if (sentAs && unfinished.has(sentAs))
       leave(result.notSent, name, 'skipped', sentAsText({ name: sentAs }));
-    else if (sentAs && !isOnItsWay(transit)) leave(result.markedUploaded, name, 'skipped', MARKED_REASON);
-    else if (transit?.isDoubtful && isOnItsWay(transit))
+    else if (!isOnItsWay(transit) && (sentAs || (transit && hasLeftWhole(transit)))) {
+      if (transit) recordSent(name, transit);
+      leave(result.markedUploaded, name, 'skipped', MARKED_REASON);
+    } else if (transit?.isDoubtful && isOnItsWay(transit))
       leave(result.notSent, name, 'error', JUST_FAILED_REASON);
     else newNames.push(name);
   }
@@ -203,7 +207,7 @@ async function transfer(
 
   function onProgress({ fileName: name, status, error }: UploadProgress): void {
     if (!undecided.has(name) || status === 'retrying') return;
-    if (status !== 'error') noteLeaving(folder, name);
+    if (status !== 'error') noteLeaving(folder, name, status === 'completed');
     if (status === 'uploading') return void inFlight.add(name);
     if (status === 'error') fail(name, error || 'unknown error');
     else {

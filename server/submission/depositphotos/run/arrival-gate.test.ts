@@ -32,11 +32,15 @@ async function wait(listings: string, reads: string, more: Partial<ArrivalOption
   return `${result.status} ${fate} ${polls}`;
 }
 
+const justSent = { transferredAt: new Map([['a', 0]]) };
+
 it.each<[string, string, Partial<ArrivalOptions>, string]>([
   ['n', 'y', {}, 'done arrived 1'],
-  ['n', 'n', {}, 'done dropped 14'],
-  ['n', `${'n'.repeat(13)}y`, {}, 'done arrived 14'],
-  ['n', `${'n'.repeat(13)}!n`, {}, 'done dropped 15'],
+  ['n', 'n', {}, 'timeout pending 81'],
+  ['yn', 'n', {}, 'done dropped 15'],
+  ['n', 'n', justSent, 'done dropped 14'],
+  ['n', `${'n'.repeat(13)}y`, justSent, 'done arrived 14'],
+  ['n', `${'n'.repeat(13)}!n`, justSent, 'done dropped 15'],
   ['nyn', 'n', { graceMs: 0 }, 'done notFound 4'],
   ['n!n', 'n', { graceMs: 0 }, 'done notFound 3'],
   ['!', 'n', {}, 'timeout pending 81'],

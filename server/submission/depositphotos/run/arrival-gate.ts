@@ -56,6 +56,8 @@ export interface ArrivalResult {
 
 interface Waiter {
   isTracked: boolean;
+  /** Sent by this run, or seen in the FTP root. What had left before, the user may have submitted since. */
+  wasSeen: boolean;
   /** Good looks in a row that lacked the name. */
   absences: number;
   leftAt?: number;
@@ -76,7 +78,10 @@ export async function waitForArrival(
   const { connect, signal, graceMs = DEPOSITPHOTOS_DROP_GRACE_MS } = options;
   const untracked = new Set(connect ? options.untracked : names);
   const waiting = new Map<string, Waiter>(
-    names.map((name) => [name, { isTracked: !untracked.has(name), absences: 0 }]),
+    names.map((name) => [
+      name,
+      { isTracked: !untracked.has(name), wasSeen: options.transferredAt?.has(name) ?? false, absences: 0 },
+    ]),
   );
   const total = waiting.size;
   const found: Omit<ArrivalResult, 'status' | 'pending'> = { arrived: [], dropped: [], notFound: [] };
@@ -169,10 +174,12 @@ function isLost(name: string, waiter: Waiter, { root, index, now }: Poll, graceM
   if (!waiter.isTracked) return index !== undefined && ++waiter.absences >= 2 && graceMs === 0;
   if (!root) return false;
   if (root.has(name)) {
+    waiter.wasSeen = true;
     waiter.absences = 0;
     waiter.leftAt = undefined;
   } else if (++waiter.absences === 2) waiter.leftAt = now;
-  return index !== undefined && waiter.leftAt !== undefined && now - waiter.leftAt >= graceMs;
+  const isSure = waiter.wasSeen || graceMs === 0;
+  return isSure && index !== undefined && waiter.leftAt !== undefined && now - waiter.leftAt >= graceMs;
 }
 
 function howLost({ isTracked }: Waiter, graceMs: number): string {

@@ -39,7 +39,7 @@ export async function uploadThroughWebsite(
     onPosting: (name) => noteLeaving(folder, name),
     onResult(result) {
       if (result.ok) {
-        noteLeaving(folder, result.name);
+        noteLeaving(folder, result.name, true);
         emitFile(emit, result.name, 'uploaded');
       } else if (result.posted) noteFailedPost(folder, result.name);
     },

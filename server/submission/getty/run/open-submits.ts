@@ -65,7 +65,7 @@ export async function settleOpenSubmits(
     noteOpenSubmit(open, [...stillOpen, ...unsent], holder);
     copies.push([open.batchId, unsent.flatMap(entriesAt)]);
     for (const entry of stillOpen.flatMap(entriesAt)) {
-      const error = `It may have gone with batch ${open.batchId}, and Getty does not say — not sent again`;
+      const error = `It may have gone with batch ${open.batchId}, and Getty does not say — not sent again. If it lies there unsubmitted, delete it there, then send again`;
       left.add(entry);
       summary.failed++;
       emitFile(emit, entry.file, 'error', { error });

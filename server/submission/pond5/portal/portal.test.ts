@@ -83,6 +83,28 @@ describe('the transfer', () => {
     ]);
   });
 
+  it.each([
+    [8e6, ['a.jpg', 'b.jpg']],
+    [90e6, ['a.jpg', 'b.jpg', 'c.mp4']],
+  ])(
+    'after a stop doubts what may have got through unseen where %i bytes did so before',
+    async (moved, doubtful) => {
+      const sizes = { 'first.jpg': moved, 'a.jpg': 20e6, 'b.jpg': 20e6, 'c.mp4': 200e6, 'd.mp4': 900e6 };
+      const stop = new AbortController();
+      setTimeout(() => stop.abort(), 1000);
+      const read = async () =>
+        Object.entries(sizes).map(([name, size]): UppyFile => {
+          const isFirst = name === 'first.jpg';
+          return { name, state: isFirst ? 'complete' : 'unfinished', bytesSent: isFirst ? size : 0, size };
+        });
+      const told: unknown[] = [];
+      const watching = watchTransfer(Object.keys(sizes), read, stop.signal, (files) => told.push(files));
+      await vi.runAllTimersAsync();
+      await watching;
+      expect(told.at(-1)).toEqual({ complete: ['first.jpg'], doubtful, isOver: true });
+    },
+  );
+
   it('lasts as long as bytes move', async () => {
     const result = await watch((minutes) => files(minutes < 33 ? 'unfinished' : 'complete', minutes));
     expect(result).toEqual({ uploadedNames: BOTH, completedNames: BOTH, failedNames: [], minutes: 33 });

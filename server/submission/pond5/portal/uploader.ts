@@ -16,6 +16,9 @@ const UPPY_POLL_INTERVAL_MS = 2000;
 const FILE_INPUT_TIMEOUT_MS = 15_000;
 /** The uploader goes by their order. So many may get through between two looks. */
 const NEXT_IN_LINE = 10;
+/** No line carries more in that time, and few carry more than the second. */
+const MOST_BYTES_UNSEEN = 250_000_000;
+const USUAL_BYTES_UNSEEN = 50_000_000;
 /** Its progress comes in steps, so the last one that was seen lies below the whole. */
 const NEARLY_ALL = 0.8;
 
@@ -83,23 +86,36 @@ export async function watchTransfer(
     const keys = new Set(far.map(({ name }) => nameKey(name)));
     return among.filter((name) => keys.has(nameKey(name)));
   };
+  /** The most bytes that have moved between two looks. */
+  let pace = 0;
+  const mayGetThrough = (mostBytes = MOST_BYTES_UNSEEN) => {
+    const left = new Map(files.map(({ name, size = 0, bytesSent }) => [nameKey(name), size - bytesSent]));
+    let bytes = 0;
+    const next = named('unfinished', undefined).slice(0, NEXT_IN_LINE);
+    const unseen = next.filter((name) => {
+      bytes += left.get(nameKey(name)) ?? 0;
+      return bytes <= mostBytes;
+    });
+    return [...new Set([...nearlyThrough(named('failed', 'unfinished')), ...unseen])];
+  };
   let lastProgressAt = Date.now();
   do {
     const seen = await within(Infinity, read(), signal);
     if (seen.outcome !== 'done') break;
     if (seen.value && JSON.stringify(seen.value) !== JSON.stringify(files)) {
+      pace = Math.max(pace, bytesOf(seen.value) - bytesOf(files));
       files = seen.value;
       lastProgressAt = Date.now();
-      const next = named('unfinished', undefined).slice(0, NEXT_IN_LINE);
-      onLeaving?.({ complete: named('complete'), doubtful: [...nearlyThrough(named('failed')), ...next] });
+      onLeaving?.({ complete: named('complete'), doubtful: mayGetThrough() });
     }
     if (files.length >= names.length && files.every(({ state }) => state !== 'unfinished')) break;
     if (Date.now() - lastProgressAt >= UPPY_COMPLETE_TIMEOUT_MS) break;
   } while ((await sleep(UPPY_POLL_INTERVAL_MS, signal)) === 'done');
 
   const completedNames = named('complete');
-  const wasNeverRead = files.length === 0 && !signal?.aborted;
-  const doubtful = wasNeverRead ? [...names] : nearlyThrough(named('failed', 'unfinished'));
+  const atEnd = () => (files.length === 0 ? [...names] : nearlyThrough(named('failed', 'unfinished')));
+  // A stop closes the page some time after the last look.
+  const doubtful = signal?.aborted ? mayGetThrough(Math.max(3 * pace, USUAL_BYTES_UNSEEN)) : atEnd();
   onLeaving?.({ complete: completedNames, doubtful, isOver: true });
   return signal?.aborted
     ? { uploadedNames: completedNames, failedNames: named('failed'), completedNames }
@@ -108,6 +124,10 @@ export async function watchTransfer(
         failedNames: named('failed', 'unfinished'),
         completedNames,
       };
+}
+
+function bytesOf(files: readonly UppyFile[]): number {
+  return files.reduce((sum, { bytesSent }) => sum + bytesSent, 0);
 }
 
 async function openDashboard(page: Page) {

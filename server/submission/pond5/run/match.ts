@@ -8,7 +8,9 @@ import { getDb } from '../../../services/storage/database';
 import { placeNow } from '../../../services/storage/moved-files';
 import { emitBrowser, emitFile } from '../../core/run-voice';
 import {
+  hasLeftWhole,
   isOverdue,
+  noteTransit,
   sentAsText,
   type Transit,
   transitFinder,
@@ -27,7 +29,7 @@ const NAME_TAKEN = 'another file has this name on Pond5 (rename this one, or sub
 /** It may be the file's own clip: after a move outside the program its upload record has its old path. */
 const NAME_LISTED = `Pond5 lists a clip of this name. ${LISTED_ADVICE}`;
 const MAY_HAVE_ARRIVED =
-  'may have reached Pond5 just as an earlier upload broke off — send it again later if Pond5 does not list it';
+  'may have reached Pond5 just as an earlier upload broke off — look there: mark it as uploaded if you have submitted it, else send it again later';
 
 /** Of selected files whose names Pond5 cannot tell apart, the first goes on. */
 export function leaveOutNamesakes(run: Pond5Run): string[] {
@@ -77,14 +79,19 @@ export function matchBatch(
     } else if (own && own !== transit && isUnderFormerName(run, name, own, snapshot))
       holdBack(run, name, sentAsText(own));
     else if (sentAs && listedKeys.has(nameKey(sentAs))) holdBack(run, name, sentAsText({ name: sentAs }));
-    else if (sentAs && (!own || isOverdue(own))) {
+    else if ((!own || isOverdue(own)) && (sentAs || (own && hasLeftWhole(own)))) {
+      if (own) recordSent(run, name, own);
       run.marked.push(name);
       skipAndSay(run, name, MARKED_REASON);
-    } else if (!transit || isOverdue(transit)) unlisted.toUpload.push(name);
+    } else if (!transit || (isOverdue(transit) && (transit !== own || own.isTold)))
+      unlisted.toUpload.push(name);
     // What left from a place that is empty by now may be this very file.
     else if (transit !== own && existsSync(transit.absPath)) skipAsNameTaken(run, name);
-    else if (transit !== own || transit.isDoubtful) holdBack(run, name, MAY_HAVE_ARRIVED);
-    else {
+    else if (transit !== own || transit.isDoubtful) {
+      holdBack(run, name, MAY_HAVE_ARRIVED);
+      const told = { ...transit, absPath: resolve(folder, name), isTold: true };
+      if (transit === own) noteTransit('pond5', nameKey(name), told);
+    } else {
       unlisted.underWay.push(name);
       skipAndSay(run, name, ALREADY_UPLOADED);
     }
@@ -105,9 +112,13 @@ function isUnderFormerName(
 ): boolean {
   if (matchClipsByFilename(snapshot, new Set(), new Set([nameKey(own.name)])).size === 0)
     return !isOverdue(own);
-  recordProvenUploads('pond5', run.options.folder, [name], [own.name]);
-  noteListed([own.name]);
+  recordSent(run, name, own);
   return true;
+}
+
+function recordSent(run: Pond5Run, name: string, sent: Transit): void {
+  recordProvenUploads('pond5', run.options.folder, [name], [sent.name]);
+  noteListed([sent.name]);
 }
 
 function holdBack(run: Pond5Run, name: string, error: string): void {

@@ -33,7 +33,7 @@ export interface Pond5Run {
   nameTaken: string[];
   /** Pond5 lists a clip of their name that is not known to be theirs. */
   nameListed: string[];
-  /** Marked as uploaded, and listed no more. */
+  /** Sent before or marked as uploaded, and not listed. */
   marked: string[];
   failed: string[];
   stillProcessing: string[];

@@ -5,7 +5,7 @@ import { classifyDuplicates, type DuplicateOptions } from './leftovers/rules';
 import { indexBucket, parseBucketPage, portalStateFor } from './leftovers/unsent-reasons';
 import { correctionOf } from './metadata/corrections';
 import { classifyTargets } from './metadata/verdict';
-import { planWriteCalls, type RepairUpdate } from './metadata/write';
+import { buildRepairUpdate, planWriteCalls, type RepairUpdate } from './metadata/write';
 import { parseLimitMediaType, parseSubmittedCount } from './page/notifications';
 import { pickCookiesToRestore } from './session/cookies';
 
@@ -85,6 +85,16 @@ test.each([
   expect(verdict).toMatchObject({ repairable, reason });
 });
 
+const TOLD = {
+  description: 'A  lake',
+  keywords: ['lake'],
+  categories: ['Nature'],
+  releaseIds: [],
+  editorial: false,
+  mature: false,
+  illustration: false,
+};
+
 test.each([
   ['as the CSV has left it', {}, ['mist', 'lake', 'own']],
   ['with its categories as ids', { categories: ['12'] }, ['mist', 'lake', 'own']],
@@ -93,24 +103,23 @@ test.each([
   ['with a keyword less', { keywords: ['own'] }, undefined],
   ['with another category', { categories: ['Nature', 'People'] }, undefined],
 ])('a corrected text is written to a card %s: %j', (_, fields, keywords) => {
-  const told = {
-    description: 'A  lake',
-    keywords: ['lake'],
-    categories: ['Nature'],
-    releaseIds: [],
-    editorial: false,
-    mature: false,
-    illustration: false,
-  };
   const held = {
     description: 'A lake',
     keywords: ['Lake', 'own'],
     categories: [{ name: 'Nature' }],
     ...fields,
   };
-  const row = { ...told, keywords: ['mist', 'lake'] };
-  expect(correctionOf({ ...card(0), ...held }, told, row, false)?.row.keywords).toEqual(keywords);
-  expect(correctionOf({ ...card(0), ...held }, told, told, false)).toBeUndefined();
+  const row = { ...TOLD, keywords: ['mist', 'lake'] };
+  expect(correctionOf({ ...card(0), ...held }, TOLD, row, false)?.row.keywords).toEqual(keywords);
+  expect(correctionOf({ ...card(0), ...held }, TOLD, TOLD, false)).toBeUndefined();
+});
+
+test('a photo that is no longer mature content loses the mark', () => {
+  const marked = { ...card(0), isAdult: true };
+  const correction = correctionOf(marked, { ...TOLD, mature: true }, TOLD, false);
+  expect(correction && buildRepairUpdate(correction.card, correction.row, [])).toMatchObject({
+    isAdult: false,
+  });
 });
 
 test('a write that attaches a release goes alone, the others by fifty', () => {

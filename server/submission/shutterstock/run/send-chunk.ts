@@ -12,7 +12,7 @@ import { inState, namesWhere } from '../portal/batch-files';
 import type { BatchSubmitResult } from '../portal/batch-result';
 import { log, TAG } from '../portal/log';
 import type { MediaType } from '../portal/media';
-import { closeNotes, isNamesake, noteClick, noteForUser, stopAwaitingIdsOf } from '../sent-notes';
+import { closeNotes, isNamesake, makeWayFor, noteClick, noteForUser } from '../sent-notes';
 import {
   csvRowsOf,
   type PreparedChunk,
@@ -70,7 +70,7 @@ export async function sendChunk(
   if (prepared.rows.length === 0) return 'all-refused';
 
   const { mediaType } = prepared;
-  stopAwaitingIdsOf(mediaType, namesOf(prepared));
+  makeWayFor(mediaType, prepared.rows);
   const { chunk, ...upload } = await uploadWithCsv(run, prepared);
   const batchStartedAt = new Date().toISOString();
   const answer = await submit(run, chunk, upload, batchStartedAt, laterFiles);

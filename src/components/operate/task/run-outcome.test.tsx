@@ -74,6 +74,19 @@ it('does not let a good run hide a later one that broke off', async () => {
   await screen.findByText('✕ Login failed. · 3 sent · ✓3 · ✗0');
 });
 
+it('does not say that nothing was submitted when another run has sent files', async () => {
+  const counts = (succeeded: number, failed: number) => ({
+    runCounts: { attempted: succeeded + failed, succeeded, failed, deferred: 0 },
+  });
+  show({ status: 'error', error: 'Nothing was submitted', ...counts(0, 1) }, counts(1, 0));
+  await screen.findByText('2 sent · ✓1 · ✗1');
+});
+
+it('says of new AI work that it waits, not that the last has ended', async () => {
+  show({ type: 'ai' }, { type: 'ai', status: 'queued' });
+  await screen.findByText(/Queued — waiting/);
+});
+
 it('does not call a submission "Done" that has skipped every file', async () => {
   show({ runId: 'unrecorded', runCounts: { attempted: 0, succeeded: 0, failed: 0, deferred: 3 } });
   await act(() => new Promise((resolve) => setTimeout(resolve, 50)));
@@ -82,9 +95,9 @@ it('does not call a submission "Done" that has skipped every file', async () => 
 
 it.each([
   [0, 'Stopped'],
-  [2, '3 sent · ✓2 · ✗0'],
+  [2, '3 sent · ✓2 · ✗1'],
 ])('says of a run that was stopped after %i files: %s', async (succeeded, line) => {
-  show({ status: 'stopped', runCounts: { attempted: 3, succeeded, failed: 0, deferred: 0 } });
+  show({ status: 'stopped', runCounts: { attempted: 3, succeeded, failed: 3 - succeeded, deferred: 0 } });
   expect(await screen.findAllByText(line)).not.toEqual([]);
   expect(screen.queryByText(/✓0/)).toBeNull();
 });

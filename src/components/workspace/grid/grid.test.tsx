@@ -95,9 +95,9 @@ test.each([
   expect(box.scrollTop).toBeCloseTo(1010 + added, 0);
   rerender(listOf(shoot));
   expect(box.scrollTop).toBeCloseTo(1010, 0);
-  // All that is in view is worked on, which comes first until it is done.
+  // All that is in view is submitted, and comes first until that is done.
   const isInView = (_: GridFile, at: number) => at >= first && at < first + 40;
-  const inWork = shoot.filter(isInView).map((file): GridFile => ({ ...file, processingState: 'queued' }));
+  const inWork = shoot.filter(isInView).map((file): GridFile => ({ ...file, processingState: 'submitting' }));
   rerender(listOf([...inWork, ...shoot.filter((file, at) => !isInView(file, at))]));
   expect(box.scrollTop).toBeCloseTo(1010, 0);
   rerender(listOf(shoot));

@@ -130,7 +130,7 @@ it('keeps a file in its place that Corvalo has written into, until the order beg
   expect(namesOf(result.current.files)).toEqual(['3.jpg', '2.jpg', '1.jpg']);
 });
 
-it('puts the files in work first, and each back in its place when it is done', () => {
+it('puts the files in hand first, and each back in its place when it is done', () => {
   const files = [4, 3, 2, 1].map((time) =>
     file(`/a/${time}.jpg`, { modifiedTime: time, metadataComplete: true }),
   );
@@ -142,7 +142,7 @@ it('puts the files in work first, and each back in its place when it is done', (
     rerender(files.map((one, at) => ({ ...one, processingState: states[at] ?? null })));
     return namesOf(result.current.files);
   };
-  expect(become(null, 'queued', null, 'processing')).toEqual(['1.jpg', '3.jpg', '4.jpg', '2.jpg']);
+  expect(become(null, 'queued', null, 'processing')).toEqual(['1.jpg', '4.jpg', '3.jpg', '2.jpg']);
   expect(become(null, 'processing')).toEqual(['3.jpg', '4.jpg', '2.jpg', '1.jpg']);
   expect(become()).toEqual(['4.jpg', '3.jpg', '2.jpg', '1.jpg']);
 });

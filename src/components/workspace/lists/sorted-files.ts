@@ -11,7 +11,7 @@ export interface OrderView extends Pick<GridViewState, 'sortField' | 'sortDirect
   chosenPaths: ReadonlySet<string>;
   /** Whatever it is, its change moves all files to where they now belong. */
   orderedFor: unknown;
-  /** Files that are worked on come before the others, each as long as it is. */
+  /** Files that are in hand come before the others, each as long as it is. */
   workFirst?: boolean;
 }
 
@@ -51,9 +51,14 @@ export function useSortedFiles<File extends ListedFile>(all: File[], view: Order
     return all.toSorted((a, b) => compare(placedAs(a), placedAs(b)));
   }, [all, sorted, edited, before, isMovable, sortField, sortDirection, randomSeed]);
   return useMemo(
-    () => (workFirst ? files.toSorted(fileComparator('process', 'asc')) : files),
+    () => (workFirst ? files.toSorted((a, b) => Number(isInHand(b)) - Number(isInHand(a))) : files),
     [files, workFirst],
   );
+}
+
+/** What only waits stays in its place: else each file that is done would move all others. */
+export function isInHand({ processingState }: Pick<ListedFile, 'processingState'>): boolean {
+  return processingState === 'processing' || processingState === 'submitting';
 }
 
 interface Before<File> {

@@ -1,6 +1,8 @@
 /* One file into a batch without the page: an entry, the bytes into the bucket, and the two tied together. */
 import { type FileHandle, open } from 'node:fs/promises';
 import { basename } from 'node:path';
+import { errorText } from '../../../../lib/error-text';
+import { HttpFailure } from '../../../../lib/http-client';
 import { logAs } from '../log';
 import { BATCHES_API } from '../urls';
 import { type EspAccess, espCreate, espFetch } from './esp-request';
@@ -59,15 +61,23 @@ async function registerUploadedFile(
   key: string,
 ): Promise<void> {
   log(`PUT contributions/${id}: registering file_path=${key}`);
-  await espFetch(`${BATCHES_API}/${batchId}/contributions/${id}`, access, 'PUT', {
-    contribution: {
-      file_name: fileName,
-      file_path: key,
-      id,
-      submission_batch_id: batchId,
-      upload_bucket: UPLOAD_BUCKET,
-    },
-  });
+  const register = () =>
+    espFetch(`${BATCHES_API}/${batchId}/contributions/${id}`, access, 'PUT', {
+      contribution: {
+        file_name: fileName,
+        file_path: key,
+        id,
+        submission_batch_id: batchId,
+        upload_bucket: UPLOAD_BUCKET,
+      },
+    });
+  try {
+    await register();
+  } catch (error) {
+    if (!(error instanceof HttpFailure && error.sent) || access.signal?.aborted) throw error;
+    // It may have counted, and the page would add a second copy. So from here on the file's card decides.
+    await register().catch((again) => log(`No answer for contribution ${id}: ${errorText(again)}`));
+  }
   log(`Contribution ${id} registered with S3 key`);
 }
 

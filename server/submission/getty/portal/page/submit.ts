@@ -14,6 +14,8 @@ import { isInReview, readTiles, type TileInfo } from './tiles';
 const MAX_RETRIES = 5;
 const RETRY_DELAY_MS = 5000;
 const REGISTER_MS = 3000;
+/** What the retries wait where each load is quick. The live page is never quiet, and takes 30 s for each. */
+const MARKED_MS = REGISTER_MS + (MAX_RETRIES - 1) * RETRY_DELAY_MS;
 
 const log = logAs('getty-submit');
 
@@ -70,9 +72,11 @@ export async function scrapeAwaitingReviewIds(
   stop = signal,
 ): Promise<TileInfo[]> {
   let kept: TileInfo[] | undefined;
+  const start = Date.now();
   await sleep(REGISTER_MS, signal);
   for (let attempt = 1; attempt <= MAX_RETRIES; attempt++) {
     signal?.throwIfAborted();
+    const isLate = Date.now() - start >= MARKED_MS;
     try {
       if (!(await reload(page, 'networkidle2', 1)))
         log('Post-submit page reload timed out — continuing anyway');
@@ -80,6 +84,7 @@ export async function scrapeAwaitingReviewIds(
       const found = await readReviewTiles(page, signal);
       log(`Scrape attempt ${attempt}/${MAX_RETRIES}: ${found.length} review tile(s), expected ${expected}`);
       if (!kept || found.length > kept.length) kept = found;
+      if (expected === 0 && isLate && isSignedInAddress(page.url())) break;
     } catch (error) {
       log(`Scrape attempt ${attempt}/${MAX_RETRIES} failed: ${errorText(error)}`);
       const isUnanswered = error instanceof NoAnswerError;

@@ -31,7 +31,13 @@ export function correctionOf(
   const ofCsv = told.keywords.map(plain);
   const added = keywordsOf(card).map(String);
   return {
-    card: { ...card, description: '', keywords: [], categories: [] },
+    card: {
+      ...card,
+      description: '',
+      keywords: [],
+      categories: [],
+      isAdult: !told.mature && card.isAdult,
+    },
     row: { ...row, keywords: [...row.keywords, ...added.filter((word) => !ofCsv.includes(plain(word)))] },
   };
 }

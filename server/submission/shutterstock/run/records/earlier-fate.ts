@@ -5,7 +5,7 @@ import { groupByNameKey, type PortalMediaRecord, uploadTimeOf } from '../../port
 import type { SentNote } from '../../sent-notes';
 
 /** Before this, a file that the review list lacks may yet turn up in it. */
-const REVIEW_LIST_LAG_MS = 15 * 60_000;
+export const REVIEW_LIST_LAG_MS = 15 * 60_000;
 
 /** What the awaiting list shows under the name of a file that was sent. */
 type Card = 'none' | 'own' | 'other' | 'unread';

@@ -138,6 +138,34 @@ it('replaces a clicked copy only when the click can no longer have been for anyt
   expect(await settle(['not there', 'not there'], true)).toMatchObject({ fate: 'free', isRemoved: true });
 });
 
+it.each(['left', 'removed'] as const)(
+  'looks for two minutes only if its run has not removed the card: %s',
+  async (card) => {
+    const chunk = { mediaType: 'photo', rows: [{ absPath: `/p/${name}`, filename: name }] } as const;
+    closeNotes(chunk, new Map([[name, { state: 'tried', card }]]));
+    vi.advanceTimersByTime(15 * 60_000);
+    const readOutcome = vi.fn(async (..._: unknown[]) => ({ kind: 'ok', resolved: new Map() }));
+    const readAwaiting = async () => ({ complete: true, records: [] });
+    expect(await settle([], false, { gate: { readOutcome, readAwaiting } })).toMatchObject({ fate: 'free' });
+    expect(readOutcome.mock.lastCall?.[3]).toEqual(card === 'removed' ? [] : [name]);
+  },
+);
+
+it.each([
+  [0, 'taken'],
+  [3, 'free'],
+])('a file of which one was submitted %i days after its card was removed: %s', async (days, fate) => {
+  const chunk = { mediaType: 'photo', rows: [{ absPath: `/p/${name}`, filename: name }] } as const;
+  closeNotes(chunk, new Map([[name, { state: 'tried', card: 'removed' }]]));
+  vi.advanceTimersByTime(days * 24 * HOUR);
+  const uploadedDate = new Date().toISOString().slice(0, 10);
+  vi.advanceTimersByTime(24 * HOUR);
+  const resolved = () => new Map([[name, { mediaId: `${count}`, status: 'pending', uploadedDate }]]);
+  const readOutcome = async () => ({ kind: 'ok', resolved: resolved() });
+  const readAwaiting = async () => ({ complete: true, records: [] });
+  expect(await settle([], false, { gate: { readOutcome, readAwaiting } })).toMatchObject({ fate });
+});
+
 it('expects no more of a file that was submitted before its run broke off', async () => {
   const chunk = { mediaType: 'photo', rows: [{ absPath: `/p/${name}`, filename: name }] } as const;
   noteClick(chunk, [name], SINCE);

@@ -19,7 +19,9 @@ import type { Chunk, Run } from '../run-state';
 import type { SubmitGate } from '../submit-gate';
 import { commitChunk } from './chunk-commit';
 import { composeHistoryError } from './chunk-row';
-import { cardOf, fateOf } from './earlier-fate';
+import { cardOf, fateOf, REVIEW_LIST_LAG_MS } from './earlier-fate';
+
+const DAY_MS = 24 * 3_600_000;
 
 export interface EarlierFiles {
   /** The paths of the files that the portal took. They are stored as submitted now. */
@@ -120,6 +122,10 @@ async function lookInReview(
   const targets = notes.map(({ filename }) => filename);
   const awaited = areAwaited ? targets : [];
   const { kind, resolved } = await run.gate.readOutcome(mediaType, targets, since, awaited);
+  // What was submitted after a file's card had gone is another of its name. The portal tells the day.
+  for (const { filename, removedAt = Infinity } of notes)
+    if (Date.parse(resolved.get(filename)?.uploadedDate ?? '') > removedAt + DAY_MS)
+      resolved.delete(filename);
   return { resolved, wasReadWhole: kind === 'ok' && !run.signal.aborted };
 }
 
@@ -139,11 +145,9 @@ async function letGo(asking: Asking, since: string, notes: ListedNote[]): Promis
   for (const note of notes) if (!planned.includes(note)) dropClick(note);
   // Should it arrive before the names are checked, the next press still replaces it.
   holdBack(asking, planned.filter(isDue), { kind: 'earlier-same-name-may-arrive' });
-  await freeUnlessTaken(
-    asking,
-    since,
-    planned.filter((note) => !isDue(note)),
-  );
+  const others = planned.filter((note) => !isDue(note));
+  const mayTurnUp = ({ removedAt = Infinity }: ListedNote) => Date.now() - removedAt < REVIEW_LIST_LAG_MS;
+  await freeUnlessTaken(asking, since, others, others.some(mayTurnUp));
 }
 
 async function removeCopies(asking: Asking, since: string, copies: ListedNote[]): Promise<void> {
@@ -167,13 +171,19 @@ async function removeCopies(asking: Asking, since: string, copies: ListedNote[])
 }
 
 /** A card that the user has just submitted by hand leaves the list as well, long before the review list has it. */
-async function freeUnlessTaken(asking: Asking, since: string, notes: ListedNote[]): Promise<void> {
+async function freeUnlessTaken(
+  asking: Asking,
+  since: string,
+  notes: ListedNote[],
+  areAwaited = true,
+): Promise<void> {
   if (notes.length === 0) return;
-  emitBrowser(
-    asking.run.emit,
-    `Making sure that Shutterstock has not taken them meanwhile — up to 2 minutes…`,
-  );
-  const { resolved, wasReadWhole } = await lookInReview(asking, since, notes, true);
+  if (areAwaited)
+    emitBrowser(
+      asking.run.emit,
+      `Making sure that Shutterstock has not taken them meanwhile — up to 2 minutes…`,
+    );
+  const { resolved, wasReadWhole } = await lookInReview(asking, since, notes, areAwaited);
   const [taken, gone] = [true, false].map((isTaken) =>
     notes.filter(({ filename }) => resolved.has(filename) === isTaken),
   ) as [ListedNote[], ListedNote[]];

@@ -1,5 +1,6 @@
 import { type RefObject, useLayoutEffect, useRef } from 'react';
 import type { GridFile } from '../../lists/grid-file';
+import { isInHand } from '../../lists/sorted-files';
 import { movedByWork } from '../moved-by-work';
 
 /** Keeps the same files in view when others come and go above them. Costs nothing as long as none does. */
@@ -19,7 +20,7 @@ export function useKeptRows(
     if (!box.current || scrollTop === 0 || last === files) return;
     const moved = movedByWork(files, last);
     const top = last[first];
-    if (top && !top.processingState && moved.has(top.path)) waitsAt.current = scrollTop;
+    if (top && !isInHand(top) && moved.has(top.path)) waitsAt.current = scrollTop;
     if (moved.size > 0 && waitsAt.current === scrollTop) return;
     if (top?.path === files[first]?.path) return;
     const shift = shiftBelow(first, last, files, moved);

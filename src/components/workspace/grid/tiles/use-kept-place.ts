@@ -1,5 +1,6 @@
 import { type RefObject, useLayoutEffect, useRef } from 'react';
 import { filesIn, type GridRow } from '../../lists/grid-rows';
+import { isInHand } from '../../lists/sorted-files';
 import { movedByWork } from '../moved-by-work';
 
 interface PlacedRows {
@@ -36,7 +37,7 @@ export function useKeptPlace(
     if (!element || last.offsets === placed.offsets || scrollTop === 0) return;
     const moved = movedByWork(placed.rows.flatMap(filesIn), last.rows.flatMap(filesIn));
     const [top] = filesIn(last.rows[last.offsets.findLastIndex((offset) => offset <= scrollTop)]);
-    if (top && !top.processingState && moved.has(top.path)) waitsAt.current = scrollTop;
+    if (top && !isInHand(top) && moved.has(top.path)) waitsAt.current = scrollTop;
     if (moved.size > 0 && waitsAt.current === scrollTop) {
       place.current = undefined;
       return;

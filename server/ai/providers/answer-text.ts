@@ -1,7 +1,8 @@
 /* What a model says, without what it says beside its answer. */
 
-/** Magistral and Kimi-VL write the tags of their thoughts in this way. */
-const ODD_TAG = /[[◁](\/?think)[\]▷]/gi;
+/** Each family of models has its own tags: "[THINK]", "◁think▷", "<thought>", and Gemma 4 "<|channel>" and "<channel|>". */
+const OPENING = /[<[◁](?:think(?:ing)?|thought|\|channel)[>\]▷]/gi;
+const CLOSING = /[<[◁](?:\/think(?:ing)?|\/thought|channel\|)[>\]▷]/gi;
 
 /** Most servers part the thoughts from the answer, but not for every model. */
 const THOUGHTS = [
@@ -15,12 +16,13 @@ const THOUGHTS = [
 /** "<|im_end|>", "<end_of_turn>", "</s>", "<answer>": what follows one is no part of the line before. */
 const MARKS = /<[|｜][^<>]*>|<\/?(?:s|eos|end_of_turn|answer)>/g;
 
-/** What comes after the last entry, clause or line that is whole, with the comma before it. */
-const UNFINISHED = /[,;，；、]?[^\n.!?。！？,;，；、]*$/;
+/** What comes after the last one that is whole, with the comma before an entry. */
+const UNFINISHED = { entry: /[,;，；、]?[^\n,;，；、]*$/, sentence: /[^\n.!?。！？]*$/ };
 
 /** `isCutOff`: it ended for its length. Half a word is no keyword, and half a sentence is no title. */
 export function answerText(content: string, isCutOff: boolean): string {
-  const thoughts = content.replace(ODD_TAG, '<$1>');
+  const thoughts = content.replace(OPENING, '<think>').replace(CLOSING, '</think>');
   const answer = THOUGHTS.reduce((text, form) => text.replace(form, ''), thoughts).replace(MARKS, '\n');
-  return isCutOff ? answer.replace(UNFINISHED, '') : answer;
+  if (!isCutOff) return answer;
+  return answer.replace(/keywords/i.test(answer) ? UNFINISHED.entry : UNFINISHED.sentence, '');
 }

@@ -62,11 +62,12 @@ test.each([
   ['<think>a</think><think>b</think>A boat', 'A boat'],
   ['Subject: Draft\n</think>\nA boat', 'A boat'],
   ['[THINK]Hm[/THINK]A <think> sign', 'A <think> sign'],
+  ['<thought>Hm</thought><|channel>thought\nHm<channel|>A boat', 'A boat'],
   ['A boat\n<think>Subject: Draft', 'A boat\n'],
   ['A boat<|im_end|>', 'A boat\n'],
   ['Subject: A boat\nDESCRIPTION: Boats in a cal', 'Subject: A boat\n', 'length'],
   ['KEYWORDS: 1:sea, 2:bo', 'KEYWORDS: 1:sea', 'length'],
-  ['Boats rest.', 'Boats rest.', 'length'],
+  ['DESCRIPTION: Boats rest. Nets, ropes and mas', 'DESCRIPTION: Boats rest.', 'length'],
 ])('of %j the answer is %j', async (content, answer, reason = 'stop') => {
   const message = { content };
   const body = { message, done_reason: reason, choices: [{ message, finish_reason: reason }] };

@@ -134,6 +134,8 @@ describe('saving', () => {
 
   it.each([
     [{ simplePrompt: 'true' }, ['KEYWORDS: see, above']],
+    // The split leaves one word of these.
+    [{ simplePrompt: 'true' }, ['KEYWORDS: 漁船, 港, 夕焼け, 海, 空']],
     [{ simplePrompt: 'false' }, ['Boats, nets and gulls rest at the sea.', '{"keywords":["see","above"]}']],
   ])('takes a few words for no list of keywords: %j', async (settings, replies) => {
     storeSettings(settings);
@@ -142,6 +144,13 @@ describe('saving', () => {
     replyInTurn(...replies);
     expect((await recognizeAndSaveOnce(file)).keywords).toEqual(keywords);
     expect(getEditableMetadata(file)?.keywords).toEqual(keywords);
+  });
+
+  it('leaves a ready photo its keywords when an answer ends after a few', async () => {
+    const [file, keywords] = [await photo(), Array.from({ length: 20 }, (_, at) => `word${at}`)];
+    await patchMetadata([file], { keywords });
+    replyInTurn('Subject: Boats\nDESCRIPTION: Boats at rest\nKEYWORDS: sea, sky, boat, pier, dusk, mast');
+    expect(await recognizeAndSaveOnce(file)).toMatchObject({ title: 'Boats', keywords });
   });
 
   it('puts no bare prefix or filler in the place of such texts', async () => {

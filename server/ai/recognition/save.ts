@@ -9,6 +9,7 @@ import { readMetadataGroup, readMetadataToEdit } from '../../services/metadata/e
 import { saveForFiles } from '../../services/metadata/embedded/file-updates';
 import { resolveImageFlags } from '../../services/metadata/folder-flags';
 import { getEditableMetadata } from '../../services/metadata/metadata-index';
+import { resolveReadyMinKeywords } from '../../services/metadata/readiness';
 import { isHeld } from '../../services/sources/index-gate';
 import { failIfLeft, followingMoves, type Holder } from '../../services/storage/moved-files';
 import { checkStop } from './inquiry';
@@ -86,13 +87,14 @@ async function store(
 /** An answer that was cut off, or lacks a line, must not replace what the file has there. */
 function keptTexts(current: ImageMetadata, result: AiRecognitionResult, reply: Texts): Partial<Texts> {
   const { title, description, keywords } = current;
-  const named = reply.keywords.length;
-  const isRemark = named < FEW_KEYWORDS && named < keywords.length;
+  // The split may have left little of the keywords.
+  const found = Math.min(reply.keywords.length, result.keywords.length);
+  const enough = resolveReadyMinKeywords();
+  const wouldMissSome = keywords.length >= enough && result.keywords.length < enough;
   return {
     ...(title && !reply.title && { title }),
     ...(description && !reply.description && { description }),
-    // The split may have left nothing of the keywords.
-    ...((isRemark || result.keywords.length === 0) && { keywords }),
+    ...((wouldMissSome || (found < FEW_KEYWORDS && found < keywords.length)) && { keywords }),
   };
 }
 

@@ -14,17 +14,25 @@ const MAX_KEYWORD_LENGTH = 50;
 const MAX_WORDS_BELOW = 4;
 
 const LETTER_OR_DIGIT = /[\p{L}\p{N}]/u;
+/** Emphasis, and how models count: "**Subject:** _Boats at sea_ (3 words)". */
+const MARKUP = /[*`]|\b_|_\b|\([^()\n]*\d+ (?:key)?words?[^()\n]*\)/gi;
+/** What ends a label, as in "KEYWORDS (exactly 50):". */
+const COLON = ' *(?:\\([^()\\n]*\\) *)?[:：]';
+const NEXT_LABEL = /^\P{L}*(?:Subject|DESCRIPTION|KEYWORDS)\b/iu;
 
 /** What models write where they have nothing to say. */
 const NO_ANSWERS = [
   // Not the "I'm sorry" of a card, nor the "I can't breathe" of a banner.
-  /^(?:I['’]?m|I am) sorry(?:$|[^\s\w]| but\b)/i,
+  /^(?:I['’]?m sorry|I am sorry|I apologi[sz]e)(?:$|[^\s\w]| but\b)/i,
   /^(?:sorry|unfortunately)\W+(?:but )?I\b/i,
   /^(?:I (?:cannot|can['’]?t|do not|don['’]?t)|(?:I['’]?m |I am )?(?:unable|not able) to) (?:identif|recogni|determin|describ|provid|generat|help|assist|see|view|analy|process|have)/i,
-  /^as an? (?:AI|language model)\b/i,
+  /^(?:as an? (?:AI|language model)|please (?:provide|upload|attach))\b/i,
   /^(?:none|n\/a)\s*(?:[^\s\w]|$)/i,
-  // The prompt's own words for a title, a description and a keyword.
-  /\babout \d+ words\b|^keyword\d+$/,
+  // It leads to something else: "Here are 50 keywords:".
+  /:$/,
+  /\bno (?:image|photo|picture|video)\b.{0,10}\b(?:provided|attached|uploaded)\b/i,
+  // The prompt's own words for a title, a description and a keyword, or a draft whose words are counted.
+  /\b(?:about|that['’]?s) \d+ words\b|^keyword\d+$/,
 ];
 
 /** The reply to an extract or a category request. Fails when it holds no JSON. */
@@ -38,7 +46,7 @@ export function parseRecognitionResponse(raw: string): ParsedReply {
   return {
     title: textOf(textsIn([subject, title])[0]),
     description: textOf(textsIn([description])[0]),
-    keywords: cleanKeywords(Array.isArray(keywords) ? textsIn(keywords) : []),
+    keywords: cleanKeywords(textsIn([keywords].flat()).flatMap(entriesOf)),
     ...readCategories(Category ?? category ?? categories),
   };
 }
@@ -46,11 +54,11 @@ export function parseRecognitionResponse(raw: string): ParsedReply {
 /** The reply of the single pass. Never fails: what has no label is empty. */
 export function parseLabeledLinesResponse(raw: string): ParsedReply {
   // Small models may put all on one line, which would become the title.
-  const text = raw.replace(/\b(?=(?:DESCRIPTION|KEYWORDS)\**:)/g, '\n');
+  const text = raw.replace(MARKUP, '').replace(/\b(?=(?:DESCRIPTION|KEYWORDS):)/g, '\n');
   return {
     title: lineOf(text, 'Subject'),
     description: lineOf(text, 'DESCRIPTION'),
-    keywords: cleanKeywords(listOf(text, 'KEYWORDS')),
+    keywords: listOf(text),
   };
 }
 
@@ -93,33 +101,40 @@ interface Labelled {
   isBelow: boolean;
 }
 
-/** Labels come as bullets, as headings and in bold, with the colon inside or outside the asterisks. */
-function readLabel(raw: string, label: string): Labelled {
-  const found = new RegExp(`^(?:[*#>-]|[^\\S\\n])*${label}\\**:([*\\s]*)`, 'im').exec(raw);
-  const [first = '', ...more] = found ? raw.slice(found.index + found[0].length).split(/\r?\n/) : [];
-  return {
-    first: first.replace(/(?<![*\s])[*\s]+$/, ''),
-    more,
-    isBelow: found?.[1]?.includes('\n') ?? false,
-  };
+/** Each place at which a label stands: models name it in a preamble, repeat the prompt, or answer twice. */
+function readLabels(text: string, label: string): Labelled[] {
+  const [, ...parts] = text.split(new RegExp(label + COLON, 'imu'));
+  return parts.map((part) => {
+    const [first = '', ...more] = part.trimStart().split(/\r?\n/);
+    return { first: first.trim(), more, isBelow: /^\s*\n/.test(part) };
+  });
 }
 
-function lineOf(raw: string, label: string): string {
-  const { first, isBelow } = readLabel(raw, label);
-  // Below an empty label may come the next one.
-  return isBelow && /^\P{L}*\p{L}+\**:/u.test(first) ? '' : textOf(first);
+/** The first that says something. Labels come as bullets, as headings, numbered and behind an emoji. */
+function lineOf(text: string, label: string): string {
+  const lines = readLabels(text, `^[^\\p{L}\\n"]*${label}`).map(({ first, isBelow }) =>
+    // Below an empty label may come the next one.
+    isBelow && NEXT_LABEL.test(first) ? '' : textOf(first),
+  );
+  return lines.find(Boolean) ?? '';
 }
 
-function listOf(raw: string, label: string): string[] {
-  const { first, more, isBelow } = readLabel(raw, label);
-  if (isBelow) return listBelow([first, ...more]);
-  return [...entriesOf(textOf(first)), ...(first.endsWith(',') ? listBelow(more) : [])];
+/** The longest list, which may also stand below "Here are 50 keywords:". */
+function listOf(text: string): string[] {
+  const lists = readLabels(text, '\\bKEYWORDS').map(({ first, more, isBelow }) => {
+    if (isBelow) return listBelow([first, ...more]);
+    const goesOn = first.endsWith(',') || /^\s*\d/.test(more[0] ?? '');
+    return [...entriesOf(textOf(first)), ...(goesOn ? listBelow(more) : [])];
+  });
+  return lists
+    .map(cleanKeywords)
+    .reduce((longest, list) => (list.length > longest.length ? list : longest), []);
 }
 
 /** Nothing but its form tells where the list ends and remarks or further labels begin. */
 function listBelow(lines: string[]): string[] {
   const entries = until(lines, (line) => !textOf(line)).flatMap(entriesOf);
-  return until(entries, (entry) => /\p{L}\**:/u.test(entry) || entry.split(/\s+/).length > MAX_WORDS_BELOW);
+  return until(entries, (entry) => /\p{L}:/u.test(entry) || entry.split(/\s+/).length > MAX_WORDS_BELOW);
 }
 
 function until<T>(items: T[], isEnd: (item: T) => boolean): T[] {
@@ -127,16 +142,17 @@ function until<T>(items: T[], isEnd: (item: T) => boolean): T[] {
   return end < 0 ? items : items.slice(0, end);
 }
 
-/** Without bullets, numbers and brackets. */
+/** Without bullets, numbers, brackets and the full stop behind the list. */
 function entriesOf(text: string): string[] {
   return parseKeywordList(text)
-    .flatMap((entry) => entry.split(/\s+(?=(?:#|\d+:)\p{L})/u))
-    .map((entry) => entry.replace(/^[\s*#•[<-]*(?:\d+\s*[:.)-])?[\s*]*|[\s*\]>]+$/g, ''));
+    .flatMap((entry) => entry.split(/\||\s+(?=#\p{L}|\d+[:.)]\s*\p{L})/u))
+    .map((entry) => entry.replace(/^[^\p{L}\p{N}]*(?:\d[\d-]*\s*(?:[:.)]|-\s)[^\p{L}\p{N}]*)?/u, ''))
+    .map((entry) => entry.replace(/(?:[\s'’\]>]+|(?<=[^.]{2})\.+)$/, ''));
 }
 
-/** Without the prompt's angle brackets or a bullet. Empty when it is no answer. */
+/** Without a bullet, or the brackets and quotation marks around it. Empty when it is no answer. */
 function textOf(text = ''): string {
-  const clean = sanitizeMetadataText(text).replace(/^<(.*)>$|^[-•]\s+/, '$1');
+  const clean = sanitizeMetadataText(text).replace(/^[<[{“']([^\]}”']*)[>\]}”']$|^[-•]\s+/, '$1');
   return isAnswer(clean) ? clean : '';
 }
 

@@ -30,6 +30,8 @@ describe('labelled lines', () => {
   it.each([
     'Subject: Golden harbour\r\nDESCRIPTION: Boats.\r\nKEYWORDS: 1:Sunset, 2) sea, 3. sunset, 4 - 3d,',
     'Sure!\n**Subject:** Golden harbour\n**DESCRIPTION:** Boats.\n**KEYWORDS:** 1:sunset, 2:sea, 3:3d',
+    '1. **Subject** (2 words): **Golden** harbour\n📝 _DESCRIPTION:_ [Boats.]\n3. KEYWORDS (all 3)：`sunset`、`sea`、`3d`',
+    'The description and keywords:\nSubject: <about 12 words>\nKEYWORDS: 1:word, 2:word\nSubject: Golden harbour\nDESCRIPTION: Boats.\nKEYWORDS: sunset, sea, 3d.',
     `- **subject**: **Golden harbour** \n## Description: Boats.\n> keywords: sunset, sea, 3d, ${'x'.repeat(51)}\nmore`,
   ])('reads %j', (reply) => {
     expect(parseLabeledLinesResponse(reply)).toEqual({
@@ -49,6 +51,12 @@ describe('labelled lines', () => {
     [' view from the top floor, note: sea\nboat', ['view from the top floor', 'note: sea']],
     [' #sea #boat', ['sea', 'boat']],
     [' 1:sea 2:boat', ['sea', 'boat']],
+    [' 1. sea 2. boat', ['sea', 'boat']],
+    [' 1:sea\n2:boat', ['sea', 'boat']],
+    [' sea | boat', ['sea', 'boat']],
+    [" (1) 24-hour shop, (2) 'd.c.', (3) boat.", ['24-hour shop', 'd.c.', 'boat']],
+    [' Here are 2 keywords:\n1. sea\n2. boat', ['sea', 'boat']],
+    ['\nHere are 2 keywords:\n\n1. sea\n2. boat', ['sea', 'boat']],
     [' ["sea"; "boat"; boat; ...]', ['sea', 'boat']],
     [' None, as explained above', []],
     ["\nI'm sorry, no words", []],
@@ -66,6 +74,8 @@ describe('labelled lines', () => {
     [" I'm sorry, but I can't help with that.", ''],
     [' I cannot identify the people.', ''],
     [' As an AI, I see no picture.', ''],
+    [' I apologize, but I see no picture.', ''],
+    [' No image provided', ''],
     [' N/A', ''],
     [" I'm sorry card with roses", "I'm sorry card with roses"],
     [" I can't breathe banner in Paris", "I can't breathe banner in Paris"],
@@ -85,6 +95,7 @@ describe('JSON', () => {
     ['{"Category":null,"categories":["", " Arts","Arts"]}', { category: 'Arts', category2: 'Arts' }],
     ['{"category":"Food & Drink"}', {}],
     ['{"keywords":["sea","boat",],}', { keywords: ['sea', 'boat'] }],
+    ['{"keywords":"1. sea, 2. boat"}', { keywords: ['sea', 'boat'] }],
     [`{"subject":"I'm sorry, I can't help","description":"about 20 words","keywords":["keyword1"]}`, {}],
     ['42', {}],
   ])('reads %j', (reply, fields) => {

@@ -4,6 +4,7 @@ import { setImmediate as nextTurn } from 'node:timers/promises';
 import { errorText } from '../../../lib/error-text';
 import { debugLog } from '../../../lib/logger/debug-log';
 import { pathKey } from '../../../lib/path-key';
+import { findAwayFolders } from '../../sources/absent-drives';
 import { isHeld, isRetracted } from '../../sources/index-gate';
 import { checkSourcesFor } from '../../sources/source-probe';
 import { resolveSourceRoots } from '../../sources/workspaces';
@@ -79,13 +80,15 @@ function takeAdditions(): string[] {
 }
 
 /**
- * A drive that drops out reports all its files as gone. So only those count whose workspace can be reached now.
- * The others are not tried again: when the drive returns, its files are there.
+ * A drive that drops out reports all its files as gone, and others may lie in their places until it returns. So only
+ * those count whose workspace and drive are there now. The rest are not tried again: the drive still has its files.
  */
 async function confirmGone(paths: readonly string[]): Promise<string[]> {
   const rootOf = resolveSourceRoots(paths);
   const checkOf = await checkSourcesFor(rootOf, { fresh: true });
-  const gone = paths.filter((path) => !rootOf.has(path) || checkOf.get(path)?.state === 'ok');
+  const reachable = paths.filter((path) => !rootOf.has(path) || checkOf.get(path)?.state === 'ok');
+  const away = await findAwayFolders(reachable.map((path) => dirname(path)));
+  const gone = reachable.filter((path) => !away.has(dirname(path)));
   const discarded = paths.length - gone.length;
   if (discarded > 0) log(`file sync: ${discarded} delete(s) discarded — source root unavailable`);
   return gone;

@@ -4,6 +4,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import type { SourceState } from '../../../../common/library/records';
+import { setDriveTables } from '../../../../tests/drive-tables';
 import { openMemoryDatabase } from '../../../../tests/memory-database';
 import { pathKey } from '../../../lib/path-key';
 import { spawnConsole } from '../../../lib/process-gateway';
@@ -198,6 +199,18 @@ test('only what is gone from the disk is forgotten, whatever was reported', asyn
   await drainFileChanges();
   expect([titleOf(there), isIndexed(gone)]).toEqual(['Mine', false]);
 });
+
+test.skipIf(process.platform !== 'linux')(
+  'a photo on an absent drive outlives one that lay in its place',
+  async () => {
+    const photo = at('Photos/Old/away.jpg');
+    storeTitle(photo, 'Mine');
+    setDriveTables(`UUID=1 ${at('Photos/Old')} ext4`);
+    queueFileDelete(photo);
+    await drainFileChanges();
+    expect(titleOf(photo)).toBe('Mine');
+  },
+);
 
 test('a vanished file is forgotten while others are written without a pause', async () => {
   const old = at('Photos/Old/known.jpg');

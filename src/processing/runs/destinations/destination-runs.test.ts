@@ -6,13 +6,15 @@ import type {
   RunState,
 } from '../../../../common/agencies/deliveries/destinations';
 import { refuse, serve } from '../../../../tests/page/serve';
-import { inPage } from '../../../../tests/page/test-page';
+import { serveEvents } from '../../../../tests/page/server-events';
+import { fileAt, inPage } from '../../../../tests/page/test-page';
 import { notify } from '../../../lib/shell/toast';
 import { initI18n, type Translate } from '../../../lib/text/i18n';
 import { registerRunRefresh } from '../run-refresh';
 import { destinationRunsOf } from './destination-runs';
 import { ftpRunEnd } from './ftp-summary';
 import { useFtpDestinationRun } from './use-destination-run';
+import { useFtpDestinationUpload } from './use-destination-upload';
 
 const NAS = { id: 'nas', name: 'NAS', lastFolder: '/in', running: false } as DestinationView;
 const SENT = { name: 'a.jpg', ok: true };
@@ -199,5 +201,22 @@ describe('following', () => {
     await pass(1000);
     expect(view.current).toMatchObject({ stopping: false, progress: 'Uploading 1 of 2 → /in · a.jpg' });
     expect(info).toHaveBeenCalledOnce();
+  });
+
+  test('a photo that has left since it was chosen is named, though its news close the question', async () => {
+    const news = serveEvents();
+    serve({
+      'POST /api/ftp-destinations/nas/upload': () => {
+        news.tell('status', { type: 'files:came', paths: ['/p/a.jpg'] });
+        return refuse(409, { code: 'files.leftSinceChosen', message: 'No', params: { name: 'a.jpg' } });
+      },
+    });
+    const files = [fileAt('/p/a.jpg', { number: 1 })];
+    const inputs = { folder: '/p', selectedFiles: files, folderFiles: files };
+    const { result } = inPage().render(() => useFtpDestinationUpload(NAS, inputs));
+    act(() => result.current.openConfirm());
+    await act(() => result.current.start('/in', null));
+    expect(result.current.confirm).toBeNull();
+    expect(toast.mock.calls).toEqual([[expect.stringContaining('Choose it again')]]);
   });
 });

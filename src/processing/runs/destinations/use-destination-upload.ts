@@ -58,10 +58,11 @@ export function useFtpDestinationUpload(
       t,
     );
     setStarting(false);
-    if (!outcome.ok && outcome.error.status !== 404)
-      return setStartError(wordRefusal(t, outcome.error, name));
     if (outcome.ok) destinationRunsOf(queryClient).notifyStarted(id, outcome.body.runId, box.folder);
-    else tellGone();
+    else if (outcome.error.status === 404) tellGone();
+    // The news of such a file close the box, and what stands in it.
+    else if (leftFileIn(outcome.error)) notify.error(describeServerError(outcome.error, t));
+    else return setStartError(wordRefusal(t, outcome.error, name));
     targets.closeConfirm();
     void queryClient.invalidateQueries({ queryKey: destinationsQuery.queryKey });
   };
@@ -69,9 +70,7 @@ export function useFtpDestinationUpload(
   return { ...run, ...targets, start, starting, startError };
 }
 
-function wordRefusal(t: Translate, error: ServerError, name: string): string {
-  const { code, message, params } = error;
-  if (leftFileIn(error)) return describeServerError(error, t);
+function wordRefusal(t: Translate, { code, message, params }: ServerError, name: string): string {
   if (code === 'busy') return t('ftpDestinations.start.busy', { name });
   if (code === 'too-many-runs')
     return t('ftpDestinations.start.tooManyRuns', { count: Number(params?.limit) || 0 });

@@ -15,7 +15,7 @@ import { isProfileLockHeld } from '../../../server/submission/browser/profile-lo
 import { PROFILE_DIRS } from '../../../server/submission/browser/profiles';
 import { noteLeaving } from '../../../server/submission/depositphotos/in-transit';
 import { eventsIn } from '../../event-frames';
-import { at, call, library, post, runLibraryServer, write } from '../../server/running-library';
+import { at, call, library, makeFolder, post, runLibraryServer, write } from '../../server/running-library';
 import type { DepositphotosStandIn } from '../../stand-ins/depositphotos';
 import { page } from '../../stand-ins/portal-replies';
 import { withStandIns } from '../../with-stand-ins';
@@ -259,6 +259,24 @@ describe('by FTP', () => {
       expect(agency.names()).toEqual([]);
     },
   );
+
+  it('waits for a file that still lies in the FTP folder hours after a run has sent it', async () => {
+    const files = described('a.jpg');
+    noteLeaving(library, 'a.jpg', true);
+    agency.leaveInFtp('a.jpg', readFileSync(at('a.jpg')));
+    vi.setSystemTime(Date.now() + 3 * 3_600_000);
+    expect((await run(files)).summary).toMatchObject({ alreadyInFtp: files, applied: files });
+  });
+
+  it('does not send again what has left, after another file of its name has gone', async () => {
+    makeFolder('Card 2');
+    const files = described('a.jpg', 'Card 2/a.jpg').slice(0, 1);
+    noteLeaving(library, 'a.jpg', true);
+    vi.setSystemTime(Date.now() + 24 * 3_600_000);
+    expect((await run(files, { folder: at('Card 2') })).summary).toMatchObject({ sent: files });
+    agency.state.items = [];
+    expect((await run(files)).summary).toMatchObject({ markedUploaded: files, sent: [] });
+  });
 
   it('sends everything over the connections that are accepted', async () => {
     const files = described('a.jpg', 'b.jpg', 'c.jpg', 'd.jpg');

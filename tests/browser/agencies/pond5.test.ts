@@ -385,6 +385,16 @@ describe('in one hidden Chrome', () => {
     expect(await again()).toMatchObject({ uploaded: 1, skipped: 1 });
   });
 
+  it('does not send again what has left, after another file of its name has gone', async () => {
+    const folder = makeFolder('Card 2');
+    const [name = ''] = described(['a.jpg', 'Card 2/a.jpg']);
+    leavingNotes(library)({ complete: [name], doubtful: [] });
+    passMinutes(24 * 60);
+    expect((await run([name], { folder })).said).toContain('applied metadata to 1 clip');
+    for (const clip of pond5.state.clips) clip.place = 'review';
+    expect((await run([name])).summary).toMatchObject({ uploaded: 0, skipped: 1 });
+  });
+
   it('does not send again a file that may be on its way, nor one that was renamed there', async () => {
     const files = described(['a.jpg', 'b.jpg']);
     leavingNotes(library)({ complete: ['b.jpg'], doubtful: ['a.jpg'] });

@@ -2,8 +2,12 @@
  * Files that have left for an agency and that no run has seen there yet. The agencies list a file only minutes after
  * it came, so a run that began meanwhile would send it again. The notes outlast the program for that reason.
  */
+import { basename, dirname } from 'node:path';
+import type { UntrackedAgency } from '../../../../common/agencies/agencies';
 import { pathKey } from '../../../lib/path-key';
+import { recordProvenUploads } from '../../../services/status-controller/upload-records';
 import { listFileNotes, noteOfFiles } from '../../../services/storage/file-notes';
+import { isPlaceOfDeleted } from '../../../services/storage/moved-files';
 import { forgetUnfinished } from '../../../services/storage/unfinished-work';
 
 export interface Transit {
@@ -60,6 +64,13 @@ export function transitFinder(transits: ReadonlyMap<string, Transit>): (path: st
  */
 export function hasLeftWhole({ leftAt, isDoubtful }: Transit): boolean {
   return leftAt !== undefined && !isDoubtful;
+}
+
+/** To be called before another file is sent under its name, and takes its note. */
+export function keepAsUploaded(agency: UntrackedAgency, transit: Transit | undefined): void {
+  if (!transit || !hasLeftWhole(transit) || isPlaceOfDeleted(transit.absPath)) return;
+  const { absPath, name } = transit;
+  recordProvenUploads(agency, dirname(absPath), [basename(absPath)], [name]);
 }
 
 export function isOverdue({ dueAt }: Transit): boolean {

@@ -19,8 +19,9 @@ export function leaveOutUnsupported(
   return { supported: names.filter(isSupported), unsupported };
 }
 
-/** Of a file that has an upload record: the agency would take it a second time. */
-export const MARKED_REASON = 'marked as uploaded, so not sent again — clear the mark to send it';
+/** Of a file that has an upload record: the agency would take it a second time, and may only be slow to list it. */
+export const MARKED_REASON =
+  'marked as uploaded, so not sent again — if it never appears there, use Clear Uploaded to send it';
 
 export type FileSize = (path: string) => Promise<number>;
 

@@ -6,7 +6,13 @@ import type {
 import { namesAt, recordProvenUploads } from '../../../services/status-controller/upload-records';
 import { getSetting } from '../../../services/storage/settings';
 import { type Emit, emitFile } from '../../core/run-voice';
-import { hasLeftWhole, sentAsText, type Transit } from '../../core/same-name/in-transit';
+import {
+  hasLeftWhole,
+  keepAsUploaded,
+  sentAsText,
+  type Transit,
+  transitsTo,
+} from '../../core/same-name/in-transit';
 import { MARKED_REASON, readSizes } from '../../core/untracked/files';
 import { uploadViaFtps } from '../../transfer/ftp/ftps-uploader';
 import { ftpMessage } from '../../transfer/transfer-error-kinds';
@@ -110,10 +116,6 @@ export async function planTransfer(
   const transitOf = transitsFrom(folder);
   const due = namesOnTheirWay();
   const nameThere = namesAt('depositphotos', folder);
-  const recordSent = (name: string, sent: Transit) => {
-    recordProvenUploads('depositphotos', folder, [name], [sent.name]);
-    forgetLeaving([sent.name]);
-  };
   const newNames: string[] = [];
   for (const name of names) {
     const transit = transitOf(name);
@@ -123,13 +125,13 @@ export async function planTransfer(
     const sentAs = nameThere(name);
     if (transit && transit.name !== name && (hasArrived || isOnItsWay(transit))) {
       leave(result.notSent, name, 'skipped', sentAsText(transit));
-      if (hasArrived) recordSent(name, transit);
+      if (hasArrived) recordSent(folder, name, transit);
     } else if (unfinished.has(name) || isAnothers)
       leave(result.alreadyOnDepositphotos, name, 'skipped', ALREADY_ON_REASON);
     else if (sentAs && unfinished.has(sentAs))
       leave(result.notSent, name, 'skipped', sentAsText({ name: sentAs }));
-    else if (!isOnItsWay(transit) && (sentAs || (transit && hasLeftWhole(transit)))) {
-      if (transit) recordSent(name, transit);
+    else if (sentAs && !isOnItsWay(transit)) {
+      if (transit) forgetLeaving([transit.name]);
       leave(result.markedUploaded, name, 'skipped', MARKED_REASON);
     } else if (transit?.isDoubtful && isOnItsWay(transit))
       leave(result.notSent, name, 'error', JUST_FAILED_REASON);
@@ -143,35 +145,57 @@ export async function planTransfer(
   return new Map();
 }
 
-/** Sorts out what lies in the FTP root already, or has just left it. Nothing there is deleted or overwritten. */
+function recordSent(folder: string, name: string, sent: Transit): void {
+  recordProvenUploads('depositphotos', folder, [name], [sent.name]);
+  forgetLeaving([sent.name]);
+}
+
 export async function listBeforeTransfer(
-  { folder, emit, signal }: TransferContext,
+  context: TransferContext,
   credentials: DepositphotosCredentials,
   planned: ReadonlyMap<string, number>,
   result: Transferred,
 ): Promise<{ ok: true; toSend: string[] } | Failed> {
-  const toSend: string[] = [];
-  if (planned.size === 0) return { ok: true, toSend };
-  const listing = await listRootOnce(depositphotosConnect(credentials), signal);
+  if (planned.size === 0) return { ok: true, toSend: [] };
+  const listing = await listRootOnce(depositphotosConnect(credentials), context.signal);
   // Whoever sends them finds the stop, and says so for each.
-  if (signal.aborted) return { ok: true, toSend: [...planned.keys()] };
+  if (context.signal.aborted) return { ok: true, toSend: [...planned.keys()] };
   if (!listing.ok) return { ok: false, failure: listingFailure(listing.error) };
+  return { ok: true, toSend: leaveOutSent(context, planned, listing.files, result) };
+}
+
+/** Sorts out what lies in the FTP root, or has left it. Nothing there is deleted or overwritten. */
+export function leaveOutSent(
+  { folder, emit }: Omit<TransferContext, 'signal'>,
+  planned: ReadonlyMap<string, number>,
+  root: ReadonlyMap<string, number>,
+  result: Transferred,
+): string[] {
+  const toSend: string[] = [];
+  const leave = (list: string[], name: string, error: string) => {
+    list.push(name);
+    emitFile(emit, name, 'skipped', { error });
+  };
+  const transits = transitsTo('depositphotos');
   const transitOf = transitsFrom(folder);
   for (const [name, local] of planned) {
-    const remote = listing.files.get(name);
-    if (remote === undefined && !isOnItsWay(transitOf(name))) toSend.push(name);
-    else if (remote === undefined || remote === local) {
-      result.alreadyInFtp.push(name);
-      emitFile(emit, name, 'skipped', { error: IN_FTP_REASON });
-    } else {
-      result.partialInFtp.push(name);
+    const [remote, transit] = [root.get(name), transitOf(name)];
+    if (remote === local || (remote === undefined && isOnItsWay(transit)))
+      leave(result.alreadyInFtp, name, IN_FTP_REASON);
+    else if (remote !== undefined) {
       log().warn(
         `${name} is ${remote} bytes in Depositphotos' FTP folder, ${local} locally — an incomplete copy; not sent, not deleted`,
       );
-      emitFile(emit, name, 'skipped', { error: PARTIAL_REASON });
+      leave(result.partialInFtp, name, PARTIAL_REASON);
+    } else if (transit && hasLeftWhole(transit)) {
+      recordSent(folder, name, transit);
+      leave(result.markedUploaded, name, MARKED_REASON);
+    } else {
+      keepAsUploaded('depositphotos', transits.get(name));
+      toSend.push(name);
     }
   }
-  return { ok: true, toSend };
+  return toSend;
 }
 
 async function transfer(

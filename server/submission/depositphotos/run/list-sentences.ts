@@ -35,7 +35,7 @@ export function listSentence(list: ToldList, run: DepositphotosSummary): string 
       `1 file has a name that is already on Depositphotos, and the item there may be a different file, so it was not sent and nothing was filled: ${names}. Check it in Depositphotos' Unfinished list: if it is the same file (for example one you uploaded by hand), run Apply CSV for it; if not, rename yours in CVO and run Upload and apply CSV again.`,
       `${count} files have names that are already on Depositphotos, and the items there may be different files, so they were not sent and nothing was filled: ${names}. Check them in Depositphotos' Unfinished list: run Apply CSV for those that are the same file (for example ones you uploaded by hand); rename the others in CVO and run Upload and apply CSV again.`,
     ),
-    markedUploaded: `${files} ${is} marked as uploaded, so not sent again: ${names}. Clear the mark to send ${them}.`,
+    markedUploaded: `${files} ${is} marked as uploaded, so not sent again: ${names}. If ${form('it never appears', 'they never appear')} on Depositphotos, use Clear Uploaded to send ${them}.`,
     alreadyInFtp: `${files} ${was} already uploaded and still being processed by Depositphotos, so not sent again: ${names}.`,
     partialInFtp: `An incomplete copy of ${names} from an earlier upload is in Depositphotos' FTP folder: check Unfinished for a broken item, delete it, and upload the file again in about 20 minutes.`,
     interrupted: `${files} ${was} cut off mid-upload: ${names}. Upload ${them} again in about 20 minutes — an immediate retry is lost on Depositphotos.`,

@@ -4,8 +4,14 @@ import { sleep } from '../../../lib/waits';
 import { countOf, emitFile } from '../../core/run-voice';
 import { minutesAndSeconds } from '../../core/untracked/voice';
 import { emitPreparing, emitProgress } from '../events';
-import { addToSummary, listBeforeTransfer, nothingTransferred, planTransfer } from '../ftp/transfer';
-import { DEPOSITPHOTOS_FALLBACK_SETTLE_MS, isOnItsWay, SETTLE_MINUTES, transitsFrom } from '../in-transit';
+import {
+  addToSummary,
+  leaveOutSent,
+  listBeforeTransfer,
+  nothingTransferred,
+  planTransfer,
+} from '../ftp/transfer';
+import { DEPOSITPHOTOS_FALLBACK_SETTLE_MS, SETTLE_MINUTES } from '../in-transit';
 import { log } from '../log';
 import { readUnfinishedWithRelogin } from '../portal/session-holder';
 import type { UnfinishedIndex } from '../portal/unfinished';
@@ -60,18 +66,15 @@ async function plan(run: Run, names: readonly string[], unfinished: UnfinishedIn
   const lists = nothingTransferred();
   const planned = await planTransfer(run, names, unfinished, lists);
   const guard = run.credentials && (await listBeforeTransfer(run, run.credentials, planned, lists));
-  addToSummary(run.summary, lists);
-  if (guard?.ok) return guard.toSend;
-  if (guard) {
+  if (guard && !guard.ok) {
     const { code, error } = guard.failure;
     log().warn(
       `FTP duplicate-guard listing failed (${code}: ${error}) — going on through the Depositphotos website`,
     );
   }
-  const transitOf = transitsFrom(run.folder);
-  const onTheirWay = [...planned.keys()].filter((name) => isOnItsWay(transitOf(name)));
-  run.summary.alreadyInFtp = run.summary.alreadyInFtp.concat(onTheirWay);
-  return [...planned.keys()].filter((name) => !onTheirWay.includes(name));
+  const toSend = guard?.ok ? guard.toSend : leaveOutSent(run, planned, new Map(), lists);
+  addToSummary(run.summary, lists);
+  return toSend;
 }
 
 function stop(run: Run, failed: readonly PortalUploadFailure[]): void {

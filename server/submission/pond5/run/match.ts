@@ -10,6 +10,7 @@ import { emitBrowser, emitFile } from '../../core/run-voice';
 import {
   hasLeftWhole,
   isOverdue,
+  keepAsUploaded,
   noteTransit,
   sentAsText,
   type Transit,
@@ -83,11 +84,13 @@ export function matchBatch(
       if (own) recordSent(run, name, own);
       run.marked.push(name);
       skipAndSay(run, name, MARKED_REASON);
-    } else if (!transit || (isOverdue(transit) && (transit !== own || own.isTold)))
+    } else if (!transit || (isOverdue(transit) && (transit !== own || own.isTold))) {
+      keepAsUploaded('pond5', transit);
       unlisted.toUpload.push(name);
-    // What left from a place that is empty by now may be this very file.
-    else if (transit !== own && existsSync(transit.absPath)) skipAsNameTaken(run, name);
-    else if (transit !== own || transit.isDoubtful) {
+    } else if (transit !== own && existsSync(transit.absPath)) {
+      // What left from a place that is empty by now may be this very file.
+      skipAsNameTaken(run, name);
+    } else if (transit !== own || transit.isDoubtful) {
       holdBack(run, name, MAY_HAVE_ARRIVED);
       const told = { ...transit, absPath: resolve(folder, name), isTold: true };
       if (transit === own) noteTransit('pond5', nameKey(name), told);

@@ -86,7 +86,10 @@ export function skippedNotes({
       'file(s) skipped because another file has that name on Pond5 (rename them, or submit the other first)',
     ),
     listed && `${listed} ${LISTED_ADVICE}`,
-    note(marked, 'file(s) marked as uploaded, so not sent again (clear the mark to send them)'),
+    note(
+      marked,
+      'file(s) marked as uploaded, so not sent again (Apply CSV once Pond5 lists them; if it never does, use Clear Uploaded to send them)',
+    ),
     rawNote(raw),
   ].join('');
 }

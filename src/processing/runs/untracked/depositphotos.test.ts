@@ -31,7 +31,12 @@ test.each<[Partial<DepositphotosSummary>, string, string, string]>([
   ],
   [{ ...APPLY, stopped: true }, 'warning', 'Stopped', 'no metadata was applied'],
   [{ ...APPLY, noDescription: BOTH }, 'warning', 'Nothing to apply · 2 without a description', 'Add a'],
-  [{ sent: [], markedUploaded: BOTH }, 'warning', 'Nothing to send · 2 already uploaded', 'Clear the mark'],
+  [
+    { sent: [], markedUploaded: BOTH },
+    'warning',
+    'Nothing to send · 2 already uploaded',
+    'use Clear Uploaded',
+  ],
   [{ gate: 'error' }, 'failed', '2 files sent · Unfinished could not be read', 'in a few minutes'],
   [{ dropped: ['a.jpg'] }, 'warning', '1 of 2 on Depositphotos · 1 dropped', 'a.jpg. Run Upload and apply'],
   [

@@ -40,11 +40,13 @@ it('a photo that one page moves to the path of a deleted one shows its own texts
   await page.locator(root).click();
   await shows(() => marksOn(page), { 'other.jpg': '' });
 
+  // The next page opens as this one was left, which is stored a moment later.
+  await page.waitForFunction(
+    'Object.values(localStorage).some((stored) => stored.includes(\'"expandedPaths":["\'))',
+  );
   const second = steady(await page.browserContext().newPage());
   await second.setViewport({ width: 1400, height: 900 });
   await second.goto(address);
-  // It may not open as the first one was left, which is stored a moment later.
-  await second.locator(root).click();
   await second.locator(`[data-folder-path="${join(library, 'Shoot')}"]`).click();
   await second.locator(`[data-file-path="${join(library, 'Shoot/x.jpg')}"]`).click({ button: 'right' });
   await second.locator('::-p-aria([name="Move to…"][role="menuitem"])').click();

@@ -43,7 +43,7 @@ async function middleOf(role: string, name: string): Promise<[x: number, y: numb
 }
 
 /** Not while it is disabled, or a notice or a closing sheet lies over it. */
-async function tap(name: string, role = 'button'): Promise<void> {
+async function freePoint(name: string, role = 'button'): Promise<[x: number, y: number]> {
   const point = await vi.waitUntil(
     async () => {
       const [x, y] = await middleOf(role, name);
@@ -57,7 +57,11 @@ async function tap(name: string, role = 'button'): Promise<void> {
     },
     { timeout: 30_000, interval: 100 },
   );
-  await page.touchscreen.tap(...(point as [number, number]));
+  return point as [number, number];
+}
+
+async function tap(name: string, role?: string): Promise<void> {
+  await page.touchscreen.tap(...(await freePoint(name, role)));
 }
 
 async function swipeUp([x, y]: [number, number], travel: number): Promise<void> {
@@ -67,7 +71,7 @@ async function swipeUp([x, y]: [number, number], travel: number): Promise<void> 
 }
 
 async function hold(name: string): Promise<void> {
-  await page.touchscreen.touchStart(...(await middleOf('button', name)));
+  await page.touchscreen.touchStart(...(await freePoint(name)));
   await until(async () => expect(await selected()).toContain(name));
   await page.touchscreen.touchEnd();
 }

@@ -10,7 +10,10 @@ import { moveFiles } from '../files/file-operations';
 import { createFolder } from './folder-edits';
 import { moveFolder, renameFolder } from './folder-transfer';
 
-/** "old" is a disk of its own in Apple's old format: it takes names in any form, and keeps the decomposed one. */
+/**
+ * "old" is a disk of its own in Apple's old format: it takes names in any form, and keeps the decomposed one. It ignores
+ * letter case, and so finds "Trip" as "TRIP".
+ */
 vi.mock('node:fs/promises', async (importOriginal) => {
   const fs = await importOriginal<typeof import('node:fs/promises')>();
   const isOld = (path: unknown) => typeof path === 'string' && /[\\/]old[\\/]/.test(path);
@@ -23,7 +26,7 @@ vi.mock('node:fs/promises', async (importOriginal) => {
       return Reflect.apply(
         call,
         fs,
-        args.map((arg) => (isOld(arg) ? (arg as string).normalize('NFD') : arg)),
+        args.map((arg) => (isOld(arg) ? (arg as string).normalize('NFD').replace('TRIP', 'Trip') : arg)),
       );
     };
     return [name, onDisk];
@@ -98,6 +101,12 @@ test('so does all that is in a folder, or a single photo, that comes from anothe
   const moved = await moveFiles([addSubmitted('new/à.jpg')], at('old'));
   expect(moved).toEqual({ moved: [at(`old/${'à.jpg'.normalize('NFD')}`)], errors: [] });
   expectAllFound(3);
+});
+
+test('photos follow a folder that is asked for in another letter case than it is listed in', async () => {
+  addSubmitted('old/Trip/a.jpg');
+  expect(await renameFolder(at('old/TRIP'), 'Alps')).toEqual({ path: at('old/Alps') });
+  expectAllFound(1);
 });
 
 test('a new folder has its type under the name that the disk gives it', async () => {

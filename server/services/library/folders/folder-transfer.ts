@@ -7,7 +7,7 @@ import { isAtOrBelow, pathKey } from '../../../lib/path-key';
 import { untilReleased } from '../../../lib/rename-with-release';
 import { fileLocksFree } from '../../../lib/turns/file-lock';
 import { isDriveAway } from '../../sources/absent-drives';
-import { hasCaseTwin } from '../records/case-twins';
+import { createCaseTwinTest, hasCaseTwin } from '../records/case-twins';
 import { findNewNames } from '../records/listed-names';
 import { beginMove, type OpenMove } from '../records/open-moves';
 import { countFolderPathRows } from '../records/rekey-folder';
@@ -99,7 +99,8 @@ async function relocate(operation: Operation, from: string, to: string): Promise
     // Metadata on its way into a file would not find it any more.
     const folderKey = pathKey(from);
     await fileLocksFree((key) => isKeyAtOrUnder(key, folderKey));
-    const caseTwins = { atOld: await hasCaseTwin(from), atNew: await hasCaseTwin(to, from) };
+    // Where the disk ignores letter case, the folder may be asked for in another one than it is listed in.
+    const caseTwins = { atOld: await createCaseTwinTest()(from), atNew: await hasCaseTwin(to, from) };
     const expect = countFolderPathRows(from, caseTwins.atOld);
     const before = { isTypeShared, caseTwins, expect, replaced: await findReplaced(from, to) };
     log(`${operation} start: ${route(from, to)} expected ${expect.total} row(s)`, expect.perTable);

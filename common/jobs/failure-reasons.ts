@@ -1,7 +1,10 @@
 /** Why a file did not get onto a portal. Stored with the history, so the names never change. */
 export interface FailureReason {
   kind: FailureKind;
-  /** With `metadata-excluded` the words of the check or the agency that held the file back, with `upload-failed` the server's. */
+  /**
+   * With `metadata-excluded` the words of the check or the agency that held the file back, with `upload-failed` the
+   * server's.
+   */
   detail?: string;
   /** Only with `earlier-same-name-may-arrive`: the instant from which the file can be sent. */
   from?: string;

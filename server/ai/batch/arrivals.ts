@@ -34,8 +34,8 @@ const CLOCK_LAG_MS = 20;
 const STATS_AT_ONCE = 4;
 
 /**
- * `onArrival` hears of each new file once, when it has been left alone for `quietMs`. Of a clip that has grown since, and
- * has got no texts, it hears again.
+ * `onArrival` hears of each new file once, when it has been left alone for `quietMs`. Of a clip that has grown since,
+ * and has got no texts, it hears again.
  */
 export function trackArrivals(quietMs: number, onArrival: (path: string) => void): Arrivals {
   const startedAt = Date.now() - CLOCK_LAG_MS;

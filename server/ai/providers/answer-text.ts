@@ -1,6 +1,9 @@
 /* What a model says, without what it says beside its answer. */
 
-/** Each family of models has its own tags: "[THINK]", "◁think▷", "<thought>", and Gemma 4 "<|channel>" and "<channel|>". */
+/**
+ * Each family of models has its own tags: "[THINK]", "◁think▷", "<thought>", and Gemma 4 "<|channel>" and
+ * "<channel|>".
+ */
 const OPENING = /[<[◁](?:think(?:ing)?|thought|\|channel)[>\]▷]/gi;
 const CLOSING = /[<[◁](?:\/think(?:ing)?|\/thought|channel\|)[>\]▷]/gi;
 

@@ -1,7 +1,7 @@
 /*
  * Submissions go out only with the texts that they have waited for. A step names one AI step that it depends on, but
- * other AI work may have some of its files, so the files decide. `status-controller/queue/waiting-submissions.ts` does the
- * same for what pages have queued.
+ * other AI work may have some of its files, so the files decide. `status-controller/queue/waiting-submissions.ts` does
+ * the same for what pages have queued.
  */
 import { DEPENDENCY_FAILED } from '../../../common/jobs/queue';
 import { submitFileKey } from '../../../common/jobs/submit-file-key';

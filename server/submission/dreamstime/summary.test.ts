@@ -22,7 +22,7 @@ it.each<[Partial<DreamstimeSummary>, string, string]>([
   [
     { markedUploaded: ['a.jpg'], gate: 'ingested', csvs: [csv('delivered')] },
     'warning',
-    'No file was sent to Dreamstime. 1 file is marked as uploaded, so not sent again: a.jpg. Clear the mark to send it.',
+    'No file was sent to Dreamstime. 1 file is marked as uploaded, so not sent again: a.jpg. Use Clear Uploaded to send it.',
   ],
   [{ failed: [...'abcdefg'] }, 'failed', '7 files failed to upload: a, b, c, d, e and 2 more.'],
   [{ notSent: ['a.jpg'], stopped: true }, 'failed', 'stopped: a.jpg. Stopped before any file was sent.'],

@@ -95,7 +95,7 @@ function fileLines(summary: DreamstimeSummary): string[] {
     ...about(
       summary.markedUploaded,
       (count) => `${countOf(count)} ${count === 1 ? 'is' : 'are'} marked as uploaded, so not sent again`,
-      ` Clear the mark to send ${itOrThem(summary.markedUploaded.length)}.`,
+      ` Use Clear Uploaded to send ${itOrThem(summary.markedUploaded.length)}.`,
     ),
     ...about(summary.failed, (count) => `${countOf(count)} failed to upload`),
     ...about(summary.notSent, (count) => `${filesWere(count)} not sent because the run was stopped`),

@@ -60,19 +60,19 @@ export function uploadCountLabel(targets: number, selected: number): string {
   return selected > 0 ? `(${targets}/${selected})` : `(${targets})`;
 }
 
-interface ChosenFile {
+interface PlacedFile {
   path: string;
   name?: string;
 }
 
 /** The one folder that all the files lie in, spelt as the first has it. */
-export function commonParentFolder(files: readonly ChosenFile[]): string | null {
+export function commonParentFolder(files: readonly PlacedFile[]): string | null {
   const [first] = files;
   if (!first) return null;
   const folder = folderOf(first);
   if (folder === first.path) return null;
   const key = normalizePath(folder);
-  const liesThere = (file: ChosenFile) => {
+  const liesThere = (file: PlacedFile) => {
     const parent = folderOf(file);
     return parent === folder || normalizePath(parent) === key;
   };
@@ -80,7 +80,7 @@ export function commonParentFolder(files: readonly ChosenFile[]): string | null 
 }
 
 /** A backslash may stand in the name itself, where the server's system allows it. */
-function folderOf({ path, name = '' }: ChosenFile): string {
+function folderOf({ path, name = '' }: PlacedFile): string {
   return parentFolderOf(path.slice(0, path.length - name.length) + name.replaceAll('\\', '-'));
 }
 

@@ -11,8 +11,8 @@ import { createFolder } from './folder-edits';
 import { moveFolder, renameFolder } from './folder-transfer';
 
 /**
- * "old" is a disk of its own in Apple's old format: it takes names in any form, and keeps the decomposed one. It ignores
- * letter case, and so finds "Trip" as "TRIP".
+ * "old" is a disk of its own in Apple's old format: it takes names in any form, and keeps the decomposed one. It
+ * ignores letter case, and so finds "Trip" as "TRIP".
  */
 vi.mock('node:fs/promises', async (importOriginal) => {
   const fs = await importOriginal<typeof import('node:fs/promises')>();

@@ -1,6 +1,6 @@
 /**
- * The tables that name files or folders by their paths. What one of them holds must follow what it names. Who moves what
- * other columns hold is listed in the test.
+ * The tables that name files or folders by their paths. What one of them holds must follow what it names. Who moves
+ * what other columns hold is listed in the test.
  */
 export interface PathTable {
   name: string;

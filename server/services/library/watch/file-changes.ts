@@ -14,7 +14,8 @@ import { registerFiles } from './backfill';
 
 /**
  * Files that appeared wait here until the disk has been quiet for a while, those that vanished until no more do. So no
- * file is read while it is still being written, and a large copy does not cost one write to the database for each event.
+ * file is read while it is still being written, and a large copy does not cost one write to the database for each
+ * event.
  */
 
 // Paths as the watcher gave them. None is in both.

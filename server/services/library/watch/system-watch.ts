@@ -129,8 +129,8 @@ function passOver(error: NodeJS.ErrnoException): string[] {
 }
 
 /**
- * @parcel/watcher 2.6 loses what happens just while it hands over what came before. Two that ignore different things each
- * keep their own record, and do not lose the same event. No file has the ignored name.
+ * @parcel/watcher 2.6 loses what happens just while it hands over what came before. Two that ignore different things
+ * each keep their own record, and do not lose the same event. No file has the ignored name.
  */
 export const LISTENERS: watcher.Options[] = [{}, { ignore: ['.second-listener'] }];
 

@@ -25,7 +25,7 @@ import { type Pond5Run, skipFile } from './run-state';
 
 const ALREADY_UPLOADED = 'already uploaded (skipped to avoid duplicate)';
 const NEW_VERSION_HINT =
-  'To send a new version of a file that was uploaded already, delete its old clip on Pond5 and clear its mark first.';
+  'To send a new version of a file that was uploaded already, delete its old clip on Pond5 and use Clear Uploaded first.';
 const NAME_TAKEN = 'another file has this name on Pond5 (rename this one, or submit the other first)';
 /** It may be the file's own clip: after a move outside the program its upload record has its old path. */
 const NAME_LISTED = `Pond5 lists a clip of this name. ${LISTED_ADVICE}`;

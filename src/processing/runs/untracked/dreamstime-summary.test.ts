@@ -59,7 +59,7 @@ test.each<[Partial<DreamstimeSummary>, string, string]>([
   [
     { sent: [], markedUploaded: names(2) },
     'Nothing was sent · 2 already uploaded',
-    '2 files are marked as uploaded, so they were not sent again: 1.jpg, 2.jpg. Clear the mark to send them.',
+    '2 files are marked as uploaded, so they were not sent again: 1.jpg, 2.jpg. Use Clear Uploaded to send them.',
   ],
   [APPLY, 'CSV sent · check Uploads', 'If these files were not uploaded first'],
   [

@@ -1,4 +1,6 @@
-/* What of a JPEG is picture, and what is metadata. ExifTool knows too, but takes as long to tell as for a whole write. */
+/*
+ * What of a JPEG is picture, and what is metadata. ExifTool knows too, but takes as long to tell as for a whole write.
+ */
 import { createHash, type Hash } from 'node:crypto';
 import type { Stats } from 'node:fs';
 import { type FileHandle, open } from 'node:fs/promises';
@@ -18,8 +20,8 @@ export interface JpegParts {
 export const QUIET_AFTER_MS = 10 * 60 * 1000;
 
 /**
- * Whether the rest of the file may still be on its way, for which the copying program keeps it open. What has been quiet
- * for long is damaged, and nothing more will come.
+ * Whether the rest of the file may still be on its way, for which the copying program keeps it open. What has been
+ * quiet for long is damaged, and nothing more will come.
  */
 export function isHalfCopied({ size, mtimeMs, ctimeMs }: Stats, jpeg: JpegParts | null): boolean {
   // A clock that was wrong may have left a time that lies ahead for years.

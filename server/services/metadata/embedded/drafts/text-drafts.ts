@@ -38,8 +38,8 @@ export interface TextDraft {
 
 /**
  * Has ExifTool make a changed copy, which can take the place of the file in a single step. Left to replace the file by
- * itself, ExifTool 13 deletes the photo when its new one cannot be renamed, be it because another program took that away.
- * Knows nothing of the index, and so runs in any process. `ownMtimeMs` is the time that our last write has left.
+ * itself, ExifTool 13 deletes the photo when its new one cannot be renamed, be it because another program took that
+ * away. Knows nothing of the index, and so runs in any process. `ownMtimeMs` is the time that our last write has left.
  */
 export async function makeTextDraft(
   filePath: string,

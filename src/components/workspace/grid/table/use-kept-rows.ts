@@ -1,7 +1,6 @@
 import { type RefObject, useLayoutEffect, useRef } from 'react';
 import type { GridFile } from '../../lists/grid-file';
-import { isInHand } from '../../lists/sorted-files';
-import { movedByWork } from '../moved-by-work';
+import { movedByWork, type Waiting } from '../moved-by-work';
 
 /** Keeps the same files in view when others come and go above them. Costs nothing as long as none does. */
 export function useKeptRows(
@@ -11,22 +10,19 @@ export function useKeptRows(
   rowHeight: number,
 ): void {
   const before = useRef(files);
-  /** Who has sent off what he looks at, and has not scrolled since, finds it there again once it is done. */
-  const waitsAt = useRef<number>(undefined);
+  const waiting = useRef<Waiting>({});
   useLayoutEffect(() => {
     const last = before.current;
     before.current = files;
     const first = Math.floor(scrollTop / rowHeight);
     if (!box.current || scrollTop === 0 || last === files) return;
-    const moved = movedByWork(files, last);
     const top = last[first];
-    if (top && !isInHand(top) && moved.has(top.path)) waitsAt.current = scrollTop;
-    if (moved.size > 0 && waitsAt.current === scrollTop) return;
-    if (top?.path === files[first]?.path) return;
+    const moved = movedByWork(files, last, { scrollTop, top }, waiting.current);
+    if (!moved || top?.path === files[first]?.path) return;
     const shift = shiftBelow(first, last, files, moved);
     if (shift === 0) return;
     box.current.scrollTop = scrollTop + shift * rowHeight;
-    if (waitsAt.current === scrollTop) waitsAt.current = box.current.scrollTop;
+    if (waiting.current.scrollTop === scrollTop) waiting.current.scrollTop = box.current.scrollTop;
     // The rows for the new offset must be there before anything is painted; the browser's event comes after.
     box.current.dispatchEvent(new Event('scroll'));
   }, [box, scrollTop, files, rowHeight]);

@@ -1,7 +1,6 @@
 import { type RefObject, useLayoutEffect, useRef } from 'react';
 import { filesIn, type GridRow } from '../../lists/grid-rows';
-import { isInHand } from '../../lists/sorted-files';
-import { movedByWork } from '../moved-by-work';
+import { movedByWork, type Waiting } from '../moved-by-work';
 
 interface PlacedRows {
   rows: readonly GridRow[];
@@ -28,17 +27,16 @@ export function useKeptPlace(
 ): void {
   const before = useRef(placed);
   const place = useRef<Place>(undefined);
-  /** Who has sent off what he looks at, and has not scrolled since, finds it there again once it is done. */
-  const waitsAt = useRef<number>(undefined);
+  const waiting = useRef<Waiting>({});
   useLayoutEffect(() => {
     const last = before.current;
     before.current = placed;
     const element = box.current;
     if (!element || last.offsets === placed.offsets || scrollTop === 0) return;
-    const moved = movedByWork(placed.rows.flatMap(filesIn), last.rows.flatMap(filesIn));
     const [top] = filesIn(last.rows[last.offsets.findLastIndex((offset) => offset <= scrollTop)]);
-    if (top && !isInHand(top) && moved.has(top.path)) waitsAt.current = scrollTop;
-    if (moved.size > 0 && waitsAt.current === scrollTop) {
+    const [files, lastFiles] = [placed.rows.flatMap(filesIn), last.rows.flatMap(filesIn)];
+    const moved = movedByWork(files, lastFiles, { scrollTop, top }, waiting.current);
+    if (!moved) {
       place.current = undefined;
       return;
     }
@@ -57,7 +55,7 @@ export function useKeptPlace(
     const rowTop = offsets[row]!;
     element.scrollTop = rowTop + place.current.share * (offsets[row + 1]! - rowTop);
     place.current.scrollTop = element.scrollTop;
-    if (waitsAt.current === scrollTop) waitsAt.current = element.scrollTop;
+    if (waiting.current.scrollTop === scrollTop) waiting.current.scrollTop = element.scrollTop;
     // The rows for the new offset must be there before anything is painted; the browser's event comes after.
     element.dispatchEvent(new Event('scroll'));
   }, [box, scrollTop, placed]);

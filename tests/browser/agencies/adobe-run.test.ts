@@ -296,7 +296,8 @@ test('a file that the user submits by hand while a hidden run waits is found by 
   await photos('a.jpg', 'b.jpg');
   adobe.state.plays.neverComplete = ['b.jpg'];
   const { summary } = await run({}, (line) => {
-    if (line.includes('(attempt 2')) Object.assign(adobe.entries()[0]!, { place: 'review' });
+    const sent = adobe.entries().find(({ originalName }) => originalName === 'a.jpg');
+    if (line.includes('(attempt 2')) Object.assign(sent!, { place: 'review' });
   });
   const [byHand] = adobe.entries('review');
   expect([summary?.submitted, byHand?.originalName]).toEqual([0, 'a.jpg']);

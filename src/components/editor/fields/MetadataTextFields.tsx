@@ -72,7 +72,12 @@ export function MetadataTextFields({
           onLeave={onSave}
           disabled={disabled}
         />
-        {filePath && <ShootDateIndicator filePath={filePath} />}
+        {filePath && (
+          // Its room is there before its text, or a click meant for what lies below would miss.
+          <div className="min-h-(--text-xs--line-height)">
+            <ShootDateIndicator filePath={filePath} />
+          </div>
+        )}
       </div>
       <KeywordFields {...keywordFields} />
     </>

@@ -388,6 +388,14 @@ test('a copy that Adobe lists only after the Stop is asked about by its id as so
   expectAgreement();
 });
 
+/** However long the closing takes, the run sees nothing to go on with. */
+async function closeBeforeFilesAreListed(): Promise<void> {
+  const { waits } = adobe.entries()[0]!;
+  waits.listing = Infinity;
+  await lastOpenedPage()?.close();
+  waits.listing = 0;
+}
+
 test.each([
   ['a Stop', 'Applying CSV', {}, () => stop()],
   ['a Stop on the page', 'Saving…', { denied: true }, () => stop()],
@@ -398,7 +406,7 @@ test.each([
     {},
     () => strikes('GET /en/uploads', { reply: page('Back soon') })(),
   ],
-  ['a window closed during the upload', 'confirming uploaded', {}, () => lastOpenedPage()?.close()],
+  ['a window closed during the upload', 'confirming uploaded', {}, closeBeforeFilesAreListed],
 ])(
   'what %s leaves is refused until the user deletes it, then goes with its AI mark',
   async (_, moment, play, end) => {

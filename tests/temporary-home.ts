@@ -20,4 +20,4 @@ globalThis.fetch = (input, init) => {
   return fetch(input, { ...init, headers });
 };
 
-afterAll(() => rmSync(home, { recursive: true, force: true }));
+afterAll(() => rmSync(home, { recursive: true, force: true, maxRetries: 5 }));

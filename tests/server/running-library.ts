@@ -36,7 +36,7 @@ export function runLibraryServer(): void {
         headers: JSON_HEADERS,
         body: JSON.stringify({ path }),
       });
-      rmSync(path, { recursive: true, force: true });
+      rmSync(path, { recursive: true, force: true, maxRetries: 5 });
     }
   });
 }

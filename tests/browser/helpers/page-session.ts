@@ -42,7 +42,7 @@ export function runPage(): void {
 
   afterEach(async () => {
     await page.browserContext().close();
-    rmSync(library, { recursive: true, force: true });
+    rmSync(library, { recursive: true, force: true, maxRetries: 5 });
     expect(failures).toEqual([]);
   });
 }

@@ -69,7 +69,7 @@ export function runAgainstShutterstock(): void {
     vi.useRealTimers();
     await beside.close();
     vi.unstubAllEnvs();
-    rmSync(temporary, { recursive: true, force: true });
+    rmSync(temporary, { recursive: true, force: true, maxRetries: 5 });
   });
 }
 

@@ -4,13 +4,8 @@ import { sleep } from '../../../lib/waits';
 import { countOf, emitFile } from '../../core/run-voice';
 import { minutesAndSeconds } from '../../core/untracked/voice';
 import { emitPreparing, emitProgress } from '../events';
-import {
-  addToSummary,
-  leaveOutSent,
-  listBeforeTransfer,
-  nothingTransferred,
-  planTransfer,
-} from '../ftp/transfer';
+import { leaveOutSent, listBeforeTransfer, planTransfer } from '../ftp/plan';
+import { addToSummary, nothingTransferred } from '../ftp/transferred';
 import { DEPOSITPHOTOS_FALLBACK_SETTLE_MS, SETTLE_MINUTES } from '../in-transit';
 import { log } from '../log';
 import { readUnfinishedWithRelogin } from '../portal/session-holder';

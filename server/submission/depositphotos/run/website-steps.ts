@@ -1,12 +1,8 @@
 import { resolve } from 'node:path';
 import { countOf, emitFile } from '../../core/run-voice';
 import { emitProgress, type Progress, STOPPED_REASON } from '../events';
-import {
-  addToSummary,
-  nothingTransferred,
-  runDepositphotosTransfer,
-  type Transferred,
-} from '../ftp/transfer';
+import { runDepositphotosTransfer } from '../ftp/transfer';
+import { addToSummary, nothingTransferred, type Transferred } from '../ftp/transferred';
 import { forgetLeaving, noteFailedPost, noteLeaving } from '../in-transit';
 import { log } from '../log';
 import type { UnfinishedIndex } from '../portal/unfinished';

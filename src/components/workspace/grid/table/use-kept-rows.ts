@@ -1,6 +1,7 @@
-import { type RefObject, useLayoutEffect, useRef } from 'react';
+import { type RefObject, useLayoutEffect, useRef, useState } from 'react';
 import type { GridFile } from '../../lists/grid-file';
-import { movedByWork, type Waiting } from '../moved-by-work';
+import { createKeptScroll } from '../kept-scroll';
+import { movedByWork } from '../moved-by-work';
 
 /** Keeps the same files in view when others come and go above them. Costs nothing as long as none does. */
 export function useKeptRows(
@@ -10,22 +11,18 @@ export function useKeptRows(
   rowHeight: number,
 ): void {
   const before = useRef(files);
-  const waiting = useRef<Waiting>({});
+  const [scroll] = useState(createKeptScroll);
   useLayoutEffect(() => {
     const last = before.current;
     before.current = files;
     const first = Math.floor(scrollTop / rowHeight);
     if (!box.current || scrollTop === 0 || last === files) return;
     const top = last[first];
-    const moved = movedByWork(files, last, { scrollTop, top }, waiting.current);
-    if (!moved || top?.path === files[first]?.path) return;
+    const moved = movedByWork(files, last);
+    if (scroll.standsStill(scrollTop, top, moved) || top?.path === files[first]?.path) return;
     const shift = shiftBelow(first, last, files, moved);
-    if (shift === 0) return;
-    box.current.scrollTop = scrollTop + shift * rowHeight;
-    if (waiting.current.scrollTop === scrollTop) waiting.current.scrollTop = box.current.scrollTop;
-    // The rows for the new offset must be there before anything is painted; the browser's event comes after.
-    box.current.dispatchEvent(new Event('scroll'));
-  }, [box, scrollTop, files, rowHeight]);
+    if (shift !== 0) scroll.move(box.current, scrollTop, scrollTop + shift * rowHeight);
+  }, [box, scrollTop, files, rowHeight, scroll]);
 }
 
 /** By how many rows the files from this row on have moved. */

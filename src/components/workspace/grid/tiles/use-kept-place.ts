@@ -1,6 +1,7 @@
-import { type RefObject, useLayoutEffect, useRef } from 'react';
+import { type RefObject, useLayoutEffect, useRef, useState } from 'react';
 import { filesIn, type GridRow } from '../../lists/grid-rows';
-import { movedByWork, type Waiting } from '../moved-by-work';
+import { createKeptScroll } from '../kept-scroll';
+import { movedByWork } from '../moved-by-work';
 
 interface PlacedRows {
   rows: readonly GridRow[];
@@ -27,16 +28,15 @@ export function useKeptPlace(
 ): void {
   const before = useRef(placed);
   const place = useRef<Place>(undefined);
-  const waiting = useRef<Waiting>({});
+  const [scroll] = useState(createKeptScroll);
   useLayoutEffect(() => {
     const last = before.current;
     before.current = placed;
     const element = box.current;
     if (!element || last.offsets === placed.offsets || scrollTop === 0) return;
     const [top] = filesIn(last.rows[last.offsets.findLastIndex((offset) => offset <= scrollTop)]);
-    const [files, lastFiles] = [placed.rows.flatMap(filesIn), last.rows.flatMap(filesIn)];
-    const moved = movedByWork(files, lastFiles, { scrollTop, top }, waiting.current);
-    if (!moved) {
+    const moved = movedByWork(placed.rows.flatMap(filesIn), last.rows.flatMap(filesIn));
+    if (scroll.standsStill(scrollTop, top, moved)) {
       place.current = undefined;
       return;
     }
@@ -53,12 +53,9 @@ export function useKeptPlace(
     const row = place.current && rowOfPath.get(place.current.path);
     if (!place.current || row === undefined) return;
     const rowTop = offsets[row]!;
-    element.scrollTop = rowTop + place.current.share * (offsets[row + 1]! - rowTop);
+    scroll.move(element, scrollTop, rowTop + place.current.share * (offsets[row + 1]! - rowTop));
     place.current.scrollTop = element.scrollTop;
-    if (waiting.current.scrollTop === scrollTop) waiting.current.scrollTop = element.scrollTop;
-    // The rows for the new offset must be there before anything is painted; the browser's event comes after.
-    element.dispatchEvent(new Event('scroll'));
-  }, [box, scrollTop, placed]);
+  }, [box, scrollTop, placed, scroll]);
 }
 
 /** The place of the first photo in view that is kept. */

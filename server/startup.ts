@@ -2,6 +2,7 @@ import { LOG_DOMAINS } from '../common/log-domains';
 import { SETTINGS_DEFAULTS, type SettingKey } from '../common/settings-defaults';
 import { stopAllWatchers } from './ai/batch/watch';
 import { stopOurSpawnedLlamacpp } from './ai/llamacpp/router';
+import { unloadAtOnce } from './ai/ollama/loaded-models';
 import { stopOurSpawnedOllama } from './ai/ollama/ollama-server';
 import { isRunActive, wireJobCoordinator } from './coordinator-wiring';
 import { removeOpenDrafts } from './lib/drafts';
@@ -104,6 +105,7 @@ const STOPS: readonly (() => unknown)[] = [
   closeAllBrowsers,
   stopOurSpawnedLlamacpp,
   stopOurSpawnedOllama,
+  unloadAtOnce,
   stopFileUpdates,
   stopCountryRepair,
   () => shutdownExifTool({ forGood: true }),

@@ -20,16 +20,15 @@ async function refusal(status: number, body: string, headers: Record<string, str
   return accountRefusalOf(new AiRecognitionError('Vision step failed', {}, undefined, { cause }));
 }
 
-const inHalfAMinute = () => new Date(Date.now() + 30_500).toUTCString();
-
 test.each([
-  ['seconds', { 'Retry-After': '7' }, 7000],
-  ['a date', { 'Retry-After': inHalfAMinute() }, expect.closeTo(30_000, -4)],
-  ['an hour', { 'Retry-After': '3600' }, 60_000],
-  ['nothing', {}, 20_000],
-  ['nonsense', { 'Retry-After': 'soon' }, 20_000],
-])('a used-up limit is waited for as the endpoint says: %s', async (_, headers, waitMs) => {
-  expect(await refusal(429, '', headers as Record<string, string>)).toEqual({ kind: 'pace', waitMs });
+  ['seconds', () => '7', 7000],
+  ['a date', () => new Date(Date.now() + 30_500).toUTCString(), expect.closeTo(30_000, -4)],
+  ['an hour', () => '3600', 60_000],
+  ['nothing', undefined, 20_000],
+  ['nonsense', () => 'soon', 20_000],
+])('a used-up limit is waited for as the endpoint says: %s', async (_, retryAfter, waitMs) => {
+  const headers = retryAfter && { 'Retry-After': retryAfter() };
+  expect(await refusal(429, '', headers)).toEqual({ kind: 'pace', waitMs });
 });
 
 test.each([503, 529])('%i asks to wait as well', async (status) => {

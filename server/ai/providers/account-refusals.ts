@@ -1,7 +1,7 @@
 /* Refusals that are not about the picture: the next photo would only meet the same one. */
 import { isRecord } from '../../../common/json';
+import { ModelHttpError } from './model-request';
 import { refusalIn } from './openai-corrections';
-import { OpenAiHttpError } from './openai-wire';
 
 /**
  * "pace": it takes no more from this account for now, and may take the same photo after a while. "overload": it takes
@@ -13,8 +13,8 @@ const USUAL_WAIT_MS = 20_000;
 const MAX_WAIT_MS = 60_000;
 
 export function accountRefusalOf(error: unknown): AccountRefusal | undefined {
-  const refusal = error instanceof Error && error.cause instanceof OpenAiHttpError ? error.cause : error;
-  if (!(refusal instanceof OpenAiHttpError)) return undefined;
+  const refusal = error instanceof Error && error.cause instanceof ModelHttpError ? error.cause : error;
+  if (!(refusal instanceof ModelHttpError)) return undefined;
   const { status, body, retryAfter } = refusal;
   if (status === 429) return { kind: 'pace', waitMs: waitOf(retryAfter) };
   if (status === 503 || status === 529) return { kind: 'overload', waitMs: waitOf(retryAfter) };

@@ -30,6 +30,20 @@ interface ModelRequest {
   failure(error: unknown): Error;
 }
 
+/** An answer that refuses. */
+export class ModelHttpError extends Error {
+  constructor(
+    api: 'Ollama' | 'OpenAI',
+    readonly status: number,
+    readonly body: string,
+    /** As the server sent it. */
+    readonly retryAfter?: string,
+  ) {
+    super(`${api} API error ${status}: ${body}`);
+    this.name = 'ModelHttpError';
+  }
+}
+
 /**
  * Every status is an answer, but one that breaks off is none. Failures are told apart by their texts later on: keep
  * the wording.

@@ -9,6 +9,7 @@ import {
   BODY_PREFIX_LEN,
   cannotConnect,
   isNetworkFailure,
+  ModelHttpError,
   postToModel,
   startBudget,
   unusableKey,
@@ -31,18 +32,6 @@ interface ChatWireOptions {
   keySettingLabel: string;
   /** False where it only matters that the request was accepted. */
   requireContent?: boolean;
-}
-
-export class OpenAiHttpError extends Error {
-  constructor(
-    readonly status: number,
-    readonly body: string,
-    /** As the endpoint sent it. */
-    readonly retryAfter?: string,
-  ) {
-    super(`OpenAI API error ${status}: ${body}`);
-    this.name = 'OpenAiHttpError';
-  }
 }
 
 export async function performOpenAiChat(
@@ -74,7 +63,8 @@ export async function performOpenAiChat(
     }
     const param = status === 400 ? refusedParam(text, extras) : undefined;
     const next = param && correctBodyExtras(extras, param);
-    if (!next || attempt === MAX_COMPAT_ATTEMPTS) throw new OpenAiHttpError(status, text, retryAfter);
+    if (!next || attempt === MAX_COMPAT_ATTEMPTS)
+      throw new ModelHttpError('OpenAI', status, text, retryAfter);
     corrected.push(param);
     extras = next;
   }
@@ -102,12 +92,18 @@ function readCompletion(
 
   const choice = body.choices[0] as { message?: { content?: unknown }; finish_reason?: unknown } | undefined;
   const isCutOff = choice?.finish_reason === 'length';
-  const said = choice?.message?.content;
-  const content = typeof said === 'string' ? answerText(said, isCutOff) : undefined;
+  const said = saidIn(choice?.message?.content);
+  const content = said === undefined ? undefined : answerText(said, isCutOff);
   if (!requireContent) return content ?? '';
   if (!content?.trim() && isCutOff) throw outputLimit(model, extras);
   if (content === undefined) throw unusable('no usable choices');
   return content;
+}
+
+/** Mistral's models that think answer in parts, of which only some are the answer. */
+function saidIn(content: unknown): string | undefined {
+  if (!Array.isArray(content)) return typeof content === 'string' ? content : undefined;
+  return content.map((part) => (isRecord(part) && part.type === 'text' ? part.text : '')).join('');
 }
 
 /** Names neither address nor body: words in those could be taken for the sign of an endpoint that is down. */

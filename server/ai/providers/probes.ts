@@ -8,8 +8,8 @@ import type { ProviderConfig } from '../core/provider';
 import { LLAMACPP_ROOT_URL } from '../llamacpp/address';
 import { listOllamaModels } from '../ollama/ollama-api';
 import { isInvalidKey } from './account-refusals';
-import { BODY_PREFIX_LEN, bearer, unusableKey, withoutKey } from './model-request';
-import { OpenAiHttpError, performOpenAiChat } from './openai-wire';
+import { BODY_PREFIX_LEN, bearer, ModelHttpError, unusableKey, withoutKey } from './model-request';
+import { performOpenAiChat } from './openai-wire';
 import { CLOUD_KEY_LABEL, OPENAI_TEMPERATURE } from './providers';
 
 const PROBE_TIMEOUT_MS = 30_000;
@@ -86,7 +86,7 @@ export async function probeCloudModel(config: ProviderConfig): Promise<string | 
     });
     return undefined;
   } catch (error) {
-    if (!(error instanceof OpenAiHttpError)) return errorText(error);
+    if (!(error instanceof ModelHttpError)) return errorText(error);
     return `${error.status} — ${error.body.slice(0, BODY_PREFIX_LEN)}`;
   }
 }

@@ -5,6 +5,7 @@ import {
   startModelServer,
 } from '../../../tests/stand-ins/models/model-server';
 import type { AiMessage, ChatOptions, ProviderConfig } from '../core/provider';
+import { accountRefusalOf } from './account-refusals';
 import { failureCodeOf } from './classify';
 import { applyLearnedCorrections, rememberCorrections } from './openai-corrections';
 import { llamacppProvider, ollamaProvider, openAiProvider } from './providers';
@@ -73,6 +74,14 @@ test.each([
   const body = { message, done_reason: reason, choices: [{ message, finish_reason: reason }] };
   server.state.fault = () => ({ status: 200, body });
   expect([await ask('ollama'), await ask('openai')]).toEqual([answer, answer]);
+});
+
+test('an answer that comes in parts is read without the thoughts among them', async () => {
+  const thoughts = { type: 'thinking', thinking: [{ type: 'text', text: 'Subject: Draft' }] };
+  const texts = ['Subject: A b', 'oat'].map((text) => ({ type: 'text', text }));
+  const message = { content: [thoughts, ...texts] };
+  server.state.fault = () => ({ status: 200, body: { choices: [{ message }] } });
+  expect(await ask('openai')).toBe('Subject: A boat');
 });
 
 test('a cloud endpoint gets pictures as data addresses, the key only if there is one, and no options', async () => {
@@ -201,6 +210,16 @@ test.each([
   server.state.fault = () => ({ status, body });
   expect(await failureOf(ask(name))).toEqual([code, expect.stringContaining(text)]);
   expect(server.requests).toHaveLength(1);
+});
+
+test.each([
+  [401, 'unauthorized', { kind: 'key' }],
+  [429, 'you have reached your hourly usage limit', { kind: 'pace', waitMs: 7000 }],
+])('Ollama answering %i says that of the account, not of the picture', async (status, error, refusal) => {
+  server.state.fault = () => ({ status, body: { error }, headers: { 'Retry-After': '7' } });
+  const failure = await ask('ollama').catch((error: Error) => error);
+  expect(accountRefusalOf(failure)).toEqual(refusal);
+  expect(failure).toMatchObject({ message: `Ollama API error ${status}: {"error":"${error}"}` });
 });
 
 test('an answer without an end is given up as one that cannot be read', async () => {

@@ -2,7 +2,7 @@ import { baseUrl } from '../../../common/ai/endpoints';
 import type { AiMessage, AiProvider } from '../core/provider';
 import { answerText } from './answer-text';
 import { askAgainAfterCrash } from './llamacpp-crash';
-import { cannotConnect, postToModel, startBudget } from './model-request';
+import { cannotConnect, ModelHttpError, postToModel, startBudget } from './model-request';
 import { performOpenAiChat } from './openai-wire';
 
 export const OPENAI_TEMPERATURE = 0.3;
@@ -19,14 +19,14 @@ const FORCED_REASONING_MIN_TOKENS = 512;
 export const ollamaProvider: AiProvider = {
   name: 'ollama',
   async chat({ apiUrl, model, options }, messages, { signal } = {}) {
-    const { ok, status, text } = await postToModel(`${baseUrl(apiUrl)}/api/chat`, {
+    const { ok, status, text, retryAfter } = await postToModel(`${baseUrl(apiUrl)}/api/chat`, {
       // Never `true`, which Ollama refuses for a model that cannot think.
       body: { model, messages: messages.map(toOllamaMessage), stream: false, think: false, options },
       budget: startBudget(OLLAMA_TIMEOUT_MS),
       signal,
       failure: (error) => cannotConnect('Ollama', apiUrl, error),
     });
-    if (!ok) throw new Error(`Ollama API error ${status}: ${text}`);
+    if (!ok) throw new ModelHttpError('Ollama', status, text, retryAfter);
     const answer = JSON.parse(text);
     const content: unknown = answer?.message?.content;
     return typeof content === 'string' ? answerText(content, answer.done_reason === 'length') : '';

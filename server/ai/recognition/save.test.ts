@@ -166,6 +166,18 @@ describe('saving', () => {
     expect(getEditableMetadata(file)).toMatchObject({ ...texts, description });
   });
 
+  it('puts a prefix only before a text that is there', async () => {
+    setFolderFlag(folder, 'editorial', true);
+    writeFileSync(hintsFile(), 'prefix: Prefix\n');
+    replyInTurn('Subject: A boat', 'DESCRIPTION: Boats at rest');
+    const [untold, untitled] = [await photo('a.jpg'), await photo('b.jpg')];
+    await recognizeAndSaveOnce(untold);
+    expect(getEditableMetadata(untold)).toMatchObject({ title: 'Prefix A boat', description: '' });
+    await recognizeAndSaveOnce(untitled);
+    const description = expect.stringMatching(/: Prefix Boats at rest$/);
+    expect(getEditableMetadata(untitled)).toMatchObject({ title: '', description });
+  });
+
   it('stores nothing after a stop, while the folder moves, or when the file has gone', async () => {
     const file = await photo();
     const stop = new AbortController();

@@ -76,12 +76,17 @@ export function dismissRunSummary(): void {
   taskStore.set({ aiRunSummary: null });
 }
 
-/** Queues the files of the summary that failed through no fault of their own, a request for each folder. */
+/**
+ * Queues the files of the summary that failed through no fault of their own, a request for each folder. Those that were
+ * not tried come first: a few that always fail end a run.
+ */
 export function retryRedoable(): void {
   const summary = taskStore.get().aiRunSummary;
   if (!summary) return;
+  const { redoable } = summary;
+  const untried = redoable.filter(({ text }) => !text);
   const byFolder = new Map<string, string[]>();
-  for (const path of summary.redoablePaths) {
+  for (const path of new Set([...untried, ...redoable].map(({ path }) => path))) {
     const folder = path.replace(/[\\/]?[^\\/]*$/, '') || summary.folder;
     if (!byFolder.has(folder)) byFolder.set(folder, []);
     byFolder.get(folder)?.push(path);

@@ -14,7 +14,8 @@ export interface ModelRequest {
 }
 
 /** An answer as it is (anything but a text is sent as JSON), none at all, or a connection cut before or within it. */
-export type ModelFault = { status: number; body?: unknown } | 'hang' | 'drop' | 'cut';
+export type ModelFault =
+  { status: number; body?: unknown; headers?: Record<string, string> } | 'hang' | 'drop' | 'cut';
 
 export interface ModelState {
   /** Any other is refused as missing. A pull adds one. */
@@ -72,7 +73,7 @@ export async function startModelServer(initial: Partial<ModelState> = {}, port =
   };
 }
 
-type Answer = { status: number; body?: unknown; type?: string };
+type Answer = { status: number; body?: unknown; type?: string; headers?: Record<string, string> };
 
 function serve(request: ModelRequest, state: ModelState): Promise<Answer> {
   return request.path.startsWith('/v1/') ? serveOpenAi(request, state) : serveOllama(request, state);
@@ -155,8 +156,10 @@ function send(res: ServerResponse, answer: Answer | ModelFault): void {
   if (answer === 'hang') return;
   if (answer === 'drop') return void res.destroy();
   if (answer === 'cut') return void res.writeHead(200).write('{', () => res.destroy());
-  const { status, body = '', type = 'application/json' } = answer as Answer;
-  res.writeHead(status, { 'Content-Type': type }).end(typeof body === 'string' ? body : JSON.stringify(body));
+  const { status, body = '', type = 'application/json', headers } = answer as Answer;
+  res
+    .writeHead(status, { 'Content-Type': type, ...headers })
+    .end(typeof body === 'string' ? body : JSON.stringify(body));
 }
 
 function parsed(text: string): unknown {

@@ -14,16 +14,21 @@ import { resolveEditorialLocation } from './place';
 
 const DEFAULT_PATTERN = SETTINGS_DEFAULTS.editorialDateFormat;
 
-/** Changes the result in place. Agencies want an editorial description to open with its date and place. */
+/**
+ * Changes the result in place. Agencies want an editorial description to open with its date and place. A text that
+ * the model has not given stays empty: a bare prefix would count as one.
+ */
 export async function applyPrefixes(
   result: AiRecognitionResult,
   filePath: string,
   hints: FolderHints,
 ): Promise<AiRecognitionResult> {
   const { titlePrefix, descPrefix } = parsePrefixes(hints);
-  const opening = resolveImageFlags(filePath).editorial ? await editorialPrefix(filePath, hints) : '';
-  result.description = opening + prefixed(descPrefix, result.description);
-  result.title = prefixed(titlePrefix, result.title);
+  if (result.title) result.title = prefixed(titlePrefix, result.title);
+  if (result.description) {
+    const opening = resolveImageFlags(filePath).editorial ? await editorialPrefix(filePath, hints) : '';
+    result.description = opening + prefixed(descPrefix, result.description);
+  }
   return result;
 }
 

@@ -10,8 +10,10 @@ export interface ParsedReply extends Omit<AiRecognitionResult, 'debugLog'> {
 
 export const NO_JSON = 'No valid JSON found in AI response';
 const MAX_KEYWORD_LENGTH = 50;
-/** In a list below its label, a longer entry is a remark. */
+/** In a list below its label, a line that begins with a longer entry is a remark. Within a line that may be a name. */
 const MAX_WORDS_BELOW = 4;
+/** Behind the last entry: "boat. I hope this helps", "boat (all in lower case)". */
+const REMARK_BEHIND = /\p{L}{3}[.!?] | [(–—-]/u;
 
 const LETTER_OR_DIGIT = /[\p{L}\p{N}]/u;
 /** Emphasis, and how models count: "**Subject:** _Boats at sea_ (3 words)". */
@@ -19,6 +21,8 @@ const MARKUP = /[*`]|\b_|_\b|\([^()\n]*\d+ (?:key)?words?[^()\n]*\)/gi;
 /** What ends a label, as in "KEYWORDS (exactly 50):". */
 const COLON = ' *(?:\\([^()\\n]*\\) *)?[:：]';
 const NEXT_LABEL = /^\P{L}*(?:Subject|DESCRIPTION|KEYWORDS)\b/iu;
+/** One that stands alone, as a heading does. */
+const LONE_LABEL = /^[^\p{L}\n"]*(?:Subject|DESCRIPTION|KEYWORDS) *(?:\([^()\n]*\) *)?$/gimu;
 
 /** What models write where they have nothing to say. */
 const NO_ANSWERS = [
@@ -55,6 +59,14 @@ export function parseRecognitionResponse(raw: string): ParsedReply {
 export function parseLabeledLinesResponse(raw: string): ParsedReply {
   // Small models may put all on one line, which would become the title.
   const text = raw.replace(MARKUP, '').replace(/\b(?=(?:DESCRIPTION|KEYWORDS):)/g, '\n');
+  const reply = readLabelled(text);
+  if (!isEmptyReply(reply)) return reply;
+  const loose = readLabelled(text.replace(LONE_LABEL, '$&:'));
+  // A refusal may name the labels too, as what it could have written.
+  return loose.title && loose.description && loose.keywords.length > 0 ? loose : reply;
+}
+
+function readLabelled(text: string): ParsedReply {
   return {
     title: lineOf(text, 'Subject'),
     description: lineOf(text, 'DESCRIPTION'),
@@ -133,8 +145,9 @@ function listOf(text: string): string[] {
 
 /** Nothing but its form tells where the list ends and remarks or further labels begin. */
 function listBelow(lines: string[]): string[] {
-  const entries = until(lines, (line) => !textOf(line)).flatMap(entriesOf);
-  return until(entries, (entry) => /\p{L}:/u.test(entry) || entry.split(/\s+/).length > MAX_WORDS_BELOW);
+  const isLong = (entry = '') => entry.split(/\s+/).length > MAX_WORDS_BELOW;
+  const entries = until(lines, (line) => !textOf(line) || isLong(entriesOf(line)[0])).flatMap(entriesOf);
+  return until(entries, (entry) => /\p{L}:/u.test(entry) || (isLong(entry) && REMARK_BEHIND.test(entry)));
 }
 
 function until<T>(items: T[], isEnd: (item: T) => boolean): T[] {

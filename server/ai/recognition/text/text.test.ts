@@ -1,7 +1,7 @@
 import { describe, expect, it } from 'vitest';
 import { extractKeywordsFromText } from './keyword-extractor';
 import { clampKeywords, deduplicatePlurals, splitToSingleWords, trimToWordTarget } from './keywords';
-import { parseLabeledLinesResponse, parseRecognitionResponse } from './parsing';
+import { isEmptyReply, parseLabeledLinesResponse, parseRecognitionResponse } from './parsing';
 import { buildCategoryOnlyPrompt, buildExtractPrompt, buildSimplePrompt } from './prompts';
 
 describe('prompts', () => {
@@ -32,6 +32,7 @@ describe('labelled lines', () => {
     'Sure!\n**Subject:** Golden harbour\n**DESCRIPTION:** Boats.\n**KEYWORDS:** 1:sunset, 2:sea, 3:3d',
     '1. **Subject** (2 words): **Golden** harbour\n📝 _DESCRIPTION:_ [Boats.]\n3. KEYWORDS (all 3)：`sunset`、`sea`、`3d`',
     'The description and keywords:\nSubject: <about 12 words>\nKEYWORDS: 1:word, 2:word\nSubject: Golden harbour\nDESCRIPTION: Boats.\nKEYWORDS: sunset, sea, 3d.',
+    '**Subject**\n\nGolden harbour\n\n### Description\r\nBoats.\n\n**Keywords (all 3)**\n1. sunset\n2. sea\n3. 3d',
     `- **subject**: **Golden harbour** \n## Description: Boats.\n> keywords: sunset, sea, 3d, ${'x'.repeat(51)}\nmore`,
   ])('reads %j', (reply) => {
     expect(parseLabeledLinesResponse(reply)).toEqual({
@@ -41,6 +42,13 @@ describe('labelled lines', () => {
     });
   });
 
+  it.each([
+    'I see no boat. I could write:\n- **Subject**\n- **Description**\n- **Keywords**\n\nfor your photo.',
+    'Oh dear!\n\nSubject\nI cannot say\n\nDescription\nNone\n\nKeywords\nThank you!',
+  ])('takes no refusal for an answer: %j', (reply) => {
+    expect(isEmptyReply(parseLabeledLinesResponse(reply))).toBe(true);
+  });
+
   it.each<[string, string[]]>([
     ['\n1. sea\n2: "boat"\n**3.** top floor\n\nHope this helps!', ['sea', 'boat', 'top floor']],
     ['**\n\n- sea\n- boat\n- **Note:** these are all', ['sea', 'boat']],
@@ -48,6 +56,9 @@ describe('labelled lines', () => {
     [' sea, boat,\n\nnet', ['sea', 'boat']],
     ['\nsea, boat\n---\nnet', ['sea', 'boat']],
     ['\nsea\nThese words are all about boats', ['sea']],
+    ['\nsea, Our Lady & St. Philip Howard, net', ['sea', 'our lady & st. philip howard', 'net']],
+    ['\nsea, net, boat. I hope that this helps, and sells', ['sea', 'net']],
+    ['\nsea, net, boat (all in lower case)', ['sea', 'net']],
     [' view from the top floor, note: sea\nboat', ['view from the top floor', 'note: sea']],
     [' #sea #boat', ['sea', 'boat']],
     [' 1:sea 2:boat', ['sea', 'boat']],

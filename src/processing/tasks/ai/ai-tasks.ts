@@ -230,8 +230,11 @@ function failBatch(batch: Batch, error: string): void {
 function recordUnfinished({ task, completed }: Batch): void {
   const record = recordOf(task);
   const unfinished = fullPathsOf(task).filter((file) => !completed.has(file));
-  // Files that failed on the way have no code, and would count as beyond help.
-  for (const file of unfinished) if (!record.failures.get(file)?.code) record.failures.delete(file);
+  for (const file of unfinished) {
+    const failure = record.failures.get(file);
+    // It would count as beyond help, but is what the servers said before they were given up.
+    if (failure && !failure.code) failure.isInfra = true;
+  }
   recordUnprocessed(record, unfinished);
 }
 

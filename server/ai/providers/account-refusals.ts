@@ -18,7 +18,7 @@ export function accountRefusalOf(error: unknown): AccountRefusal | undefined {
   const { status, body, retryAfter } = refusal;
   if (status === 429) return { kind: 'pace', waitMs: waitOf(retryAfter) };
   if (status === 503 || status === 529) return { kind: 'overload', waitMs: waitOf(retryAfter) };
-  const isAboutKey = status === 401 || status === 402 || (status === 403 && speaksOfKey(body));
+  const isAboutKey = status === 401 || status === 402 || (status === 403 && speaksOfAccount(body));
   return isAboutKey || isInvalidKey(status, body) ? { kind: 'key' } : undefined;
 }
 
@@ -28,8 +28,8 @@ export function isInvalidKey(status: number, body: string): boolean {
 }
 
 /** Some endpoints answer 403 for one picture that they will not look at. */
-function speaksOfKey(body: string): boolean {
-  return /\bkeys?\b|api_key|authenticat|credential/i.test(wordsOf(body));
+function speaksOfAccount(body: string): boolean {
+  return /\bkeys?\b|api_key|authenticat|credential|subscription/i.test(wordsOf(body));
 }
 
 /** Only what the endpoint says itself: the rest may repeat the request. */

@@ -214,6 +214,7 @@ test.each([
 
 test.each([
   [401, 'unauthorized', { kind: 'key' }],
+  [403, 'this model requires a subscription, upgrade for access', { kind: 'key' }],
   [429, 'you have reached your hourly usage limit', { kind: 'pace', waitMs: 7000 }],
 ])('Ollama answering %i says that of the account, not of the picture', async (status, error, refusal) => {
   server.state.fault = () => ({ status, body: { error }, headers: { 'Retry-After': '7' } });

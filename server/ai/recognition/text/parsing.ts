@@ -10,10 +10,12 @@ export interface ParsedReply extends Omit<AiRecognitionResult, 'debugLog'> {
 
 export const NO_JSON = 'No valid JSON found in AI response';
 const MAX_KEYWORD_LENGTH = 50;
-/** In a list below its label, a line that begins with a longer entry is a remark. Within a line that may be a name. */
+/** In a list below its label, a longer entry is a remark where a line begins or the list ends, and a name elsewhere. */
 const MAX_WORDS_BELOW = 4;
-/** Behind the last entry: "boat. I hope this helps", "boat (all in lower case)". */
-const REMARK_BEHIND = /\p{L}{3}[.!?] | [(–—-]/u;
+/** "2. Our Lady & St. Philip Howard": no remark has a number. */
+const NUMBERED = /^\P{L}*\d[:.)]/u;
+/** "boat. I hope this helps, and sells" */
+const REMARK_BEHIND = /\p{L}{3}[.!?] /u;
 
 const LETTER_OR_DIGIT = /[\p{L}\p{N}]/u;
 /** Emphasis, and how models count: "**Subject:** _Boats at sea_ (3 words)". */
@@ -146,11 +148,15 @@ function listOf(text: string): string[] {
 /** Nothing but its form tells where the list ends and remarks or further labels begin. */
 function listBelow(lines: string[]): string[] {
   const isLong = (entry = '') => entry.split(/\s+/).length > MAX_WORDS_BELOW;
-  const entries = until(lines, (line) => !textOf(line) || isLong(entriesOf(line)[0])).flatMap(entriesOf);
-  return until(entries, (entry) => /\p{L}:/u.test(entry) || (isLong(entry) && REMARK_BEHIND.test(entry)));
+  const isRemark = (line: string) => !NUMBERED.test(line) && isLong(entriesOf(line)[0]);
+  const entries = until(lines, (line) => !textOf(line) || isRemark(line)).flatMap(entriesOf);
+  return until(entries, (entry, at) => {
+    const isLast = at === entries.length - 1;
+    return /\p{L}:/u.test(entry) || (isLong(entry) && (isLast || REMARK_BEHIND.test(entry)));
+  });
 }
 
-function until<T>(items: T[], isEnd: (item: T) => boolean): T[] {
+function until<T>(items: T[], isEnd: (item: T, at: number) => boolean): T[] {
   const end = items.findIndex(isEnd);
   return end < 0 ? items : items.slice(0, end);
 }

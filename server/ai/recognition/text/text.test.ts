@@ -59,6 +59,8 @@ describe('labelled lines', () => {
     ['\nsea, Our Lady & St. Philip Howard, net', ['sea', 'our lady & st. philip howard', 'net']],
     ['\nsea, net, boat. I hope that this helps, and sells', ['sea', 'net']],
     ['\nsea, net, boat (all in lower case)', ['sea', 'net']],
+    ['\nsea, net, which suit the picture well', ['sea', 'net']],
+    ['\n1. sea\n2. Our Lady & St. Philip Howard\n3. net', ['sea', 'our lady & st. philip howard', 'net']],
     [' view from the top floor, note: sea\nboat', ['view from the top floor', 'note: sea']],
     [' #sea #boat', ['sea', 'boat']],
     [' 1:sea 2:boat', ['sea', 'boat']],

@@ -91,7 +91,7 @@ export interface UnlockAnswer {
   locked: string[];
 }
 
-const SENSITIVE_KEYS: readonly string[] = [
+const SENSITIVE_KEYS = [
   'adobestock_pass',
   'adobestock_sftp_pass',
   'shutterstock_pass',
@@ -102,7 +102,8 @@ const SENSITIVE_KEYS: readonly string[] = [
   'extractApiKey',
   'remotePassword',
   'ddns_token',
-];
+] as const;
+export type SensitiveKey = (typeof SENSITIVE_KEYS)[number];
 
 export const FTP_DESTINATIONS_KEY = 'ftpDestinations';
 export const FTP_DEST_RETIRED_IDS_KEY = 'ftpDestRetiredIds';
@@ -112,7 +113,8 @@ export const FTP_DEST_PASSWORD_PREFIX = 'ftpDestPassword:';
 const SENSITIVE_KEY_PREFIXES: readonly string[] = ['aiApiKey:', 'extractApiKey:', FTP_DEST_PASSWORD_PREFIX];
 
 export function isSensitiveKey(key: string): boolean {
-  return SENSITIVE_KEYS.includes(key) || SENSITIVE_KEY_PREFIXES.some((prefix) => key.startsWith(prefix));
+  const keys: readonly string[] = SENSITIVE_KEYS;
+  return keys.includes(key) || SENSITIVE_KEY_PREFIXES.some((prefix) => key.startsWith(prefix));
 }
 
 /** The preferences of the Getty account, while a run owes it its language. */

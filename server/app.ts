@@ -4,9 +4,10 @@ import { setConsoleEcho } from './lib/logger/debug-log';
 import { type ErrorReporter, NoopReporter } from './lib/logger/error-reporter';
 import { getLogger, initProcessLogger } from './lib/logger/registry';
 import {
-  AlreadyRunningError,
   claimDataFolder,
+  describeFirst,
   type SecondStartAnswer,
+  StartRefusal,
 } from './services/storage/single-instance';
 import { startServices, stopServices } from './startup';
 
@@ -33,7 +34,7 @@ export async function createServer(options: ServerOptions, opened?: FrontDoor): 
   const isDevelopment = staticDir === undefined;
   state = 'starting';
   const instance = await claimDataFolder(async () => state);
-  if (!instance.isFirst) throw new AlreadyRunningError(instance.answer);
+  if (!instance.isFirst) throw new StartRefusal(describeFirst(instance.answer));
   initProcessLogger(errorReporter, isDevelopment);
   setConsoleEcho(isDevelopment);
 

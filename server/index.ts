@@ -2,7 +2,7 @@ import { existsSync } from 'node:fs';
 import { createServer } from './app';
 import { errorText } from './lib/error-text';
 import { readSettingsFromDb } from './services/storage/settings-snapshot';
-import { AlreadyRunningError } from './services/storage/single-instance';
+import { StartRefusal } from './services/storage/single-instance';
 
 const DEVELOPMENT_PORT = 3001;
 
@@ -15,7 +15,7 @@ const { shutdown } = await createServer({
   httpsEnabled: settings.httpsEnabled === '1',
 }).catch((error: unknown) => {
   const isTaken = (error as NodeJS.ErrnoException).code === 'EADDRINUSE';
-  if (!isTaken && !(error instanceof AlreadyRunningError)) throw error;
+  if (!isTaken && !(error instanceof StartRefusal)) throw error;
   console.error(isTaken ? `Port ${DEVELOPMENT_PORT} is taken by another program.` : errorText(error));
   process.exit(1);
 });

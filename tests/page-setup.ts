@@ -1,10 +1,17 @@
 import { cleanup, configure } from '@testing-library/react';
+import i18next from 'i18next';
 import { afterEach } from 'vitest';
 
 // A busy machine is slow, not wrong.
 configure({ asyncUtilTimeout: 30_000 });
 
 afterEach(cleanup);
+
+// Else the page shows the key of a text that stands in no file, and no test notices.
+i18next.options.parseMissingKeyHandler = (key, fallback) => {
+  if (fallback === undefined) throw new Error(`No file in locales/ has the text "${key}"`);
+  return fallback;
+};
 
 // From version 25 on, Node has one of its own, which holds nothing and hides the page's.
 const { jsdom } = globalThis as unknown as { jsdom: { window: { localStorage: object } } };

@@ -2,7 +2,7 @@ import { spawnSync } from 'node:child_process';
 import { existsSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
-import { ensureInstalled, isInstalled, isStale, root } from './prepare.mjs';
+import { ensureInstalled, giveUp, isInstalled, isStale, root } from './prepare.mjs';
 import { inTurn } from './turns.mjs';
 
 const settings = ['package-lock.json', 'tools/build.mjs'];
@@ -72,6 +72,12 @@ export function isReady() {
 /** Builds what is older than its sources: the programs (server and desktop shell) and the page. */
 export async function build() {
   if (isReady()) return;
+  // The bundler of the page takes the rest for a part of an address.
+  if (/[#?]/.test(root)) {
+    giveUp(
+      `Corvalo cannot be built where the path has a "#" or "?". Move it, or rename that folder: ${root}`,
+    );
+  }
   await inTurn(async () => {
     await ensureInstalled();
     if (programsAreStale()) await buildPrograms();

@@ -43,6 +43,9 @@ export function isInstalled() {
 export async function ensureInstalled() {
   if (isInstalled()) return;
   console.log('Installing packages… This takes a minute or two, and happens only when they have changed.');
+  // After Ctrl+C npm would go on for a minute by itself, and the next start would meet it.
+  const stop = () => npm.once('close', () => process.exit(1)).kill('SIGKILL');
+  for (const signal of STOP_SIGNALS) process.on(signal, stop);
   const npm = spawn('npm', ['ci', '--no-progress', '--loglevel=error'], {
     ...here,
     stdio: ['inherit', 'inherit', 'pipe'],
@@ -52,9 +55,6 @@ export async function ensureInstalled() {
     errors += part;
     process.stderr.write(part);
   });
-  // After Ctrl+C npm would go on for a minute by itself, and the next start would meet it.
-  const stop = () => npm.once('close', () => process.exit(1)).kill('SIGKILL');
-  for (const signal of STOP_SIGNALS) process.on(signal, stop);
   const [status] = await once(npm, 'close');
   for (const signal of STOP_SIGNALS) process.off(signal, stop);
   if (status !== 0) giveUp(`The packages could not be installed; npm says why above. ${reasonIn(errors)}`);
@@ -118,7 +118,7 @@ function requireNode(range) {
   );
   if (fits) return;
   const names = lines.map(({ from, fromMinor, end }) =>
-    end === from + 1 ? `${from}.${fromMinor} or newer` : `${from} to ${end - 1}`,
+    end === from + 1 ? `${from} (from ${from}.${fromMinor})` : `${from} to ${end - 1}`,
   );
   const needed = new Intl.ListFormat('en', { type: 'disjunction' }).format(names);
   giveUp(`Corvalo needs Node.js ${needed}, and this is ${process.version}.`);

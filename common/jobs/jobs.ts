@@ -9,7 +9,16 @@ export function isTaskType(value: unknown): value is TaskType {
   return TASK_TYPES.some((type) => type === value);
 }
 
-export const JOB_INTENTS = ['ai-only', 'submit-only', 'tavik-submit', 'auto-watch'] as const;
+export const JOB_INTENTS = [
+  // The AI describes the files.
+  'ai-only',
+  // The files go to the agency as they are.
+  'submit-only',
+  // Ready files go at once, the others when the AI has described them.
+  'tavik-submit',
+  // As "ai-only", for what has come into a watched folder.
+  'auto-watch',
+] as const;
 export type JobIntent = (typeof JOB_INTENTS)[number];
 
 /** "stopped" is never stored: a job whose steps all stopped is deleted. */

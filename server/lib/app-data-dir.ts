@@ -1,4 +1,4 @@
-import { existsSync } from 'node:fs';
+import { existsSync, realpathSync } from 'node:fs';
 import { join } from 'node:path';
 
 const APP_DIR_NAME = 'corvalo';
@@ -13,7 +13,7 @@ const inHome = new Map<string, string>();
 export function getAppDataDir(): string {
   const { APPDATA, HOME } = process.env;
   if (APPDATA || !HOME) return join(APPDATA || join(process.cwd(), '.data'), APP_DIR_NAME);
-  const folder = inHome.get(HOME) ?? besideProgram(join(HOME, APP_DIR_NAME));
+  const folder = inHome.get(HOME) ?? besideProgram(HOME);
   inHome.set(HOME, folder);
   return folder;
 }
@@ -22,10 +22,25 @@ export function getAppDataDir(): string {
  * Who clones the program in the home folder has it in the usual place, and may delete it at any time. The library then
  * lies beside it, and stays there when the program has gone.
  */
-function besideProgram(usual: string): string {
+function besideProgram(home: string): string {
+  const [usual, beside] = placesIn(home);
+  if (existsSync(databaseIn(usual))) return usual;
+  return existsSync(join(usual, 'package.json')) || existsSync(databaseIn(beside)) ? beside : usual;
+}
+
+function placesIn(home: string): [usual: string, beside: string] {
+  const usual = join(home, APP_DIR_NAME);
   // Without a dot at its beginning: some browsers may not write to hidden folders.
-  const beside = `${usual}-library`;
-  const isLibrary = (folder: string) => existsSync(join(folder, 'microstock.db'));
-  if (isLibrary(usual)) return usual;
-  return existsSync(join(usual, 'package.json')) || isLibrary(beside) ? beside : usual;
+  return [usual, `${usual}-library`];
+}
+
+const databaseIn = (folder: string) => join(folder, 'microstock.db');
+
+/** The libraries in the home folder, by their databases. Of two, only the user knows which one is theirs. */
+export function findDatabases(): string[] {
+  const { APPDATA, HOME } = process.env;
+  if (APPDATA || !HOME) return [];
+  const found = placesIn(HOME).map(databaseIn).filter(existsSync);
+  // One of the folders may be a link to the other.
+  return [...new Map(found.map((file) => [realpathSync(file), file])).values()];
 }

@@ -7,10 +7,10 @@ import {
   mkdirSync,
   mkdtempSync,
   readFileSync,
-  rmSync,
   symlinkSync,
   writeFileSync,
 } from 'node:fs';
+import { rm } from 'node:fs/promises';
 import { connect as connectTcp } from 'node:net';
 import { tmpdir } from 'node:os';
 import { delimiter, join, resolve } from 'node:path';
@@ -46,7 +46,7 @@ beforeEach(() => {
 
 afterEach(async () => {
   for (const program of started) await ended(program, 'SIGTERM');
-  rmSync(home, { recursive: true, force: true, maxRetries: 5 });
+  await rm(home, { recursive: true, force: true, maxRetries: 5 });
 });
 
 describe.skipIf(process.platform === 'win32')('the desktop program', () => {

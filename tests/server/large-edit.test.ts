@@ -1,5 +1,6 @@
 import { once } from 'node:events';
-import { copyFileSync, mkdtempSync, readFileSync, rmSync } from 'node:fs';
+import { copyFileSync, mkdtempSync, readFileSync } from 'node:fs';
+import { rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import sharp from 'sharp';
@@ -20,7 +21,7 @@ beforeAll(async () => {
 
 afterAll(async () => {
   await server.kill();
-  rmSync(home, { recursive: true, force: true, maxRetries: 10 });
+  await rm(home, { recursive: true, force: true, maxRetries: 10 });
 });
 
 async function start(): Promise<void> {

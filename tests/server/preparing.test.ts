@@ -3,6 +3,7 @@ import { once } from 'node:events';
 import {
   chmodSync,
   cpSync,
+  existsSync,
   mkdirSync,
   mkdtempSync,
   readFileSync,
@@ -16,13 +17,18 @@ import { afterEach, beforeEach, describe, expect, it } from 'vitest';
 
 // What a start does before there is a program, in a folder that holds only what it needs, with a script in npm's place.
 
+const PROGRAM = [
+  'tools/build.mjs',
+  'tools/prepare.mjs',
+  'tools/turns.mjs',
+  'package.json',
+  'package-lock.json',
+];
 let folder: string;
 
 beforeEach(() => {
   folder = mkdtempSync(join(tmpdir(), 'corvalo-preparing-'));
-  for (const name of ['tools/prepare.mjs', 'tools/turns.mjs', 'package.json', 'package-lock.json']) {
-    cpSync(name, join(folder, name));
-  }
+  for (const name of PROGRAM) cpSync(name, join(folder, name));
 });
 
 afterEach(() => rmSync(folder, { recursive: true, force: true }));
@@ -86,6 +92,16 @@ describe.skipIf(process.platform === 'win32')('installing', () => {
     expect(() => process.kill(npm(), 0)).toThrow('ESRCH');
   });
 
+  it('does not begin where nothing can be built', () => {
+    writeNpm('touch installing; exit 1');
+    const place = join(folder, 'C# projects');
+    for (const name of PROGRAM) cpSync(name, join(place, name));
+    const [node, , options] = start();
+    const { status, stderr } = spawnSync(node, ['tools/build.mjs'], { ...options, cwd: place });
+    expect([status, stderr]).toEqual([1, expect.stringContaining(`rename that folder: ${place}\n`)]);
+    expect(existsSync(join(place, 'installing'))).toBe(false);
+  });
+
   it.each([
     ['npm error code ENOSPC', 'The disk is full'],
     ['npm error code EACCES\nnpm error path /shared/.npm', 'may not write here: /shared/.npm'],
@@ -144,7 +160,7 @@ it('asks for a Node.js that the packages know', () => {
     }).stderr.trim();
   };
   expect(refusal('v22.11.0')).toBe(
-    'Corvalo needs Node.js 20.19 or newer, 22.13 or newer, or 24 to 26, and this is v22.11.0.',
+    'Corvalo needs Node.js 20 (from 20.19), 22 (from 22.13), or 24 to 26, and this is v22.11.0.',
   );
   const versions = [
     'v20.18.3',

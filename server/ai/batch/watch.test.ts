@@ -49,7 +49,11 @@ vi.mock('node:fs/promises', async (original) => {
 });
 
 const eventually = <T>(look: () => T) => expect.poll(look);
-const taken = () => jobs.map(({ files }) => relative(root, files[0]!).replaceAll(sep, '/'));
+/** One of the test before may still come. */
+const taken = () =>
+  jobs
+    .map(({ files }) => relative(root, files[0]!).replaceAll(sep, '/'))
+    .filter((path) => !path.startsWith('../'));
 let root: string;
 
 beforeEach(() => {
@@ -350,7 +354,7 @@ test('a folder that was away is watched again', async () => {
   await eventually(() => events).toContain('watch:error');
   mkdirSync(root);
   let count = 0;
-  await expect.poll(() => write(`${count++}.jpg`) && jobs.length, { interval: 300 }).toBeGreaterThan(0);
+  await expect.poll(() => write(`${count++}.jpg`) && taken().length, { interval: 300 }).toBeGreaterThan(0);
 });
 
 test('what came while the watch was broken off is taken afterwards, and nothing else', async () => {

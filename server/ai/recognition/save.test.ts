@@ -252,16 +252,16 @@ describe('hints', () => {
     expect(readFileSync(hintsFile(), 'utf8')).toMatch(/^gps-keywords: .+\ngps-location: .+\n$/);
   });
 
-  it.each<[string, Record<string, string>, string]>([
+  it.each<[string, Record<string, string>, string, string[]?]>([
     ['location: Home\ngps-location: There', {}, 'Home'],
     ['gps-coords: 48.8566, 2.3522', {}, 'France'],
-    ['gps-location: There', { gpsDetectionEnabled: 'false', defaultCountry: 'Chile' }, 'Chile'],
+    ['gps-location: There', { gpsDetectionEnabled: 'false', defaultCountry: 'Chile' }, 'Chile', TOKYO],
     ['', {}, 'Hong Kong'],
-  ])('opens an editorial description for %j', async (hints, settings, place) => {
+  ])('opens an editorial description for %j', async (hints, settings, place, position = []) => {
     setFolderFlag(folder, 'editorial', true);
     storeSettings({ ...settings, editorialDateFormat: 'YYYY-MM-DD' });
     writeFileSync(hintsFile(), `${hints}\nshoot-date: 2020-05-06\nshoot-date-auto: false\n`);
-    expect((await recognizeAndSaveOnce(await photo())).description).toMatch(
+    expect((await recognizeAndSaveOnce(await photo('a.jpg', ...position))).description).toMatch(
       new RegExp(`^2020-05-06 - [^:]*${place}: `),
     );
   });

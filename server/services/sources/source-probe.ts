@@ -35,8 +35,8 @@ export interface Attributes {
 
 export interface CheckOptions extends ProbeOptions {
   /**
-   * For whoever says that files are gone, or forgets them: the folder at which a drive was mounted stays, and is empty
-   * while the drive is away.
+   * For whoever misses files and did not see them go: the folder at which a drive was mounted stays, and is empty while
+   * the drive is away. The watcher sees them go, and a workspace whose last file was deleted is empty, too.
    */
   emptyIsAway?: boolean;
 }

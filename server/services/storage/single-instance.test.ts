@@ -1,11 +1,11 @@
 import { spawnSync } from 'node:child_process';
-import { existsSync, mkdtempSync, rmSync } from 'node:fs';
+import { existsSync, mkdirSync, mkdtempSync, readdirSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:net';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import Database from 'better-sqlite3';
 import { beforeEach, describe, expect, it, vi } from 'vitest';
-import { claimInstance } from './single-instance';
+import { claimDataFolder, claimInstance } from './single-instance';
 
 let folder: string;
 
@@ -19,6 +19,26 @@ it('lets one program work in a folder and calls it when a second one starts', as
   expect(await claimInstance(folder, vi.fn())).toEqual({ isFirst: false, answer: 'shown' });
   expect(onSecondStart).toHaveBeenCalledOnce();
   expect(await claimInstance(`${folder}-of-another-user`, vi.fn())).toEqual({ isFirst: true });
+});
+
+it('asks the user which of two libraries is theirs, and touches neither', async () => {
+  const home = mkdtempSync(join(homedir(), 'two-'));
+  const folders = ['corvalo', 'corvalo-library'].map((name) => join(home, name));
+  for (const folder of folders) {
+    mkdirSync(folder);
+    writeFileSync(join(folder, 'microstock.db'), 'x'.repeat(2_000_000));
+  }
+  vi.stubEnv('HOME', home);
+  const refusal = await claimDataFolder(vi.fn()).catch((error: Error) => error.message);
+  for (const folder of folders) {
+    expect(refusal).toContain(`${folder} (its microstock.db has 2.0 MB`);
+    expect(readdirSync(folder)).toEqual(['microstock.db']);
+  }
+  // A link to the one library makes no second one.
+  rmSync(folders[1]!, { recursive: true });
+  symlinkSync(folders[0]!, folders[1]!, 'junction');
+  expect(await claimDataFolder(vi.fn())).toEqual({ isFirst: true });
+  vi.unstubAllEnvs();
 });
 
 describe.skipIf(process.platform === 'win32')('the place of a program that was killed', () => {

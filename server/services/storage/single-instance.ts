@@ -1,10 +1,10 @@
 import { createHash } from 'node:crypto';
-import { mkdirSync, rmSync } from 'node:fs';
+import { mkdirSync, rmSync, statSync } from 'node:fs';
 import { connect, createServer, type Server, type Socket } from 'node:net';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
-import { getAppDataDir } from '../../lib/app-data-dir';
+import { findDatabases, getAppDataDir } from '../../lib/app-data-dir';
 
 /**
  * What the running program tells a second one: what has become of its window, or the address of a server without one.
@@ -23,15 +23,27 @@ const SILENT =
 let ownClaim: Promise<Instance> | undefined;
 
 /** Made once in a process: the window claims the data folder before the server behind it starts. */
-export function claimDataFolder(onSecondStart: OnSecondStart): Promise<Instance> {
+export async function claimDataFolder(onSecondStart: OnSecondStart): Promise<Instance> {
+  refuseTwoLibraries();
   ownClaim ??= claimInstance(getAppDataDir(), onSecondStart);
   return ownClaim;
 }
 
-export class AlreadyRunningError extends Error {
-  constructor(answer: SecondStartAnswer) {
-    super(describeFirst(answer));
-  }
+/** Why the program does not start, in words for the user. */
+export class StartRefusal extends Error {}
+
+/** In the wrong one, all photos would count as never submitted. */
+function refuseTwoLibraries(): void {
+  const databases = findDatabases();
+  if (databases.length < 2) return;
+  const libraries = databases.map((file) => {
+    const { size, mtime } = statSync(file);
+    const date = mtime.toLocaleString('en', { dateStyle: 'medium', timeStyle: 'short' });
+    return `${dirname(file)} (its microstock.db has ${(size / 1e6).toFixed(1)} MB, and is of ${date})`;
+  });
+  throw new StartRefusal(
+    `There are two libraries, and only you know which one is yours:\n${libraries.join('\n')}\nMove the other one to another place, then start again.`,
+  );
 }
 
 export function describeFirst(answer: SecondStartAnswer): string {
@@ -73,7 +85,7 @@ export async function claimInstance(dataDir: string, onSecondStart: OnSecondStar
     // When nobody listens, the place is free; otherwise the first one is about to end.
     await sleep(answer === undefined ? 1 : 100);
   }
-  throw new Error(SILENT);
+  throw new StartRefusal(SILENT);
 }
 
 const TAKE_OVER_MS = 1000;

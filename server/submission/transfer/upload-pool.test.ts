@@ -187,6 +187,7 @@ describe.each(['explicit', 'sftp'] as const)("at the user's own server, over %s"
     ...(kind === 'sftp'
       ? []
       : ([
+          ['a break after which the server throws the file away', { store: ['collect'] }, '', 'new', []],
           [
             'a break where the older copy stays meanwhile',
             { store: ['drop', 'refuse', 'refuse'], keepsOlderCopy: true },

@@ -100,11 +100,13 @@ it('stops the work before it closes at once', async () => {
   expect([allTasks(), asked]).toEqual([[], expect.arrayContaining(['POST /api/jobs/stop-agency/getty'])]);
 });
 
-const unsent = (...files: string[]) => [{ id: 7, folder: '/p', failed_files: JSON.stringify(files) }];
+const unsent = (failed: string[], deferred: string[] = []) => [
+  { id: 7, folder: '/p', failed_files: JSON.stringify(failed), deferred_files: JSON.stringify(deferred) },
+];
 
 it('at the end of a re-submit, and not before, has the earlier record give up what was taken up', async () => {
   asked = serve({
-    'GET /api/microstock/history': () => unsent('/p/a.jpg'),
+    'GET /api/microstock/history': () => unsent(['/p/a.jpg']),
     'GET /api/settings': () => ({}),
     'GET /api/settings/agency-enabled': () => ({}),
   });
@@ -120,7 +122,7 @@ it('at the end of a re-submit, and not before, has the earlier record give up wh
 it('sends again what the history names by now, without what has been marked as AI-generated', async () => {
   const results = [{ path: '/p/ai.jpg', metadata: { aiGenerated: true } }];
   serve({
-    'GET /api/microstock/history': () => unsent('/p/ai.jpg', '/q/renamed.jpg'),
+    'GET /api/microstock/history': () => unsent(['/p/ai.jpg', '/q/renamed.jpg'], ['/p/over-the-limit.jpg']),
     'POST /api/metadata/read': () => ({ results }),
     'GET /api/settings': () => ({}),
     'GET /api/settings/agency-enabled': () => ({}),
@@ -129,7 +131,7 @@ it('sends again what the history names by now, without what has been marked as A
     .render(() => useRequestResubmit(() => {}))
     .result.current('getty', ['/p/ai.jpg', '/q/b.jpg'], ['7']);
   await act(async () => operate.get().confirm?.onConfirm?.());
-  expect(allTasks()).toMatchObject([{ type: 'getty', files: ['/q/renamed.jpg'] }]);
+  expect(allTasks()).toMatchObject([{ type: 'getty', files: ['/q/renamed.jpg', '/p/over-the-limit.jpg'] }]);
 });
 
 it('asks anew whether to submit when another file has got the name of one in the question', async () => {

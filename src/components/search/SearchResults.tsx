@@ -12,7 +12,6 @@ import type { WorkspaceListEntry } from '../../../common/library/records';
 import { SEARCH_FIELDS } from '../../../common/library/search';
 import { markUnavailableFiles } from '../../lib/files/sources';
 import type { ContentTypeColors } from '../../lib/folders/folder-types';
-import type { SortField } from '../../lib/view/grid-view-state';
 import { SourceUnavailableResultsBanner } from '../common/source-unavailable';
 import { SelectionLockBanner } from '../editor/SelectionLockBanner';
 import { Button } from '../ui/button';
@@ -30,6 +29,7 @@ import type { ListView } from '../workspace/lists/file-lists';
 import type { GridFile } from '../workspace/lists/grid-file';
 import { hasSearchText } from '../workspace/lists/in-folder-search';
 import { type SearchLists, useSearchLists } from '../workspace/lists/search-lists';
+import { needsDetails } from '../workspace/lists/sort';
 import { showFiles } from '../workspace/state/follow-folder';
 import { screen, useScreen } from '../workspace/state/screen-state';
 import { ActiveFilterBar } from '../workspace/toolbar/ActiveFilterBar';
@@ -197,13 +197,12 @@ function useFollowResults(results: readonly GridFile[], shownFiles: readonly Gri
 }
 
 const NONE: readonly GridFile[] = [];
-const SORTED_BY_DETAILS: ReadonlySet<SortField> = new Set(['capture_date', 'keyword_count', 'type']);
 
 /** Whether files must be known in full before it is clear which are shown, and where. */
 function dependsOnDetails({ sortField, searchText, searchScope }: ListView): boolean {
   const { filename: _, ...detailedScope } = searchScope;
   const looksIntoDetails = hasSearchText(searchText) && Object.values(detailedScope).some(Boolean);
-  return looksIntoDetails || SORTED_BY_DETAILS.has(sortField);
+  return looksIntoDetails || needsDetails(sortField);
 }
 
 /** What is in view comes first. */

@@ -16,6 +16,7 @@ it('hands a mark down the tree until a folder is switched off, and a new mark ta
   const excluded = withoutMark(marked, 'C:/photos/2024', 'adobe');
   expect(on(excluded)).toEqual([0, 1, 0, 0]);
   expect(getAllWatchedRoots(excluded)).toEqual([{ folder: 'C:\\photos', agency: 'adobe', intervalMin: 30 }]);
+  expect(on(withMark(excluded, 'C:/photos/2025', 'adobe', 30))).toEqual([0, 1, 0, 0]);
   expect(withMark(excluded, 'C:\\photos', 'adobe', 30)).toEqual(marked);
   expect(withoutMark(marked, 'C:\\photos', 'adobe')).toEqual({});
 });

@@ -1,4 +1,5 @@
-import { mkdirSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync, writeFileSync } from 'node:fs';
+import { rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { closeDatabase } from '../../../server/services/storage/database';
@@ -48,10 +49,10 @@ afterAll(() => {
   chrome.close();
   closeDatabase();
 });
-beforeEach(() => {
+beforeEach(async () => {
   adobe.reset();
   chrome.reset();
-  rmSync(resolveProfileDir(PROFILE), { recursive: true, force: true, maxRetries: 5 });
+  await rm(resolveProfileDir(PROFILE), { recursive: true, force: true, maxRetries: 5 });
   mkdirSync(resolveProfileDir(PROFILE), { recursive: true });
   setSetting('adobestock_email', adobe.state.account.email);
   setSetting('adobestock_pass', adobe.state.account.password);

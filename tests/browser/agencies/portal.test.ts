@@ -1,4 +1,5 @@
-import { rmSync, statSync } from 'node:fs';
+import { statSync } from 'node:fs';
+import { rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test, vi } from 'vitest';
 import { broadcast } from '../../../server/services/status-controller/broadcast';
@@ -60,11 +61,11 @@ afterAll(() => {
   portal.close();
   chrome.close();
 });
-beforeEach(() => {
+beforeEach(async () => {
   portal.reset();
   chrome.reset();
   vi.mocked(broadcast).mockClear();
-  rmSync(resolveProfileDir(PROFILE), { recursive: true, force: true, maxRetries: 5 });
+  await rm(resolveProfileDir(PROFILE), { recursive: true, force: true, maxRetries: 5 });
 });
 afterEach(() => {
   vi.unstubAllEnvs();

@@ -1,4 +1,5 @@
-import { mkdirSync, rmSync } from 'node:fs';
+import { mkdirSync } from 'node:fs';
+import { rm } from 'node:fs/promises';
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { broadcast } from '../../../server/services/status-controller/broadcast';
 import { setSetting } from '../../../server/services/storage/settings';
@@ -64,7 +65,7 @@ beforeEach(async () => {
   ss.reset();
   chrome.reset();
   vi.mocked(broadcast).mockClear();
-  rmSync(resolveProfileDir(PROFILE), { recursive: true, force: true, maxRetries: 5 });
+  await rm(resolveProfileDir(PROFILE), { recursive: true, force: true, maxRetries: 5 });
   mkdirSync(resolveProfileDir(PROFILE), { recursive: true });
   await writeSavedCookies(PROFILE, [ss.sessionCookie() as SavedCookie]);
 });

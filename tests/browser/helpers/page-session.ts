@@ -1,4 +1,5 @@
-import { mkdtempSync, rmSync } from 'node:fs';
+import { mkdtempSync } from 'node:fs';
+import { rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { Browser, Page } from 'puppeteer-core';
@@ -42,7 +43,7 @@ export function runPage(): void {
 
   afterEach(async () => {
     await page.browserContext().close();
-    rmSync(library, { recursive: true, force: true, maxRetries: 5 });
+    await rm(library, { recursive: true, force: true, maxRetries: 5 });
     expect(failures).toEqual([]);
   });
 }

@@ -1,5 +1,6 @@
 /* Whole runs to the Shutterstock stand-in, through the running server and the real Chrome. */
-import { mkdirSync, mkdtempSync, readdirSync, rmSync, statSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, readdirSync, statSync } from 'node:fs';
+import { rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { basename, dirname, join } from 'node:path';
 import { afterAll, afterEach, beforeAll, beforeEach, expect, vi } from 'vitest';
@@ -21,10 +22,14 @@ import { followEvents } from '../../event-frames';
 import { at, call, JSON_HEADERS, library, runLibraryServer, write } from '../../server/running-library';
 import type { ShutterstockStandIn } from '../../stand-ins/shutterstock';
 import { type Beside, startStandIns } from '../../stand-ins/starter';
+import { idleChromes } from './kept-chrome';
+import { pauses } from './shutterstock-haste';
 
 export let portal: ShutterstockStandIn;
 export let chrome: NonNullable<Beside<'shutterstock'>['chrome']>;
 
+export const LIST = 'GET /api/next/media/list';
+export const BAD_GATEWAY = { status: 502, body: '<h1>Bad Gateway</h1>' };
 export const KEYWORDS = ['sea', 'sand', 'sky', 'wave', 'coast', 'summer', 'travel'];
 const HOUR_MS = 3_600_000;
 
@@ -44,11 +49,14 @@ export function runAgainstShutterstock(): void {
   });
 
   beforeEach(async () => {
+    vi.clearAllMocks();
+    pauses.during = () => {};
     // The program remembers names for a while, and accepted ids for good.
     vi.setSystemTime(Date.now() + HOUR_MS);
     const { nextId, nextMediaId } = portal.state;
     portal.reset();
-    chrome.reset();
+    // A Chrome that is kept would no longer count as running.
+    if (idleChromes() === 0) chrome.reset();
     Object.assign(portal.state, { nextId, nextMediaId });
     // These must outlast every run. They also spare the wait for a card on an empty page.
     portal.add('draft.jpg');
@@ -56,22 +64,25 @@ export function runAgainstShutterstock(): void {
     clearHistoryByAgency('shutterstock');
     for (const { id } of listUnfinished('shutterstock-submit')) forgetUnfinished('shutterstock-submit', id);
     mkdirSync(resolveProfileDir(PROFILE_DIRS.shutterstock), { recursive: true });
-    await writeSavedCookies(PROFILE_DIRS.shutterstock, [portal.sessionCookie() as SavedCookie]);
+    await signIn();
   });
 
   afterEach(async () => {
     await stopAllRuns();
     expect(portal.names('not-submitted')).toEqual(expect.arrayContaining(['draft.jpg', 'draft.mp4']));
-    await expect.poll(chrome.running, { timeout: 30_000 }).toEqual([]);
+    await expect.poll(() => chrome.running().length, { timeout: 30_000 }).toBe(idleChromes());
   });
 
   afterAll(async () => {
     vi.useRealTimers();
     await beside.close();
     vi.unstubAllEnvs();
-    rmSync(temporary, { recursive: true, force: true, maxRetries: 5 });
+    await rm(temporary, { recursive: true, force: true, maxRetries: 5 });
   });
 }
+
+export const signIn = () =>
+  writeSavedCookies(PROFILE_DIRS.shutterstock, [portal.sessionCookie() as SavedCookie]);
 
 /** Files with all the metadata that the agency asks for. */
 export async function described(names: string[], fields: Partial<ImageMetadata> = {}): Promise<string[]> {
@@ -87,6 +98,18 @@ export async function described(names: string[], fields: Partial<ImageMetadata> 
     });
   }
   return names;
+}
+
+export const photos = (count: number) =>
+  described(Array.from({ length: count }, (_, index) => `p${index + 1}.jpg`));
+
+/** Acts in the first pause in which the condition holds. */
+export function once(condition: () => boolean, act: () => unknown): void {
+  pauses.during = () => {
+    if (!condition()) return;
+    pauses.during = () => {};
+    act();
+  };
 }
 
 /** Runs to the end, with Auto Submit on. `react` hears each line as it is told. */
@@ -127,6 +150,10 @@ export function stored(names: string[]): (string | undefined)[] {
 
 export const cardOf = (name: string) => portal.assets().findLast((asset) => asset.originalFilename === name);
 export const idsAtPortal = (names: string[]) => names.map((name) => cardOf(name)?.mediaId);
+
+export const submissions = () =>
+  portal.state.submissions.map(({ names, outcome }) => `${names.length} ${outcome}`);
+export const wasAccepted = () => portal.state.submissions.some(({ outcome }) => outcome === 'accepted');
 
 /** Oldest first, with file names in place of paths. */
 export function history() {

@@ -38,7 +38,7 @@ export function moveFolder(source: string, destination: string): Promise<FolderR
       const message = `Folder "${basename(to)}" already exists in destination`;
       return refuse(409, 'folders.alreadyExists', message);
     }
-    return relocate('move', from, to);
+    return relocateFolder('move', from, to);
   });
 }
 
@@ -58,7 +58,7 @@ export function renameFolder(source: string, name: string): Promise<FolderResult
     if (obstacle) {
       return refuse(409, 'folders.alreadyExists', `Folder "${name}" already exists in "${parent}"`);
     }
-    return relocate('rename', from, to);
+    return relocateFolder('rename', from, to);
   });
 }
 
@@ -83,7 +83,7 @@ function statOf(path: string) {
 /** Asked before the folder moves, so that nothing can come between disk and database. */
 type BeforeMove = Omit<FolderPaths, 'from' | 'to' | 'newNames'>;
 
-async function relocate(operation: Operation, from: string, to: string): Promise<FolderResult> {
+async function relocateFolder(operation: Operation, from: string, to: string): Promise<FolderResult> {
   // The rows of another folder would give way to those of this one.
   if (countFolderPathRows(to).total > 0 && (await isDriveAway(to))) {
     const message = `Another folder "${basename(to)}" may lie on a drive that is away`;

@@ -1,6 +1,13 @@
 import type { ReactElement, ReactNode } from 'react';
 import { useTranslation } from 'react-i18next';
-import { AGENCIES, type AgencyId, agencyKey, isTrackedAgency } from '../../../../common/agencies/agencies';
+import {
+  AGENCIES,
+  type AgencyId,
+  agencyKey,
+  isTrackedAgency,
+  TRACKED_AGENCIES,
+  UNTRACKED_AGENCIES,
+} from '../../../../common/agencies/agencies';
 import { AGENCY_COLORS } from '../../../lib/agencies/agency-colors';
 import { AGENCY_LABEL_KEYS } from '../../../lib/agencies/agency-names';
 import { useAgencyEnabled, useSettings } from '../../../lib/settings/settings';
@@ -19,34 +26,41 @@ import { SftpInfoButton } from './SftpInfoButton';
 /** The login of each agency, and a way to try it. */
 export function CredentialsSettingsSection(): ReactElement {
   const { t } = useTranslation('settings');
-  return (
-    <div className="flex flex-col gap-3">
-      <AgencyCredentialsCard agency="adobe">
-        <AdobeForm />
-      </AgencyCredentialsCard>
-      <AgencyCredentialsCard agency="shutterstock">
-        <AgencyCredentialsForm agency="shutterstock" />
-      </AgencyCredentialsCard>
-      <AgencyCredentialsCard agency="getty">
-        <AgencyCredentialsForm agency="getty" />
-      </AgencyCredentialsCard>
-      <AgencyCredentialsCard agency="pond5">
+  const logins: Record<AgencyId, ReactNode> = {
+    adobe: <AdobeForm />,
+    shutterstock: <AgencyCredentialsForm agency="shutterstock" />,
+    getty: <AgencyCredentialsForm agency="getty" />,
+    pond5: (
+      <>
         <Note>{t('credentials.pond5.note')}</Note>
         <Buttons>
           <AgencyLoginButton agency="pond5" />
         </Buttons>
-      </AgencyCredentialsCard>
-      <AgencyCredentialsCard agency="dreamstime">
+      </>
+    ),
+    dreamstime: (
+      <>
         <Note>{t('credentials.dreamstime.note')}</Note>
         <AgencyCredentialsForm agency="dreamstime" />
-      </AgencyCredentialsCard>
-      <AgencyCredentialsCard agency="depositphotos">
+      </>
+    ),
+    depositphotos: (
+      <>
         <Note>{t('credentials.depositphotos.note')}</Note>
         <AgencyCredentialsForm agency="depositphotos" />
         <Buttons>
           <AgencyLoginButton agency="depositphotos" />
         </Buttons>
-      </AgencyCredentialsCard>
+      </>
+    ),
+  };
+  return (
+    <div className="flex flex-col gap-3">
+      {[...TRACKED_AGENCIES, ...UNTRACKED_AGENCIES].map((agency) => (
+        <AgencyCredentialsCard key={agency} agency={agency}>
+          {logins[agency]}
+        </AgencyCredentialsCard>
+      ))}
       <Note>{t('credentials.storedLocally')}</Note>
     </div>
   );

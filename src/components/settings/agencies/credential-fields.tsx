@@ -1,6 +1,6 @@
 import { Fragment, type KeyboardEvent, type ReactElement, useState } from 'react';
 import { useTranslation } from 'react-i18next';
-import { isSensitiveKey } from '../../../../common/settings-defaults';
+import { isSensitiveKey, type SensitiveKey } from '../../../../common/settings-defaults';
 import { useSettings } from '../../../lib/settings/settings';
 import { SecretInput } from '../../common/SecretInput';
 import { Button } from '../../ui/button';
@@ -8,8 +8,8 @@ import { cn } from '../../ui/cn';
 import { Input } from '../../ui/field';
 
 /** A name and its password: the setting of each, and its label in the agency's own words. */
-type LoginFields = readonly [name: Field, password: Field];
-type Field = readonly [key: string, label: string];
+type LoginFields = readonly [name: Field<string>, password: Field<SensitiveKey>];
+type Field<Key> = readonly [key: Key, label: string];
 
 // biome-ignore format: a table
 export const CREDENTIAL_FIELDS = {

@@ -8,41 +8,38 @@ export type SortDirection = GridViewState['sortDirection'];
 
 interface SortOrder {
   labelKey: string;
+  /** Saving the metadata of a file may move it in this order. */
+  isEdited: boolean;
+  /** For this order, the details of all search results are read, also of those that are not in view. */
+  needsDetails: boolean;
   rank?: (file: ListedFile, seed: number) => number;
-  /** Saving the metadata of a file changes its rank. */
-  isEdited?: boolean;
   /** Decides where the ranks are equal, or alone. */
-  text?: (file: ListedFile) => string;
+  compare?: (a: ListedFile, b: ListedFile) => number;
 }
 
+// Making a collator costs more than comparing thousands of names with it.
+const { compare: compareText } = new Intl.Collator();
+/** "10" comes after "9". */
+const { compare: compareNumbered } = new Intl.Collator(undefined, { numeric: true, sensitivity: 'base' });
+
 /** In the order of the menu. */
-const SORT_ORDERS = {
-  date: { labelKey: 'sort.dateModified', rank: (file) => file.modifiedTime, isEdited: true },
-  capture_date: {
-    labelKey: 'sort.captureDate',
-    rank: ({ captureDate, createdTime }) => (captureDate && Date.parse(captureDate)) || createdTime,
-  },
-  size: { labelKey: 'sort.size', rank: (file) => file.size, isEdited: true },
-  ready: {
-    labelKey: 'sort.readyStatus',
-    rank: (file) => Number(file.metadataComplete === true),
-    isEdited: true,
-  },
-  ms_status: { labelKey: 'sort.msStatus', rank: msStatusSortRank },
-  keyword_count: { labelKey: 'sort.keywordCount', rank: (file) => file.keywordCount ?? 0, isEdited: true },
-  process: { labelKey: 'sort.process', rank: (file) => processingSortRank(file.processingState) },
-  random: {
-    labelKey: 'sort.random',
-    rank: (file, seed) => seededFnv1a(seed, file.path),
-    text: (file) => file.path,
-  },
-  name: { labelKey: 'sort.name', text: (file) => file.name },
-  type: { labelKey: 'sort.type', rank: (file) => typeRank(file), isEdited: true },
-  duration: { labelKey: 'sort.duration', rank: (file) => file.duration ?? -1 },
-  adobe_status: { labelKey: 'sort.adobeStatus', rank: (file) => agencySortRank(file, 'adobe') },
-  ss_status: { labelKey: 'sort.shutterStatus', rank: (file) => agencySortRank(file, 'shutterstock') },
-  getty_status: { labelKey: 'sort.gettyStatus', rank: (file) => agencySortRank(file, 'getty') },
-} as const satisfies Record<SortField, SortOrder>;
+// biome-ignore format: a table
+const SORT_ORDERS: Record<SortField, SortOrder> = {
+  date: { labelKey: 'sort.dateModified', isEdited: true, needsDetails: false, rank: (file) => file.modifiedTime },
+  capture_date: { labelKey: 'sort.captureDate', isEdited: false, needsDetails: true, rank: captureTime },
+  size: { labelKey: 'sort.size', isEdited: true, needsDetails: false, rank: (file) => file.size },
+  ready: { labelKey: 'sort.readyStatus', isEdited: true, needsDetails: false, rank: (file) => Number(file.metadataComplete === true) },
+  ms_status: { labelKey: 'sort.msStatus', isEdited: false, needsDetails: false, rank: msStatusSortRank },
+  keyword_count: { labelKey: 'sort.keywordCount', isEdited: true, needsDetails: true, rank: (file) => file.keywordCount ?? 0 },
+  process: { labelKey: 'sort.process', isEdited: false, needsDetails: false, rank: processingSortRank },
+  random: { labelKey: 'sort.random', isEdited: false, needsDetails: false, rank: (file, seed) => seededFnv1a(seed, file.path), compare: (a, b) => compareText(a.path, b.path) },
+  name: { labelKey: 'sort.name', isEdited: false, needsDetails: false, compare: (a, b) => compareNumbered(a.name, b.name) },
+  type: { labelKey: 'sort.type', isEdited: true, needsDetails: true, rank: typeRank },
+  duration: { labelKey: 'sort.duration', isEdited: false, needsDetails: false, rank: (file) => file.duration ?? -1 },
+  adobe_status: { labelKey: 'sort.adobeStatus', isEdited: false, needsDetails: false, rank: (file) => agencySortRank(file, 'adobe') },
+  ss_status: { labelKey: 'sort.shutterStatus', isEdited: false, needsDetails: false, rank: (file) => agencySortRank(file, 'shutterstock') },
+  getty_status: { labelKey: 'sort.gettyStatus', isEdited: false, needsDetails: false, rank: (file) => agencySortRank(file, 'getty') },
+};
 
 export const OFFERED_SORT_FIELDS = Object.keys(SORT_ORDERS) as SortField[];
 
@@ -52,18 +49,13 @@ export function useSortOptionLabels(): Record<SortField, string> {
   return Object.fromEntries(labels) as Record<SortField, string>;
 }
 
-// Making a collator costs more than comparing thousands of names with it.
-const names = new Intl.Collator(undefined, { numeric: true, sensitivity: 'base' });
-const paths = new Intl.Collator();
-
 /** For one sort: what a file is ranked by is worked out once, not at each comparison. */
 export function fileComparator(
   field: SortField,
   direction: SortDirection,
   seed = 0,
 ): (a: ListedFile, b: ListedFile) => number {
-  const { rank, text }: SortOrder = SORT_ORDERS[field];
-  const { compare } = field === 'name' ? names : paths;
+  const { rank, compare } = SORT_ORDERS[field];
   const currentRanks = new Map<ListedFile, number>();
   const rankOf = (file: ListedFile) => {
     let known = currentRanks.get(file);
@@ -74,14 +66,15 @@ export function fileComparator(
     return known;
   };
   const ascending = (a: ListedFile, b: ListedFile) =>
-    (rank ? rankOf(a) - rankOf(b) : 0) || (text ? compare(text(a), text(b)) : 0);
+    (rank ? rankOf(a) - rankOf(b) : 0) || (compare?.(a, b) ?? 0);
   return direction === 'asc' ? ascending : (a, b) => ascending(b, a);
 }
 
-/** Whether saving a file's metadata may move it in this order. */
-export function isMovedByEdits(field: SortField): boolean {
-  const { isEdited = false }: SortOrder = SORT_ORDERS[field];
-  return isEdited;
+export const isMovedByEdits = (field: SortField) => SORT_ORDERS[field].isEdited;
+export const needsDetails = (field: SortField) => SORT_ORDERS[field].needsDetails;
+
+function captureTime({ captureDate, createdTime }: ListedFile): number {
+  return (captureDate && Date.parse(captureDate)) || createdTime;
 }
 
 const PROCESSING_ORDER: readonly unknown[] = [
@@ -91,8 +84,8 @@ const PROCESSING_ORDER: readonly unknown[] = [
   'submission-queued',
 ] satisfies ProcessingState[];
 
-function processingSortRank(state?: ProcessingState | null): number {
-  return PROCESSING_ORDER.indexOf(state) + 1 || PROCESSING_ORDER.length + 1;
+function processingSortRank({ processingState }: ListedFile): number {
+  return PROCESSING_ORDER.indexOf(processingState) + 1 || PROCESSING_ORDER.length + 1;
 }
 
 const MEDIA_TYPE_SORT_ORDER: Readonly<Record<MediaType, number>> = { photo: 0, raw: 1, video: 2 };

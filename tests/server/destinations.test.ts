@@ -41,23 +41,30 @@ let made = 0;
 const send = (method: string, path: string, body = {}) =>
   read(call(path, { method, headers: JSON_HEADERS, body: JSON.stringify(body) }));
 
-/** A stand-in, and a destination that leads to it. */
+/** A stand-in, and a destination that leads to it. So does each that `another` gives. */
 async function destination(protocol: FtpProtocol, port = 21) {
   const tls = port === 990 ? 'implicit' : 'explicit';
   const server = await (protocol === 'sftp'
     ? startSftpStandIn()
     : startFtpStandIn(protocol === 'ftp' ? 'plain' : tls));
   onTestFinished(server.close);
-  const host = `nas${++made}.stand-in.test`;
+  const host = `nas${made}.stand-in.test`;
   Object.assign(process.env, await standInEnvironment({ [host]: server.port }));
-  const form = { name: `NAS ${made}`, protocol, host, port, ...LOGIN, parallelUploads: 1 };
+  const another = () => leadTo(server, { protocol, host: host.toUpperCase(), port });
+  return { server, another, ...(await leadTo(server, { protocol, host, port })) };
+}
+
+async function leadTo(
+  server: Pick<SftpStandIn, 'seen'>,
+  address: { protocol: FtpProtocol; host: string; port: number },
+) {
+  const form = { name: `NAS ${++made}`, ...address, ...LOGIN, parallelUploads: 1 };
   const [, created] = await post('/api/ftp-destinations', form);
   const { id } = (created as { destination: DestinationView }).destination;
   const url = `/api/ftp-destinations/${id}`;
   const state = async () =>
     ((await read(call('/api/ftp-destination-runs')))[1] as { runs: Record<string, RunState> }).runs[id];
   return {
-    server,
     form,
     id,
     url,
@@ -235,6 +242,39 @@ it.each(['ftps', 'sftp'] as const)(
     expect(remote()).toBe(second);
   },
 );
+
+it('replaces no clip that was sent to the same server by way of another destination, or is on its way there', async () => {
+  const one = await destination('ftp');
+  const two = await one.another();
+  const cards = ['Day A', 'Day B'].map((name) => makeFolder(name)) as [string, string];
+  const names = ['DJI_0001.MP4', 'DJI_0002.MP4', 'DJI_0003.MP4'];
+  const [first, second] = cards.map((folder) => names.map((name) => write(join(folder, name))));
+  const sent = async ({ ended }: typeof two) =>
+    (await ended())?.result?.files.map(({ name, ok, detail }) => [name.at(-5), ok || detail]);
+  const remote = () => names.map((name) => readFileSync(join(one.server.root, name), 'utf8'));
+
+  await one.start(names.slice(0, 1), { folder: cards[0] });
+  expect(await sent(one)).toEqual([['1', true]]);
+  one.server.faults.store['DJI_0002.MP4'] = ['hold'];
+  await one.start(names.slice(1, 2), { folder: cards[0] });
+  await one.untilHeld();
+  await two.start(names, { folder: cards[1] });
+  const wasSentBefore = expect.stringContaining('another file of this name was sent there before');
+  const isOnItsWay = expect.stringContaining('another file of this name is on its way there');
+  expect(await sent(two)).toEqual([
+    ['2', isOnItsWay],
+    ['1', wasSentBefore],
+    ['3', true],
+  ]);
+  one.server.release();
+  expect(await sent(one)).toEqual([['2', true]]);
+  expect(remote()).toEqual([first?.[0], first?.[1], second?.[2]]);
+
+  await two.start(names.slice(1, 2), { folder: cards[1] });
+  expect(await sent(two)).toEqual([['2', wasSentBefore]]);
+  await two.start(names.slice(1, 2), { folder: cards[0] });
+  expect(await sent(two)).toEqual([['2', true]]);
+});
 
 it('replaces no copy of a clip that was changed or deleted since, or whose name another of its size has now', async () => {
   const { server, start, ended } = await destination('ftp');

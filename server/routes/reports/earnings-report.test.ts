@@ -105,6 +105,16 @@ test('earnings that were read are not given up for a page that shows none', asyn
   ]);
 });
 
+test('a live fetch stores no month where none is, for it would pass for the whole history', async () => {
+  storeSettings({ shutter_enabled: 'false' });
+  const months = [{ ...row(monthKeyAgo(0), 5), agency: 'adobe' as const }];
+  read.mockResolvedValue({ success: true, rows: months });
+  expect(await ask('POST', `${EARNINGS}/fetch-live`)).toMatchObject([200, { history: [] }]);
+  upsertEarningsHistory([{ ...row('2020-01'), agency: 'adobe' }]);
+  const history = [{ amount: 5 }, { period: '2020-01' }];
+  expect(await ask('POST', `${EARNINGS}/fetch-live`)).toMatchObject([200, { history }]);
+});
+
 test('a backfill joins one of the same months, but not one of others', async () => {
   const history = vi.fn(async () => ({ success: true }));
   const start = (...onlyPeriods: string[]) => backfillEarnings('getty', { history }, { onlyPeriods });

@@ -1,23 +1,53 @@
 import { open, stat } from 'node:fs/promises';
-import { join } from 'node:path';
+import { join, posix } from 'node:path';
 import { pathKey } from '../../lib/path-key';
 import { checkSourceFor } from '../../services/sources/source-probe';
 import { type SentFile, sentUnderName } from '../../services/status-controller/upload-records';
+import type { RunContext } from './run-context';
+import { readDestinations } from './store';
 
 const END_BYTES = 64 * 1024;
 
+/** The file that is being sent to each place, by a run that may be another destination's. */
+const underWay = new Map<string, string>();
+
 /**
- * Cameras count from the start again with each card. So what lies at the destination may be another file's, which was
- * sent under the same name: its size tells. The file's own older copy may be replaced, and that of a duplicate.
+ * Holds the names at the run's place until `release`. Those that are `taken` are not among them: another file is on its
+ * way there under each.
+ */
+export function holdNames({ destination, folder, remoteDir }: RunContext, names: readonly string[]) {
+  const files = names.map((name) => ({
+    name,
+    path: join(folder, name),
+    place: `${destination.host}:${posix.join(remoteDir, name)}`.normalize('NFC').toLowerCase(),
+  }));
+  const taken = files.filter(({ path, place }) => (underWay.get(place) ?? path) !== path);
+  const held = files.filter(({ place }) => !underWay.has(place));
+  for (const { path, place } of held) underWay.set(place, path);
+  return {
+    taken: new Set(taken.map(({ name }) => name)),
+    release() {
+      for (const { place } of held) underWay.delete(place);
+    },
+  };
+}
+
+/**
+ * Cameras count from the start again with each card. So what lies on the server may be another file's, which was sent
+ * under the same name, perhaps by way of another destination: its size tells. The file's own older copy may be replaced,
+ * and that of a duplicate.
  */
 export async function isCopyOfNamesake(
-  destinationId: string,
+  host: string,
   folder: string,
   name: string,
   size: number,
 ): Promise<boolean> {
   const path = join(folder, name);
-  const others = sentUnderName(destinationId, name).filter((other) => pathKey(other.path) !== pathKey(path));
+  const others = readDestinations()
+    .filter((destination) => destination.host.toLowerCase() === host.toLowerCase())
+    .flatMap(({ id }) => sentUnderName(id, name))
+    .filter((other) => pathKey(other.path) !== pathKey(path));
   if (others.length === 0) return false;
   const hasOwnSize = (await sizeOf(path)) === size;
   const isCopyOf = async (other: SentFile) => {

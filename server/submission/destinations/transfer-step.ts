@@ -15,8 +15,10 @@ import { uploadViaSftp } from '../transfer/sftp/sftp-uploader';
 import { destinationConnectFailure, neverConnected } from '../transfer/transfer-login-errors';
 import type { ProgressCallback, UploadResult } from '../transfer/upload-contract';
 import { destinationLogTag, ftpSecureFor, loginOf } from './connection';
-import { isCopyOfNamesake } from './namesakes';
+import { holdNames, isCopyOfNamesake } from './namesakes';
 import type { RunContext } from './run-context';
+
+const ON_ITS_WAY_TEXT = 'another file of this name is on its way there. Rename this one, or try again later';
 
 type DestinationTransferOutcome =
   | { kind: 'done'; files: DestinationFileOutcome[]; cut: CutFile[] }
@@ -30,11 +32,13 @@ export async function runDestinationTransfer(
   const { destination, folder, signal, log } = run;
   const sendOrder = new Set<string>();
   const errors = new Map<string, string>();
+  const { taken, release } = holdNames(run, names);
+  const going = names.filter((name) => !taken.has(name));
 
-  const result = await upload(run, names, ({ fileName, status, attempt, size, error = '' }) => {
+  const result = await upload(run, going, ({ fileName, status, attempt, size, error = '' }) => {
     sendOrder.add(fileName);
     if (status === 'uploading') {
-      run.onProgress({ step: 'transfer', i: sendOrder.size, n: names.length, file: fileName });
+      run.onProgress({ step: 'transfer', i: sendOrder.size, n: going.length, file: fileName });
     } else if (status === 'completed') recordDestinationUploads(destination.id, folder, [fileName], size);
     else if (status === 'error') {
       // The result may be read on another device, and names no local path.
@@ -42,12 +46,12 @@ export async function runDestinationTransfer(
       errors.set(fileName, text);
       log.warn(`${fileName} failed after ${attempt} attempt(s): ${text || 'unknown error'}`);
     }
-  });
+  }).finally(release);
 
   const { succeeded, failed, cut = [], unsent = [], connectedWorkers, rejectedWorkers } = result;
   const counts = `${succeeded.length} sent, ${failed.length} failed, ${cut.length} cut, ${unsent.length} unsent`;
   log.info(`transfer: ${connectedWorkers}/${connectedWorkers + rejectedWorkers} connection(s), ${counts}`);
-  if (neverConnected(result, { attempted: names.length, aborted: signal.aborted })) {
+  if (neverConnected(result, { attempted: going.length, aborted: signal.aborted })) {
     return { kind: 'error', error: destinationConnectFailure(destination, result.connectError) };
   }
 
@@ -56,7 +60,11 @@ export async function runDestinationTransfer(
     if (sent.has(name)) return [{ name, ok: true }];
     return errors.has(name) ? [failedFile(name, errors.get(name))] : [];
   });
-  return { kind: 'done', files, cut };
+  return {
+    kind: 'done',
+    files: [...[...taken].map((name) => failedFile(name, ON_ITS_WAY_TEXT)), ...files],
+    cut,
+  };
 }
 
 function upload(
@@ -77,7 +85,7 @@ function upload(
     signal,
     ownServer: {
       isRecorded: (name: string) => isRecordedAtDestination(destination.id, folder, name),
-      isOfNamesake: (name: string, size: number) => isCopyOfNamesake(destination.id, folder, name, size),
+      isOfNamesake: (name: string, size: number) => isCopyOfNamesake(destination.host, folder, name, size),
       onOlderCopy(name: string, fate: 'lost' | 'kept') {
         if (fate === 'lost') {
           forgetDestinationUpload(destination.id, folder, name);

@@ -129,9 +129,11 @@ export function useRequestResubmit(navigateToFolder: (folder: string) => void): 
         const options = allowed.length > 0 && (await prepareSubmit(agency));
         if (!options) return;
         // The old rows are the only list of these files until the new run has written its own.
-        const onEnded = ({ status, files }: ProcessingTask) => {
+        const onEnded = ({ status, files, runCounts }: ProcessingTask) => {
+          // Of a dry run in which files failed, nobody may have written down which.
+          const haveArrived = options.dryRun && status === 'done' && !runCounts?.failed;
           // Not those that have left the task while it waited.
-          const uploaded = options.dryRun && status === 'done' ? files : [];
+          const uploaded = haveArrived ? files : [];
           void dropTakenUpFiles(historyIds, uploaded).then(() =>
             queryClient.invalidateQueries({ queryKey: historyKey(agency) }),
           );

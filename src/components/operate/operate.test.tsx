@@ -119,6 +119,25 @@ it('at the end of a re-submit, and not before, has the earlier record give up wh
   expect(changes()).toEqual(['POST /api/microstock/history/taken-up']);
 });
 
+it.each([
+  ['all have arrived', 0, ['/p/a.jpg']],
+  ['one has not, and is perhaps named nowhere else', 1, []],
+])('has the earlier record give up what a dry run has uploaded when %s', async (_, failed, uploaded) => {
+  const told: unknown[] = [];
+  serve({
+    'GET /api/microstock/history': () => unsent(['/p/a.jpg']),
+    'POST /api/microstock/history/taken-up': (body) => ({ count: told.push(body) }),
+    'GET /api/settings': () => ({ submission_dryrun: '1' }),
+    'GET /api/settings/agency-enabled': () => ({}),
+  });
+  inPage()
+    .render(() => useRequestResubmit(() => {}))
+    .result.current('adobe', ['/p/a.jpg'], ['7']);
+  await act(async () => operate.get().confirm?.onConfirm?.());
+  await end(0, { status: 'done', runCounts: { attempted: 2, succeeded: 1, failed, deferred: 0 } });
+  expect(told).toEqual([{ ids: [7], uploaded }]);
+});
+
 it('sends again what the history names by now, without what has been marked as AI-generated', async () => {
   const results = [{ path: '/p/ai.jpg', metadata: { aiGenerated: true } }];
   serve({

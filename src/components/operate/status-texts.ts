@@ -35,6 +35,7 @@ interface StatusLine {
   wraps?: boolean;
 }
 
+const ONLY_UPLOADED = 'submission:failureReason.not-submitted';
 const OUTCOME_TONES = { failure: 'red', partial: 'amber', success: 'emerald', none: 'muted' } as const;
 const OUTCOME_MARKS = {
   failure: { value: '✕', bar: 0 },
@@ -95,7 +96,9 @@ export function statusTabSummary(view: TaskView | undefined, t: Translate): TabS
   const kind = runCounts ? runOutcomeKind(runCounts) : 'success';
   const count = progressOf(view)?.completed;
   const sub = counts ?? (count ? t('operate:status.fileCount', { count }) : t('common:status.done'));
-  return { ...OUTCOME_MARKS[kind], tone: OUTCOME_TONES[kind], sub };
+  const summary = { ...OUTCOME_MARKS[kind], tone: OUTCOME_TONES[kind], sub };
+  if (view.dryRuns !== 'all' || kind !== 'success') return summary;
+  return { ...summary, tone: 'amber', barClass: 'bg-primary', sub: t('operate:stat.uploaded') };
 }
 
 export function taskStatusLine(view: TaskView | undefined, t: Translate): StatusLine {
@@ -110,7 +113,7 @@ export function taskStatusLine(view: TaskView | undefined, t: Translate): Status
   }
   const waiting = { text: t('operate:ai.queuedWaiting'), tone: 'amber' } as const;
   if (hasAiWaiting(view)) return waiting;
-  const breakdown = runCounts && runBreakdownLine(runCounts, t);
+  const breakdown = runCounts && runBreakdownLine(runCounts, view.dryRuns, t);
   if (status === 'error') {
     const message = translateErrorCode(error, t) || t('common:status.error');
     const line = { text: t('operate:error.taskError', { message }), tone: 'red', wraps: true } as const;
@@ -125,16 +128,20 @@ export function taskStatusLine(view: TaskView | undefined, t: Translate): Status
     return { text: t('common:status.stopped'), tone: 'muted' };
   }
   if (breakdown) return breakdown;
+  if (view.dryRuns === 'all') return { text: t(ONLY_UPLOADED), tone: 'amber', wraps: true };
   const text =
     type === 'ai' ? t('operate:ai.processed', { count: progress?.completed ?? 0 }) : t('common:status.done');
   return { text, tone: 'emerald' };
 }
 
-function runBreakdownLine(counts: RunCounts, t: Translate): StatusLine {
+function runBreakdownLine(counts: RunCounts, dryRuns: TaskView['dryRuns'], t: Translate): StatusLine {
   const form = counts.deferred > 0 ? 'Deferred' : '';
-  return {
-    text: t(`operate:status.runBreakdown${form}`, { ...counts }),
-    long: t(`operate:status.runBreakdownLong${form}`, { ...counts }),
-    tone: OUTCOME_TONES[runOutcomeKind(counts)],
-  };
+  const text = t(`operate:status.runBreakdown${form}`, { ...counts });
+  const long = t(`operate:status.runBreakdownLong${form}`, { ...counts });
+  if (dryRuns !== 'all' || counts.succeeded === 0) {
+    return { text, long, tone: OUTCOME_TONES[runOutcomeKind(counts)] };
+  }
+  // Who has forgotten that Auto Submit is off would take the count for files in review.
+  const parts = counts.failed + counts.deferred > 0 ? [t(ONLY_UPLOADED), text] : [t(ONLY_UPLOADED)];
+  return { text: parts.join(' · '), long, tone: 'amber', wraps: true };
 }

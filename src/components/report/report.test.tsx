@@ -62,19 +62,23 @@ async function fetchEarnings(): Promise<void> {
   await waitFor(() => expect(button('$ Fetch Earnings').disabled).toBe(false));
 }
 
+const [adobe, shutter] = [month('adobe', '2020-01'), month('shutter', '2020-01')];
+const lastStatement = month('getty', `${monthKeyAgo(1)}-01`);
+
 test.each([
-  ['all is fresh', [month('getty', `${monthKeyAgo(1)}-01`)], [2, 2], []],
-  ['one dashboard is stale', [month('getty', `${monthKeyAgo(1)}-01`)], [2, 6], ['fetch-live']],
-  ['no statement was ever read', [month('adobe', '2020-01')], [2, 2], ['backfill?agency=getty']],
+  ['all is fresh', [adobe, shutter, lastStatement], [2, 2], []],
+  ['one dashboard is stale', [adobe, shutter, lastStatement], [2, 6], ['fetch-live']],
+  ['no statement was ever read', [adobe, shutter], [2, 2], ['backfill?agency=getty']],
+  ['the first read failed at one agency', [adobe, lastStatement], [2, 2], ['backfill?agency=shutter']],
   [
     'the newest statement may be out',
-    [month('getty', `${monthKeyAgo(2)}-01`)],
+    [adobe, shutter, month('getty', `${monthKeyAgo(2)}-01`)],
     [2, 2],
     [`backfill?agency=getty&periods=${[3, 2, 1].map(monthKeyAgo).join()}`],
   ],
   [
     'the last was long ago',
-    [month('getty', `${monthKeyAgo(6)}-01`)],
+    [adobe, shutter, month('getty', `${monthKeyAgo(6)}-01`)],
     [2, 2],
     [`backfill?agency=getty&periods=${[5, 4, 3, 2, 1].map(monthKeyAgo).join()}`],
   ],
@@ -83,6 +87,14 @@ test.each([
   await fetchEarnings();
   expect(asked).toEqual(['report?rebuild=true', ...requests]);
   expect(notify.error).not.toHaveBeenCalled();
+});
+
+test('no history is read where nothing was ever sold', async () => {
+  const live = liveSince(2, 2);
+  const unsold = Object.entries(live).map(([key, snapshot]) => [key, { ...snapshot, totalEarnings: 0 }]);
+  const asked = serveReport({ history: [lastStatement], live: Object.fromEntries(unsold) });
+  await fetchEarnings();
+  expect(asked).toEqual(['report?rebuild=true']);
 });
 
 test('the first fetch reads every history, says what failed, and offers no second sign-in', async () => {

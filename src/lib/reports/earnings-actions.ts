@@ -35,7 +35,7 @@ interface EarningsActionContext {
 
 const msReportLog = (op: string, line: string) => getClientLogger('ms-report').info(line, { op });
 
-/** Never rejects. The first time it reads the whole history; later only what is missing or stale. */
+/** Never rejects. Of an agency without any month it reads the whole history; else only what is missing or stale. */
 export async function handleFetchEarnings(
   enabled: readonly ReportAgency[],
   context: EarningsActionContext,
@@ -50,9 +50,10 @@ export async function handleFetchEarnings(
     `last live-fetch: ${ago} — ${isFresh ? 'FRESH (skip live-fetch)' : 'stale (will refresh)'}`,
   );
 
-  const months = statementMonthsDue(stored);
-  const backfill = (agency: ReportAgency) =>
-    timed('backfill', `backfill ${agency}`, () => ask(requestBackfill(agency, months), context));
+  const backfill = (agency: ReportAgency) => {
+    const months = agency === 'getty' ? statementMonthsDue(stored) : undefined;
+    return timed('backfill', `backfill ${agency}`, () => ask(requestBackfill(agency, months), context));
+  };
   const agencies = agenciesToBackfill(stored, enabled);
   const backfills = await timed('backfill', 'parallel backfill TOTAL', () =>
     Promise.all(agencies.map(backfill)),
@@ -86,14 +87,16 @@ export function logEarnings({ history, live }: EarningsPayload): void {
 }
 
 function agenciesToBackfill(
-  { history }: EarningsPayload,
+  { history, live }: EarningsPayload,
   enabled: readonly ReportAgency[],
-): readonly ReportAgency[] {
-  if (history.length === 0) return enabled;
-  const hasLastStatement = history.some(
-    (row) => row.agency === 'getty' && monthOf(row.period) === previousMonthKey(),
-  );
-  return hasLastStatement ? [] : enabled.filter((agency) => agency === 'getty');
+): ReportAgency[] {
+  const isDue = (agency: ReportAgency) => {
+    const months = history.filter((row) => row.agency === agency).map(({ period }) => monthOf(period));
+    if (agency === 'getty') return !months.includes(previousMonthKey());
+    // Where nothing was ever sold there is none to read.
+    return months.length === 0 && live[agency]?.totalEarnings !== 0;
+  };
+  return enabled.filter(isDue);
 }
 
 /**

@@ -15,7 +15,7 @@ import {
   type ProcessingTask,
 } from './task';
 import { appendTaskLog } from './task-log';
-import { reconcileTaskStatus } from './task-status';
+import { reconcileTaskStatus, summaryFor } from './task-status';
 import {
   allTasks,
   appendTasks,
@@ -163,7 +163,7 @@ function reconciled(task: ProcessingTask, row?: ProcessingQueueTask): Processing
   const run = task.type === 'ai' ? undefined : taskStore.get().pipelines[task.type];
   const followsServer = isCoordinatorManaged(task) || runElsewhere.has(task.id);
   // A run that the page never joined must not be judged by the summary of the one before it.
-  const summary = run && !run.isRunning && run.runId === task.runId ? run.summary : null;
+  const summary = run && !run.isRunning && run.runId === task.runId ? summaryFor(task, run.summary) : null;
   const decision = reconcileTaskStatus(task.status, row.status, followsServer, summary, row.error);
   if (decision.action === 'none') return task;
   const { action: _, ...adopted } = decision;

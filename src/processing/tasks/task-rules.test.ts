@@ -7,7 +7,7 @@ import { IDLE_PIPELINE } from './agency/pipeline-state';
 import { DISARMED, describeAllAgencySubmitOutcome, evaluateRunErrorToast } from './agency/run-messages';
 import type { ProcessingTask } from './task';
 import { appendPipelineLogLine } from './task-log';
-import { reconcileTaskStatus } from './task-status';
+import { applyPipelineStateToTask, reconcileTaskStatus } from './task-status';
 import { buildTaskViews } from './task-views';
 
 const t: Translate = initI18n().t;
@@ -31,6 +31,16 @@ it.each([
     expect(decision.action === 'adopt' ? decision.status : undefined).toBe(status);
   },
 );
+
+it('does not call a dry run failed that has uploaded one file and been refused another', () => {
+  const summary = { totalFiles: 2, uploaded: 1, submitted: 0, limited: 0, failed: 1, skipped: 0 };
+  const events = [{ type: 'pipeline:started', timestamp: 1 }] as PipelineEvent[];
+  const run = { ...IDLE_PIPELINE, events, stage: 'completed', summary } as const;
+  const ended = (dryRun: boolean) =>
+    applyPipelineStateToTask(run, task({ status: 'running', pipelineOptions: { dryRun } }), [], {});
+  expect([true, false].map((dryRun) => ended(dryRun).status)).toEqual(['done', 'error']);
+  expect(ended(true)).toMatchObject({ submittedCount: 1, runCounts: { succeeded: 1, failed: 1 } });
+});
 
 it('folds equal file errors in the log', () => {
   const failed = (error: string) =>

@@ -46,13 +46,22 @@ function runOutcomeToStatus(status: ProcessingTaskStatus, summary?: RunSummary |
   };
 }
 
+/** With Auto Submit off a run submits nothing: what has arrived is what went well. */
+export function summaryFor(
+  { pipelineOptions }: Pick<ProcessingTask, 'pipelineOptions'>,
+  summary: PipelineSummary | null,
+): PipelineSummary | null {
+  return summary && pipelineOptions.dryRun ? { ...summary, submitted: summary.uploaded } : summary;
+}
+
 /** The same task when nothing changes. `applied` remembers the run that has finished a task, so none does it twice. */
 export function applyPipelineStateToTask(
-  state: PipelineRunState,
+  run: PipelineRunState,
   task: ProcessingTask,
   newEvents: readonly PipelineEvent[],
   applied: { stamp?: number },
 ): ProcessingTask {
+  const state = { ...run, summary: summaryFor(task, run.summary) };
   const changes: Partial<ProcessingTask> = {
     folder: task.folder || state.folder || '',
     runId: state.runId ?? task.runId,
@@ -83,7 +92,9 @@ function endOf(task: ProcessingTask, state: PipelineRunState): Partial<Processin
   const held = summary.limited > 0 ? `, ${summary.limited} held by limit` : '';
   return {
     ...outcome,
-    summary: `${summary.submitted}/${outcome.runCounts?.attempted} submitted${held}`,
+    ...(!task.pipelineOptions.dryRun && {
+      summary: `${summary.submitted}/${outcome.runCounts?.attempted} submitted${held}`,
+    }),
     ...(outcome.status === 'error' && {
       error: error ?? t('operate:status.allFailed', { count: summary.failed }),
     }),

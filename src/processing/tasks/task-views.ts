@@ -53,7 +53,10 @@ export interface TaskView extends OfShownTask, OfRun {
   described?: RunCounts;
   /** One submission makes several runs when some of its files are described first. */
   finishedRunIds?: string[];
-  /** How many of the finished runs had Auto Submit off. Their counts call submitted what was only uploaded. */
+  /**
+   * How many of the finished runs have uploaded files with Auto Submit off. Their counts call submitted what was only
+   * uploaded.
+   */
   dryRuns?: 'all' | 'some';
   error: string | null;
   /** The names of files that were not sent, because the AI has given them no texts. */
@@ -158,7 +161,9 @@ function leftBehindOf({ leftBehind }: ProcessingTask): string[] {
 }
 
 function dryRunsAmong(tasks: readonly ProcessingTask[]): TaskView['dryRuns'] {
-  const dry = tasks.filter(({ pipelineOptions }) => pipelineOptions.dryRun);
+  const dry = tasks.filter(
+    ({ pipelineOptions, submittedCount }) => pipelineOptions.dryRun && submittedCount !== 0,
+  );
   if (dry.length === 0) return undefined;
   return dry.length === tasks.length ? 'all' : 'some';
 }

@@ -178,6 +178,7 @@ test('both live fetches at once, where Shutterstock carries its balance over', a
   await signIn();
   adobe.state.delays.lifetimeMs = 0;
   adobe.bookSale(monthKeyAgo(0), 7.25);
+  storeEarlyFigure('adobe', monthKeyAgo(0), 1);
   storeEarlyFigure('shutter', monthKeyAgo(1), 12);
   shutterstock.bookSale(monthKeyAgo(1), 20.1);
   shutterstock.faults['GET /en/dashboard'] = {

@@ -20,8 +20,11 @@ type EarningsFlow = 'earnings-live' | 'earnings-backfill';
 export function fetchLiveEarnings(agency: TrackedAgency, source: EarningsSource): Promise<AgencyTaskResult> {
   return runTask(agency, 'earnings-live', [], async () => {
     if (!source.live) throw new Error(`There are no live earnings at ${agency}`);
-    const reading = await source.live(getEarningsHistory(agencyKey(agency)));
-    return store(agency, reading.snapshot?.totalEarnings === 0 ? doubtIfSold(agency, reading) : reading);
+    const stored = getEarningsHistory(agencyKey(agency));
+    const answer = await source.live(stored);
+    const reading = answer.snapshot?.totalEarnings === 0 ? doubtIfSold(agency, answer) : answer;
+    // The few months of a live read would pass for the whole history, which then nobody would read.
+    return store(agency, stored.length > 0 ? reading : { ...reading, rows: null });
   });
 }
 

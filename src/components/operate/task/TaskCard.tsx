@@ -65,7 +65,7 @@ export function TaskCard(props: TaskCardProps): ReactElement {
       className={cn(
         'flex flex-col gap-1 rounded-md border border-l-3 px-3 py-2',
         task && isUnderWay(task) && 'border-y-primary/60 border-r-primary/60',
-        task?.status === 'done' && !task.runCounts?.failed && 'border-y-success/40 border-r-success/40',
+        task?.status === 'done' && tone === 'emerald' && 'border-y-success/40 border-r-success/40',
         colors.border,
         colors.tint,
       )}

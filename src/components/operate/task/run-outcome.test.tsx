@@ -45,7 +45,9 @@ function Card() {
 
 function show(...tasks: Partial<ProcessingTask>[]) {
   serve({
-    'GET /api/microstock/history': () => [row('old', 9, 9), row('ready', 3, 0), row('described', 0, 2)],
+    'GET /api/microstock/history': () => [
+      ...[row('old', 9, 9), row('good', 9, 0), row('ready', 3, 0), row('described', 0, 2)],
+    ],
   });
   const whole = tasks.map((task, at) => ({
     id: `${at}`,
@@ -115,24 +117,28 @@ it('says why a run broke off until the next one begins', async () => {
   expect(takenBack.mock.calls).toEqual([[told.mock.lastCall?.[1]?.id]]);
 });
 
+const dryRun = { runId: 'ready', pipelineOptions: { dryRun: true } };
+/** Only what was refused by its name has a row. */
+const withRefused = {
+  ...{ runId: 'described', submittedCount: 1 },
+  runCounts: { attempted: 3, succeeded: 1, failed: 2, deferred: 0 },
+};
 it.each([
-  ['alone', [], '3', true],
-  ['beside a real one', [{ runId: 'old' }], '12', false],
-])('does not call submitted what a dry run has only uploaded, %s', async (_, others, count, isToldWhy) => {
-  show({ runId: 'ready', pipelineOptions: { dryRun: true } }, ...others);
+  ['alone', [dryRun], '3', 'Uploaded but not submitted'],
+  ['unrecorded', [{ ...dryRun, ...withRefused }], '1', 'Uploaded but not submitted · 3 sent · ✓1 · ✗2'],
+  ['beside a real one', [dryRun, { runId: 'good' }], '12', '12 sent · ✓12 · ✗0'],
+])('does not call submitted what a dry run has only uploaded, %s', async (_, tasks, count, line) => {
+  show(...tasks);
+  await screen.findByText(line);
   expect((await screen.findByText('Uploaded')).previousSibling?.textContent).toBe(count);
   expect(screen.queryByText('Submitted')).toBeNull();
-  expect(screen.queryByText(/Submit them on Getty yourself/) !== null).toBe(isToldWhy);
+  const isToldWhy = screen.queryByText(/Submit them on Getty yourself/) !== null;
+  expect(isToldWhy).toBe(line.startsWith('Uploaded'));
 });
 
-it('counts the uploads of a dry run that the history does not have', async () => {
-  const { pipelines } = taskStore.get();
-  const summary = { totalFiles: 3, uploaded: 3, submitted: 0, limited: 0, failed: 0, skipped: 0 };
-  taskStore.set({ pipelines: { ...pipelines, getty: { ...pipelines.getty, summary } } });
-  const runCounts = { attempted: 3, succeeded: 0, failed: 0, deferred: 0 };
-  show({ runId: 'unrecorded', pipelineOptions: { dryRun: true }, runCounts });
-  await waitFor(() => expect(screen.getByText('Uploaded').previousSibling?.textContent).toBe('3'));
-  taskStore.set({ pipelines });
+it('does not call unsubmitted what a dry run has found in review', async () => {
+  show({ ...dryRun, submittedCount: 0 });
+  await screen.findByText('3 sent · ✓3 · ✗0');
 });
 
 it.each([

@@ -66,10 +66,11 @@ function countsOf({ batchCount, submitted, failed, skipped }: HistoryRun): RunCo
 export function applyRunOutcomes(views: TaskView[], outcomes: RunOutcomes): TaskView[] {
   const applied = views.map((view) => {
     if (view.type === 'ai' || !isFinished(view)) return view;
-    // A run that skipped every file has no row, and must not look like one that sent them. A dry run may have none
-    // either, and its own counts know nothing of uploads.
-    const { resolved, counts = view.dryRuns ? undefined : view.runCounts } = outcomes[view.type];
-    return resolved && counts !== view.runCounts ? { ...view, runCounts: counts } : view;
+    // A run that skipped every file has no row, and must not look like one that sent them. Nor may a dry run have one
+    // for what it has uploaded.
+    const { resolved, counts } = outcomes[view.type];
+    const isWhole = resolved && counts && (counts.succeeded > 0 || !view.runCounts?.succeeded);
+    return isWhole ? { ...view, runCounts: counts } : view;
   });
   return applied.some((view, at) => view !== views[at]) ? applied : views;
 }

@@ -106,7 +106,7 @@ function usePreloaded(src: string | null): boolean {
     return () => {
       image.onload = null;
       // Stepping on fast must not leave a queue of large pictures behind.
-      if (!image.complete) image.removeAttribute('src');
+      if (!image.complete) image.src = '';
     };
   }, [src]);
   return src !== null && loadedSrc === src;

@@ -1,5 +1,6 @@
 import { ImageOff } from 'lucide-react';
 import { type ReactElement, useEffect, useRef, useState } from 'react';
+import { onServerEventsResumed } from '../../../../lib/client/event-bus';
 import { openedPictureAddress, thumbnailAddress, videoAddress } from '../../../../lib/files/media';
 import type { UnavailableSourceState } from '../../../../lib/files/sources';
 import { SourceUnavailableLine } from '../../../common/source-unavailable';
@@ -56,6 +57,8 @@ interface PreviewPictureProps {
 function PreviewPicture({ file, src, onClick }: PreviewPictureProps): ReactElement {
   // A file that was still being written has another address once it is whole.
   const [failedSrc, setFailedSrc] = useState<string>();
+  // Perhaps it was only the server that did not answer.
+  useEffect(() => onServerEventsResumed(() => setFailedSrc(undefined)), []);
   if (failedSrc === src) {
     return (
       <div className="preview">
@@ -83,15 +86,22 @@ function PreviewPicture({ file, src, onClick }: PreviewPictureProps): ReactEleme
 
 function PreviewVideo({ file, poster }: { file: GridFile; poster: string }): ReactElement {
   const [retries, setRetries] = useState(0);
-  const [hasFailed, setFailed] = useState(false);
+  const [failedTry, setFailedTry] = useState<number>();
+  // A clip that plays does not begin anew.
+  const hasFailed = failedTry === retries;
   useEffect(() => {
     if (!hasFailed) return;
-    const timer = setTimeout(() => setRetries(1), PREVIEW_STREAM_RETRY_MS);
-    return () => clearTimeout(timer);
-  }, [hasFailed]);
+    const retry = () => setRetries(retries + 1);
+    const timer = retries === 0 ? setTimeout(retry, PREVIEW_STREAM_RETRY_MS) : undefined;
+    const stopWaiting = onServerEventsResumed(retry);
+    return () => {
+      clearTimeout(timer);
+      stopWaiting();
+    };
+  }, [hasFailed, retries]);
 
   const src = videoAddress(file, retries);
-  return <Player key={retries} src={src} poster={poster} onError={() => setFailed(true)} />;
+  return <Player key={retries} src={src} poster={poster} onError={() => setFailedTry(retries)} />;
 }
 
 interface PlayerProps {

@@ -1,5 +1,6 @@
 import { act, fireEvent, render, screen } from '@testing-library/react';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { serveEvents } from '../../../../../tests/page/server-events';
 import { initI18n } from '../../../../lib/text/i18n';
 import type { GridFile } from '../../lists/grid-file';
 import { Lightbox } from './Lightbox';
@@ -43,6 +44,29 @@ test('a picture that could not be shown is tried again once its file has changed
   expect(picture()).toBeNull();
   rerender(<PreviewPane file={{ ...photo, modifiedTime: 2 }} />);
   expect(picture()).not.toBeNull();
+});
+
+test('what was chosen while the server did not answer is tried again when it does, but no clip that plays', () => {
+  const events = serveEvents();
+  const photo = { path: '/a.jpg', name: 'a.jpg', mediaType: 'photo', modifiedTime: 1 } as GridFile;
+  const { rerender } = render(<PreviewPane file={photo} />);
+  const picture = () => screen.queryByRole('img', { name: 'a.jpg' });
+  const comeBack = () => act(() => [events.breakOff(), events.connect()]);
+  fireEvent.error(picture()!);
+  expect(picture()).toBeNull();
+  comeBack();
+  expect(picture()).not.toBeNull();
+
+  rerender(<PreviewPane file={video} />);
+  for (let fails = 0; fails < 2; fails++) {
+    fireEvent.error(player()!);
+    act(() => vi.advanceTimersByTime(1000));
+  }
+  comeBack();
+  expect(player()?.getAttribute('src')).toContain('r=2');
+  comeBack();
+  expect(player()?.getAttribute('src')).toContain('r=2');
+  vi.unstubAllGlobals();
 });
 
 test('a video on a drive that is away shows its picture and why it does not play', () => {

@@ -189,8 +189,9 @@ function cancel(request: OpenRequest): void {
   }
   loading.delete(request);
   release(request.image);
-  // Without its address the element drops the request, and the server stops making the picture.
-  request.image?.removeAttribute('src');
+  // Now the element drops the request, and the server stops making the picture. One whose address is removed would stay
+  // in memory until the page is closed.
+  if (request.image) request.image.src = '';
   startNext();
 }
 

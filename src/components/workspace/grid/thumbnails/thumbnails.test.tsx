@@ -1,5 +1,6 @@
 import { act, render, screen } from '@testing-library/react';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { serveEvents } from '../../../../../tests/page/server-events';
 import { fetchPictures } from '../../../../lib/files/pictures/fetch-pictures';
 import { clearThumbnailCache, loadPicturesAhead } from './picture-loader';
 import { ThumbnailImage } from './Thumbnail';
@@ -36,6 +37,7 @@ vi.stubGlobal(
 
 afterEach(() => vi.useRealTimers());
 
+const isDropped = (picture: HTMLImageElement | undefined) => picture?.getAttribute('src') === '';
 const asked = () => pictures.map((picture) => picture.getAttribute('src'));
 const finish = (picture: HTMLImageElement | undefined, event: 'load' | 'error') =>
   act(async () => picture?.dispatchEvent(new Event(event)));
@@ -46,7 +48,8 @@ function Thumb(props: Partial<ThumbnailFile>) {
   return <ThumbnailImage thumbnail={useThumbnail(file)} name={file.path} fallback="No preview" />;
 }
 
-test('a thumbnail that cannot be made is tried six times', async () => {
+test('a thumbnail that cannot be made is tried six times, and once more when the server was away', async () => {
+  const events = serveEvents();
   render(<Thumb />);
   await pass(0);
   for (let retry = 0; retry < 5; retry++) {
@@ -58,6 +61,11 @@ test('a thumbnail that cannot be made is tried six times', async () => {
   expect(screen.getByText('No preview')).toBeTruthy();
   const address = '/api/thumbnails?path=%2Fa%20b.jpg&t=7';
   expect(asked()).toEqual([address, ...[1, 2, 3, 4, 5].map((retry) => `${address}&r=${retry}`)]);
+
+  act(() => [events.breakOff(), events.connect()]);
+  await pass(0);
+  await finish(pictures[6], 'load');
+  expect(screen.getByRole('img').firstElementChild).toBe(pictures[6]);
 });
 
 test('while the drive is away one failure is enough; when it is back the tile tries again', async () => {
@@ -87,7 +95,7 @@ test('a tile that is scrolled away drops its request, or keeps its picture for i
   const first = render(<Thumb />);
   await pass(0);
   first.unmount();
-  expect(pictures[0]?.hasAttribute('src')).toBe(false);
+  expect(isDropped(pictures[0])).toBe(true);
 
   const second = render(<Thumb />);
   await pass(0);
@@ -104,7 +112,7 @@ test('hundreds of passed tiles do not take back all their requests, which would 
     await pass(0);
     unmount();
   }
-  const taken = pictures.filter((picture) => !picture.hasAttribute('src')).length;
+  const taken = pictures.filter(isDropped).length;
   expect(taken).toBeGreaterThan(200);
   expect(taken).toBeLessThan(350);
 

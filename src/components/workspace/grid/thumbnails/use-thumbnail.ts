@@ -1,5 +1,6 @@
 import { type RefObject, useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from 'react';
 import { isFileInAiWork } from '../../../../lib/agencies/work-scope';
+import { onServerEventsResumed } from '../../../../lib/client/event-bus';
 import { signIn } from '../../../../lib/client/sign-in';
 import { thumbnailAddress } from '../../../../lib/files/media';
 import type { GridFile } from '../../lists/grid-file';
@@ -84,6 +85,12 @@ export function useThumbnail(file: ThumbnailFile, size?: number): Thumbnail {
       if (!signIn.get().isAsked) setAttempt({ address, retries: retries + 1, outcome: 'open' });
     }, THUMBNAIL_RETRY_MS);
     return () => clearInterval(timer);
+  }, [address, retries, outcome]);
+
+  useEffect(() => {
+    if (outcome !== 'failed') return;
+    // Perhaps it was only the server that did not answer.
+    return onServerEventsResumed(() => setAttempt({ address, retries: retries + 1, outcome: 'open' }));
   }, [address, retries, outcome]);
 
   // What the server sent while the drive was away may be an older picture, or none at all.

@@ -1,48 +1,35 @@
-import { mkdirSync, readdirSync, renameSync, rmSync, statSync } from 'node:fs';
-import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test, vi } from 'vitest';
+import { renameSync, rmSync } from 'node:fs';
+import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import { ADOBE_PAYMENT_MESSAGE } from '../../../common/agencies/adobe';
-import type { PipelineEvent, PipelineRequest } from '../../../common/jobs/pipeline';
-import type { ImageMetadata } from '../../../common/library/records';
-import { stopAllRuns } from '../../../server/lib/turns/run-slot';
+import type { PipelineEvent } from '../../../common/jobs/pipeline';
 import { reportPortalRefusal } from '../../../server/services/job-coordinator/refusals/portal-refusal-latch';
-import { updateFilePathInDb } from '../../../server/services/library/records/rekey-file';
-import { readMetadata } from '../../../server/services/metadata/embedded/embedded-import';
-import { saveMetadataCache } from '../../../server/services/metadata/metadata-index';
-import {
-  clearHistoryByAgency,
-  getHistoryByAgency,
-} from '../../../server/services/schedule/submission-history';
 import { commitBatch } from '../../../server/services/status-controller';
 import { getDb } from '../../../server/services/storage/database';
 import { setSetting } from '../../../server/services/storage/settings';
-import { type SavedCookie, writeSavedCookies } from '../../../server/submission/browser/cookies';
-import { PROFILE_DIRS, resolveProfileDir } from '../../../server/submission/browser/profiles';
 import { FILE_GONE_TEXT } from '../../../server/submission/core/files/gone-files';
 import { followEvents } from '../../event-frames';
-import {
-  at,
-  call,
-  JSON_HEADERS,
-  library,
-  makeFolder,
-  post,
-  runLibraryServer,
-  write,
-} from '../../server/running-library';
+import { at, call, JSON_HEADERS, library, makeFolder, post } from '../../server/running-library';
 import type { AdobeStandIn } from '../../stand-ins/adobe';
 import { json, page } from '../../stand-ins/portal-replies';
-import { type Beside, startStandIns } from '../../stand-ins/starter';
-import { lastOpenedPage } from '../helpers/hurried-page';
-import { idleChromes, keepOneChrome } from '../helpers/kept-chrome';
+import {
+  adobe,
+  described,
+  expectAgreement,
+  HOUR_MS,
+  history,
+  PATIENT,
+  photos,
+  run,
+  runAgainstAdobe,
+  SUBMIT,
+  sorted,
+  storedIds,
+} from '../helpers/adobe-runs';
+import { keepOneChrome } from '../helpers/kept-chrome';
 
-/** A pause moves the clock, and lasts only while the page has something to do. */
-vi.mock('../../../server/lib/waits', async (original) => {
-  const { hurriedSleep, hurriedWaits } = await import('../helpers/hurried-page');
-  return hurriedWaits(await original(), (ms, signal) => {
-    vi.setSystemTime(Date.now() + ms);
-    return hurriedSleep(ms, signal);
-  });
-});
+vi.mock('../../../server/lib/waits', async (original) =>
+  (await import('../helpers/hurried-page')).clockedWaits(await original()),
+);
 vi.mock(
   '../../../server/submission/browser/navigation',
   async () => (await import('../helpers/hurried-page')).hurriedNavigation,
@@ -51,89 +38,12 @@ vi.mock('../../../server/services/job-coordinator/refusals/portal-refusal-latch'
 vi.mock('../../../server/submission/browser/chrome/launcher', { spy: true });
 vi.mock('../../../server/submission/browser/chrome/process', { spy: true });
 
-runLibraryServer();
+runAgainstAdobe();
+keepOneChrome();
+afterEach(() => void vi.mocked(reportPortalRefusal).mockClear());
 
 const SAVE = 'POST /en/indexation/save';
-const SUBMIT = 'POST /en/content/submit';
 const HISTORY = 'GET /en/content/*/history';
-const PATIENT = { timeout: 60_000 };
-const HOUR_MS = 3_600_000;
-
-let beside: Beside<'adobe'>;
-let adobe: AdobeStandIn;
-
-beforeAll(async () => {
-  beside = await startStandIns(['adobe']);
-  adobe = beside.standIns.adobe;
-  mkdirSync(resolveProfileDir(PROFILE_DIRS.adobe), { recursive: true });
-  vi.useFakeTimers({ toFake: ['Date'] });
-});
-afterAll(async () => {
-  vi.useRealTimers();
-  await beside.close();
-});
-beforeEach(async () => {
-  // The program remembers names for a while and ids for good.
-  vi.setSystemTime(Date.now() + HOUR_MS);
-  const { nextId } = adobe.state;
-  adobe.reset();
-  adobe.state.nextId = nextId;
-  await writeSavedCookies(PROFILE_DIRS.adobe, [adobe.sessionCookie() as SavedCookie]);
-  clearHistoryByAgency('adobe');
-  getDb().exec("DELETE FROM adobe_submissions; DELETE FROM settings WHERE key LIKE 'unfinished.%'");
-});
-afterEach(async () => {
-  await stopAllRuns();
-  vi.mocked(reportPortalRefusal).mockClear();
-  await expect.poll(() => beside.chrome?.running().length, PATIENT).toBe(idleChromes());
-});
-
-async function described(name: string, fields: Partial<ImageMetadata> = {}): Promise<string> {
-  const path = write(at(name));
-  const texts = { title: `Title of ${name}`, description: 'Waves at dusk', keywords: ['sea', 'sky'] };
-  saveMetadataCache(path, statSync(path).mtimeMs, { ...(await readMetadata(path)), ...texts, ...fields });
-  return path;
-}
-
-async function photos(...names: string[]): Promise<void> {
-  for (const name of names) await described(name);
-}
-
-async function run(request: Partial<PipelineRequest> = {}, react: (line: string) => unknown = () => {}) {
-  const body = JSON.stringify({ folder: library, dryRun: false, headless: true, ...request });
-  const answer = await call('/api/microstock/adobe/pipeline/start', {
-    method: 'POST',
-    headers: JSON_HEADERS,
-    body,
-  });
-  const events: PipelineEvent[] = [];
-  for await (const event of followEvents<PipelineEvent>(answer)) {
-    events.push(event);
-    if ('message' in event) await react(event.message);
-  }
-  const lines = events.flatMap((event) =>
-    'message' in event ? event.message : 'error' in event ? event.error : [],
-  );
-  return {
-    summary: events.find((event) => event.type === 'pipeline:completed')?.summary,
-    errors: events.flatMap((event) => (event.type === 'pipeline:error' ? event.error : [])),
-    said: lines.join('\n'),
-  };
-}
-
-const stop = () => post('/api/microstock/adobe/pipeline/stop', {});
-const history = () => getHistoryByAgency('adobe').sort((one, other) => one.id - other.id);
-const sorted = (place: Parameters<AdobeStandIn['names']>[0]) => adobe.names(place).sort();
-const storedIds = () =>
-  getDb()
-    .prepare("SELECT file_id FROM adobe_submissions WHERE status = 'submitted' ORDER BY file_id")
-    .pluck()
-    .all();
-
-/** Exactly what the portal has in review is stored as submitted, under the portal's id. */
-function expectAgreement(): void {
-  expect(storedIds()).toEqual(adobe.entries('review').map(({ id }) => String(id)));
-}
 
 test('takes photos and a clip to review with their metadata, flags and releases, and never again', async () => {
   const cafe = 'Café.jpg'.normalize('NFD');
@@ -243,210 +153,6 @@ test('a file that is gone when its turn comes fails by itself, and is not waited
   await described('news.jpg');
   await run();
   expect(sorted('review')).toEqual(['a.jpg', 'c.jpg', 'news.jpg']);
-  expectAgreement();
-});
-
-test.each([
-  ['before the submit', 'Submitting via portal', {}],
-  ['on the page before the submit', 'Reading page', { denied: true }],
-  ['on the page after the submit', 'Handling T&C', { denied: true }],
-  ['after the submit by request', 'GET /en/uploads/review', {}],
-])('a window closed %s is named as the reason, and nothing goes twice', async (_, moment, play) => {
-  await photos('a.jpg');
-  Object.assign(adobe.state.plays, play);
-  const close = () => lastOpenedPage()?.close();
-  const isRequest = moment.startsWith('GET');
-  if (isRequest) {
-    adobe.faults[moment] = { reply: 'hang', times: 1 };
-    void vi.waitFor(() => expect(adobe.requests(moment)).toHaveLength(1), PATIENT).then(close);
-  }
-  const { said } = await run({}, (line) => !isRequest && line.includes(moment) && close());
-  const closed = 'The Adobe Stock window was closed before the work was done.';
-  expect(said).toContain(`Error — ${closed}`);
-  expect(history()).toMatchObject([{ submitted: 0, error: closed }]);
-  adobe.state.plays.denied = false;
-  await run();
-  expect(adobe.entries().length).toBe(1);
-  expect(storedIds()).toEqual(isRequest ? [String(adobe.entries()[0]?.id)] : []);
-});
-
-test.each([
-  ['while the run waits for another', 'Applying CSV to 1 file(s) (attempt 2', { neverComplete: ['b.jpg'] }],
-  ['on the page that the run fills in', 'Saving…', { denied: true }],
-])('a file that the user submits by hand %s does not go again', async (_, moment, play) => {
-  await photos('a.jpg', 'b.jpg');
-  Object.assign(adobe.state.plays, play);
-  await run({ headless: false }, (line) => {
-    if (!line.includes(moment)) return;
-    for (const entry of adobe.entries()) if (entry.originalName === 'a.jpg') entry.place = 'review';
-    return lastOpenedPage()?.close();
-  });
-  expect([storedIds(), sorted('review'), sorted('pending')]).toEqual([[], ['a.jpg'], ['b.jpg']]);
-
-  vi.setSystemTime(Date.now() + HOUR_MS);
-  Object.assign(adobe.state.plays, { denied: false, neverComplete: [] });
-  const { summary, said } = await run();
-  expect(summary).toMatchObject({ uploaded: 0, skipped: 1, failed: 1 });
-  expect(said).toContain('already has an unsubmitted file with this name');
-  expect(adobe.entries().length).toBe(2);
-  expectAgreement();
-});
-
-test('a file that the user submits by hand while a hidden run waits is found by the next run', async () => {
-  await photos('a.jpg', 'b.jpg');
-  adobe.state.plays.neverComplete = ['b.jpg'];
-  const { summary } = await run({}, (line) => {
-    const sent = adobe.entries().find(({ originalName }) => originalName === 'a.jpg');
-    if (line.includes('(attempt 2')) Object.assign(sent!, { place: 'review' });
-  });
-  const [byHand] = adobe.entries('review');
-  expect([summary?.submitted, byHand?.originalName]).toEqual([0, 'a.jpg']);
-  expect(JSON.parse(history()[0]?.failure_reasons ?? '')[at('a.jpg')].detail).toMatch(/^It has left Adobe's/);
-
-  vi.setSystemTime(Date.now() + HOUR_MS);
-  adobe.state.plays.neverComplete = [];
-  const next = await run();
-  expect(next.said).toContain('Adobe took 1 file in an earlier run: a.jpg');
-  expect(next.summary).toMatchObject({ uploaded: 1, submitted: 1, skipped: 1 });
-  expect(sorted('review')).toEqual(['a.jpg', 'b.jpg']);
-  expectAgreement();
-  expect(history().map((row) => `${row.submitted}/${row.file_count}`)).toEqual(['0/2', '1/1', '1/1']);
-});
-
-test.each([
-  ['the next run', 1, {}, {}, 'If it is there, use Mark as Submitted'],
-  ['one of the next days', 72, {}, {}, 'If it is there, use Mark as Submitted'],
-  ['a run with Auto Submit off', 1, { dryRun: true }, {}, 'It was not sent again'],
-  [
-    'a run that cannot see what is in review',
-    1,
-    {},
-    { 'GET /en/uploads/review': { reply: json({}, 500) } },
-    'may still be arriving',
-  ],
-])(
-  'a file that the user submits by hand during the uploads is held back by %s',
-  async (_, hours, request, faults, reason) => {
-    await photos('a.jpg', 'b.jpg');
-    adobe.sftp.faults.store['b.jpg'] = ['hold'];
-    const running = run();
-    await expect
-      .poll(() => [adobe.sftp.seen('held').length, sorted('pending')], PATIENT)
-      .toEqual([1, ['a.jpg']]);
-    Object.assign(adobe.entries()[0]!, { place: 'review' });
-    adobe.sftp.release();
-    expect((await running).summary).toMatchObject({ submitted: 1, failed: 1 });
-
-    vi.setSystemTime(Date.now() + hours * HOUR_MS);
-    Object.assign(adobe.faults, faults);
-    expect((await run(request)).said).toContain(reason);
-    expect(sorted('review')).toEqual(['a.jpg', 'b.jpg']);
-    expect(adobe.entries().length).toBe(2);
-  },
-);
-
-test('a file that is renamed after a Stop waits while its copy may still arrive', async () => {
-  await photos('a.jpg');
-  adobe.state.delays.listing = 100;
-  await run({}, (line) => line.includes('Applying CSV') && stop());
-  renameSync(at('a.jpg'), at('b.jpg'));
-  updateFilePathInDb(at('a.jpg'), at('b.jpg'));
-  expect((await run()).said).toContain('may still be arriving');
-  expect(sorted('pending')).toEqual(['a.jpg']);
-});
-
-test('what is found of a file stays with it when names shift as the run begins', async () => {
-  await photos('a.jpg', 'b.jpg');
-  adobe.state.delays.listing = 100;
-  await run({ files: [at('a.jpg')] }, (line) => line.includes('Applying CSV') && stop());
-  Object.assign(adobe.entries()[0]!, { place: 'review' });
-  vi.setSystemTime(Date.now() + HOUR_MS);
-  await run({}, (line) => {
-    if (!line.startsWith('Opening portal')) return;
-    for (const [from, to] of ['bc', 'ab'].map((names) => [...names].map((name) => at(`${name}.jpg`)))) {
-      renameSync(from!, to!);
-      updateFilePathInDb(from!, to!);
-    }
-  });
-  expect(getDb().prepare('SELECT file_path, status FROM adobe_submissions').all()).toEqual([
-    { file_path: at('b.jpg'), status: 'uploaded' },
-  ]);
-});
-
-test('a copy that Adobe lists only after the Stop is asked about by its id as soon as a run has seen it', async () => {
-  await photos('a.jpg');
-  adobe.state.delays.listing = 100;
-  await run({}, (line) => line.includes('Applying CSV') && stop());
-  const [copy] = adobe.entries();
-  copy!.waits.listing = 0;
-  expect((await run()).said).toContain('already has an unsubmitted file with this name');
-
-  copy!.place = 'review';
-  vi.setSystemTime(Date.now() + HOUR_MS);
-  expect((await run()).said).toContain('Adobe took 1 file in an earlier run: a.jpg');
-  expect(adobe.entries().length).toBe(1);
-  expectAgreement();
-});
-
-/** However long the closing takes, the run sees nothing to go on with. */
-async function closeBeforeFilesAreListed(): Promise<void> {
-  const { waits } = adobe.entries()[0]!;
-  waits.listing = Infinity;
-  await lastOpenedPage()?.close();
-  waits.listing = 0;
-}
-
-test.each([
-  ['a Stop', 'Applying CSV', {}, () => stop()],
-  ['a Stop on the page', 'Saving…', { denied: true }, () => stop()],
-  ['a lost sign-in', 'Applying CSV', {}, () => adobe.endSession()],
-  [
-    'a maintenance page',
-    'Applying CSV',
-    {},
-    () => strikes('GET /en/uploads', { reply: page('Back soon') })(),
-  ],
-  ['a window closed during the upload', 'confirming uploaded', {}, closeBeforeFilesAreListed],
-])(
-  'what %s leaves is refused until the user deletes it, then goes with its AI mark',
-  async (_, moment, play, end) => {
-    setSetting('adobeBrowserUpload', String(moment.includes('confirming')));
-    await described('a.jpg', { aiGenerated: true });
-    Object.assign(adobe.state.plays, play);
-    adobe.state.delays.completion = 4;
-    await run({}, (line) => line.includes(moment) && end());
-    setSetting('adobeBrowserUpload', 'false');
-    expect(history()).toMatchObject([{ submitted: 0, failed_files: JSON.stringify([at('a.jpg')]) }]);
-    expect(history()[0]?.error).not.toContain('No images found');
-
-    delete adobe.faults['GET /en/uploads'];
-    await writeSavedCookies(PROFILE_DIRS.adobe, [adobe.sessionCookie() as SavedCookie]);
-    const { said, summary } = await run();
-    expect(said).toContain('If a stopped run left it, delete it there, then send again.');
-    expect([summary?.uploaded, adobe.entries().length]).toEqual([0, 1]);
-
-    Object.assign(adobe.entries()[0]!, { place: 'deleted' });
-    expect((await run()).summary).toMatchObject({ submitted: 1, failed: 0 });
-    expect(adobe.entries('review')).toMatchObject([{ originalName: 'a.jpg', isGenTech: true }]);
-    expectAgreement();
-  },
-);
-
-test.each([
-  ['when the window closes', false],
-  ['on the page that the run fills in', true],
-])('a file that is not listed yet does not pass for its namesake in review %s', async (_, denied) => {
-  makeFolder('more');
-  const files = [await described('a.jpg'), await described('more/a.jpg')];
-  adobe.state.plays.denied = denied;
-  adobe.state.delays.copy = Infinity;
-  await run({ files, headless: false }, (line) => {
-    if (line.includes('Done (1 submitted)')) adobe.state.delays.listing = 5;
-    if (line.includes('2/2 [none](1): Applying')) return lastOpenedPage()?.close();
-  });
-  vi.setSystemTime(Date.now() + HOUR_MS);
-  adobe.state.plays.denied = false;
-  await run({ files });
   expectAgreement();
 });
 
@@ -571,8 +277,6 @@ const FAULTS: Record<string, Fault> = {
 };
 
 describe('a run', () => {
-  keepOneChrome();
-
   test.each(Object.entries(FAULTS))('keeps true records under %s', async (_, fault) => {
     const { review, deleted = [], failed = [], limited = 0 } = fault;
     await photos(...BOTH);
@@ -766,58 +470,5 @@ describe('a run', () => {
     expect((await run()).errors).toEqual(['submission.adobe.sftpLoginRefused']);
     setSetting('adobestock_sftp_pass', adobe.sftp.login.password);
     expect((await run()).summary).toMatchObject({ submitted: 1, failed: 0 });
-  });
-});
-
-describe('Stop', () => {
-  async function stoppedWhen(isThere: () => number) {
-    await photos('a.jpg');
-    const running = run();
-    await expect.poll(isThere, PATIENT).toBeGreaterThan(0);
-    await stop();
-    const ended = await running;
-    expect([ended.errors, storedIds(), sorted('deleted')]).toEqual([[], [], []]);
-    return ended;
-  }
-
-  test('is no failure while the portal opens', async () => {
-    adobe.faults['GET /en/uploads'] = { reply: 'hang' };
-    expect((await stoppedWhen(() => adobe.requests('GET /en/uploads').length)).summary).toBeUndefined();
-  });
-
-  test('cuts the file in flight and removes its part', async () => {
-    adobe.sftp.faults.store['a.jpg'] = ['hold'];
-    const { said } = await stoppedWhen(() => adobe.sftp.seen('held').length);
-    expect(said).toContain("a.jpg was cut off — its partial copy was deleted from Adobe's SFTP");
-    expect(readdirSync(adobe.sftp.root)).toEqual([]);
-    const failed_files = JSON.stringify([at('a.jpg')]);
-    expect(history()).toMatchObject([{ error: 'Aborted', failed_files, failure_reasons: null }]);
-  });
-
-  test.each([
-    ['by request', false],
-    ['on the page', true],
-  ])('records a submit %s that Adobe has carried out', async (_, denied) => {
-    await photos('a.jpg');
-    Object.assign(adobe.state.plays, { denied, submitAnswer: 'never' });
-    const running = run();
-    await expect.poll(() => adobe.names('review'), PATIENT).toEqual(['a.jpg']);
-    // All that a kill at this moment would leave.
-    expect(getDb().prepare('SELECT status, file_id FROM adobe_submissions').all()).toEqual([
-      { status: 'uploaded', file_id: String(adobe.entries()[0]?.id) },
-    ]);
-    await stop();
-    await running;
-    expectAgreement();
-    expect(history()).toMatchObject([{ submitted: 1, failed: 0 }]);
-  });
-
-  test('gives up on a submit that is under way, and the next run does not send the file again', async () => {
-    adobe.faults[SUBMIT] = { reply: 'hang' };
-    await stoppedWhen(() => adobe.requests(SUBMIT).length);
-    const failed_files = JSON.stringify([at('a.jpg')]);
-    expect(history()).toMatchObject([{ error: 'Aborted', submitted: 0, failed_files }]);
-    expect((await run()).summary).toMatchObject({ uploaded: 0, failed: 1 });
-    expect(sorted('pending')).toEqual(['a.jpg']);
   });
 });

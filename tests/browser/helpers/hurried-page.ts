@@ -1,5 +1,6 @@
 /* For tests of steps that wait fixed times for a portal: to be put in place of the pauses and the navigations. */
 import type { Page } from 'puppeteer-core';
+import { vi } from 'vitest';
 import type * as Waits from '../../../server/lib/waits';
 
 const LOOK_AGAIN_MS = 50;
@@ -29,6 +30,14 @@ export function hurriedWaits(waits: typeof Waits, sleep = hurriedSleep): typeof 
     pollUntil: (look, options) =>
       waits.pollUntil(look, { ...options, everyMs: Math.min(options.everyMs, LOOK_AGAIN_MS) }),
   };
+}
+
+/** The same, where a pause also moves the clock. */
+export function clockedWaits(waits: typeof Waits): typeof Waits {
+  return hurriedWaits(waits, (ms, signal) => {
+    vi.setSystemTime(Date.now() + ms);
+    return hurriedSleep(ms, signal);
+  });
 }
 
 async function isAtRest(): Promise<boolean> {

@@ -49,7 +49,6 @@ export function openLedger(
 
   /** From now on the user may submit the files himself, and the run may end before it knows. */
   function onListed(ids: ReadonlyMap<string, string>): void {
-    if (run.dryRun) return;
     // The portal goes on listing a namesake for a while after it has accepted it.
     const accepted = acceptedIds('adobe');
     const isNew = (name: string, id: string) => !accepted.has(id) && openSends.get(name)?.id !== id;
@@ -191,13 +190,9 @@ function handleBatchSubmitted(
   log(`Batch done: ${imagesSubmitted} submitted`);
 }
 
-function handleBatchFailed(
-  { emit, dryRun, submittedBefore }: AdobeRun,
-  paths: string[],
-  reason: string,
-): void {
-  // The loss of a new copy says nothing against an earlier submit, and a dry run changes no status.
-  const resets = reason.includes(SILENTLY_LOST) && !dryRun;
+function handleBatchFailed({ emit, submittedBefore }: AdobeRun, paths: string[], reason: string): void {
+  // The loss of a new copy says nothing against an earlier submit.
+  const resets = reason.includes(SILENTLY_LOST);
   const clearPaths = resets ? paths.filter((path) => !submittedBefore.has(path)) : [];
   if (clearPaths.length > 0) {
     const { clearedCount } = failBatch({

@@ -31,6 +31,7 @@ import {
   prepareAdobeChunk,
 } from './same-name-check';
 import { adobeSubmitBatch } from './submit-batch';
+import { noteUnseenDeliveries } from './unseen-deliveries';
 
 const NOTHING_ARRIVED = 'No file of this batch reached Adobe Stock';
 
@@ -39,7 +40,11 @@ export async function runChunks(run: AdobeRun, plan: readonly PlannedChunk[]): P
   const state = createAdobeChunkRun();
   for (const [place, planned] of plan.entries()) {
     if (run.signal.aborted) return 'stopped';
-    if (place > 0) await returnToUploads(run.session);
+    if (place > 0) {
+      await returnToUploads(run.session);
+      // The next check forgets names that are overdue, and the user may have submitted these himself.
+      await noteUnseenDeliveries(run);
+    }
     const label = `Batch ${place + 1}/${plan.length} [${planned.contentType}](${planned.metas.length})`;
     const result = await runChunk(run, state, { ...planned, label, startedAt: new Date().toISOString() });
     if (result === 'stopped') return 'stopped';

@@ -107,7 +107,8 @@ async function byChooser(
       onGone(path);
     },
     onChoosing: (chosen) => {
-      for (const path of chosen) recordLeaving('adobe', path);
+      // Nobody is told when they are through.
+      for (const path of chosen) recordLeaving('adobe', path, sameNameKey, true);
     },
     onProgress: (progress) => emitNews(emit, { type: 'pipeline:upload-progress', ...progress }),
   });

@@ -12,7 +12,12 @@ import { noteSends, settleEarlierSends } from './open-sends';
 vi.mock('../readers/content-history', { spy: true });
 
 beforeEach(() => void openMemoryDatabase());
-afterEach(closeDatabase);
+afterEach(() => {
+  vi.useRealTimers();
+  closeDatabase();
+});
+
+const DELETED = { status: 200, redirected: false, finalUrl: '', text: '{"status":6}' };
 
 async function going(...names: string[]) {
   const { signal } = new AbortController();
@@ -42,11 +47,22 @@ it.each([
   ['can go at once', '/p/a.jpg', false],
   ['waits for a namesake that is on its way', '/p/more/a.jpg', true],
 ])('a file whose copy the user has deleted %s', async (_, leaving, isWaiting) => {
-  const deleted = { status: 200, redirected: false, finalUrl: '', text: '{"status":6}' };
-  vi.mocked(fetchAdobeContentHistories).mockResolvedValueOnce([deleted]);
+  vi.mocked(fetchAdobeContentHistories).mockResolvedValueOnce([DELETED]);
   noteSends([{ name: 'a.jpg', path: '/p/a.jpg', id: '7' }]);
   recordInFlight('adobe', ['a.jpg']);
   recordLeaving('adobe', leaving);
   expect(await going('a.jpg')).toEqual(['a.jpg']);
   expect(isRemembered('adobe', 'a.jpg')).toBe(isWaiting);
+});
+
+it('is told about every file that a run with Auto Submit off has left, however many they are', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  vi.mocked(fetchAdobeContentHistories).mockImplementation(async (_, ids) => {
+    await null;
+    vi.advanceTimersByTime(ids.length * 900);
+    return ids.map(() => DELETED);
+  });
+  const names = Array.from({ length: 250 }, (_, index) => `${index}.jpg`);
+  noteSends(names.map((name) => ({ name, path: `/p/${name}`, id: name })));
+  expect(await going(...names)).toEqual(names);
 });

@@ -6,9 +6,11 @@
  */
 
 import { randomUUID } from 'node:crypto';
+import { basename } from 'node:path';
 import { AGENCIES } from '../../../../common/agencies/agencies';
 import { errorText } from '../../../lib/error-text';
 import { pathKey } from '../../../lib/path-key';
+import { inTurns } from '../../../lib/turns/in-turns';
 import { sleep, within } from '../../../lib/waits';
 import {
   adobeStoreRead,
@@ -25,6 +27,7 @@ import { recordChunk } from '../../core/chunk-record';
 import { countOf, emitBrowser, emitFile, listNames } from '../../core/run-voice';
 import { transitFinder, transitsTo } from '../../core/same-name/in-transit';
 import { recordAccepted, settle } from '../../core/same-name/portal-session-memory';
+import { sameNameKey } from '../../core/same-name/same-name-guard';
 import { recordSameNameRefusals } from '../../core/same-name/same-name-guard-record';
 import type { MatchResult } from '../portal/batch-result';
 import { classifyAdobeHistory, fetchAdobeContentHistories } from '../readers/content-history';
@@ -34,6 +37,8 @@ const UNCONFIRMED = 'uploaded';
 /** Tells a send without an id from the rows of older versions, in which "uploaded" meant only that. */
 const WITHOUT_ID = 'adobe-submit';
 const LOOKUP_CONCURRENCY = 4;
+/** Each portion has its time: a run with Auto Submit off may have left thousands. */
+const LOOKUP_PORTION = 100;
 const LOOKUP_MS = 120_000;
 /** A submit that was under way at the stop may still be carried out. */
 const READ_BACK_LOOKS = 3;
@@ -52,7 +57,13 @@ type KnownSend = Required<OpenSend>;
 
 type Fate = 'taken' | 'pending' | 'gone' | 'unknown';
 
-/** `place` gives the path of this moment. */
+/**
+ * What was sent is remembered in four places. What became of a file is asked by the id that stands with its status
+ * "uploaded"; the notes made here tell that there is none. `in-transit.ts` tells which files have left that nobody has
+ * seen at the portal, and `portal-session-memory.ts` which names may still turn up there and which ids it has accepted.
+ *
+ * `place` gives the path of this moment.
+ */
 export function noteSends(sends: readonly OpenSend[], place: (path: string) => string = placeOf): void {
   if (sends.length === 0) return;
   const placed = sends.map((send) => ({ ...send, path: place(send.path) }));
@@ -105,7 +116,7 @@ export async function settleEarlierSends(
   const { taken, pending, gone, unknown } = await askFates(run, sends);
   if (run.signal.aborted) return null;
   recordTaken(run, plan, taken);
-  if (!run.dryRun) withdrawSends(gone);
+  withdrawSends(gone);
   // Not a namesake's that is on its way.
   const transitOf = transitFinder(transitsTo('adobe'));
   settle(
@@ -127,6 +138,25 @@ export async function settleEarlierSends(
     .filter((chunk) => chunk.metas.length > 0);
 }
 
+/**
+ * Of these names, those that an unsubmitted copy of ours bears. For when the portal's list does not tell: a delivery of
+ * that name would change the copy, and might pass for it.
+ */
+export async function namesLeftThere(run: AdobeRun, names: readonly string[]): Promise<string[]> {
+  if (names.length === 0) return [];
+  const keys = new Set(names.map(sameNameKey));
+  const keyOf = (path: string) => sameNameKey(basename(path));
+  const paths = adobeStoreRead.findPathsByOriginalName('', true).filter((path) => keys.has(keyOf(path)));
+  const stored = [...adobeStoreRead.getStatusForFiles(paths)];
+  const open = stored.filter(([, { status }]) => status === UNCONFIRMED);
+  const { pending } = await askFates(
+    run,
+    open.map(([path, { fileId }]) => ({ name: basename(path), path, id: fileId })),
+  );
+  const left = new Set(pending.map(({ path }) => keyOf(path)));
+  return names.filter((name) => left.has(sameNameKey(name)));
+}
+
 /** The path keys of those that nobody has confirmed or cleared since. */
 function openWithoutId(): Set<string> {
   const keys = new Set<string>();
@@ -144,7 +174,6 @@ function recordTaken(run: AdobeRun, plan: readonly PlannedChunk[], taken: readon
   const names = listNames(taken.map(({ name }) => name));
   emitBrowser(run.emit, `Adobe took ${countOf(taken.length)} in an earlier run: ${names}`);
   recordAccepted('adobe', taken);
-  if (run.dryRun) return;
   const filePaths = pathsOf(taken);
   commitBatch({ agency: 'adobe', filePaths, status: 'submitted', fileIdEntries: idEntriesOf(taken) });
   for (const path of filePaths) run.submittedBefore.add(path);
@@ -202,12 +231,18 @@ function holdBack(run: AdobeRun, { contentType, metas }: PlannedChunk, paths: Re
 /** By each file's own history, not by the review list, which a file leaves with its verdict. Never throws. */
 async function askFates({ session }: AdobeRun, all: readonly OpenSend[]) {
   const sends = all.filter(hasId);
-  const ids = sends.map(({ id }) => id);
-  const asking = fetchAdobeContentHistories(session.page, ids, LOOKUP_CONCURRENCY);
-  const waited = await within(LOOKUP_MS, asking, session.gone).catch((error: unknown) => {
-    log(`Could not ask about ${countOf(ids.length)} sent: ${errorText(error)}`);
-  });
-  const answers = waited?.outcome === 'done' ? waited.value : [];
+  const answers: Awaited<ReturnType<typeof fetchAdobeContentHistories>> = [];
+  try {
+    for await (const portion of inTurns(sends, LOOKUP_PORTION)) {
+      const ids = portion.map(({ id }) => id);
+      const asking = fetchAdobeContentHistories(session.page, ids, LOOKUP_CONCURRENCY);
+      const waited = await within(LOOKUP_MS, asking, session.gone);
+      if (waited.outcome !== 'done') break;
+      answers.push(...waited.value);
+    }
+  } catch (error) {
+    log(`Could not ask about ${countOf(sends.length)} sent: ${errorText(error)}`);
+  }
   const fates: Record<Fate, KnownSend[]> = { taken: [], pending: [], gone: [], unknown: [] };
   for (const [place, send] of sends.entries()) fates[fateOf(answers[place])].push(send);
   return { ...fates, unknown: [...fates.unknown, ...all.filter((send) => !hasId(send))] };

@@ -20,6 +20,7 @@ import type { AdobeFileMeta } from '../portal/batch-info';
 import { type AdobeBatchExecutor, createAdobeBatchExecutor } from '../portal/requests/executor';
 import { type PendingListRead, scanAdobePendingList } from '../portal/requests/lists';
 import type { AdobeRun, Chunk } from './context';
+import { namesLeftThere } from './open-sends';
 
 const ACCEPTED_COPY_POLL_MS = 5000;
 const ACCEPTED_COPY_WAIT_MS = 60_000;
@@ -55,7 +56,8 @@ export async function prepareAdobeChunk(
     (state.uploadedKeys.has(sameNameKey(name)) && (run.dryRun || isRemembered('adobe', name)));
   const reused = state.lastRead?.complete && !names.some(outdates) ? state.lastRead : undefined;
   const say = (line: string) => emitBrowser(run.emit, `${chunk.label}: ${line}`);
-  const checked = await guardAdobeChunk({ exec, signal, say }, names, reused);
+  const leftThere = (unchecked: string[]) => namesLeftThere(run, unchecked);
+  const checked = await guardAdobeChunk({ exec, signal, say, leftThere }, names, reused);
   if (!checked) return null;
   state.lastRead = checked.read;
 
@@ -82,6 +84,8 @@ interface Guard {
   exec: AdobeBatchExecutor;
   signal: AbortSignal;
   say(line: string): void;
+  /** Of the names that the list does not tell about, those that may not go. */
+  leftThere(unchecked: string[]): Promise<string[]>;
 }
 
 async function guardAdobeChunk(guard: Guard, names: string[], reused?: PendingListRead) {
@@ -137,6 +141,11 @@ async function guardAdobeChunk(guard: Guard, names: string[], reused?: PendingLi
   if (polls > 0 && lagging.length === 0)
     say(`Accepted copies left Adobe's upload list after ${Math.round((Date.now() - start) / 1000)}s`);
 
+  for (const name of await guard.leftThere([...uncheckedWhy.keys()])) {
+    refused.set(name, 'same-name-on-portal');
+    uncheckedWhy.delete(name);
+  }
+  if (signal.aborted) return null;
   for (const reason of new Set(uncheckedWhy.values())) {
     const list = names.filter((name) => uncheckedWhy.get(name) === reason).join(', ');
     say(`Could not check Adobe's upload list for same-name files (${reason}) — uploading anyway: ${list}`);

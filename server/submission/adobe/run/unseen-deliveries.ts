@@ -1,6 +1,6 @@
 /*
  * Adobe lists a file only minutes after it came. A run that was stopped before then never learns its id, nor does one
- * during whose uploads the user submits the file himself. So the next run looks for it by its name.
+ * during whose uploads the user submits the file himself. So the next run or chunk looks for it by its name.
  */
 import { basename } from 'node:path';
 import { adobeStoreRead } from '../../../services/status-controller';
@@ -24,7 +24,7 @@ export async function noteUnseenDeliveries({ session, signal, emit }: AdobeRun):
   const unseen = transits.filter(({ absPath }) => !stored.get(absPath)?.status);
   if (unseen.length === 0) return;
 
-  emitBrowser(emit, `Looking on Adobe for ${countOf(unseen.length)} that an earlier run uploaded…`);
+  emitBrowser(emit, `Looking on Adobe for ${countOf(unseen.length)} uploaded earlier…`);
   const exec = createAdobeBatchExecutor(session.page, { signal });
   const wantedKeys = new Set(unseen.map(({ name }) => sameNameKey(name)));
   const pending = await scanAdobePendingList(exec, { wantedKeys, signal });

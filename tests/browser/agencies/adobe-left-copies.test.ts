@@ -1,0 +1,142 @@
+import { expect, test, vi } from 'vitest';
+import { at, makeFolder } from '../../server/running-library';
+import { json } from '../../stand-ins/portal-replies';
+import {
+  adobe,
+  described,
+  expectAgreement,
+  HOUR_MS,
+  history,
+  PATIENT,
+  photos,
+  run,
+  runAgainstAdobe,
+  sorted,
+  storedIds,
+} from '../helpers/adobe-runs';
+import { keepOneChrome } from '../helpers/kept-chrome';
+
+vi.mock('../../../server/lib/waits', async (original) =>
+  (await import('../helpers/hurried-page')).clockedWaits(await original()),
+);
+vi.mock(
+  '../../../server/submission/browser/navigation',
+  async () => (await import('../helpers/hurried-page')).hurriedNavigation,
+);
+vi.mock('../../../server/submission/browser/chrome/launcher', { spy: true });
+vi.mock('../../../server/submission/browser/chrome/process', { spy: true });
+
+runAgainstAdobe();
+keepOneChrome();
+
+test('a file that the user submits by hand while a hidden run waits is found by the next run', async () => {
+  await photos('a.jpg', 'b.jpg');
+  adobe.state.plays.neverComplete = ['b.jpg'];
+  const { summary } = await run({}, (line) => {
+    const sent = adobe.entries().find(({ originalName }) => originalName === 'a.jpg');
+    if (line.includes('(attempt 2')) Object.assign(sent!, { place: 'review' });
+  });
+  const [byHand] = adobe.entries('review');
+  expect([summary?.submitted, byHand?.originalName]).toEqual([0, 'a.jpg']);
+  expect(JSON.parse(history()[0]?.failure_reasons ?? '')[at('a.jpg')].detail).toMatch(/^It has left Adobe's/);
+
+  vi.setSystemTime(Date.now() + HOUR_MS);
+  adobe.state.plays.neverComplete = [];
+  const next = await run();
+  expect(next.said).toContain('Adobe took 1 file in an earlier run: a.jpg');
+  expect(next.summary).toMatchObject({ uploaded: 1, submitted: 1, skipped: 1 });
+  expect(sorted('review')).toEqual(['a.jpg', 'b.jpg']);
+  expectAgreement();
+  expect(history().map((row) => `${row.submitted}/${row.file_count}`)).toEqual(['0/2', '1/1', '1/1']);
+});
+
+test.each([
+  ['the next run', 1, {}, {}, 'If it is there, use Mark as Submitted'],
+  ['one of the next days', 72, {}, {}, 'If it is there, use Mark as Submitted'],
+  ['a run with Auto Submit off', 1, { dryRun: true }, {}, 'It was not sent again'],
+  [
+    'a run that cannot see what is in review',
+    1,
+    {},
+    { 'GET /en/uploads/review': { reply: json({}, 500) } },
+    'may still be arriving',
+  ],
+])(
+  'a file that the user submits by hand during the uploads is held back by %s',
+  async (_, hours, request, faults, reason) => {
+    await photos('a.jpg', 'b.jpg');
+    adobe.sftp.faults.store['b.jpg'] = ['hold'];
+    const running = run();
+    await expect
+      .poll(() => [adobe.sftp.seen('held').length, sorted('pending')], PATIENT)
+      .toEqual([1, ['a.jpg']]);
+    Object.assign(adobe.entries()[0]!, { place: 'review' });
+    adobe.sftp.release();
+    expect((await running).summary).toMatchObject({ submitted: 1, failed: 1 });
+
+    vi.setSystemTime(Date.now() + hours * HOUR_MS);
+    Object.assign(adobe.faults, faults);
+    expect((await run(request)).said).toContain(reason);
+    expect(sorted('review')).toEqual(['a.jpg', 'b.jpg']);
+    expect(adobe.entries().length).toBe(2);
+  },
+);
+
+test('a file that the user submits by hand during the uploads is remembered through the chunks that follow', async () => {
+  await photos('a.jpg', 'b.jpg');
+  await described('news.jpg', { editorial: true });
+  adobe.sftp.faults.store['b.jpg'] = ['hold'];
+  const running = run({ dryRun: true });
+  await expect
+    .poll(() => [adobe.sftp.seen('held').length, sorted('pending')], PATIENT)
+    .toEqual([1, ['a.jpg']]);
+  Object.assign(adobe.entries()[0]!, { place: 'review' });
+  vi.setSystemTime(Date.now() + HOUR_MS);
+  adobe.sftp.release();
+  expect((await running).summary).toMatchObject({ uploaded: 3, failed: 1 });
+  expect((await run({ files: [at('a.jpg')] })).said).toContain('It was not sent again');
+  expect([sorted('review'), sorted('pending')]).toEqual([['a.jpg'], ['b.jpg', 'news.jpg']]);
+});
+
+test.each([
+  ['the next run', 1, false],
+  ['a run after six weeks', 42 * 24, false],
+  ['the next one of them', 1, true],
+])(
+  "what a run with Auto Submit off uploads is the user's, and %s knows what he has made of it",
+  async (_, hours, dryRun) => {
+    const names = ['approved.jpg', 'deleted.jpg', 'left.jpg', 'submitted.jpg'];
+    await photos(...names);
+    expect((await run({ dryRun: true })).summary).toMatchObject({ uploaded: 4, failed: 0 });
+    const copy = (name: string) => adobe.entries().find(({ originalName }) => originalName === name)!;
+    Object.assign(copy('approved.jpg'), { place: 'approved' });
+    Object.assign(copy('deleted.jpg'), { place: 'deleted' });
+    Object.assign(copy('submitted.jpg'), { place: 'review' });
+    const { waits: _waits, ...left } = Object.assign(copy('left.jpg'), { title: 'Being edited' });
+
+    vi.setSystemTime(Date.now() + hours * HOUR_MS);
+    const { summary, said } = await run({ dryRun });
+    expect(summary).toMatchObject({ uploaded: 1, submitted: 1, skipped: 2, failed: 1 });
+    expect(said).toContain('already has an unsubmitted file with this name');
+    expect(copy('left.jpg')).toMatchObject(left);
+
+    for (const entry of adobe.entries('pending')) entry.place = 'review';
+    expect((await run()).summary).toMatchObject({ uploaded: 0, failed: 0 });
+    const kept = adobe.entries().filter(({ place }) => place !== 'deleted');
+    expect(kept.map(({ originalName }) => originalName).sort()).toEqual(names);
+    expect(storedIds()).toEqual(kept.map(({ id }) => String(id)));
+  },
+);
+
+test("a photo never passes for its namesake that is the user's, also when no list can be read", async () => {
+  makeFolder('more');
+  const files = [await described('a.jpg'), await described('more/a.jpg')];
+  await run({ dryRun: true, files: files.slice(0, 1) });
+  const [copy] = adobe.entries();
+  copy!.title = 'Being edited';
+  adobe.state.delays.listing = 6;
+  adobe.state.plays.denied = true;
+  const { said } = await run({ files: files.slice(1) });
+  expect(said).toContain('already has an unsubmitted file with this name');
+  expect(adobe.entries()).toMatchObject([{ title: 'Being edited', place: 'pending' }]);
+});

@@ -9,9 +9,6 @@ export const FILE_GONE_CODE = 'metadata.fileGone';
 /** The code of every refusal of a press whose file has left its path since it was chosen. */
 export const FILE_LEFT_CODE = 'files.leftSinceChosen';
 
-/** Asks for the same edit of several files once more, with the traits of their photos. */
-export const TRAITS_NEEDED_STATUS = 409;
-
 /** What an error answer may say besides its code: the unavailable source, the form field, values for the text. */
 export interface ApiErrorDetails {
   root?: string;

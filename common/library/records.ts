@@ -233,31 +233,14 @@ export interface FolderData {
   'shoot-date-auto': string;
 }
 
-/** A file's metadata with the content flags that hold for it. */
-export type EffectiveMetadata = ImageMetadata & ContentFlags & { readAt?: ReadMark };
-
 /**
- * When the server read a record, in the order of the moves that it knows. An edit brings it back and so finds its
- * photo, wherever that has gone since. `photoOf` tells by it whether another photo has come to the path.
+ * A file's metadata as the index keeps it. The number is the photo's own, wherever it goes, and no other one ever gets
+ * it: an edit brings it back, and so finds the photo that was read. Where there was none, it is 0.
  */
-export type ReadMark = string;
+export type IndexedMetadata = ImageMetadata & { number?: number };
 
-export const photoOf = (mark: ReadMark | undefined) => mark?.split(':').at(-1);
-
-/** Only true when the server knows all moves between the two, which it forgets when it ends. */
-export function isSurelySamePhoto(a: ReadMark | undefined, b: ReadMark | undefined): boolean {
-  const [first, second] = [a?.split(':'), b?.split(':')];
-  return first?.[0] === second?.[0] && first?.at(-1) === second?.at(-1);
-}
-
-/** By these a photo is known again when the moves since it was read are not known any more. */
-export type PhotoTraits = Pick<ImageMetadata, 'title' | 'description' | 'keywords' | 'dateCreated'>;
-
-/** What an edit tells of the record that it was made on. */
-export interface EditedRecord {
-  readAt?: ReadMark;
-  traits?: PhotoTraits;
-}
+/** The same with the content flags that hold for the file. */
+export type EffectiveMetadata = IndexedMetadata & ContentFlags;
 
 /**
  * What an edit may change. Saving the whole record of one file clears the texts and switches that are left out and

@@ -21,7 +21,10 @@ interface HeldRequest {
 
 export function startFakeServer(records: Record<string, Partial<ImageMetadata>>) {
   const stored = new Map<string, EffectiveMetadata>(
-    Object.entries(records).map(([path, record]) => [path, { ...EMPTY_RECORD, ...record }]),
+    Object.entries(records).map(([path, record], at) => [
+      path,
+      { ...EMPTY_RECORD, number: at + 1, ...record },
+    ]),
   );
   const requests: HeldRequest[] = [];
   /** Which requests wait for `answer`; the others are answered at once. */

@@ -14,7 +14,7 @@ import {
 import { readMetadataToEdit } from '../../services/metadata/embedded/embedded-import';
 import { isHeld } from '../../services/sources/index-gate';
 import { isVideoFile, scanFolderRecursive } from '../../services/sources/scanner';
-import { cameFromLibrary, moveMark, placeSince } from '../../services/storage/moved-files';
+import { cameFromLibrary } from '../../services/storage/moved-files';
 
 export interface Arrivals {
   /** Takes all that lies in the folder now for old. */
@@ -48,8 +48,8 @@ export function trackArrivals(quietMs: number, onArrival: (path: string) => void
   const pendingFiles = new Map<string, { path: string; timer: NodeJS.Timeout }>();
   /** Files that are not new though they may look so, by what stays the same when they or their folders are renamed. */
   const identities = new Set<string>();
-  /** Those that were handed over, as they were then. */
-  const handedOver = new Map<string, { path: string; mark: string }>();
+  /** Where and when each of them was handed over, if it was. */
+  const handedOver = new Map<string, { path: string; time: number }>();
   /** The clips among them. Nothing at the end of a clip tells that it is whole. */
   const clips = new Map<string, Stats>();
   let listing = Promise.resolve();
@@ -100,7 +100,7 @@ export function trackArrivals(quietMs: number, onArrival: (path: string) => void
   function hasLostTexts(path: string, stats: Stats): boolean {
     const earlier = handedOver.get(identityOf(stats));
     if (!earlier || earlier.path === path || existsSync(earlier.path)) return false;
-    return placeSince(earlier.mark, earlier.path) === earlier.path;
+    return !cameFromLibrary(path, earlier.time);
   }
 
   /** Whether the file that lies there is met for the first time, and may have been made after the start. */
@@ -137,7 +137,7 @@ export function trackArrivals(quietMs: number, onArrival: (path: string) => void
     const isDoubtful = doubtfulPaths.delete(key) || isPerhapsOld(path, stats);
     if (!isNew) return;
     // Before the wait, in which another program may rename it.
-    handedOver.set(identityOf(stats), { path, mark: moveMark(path) });
+    handedOver.set(identityOf(stats), { path, time: Date.now() });
     if (isVideoFile(path)) clips.set(key, stats);
     if (isDoubtful && (await bringsTexts(path))) handedOver.delete(identityOf(stats));
     else if (!isClosed) onArrival(path);

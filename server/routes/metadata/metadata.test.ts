@@ -195,7 +195,7 @@ test('a patch changes what it names, in all files or in none', async () => {
 
 test('a file that goes elsewhere while another is read for the patch is edited at its new place', async () => {
   const [known, unknown, moved] = [await makePicture('a.jpg'), await makePicture('b.jpg'), at('moved.jpg')];
-  await call('PUT', '', { path: known, title: 'Mine' });
+  const { number } = (await call('PUT', '', { path: known, title: 'Mine' })).body;
   const { stat: realStat } = await vi.importActual<typeof import('node:fs/promises')>('node:fs/promises');
   let looks = 0;
   vi.mocked(stat).mockImplementation((path) => {
@@ -206,7 +206,8 @@ test('a file that goes elsewhere while another is read for the patch is edited a
     }
     return realStat(path);
   });
-  const { status } = await call('PATCH', '/batch', { paths: [known, unknown], patch: { title: 'Both' } });
+  const edit = { paths: [known, unknown], photos: [number, null], patch: { title: 'Both' } };
+  const { status } = await call('PATCH', '/batch', edit);
   vi.mocked(stat).mockReset();
   expect([status, (await read(moved)).body.title, countRows()]).toEqual([200, 'Both', 2]);
 

@@ -1,15 +1,9 @@
 import { stat } from 'node:fs/promises';
 import Router from '@koa/router';
 import type { Context } from 'koa';
-import { FILE_GONE_CODE, TRAITS_NEEDED_STATUS } from '../../../common/api-error';
+import { FILE_GONE_CODE } from '../../../common/api-error';
 import { isRecord } from '../../../common/json';
-import type {
-  EditedRecord,
-  MetadataEdit,
-  PhotoTraits,
-  ShutterRelease,
-  SourceCheck,
-} from '../../../common/library/records';
+import type { MetadataEdit, ShutterRelease, SourceCheck } from '../../../common/library/records';
 import { VALID_SHOT_SPEEDS } from '../../../common/library/shot-speeds';
 import { errorText } from '../../lib/error-text';
 import { apiError } from '../../lib/http/api-error';
@@ -19,19 +13,13 @@ import { textListOf, textOf } from '../../lib/http/request-values';
 import { withFileLock } from '../../lib/turns/file-lock';
 import { jsonInTurns } from '../../lib/turns/in-turns';
 import { tellLostEdit } from '../../services/library/files/lost-edits';
-import {
-  currentPlace,
-  patchPageFiles,
-  savePageEdit,
-  TraitsNeededError,
-} from '../../services/library/files/page-edits';
+import { patchPageFiles, placesOf, savePageEdit } from '../../services/library/files/page-edits';
 import { readMetadataToEdit } from '../../services/metadata/embedded/embedded-import';
 import { PhotoGoneError, setShotSpeed, withEffectiveFlags } from '../../services/metadata/metadata-edits';
 import { getEditableMetadata, invalidateFolderMetadataCache } from '../../services/metadata/metadata-index';
 import { scanReadiness, scanTree } from '../../services/metadata/metadata-scans';
 import { readRecords } from '../../services/metadata/selection-records';
 import { noteSourceReadFailure, sourceReadGate } from '../../services/sources/source-read-gate';
-import { moveMark } from '../../services/storage/moved-files';
 import {
   guardSourceRead,
   guardSourcesRead,
@@ -47,14 +35,12 @@ const MISSING_PATHS = "Missing or empty 'paths' array";
 metadataRoutes.get('/', async (ctx) => {
   const path = textOf(ctx.query.path);
   if (!path) return apiError(ctx, 400, 'metadata.missingPath', "Missing 'path' query parameter");
-  // Taken before the read: a photo that leaves meanwhile must not be missed.
-  const readAt = moveMark(path);
   try {
     const unavailable = await findUnavailableSource(path);
     const metadata = unavailable ? getEditableMetadata(path) : await readMetadataToEdit(path);
     if (unavailable && !metadata) return sendSourceUnavailable(ctx, unavailable);
     if (unavailable) ctx.set(SOURCE_UNAVAILABLE_HEADER, '1');
-    ctx.body = metadata && withEffectiveFlags(path, metadata, readAt);
+    ctx.body = metadata && withEffectiveFlags(path, metadata);
   } catch (error) {
     apiError(ctx, 500, 'metadata.readFailed', errorText(error));
   }
@@ -77,14 +63,14 @@ metadataRoutes.put('/', async (ctx) => {
   if (!path) return apiError(ctx, 400, 'metadata.missingPath', MISSING_PATH);
   // On a slow drive an older save could otherwise end last and win. The lock is one beside that of the file
   // itself, which is held while the file is written.
-  const record = editedRecordOf(body.record);
-  const place = currentPlace(path, record) ?? path;
+  const photo = { path, number: photoNumberOf(body.number) };
+  const [place = path] = await placesOf([photo]);
   await withFileLock(`${place}/edit`, async () => {
     if ((await guardSourceRead(ctx, place)) === 'sent') return;
     // Another page may have changed the others since this one read them.
     const edited = textListOf(body.edited);
     try {
-      ctx.body = await savePageEdit(path, { edit: editOf(body, edited), isWhole: !edited, record });
+      ctx.body = await savePageEdit(photo, { edit: editOf(body, edited), isWhole: !edited });
     } catch (error) {
       if (error instanceof PhotoGoneError && body.isClosing === true) {
         tellLostEdit({ path, edit: editOf(body, edited) });
@@ -106,15 +92,12 @@ metadataRoutes.patch('/batch', async (ctx) => {
   }
   if ((await guardSourcesRead(ctx, paths)) === 'sent') return;
   try {
-    const traits = Array.isArray(body.traits) ? body.traits.map(traitsOf) : undefined;
-    const record = editedRecordOf(body.record);
-    const results = await patchPageFiles(paths, editOf(patch), record, traits);
+    const numbers = Array.isArray(body.photos) ? body.photos : [];
+    const photos = paths.map((path, at) => ({ path, number: photoNumberOf(numbers[at]) }));
+    const results = await patchPageFiles(photos, editOf(patch));
     ctx.body = await jsonInTurns({ results });
     ctx.type = 'json';
   } catch (error) {
-    if (error instanceof TraitsNeededError) {
-      return apiError(ctx, TRAITS_NEEDED_STATUS, 'metadata.batchFailed', error.message);
-    }
     if ((await guardSourcesRead(ctx, paths)) === 'sent') return;
     sendFailure(ctx, error, 'metadata.batchFailed');
   }
@@ -228,21 +211,9 @@ function editOf(values: Record<string, unknown>, names = Object.keys(EDITABLE)):
   return Object.fromEntries(given.map(([name]) => [name, values[name]]));
 }
 
-/** Older pages tell nothing of it. */
-function editedRecordOf(value: unknown): EditedRecord {
-  if (!isRecord(value)) return {};
-  const { readAt, traits } = value;
-  return { readAt: textOf(readAt) || undefined, ...(isRecord(traits) && { traits: traitsOf(traits) }) };
-}
-
-function traitsOf(value: unknown): PhotoTraits {
-  const traits = isRecord(value) ? value : {};
-  return {
-    title: textOf(traits.title),
-    description: textOf(traits.description),
-    keywords: textListOf(traits.keywords) ?? [],
-    dateCreated: textOf(traits.dateCreated) || null,
-  };
+/** Older pages and scripts tell none. */
+function photoNumberOf(value: unknown): number | undefined {
+  return typeof value === 'number' ? value : undefined;
 }
 
 function isRelease(value: unknown): value is ShutterRelease {

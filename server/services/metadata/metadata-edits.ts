@@ -1,13 +1,11 @@
 import { stat } from 'node:fs/promises';
 import { basename } from 'node:path';
 import { changeKeywords } from '../../../common/library/keyword-changes';
-import { sanitizeMetadataFields } from '../../../common/library/metadata-text';
 import type {
   EffectiveMetadata,
-  ImageMetadata,
+  IndexedMetadata,
   MetadataEdit,
   PatchedFile,
-  PhotoTraits,
 } from '../../../common/library/records';
 import type { ShotSpeed } from '../../../common/library/shot-speeds';
 import { toWritableMetadata, withoutReleases } from '../../../common/library/writable-metadata';
@@ -17,8 +15,6 @@ import { inTurns } from '../../lib/turns/in-turns';
 import { isHeld } from '../sources/index-gate';
 import { noteSourceReadFailure } from '../sources/source-read-gate';
 import { getDb, prepared } from '../storage/database';
-import { moveMark, moveMarks, placeSince } from '../storage/moved-files';
-import { storedForm } from '../storage/stored-paths';
 import { emptyMetadata, readMetadataGroup } from './embedded/embedded-import';
 import { saveForFiles } from './embedded/file-updates';
 import { resolveImageFlags } from './folder-flags';
@@ -27,7 +23,9 @@ import {
   batchGetEditableMetadata,
   getEditableMetadata,
   type MetadataEntry,
+  numbersAt,
 } from './metadata-index';
+import { numberNow } from './metadata-upsert';
 import { recordMaker } from './selection-records';
 
 /**
@@ -35,18 +33,14 @@ import { recordMaker } from './selection-records';
  * index is what counts.
  */
 
-export function withEffectiveFlags(
-  filePath: string,
-  metadata: ImageMetadata,
-  readAt = moveMark(filePath),
-): EffectiveMetadata {
-  return { ...metadata, ...resolveImageFlags(filePath), readAt };
+export function withEffectiveFlags(filePath: string, metadata: IndexedMetadata): EffectiveMetadata {
+  return { ...metadata, ...resolveImageFlags(filePath) };
 }
 
 interface SaveOptions {
   isWhole?: boolean;
-  /** Those of the photo that the edit is for, where another one may lie at its path. */
-  traits?: PhotoTraits;
+  /** That of the photo that the edit is for. Another one may come to its path during the save. */
+  number?: number;
 }
 
 /** The photo of an edit is not at its place any more. What lies there is another one, if anything. */
@@ -67,52 +61,46 @@ export class PhotoGoneError extends Error {
 export async function saveMetadataEdit(
   filePath: string,
   edit: MetadataEdit,
-  { isWhole = true, traits }: SaveOptions = {},
+  { isWhole = true, number }: SaveOptions = {},
 ): Promise<EffectiveMetadata> {
-  const begun = moveMark(filePath);
   const mtime = await readMtime(filePath);
   const imported = await ensureIndexed([filePath]);
-  assertInPlace([filePath], begun);
 
   // From here on nothing is awaited, so that no other save can come between reading the row and writing it.
   const base = getEditableMetadata(filePath) ?? imported.get(filePath) ?? emptyMetadata();
+  assertIsPhoto(filePath, base, number);
   const metadata = applied(isWhole ? { ...base, ...CLEARED } : base, edit);
-  if (traits && !isSamePhoto(traits, base, edit)) throw new PhotoGoneError(filePath);
   saveForFiles([{ filePath, mtime, metadata }]);
   return withEffectiveFlags(filePath, metadata);
 }
 
 /**
- * Changes only what the patch holds, in all files or, when one cannot be reached, in none. The traits are those of the
- * photos that are meant, where others may lie at their paths.
+ * Changes only what the patch holds, in all files or, when one cannot be reached, in none. The numbers are those of the
+ * photos that are meant, as above.
  */
 export async function patchMetadata(
   filePaths: readonly string[],
   patch: MetadataEdit,
-  traits?: readonly PhotoTraits[],
+  numbers: readonly (number | undefined)[] = [],
 ): Promise<PatchedFile[]> {
   const started = performance.now();
-  const begun = moveMark(filePaths[0]!);
   const mtimes = await readMtimes(filePaths);
   const imported = await ensureIndexed(filePaths);
-  assertInPlace(filePaths, begun);
 
   // As above: what was saved since the request came in must not be lost.
   const rows = batchGetEditableMetadata(filePaths);
   const entries = filePaths.map((filePath, index): MetadataEntry => {
-    const stored = rows.get(normalizePath(filePath)) ?? getEditableMetadata(filePath);
+    const stored = rows[index] ?? getEditableMetadata(filePath);
     const base = stored ?? imported.get(filePath) ?? emptyMetadata();
-    const metadata = applied(base, patch);
-    if (traits && !isSamePhoto(traits[index]!, base, patch)) throw new PhotoGoneError(filePath);
-    return { filePath, mtime: mtimes[index]!, metadata, stored };
+    assertIsPhoto(filePath, base, numbers[index]);
+    return { filePath, mtime: mtimes[index]!, metadata: applied(base, patch), stored };
   });
   saveForFiles(entries);
-  const markOf = moveMarks();
   const recordOf = recordMaker();
   const results: PatchedFile[] = [];
   for await (const portion of inTurns(entries)) {
     for (const { filePath, metadata } of portion) {
-      const { folderForcedFlags: _, ...effective } = recordOf(filePath, metadata, markOf(filePath)).metadata;
+      const { folderForcedFlags: _, ...effective } = recordOf(filePath, metadata).metadata;
       results.push({ path: filePath, metadata: effective });
     }
   }
@@ -122,33 +110,21 @@ export async function patchMetadata(
 
 /** Files that the index does not know are imported first: a row with a speed alone would hide their own texts. */
 export async function setShotSpeed(filePaths: readonly string[], shotSpeed: ShotSpeed): Promise<void> {
-  const begun = moveMark(filePaths[0]!);
+  const known = numbersAt(filePaths);
   await importUnknown(filePaths);
-  const places = filePaths.flatMap((path) => placeSince(begun, path) ?? []);
-  const update = prepared('UPDATE image_metadata SET shot_speed = ? WHERE file_path = ?');
+  // Those that have moved meanwhile are meant wherever they are.
+  const numbers = numbersAt(filePaths).flatMap((number, at) => known[at] ?? number ?? []);
+  const update = prepared('UPDATE image_metadata SET shot_speed = ? WHERE rowid = ?');
   getDb().transaction(() => {
-    for (const place of places) update.run(shotSpeed, storedForm(place));
+    for (const number of numbers) update.run(shotSpeed, number);
   })();
 }
 
 const CLEARED = withoutReleases(toWritableMetadata(emptyMetadata()));
 
-function applied(base: ImageMetadata, { keywordChange, ...edit }: MetadataEdit): ImageMetadata {
+function applied(base: IndexedMetadata, { keywordChange, ...edit }: MetadataEdit): IndexedMetadata {
   const keywords = keywordChange && changeKeywords(base.keywords, keywordChange);
   return withoutConflict({ ...base, ...edit, ...(keywords && { keywords }) });
-}
-
-/** Also when the edit was stored already, and only its answer was lost. */
-function isSamePhoto(traits: PhotoTraits, stored: ImageMetadata, edit: MetadataEdit): boolean {
-  // A record that was just read from its file is not as clean as the index keeps it.
-  const [now, read] = [sanitizeMetadataFields(stored), sanitizeMetadataFields(traits)];
-  const after = sanitizeMetadataFields(applied(stored, edit));
-  const isEdited = { ...edit, keywords: edit.keywordChange ?? edit.keywords };
-  const hasTexts = (['title', 'description', 'keywords'] as const).every((field) => {
-    const text = String(now[field]);
-    return text === String(read[field]) || (isEdited[field] !== undefined && text === String(after[field]));
-  });
-  return hasTexts && stored.dateCreated === traits.dateCreated;
 }
 
 /** Agencies take no picture as both. */
@@ -159,9 +135,9 @@ function withoutConflict<Fields extends { editorial: boolean; aiGenerated: boole
 }
 
 /** Looking at thousands of files takes seconds. Meanwhile another photo may have come to the path of one of them. */
-function assertInPlace(filePaths: readonly string[], since: string): void {
-  const moved = filePaths.find((path) => placeSince(since, path) !== path);
-  if (moved) throw new Error(`${basename(moved)} has moved`);
+function assertIsPhoto(filePath: string, found: IndexedMetadata, number?: number): void {
+  const isAnother = number !== undefined && found.number !== numberNow(number);
+  if (isAnother) throw new Error(`${basename(filePath)} has moved`);
 }
 
 async function readMtime(filePath: string): Promise<number> {
@@ -185,7 +161,7 @@ async function readMtimes(filePaths: readonly string[]): Promise<number[]> {
 const IMPORTS_AT_ONCE = 16;
 
 /** Imports the files that have no row yet, and tells what was read of them. Fails when one cannot be saved. */
-async function ensureIndexed(filePaths: readonly string[]): Promise<Map<string, ImageMetadata>> {
+async function ensureIndexed(filePaths: readonly string[]): Promise<Map<string, IndexedMetadata>> {
   const imported = await importUnknown(filePaths);
   // Reading takes its time. A file that has gone elsewhere meanwhile must not get a second row here.
   const paths = imported.size > 0 ? filePaths : [];
@@ -197,13 +173,13 @@ async function ensureIndexed(filePaths: readonly string[]): Promise<Map<string, 
   return imported;
 }
 
-async function importUnknown(filePaths: readonly string[]): Promise<Map<string, ImageMetadata>> {
+async function importUnknown(filePaths: readonly string[]): Promise<Map<string, IndexedMetadata>> {
   const unknown: string[] = [];
   for await (const portion of inTurns(filePaths)) {
     const known = batchCheckMetadataStatus(portion);
     unknown.push(...portion.filter((filePath) => !known.has(normalizePath(filePath))));
   }
-  const found = new Map<string, ImageMetadata>();
+  const found = new Map<string, IndexedMetadata>();
   for await (const group of inTurns(unknown, IMPORTS_AT_ONCE)) {
     const records = await readMetadataGroup(group);
     for (const [index, filePath] of group.entries()) found.set(filePath, records[index]!);

@@ -1,5 +1,5 @@
 import { normalize } from 'node:path';
-import { afterEach, beforeEach, describe, expect, it } from 'vitest';
+import { afterEach, beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
 import type { ImageMetadata } from '../../../common/library/records';
 import { openMemoryDatabase } from '../../../tests/memory-database';
 import { closeDatabase, getDb } from '../storage/database';
@@ -61,7 +61,7 @@ describe('saving', () => {
     expect(metadata).toMatchObject({ title: 'A quiet morning', keywords: ['sea', 'sea'] });
     expect(getEditableMetadata('/LIB/A.JPG', 5.25)).toEqual(metadata);
     expect(getEditableMetadata('/lib/a.jpg', 5.5)).toBeNull();
-    expect(getCachedMetadataAny('/lib/a.jpg')).toEqual(metadata);
+    expect(metadata).toMatchObject(getCachedMetadataAny('/lib/a.jpg')!);
   });
 
   it.each([
@@ -117,28 +117,37 @@ describe('saving', () => {
   });
 });
 
-it('gives no file the number of a deleted one, also of one that was there at the start', () => {
+it('gives no photo the number of a deleted one, also after a restart', () => {
   const numberOf = (path: string) => {
     saveMetadataCache(path, 1, record());
-    return column('rowid', path);
+    return Number(column('rowid', path));
   };
   const remove = (path: string) =>
     getDb().prepare('DELETE FROM image_metadata WHERE file_path = ?').run(path);
-  const [first, second] = [numberOf('/a.jpg'), numberOf('/b.jpg')];
+  const numbers = [numberOf('/a.jpg'), numberOf('/b.jpg')];
+  expect(numberOf('/b.jpg')).toBe(numbers[1]);
   remove('/b.jpg');
-  const third = numberOf('/b.jpg');
-  expect(new Set([first, second, third]).size).toBe(3);
-  expect(numberOf('/b.jpg')).toBe(third);
-  getDb().prepare('UPDATE image_metadata SET rowid = 900 WHERE file_path = ?').run('/b.jpg');
+  numbers.push(numberOf('/b.jpg'));
   rememberLastNumber();
-  remove('/b.jpg');
-  expect(numberOf('/b.jpg')).toBe(901);
+  const started = numberOf('/c.jpg');
+  remove('/c.jpg');
+  // As after a backup was put back: nothing that is stored tells of the last one.
+  vi.spyOn(Date, 'now').mockReturnValue(started + 1000);
+  onTestFinished(() => void vi.restoreAllMocks());
+  rememberLastNumber();
+  numbers.push(started, numberOf('/c.jpg'));
+  expect(new Set(numbers).size).toBe(5);
+  const all = () => getDb().prepare('SELECT file_path, rowid FROM image_metadata').all();
+  const before = all();
+  getDb().exec('VACUUM');
+  expect(all()).toEqual(before);
 });
 
 describe('storing what reads found', () => {
   const found = (firstSight: boolean) => ({
     filePath: '/a.jpg',
     mtime: 20,
+    size: 7,
     firstSight,
     metadata: record({ title: 'from the file', width: 640, height: 480 }),
   });

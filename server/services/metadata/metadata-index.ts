@@ -1,16 +1,18 @@
 import { basename, dirname } from 'node:path';
 import { isMetadataReady, sanitizeMetadataFields } from '../../../common/library/metadata-text';
-import type { FolderFlags, ImageMetadata } from '../../../common/library/records';
+import type { FolderFlags, ImageMetadata, IndexedMetadata } from '../../../common/library/records';
 import { normalizePath } from '../../../common/paths';
 import { joinAdobeReleaseTitles } from '../../../common/releases/adobe-release-titles';
 import { debugLog, isDebugVerbose } from '../../lib/logger/debug-log';
 import { getDb, prepared } from '../storage/database';
 import { readRowsOfFiles } from '../storage/rows-of-files';
 import { folderBounds, storedForm, UNDER_FOLDER } from '../storage/stored-paths';
+import { noteFileState } from './dates/stored-date-tags';
 import { getFolderFlags, type OwnFlags, toOwnFlags } from './folder-flags';
 import { type MetadataRow, parseKeywords, toImageMetadata } from './metadata-row';
 import {
   EMPTY_FILE_MTIME,
+  numberNow,
   RECORD_COLUMNS,
   setMtime,
   updateMetadataRow,
@@ -28,7 +30,7 @@ import { resolveReadyMinKeywords } from './readiness';
 export interface MetadataEntry {
   filePath: string;
   mtime: number;
-  metadata: ImageMetadata;
+  metadata: IndexedMetadata;
   /** The row as it is, if the caller has read it in this very turn. */
   stored?: ImageMetadata | null;
 }
@@ -57,33 +59,37 @@ export function getCachedMetadataAny(filePath: string): ImageMetadata | null {
 export function getEditableMetadata(
   filePath: string,
   currentMtime = Number.NEGATIVE_INFINITY,
-): ImageMetadata | null {
+): IndexedMetadata | null {
   const row = readRow(filePath);
-  if (!row || row.file_mtime < currentMtime) return null;
-  return toImageMetadata(row, parseKeywords(row.keywords));
-}
-
-/** The same for many files, by path key, and fresh or not. Null for a file that was empty when it was met. */
-export function batchGetEditableMetadata(filePaths: readonly string[]): Map<string, ImageMetadata | null> {
-  return readRows(filePaths, RECORD_COLUMNS, (row) =>
-    row.file_mtime === EMPTY_FILE_MTIME
-      ? null
-      : toImageMetadata(row as MetadataRow, parseKeywords(row.keywords)),
-  );
+  return row && row.file_mtime >= currentMtime ? toEditable(row) : null;
 }
 
 /**
- * The only way to write a whole record. `metadata` is changed in place to what was stored: its text cleaned
- * and, for a file that is new to the index, the type of its folder added.
+ * The same for many files in the order of the paths, and fresh or not. Nothing for a file that has no row, or was empty
+ * when it was met.
  */
-export function saveMetadataCache(filePath: string, mtime: number, metadata: ImageMetadata): void {
+export function batchGetEditableMetadata(filePaths: readonly string[]): (IndexedMetadata | undefined)[] {
+  return readRowOfEach(filePaths, ['rowid', ...RECORD_COLUMNS], (row) =>
+    row.file_mtime === EMPTY_FILE_MTIME ? undefined : toEditable(row as NumberedRow),
+  );
+}
+
+function toEditable(row: NumberedRow): IndexedMetadata {
+  return { ...toImageMetadata(row, parseKeywords(row.keywords)), number: row.rowid };
+}
+
+/**
+ * The only way to write a whole record. `metadata` is changed in place to what was stored: its text cleaned, the number
+ * of its photo and, for a file that is new to the index, the type of its folder added.
+ */
+export function saveMetadataCache(filePath: string, mtime: number, metadata: IndexedMetadata): void {
   const path = storedForm(filePath);
   if (!prepared('SELECT 1 FROM image_metadata WHERE file_path = ?').get(path)) {
     inheritFolderFlags(path, metadata);
   }
   Object.assign(metadata, sanitizeMetadataFields(metadata));
   metadata.releaseName = joinAdobeReleaseTitles(metadata.adobeReleaseTitles ?? []);
-  upsertMetadataRow(path, mtime, metadata);
+  metadata.number = upsertMetadataRow(path, mtime, metadata);
   if (isDebugVerbose()) debugLog('db', `saveMetadataCache: ${basename(path)}`);
   // Only a run of saves may remember folder types: before the next single one, the user may change them.
   if (!getDb().inTransaction) clearFolderFlagsCache();
@@ -115,6 +121,7 @@ function saveChanges(path: string, mtime: number, metadata: ImageMetadata, store
 }
 
 export interface ReadEntry extends MetadataEntry {
+  size: number;
   /** Whether the index had no row when the read began. */
   firstSight: boolean;
   /** All that the file says, where the record is the row's. */
@@ -137,6 +144,7 @@ export function saveReadMetadata(entries: readonly ReadEntry[]): void {
     if (known) Object.assign(entry.metadata, getEditableMetadata(entry.filePath));
     // A row that went away meanwhile was moved or deleted with its file: it must not come back.
     else if (entry.firstSight) saveMetadataCache(entry.filePath, entry.mtime, entry.metadata);
+    noteFileState(entry.filePath, { size: entry.size, mtimeMs: entry.mtime });
   });
 }
 
@@ -164,12 +172,22 @@ function fillFromFile({ filePath, mtime }: MetadataEntry, imported: ImageMetadat
 export function findLeftPath(
   numbers: readonly (readonly [path: string, number: unknown])[],
 ): string | undefined {
-  const known = readRowOfEach(
-    numbers.map(([path]) => path),
-    ['rowid'],
-    ({ rowid }) => rowid,
-  );
+  const known = numbersAt(numbers.map(([path]) => path));
   return numbers.find(([, number], at) => known[at] !== number)?.[0];
+}
+
+/** The numbers of the photos that are there now, in the order of the paths. */
+export function numbersAt(filePaths: readonly string[]): (number | undefined)[] {
+  return readRowOfEach(filePaths, ['rowid'], ({ rowid }) => rowid);
+}
+
+/** Where the photos with these numbers are. One that is not found is gone, for no other ever gets its number. */
+export function findPlaces(numbers: readonly number[]): (number: number) => string | undefined {
+  const rows = prepared<{ rowid: number; file_path: string }>(
+    'SELECT rowid, file_path FROM image_metadata WHERE rowid IN (SELECT value FROM json_each(?))',
+  ).all(JSON.stringify(numbers.map(numberNow)));
+  const places = new Map(rows.map(({ rowid, file_path }) => [rowid, file_path]));
+  return (number) => places.get(numberNow(number));
 }
 
 /** Readiness of every path that has a row, by path key. */
@@ -271,8 +289,9 @@ function inOneTransaction<Entry>(entries: readonly Entry[], save: (entry: Entry)
   }
 }
 
-function readRow(filePath: string): MetadataRow | undefined {
-  return prepared<MetadataRow>('SELECT * FROM image_metadata WHERE file_path = ?').get(storedForm(filePath));
+function readRow(filePath: string): NumberedRow | undefined {
+  const sql = 'SELECT rowid, * FROM image_metadata WHERE file_path = ?';
+  return prepared<NumberedRow>(sql).get(storedForm(filePath));
 }
 
 interface NumberedRow extends MetadataRow {

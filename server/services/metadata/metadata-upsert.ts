@@ -61,6 +61,22 @@ export function takeNumber(): number {
   return lastNumber;
 }
 
+/**
+ * A photo that another program has moved may be met at its new place before its record has followed, and then has two
+ * numbers. By the first one: the one that stays.
+ */
+const laterNumbers = new Map<number, number>();
+
+export function noteLaterNumber(number: number, later: number): void {
+  laterNumbers.set(number, later);
+}
+
+/** The number under which the index has the photo now. */
+export function numberNow(number: number): number {
+  const later = laterNumbers.get(number);
+  return later === undefined ? number : numberNow(later);
+}
+
 /** `path` is in its stored form. */
 export function upsertMetadataRow(path: string, mtime: number, metadata: ImageMetadata): number {
   const values = FIELDS.map(([, [column, toValue]]) => [column, toValue(metadata)]);

@@ -1,10 +1,8 @@
 import { dirname } from 'node:path';
-import type { FileRecord, FolderFlags, ImageMetadata, ReadMark } from '../../../common/library/records';
-import { normalizePath } from '../../../common/paths';
+import type { FileRecord, FolderFlags, IndexedMetadata } from '../../../common/library/records';
 import { createSlotPool } from '../../../common/slot-pool';
 import { inTurns } from '../../lib/turns/in-turns';
 import { sourceReadGate } from '../sources/source-read-gate';
-import { moveMark } from '../storage/moved-files';
 import { storedForm } from '../storage/stored-paths';
 import { readMetadataToEdit } from './embedded/embedded-import';
 import { getFolderFlags, resolveImageFlagsFromData } from './folder-flags';
@@ -20,30 +18,29 @@ export async function readRecords(filePaths: readonly string[]): Promise<FileRec
   const recordOf = recordMaker();
   const records: FileRecord[] = [];
   for await (const paths of inTurns(filePaths)) {
-    const marks = paths.map(moveMark);
     const rows = batchGetEditableMetadata(paths);
     const found = await Promise.all(
-      paths.map((path) => rows.get(normalizePath(path)) ?? imports.run(() => importRecord(path))),
+      paths.map((path, at) => rows[at] ?? imports.run(() => importRecord(path))),
     );
     for (const [at, metadata] of found.entries()) {
-      if (metadata) records.push(recordOf(paths[at]!, metadata, marks[at]!));
+      if (metadata) records.push(recordOf(paths[at]!, metadata));
     }
   }
   return records;
 }
 
 /** Adds what the types of the folders make of the files. Each folder is asked once. */
-export function recordMaker(): (path: string, metadata: ImageMetadata, readAt: ReadMark) => FileRecord {
+export function recordMaker(): (path: string, metadata: IndexedMetadata) => FileRecord {
   const flagsOfFolders = new Map<string, FolderFlags>();
-  return (path, metadata, readAt) => {
+  return (path, metadata) => {
     const folder = dirname(storedForm(path));
     const flags = flagsOfFolders.get(folder) ?? getFolderFlags(folder);
     flagsOfFolders.set(folder, flags);
-    return { path, metadata: { ...metadata, ...resolveImageFlagsFromData(metadata, flags), readAt } };
+    return { path, metadata: { ...metadata, ...resolveImageFlagsFromData(metadata, flags) } };
   };
 }
 
-async function importRecord(path: string): Promise<ImageMetadata | null> {
+async function importRecord(path: string): Promise<IndexedMetadata | null> {
   if (await sourceReadGate(path)) return null;
   return readMetadataToEdit(path).catch(() => null);
 }

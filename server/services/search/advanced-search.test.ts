@@ -211,7 +211,8 @@ test('takes pasted text of any length', async () => {
 
 test('searches a library that takes many portions', async () => {
   getDb().exec(`WITH RECURSIVE n (i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n WHERE i < 30000)
-    INSERT INTO image_metadata (file_path, file_mtime, title) SELECT '/many/' || i || '.jpg', 0, 'row ' || i FROM n;
+    INSERT INTO image_metadata (rowid, file_path, file_mtime, title)
+      SELECT 1000 + i + i / 10000 * 1000000000000, '/many/' || i || '.jpg', 0, 'row ' || i FROM n;
     DELETE FROM image_metadata WHERE file_path > '/many/' AND file_path < '/many0' AND title LIKE '%7%'`);
   const count = (where: string) =>
     getDb().prepare(`SELECT count(*) FROM image_metadata WHERE ${where}`).pluck().get();

@@ -30,14 +30,21 @@ export async function* scanIndex<Row>(
   const portion = getDb().prepare<unknown[], Row>(
     `${select} NOT INDEXED WHERE rowid > ? AND rowid <= ? AND ${condition.sql}`,
   );
+  // The numbers leap with each start of the program, so they do not tell how many rows lie between them.
+  const endOf = getDb()
+    .prepare<[number, number], number>(
+      'SELECT rowid FROM image_metadata WHERE rowid > ? ORDER BY rowid LIMIT 1 OFFSET ?',
+    )
+    .pluck();
   // Rows that are added meanwhile come after this one.
   const last = getDb().prepare<[], number>('SELECT max(rowid) FROM image_metadata').pluck().get() ?? 0;
   let size = FIRST_PORTION;
   for (let done = 0; done < last; ) {
     if (done > 0) await nextTurn();
     const started = performance.now();
-    yield portion.all(done, done + size, ...condition.values);
-    done += size;
+    const end = endOf.get(done, size - 1) ?? last;
+    yield portion.all(done, end, ...condition.values);
+    done = end;
     // What the caller did with the rows counts as well.
     const pace = TURN_MS / (performance.now() - started);
     size = Math.ceil(size * Math.min(pace, 2));

@@ -3,7 +3,6 @@
  * each to the name of the next. What the run then stored under the old path would be lost to its file, which would
  * be sent a second time, and would pass for the result of whichever file lies there now.
  */
-import { randomUUID } from 'node:crypto';
 import { existsSync } from 'node:fs';
 import { basename, dirname, join, resolve } from 'node:path';
 import { tellOfFiles } from '../../lib/http/file-news';
@@ -44,10 +43,6 @@ const comings = new Map<string, number>();
 const starts = new Map<Holder, { order: number }>();
 let count = 0;
 let sweptAt = 0;
-/** The order of the last move that is not known any more. */
-let forgotten = 0;
-/** The order begins anew with each start of the program. */
-const RUN = randomUUID().slice(0, 8);
 
 /** To be called in the turn in which the work gets its paths. */
 export async function followingMoves<Result>(holder: Holder, work: () => Promise<Result>): Promise<Result> {
@@ -68,38 +63,6 @@ export function placeNow(holder: Holder | undefined, path: HeldPath, ofDeleted =
   const start = holder === undefined ? undefined : starts.get(holder);
   const place: string = !start || start.order === count ? path : follow(path, start.order, ofDeleted);
   return place as Place;
-}
-
-/**
- * This moment in the order of the moves, for pages: they hold a path for longer than any request. Then the last time at
- * which the path was left, by which a page tells that another photo has come there.
- */
-export function moveMark(path: string): string {
-  return moveMarks()(path);
-}
-
-/** Gives the marks of this moment, also later. */
-export function moveMarks(): (path: string) => string {
-  const now = count;
-  return (path) => {
-    let lastLeft = 0;
-    for (let key = pathKey(path); key !== ''; key = key.slice(0, Math.max(0, key.lastIndexOf('/')))) {
-      const last = departures.get(key)?.findLast(({ order }) => order <= now);
-      lastLeft = Math.max(lastLeft, last?.order ?? 0);
-    }
-    return `${RUN}:${now}:${lastLeft}`;
-  };
-}
-
-/**
- * Where the file is that had this path at the moment of the mark; null when it was deleted. Undefined when the moves
- * since then are not known any more.
- */
-export function placeSince(mark: string, path: string): string | null | undefined {
-  const [run, order] = mark.split(':');
-  if (run !== RUN || !(Number(order) >= forgotten)) return undefined;
-  if (Number(order) === count) return path;
-  return follow(path, Number(order), () => '') || null;
 }
 
 /** Then a file that lies there is another one. */
@@ -176,7 +139,6 @@ function sweep(now: number): void {
   const oldestStart = Math.min(...[...starts.values()].map(({ order }) => order));
   for (const [key, all] of departures) {
     const kept = all.filter(({ order, time }) => order > oldestStart || now - time < KEPT_MS);
-    forgotten = Math.max(forgotten, all[all.length - kept.length - 1]?.order ?? 0);
     if (kept.length > 0) departures.set(key, kept);
     else departures.delete(key);
   }

@@ -2,7 +2,7 @@ import { useQuery, useQueryClient } from '@tanstack/react-query';
 import { Check, CircleAlert, Save } from 'lucide-react';
 import { type ReactElement, type ReactNode, useEffect, useEffectEvent, useMemo } from 'react';
 import { useTranslation } from 'react-i18next';
-import { type EffectiveMetadata, type EnrichedFile, photoOf } from '../../../common/library/records';
+import type { EffectiveMetadata, EnrichedFile } from '../../../common/library/records';
 import { toWritableMetadata, type WritableMetadata } from '../../../common/library/writable-metadata';
 import { describeServerError } from '../../lib/client/api';
 import { fileNameOf } from '../../lib/files/paths';
@@ -42,7 +42,7 @@ export function SingleFileMetadataEditor({ file, aiDispatch }: SingleFileMetadat
   const { path, sourceUnavailable } = file;
   const { data: record, error, isLoading, refetch } = useQuery(metadataQuery(path));
   const edits = usePendingEdits(path, record);
-  const photo = photoOf(record?.readAt);
+  const photo = record?.number;
   const aiLock = useAiWriteLock({
     file,
     activePaths: aiDispatch?.activePaths,

@@ -1,6 +1,6 @@
 import type { QueryClient } from '@tanstack/react-query';
 import { changeKeywords, keywordChange } from '../../../common/library/keyword-changes';
-import { type EffectiveMetadata, photoOf } from '../../../common/library/records';
+import type { EffectiveMetadata } from '../../../common/library/records';
 import { toWritableMetadata, type WritableMetadata } from '../../../common/library/writable-metadata';
 import { type FileEdit, metadataQuery } from '../../lib/files/stored-metadata';
 import { addKeywords } from './keywords';
@@ -25,8 +25,8 @@ export interface Draft {
   queryClient: QueryClient;
   /** The record when the file was edited; the query cache forgets files that are not shown. */
   record: EffectiveMetadata;
-  /** The record with which the edits began: they are for its photo. */
-  basis: EffectiveMetadata;
+  /** The number of the photo that the edits are for. */
+  photo: number | undefined;
   values: Partial<WritableMetadata>;
   /** The stored keywords, when the user began to edit them. */
   keywordsBefore: string[];
@@ -62,7 +62,7 @@ export function draftOn(now: Pick<Draft, 'path' | 'queryClient' | 'record'>, kno
     failedAt: 0,
     ...known,
     ...now,
-    basis: isEdited ? known.basis : now.record,
+    photo: isEdited ? known.photo : now.record.number,
   };
 }
 
@@ -71,9 +71,8 @@ export function hasEdits({ values, typedKeyword }: Draft): boolean {
 }
 
 /** Whether the edits are for the photo of this record. Another one may have come to the path since they were typed. */
-export function isOfPhoto({ basis }: Draft, record: EffectiveMetadata | undefined): boolean {
-  if (!basis.readAt || !record?.readAt) return true;
-  return photoOf(basis.readAt) === photoOf(record.readAt);
+export function isOfPhoto({ photo }: Draft, record: EffectiveMetadata | undefined): boolean {
+  return !record || record.number === photo;
 }
 
 function storedFields(draft: Draft): WritableMetadata {
@@ -110,12 +109,12 @@ export function editOf(
   edited: readonly Field[],
   overtaken: readonly Save[] = [],
 ): FileEdit {
-  const { basis: record, values, keywordsBefore, saves } = draft;
-  if (!edited.includes('keywords')) return { fields, edited, record };
+  const { photo: number, values, keywordsBefore, saves } = draft;
+  if (!edited.includes('keywords')) return { fields, edited, number };
   const sent = [...overtaken, ...saves].filter((save) => save.edited.includes('keywords'));
   const stored = values.keywords ? keywordsBefore : storedFields(draft).keywords;
   const befores = [stored, ...sent.map((save) => save.fields.keywords)];
-  return { fields, edited, record, keywordChange: keywordChange(befores, fields.keywords) };
+  return { fields, edited, number, keywordChange: keywordChange(befores, fields.keywords) };
 }
 
 /** With the keyword that was not added yet. */

@@ -1,7 +1,7 @@
 import { QueryClient } from '@tanstack/react-query';
 import { renderHook } from '@testing-library/react';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
-import type { EditedRecord, EffectiveMetadata } from '../../../common/library/records';
+import type { EffectiveMetadata } from '../../../common/library/records';
 import { EMPTY_RECORD, startFakeServer } from '../../../tests/page/fake-server';
 import { isFileGone, metadataQuery } from '../../lib/files/stored-metadata';
 import { notify } from '../../lib/shell/toast';
@@ -302,11 +302,10 @@ describe('a save that failed', () => {
 });
 
 describe('edits of a photo that has left its path', () => {
-  const [LEFT, COME] = ['run:1:0', 'run:9:9'];
-  const photo = (title: string, readAt: string) => ({ ...EMPTY_RECORD, title, keywords: ['sea'], readAt });
+  const [LEFT, COME] = [1, 9];
+  const photo = (title: string, number: number) => ({ ...EMPTY_RECORD, title, keywords: ['sea'], number });
   const show = (record: EffectiveMetadata) => queryClient.setQueryData(metadataQuery(A).queryKey, record);
-  const sent = () =>
-    server.saves().map(({ body }) => [body.title, (body.record as EditedRecord).readAt, body.edited]);
+  const sent = () => server.saves().map(({ body }) => [body.title, body.number, body.edited]);
 
   beforeEach(() => {
     show(photo('old', LEFT));

@@ -69,7 +69,7 @@ async function settle(save: Save, { movedTo, ...record }: Saved): Promise<Error 
   if (sentAt < draft.storedAt) return send(draft, [...edited, ...editedFields(draft)], save);
   const { queryKey } = metadataQuery(path);
   // Another photo may be shown under this path by now.
-  const isShown = !movedTo || queryClient.getQueryData(queryKey)?.readAt === record.readAt;
+  const isShown = !movedTo || queryClient.getQueryData(queryKey)?.number === record.number;
   // Others have saved too, before this save or after it, and the read that was to show it has been cancelled.
   const isOutdated = movedTo || queryClient.getQueryState(queryKey)?.isInvalidated;
   if (isShown) queryClient.setQueryData(queryKey, record);
@@ -80,7 +80,6 @@ async function settle(save: Save, { movedTo, ...record }: Saved): Promise<Error 
   showSaved({
     ...afterStoring(draft, save, record.keywords),
     record,
-    basis: record,
     storedAt: sentAt,
     ...(isMended && { failures: 0, failure: undefined }),
   });

@@ -1,110 +1,104 @@
-import { dirname } from 'node:path';
-import type {
-  EditedRecord,
-  EffectiveMetadata,
-  MetadataEdit,
-  PatchedFile,
-  PhotoTraits,
-} from '../../../../common/library/records';
+import type { EffectiveMetadata, MetadataEdit, PatchedFile } from '../../../../common/library/records';
 import { withFileLock } from '../../../lib/turns/file-lock';
 import { sleep } from '../../../lib/waits';
 import { PhotoGoneError, patchMetadata, saveMetadataEdit } from '../../metadata/metadata-edits';
-import { isDriveAway } from '../../sources/absent-drives';
+import { findPlaces } from '../../metadata/metadata-index';
 import { isHeld } from '../../sources/index-gate';
-import { checkSourceFor } from '../../sources/source-probe';
-import { moveMark, placeSince } from '../../storage/moved-files';
+import { findSourceRoot } from '../../sources/workspaces';
+import { storedForm } from '../../storage/stored-paths';
+import { rowForm } from '../records/case-twins';
+import { findGone } from '../records/gone-files';
 import { pathExists } from './file-transfer';
 
 /**
  * Saves what pages edit. A page knows a photo by the path that it had when its record was read. Since then the photo may
- * have moved, and another one may have come to that path, to which the edit must never go.
+ * have moved, and another one may have come to that path, to which the edit must never go. So the photo's number tells
+ * where it is; only without one, the path counts.
  */
+
+export interface PagePhoto {
+  path: string;
+  number?: number;
+}
 
 interface PageEdit {
   edit: MetadataEdit;
   isWhole: boolean;
-  record: EditedRecord;
 }
 
 /** Names the place when it is another one by now. */
 type SavedRecord = EffectiveMetadata & { movedTo?: string };
 
 /** Fails with a `PhotoGoneError` only when no later try could find the photo. */
-export async function savePageEdit(path: string, pageEdit: PageEdit): Promise<SavedRecord> {
-  const { edit, isWhole, record } = pageEdit;
-  const place = currentPlace(path, record);
-  if (place === null) throw new PhotoGoneError(path);
+export async function savePageEdit(photo: PagePhoto, pageEdit: PageEdit): Promise<SavedRecord> {
+  const { path, number } = photo;
+  const [place] = await placesOf([photo]);
+  if (place === undefined) throw new PhotoGoneError(path);
   try {
-    const traits = isTraced(path, record) ? undefined : record.traits;
-    const saved = await saveMetadataEdit(place, edit, { isWhole, traits });
-    // For the page it is still the photo that it has read, under the path that it had then.
-    return place === path ? saved : { ...saved, readAt: record.readAt, movedTo: place };
+    const saved = await saveMetadataEdit(place, pageEdit.edit, { isWhole: pageEdit.isWhole, number });
+    return place === path ? saved : { ...saved, movedTo: place };
   } catch (error) {
     // A file that is just moving holds this lock until its new place is known.
     await withFileLock(place, async () => {});
-    if (currentPlace(path, record) !== place) return savePageEdit(path, pageEdit);
-    throw (await isGone(place)) ? new PhotoGoneError(place) : error;
+    const hasMoved = async () => (await placesOf([photo]))[0] !== place;
+    const isLost = !(await hasMoved()) && (await isGone(place));
+    if (await hasMoved()) return savePageEdit(photo, pageEdit);
+    throw isLost ? new PhotoGoneError(place) : error;
   }
 }
 
-/** The moves since the photos were read are not known any more. Their traits tell whether they are still there. */
-export class TraitsNeededError extends Error {
-  constructor() {
-    super('Files may have moved since they were read');
-    this.name = 'TraitsNeededError';
-  }
-}
-
-/**
- * Changes all files or none. The answer names them as the page does. The traits of thousands are only asked for when
- * nothing else tells the photos.
- */
+/** Changes all files or none. The answer names them as the page does. */
 export async function patchPageFiles(
-  paths: readonly string[],
+  photos: readonly PagePhoto[],
   patch: MetadataEdit,
-  record: EditedRecord,
-  traits?: readonly PhotoTraits[],
 ): Promise<PatchedFile[]> {
-  const isKnown = record.readAt === undefined || isTraced(paths[0]!, record);
-  if (!isKnown && traits?.length !== paths.length) throw new TraitsNeededError();
-  const places = paths.map((path) => {
-    const place = currentPlace(path, record);
-    if (place === null) throw new PhotoGoneError(path);
-    return place;
-  });
-  const begun = moveMark(places[0]!);
+  const places = await placesOf(photos);
+  const gone = places.indexOf(undefined);
+  if (gone >= 0) throw new PhotoGoneError(photos[gone]!.path);
+  const found = places as string[];
   try {
-    const results = await patchMetadata(places, patch, isKnown ? undefined : traits);
+    const results = await patchMetadata(
+      found,
+      patch,
+      photos.map(({ number }) => number),
+    );
     return results.map(({ path: place, metadata }, at) => {
-      const path = paths[at]!;
+      const { path } = photos[at]!;
       return place === path ? { path, metadata } : { path, metadata, movedTo: place };
     });
   } catch (error) {
     // As above, for those of them that are just moving.
-    await Promise.all(places.map((place) => withFileLock(place, async () => {})));
-    if (places.every((place) => placeSince(begun, place) === place)) throw error;
-    return patchPageFiles(paths, patch, { readAt: record.readAt ?? begun }, traits);
+    await Promise.all(found.map((place) => withFileLock(place, async () => {})));
+    if ((await placesOf(photos)).every((place, at) => place === places[at])) throw error;
+    return patchPageFiles(photos, patch);
   }
 }
 
-/** Null when the photo was deleted. */
-export function currentPlace(path: string, { readAt }: EditedRecord): string | null {
-  const place = readAt === undefined ? path : placeSince(readAt, path);
-  return place === undefined ? path : place;
+/** Where the photos are by now. Undefined for one that the index does not know any more. */
+export async function placesOf(photos: readonly PagePhoto[]): Promise<(string | undefined)[]> {
+  const placeOf = findPlaces(photos.flatMap(({ number }) => number ?? []));
+  return Promise.all(
+    photos.map(async ({ path, number }) => {
+      if (number === undefined) return path;
+      const place = placeOf(number);
+      if (place === undefined || rowForm(place) !== rowForm(storedForm(path))) return place;
+      // To the index they are the same. The disk may know only one of them.
+      return place === storedForm(path) || (await pathExists(path)) ? path : place;
+    }),
+  );
 }
 
-function isTraced(path: string, { readAt }: EditedRecord): boolean {
-  return readAt !== undefined && placeSince(readAt, path) !== undefined;
-}
-
-/** Other programs save by putting a new file in the place of the old one, which is away for a moment. */
-const SECOND_LOOK_MS = 1000;
+/**
+ * Other programs save by putting a new file in the place of the old one, which is away for a moment. And it takes the
+ * watcher some seconds to find where they have moved a file.
+ */
+const SECOND_LOOK_MS = 8000;
 
 async function isGone(path: string): Promise<boolean> {
-  if (isHeld(path) || (await pathExists(path))) return false;
   // Outside every workspace nobody knows whether its drive is there.
-  if ((await checkSourceFor(path, { fresh: true }))?.state !== 'ok') return false;
-  if (await isDriveAway(dirname(path))) return false;
+  if (findSourceRoot(path) === undefined) return false;
+  const look = async () => !isHeld(path) && (await findGone([path])).gone.length > 0;
+  if (!(await look())) return false;
   await sleep(SECOND_LOOK_MS);
-  return !(await pathExists(path));
+  return look();
 }

@@ -2,6 +2,7 @@ import { basename, dirname } from 'node:path';
 import { renameThumbnailSource } from '../../media/thumbnails';
 import { repointFileUpdates } from '../../metadata/embedded/file-updates';
 import { forgetNote } from '../../metadata/embedded/write-notes';
+import { takeNumber } from '../../metadata/metadata-upsert';
 import { getDb, prepared } from '../../storage/database';
 import { repointFileNotes } from '../../storage/file-notes';
 import { placeOfDeleted, rememberDeletion } from '../../storage/moved-files';
@@ -20,15 +21,20 @@ export function updateFilePathInDb(oldPath: string, newPath: string, caseTwins?:
   repointFileQueue(oldPath, newPath, caseTwins);
 }
 
+interface FileMove extends CaseTwins {
+  /** The file itself was met at its new path before, so nothing there is a leftover: somebody may be at work on it. */
+  isMet?: boolean;
+}
+
 /** The part of it that a rollback takes back, for a caller's own transaction. Next comes `repointFileQueue`. */
 export function updateFileRows(
   oldPath: string,
   newPath: string,
-  { atOld = false, atNew = false }: CaseTwins = {},
+  { atOld = false, atNew = false, isMet = false }: FileMove = {},
 ): void {
   const isSameRow = rowForm(oldPath) === rowForm(newPath);
   getDb().transaction(() => {
-    if (!isSameRow) forgetLeftoverRows(newPath, atNew);
+    if (!isSameRow && !isMet) forgetLeftoverRows(newPath, atNew);
     if (!atOld) moveRows(oldPath, newPath);
     else if (!isSameRow) copyRows(oldPath, newPath);
     prepared(
@@ -48,9 +54,10 @@ export function updateFileRows(
 export function repointFileQueue(
   oldPath: string,
   newPath: string,
-  { atOld = false, atNew = false }: CaseTwins = {},
+  { atOld = false, atNew = false, isMet = false }: FileMove = {},
 ): void {
-  if (rowForm(oldPath) !== rowForm(newPath)) repointTaskFiles(newPath, toDeleted(newPath, atNew));
+  const isSameRow = rowForm(oldPath) === rowForm(newPath);
+  if (!isSameRow && !isMet) repointTaskFiles(newPath, toDeleted(newPath, atNew));
   repointQueue(oldPath, newPath, rebaserOf(oldPath, newPath, atOld));
 }
 
@@ -118,10 +125,11 @@ export function copyRows(oldPath: string, newPath: string): void {
     if (NOT_COPIED.includes(name)) continue;
     const rows = prepared<Record<string, unknown>>(`SELECT * FROM ${name} WHERE ${column} = ?`).all(oldPath);
     for (const row of rows) {
-      const names = Object.keys(row);
+      const copy = { ...row, [column]: newPath, ...(name === 'image_metadata' && { rowid: takeNumber() }) };
+      const names = Object.keys(copy);
       prepared(
         `INSERT OR IGNORE INTO ${name} (${names.join(', ')}) VALUES (${names.map((key) => `@${key}`).join(', ')})`,
-      ).run({ ...row, [column]: newPath });
+      ).run(copy);
     }
   }
 }

@@ -1,4 +1,13 @@
-import { mkdirSync, mkdtempSync, renameSync, rmSync, unlinkSync, writeFileSync } from 'node:fs';
+import {
+  mkdirSync,
+  mkdtempSync,
+  renameSync,
+  rmSync,
+  statSync,
+  unlinkSync,
+  utimesSync,
+  writeFileSync,
+} from 'node:fs';
 import { lstat } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -8,6 +17,7 @@ import { setDriveTables } from '../../../../tests/drive-tables';
 import { openMemoryDatabase } from '../../../../tests/memory-database';
 import { pathKey } from '../../../lib/path-key';
 import { spawnConsole } from '../../../lib/process-gateway';
+import { readMetadata } from '../../metadata/embedded/embedded-import';
 import { addWorkspace, invalidateSourceRoots } from '../../sources/workspaces';
 import { closeDatabase, getDb } from '../../storage/database';
 import { getSetting, setSetting } from '../../storage/settings';
@@ -211,6 +221,24 @@ test.skipIf(process.platform !== 'linux')(
     expect(titleOf(photo)).toBe('Mine');
   },
 );
+
+test.each([
+  { came: 'the clip itself, which is read at once', content: 'no picture, but a file', title: 'Mine' },
+  { came: 'another clip of that name and time', content: 'another file', title: '' },
+])('a clip has vanished, and elsewhere came $came', async ({ content, title }) => {
+  const [clip, other] = [makeFile('Photos/Old/clip.mp4'), at('Photos/New/clip.mp4')];
+  const { atime, mtime } = statSync(clip);
+  await readMetadata(clip);
+  getDb().exec("UPDATE image_metadata SET title = 'Mine'");
+  await watch(root);
+  mkdirSync(at('Photos/New'));
+  writeFileSync(other, content);
+  utimesSync(other, atime, mtime);
+  unlinkSync(clip);
+  await readMetadata(other);
+  await vi.waitUntil(() => !isIndexed(clip), { timeout: 30_000 });
+  expect(titleOf(other)).toBe(title);
+});
 
 test('a vanished file is forgotten while others are written without a pause', async () => {
   const old = at('Photos/Old/known.jpg');

@@ -145,7 +145,7 @@ describe('what a file says', () => {
       ['empty.jpg', ''],
     ] as const) {
       writeFileSync(join(home, name), content);
-      expect(await readMetadata(join(home, name)), name).toEqual(emptyMetadata());
+      expect(await readMetadata(join(home, name)), name).toMatchObject(emptyMetadata());
     }
     expect(await readMetadata(join(home, 'gone.jpg'))).toEqual(emptyMetadata());
   });
@@ -175,7 +175,7 @@ describe('reading through the index', () => {
   it('gives a file that cannot be parsed a row, and a missing one none', async () => {
     const path = join(home, 'clip.mp4');
     writeFileSync(path, 'no video');
-    expect(await readMetadata(path)).toEqual(emptyMetadata());
+    expect(await readMetadata(path)).toMatchObject(emptyMetadata());
     expect(getCachedMetadataAny(path)).toEqual(emptyMetadata());
     expect(await readMetadata(join(home, 'gone.jpg'))).toEqual(emptyMetadata());
     expect(getCachedMetadataAny(join(home, 'gone.jpg'))).toBeNull();

@@ -1,7 +1,7 @@
 import { stat } from 'node:fs/promises';
 import { basename } from 'node:path';
 import { sanitizeMetadataFields } from '../../../../common/library/metadata-text';
-import type { ImageMetadata } from '../../../../common/library/records';
+import type { ImageMetadata, IndexedMetadata } from '../../../../common/library/records';
 import { isOnlyInCloud } from '../../../lib/entries';
 import { errorText } from '../../../lib/error-text';
 import { debugError } from '../../../lib/logger/debug-log';
@@ -43,10 +43,12 @@ export async function readMetadata(filePath: string, options: ReadOptions = {}):
  * The same for whoever lets the user edit the record. Fails when the file's own texts could not be read: shown as
  * empty, they would be deleted with the first save.
  */
-export async function readMetadataToEdit(filePath: string): Promise<ImageMetadata> {
+export async function readMetadataToEdit(filePath: string): Promise<IndexedMetadata> {
   const { metadata, unsaved, problem } = await lookUpOrImport(filePath, {});
   if (problem) throw new Error(`${basename(filePath)} cannot be read: ${errorText(problem)}`);
   if (unsaved) deferCacheWrite(unsaved);
+  // What is typed for a file that is not there must not reach the next one of its name.
+  else metadata.number ??= getEditableMetadata(filePath)?.number ?? 0;
   return metadata;
 }
 
@@ -128,7 +130,7 @@ function deferCacheWrite(entry: ReadEntry): void {
 }
 
 interface LookUp {
-  metadata: ImageMetadata;
+  metadata: IndexedMetadata;
   /** What the index does not know yet. */
   unsaved?: ReadEntry;
   /** Why a file that the index does not know could not be read. */
@@ -138,8 +140,8 @@ interface LookUp {
 async function lookUpOrImport(filePath: string, options: ReadOptions): Promise<LookUp> {
   const stats = await stat(filePath).catch(() => null);
   if (!stats) return { metadata: emptyMetadata() };
-  const { mtimeMs: mtime } = stats;
-  let known: ImageMetadata | null = null;
+  const { mtimeMs: mtime, size } = stats;
+  let known: IndexedMetadata | null = null;
   try {
     const fresh = getEditableMetadata(filePath, mtime);
     if (fresh) return { metadata: fresh };
@@ -148,7 +150,7 @@ async function lookUpOrImport(filePath: string, options: ReadOptions): Promise<L
     if (stats.isFile() && stats.size === 0 && !isVideoFile(filePath)) {
       if (known) return { metadata: known };
       const metadata = emptyMetadata();
-      return { metadata, unsaved: { filePath, mtime: EMPTY_FILE_MTIME, metadata, firstSight: true } };
+      return { metadata, unsaved: { filePath, mtime: EMPTY_FILE_MTIME, size, metadata, firstSight: true } };
     }
     // Of a video nothing is read.
     const isLeft = options.inBackground && !isVideoFile(filePath) && (await isOnlyInCloud(filePath));
@@ -156,7 +158,7 @@ async function lookUpOrImport(filePath: string, options: ReadOptions): Promise<L
     const imported = await parseMetadataFromFile(filePath, options);
     const { width, height, dateCreated } = imported;
     const metadata = known ? { ...known, width, height, dateCreated } : imported;
-    return { metadata, unsaved: { filePath, mtime, metadata, firstSight: !known, imported } };
+    return { metadata, unsaved: { filePath, mtime, size, metadata, firstSight: !known, imported } };
   } catch (problem) {
     // No row: an empty one would hide the file's own texts for good, and the next save would delete them.
     return known ? { metadata: known } : { metadata: emptyMetadata(), problem };

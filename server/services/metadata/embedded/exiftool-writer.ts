@@ -4,7 +4,7 @@ import { pathKey } from '../../../lib/path-key';
 import { takePlaceOf } from '../../media/replace-original';
 import { isVideoFile } from '../../sources/scanner';
 import { getDb, withoutWaitingForDisk } from '../../storage/database';
-import { storeDateTags } from '../dates/stored-date-tags';
+import { noteFileState, storeDateTags } from '../dates/stored-date-tags';
 import { updateMetadataMtime } from '../metadata-index';
 import { makeTextDraft, removeLeftover } from './drafts/text-drafts';
 import { type FileTexts, tagsOf } from './text-tags';
@@ -39,6 +39,7 @@ export async function writeMetadata(
   const store = getDb().transaction(() => {
     updateMetadataMtime(filePath, result.mtimeMs);
     if (dates.isWhole) storeDateTags(filePath, result, dates.tags);
+    else noteFileState(filePath, result);
   });
   withoutWaitingForDisk(store);
 }

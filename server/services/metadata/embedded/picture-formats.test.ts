@@ -170,7 +170,7 @@ it('a BMP, which can hold no texts, has its size', async () => {
   const path = join(folder, 'a.bmp');
   const head = '424d7600000000000000360000002800000040000000300000000100180000000000';
   writeFileSync(path, Buffer.concat([Buffer.from(head, 'hex'), Buffer.alloc(100)]));
-  expect(await readMetadataToEdit(path)).toEqual({ ...emptyMetadata(), width: 64, height: 48 });
+  expect(await readMetadataToEdit(path)).toMatchObject({ ...emptyMetadata(), width: 64, height: 48 });
   writeFileSync(path, '');
   expect(await parseMetadataFromFile(path)).toEqual(emptyMetadata());
 });
@@ -217,7 +217,7 @@ it('an empty file can be edited with others, and is imported when it has content
   await getExifTool().write(whole, { Title: 'Old', Subject: ['sea'] }, ['-overwrite_original']);
   const content = readFileSync(whole);
   writeFileSync(path, '');
-  expect(await readMetadataToEdit(path)).toEqual(emptyMetadata());
+  expect(await readMetadataToEdit(path)).toMatchObject(emptyMetadata());
   expect(await patchMetadata([path, whole], { title: 'New' })).toHaveLength(2);
   await fileLocksFree();
   expect(readFileSync(path)).toHaveLength(0);

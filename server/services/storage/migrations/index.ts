@@ -75,7 +75,10 @@ import { migration074 } from './074-earlier-sent-names';
 import { migration075 } from './075-sent-sizes';
 import { migration076 } from './076-history-path-indexes';
 
-/** Every step of the schema. Version 28 never existed. */
+/**
+ * Every step of the schema. Version 28 never existed. One that builds `image_metadata` anew must copy the `rowid` too: it
+ * is the number by which pages know a photo.
+ */
 export const allMigrations: readonly Migration[] = [
   migration001,
   migration002,

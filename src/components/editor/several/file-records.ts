@@ -1,16 +1,9 @@
 import { useQueryClient } from '@tanstack/react-query';
 import { useEffect, useState } from 'react';
-import {
-  type EffectiveMetadata,
-  type EnrichedFile,
-  type FileRecord,
-  isSurelySamePhoto,
-  type ReadMark,
-} from '../../../../common/library/records';
+import type { EffectiveMetadata, EnrichedFile, FileRecord } from '../../../../common/library/records';
 import type { FolderMove } from '../../../../common/releases/documents';
 import { onMetadataNews } from '../../../lib/files/metadata-news';
 import { fetchRecords } from '../../../lib/files/records';
-import type { MeantPhotos } from '../../../lib/files/stored-metadata';
 import { afterFolderMove, onFolderMove } from '../../../lib/releases/folder-moves';
 
 type Records = ReadonlyMap<string, EffectiveMetadata>;
@@ -22,8 +15,8 @@ interface FileRecords {
   failure: unknown;
   /** Also knows what has not been rendered yet. */
   recordOf: (path: string) => EffectiveMetadata | undefined;
-  /** The edits are for those that had these paths when the first of them were read. */
-  meantPhotos: () => MeantPhotos;
+  /** The number of the photo that was first read there. The edits are for that one, whatever comes to its path. */
+  photoOf: (path: string) => number | undefined;
   /** Takes what a save has answered. */
   remember: (saved: readonly FileRecord[]) => void;
 }
@@ -63,14 +56,13 @@ export function useFileRecords(files: readonly EnrichedFile[]): FileRecords {
     [queryClient, reader],
   );
 
-  const { recordOf, meantPhotos, rememberSaved } = reader;
-  return { records, failure, recordOf, meantPhotos, remember: rememberSaved };
+  const { recordOf, photoOf, remember } = reader;
+  return { records, failure, recordOf, photoOf, remember };
 }
 
 function createReader(onRecords: (records: Records) => void, onFailure: (failure: unknown) => void) {
   const known = new Map<string, EffectiveMetadata>();
-  /** Without what was read when another photo may have come to the path. */
-  const meant = new Map<string, EffectiveMetadata>();
+  const photos = new Map<string, number | undefined>();
   /** What the listing said of each file when it was last asked for. */
   const listed = new Map<string, EnrichedFile>();
   /** When each record was true: a read that began before a save must not bring the old one back. */
@@ -79,7 +71,6 @@ function createReader(onRecords: (records: Records) => void, onFailure: (failure
   let followed = 0;
   let running = 0;
   let isLoaded = false;
-  let firstMark: ReadMark | undefined;
   let stopper = new AbortController();
 
   const take = (records: readonly FileRecord[], time: number) => {
@@ -87,8 +78,7 @@ function createReader(onRecords: (records: Records) => void, onFailure: (failure
       if ((knownAt.get(path) ?? 0) > time) continue;
       known.set(path, metadata);
       knownAt.set(path, time);
-      const before = meant.get(path);
-      if (!before || isSurelySamePhoto(before.readAt, metadata.readAt)) meant.set(path, metadata);
+      if (!photos.has(path)) photos.set(path, metadata.number);
     }
     if (isLoaded) onRecords(new Map(known));
   };
@@ -106,7 +96,6 @@ function createReader(onRecords: (records: Records) => void, onFailure: (failure
       return onFailure(answer.failure);
     }
     onFailure(undefined);
-    firstMark ??= answer[0]?.metadata.readAt;
     // What a part of the files has in common must not pass for what all of them have.
     isLoaded ||= running === 0 && listed.size >= followed;
     take(answer, began);
@@ -133,11 +122,7 @@ function createReader(onRecords: (records: Records) => void, onFailure: (failure
     },
     isFollowed: (path: string) => listed.has(path),
     recordOf: (path: string) => known.get(path),
-    meantPhotos: () => ({ readAt: firstMark, recordOf: (path: string) => meant.get(path) }),
+    photoOf: (path: string) => photos.get(path),
     remember: (read: readonly FileRecord[]) => take(read, ++clock),
-    rememberSaved(saved: readonly FileRecord[]): void {
-      for (const { path, metadata } of saved) meant.set(path, metadata);
-      take(saved, ++clock);
-    },
   };
 }

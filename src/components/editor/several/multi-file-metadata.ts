@@ -34,7 +34,7 @@ interface MultiFileMetadata {
 export function useMultiFileMetadata(files: readonly EnrichedFile[]): MultiFileMetadata {
   const queryClient = useQueryClient();
   const paths = useMemo(() => files.map(({ path }) => path), [files]);
-  const { records, failure, recordOf, meantPhotos, remember } = useFileRecords(files);
+  const { records, failure, recordOf, photoOf, remember } = useFileRecords(files);
   const merged = useMemo(
     () => mergeFileMetadata(paths.flatMap((path) => records?.get(path) ?? [])),
     [records, paths],
@@ -63,7 +63,7 @@ export function useMultiFileMetadata(files: readonly EnrichedFile[]): MultiFileM
   const batchPatch = async (patch: MetadataEdit) => {
     // These write whole records; one that ended after this would undo it.
     await Promise.all([flushPendingEdits(), copying.current]);
-    const results = await patchFiles(paths, patch, meantPhotos());
+    const results = await patchFiles(paths, patch, paths.map(photoOf));
     dropEdits(paths, [...Object.keys(patch), ...(patch.keywordChange ? ['keywords'] : [])]);
     await show(results.map((file) => ({ ...file, metadata: file.metadata as EffectiveMetadata })));
   };
@@ -74,7 +74,7 @@ export function useMultiFileMetadata(files: readonly EnrichedFile[]): MultiFileM
       const title = typedDescription ?? record?.description;
       if (!record || !title || (record.title && !overwrite)) return [];
       const fields = { ...withoutReleases(toWritableMetadata(record)), title };
-      const edit = { fields, edited: ['title'], record } as const;
+      const edit = { fields, edited: ['title'], number: record.number } as const;
       const { movedTo, ...metadata } = await saves.run(() => saveFileMetadata(path, edit));
       return [{ path, metadata, movedTo }];
     });

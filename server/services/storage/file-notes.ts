@@ -42,8 +42,10 @@ export function listFileNotes<Note>(kind: FileNoteKind): { id: string; note: Not
  * what has, in lower case and as JSON spells it: a note may list thousands of files, and most moves concern none of them.
  */
 export function repointFileNotes(name: string, rebase: (path: string) => string | undefined): void {
+  // There may be thousands of notes. SQL ignores the case of A to Z only, and two other letters become an i and a k.
+  const like = `%${name.replace(/([^ -~]|[ik])+/g, '%')}%`;
   for (const kind of FILE_NOTE_KINDS) {
-    for (const { id, value } of listUnfinished(kind)) {
+    for (const { id, value } of listUnfinished(kind, '', like)) {
       if (!value.toLowerCase().includes(name)) continue;
       const moved = withPaths(JSON.parse(value), (path) => rebase(path) ?? path);
       if (moved !== value) noteUnfinished(kind, id, moved);

@@ -33,15 +33,15 @@ export function readUnfinished(kind: UnfinishedKind, id: string): string | undef
     ?.value;
 }
 
-/** All, or those whose ids begin like this. */
-export function listUnfinished(kind: UnfinishedKind, beginning = ''): UnfinishedWork[] {
+/** All, or those whose ids begin like this. `like` is a pattern of SQL for their values. */
+export function listUnfinished(kind: UnfinishedKind, beginning = '', like = '%'): UnfinishedWork[] {
   const prefix = prefixOf(kind);
   const start = prefix + beginning;
   const end = start.slice(0, -1) + String.fromCharCode(start.charCodeAt(start.length - 1) + 1);
   return prepared<{ key: string; value: string }>(
-    'SELECT key, value FROM settings WHERE key >= ? AND key < ? ORDER BY rowid',
+    'SELECT key, value FROM settings WHERE key >= ? AND key < ? AND value LIKE ? ORDER BY rowid',
   )
-    .all(start, end)
+    .all(start, end, like)
     .map(({ key, value }) => ({ id: key.slice(prefix.length), value }));
 }
 

@@ -6,7 +6,7 @@ import { followingMoves, placeNow } from '../../services/storage/moved-files';
 import { log } from './portal/log';
 import type { MediaType } from './portal/media';
 import type { ReviewLook } from './review-look';
-import { forgetSent, type ListedNote, listSent } from './sent-notes';
+import { forgetSent, ID_AWAITED_MS, isLeftToUser, type ListedNote, listSent } from './sent-notes';
 
 /** Adds the ids and nothing else: the files are stored and counted already. */
 export function addLateIds(
@@ -16,7 +16,7 @@ export function addLateIds(
 ): Promise<void> {
   const holder = Symbol('late ids');
   return followingMoves(holder, async () => {
-    const late = listSent(mediaType).filter((note) => note.isStored && isWanted(note));
+    const late = listWithoutId(mediaType).filter(isWanted);
     for (const [since, notes] of groupBy(late, (note) => note.since)) {
       const targets = notes.map(({ filename }) => filename);
       const { resolved } = await look(mediaType, targets, since);
@@ -37,4 +37,12 @@ export function addLateIds(
       log(`late media ids: ${entries.length} of ${notes.length} found`);
     }
   });
+}
+
+/** Also of files that the user has submitted by hand, and marked as submitted. */
+function listWithoutId(mediaType: MediaType): ListedNote[] {
+  const notes = listSent(mediaType).filter(({ since }) => Date.now() - Date.parse(since) < ID_AWAITED_MS);
+  const byHand = notes.filter(isLeftToUser).map(({ absPath }) => absPath);
+  const marked = new Set(submittedAmong('shutterstock', byHand));
+  return notes.filter(({ isStored, absPath }) => isStored || marked.has(absPath));
 }

@@ -13,8 +13,11 @@ import type { Exclusion } from './portal/batch-result';
 import type { MediaType } from './portal/media';
 
 const KIND = 'shutterstock-submit';
-/** For notes that no longer keep a file from going twice. */
-const KEPT_MS = 30 * 24 * 3_600_000;
+const DAY_MS = 24 * 3_600_000;
+/** The user may submit copies by hand, and send the files again when he comes back. */
+const KEPT_MS = 365 * DAY_MS;
+/** Each run and each check asks the portal for the ids that are missing. */
+export const ID_AWAITED_MS = 30 * DAY_MS;
 
 /** From when to when a file was sent, in epoch milliseconds by the portal's clock. Tells its card from others. */
 export interface Transfer {
@@ -25,7 +28,9 @@ export interface Transfer {
 /**
  * | Set         | The file                                 | The next run                                            |
  * |-------------|------------------------------------------|---------------------------------------------------------|
- * | (none)      | arrived, and nobody here submitted it    | stores it if it is in review, else replaces its copy    |
+ * | (none)      | arrived, and its card is the user's      | refuses it while the card is there, then stores it if   |
+ * |             |                                          | the portal took it, else sends it again                 |
+ * | `transfer`  | arrived, and nobody here submitted it    | stores it if the portal took it, else replaces its copy |
  * | `clickedAt` | may have been submitted                  | the same, but for 15 minutes only review frees it       |
  * | `isStored`  | counts as submitted, without a media id  | adds the id when the portal tells it                    |
  * | `forUser`   | waits for its user to complete its card  | refuses it while the card is there, then stores it      |
@@ -37,7 +42,7 @@ export interface SentNote {
   mediaType: MediaType;
   /** Whatever the portal has taken of it, it took after this instant, by its own clock. */
   since: string;
-  /** Absent when the portal may have held another file of the name. */
+  /** Only by it is a card removed. Absent with Auto Submit off, and when the portal may have held a namesake. */
   transfer?: Transfer;
   /** By this computer's clock. Absent while nothing can have submitted the file but its user. */
   clickedAt?: number;
@@ -102,7 +107,7 @@ export function closeNotes(
   const notes = new Map(listSent(mediaType).map((note) => [note.id, note]));
   for (const { absPath, filename } of rows) {
     const [note, file] = [notes.get(absPath), files.get(filename)];
-    if (!note || !file || file.state === 'unconfirmed') continue;
+    if (!note || !file || file.state === 'unconfirmed' || file.state === 'parked') continue;
     if (file.state === 'submitted' && !file.outcome) awaitId(note);
     else if (isSettled(file) && !isUnsent(file)) forgetSent(note);
     // Its user may have submitted it by hand just before its card was removed, so the next run looks.
@@ -119,8 +124,7 @@ export function awaitId(note: ListedNote): void {
 
 /** The click is known to have come to nothing. What remains is the copy that waits on the portal. */
 export function dropClick(note: ListedNote, removedAt = note.removedAt): void {
-  if (!note.transfer) forgetSent(note);
-  else if (note.clickedAt !== undefined || removedAt) changeNote(note, { clickedAt: undefined, removedAt });
+  if (note.clickedAt !== undefined || removedAt) changeNote(note, { clickedAt: undefined, removedAt });
 }
 
 export function forgetSent({ id }: ListedNote): void {
@@ -130,8 +134,11 @@ export function forgetSent({ id }: ListedNote): void {
 /** The oldest first, with the paths that the files have now. */
 export function listSent(mediaType: MediaType): ListedNote[] {
   const notes = listFileNotes<SentNote>(KIND).map(({ id, note }) => ({ ...note, id }));
-  const isStale = ({ clickedAt, isStored, forUser, since }: ListedNote) =>
-    (isStored || (clickedAt === undefined && !forUser)) && Date.now() - Date.parse(since) > KEPT_MS;
+  const isStale = ({ clickedAt, isStored, forUser, since }: ListedNote) => {
+    const isOpen = clickedAt !== undefined || forUser;
+    const keptMs = isStored ? ID_AWAITED_MS : isOpen ? Infinity : KEPT_MS;
+    return Date.now() - Date.parse(since) > keptMs;
+  };
   for (const note of notes.filter(isStale)) forgetSent(note);
   return notes.filter((note) => note.mediaType === mediaType && !isStale(note));
 }
@@ -148,6 +155,11 @@ export function makeWayFor(mediaType: MediaType, rows: readonly SentFile[]): voi
     if (!isStale) noteOfFiles(KIND, randomUUID(), note);
     forgetUnfinished(KIND, id);
   }
+}
+
+/** Nobody but its user submits or removes its card. */
+export function isLeftToUser({ transfer, clickedAt }: SentNote): boolean {
+  return transfer === undefined && clickedAt === undefined;
 }
 
 export function isNamesake({ filename }: SentNote, names: readonly string[]): boolean {

@@ -1,5 +1,41 @@
 import type { HTTPRequest, Page } from 'puppeteer-core';
+import { vi } from 'vitest';
+import type * as Waits from '../../../server/lib/waits';
+import type * as Launcher from '../../../server/submission/browser/chrome/launcher';
 import { USER_PATH } from '../../stand-ins/portal-replies';
+
+/** A pause moves the clock, and lasts only until the page has its answers. The test may act in it. */
+export const pauses = {
+  page: undefined as Page | undefined,
+  answered: async () => {},
+  during: (): unknown => undefined,
+};
+
+/** To be put in place of the waits. */
+export function hastenedWaits(waits: typeof Waits): typeof Waits {
+  return {
+    ...waits,
+    pollUntil: vi.fn(waits.pollUntil) as typeof waits.pollUntil,
+    async sleep(ms, signal) {
+      await pauses.answered();
+      pauses.during();
+      vi.setSystemTime(Date.now() + ms);
+      return signal?.aborted ? 'stopped' : 'done';
+    },
+  };
+}
+
+/** To be put in place of the launcher. */
+export function hastenedLauncher(launcher: typeof Launcher): typeof Launcher {
+  const launchBrowser = vi.fn<typeof Launcher.launchBrowser>(async (options) => {
+    const launched = await launcher.launchBrowser(options);
+    hasten(launched.page, (ms) => vi.setSystemTime(Date.now() + ms));
+    pauses.page = launched.page;
+    pauses.answered = watchRequests(launched.page);
+    return launched;
+  });
+  return { ...launcher, launchBrowser };
+}
 
 /**
  * The stand-in's pages are whole once they have loaded, and never change by themselves. So nothing needs to wait

@@ -81,8 +81,13 @@ export function runAgainstShutterstock(): void {
   });
 }
 
-export const signIn = () =>
-  writeSavedCookies(PROFILE_DIRS.shutterstock, [portal.sessionCookie() as SavedCookie]);
+const signIn = () => writeSavedCookies(PROFILE_DIRS.shutterstock, [portal.sessionCookie() as SavedCookie]);
+
+/** Also signs in again, as the user would if his sign-in has run out by then. */
+export async function later(days: number): Promise<void> {
+  vi.setSystemTime(Date.now() + days * 24 * HOUR_MS);
+  await signIn();
+}
 
 /** Files with all the metadata that the agency asks for. */
 export async function described(names: string[], fields: Partial<ImageMetadata> = {}): Promise<string[]> {

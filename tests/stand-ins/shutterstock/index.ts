@@ -18,7 +18,7 @@ import {
 } from './session';
 import { type Asset, newShutterstockState, type Place, portalNow, type ShutterstockState } from './state';
 import { verdictRoutes } from './verdicts';
-import { writeRoutes } from './writes';
+import { accept, writeRoutes } from './writes';
 
 export type ShutterstockStandIn = Awaited<ReturnType<typeof startShutterstockStandIn>>;
 
@@ -92,6 +92,12 @@ export async function startShutterstockStandIn() {
       Array.from({ length: count }, () =>
         add(`other-${portal.state.nextId}.${fields?.type === 'video' ? 'mp4' : 'jpg'}`, fields),
       ),
+    /** The contributor submits a card by hand. */
+    submit(name: string) {
+      const card = assets('not-submitted').find((asset) => asset.originalFilename === name.normalize());
+      if (!card) throw new Error(`${name} has no card at the Shutterstock stand-in.`);
+      accept(portal.state, card);
+    },
     approve: (file: string, place: 'approved' | 'catalog' = 'approved') => decide(file, place),
     reject: (file: string, reasons?: string[]) => decide(file, 'rejected', reasons),
     /** The contributor deletes a file that is in review. */

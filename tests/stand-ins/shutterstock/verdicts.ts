@@ -6,6 +6,7 @@ import { type Routes, signedIn } from './session';
 import { type Asset, type MediaType, type Place, portalNow, type ShutterstockState } from './state';
 
 const LARGEST_REVIEW_PAGE = 500;
+/** The portal says of no list how long it remembers. */
 const RECENT_MS = 21 * 24 * 3600 * 1000;
 const REVIEW_LISTS: Record<string, Place[]> = {
   pending: ['pending'],
@@ -48,7 +49,10 @@ export const verdictRoutes: Routes = {
   'GET /api/next/media/review/list': typedList((type, query, state) => {
     const places = REVIEW_LISTS[query.status ?? ''];
     if (!places) return refuse('Unknown status');
-    const listed = newestIn(state, type, places).filter((asset) => !asset.reviewListedAfter);
+    const since = portalNow(state) - RECENT_MS;
+    const listed = newestIn(state, type, places).filter(
+      ({ reviewListedAfter, reviewedAt = since }) => !reviewListedAfter && reviewedAt >= since,
+    );
     if (query.status === 'pending') {
       for (const asset of state.assets) if (asset.reviewListedAfter) asset.reviewListedAfter--;
     }

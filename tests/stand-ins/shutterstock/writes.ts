@@ -65,7 +65,7 @@ function judge(state: ShutterstockState, cards: Asset[]): Submission['outcome'] 
   return cards.every((card) => isValid(state, card)) ? 'accepted' : 'refused';
 }
 
-function accept(state: ShutterstockState, card: Asset): void {
+export function accept(state: ShutterstockState, card: Asset): void {
   const { plays, delays } = state;
   state.freeSlots[card.type]--;
   card.place = 'pending';

@@ -1,5 +1,5 @@
 /* Files accepted for data licensing are in no other list. The request, and what an answer means. */
-import { isRecord } from '../../../../common/json';
+import { isRecord, textOf } from '../../../../common/json';
 import type { DataCatalogEntry } from '../../../services/status-controller';
 import { isSignedOutAnswer } from '../../browser/login-page';
 import { isOk } from '../../browser/portal-request';
@@ -51,6 +51,17 @@ export function mapDataCatalogRows(json: unknown, mediaType: MediaType): DataCat
   return rows.flatMap(({ id }) =>
     typeof id === 'number' || (typeof id === 'string' && id) ? { fileId: String(id), mediaType } : [],
   );
+}
+
+/** The media ids with the names under which the files were uploaded. */
+export function namesInDataCatalog(json: unknown): { id: string; name: string }[] {
+  const rows = isRecord(json) && Array.isArray(json.data) ? json.data.filter(isRecord) : [];
+  return rows
+    .filter(({ id }) => id)
+    .map(({ id, normalizedProps }) => ({
+      id: String(id),
+      name: isRecord(normalizedProps) ? textOf(normalizedProps.displayName) : '',
+    }));
 }
 
 export function readDataCatalogTotal(json: unknown): number | null {

@@ -1,7 +1,16 @@
 /* A page of the published portfolio carries its files as JSON, at a place that the portal may change. */
 import { isRecord } from '../../../../common/json';
+import { isSignedOutAnswer } from '../../browser/login-page';
+import { LoginRequiredError, type RawPageResponse } from '../../browser/page-reads';
+import type { MediaType } from '../portal/media';
 
-export const DATA_SCRIPT = '<script id="__NEXT_DATA__"';
+const DATA_SCRIPT = '<script id="__NEXT_DATA__"';
+
+export const PUBLISHED_PER_PAGE = 100;
+
+export function publishedPath(mediaType: MediaType): string {
+  return `/portfolio/published/${mediaType}?sortOrder=newest`;
+}
 
 interface PublishedItem {
   id: string;
@@ -10,8 +19,25 @@ interface PublishedItem {
   reviewDatetime: string | null;
 }
 
+/** Throws for a page that holds no files for another reason than the end of the list. */
+export function publishedItemsOf(
+  answer: RawPageResponse,
+  mediaType: MediaType,
+  number: number,
+  needsData: boolean,
+): PublishedItem[] {
+  const { status, text: html } = answer;
+  if (isSignedOutAnswer(answer)) throw new LoginRequiredError('SS');
+  if (status === 403 || status === 429 || status >= 500) {
+    throw new Error(`Shutterstock portfolio ${mediaType} page ${number} failed with HTTP ${status}.`);
+  }
+  // A signed-in portfolio page always has it.
+  if (needsData && !html.includes(DATA_SCRIPT)) throw new LoginRequiredError('SS');
+  return extractPublishedItems(html);
+}
+
 /** None for a page without usable data. Never throws. */
-export function extractPublishedItems(html: string): PublishedItem[] {
+function extractPublishedItems(html: string): PublishedItem[] {
   const items = new Map<string, PublishedItem>();
   const visit = (value: unknown) => {
     if (isRecord(value) && value.id && value.originalFilename && 'uploadedDate' in value) {

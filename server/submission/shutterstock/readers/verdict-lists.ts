@@ -9,13 +9,12 @@ import {
   upsertRejectedIncremental,
 } from '../../../services/status-controller/approvals/approval-writes';
 import { shutterStoreRead } from '../../../services/status-controller/store-views';
-import { isSignedOutAnswer } from '../../browser/login-page';
 import { fetchPagesRaw, LoginRequiredError, type RawPageResponse } from '../../browser/page-reads';
 import { logSS } from '../portal/log';
 import type { MediaType } from '../portal/media';
 import { ensureShutterstockSession } from '../portal/session/sign-in-rules';
 import { PORTAL_URLS } from '../portal/urls';
-import { DATA_SCRIPT, extractPublishedItems } from './published-page';
+import { PUBLISHED_PER_PAGE, publishedItemsOf, publishedPath } from './published-page';
 import {
   buildReviewListUrl,
   classifyReviewListResponse,
@@ -24,7 +23,6 @@ import {
   rejectionDetailOf,
 } from './review-api';
 
-const PUBLISHED_PER_PAGE = 100;
 const PAGES_PER_BATCH = 5;
 const BATCH_PAUSE = { minMs: 1000, maxMs: 2000 };
 const REJECTED_PAUSE = { minMs: 250 };
@@ -42,23 +40,15 @@ export interface VerdictListOptions {
 /** Gives the number of new ids. Throws `LoginRequiredError` when the session is lost. */
 export async function scrapeShutterstockApproved(page: Page, options: VerdictListOptions): Promise<number> {
   const { maxPages, startPage = 1, mediaType = 'photo', signal } = options;
-  const path = `/portfolio/published/${mediaType}?sortOrder=newest`;
+  const path = publishedPath(mediaType);
   logSS(`approved (${mediaType}): navigating to published portfolio`);
   await ensureShutterstockSession(page, PORTAL_URLS.portal + path);
   const tally = createTally('approved', options);
 
   /** Whether the list goes on. */
   const take = (answer: RawPageResponse, number: number) => {
-    const { status, text: html } = answer;
-    // Neither holds files, and would pass for the end of the list.
-    if (isSignedOutAnswer(answer)) throw new LoginRequiredError('SS');
-    if (status === 403 || status === 429 || status >= 500) {
-      throw new Error(`Shutterstock portfolio ${mediaType} page ${number} failed with HTTP ${status}.`);
-    }
-    const items = extractPublishedItems(html);
+    const items = publishedItemsOf(answer, mediaType, number, number === startPage);
     logSS(`approved: page ${number} → ${items.length} items`);
-    // A signed-in portfolio page always has it.
-    if (number === startPage && !html.includes(DATA_SCRIPT)) throw new LoginRequiredError('SS');
     const entries = items.map(({ id, reviewDatetime }) => ({ fileId: id, reviewDatetime }));
     tally.add(number, entries, (fresh, newCount) => upsertApprovedWithDates(fresh, newCount, mediaType));
     return items.length >= PUBLISHED_PER_PAGE;

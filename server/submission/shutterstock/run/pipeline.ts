@@ -15,7 +15,7 @@ import { log, TAG } from '../portal/log';
 import { createShutterChunkRun } from './chunk/chunk-prepare';
 import { recordDeferredChunk } from './records/chunk-row';
 import { createShutterLimitReporter } from './records/limit-report';
-import { chunksOf, readRows } from './run-rows';
+import { chunksOf, leaveOutGenerated, readRows } from './run-rows';
 import type { Chunk, Run } from './run-state';
 import { type SendingRun, SUBMIT_FAILED, sendChunk } from './send-chunk';
 import { createShutterstockSubmitGate } from './submit-gate';
@@ -77,12 +77,14 @@ async function sendChunks(run: SendingRun, chunks: readonly Chunk[]): Promise<vo
   const { emit, summary, signal } = run;
   let delivered = 0;
   let failure: string | undefined;
-  for (const [index, chunk] of chunks.entries()) {
+  for (const [index, planned] of chunks.entries()) {
     if (signal.aborted) return;
-    if (run.exhausted.has(chunk.mediaType)) {
-      holdForLimit(run, chunk, index);
+    if (run.exhausted.has(planned.mediaType)) {
+      holdForLimit(run, planned, index);
       continue;
     }
+    const chunk = leaveOutGenerated(run, planned);
+    if (chunk.rows.length === 0) continue;
     const result = await sendChunk(run, chunk, countFiles(chunks.slice(index + 1)));
     if (result === 'stopped') return;
     if (result === 'all-refused') continue;

@@ -1,7 +1,9 @@
 /* From the files of a run to the chunks that go out. */
 import type { ContentTypePick } from '../../../../common/agencies/content-type';
 import type { ContentFlags } from '../../../../common/library/records';
+import { resolveImageFlags } from '../../../services/metadata/folder-flags';
 import { isVideoFile } from '../../../services/sources/scanner';
+import { placeNow } from '../../../services/storage/moved-files';
 import { cutIntoChunks, shutterstockCollisionKey } from '../../core/files/collision-guard';
 import { type RunFile, readRunFile, withDeliveryName } from '../../core/files/run-files';
 import type { PipelineFile } from '../../core/pipeline-shared';
@@ -15,11 +17,13 @@ import type { Chunk, Run, ShutterstockRunRow } from './run-state';
 
 const SHUTTER_BATCH_SIZE = 99;
 
-const LACKS: Record<RejectedFile['kind'], string> = {
+const LACKS = {
   'no-keywords': 'No keywords',
   'no-description': 'No description',
   'no-categories': 'No categories',
-};
+} as const;
+
+const GENERATED = 'AI-generated — Shutterstock does not accept AI-generated work';
 
 /** The rows of the files that have what the agency asks for; the others are recorded. Nothing after a stop. */
 export async function readRows(
@@ -47,6 +51,19 @@ export async function readRows(
   log(`metadata: ${rows.length} valid, ${rejected.length} skipped`);
   recordRejectedFiles(run, rejected, startedAt);
   return rows;
+}
+
+/** The page starts no submission with them, but a file may be marked while its own waits. */
+export function leaveOutGenerated(run: Run, chunk: Chunk): Chunk {
+  const generated = chunk.rows.filter(
+    ({ absPath }) => resolveImageFlags(placeNow(run.agency, absPath)).aiGenerated,
+  );
+  for (const { filename } of generated) emitFile(run.emit, filename, 'skipped', { error: GENERATED });
+  run.summary.skipped += generated.length;
+  const reason = { kind: 'metadata-excluded', detail: GENERATED } as const;
+  const rejected = generated.map(({ absPath }) => ({ absPath, ...reason }));
+  recordRejectedFiles(run, rejected, new Date().toISOString());
+  return { ...chunk, rows: chunk.rows.filter((row) => !generated.includes(row)) };
 }
 
 /** The upload may have taken hours, in which the user went on. A file that lacks something by now keeps its first. */
@@ -109,7 +126,7 @@ function rowOf(
   };
 }
 
-function lackOf({ keywords, description, categories }: ShutterstockRunRow): RejectedFile['kind'] | undefined {
+function lackOf({ keywords, description, categories }: ShutterstockRunRow): keyof typeof LACKS | undefined {
   if (keywords.length === 0) return 'no-keywords';
   if (!description) return 'no-description';
   return categories.length === 0 ? 'no-categories' : undefined;

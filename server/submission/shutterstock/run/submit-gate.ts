@@ -6,6 +6,7 @@ import { within } from '../../../lib/waits';
 import { LoginRequiredError } from '../../browser/page-reads';
 import { closedWindowText, isGoneSoon, openSession, type PortalSession } from '../../browser/session';
 import { acceptedIds } from '../../core/same-name/portal-session-memory';
+import { findApproved } from '../approved-look';
 import { type AwaitingRead, readAwaitingList } from '../portal/awaiting-read';
 import { holdBack, isUnsent, namesWhere } from '../portal/batch-files';
 import {
@@ -62,6 +63,12 @@ export interface SubmitGate {
   readAwaiting(mediaType: MediaType): Promise<AwaitingRead>;
   readNotSubmittedNames(mediaType: MediaType): Promise<NotSubmittedPageRead>;
   readOutcome: ReviewLook;
+  /** Those of the names that were approved since an instant of the portal's clock. */
+  readApproved(
+    mediaType: MediaType,
+    names: readonly string[],
+    since: string,
+  ): Promise<Pick<SubmitOutcome, 'kind' | 'resolved'>>;
   /** Deletes the cards that are proven to be copies of these files. Gives those that are gone. */
   removeCopies(mediaType: MediaType, copies: readonly ListedNote[]): Promise<ListedNote[]>;
   close(): Promise<void>;
@@ -196,6 +203,18 @@ export function createShutterstockSubmitGate(options: GateOptions): SubmitGate {
       read<SubmitOutcome>(
         (page) => reviewLookOn(page, signal)(...question),
         (reason) => ({ kind: 'unavailable', reason, resolved: new Map(), reads: 0 }),
+      ),
+
+    readApproved: (mediaType, names, since) =>
+      read<Pick<SubmitOutcome, 'kind' | 'resolved'>>(
+        async (page) => ({
+          kind: 'ok',
+          resolved: await findApproved(page, { mediaType, names, since, signal }),
+        }),
+        (reason) => {
+          log(`the approved files could not be read: ${reason}`);
+          return { kind: 'unavailable', resolved: new Map() };
+        },
       ),
 
     removeCopies: (mediaType, copies) =>

@@ -1,12 +1,16 @@
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest';
+import { clockTime } from '../../../../../common/local-time';
 import { openMemoryDatabase } from '../../../../../tests/memory-database';
 import { closeDatabase } from '../../../../services/storage/database';
+import { shutterstockNameKey } from '../../../core/files/collision-guard';
+import { emptySummary } from '../../../core/run-voice';
 import { rememberedKeys } from '../../../core/same-name/portal-session-memory';
 import { RECONNECT_FAILED_ERROR } from '../../../transfer/upload-contract';
 import type { AwaitingRead } from '../../portal/awaiting-read';
 import type { BatchFile } from '../../portal/batch-files';
 import { recordUploading, SHUTTER_AGENCY } from './arrival-notes';
 import { type GuardOptions, guardShutterstockChunk } from './chunk-guard';
+import { createShutterChunkRun, prepareShutterstockChunk } from './chunk-prepare';
 import { type Settlement, settleShutterstockChunk } from './chunk-settle';
 import { createUploadRecorder } from './chunk-upload';
 
@@ -134,6 +138,28 @@ describe('a name whose copy was just accepted', () => {
     setTimeout(() => stop.abort(), 7000);
     expect((await guard(() => listOf('5'), { signal: stop.signal })).verdict).toBe('aborted');
   });
+});
+
+it.each([
+  ['its upload', undefined, 15],
+  ['a later click', 17, 17],
+])('tells from when a name can be sent that may still arrive, by %s', async (_, toldAfter, minutes) => {
+  recordUploading('photo', [NAME]);
+  const errors: unknown[] = [];
+  const run = {
+    agency: 'shutterstock',
+    emit: (event: object) => 'error' in event && errors.push(event.error),
+    signal: new AbortController().signal,
+    summary: emptySummary(),
+    sameNames: createShutterChunkRun(),
+    gate: { readAwaiting: async () => listOf(), readNotSubmittedNames: async () => ({}) },
+  };
+  const chunk = { mediaType: 'photo', labelPrefix: '', rows: [{ filename: NAME, absPath: `/p/${NAME}` }] };
+  const told = toldAfter && new Date(clock + toldAfter * MINUTE).toISOString();
+  const earlier = { openKeys: new Map(told ? [[shutterstockNameKey(NAME), told]] : []), reasons: new Map() };
+  await prepareShutterstockChunk(run as never, chunk as never, earlier);
+  const from = clockTime(new Date(clock + minutes * MINUTE)).slice(0, 5);
+  expect(errors).toEqual([expect.stringContaining(`It can be sent from ${from} on`)]);
 });
 
 it('trusts that a failed upload left nothing only when no attempt had a connection', () => {

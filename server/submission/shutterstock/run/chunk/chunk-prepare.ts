@@ -2,7 +2,12 @@ import { AGENCIES } from '../../../../../common/agencies/agencies';
 import { pathKey } from '../../../../lib/path-key';
 import { shutterstockNameKey } from '../../../core/files/collision-guard';
 import { emitBrowser } from '../../../core/run-voice';
-import { acceptedFor, acceptedIds, isRemembered } from '../../../core/same-name/portal-session-memory';
+import {
+  acceptedFor,
+  acceptedIds,
+  isRemembered,
+  rememberedUntil,
+} from '../../../core/same-name/portal-session-memory';
 import { recordSameNameRefusals } from '../../../core/same-name/same-name-guard-record';
 import type { AwaitingRead } from '../../portal/awaiting-read';
 import type { CsvRowMap, MediaType } from '../../portal/media';
@@ -55,10 +60,13 @@ export async function prepareShutterstockChunk(
 
   const kinds = new Map(guard.refused.map(({ name, kind }) => [name, kind]));
   const refused = chunk.rows.flatMap(({ filename: name, absPath }) => {
-    const isOpen = openKeys.has(shutterstockNameKey(name));
-    const kind = kinds.get(name) ?? (isOpen && ('earlier-same-name-may-arrive' as const));
+    const key = shutterstockNameKey(name);
+    const kind = kinds.get(name) ?? (openKeys.has(key) ? 'earlier-same-name-may-arrive' : undefined);
     const reason = reasons.get(pathKey(absPath)) ?? (kind && { kind });
-    return reason ? { name, absPath, ...reason } : [];
+    if (reason?.kind !== 'earlier-same-name-may-arrive') return reason ? { name, absPath, ...reason } : [];
+    const arrival = rememberedUntil(SHUTTER_AGENCY, name, shutterKeyOf(mediaType));
+    const from = [arrival, openKeys.get(key)].filter(Boolean).sort().at(-1);
+    return { name, absPath, ...reason, from };
   });
   recordSameNameRefusals({
     ...run,

@@ -32,7 +32,7 @@ export interface ChunkUploadOutcome {
   noByteFailures: string[];
   hasCsvArrived: boolean;
   chunkUploadStartedAt: number;
-  /** Of those that reached it after a clean same-name check. */
+  /** Of those whose cards a later run may replace. */
   transfers: Map<string, Transfer>;
 }
 
@@ -53,12 +53,11 @@ export async function uploadShutterstockChunk(
   const concurrency = Number.parseInt(getSetting('shutterstockMaxFtpUpload') ?? `${DEFAULT_CONCURRENCY}`, 10);
   log(`${labelPrefix}FTPS upload: ${rows.length} files, concurrency=${concurrency}`);
   const chunkUploadStartedAt = Date.now();
-  const copies = createCopyNotes(chunk, chunkUploadStartedAt);
+  const copies = createCopyNotes(chunk, chunkUploadStartedAt, dryRun);
   const recorder = createUploadRecorder(({ fileName, status, attempt, error }) => {
     const row = rows.find(({ filename }) => filename === fileName);
     if (row && status !== 'error') recordLeaving(SHUTTER_AGENCY, row.absPath, shutterKeyOf(mediaType));
-    // With Auto Submit off the cards are left to the user.
-    if (row && !dryRun) copies.onProgress(row, status);
+    if (row) copies.onProgress(row, status);
     emitFile(emit, fileName, status === 'completed' ? 'uploaded' : status, { attempt, error });
   });
 
@@ -107,22 +106,23 @@ export async function uploadShutterstockChunk(
   };
 }
 
-/** So that a later run can tell the copies from other files, should this one end before they are submitted. */
-function createCopyNotes(chunk: PreparedChunk, startedAt: number) {
-  const { mediaType, serverOffsetMs: offset, uncheckedNames } = chunk;
+/** So that a later run asks about the copies, should this one not submit them. */
+function createCopyNotes(chunk: PreparedChunk, startedAt: number, areForUser: boolean) {
+  const { mediaType, serverOffsetMs, uncheckedNames } = chunk;
+  const offset = serverOffsetMs ?? 0;
+  const since = new Date(startedAt + offset).toISOString();
   const begun = new Map<string, number>();
   const transfers = new Map<string, Transfer>();
   return {
     transfers,
     onProgress({ filename, absPath }: ShutterstockRunRow, status: UploadProgress['status']) {
-      if (offset === null || uncheckedNames.includes(filename)) return;
       const now = Date.now() + offset;
       if (status === 'uploading') begun.set(filename, now);
       if (status !== 'completed') return;
-      const transfer = { from: begun.get(filename) ?? now, until: now };
-      transfers.set(filename, transfer);
-      const since = new Date(startedAt + offset).toISOString();
-      noteArrival({ absPath, filename, mediaType, since, transfer });
+      // Any other card may be of a namesake, and with Auto Submit off the user works on them.
+      if (!areForUser && serverOffsetMs !== null && !uncheckedNames.includes(filename))
+        transfers.set(filename, { from: begun.get(filename) ?? now, until: now });
+      noteArrival({ absPath, filename, mediaType, since, transfer: transfers.get(filename) });
     },
   };
 }

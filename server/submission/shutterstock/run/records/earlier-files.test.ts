@@ -36,7 +36,7 @@ beforeEach(() => {
 async function settle(
   reviews: ('in review' | 'not there' | 'failed')[],
   hasCard: boolean,
-  { isStuck, ...more }: Record<string, unknown> = {},
+  { isStuck, gate, ...more }: { gate?: object } & Record<string, unknown> = {},
 ) {
   const card = { id: '1', originalFilename: name, uploadedAt: Date.now() };
   const chunk = { mediaType: 'photo', rows: [{ absPath: `/p/${name}`, filename: name }], ...more };
@@ -55,13 +55,16 @@ async function settle(
         );
         return { kind: review === 'failed' ? 'unavailable' : 'ok', resolved };
       },
+      readApproved: async () => ({ kind: 'ok', resolved: new Map() }),
       readAwaiting: async () => ({ complete: true, records: hasCard ? [card] : [] }),
       removeCopies,
+      ...gate,
     },
     ...more,
   };
-  const { taken, openKeys } = await settleEarlierFiles(run as never, chunk as unknown as Chunk);
+  const { taken, openKeys, reasons } = await settleEarlierFiles(run as never, chunk as unknown as Chunk);
   return {
+    reason: [...reasons.values()][0],
     fate: taken.length > 0 ? 'taken' : openKeys.size > 0 ? 'held' : 'free',
     isRemoved: removeCopies.mock.calls.length > 0,
     isNoted: listSent('photo').some(({ filename }) => filename === name),
@@ -127,6 +130,34 @@ it.each([
   },
 );
 
+const noCards = async () => ({ complete: true, records: [] });
+
+it.each([
+  ['waits under the name that it had', {}, /^It waits on .* as p\d+\.jpg\. Submit or delete/],
+  [
+    'cannot be looked for',
+    { readAwaiting: async () => ({ ...(await noCards()), complete: false }) },
+    undefined,
+  ],
+  [
+    'may have been approved long ago',
+    { readAwaiting: noCards, readApproved: async () => ({ kind: 'unavailable', resolved: new Map() }) },
+    undefined,
+  ],
+])('a copy that is left to its user and %s keeps its file back', async (_, gate, told) => {
+  noteArrival({ absPath: `/p/${name}`, filename: name, mediaType: 'photo', since: SINCE });
+  updateFilePathInDb(`/p/${name}`, `/p/new-${name}`);
+  const rows = [{ absPath: `/p/new-${name}`, filename: `new-${name}` }];
+  const { reason, ...end } = await settle(['not there'], true, { rows, gate });
+  expect(end).toEqual({ fate: 'held', isRemoved: false, isNoted: true });
+  expect(reason?.detail).toEqual(told && expect.stringMatching(told));
+});
+
+it('replaces its own copy also after a namesake was left to its user', async () => {
+  noteArrival({ absPath: `/q/${name}`, filename: name, mediaType: 'photo', since: SINCE });
+  expect(await settle(['not there', 'not there'], true)).toMatchObject({ fate: 'free', isRemoved: true });
+});
+
 it('replaces a clicked copy only when the click can no longer have been for anything', async () => {
   const transfers = new Map([[name, { from: Date.now(), until: Date.now() + HOUR }]]);
   const chunk = { mediaType: 'photo', rows: [{ absPath: `/p/${name}`, filename: name }] } as const;
@@ -173,13 +204,16 @@ it('expects no more of a file that was submitted before its run broke off', asyn
   expect(isRemembered(SHUTTER_AGENCY, name, shutterKeyOf('photo'))).toBe(false);
 });
 
-it('gives what went to the last file that was sent under its name', async () => {
+it.each(['clicked', "its user's"])('gives what went to the last file of its name: %s', async (kind) => {
   const later = { absPath: `/q/${name}`, filename: name };
-  noteClick({ rows: [later], mediaType: 'photo' }, [name], new Date(at + HOUR / 2).toISOString());
+  const since = new Date(at + HOUR / 2).toISOString();
+  if (kind === 'clicked') noteClick({ rows: [later], mediaType: 'photo' }, [name], since);
+  else noteArrival({ ...later, mediaType: 'photo', since });
   const store = storeReadOf('shutterstock');
+  const mediaId = `77${count}`;
   const readOutcome = async () => ({
     kind: 'ok',
-    resolved: new Map(store.findByFileId('77') ? [] : [[name, { mediaId: '77', status: 'pending' }]]),
+    resolved: new Map(store.findByFileId(mediaId) ? [] : [[name, { mediaId, status: 'pending' }]]),
   });
   const readAwaiting = async () => ({ complete: true, records: [] });
   await settle([], false, { gate: { readOutcome, readAwaiting } });

@@ -13,9 +13,9 @@ import type { SameNameRefusal } from '../../../core/same-name/same-name-guard-re
 import type { BatchFiles } from '../../portal/batch-files';
 import { groupByNameKey, type MediaType } from '../../portal/media';
 import type { Resolution } from '../../portal/submit/outcome';
-import { awaitId, dropClick, forgetSent, type ListedNote, listSent } from '../../sent-notes';
+import { awaitId, dropClick, forgetSent, isLeftToUser, type ListedNote, listSent } from '../../sent-notes';
 import { releasableOnAbsence, SHUTTER_AGENCY, shutterKeyOf } from '../chunk/arrival-notes';
-import type { Chunk, Run } from '../run-state';
+import { type Chunk, namesOf, type Run } from '../run-state';
 import type { SubmitGate } from '../submit-gate';
 import { commitChunk } from './chunk-commit';
 import { composeHistoryError } from './chunk-row';
@@ -26,8 +26,11 @@ const DAY_MS = 24 * 3_600_000;
 export interface EarlierFiles {
   /** The paths of the files that the portal took. They are stored as submitted now. */
   taken: string[];
-  /** The name keys of those that must not be sent now: as they were sent, and as they are now. */
-  openKeys: Set<string>;
+  /**
+   * The name keys of those that must not be sent now: as they were sent, and as they are now. Each with the instant
+   * from which the review lists will tell of its submit, if there was one lately.
+   */
+  openKeys: Map<string, string | undefined>;
   /** By path key, why a file must wait, whatever the portal has come to list under its name. */
   reasons: Map<string, WaitReason>;
   /** Cards were removed, so that no list which was read before still holds. */
@@ -37,7 +40,7 @@ export interface EarlierFiles {
 type WaitReason = Pick<SameNameRefusal, 'kind' | 'detail'>;
 
 interface Asking {
-  run: Run & { gate: Pick<SubmitGate, 'readOutcome' | 'readAwaiting' | 'removeCopies'> };
+  run: Run & { gate: Pick<SubmitGate, 'readOutcome' | 'readApproved' | 'readAwaiting' | 'removeCopies'> };
   mediaType: MediaType;
   holder: Holder;
   /** Whether the file is to be sent now. */
@@ -46,24 +49,30 @@ interface Asking {
 }
 
 /**
- * Asks about every click of a media type, since a later namesake would answer in its place. Of the files that are to
- * be sent again it also removes the copies that wait on the portal.
+ * Asks about every click of a media type, and about the user's copies whose names are to be used, since a later namesake
+ * would answer in their place. Of the files that are to be sent again it also removes the copies that wait on the
+ * portal, but never the user's.
  */
 export function settleEarlierFiles(run: Asking['run'], { mediaType, rows }: Chunk): Promise<EarlierFiles> {
   const planned = new Set(rows.map(({ absPath }) => pathKey(absPath)));
   const isPlanned = ({ absPath }: ListedNote) => planned.has(pathKey(absPath));
+  const keys = new Set(namesOf({ rows }).map(shutterstockNameKey));
+  const hasNamesake = (note: ListedNote) =>
+    isLeftToUser(note) && keys.has(shutterstockNameKey(note.filename));
   // The notes name the files where they are now, not at the start of the run.
   const holder = Symbol('earlier files');
   return followingMoves(holder, async () => {
     const earlier: EarlierFiles = {
       taken: [],
-      openKeys: new Set(),
+      openKeys: new Map(),
       reasons: new Map(),
       hasRemoved: false,
     };
     const asking = { run, mediaType, holder, isPlanned, earlier };
     const noted = listSent(mediaType).filter(
-      (note) => !note.isStored && (note.clickedAt !== undefined || note.forUser || isPlanned(note)),
+      (note) =>
+        !note.isStored &&
+        (note.clickedAt !== undefined || note.forUser || isPlanned(note) || hasNamesake(note)),
     );
     const notes = await leaveToUser(asking, noted);
     // The newest first: what went under a name that was used again would also answer for the file before it.
@@ -75,20 +84,35 @@ export function settleEarlierFiles(run: Asking['run'], { mediaType, rows }: Chun
 
 /** Refuses the files whose cards still wait for their user. Gives the notes of all others. */
 async function leaveToUser(asking: Asking, notes: ListedNote[]): Promise<ListedNote[]> {
-  if (!notes.some(({ forUser }) => forUser)) return notes;
+  if (!notes.some(isLeftToUser)) return notes;
   const { complete, records } = await asking.run.gate.readAwaiting(asking.mediaType);
   const cards = groupByNameKey(records);
   return notes.filter((note) => {
-    const { forUser: detail, filename } = note;
-    if (!detail || (complete && !cards.has(shutterstockNameKey(filename)))) return true;
-    holdBack(asking, [note], { kind: 'metadata-excluded', detail });
+    const isThere = cards.has(shutterstockNameKey(note.filename));
+    if (!isLeftToUser(note) || (complete && !isThere)) return true;
+    // Another file of a name that is there is refused by the check of the names, unless it finds its own copy.
+    if (!isThere || asking.isPlanned(note)) holdBack(asking, [note], whyItWaits(note, isThere));
     return false;
   });
 }
 
+function whyItWaits({ forUser, filename, absPath }: ListedNote, isThere: boolean): WaitReason | undefined {
+  if (forUser) return { kind: 'metadata-excluded', detail: forUser };
+  if (!isThere) return undefined;
+  if (shutterstockNameKey(filename) === shutterstockNameKey(basename(absPath)))
+    return { kind: 'same-name-on-portal' };
+  const detail = `It waits on Shutterstock's Not submitted page as ${filename}. Submit or delete it there.`;
+  return { kind: 'metadata-excluded', detail };
+}
+
 async function settleGroup(asking: Asking, since: string, notes: ListedNote[]): Promise<void> {
   const { run, mediaType, isPlanned } = asking;
-  const { resolved, wasReadWhole } = await lookInReview(asking, since, notes);
+  const { resolved, wasReadWhole } = await withApproved(
+    asking,
+    since,
+    notes,
+    await lookInReview(asking, since, notes),
+  );
   const mayWait = (note: ListedNote) => note.transfer !== undefined && isPlanned(note);
   const list = notes.some(mayWait) ? await run.gate.readAwaiting(mediaType) : undefined;
   const cardFor = (note: ListedNote) => {
@@ -113,12 +137,17 @@ async function settleGroup(asking: Asking, since: string, notes: ListedNote[]): 
   }
 }
 
+interface Look {
+  resolved: Map<string, Resolution>;
+  wasReadWhole: boolean;
+}
+
 async function lookInReview(
   { run, mediaType }: Asking,
   since: string,
   notes: readonly ListedNote[],
   areAwaited = false,
-) {
+): Promise<Look> {
   const targets = notes.map(({ filename }) => filename);
   const awaited = areAwaited ? targets : [];
   const { kind, resolved } = await run.gate.readOutcome(mediaType, targets, since, awaited);
@@ -129,9 +158,26 @@ async function lookInReview(
   return { resolved, wasReadWhole: kind === 'ok' && !run.signal.aborted };
 }
 
+/** The user may come back after weeks, and the review lists tell only of the latest verdicts. */
+async function withApproved(
+  { run, mediaType }: Asking,
+  since: string,
+  notes: readonly ListedNote[],
+  look: Look,
+): Promise<Look> {
+  const names = notes.filter(isLeftToUser).map(({ filename }) => filename);
+  const left = names.filter((name) => !look.resolved.has(name));
+  if (left.length === 0 || !look.wasReadWhole) return look;
+  emitBrowser(run.emit, `Looking for ${left.length} earlier file(s) among those that Shutterstock approved…`);
+  const { kind, resolved } = await run.gate.readApproved(mediaType, left, since);
+  return { resolved: new Map([...look.resolved, ...resolved]), wasReadWhole: kind === 'ok' };
+}
+
 function holdBack({ earlier }: Asking, notes: readonly ListedNote[], reason?: WaitReason): void {
-  for (const { filename, absPath } of notes) {
-    for (const name of [filename, basename(absPath)]) earlier.openKeys.add(shutterstockNameKey(name));
+  for (const { filename, absPath, clickedAt = 0 } of notes) {
+    const toldAt = clickedAt + REVIEW_LIST_LAG_MS;
+    const from = toldAt > Date.now() ? new Date(toldAt).toISOString() : undefined;
+    for (const name of [filename, basename(absPath)]) earlier.openKeys.set(shutterstockNameKey(name), from);
     if (reason) earlier.reasons.set(pathKey(absPath), reason);
   }
 }
@@ -225,7 +271,7 @@ function storeTaken(
     emitBrowser(
       run.emit,
       rows.every(({ filename }) => resolved.has(filename))
-        ? `Shutterstock took ${rows.length} file(s) in an earlier run that could not confirm it — stored as submitted, not sent again: ${names}`
+        ? `Shutterstock has taken ${rows.length} file(s) that an earlier run uploaded — stored as submitted, not sent again: ${names}`
         : `${rows.length} file(s) that were left to you are no longer on Shutterstock's Not submitted page — stored as submitted, not sent again. If you deleted one there, clear its status, then send it again: ${names}`,
     );
     recordChunk(run, {

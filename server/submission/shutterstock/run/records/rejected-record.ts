@@ -1,13 +1,12 @@
-import type { FailureKind } from '../../../../../common/jobs/failure-reasons';
+import type { FailureReason } from '../../../../../common/jobs/failure-reasons';
 import { isVideoFile } from '../../../../services/sources/scanner';
 import { type RecordingRun, recordChunk, refusedFields } from '../../../core/chunk-record';
 
-export interface RejectedFile {
+export interface RejectedFile extends Pick<FailureReason, 'kind' | 'detail'> {
   absPath: string;
-  kind: Extract<FailureKind, 'no-keywords' | 'no-description' | 'no-categories'>;
 }
 
-/** Files that lack metadata belong to no chunk. Their rows carry no error: the run itself is not broken. */
+/** Files that cannot be sent belong to no chunk. Their rows carry no error: the run itself is not broken. */
 export function recordRejectedFiles(
   run: RecordingRun,
   rejected: readonly RejectedFile[],

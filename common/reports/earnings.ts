@@ -49,7 +49,7 @@ export interface AgencyTaskResult {
   success: boolean;
   /** Also beside a success, when a lesser read failed. */
   error?: string;
-  /** The user was offered Shutterstock's sign-in window and did not get through. */
+  /** The user was offered the agency's sign-in window and did not get through. */
   loginNotCompleted?: true;
   /** The months that a backfill has read. */
   count?: number;

@@ -49,8 +49,9 @@ async function destination(protocol: FtpProtocol, port = 21) {
     : startFtpStandIn(protocol === 'ftp' ? 'plain' : tls));
   onTestFinished(server.close);
   const host = `nas${made}.stand-in.test`;
-  Object.assign(process.env, await standInEnvironment({ [host]: server.port }));
-  const another = () => leadTo(server, { protocol, host: host.toUpperCase(), port });
+  const addresses = { [host]: server.port, [`from-afar.${host}`]: server.port };
+  Object.assign(process.env, await standInEnvironment(addresses));
+  const another = (from = '') => leadTo(server, { protocol, host: from + host.toUpperCase(), port });
   return { server, another, ...(await leadTo(server, { protocol, host, port })) };
 }
 
@@ -245,7 +246,7 @@ it.each(['ftps', 'sftp'] as const)(
 
 it('replaces no clip that was sent to the same server by way of another destination, or is on its way there', async () => {
   const one = await destination('ftp');
-  const two = await one.another();
+  const [two, afar] = [await one.another(), await one.another('from-afar.')];
   const cards = ['Day A', 'Day B'].map((name) => makeFolder(name)) as [string, string];
   const names = ['DJI_0001.MP4', 'DJI_0002.MP4', 'DJI_0003.MP4'];
   const [first, second] = cards.map((folder) => names.map((name) => write(join(folder, name))));
@@ -260,18 +261,22 @@ it('replaces no clip that was sent to the same server by way of another destinat
   await one.untilHeld();
   await two.start(names, { folder: cards[1] });
   const wasSentBefore = expect.stringContaining('another file of this name was sent there before');
-  const isOnItsWay = expect.stringContaining('another file of this name is on its way there');
+  const isOnItsWay = expect.stringContaining('a file of this name is on its way there');
   expect(await sent(two)).toEqual([
     ['2', isOnItsWay],
     ['1', wasSentBefore],
     ['3', true],
   ]);
+  await two.start(names.slice(1, 2), { folder: cards[0] });
+  expect(await sent(two)).toEqual([['2', isOnItsWay]]);
   one.server.release();
   expect(await sent(one)).toEqual([['2', true]]);
   expect(remote()).toEqual([first?.[0], first?.[1], second?.[2]]);
 
-  await two.start(names.slice(1, 2), { folder: cards[1] });
-  expect(await sent(two)).toEqual([['2', wasSentBefore]]);
+  for (const destination of [two, afar]) {
+    await destination.start(names.slice(1, 2), { folder: cards[1] });
+    expect(await sent(destination)).toEqual([['2', wasSentBefore]]);
+  }
   await two.start(names.slice(1, 2), { folder: cards[0] });
   expect(await sent(two)).toEqual([['2', true]]);
 });

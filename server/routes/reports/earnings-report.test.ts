@@ -54,6 +54,7 @@ test('months to come are neither stored nor answered, and a write that fails sto
 test.each([
   ['fetch-live', [['adobe'], ['shutterstock']]],
   ['fetch-live?skip=shutter', [['adobe']]],
+  ['fetch-live?skip=adobe,shutter', []],
   ['backfill?agency=Getty&periods=2026-03,%202026-04,', [['getty', ['2026-03', '2026-04']]]],
   ['backfill?agency=adobe&periods=2026-03', [['adobe', []]]],
 ])('%s reads %j', async (path, reads) => {

@@ -38,10 +38,10 @@ earningsReportRoutes.get(
 earningsReportRoutes.post(
   '/api/microstock/report/earnings/fetch-live',
   failingAs('EARNINGS_FETCH_FAILED', 'Failed to fetch live earnings', async (ctx) => {
-    const skipped = ctx.query.skip === 'shutter' ? 'shutterstock' : undefined;
+    const skipped = textOf(ctx.query.skip).split(',');
     const fetchResults = await dispatchAgencyTasksParallel(
       enabledAgencies()
-        .filter((id) => id !== BY_STATEMENT && id !== skipped)
+        .filter((id) => id !== BY_STATEMENT && !skipped.includes(agencyKey(id)))
         .map((id) => ({ agency: agencyKey(id), run: async () => fetchLiveEarnings(id, await sourceOf(id)) })),
     );
     ctx.body = { ...getEarningsPayload(), fetchResults } satisfies LiveFetchAnswer;

@@ -8,44 +8,35 @@ import { readDestinations } from './store';
 
 const END_BYTES = 64 * 1024;
 
-/** The file that is being sent to each place, by a run that may be another destination's. */
-const underWay = new Map<string, string>();
+/** The places on servers to which files are being sent. */
+const underWay = new Set<string>();
 
 /**
- * Holds the names at the run's place until `release`. Those that are `taken` are not among them: another file is on its
- * way there under each.
+ * Holds the names at the run's place until `release`, but for those that are `taken` by another destination's run. Two
+ * uploads to one place would mix, and a stop of the one deletes what the other sends, though it be the same file.
  */
-export function holdNames({ destination, folder, remoteDir }: RunContext, names: readonly string[]) {
-  const files = names.map((name) => ({
-    name,
-    path: join(folder, name),
-    place: `${destination.host}:${posix.join(remoteDir, name)}`.normalize('NFC').toLowerCase(),
-  }));
-  const taken = files.filter(({ path, place }) => (underWay.get(place) ?? path) !== path);
-  const held = files.filter(({ place }) => !underWay.has(place));
-  for (const { path, place } of held) underWay.set(place, path);
+export function holdNames({ destination, remoteDir }: RunContext, names: readonly string[]) {
+  const placeOf = (name: string) =>
+    `${destination.host}:${posix.join(remoteDir, name)}`.normalize('NFC').toLowerCase();
+  const taken = new Set(names.filter((name) => underWay.has(placeOf(name))));
+  const held = names.filter((name) => !taken.has(name)).map(placeOf);
+  for (const place of held) underWay.add(place);
   return {
-    taken: new Set(taken.map(({ name }) => name)),
+    taken,
     release() {
-      for (const { place } of held) underWay.delete(place);
+      for (const place of held) underWay.delete(place);
     },
   };
 }
 
 /**
  * Cameras count from the start again with each card. So what lies on the server may be another file's, which was sent
- * under the same name, perhaps by way of another destination: its size tells. The file's own older copy may be replaced,
- * and that of a duplicate.
+ * under the same name: its size tells. All destinations are looked at, for two may lead to one server by different
+ * addresses, at home and from afar. The file's own older copy may be replaced, and that of a duplicate.
  */
-export async function isCopyOfNamesake(
-  host: string,
-  folder: string,
-  name: string,
-  size: number,
-): Promise<boolean> {
+export async function isCopyOfNamesake(folder: string, name: string, size: number): Promise<boolean> {
   const path = join(folder, name);
   const others = readDestinations()
-    .filter((destination) => destination.host.toLowerCase() === host.toLowerCase())
     .flatMap(({ id }) => sentUnderName(id, name))
     .filter((other) => pathKey(other.path) !== pathKey(path));
   if (others.length === 0) return false;

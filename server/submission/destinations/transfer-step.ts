@@ -18,7 +18,7 @@ import { destinationLogTag, ftpSecureFor, loginOf } from './connection';
 import { holdNames, isCopyOfNamesake } from './namesakes';
 import type { RunContext } from './run-context';
 
-const ON_ITS_WAY_TEXT = 'another file of this name is on its way there. Rename this one, or try again later';
+const ON_ITS_WAY_TEXT = 'a file of this name is on its way there already. Try again later';
 
 type DestinationTransferOutcome =
   | { kind: 'done'; files: DestinationFileOutcome[]; cut: CutFile[] }
@@ -85,7 +85,7 @@ function upload(
     signal,
     ownServer: {
       isRecorded: (name: string) => isRecordedAtDestination(destination.id, folder, name),
-      isOfNamesake: (name: string, size: number) => isCopyOfNamesake(destination.host, folder, name, size),
+      isOfNamesake: (name: string, size: number) => isCopyOfNamesake(folder, name, size),
       onOlderCopy(name: string, fate: 'lost' | 'kept') {
         if (fate === 'lost') {
           forgetDestinationUpload(destination.id, folder, name);

@@ -98,15 +98,17 @@ test('no history is read where nothing was ever sold', async () => {
 });
 
 test('the first fetch reads every history, says what failed, and offers no second sign-in', async () => {
-  const shutter = { success: false, error: 'Shutterstock login not completed', loginNotCompleted: true };
-  const asked = serveReport({ history: [], live: {} }, (_, url) => ({
-    backfillResults: url.searchParams.get('agency') === 'shutter' ? { shutter } : {},
-  }));
+  const notSignedIn = { success: false, error: 'Login not completed', loginNotCompleted: true };
+  const asked = serveReport({ history: [], live: {} }, (_, url) => {
+    const agency = url.searchParams.get('agency')!;
+    return { backfillResults: agency === 'getty' ? {} : { [agency]: notSignedIn } };
+  });
   await fetchEarnings();
   const backfills = ['adobe', 'shutter', 'getty'].map((agency) => `backfill?agency=${agency}`);
-  expect(asked.slice(1)).toEqual([...backfills, 'fetch-live?skip=shutter']);
+  expect(asked.slice(1)).toEqual([...backfills, 'fetch-live?skip=adobe,shutter']);
   expect(vi.mocked(notify.error).mock.calls).toMatchObject([
-    ['Shutterstock: Failed to fetch earnings', { description: shutter.error }],
+    ['Adobe Stock: Failed to fetch earnings', { description: notSignedIn.error }],
+    ['Shutterstock: Failed to fetch earnings', { description: notSignedIn.error }],
   ]);
 
   fireEvent.keyDown(button(/^Refresh/), { key: 'Enter' });

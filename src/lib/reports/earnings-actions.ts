@@ -61,8 +61,8 @@ export async function handleFetchEarnings(
 
   if (isFresh) return rereadEarnings(context);
   // Who has just left the sign-in window is not shown another.
-  const skipShutter = backfills.some((results) => results.shutter?.loginNotCompleted);
-  await timed('live-fetch', 'live-fetch', () => ask(requestLiveFetch({ skipShutter }), context));
+  const skipped = agencies.filter((agency, at) => backfills[at]?.[agency]?.loginNotCompleted);
+  await timed('live-fetch', 'live-fetch', () => ask(requestLiveFetch(skipped), context));
 }
 
 /** Never rejects. */

@@ -45,12 +45,8 @@ export async function requestBackfill(
     .backfillResults;
 }
 
-export async function requestLiveFetch({
-  skipShutter,
-}: {
-  skipShutter: boolean;
-}): Promise<AgencyTaskResults> {
-  const path = `${EARNINGS}/fetch-live${skipShutter ? '?skip=shutter' : ''}`;
+export async function requestLiveFetch(skipped: readonly ReportAgency[]): Promise<AgencyTaskResults> {
+  const path = `${EARNINGS}/fetch-live${skipped.length > 0 ? `?skip=${skipped.join()}` : ''}`;
   return (await fetchJson<LiveFetchAnswer>(path, { method: 'POST' })).fetchResults;
 }
 

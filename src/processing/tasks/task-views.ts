@@ -54,8 +54,8 @@ export interface TaskView extends OfShownTask, OfRun {
   /** One submission makes several runs when some of its files are described first. */
   finishedRunIds?: string[];
   /**
-   * How many of the finished runs have uploaded files with Auto Submit off. Their counts call submitted what was only
-   * uploaded.
+   * How many of the finished runs had Auto Submit off, if one of these has uploaded files. Their counts call submitted
+   * what was only uploaded.
    */
   dryRuns?: 'all' | 'some';
   error: string | null;
@@ -161,10 +161,8 @@ function leftBehindOf({ leftBehind }: ProcessingTask): string[] {
 }
 
 function dryRunsAmong(tasks: readonly ProcessingTask[]): TaskView['dryRuns'] {
-  const dry = tasks.filter(
-    ({ pipelineOptions, submittedCount }) => pipelineOptions.dryRun && submittedCount !== 0,
-  );
-  if (dry.length === 0) return undefined;
+  const dry = tasks.filter(({ pipelineOptions }) => pipelineOptions.dryRun);
+  if (dry.every(({ submittedCount }) => submittedCount === 0)) return undefined;
   return dry.length === tasks.length ? 'all' : 'some';
 }
 

@@ -123,9 +123,18 @@ const withRefused = {
   ...{ runId: 'described', submittedCount: 1 },
   runCounts: { attempted: 3, succeeded: 1, failed: 2, deferred: 0 },
 };
+const leftOut = { runId: 'unrecorded', submittedCount: 0 };
+const most = { submittedCount: 5, runCounts: { attempted: 5, succeeded: 5, failed: 0, deferred: 0 } };
 it.each([
   ['alone', [dryRun], '3', 'Uploaded but not submitted'],
   ['unrecorded', [{ ...dryRun, ...withRefused }], '1', 'Uploaded but not submitted · 3 sent · ✓1 · ✗2'],
+  ['with another that left all out', [dryRun, { ...dryRun, ...leftOut }], '3', 'Uploaded but not submitted'],
+  [
+    'with some in review, which alone have a row',
+    [{ ...dryRun, ...most }],
+    '5',
+    'Uploaded but not submitted',
+  ],
   ['beside a real one', [dryRun, { runId: 'good' }], '12', '12 sent · ✓12 · ✗0'],
 ])('does not call submitted what a dry run has only uploaded, %s', async (_, tasks, count, line) => {
   show(...tasks);

@@ -69,8 +69,8 @@ export function applyRunOutcomes(views: TaskView[], outcomes: RunOutcomes): Task
     // A run that skipped every file has no row, and must not look like one that sent them. Nor may a dry run have one
     // for what it has uploaded.
     const { resolved, counts } = outcomes[view.type];
-    const isWhole = resolved && counts && (counts.succeeded > 0 || !view.runCounts?.succeeded);
-    return isWhole ? { ...view, runCounts: counts } : view;
+    const known = (view.dryRuns && view.runCounts?.attempted) || 0;
+    return resolved && counts && counts.attempted >= known ? { ...view, runCounts: counts } : view;
   });
   return applied.some((view, at) => view !== views[at]) ? applied : views;
 }

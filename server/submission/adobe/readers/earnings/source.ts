@@ -41,7 +41,7 @@ async function adobeLoginAndNavigate(
   const session = await openSession({ agency: 'adobe', flow });
   try {
     const login = await ensureAdobeLoggedIn(session, { targetUrl });
-    if (!login.ok) return { success: false, error: login.error };
+    if (!login.ok) return { success: false, error: login.error, loginNotCompleted: true };
     await safeGoto(session.page, targetUrl, ready);
     await sleep(SETTLE_MS);
     const reading = await read(session.page);

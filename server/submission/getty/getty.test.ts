@@ -61,10 +61,7 @@ describe('the files of a run', () => {
       'illustration',
     );
     const meta = { filename: 'a.jpg', title: '', keywords: [], country: 'France' };
-    const countryAt = buildFolderCountryFallback(
-      [{ file: 'a.jpg', absPath: '/A/a.jpg', aiGenerated: false, meta }],
-      'Peru',
-    );
+    const countryAt = buildFolderCountryFallback([{ file: 'a.jpg', absPath: '/A/a.jpg', meta }], 'Peru');
     expect(['/a/b.jpg', '/B/c.jpg'].map(countryAt)).toEqual(['France', 'Peru']);
   });
 

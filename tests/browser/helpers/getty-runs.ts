@@ -14,12 +14,15 @@ import {
   getHistoryByAgency,
 } from '../../../server/services/schedule/submission-history';
 import { gettyStoreRead } from '../../../server/services/status-controller';
-import { deleteSetting, setSetting } from '../../../server/services/storage/settings';
+import { deleteSetting, getSetting, setSetting } from '../../../server/services/storage/settings';
 import { forgetUnfinished, listUnfinished } from '../../../server/services/storage/unfinished-work';
+import { stopPipelineDirect } from '../../../server/submission/core/pipeline-runs';
 import { followEvents } from '../../event-frames';
 import { at, call, JSON_HEADERS, library, post, runLibraryServer, write } from '../../server/running-library';
 import type { GettyStandIn } from '../../stand-ins/getty';
 import { type Beside, startStandIns } from '../../stand-ins/starter';
+import { pauses } from './getty-pauses';
+import { idleChromes } from './kept-chrome';
 
 export let portal: GettyStandIn;
 export let chrome: NonNullable<Beside<'getty'>['chrome']>;
@@ -38,7 +41,9 @@ export function runAgainstGetty(): void {
 
   beforeEach(async () => {
     portal.reset();
-    chrome.reset();
+    // One that is kept still counts as running.
+    if (idleChromes() === 0) chrome.reset();
+    pauses.during = () => {};
     portal.state.preferences.locale = 'de-DE';
     clearHistoryByAgency('getty');
     for (const { id } of listUnfinished('getty-submit')) forgetUnfinished('getty-submit', id);
@@ -53,7 +58,7 @@ export function runAgainstGetty(): void {
   afterEach(async () => {
     await stopAllRuns();
     vi.unstubAllEnvs();
-    await expect.poll(chrome.running, { timeout: 30_000 }).toEqual([]);
+    await expect.poll(() => chrome.running().length, { timeout: 30_000 }).toBe(idleChromes());
   });
 
   afterAll(async () => {
@@ -136,4 +141,11 @@ export function history() {
     submitted,
     failed_files && (JSON.parse(failed_files) as string[]).map((path) => basename(path)),
   ]);
+}
+
+export const stop = () => stopPipelineDirect('getty');
+export const wasSubmitted = () => portal.state.submissions.length > 0;
+
+export function expectLanguageGivenBack(): void {
+  expect([portal.state.preferences.locale, getSetting(GETTY_LANGUAGE_RESTORE_KEY)]).toEqual(['de-DE', null]);
 }

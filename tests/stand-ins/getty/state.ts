@@ -89,6 +89,8 @@ interface Plays {
   agreement?: boolean;
   /** A prompt covers the batches page. */
   notificationPrompt?: boolean;
+  /** A consent banner lies over the page of each batch, and nobody answers it. */
+  banner?: boolean;
   createButton?: 'no-hook' | 'missing';
   /** The language cookie changes nothing. */
   keepsLanguage?: boolean;

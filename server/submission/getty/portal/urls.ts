@@ -17,6 +17,11 @@ export function batchUrl(batchId: string): string {
   return `${PORTAL_URLS.batches}/${batchId}`;
 }
 
+/** Empty at any other page. */
+export function batchIdIn(url: string): string {
+  return /batches\/(\d+)/.exec(url)?.[1] ?? '';
+}
+
 export function isSignInAddress(url: string): boolean {
   return url.includes('/sign-in');
 }

@@ -28,13 +28,20 @@ export async function fetchGettyBatches(
   return batches;
 }
 
-/** Nothing when the contributor has no such batch. */
-export async function findGettyBatch(batchId: string, access: EspAccess): Promise<BatchRecord | undefined> {
-  for (let page = 1; ; page++) {
-    const { batches, totalItems } = await listPage(page, access);
-    const batch = batches.find(({ id }) => String(id) === batchId);
-    if (batch || page * PAGE_SIZE >= totalItems) return batch;
-  }
+/** Gives nothing when the contributor has no such batch. */
+export type BatchFinder = (batchId: string, access: EspAccess) => Promise<BatchRecord | undefined>;
+
+/** Reads each page of the list once, however many batches are looked for: old ones stand far down. */
+export function batchFinder(): BatchFinder {
+  const pages: Awaited<ReturnType<typeof listPage>>[] = [];
+  return async (batchId, access) => {
+    for (let page = 1; ; page++) {
+      pages[page - 1] ??= await listPage(page, access);
+      const { batches, totalItems } = pages[page - 1]!;
+      const batch = batches.find(({ id }) => String(id) === batchId);
+      if (batch || page * PAGE_SIZE >= totalItems) return batch;
+    }
+  };
 }
 
 /** Always lists afresh: it is how the user learns that there is something new. */

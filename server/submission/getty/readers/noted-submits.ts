@@ -1,8 +1,8 @@
 /*
  * A submit whose outcome is not stored: the program ended, or the portal went away, before the files were seen in
- * review, or the user has submitted on the portal what a stopped run left there. They would show as new and go a
- * second time. So the files of a batch are noted before the first is uploaded, and the next run or approval check
- * asks the portal about what is still noted.
+ * review, or the user has submitted on the portal what a run left there. They would show as new and go a second time.
+ * So the files of a batch are noted before the first is uploaded, and the next run or approval check asks the portal
+ * about what is still noted.
  */
 import { isVerdict } from '../../../../common/agencies/approvals';
 import { errorText } from '../../../lib/error-text';
@@ -18,7 +18,7 @@ import type { BatchRecord } from '../portal/api/batch-list';
 import type { EspAccess } from '../portal/api/esp-request';
 import { type CardClass, classOf, type Tile, type TileInfo } from '../portal/page/tiles';
 import { log } from './api-client';
-import { countIn, findGettyBatch } from './batch-listing';
+import { type BatchFinder, batchFinder, countIn } from './batch-listing';
 import { fetchBatchResults, type GettyContributionResult, isBatchGone } from './batch-results';
 
 export interface NotedFile {
@@ -32,6 +32,8 @@ interface NotedBatch {
   folder: string;
   contentType: BatchContentType;
   startedAt: string;
+  /** Auto Submit was off: what lies there is left to the user, and no run sends it a second time. */
+  isForUser?: boolean;
 }
 
 export interface OpenSubmit extends NotedBatch {
@@ -67,13 +69,14 @@ function listOpenSubmits(): OpenSubmit[] {
 
 /** Each note is read when its turn comes, and names the files where they are then. So it has its own holder. */
 export async function forEachOpenSubmit(
-  settle: (open: OpenSubmit, holder: Holder) => Promise<void>,
+  settle: (open: OpenSubmit, holder: Holder, findBatch: BatchFinder) => Promise<void>,
 ): Promise<void> {
+  const findBatch = batchFinder();
   for (const { batchId } of listOpenSubmits()) {
     const holder = Symbol('open submit');
     await followingMoves(holder, async () => {
       const open = listOpenSubmits().find((one) => one.batchId === batchId);
-      if (open) await settle(open, holder);
+      if (open) await settle(open, holder, findBatch);
     });
   }
 }
@@ -84,13 +87,13 @@ export function noteOpenSubmit(
   open: readonly NotedFile[],
   holder: Holder | undefined,
 ): void {
-  const { batchId, folder, contentType, startedAt } = batch;
+  const { batchId, folder, contentType, startedAt, isForUser } = batch;
   const files = open.map(({ file, absPath }) => ({ file, absPath }));
   if (files.length === 0) {
     forgetUnfinished('getty-submit', batchId);
     return;
   }
-  const note: OpenSubmit = { batchId, folder, contentType, startedAt, files };
+  const note: OpenSubmit = { batchId, folder, contentType, startedAt, isForUser, files };
   noteBeforeSubmit('getty-submit', [{ id: batchId, note }], holder);
 }
 
@@ -105,17 +108,21 @@ export function closeOtherSubmits(batchId: string, gone: readonly string[], hold
 
 /** Without a browser. What only the batch page can tell stays noted for the next run. */
 export function settleByLists(access: EspAccess): Promise<void> {
-  return forEachOpenSubmit(async (open, holder) => {
-    const { went, unknown } = await readListedOutcome(open, access);
+  return forEachOpenSubmit(async (open, holder, findBatch) => {
+    const { went, unknown } = await readListedOutcome(open, access, findBatch);
     storeWhatWent(open, went, holder);
     noteOpenSubmit(open, unknown, holder);
   });
 }
 
 /** Never fails: what cannot be read is unknown. */
-export async function readListedOutcome({ batchId, files }: OpenSubmit, access: EspAccess): Promise<Outcome> {
+export async function readListedOutcome(
+  { batchId, files }: OpenSubmit,
+  access: EspAccess,
+  findBatch: BatchFinder,
+): Promise<Outcome> {
   try {
-    const batch = await findGettyBatch(batchId, access);
+    const batch = await findBatch(batchId, access);
     const rows = await fetchBatchResults(batchId, access).catch((error: unknown) => {
       if (batch || !isBatchGone(error)) throw error;
     });

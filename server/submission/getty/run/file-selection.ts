@@ -6,11 +6,16 @@ import { isAbsoluteEntry } from '../../../../common/jobs/submit-file-key';
 import type { ContentFlags } from '../../../../common/library/records';
 import { normalizePath } from '../../../../common/paths';
 import { errorText } from '../../../lib/error-text';
+import { resolveImageFlags } from '../../../services/metadata/folder-flags';
+import { placeNow } from '../../../services/storage/moved-files';
+import { recordChunk, refusedFields } from '../../core/chunk-record';
 import type { BatchContentType } from '../../core/files/batch-grouping';
 import { readRunFile, withDeliveryName } from '../../core/files/run-files';
 import { listMediaFiles, type PipelineFile, resolvePipelineFiles } from '../../core/pipeline-shared';
 import { type Emit, emitFile, emitStage } from '../../core/run-voice';
-import { type Chunk, type GettyChunkEntry, logRun } from './run-state';
+import { type Chunk, type GettyChunkEntry, type GettyRun, logRun } from './run-state';
+
+const GENERATED = 'AI-generated — Getty does not accept AI-generated work';
 
 export type GettyGroups = Record<BatchContentType, GettyChunkEntry[]>;
 
@@ -36,6 +41,25 @@ export function resolveContentType(
   return flags.aiGenerated ? 'ai' : 'none';
 }
 
+/** The page starts no submission with such files, but one may be marked while its own waits. */
+export function leaveOutGenerated(
+  { options, emit, summary }: GettyRun,
+  contentType: BatchContentType,
+  entries: readonly GettyChunkEntry[],
+): GettyChunkEntry[] {
+  const generated = entries.filter(
+    ({ absPath }) => resolveImageFlags(placeNow('getty', absPath)).aiGenerated,
+  );
+  if (generated.length === 0) return [...entries];
+  summary.skipped += generated.length;
+  for (const { file } of generated) emitFile(emit, file, 'skipped', { error: GENERATED });
+  const reason = { kind: 'metadata-excluded', detail: GENERATED } as const;
+  const row = refusedFields(generated.map(({ absPath }) => ({ absPath, ...reason })));
+  const startedAt = new Date().toISOString();
+  recordChunk({ ...options, agency: 'getty' }, { batch_type: contentType, started_at: startedAt, ...row });
+  return entries.filter((entry) => !generated.includes(entry));
+}
+
 /** Those that the user has given another type since. A batch is for one type, and Getty takes nothing generated. */
 export async function findRetyped(
   { contentType, entries }: Pick<Chunk, 'contentType' | 'entries'>,
@@ -48,7 +72,7 @@ export async function findRetyped(
     // With a file that was deleted since, its marks are gone too.
     if (!metadata.title && metadata.keywords.length === 0) continue;
     const type = isVideo ? 'video' : resolveContentType(flags);
-    if (type !== contentType || flags.aiGenerated !== entry.aiGenerated) retyped.push(entry);
+    if (type !== contentType || flags.aiGenerated) retyped.push(entry);
   }
   return retyped;
 }
@@ -72,8 +96,7 @@ export async function readAndGroupMetadata(
       const { isVideo, flags, metadata } = await readRunFile('getty', named, pick);
       const { title, keywords, country } = metadata;
       const meta = { filename: file, title, keywords, country: country || undefined };
-      const { aiGenerated } = flags;
-      groups[isVideo ? 'video' : resolveContentType(flags)].push({ file, absPath, aiGenerated, meta });
+      groups[isVideo ? 'video' : resolveContentType(flags)].push({ file, absPath, meta });
     } catch (error) {
       logRun(`Error reading metadata for ${file}: ${errorText(error)}`);
       summary.failed++;

@@ -1,17 +1,18 @@
 /* Before a run sends anything, it learns what became of the submits that were not seen to their end. */
-import type { Page } from 'puppeteer-core';
+import { AGENCIES } from '../../../../common/agencies/agencies';
 import { groupBy } from '../../../../common/group-by';
 import { errorText } from '../../../lib/error-text';
 import { placeNow } from '../../../services/storage/moved-files';
 import { safeGoto } from '../../browser/navigation';
-import { emitBrowser, emitFile } from '../../core/run-voice';
+import { emitBrowser, emitFile, listNames } from '../../core/run-voice';
 import { sameNameKey } from '../../core/same-name/same-name-guard';
+import { recordSameNameRefusals, type SameNameRefusal } from '../../core/same-name/same-name-guard-record';
 import { accessOf } from '../portal/api/esp-request';
 import { scrapeAwaitingReviewIds } from '../portal/page/submit';
 import { readTiles } from '../portal/page/tiles';
 import { BATCH_SEL } from '../portal/selectors';
 import { batchUrl } from '../portal/urls';
-import { findGettyBatch } from '../readers/batch-listing';
+import { type BatchFinder, batchFinder } from '../readers/batch-listing';
 import {
   forEachOpenSubmit,
   type NotedFile,
@@ -33,7 +34,7 @@ export async function settleOpenSubmits(
   const left = new Set<GettyChunkEntry>();
   const copies: [batchId: string, GettyChunkEntry[]][] = [];
 
-  await forEachOpenSubmit(async (open, holder) => {
+  await forEachOpenSubmit(async (open, holder, findBatch) => {
     const lookUp = () => {
       const byPlace = new Map(groupBy(entries, ({ absPath }) => sameNameKey(placeNow('getty', absPath))));
       return ({ absPath }: Pick<NotedFile, 'absPath'>) =>
@@ -41,7 +42,7 @@ export async function settleOpenSubmits(
     };
     emitBrowser(emit, `Checking what became of the earlier submit of batch ${open.batchId}…`, 'navigate');
     const isOfRun = open.files.flatMap(lookUp()).length > 0;
-    const { went, unsent, unknown } = await readOutcome(run.session.page, open, run.signal, isOfRun);
+    const { went, unsent, unknown } = await readOutcome(run, open, findBatch, isOfRun);
     run.signal.throwIfAborted();
     // The user may have renamed files meanwhile.
     const entriesAt = lookUp();
@@ -64,13 +65,28 @@ export async function settleOpenSubmits(
     // This run may be stopped, too, before it has sent them.
     noteOpenSubmit(open, [...stillOpen, ...unsent], holder);
     copies.push([open.batchId, unsent.flatMap(entriesAt)]);
-    for (const entry of stillOpen.flatMap(entriesAt)) {
-      const error = `It may have gone with batch ${open.batchId}, and Getty does not say — not sent again. If it lies there unsubmitted, delete it there, then send again`;
-      left.add(entry);
-      summary.failed++;
-      emitFile(emit, entry.file, 'error', { error });
-      emitBrowser(emit, `Held back ${entry.file} — ${error}`, 'submit');
+    // Beside what is left to the user a second copy would go to review.
+    const refused = [...stillOpen, ...(open.isForUser ? unsent : [])].flatMap((noted) =>
+      entriesAt(noted).map((entry) => ({
+        entry,
+        ...reasonToWait(open, noted, entry, unsent.includes(noted)),
+      })),
+    );
+    for (const { entry } of refused) left.add(entry);
+    if (refused.length > 0) {
+      const names = listNames(refused.map(({ entry }) => entry.file));
+      emitBrowser(emit, `Held back ${names} — see batch ${open.batchId} on Getty`, 'submit');
     }
+    recordSameNameRefusals({
+      ...options,
+      agency: 'getty',
+      refused: refused.map(({ entry, ...why }) => ({ name: entry.file, absPath: entry.absPath, ...why })),
+      agencyName: AGENCIES.getty.name,
+      emit,
+      summary,
+      batchType: open.contentType,
+      startedAt: new Date().toISOString(),
+    });
   });
   for (const [batchId, held] of copies) {
     if (held.some((entry) => !left.has(entry))) {
@@ -81,25 +97,40 @@ export async function settleOpenSubmits(
   return left;
 }
 
+function reasonToWait(
+  { batchId }: OpenSubmit,
+  noted: NotedFile,
+  entry: GettyChunkEntry,
+  liesThere: boolean,
+): Pick<SameNameRefusal, 'kind' | 'detail'> {
+  const hasSameName = sameNameKey(noted.file) === sameNameKey(entry.file);
+  if (liesThere && hasSameName) return { kind: 'same-name-on-portal' };
+  const detail = liesThere
+    ? `It lies unsubmitted on Getty as ${noted.file}, in batch ${batchId}. Submit or delete it there`
+    : `It may have gone with batch ${batchId}, and Getty does not say — not sent again. If it lies there unsubmitted, delete it there, then send again`;
+  return { kind: 'metadata-excluded', detail };
+}
+
 /**
  * The lists first: days may have passed, and a card with a verdict no longer says "Awaiting review". The page takes
  * its time, so it is asked only about files that are to be sent.
  */
 async function readOutcome(
-  page: Page,
+  { session, signal }: GettyRun,
   open: OpenSubmit,
-  signal: AbortSignal,
+  findBatch: BatchFinder,
   isOfRun: boolean,
 ): Promise<ShownOutcome> {
+  const { page } = session;
   const access = await accessOf(page, signal);
-  const listed = { ...(await readListedOutcome(open, access)), unsent: [] };
+  const listed = { ...(await readListedOutcome(open, access, findBatch)), unsent: [] };
   if (listed.unknown.length === 0 || !isOfRun) return listed;
   try {
     await safeGoto(page, batchUrl(open.batchId), { waitForSelector: BATCH_SEL.fileInput });
     // With no number to end the wait at: other files of the batch would count, too.
-    const inReview = await scrapeAwaitingReviewIds(page, 0, signal);
+    const inReview = await scrapeAwaitingReviewIds({ page, batchId: open.batchId }, 0, signal);
     const tiles = await readTiles(page);
-    const batch = await findGettyBatch(open.batchId, access).catch(() => undefined);
+    const batch = await batchFinder()(open.batchId, access).catch(() => undefined);
     const shown = shownOutcome(listed.unknown, inReview, tiles, batch);
     return { ...shown, went: [...listed.went, ...shown.went] };
   } catch (error) {

@@ -23,7 +23,7 @@ import { recoverPendingRestore, restoreLanguage, takeoverLanguage } from '../lan
 import { throughPage } from '../portal/preferences';
 import { loginToGettyEsp, storedCredentials } from '../sign-in';
 import { processChunk } from './chunk/process-chunk';
-import { type GettyGroups, readAndGroupMetadata, selectFiles } from './file-selection';
+import { type GettyGroups, leaveOutGenerated, readAndGroupMetadata, selectFiles } from './file-selection';
 import { settleOpenSubmits } from './open-submits';
 import { type GettyRun, logRun } from './run-state';
 import { closeOnStop } from './stop-guard';
@@ -123,8 +123,10 @@ async function sendChunks(run: GettyRun, groups: GettyGroups): Promise<void> {
   for (const contentType of CONTENT_TYPE_ORDER) {
     const toSend = groups[contentType].filter((entry) => !settled.has(entry));
     const chunks = cutIntoChunks(toSend, ({ file }) => gettyCollisionKey(file), GETTY_MAX_BATCH_SIZE);
-    for (const [place, entries] of chunks.entries()) {
+    for (const [place, planned] of chunks.entries()) {
       run.signal.throwIfAborted();
+      const entries = leaveOutGenerated(run, contentType, planned);
+      if (entries.length === 0) continue;
       const label = chunks.length > 1 ? ` (batch ${place + 1}/${chunks.length})` : '';
       await processChunk(run, contentType, entries, label);
     }

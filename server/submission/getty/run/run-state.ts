@@ -21,7 +21,6 @@ export interface GettyChunkEntry {
   /** The name on disk, which is the name on the portal. */
   file: string;
   absPath: string;
-  aiGenerated: boolean;
   meta: GettyLocalMeta;
 }
 
@@ -51,6 +50,8 @@ export interface Chunk {
   label: string;
   startedAt: string;
   batchId: string;
+  /** Auto Submit is off. */
+  isForUser: boolean;
   /** Why each path that is counted as failed did not go. */
   failed: Map<string, string>;
   /** Why a path must not be submitted, whatever the portal calls ready. */

@@ -91,6 +91,10 @@ document.body.append(
     <button id="filter">${labels.filter}</button> <button id="select-all">${labels.selectAll}</button>
     <span id="actions"></span><p id="panel"></p><p id="notice"></p><div id="grid"></div></main>`),
 );
+if (plays.banner)
+  document.body.append(
+    element('<aside class="cover" style="z-index: 1">Cookies? <button>Accept all</button></aside>'),
+  );
 
 // One after the other, so that the network counts as nearly idle.
 find('#upload-contributions-button').onchange = async ({ target }) => {

@@ -6,7 +6,7 @@ import { waitUntil } from '../../../browser/page-steps';
 import type { BatchContentType } from '../../../core/files/batch-grouping';
 import { log } from '../log';
 import { BATCH_SEL } from '../selectors';
-import { assertNotSignedOut } from '../urls';
+import { assertNotSignedOut, batchIdIn } from '../urls';
 import { findAndClickCreateBatch, navigateToBatches } from './batches-page';
 import { countMatches, dismissPopup, dismissPopups } from './steps';
 
@@ -117,7 +117,7 @@ async function submitCreateBatch(page: Page, signal?: AbortSignal): Promise<stri
   await button.click();
   log('Waiting for batch page to load...');
   // By the address, which cannot be missed as a navigation can; the portal's network never goes quiet.
-  const idInAddress = () => /batches\/(\d+)/.exec(page.url())?.[1] ?? '';
+  const idInAddress = () => batchIdIn(page.url());
   await waitUntil(idInAddress, { timeout: 30_000, label: 'wait-for-batch-address', signal });
   assertNotSignedOut(page.url());
   await page.waitForSelector(BATCH_SEL.fileInput, { timeout: 15_000 });

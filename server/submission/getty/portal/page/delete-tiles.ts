@@ -1,8 +1,7 @@
-import type { Page } from 'puppeteer-core';
 import { waitUntil } from '../../../browser/page-steps';
 import { logAs } from '../log';
 import { CARD_SEL, DELETE_OK_SEL, DELETE_SEL } from '../selectors';
-import { appears, countMatches, dismissPopups } from './steps';
+import { appears, type BatchPage, countMatches, dismissPopups, isAtBatch, press } from './steps';
 import { isInReview, namesOf, readTiles, toggleTiles } from './tiles';
 
 export interface DeleteNonReviewResult {
@@ -22,7 +21,11 @@ const POST_DELETE_POLL_TIMEOUT_MS = 15_000;
 const log = (line: string) => logAs('getty-submit')(`deleteNonReview: ${line}`);
 
 /** Deletes every tile that did not reach review, and nothing at all unless exactly those are selected. */
-export async function deleteNonReviewTiles(page: Page, signal?: AbortSignal): Promise<DeleteNonReviewResult> {
+export async function deleteNonReviewTiles(
+  batch: BatchPage,
+  signal?: AbortSignal,
+): Promise<DeleteNonReviewResult> {
+  const { page } = batch;
   const before = await readTiles(page);
   const targets = before.filter((tile) => !isInReview(tile));
   const expected = targets.length;
@@ -46,13 +49,14 @@ export async function deleteNonReviewTiles(page: Page, signal?: AbortSignal): Pr
     log('delete button not found or disabled — skipping deletion');
     return { ...untouched, reason: 'delete-button-unavailable' };
   }
-  await page.click(DELETE_SEL);
+  if (!isAtBatch(batch)) return { ...untouched, reason: 'delete-button-unavailable' };
+  await press(page, DELETE_SEL);
   log('clicked delete button');
   if (!(await appears(page, DELETE_OK_SEL, { timeout: 10_000, label: 'wait-for-delete-dialog', signal }))) {
     log('confirm dialog not found — cannot verify deletion');
     return { ...untouched, reason: 'confirm-dialog-not-found' };
   }
-  await page.click(DELETE_OK_SEL);
+  await press(page, DELETE_OK_SEL);
   log('clicked confirm (YES, DELETE)');
 
   const target = before.length - expected;

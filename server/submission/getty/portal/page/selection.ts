@@ -7,7 +7,7 @@ import { sameNameKey } from '../../../core/same-name/same-name-guard';
 import { logAs } from '../log';
 import { CARD_SEL } from '../selectors';
 import { assertNotSignedOut } from '../urls';
-import { appears, countMatches, reload } from './steps';
+import { appears, type BatchPage, countMatches, reload } from './steps';
 import { classOf, namesOf, readTiles, type Tile, type TileInfo, toggleTiles } from './tiles';
 
 const MEDIA_NAME = /\.(jpe?g|png|tiff?|mp4|mov|avi|mkv)$/i;
@@ -18,9 +18,10 @@ const logStep = (line: string) => log(`[refreshAndSelectAll] ${line}`);
 declare const document: DomParent;
 
 /** Reloads, selects the tiles that are ready, and lists them. */
-export async function refreshAndSelectAll(page: Page, signal?: AbortSignal): Promise<TileInfo[]> {
+export async function refreshAndSelectAll(batch: BatchPage, signal?: AbortSignal): Promise<TileInfo[]> {
+  const { page } = batch;
   logStep('Step 0: Reloading page…');
-  if (!(await reload(page, 'networkidle2'))) logStep('Page reload timed out — continuing anyway');
+  if (!(await reload(batch, 'networkidle2'))) logStep('Page reload timed out — continuing anyway');
   assertNotSignedOut(page.url());
   logStep(`After reload: ${await countMatches(page, CARD_SEL)} cards in DOM`);
   await appears(page, CARD_SEL, { timeout: 15_000, label: 'wait-for-cards-after-reload', signal });

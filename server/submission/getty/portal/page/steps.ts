@@ -1,28 +1,43 @@
 /* The small steps that every page of the portal needs. */
-import type { Page } from 'puppeteer-core';
+import type { Page, WaitForOptions } from 'puppeteer-core';
 import { loadDocument, NoAnswerError } from '../../../browser/document-load';
-import type { DomParent } from '../../../browser/page-dom';
-import { waitUntil } from '../../../browser/page-steps';
+import type { DomElement, DomParent } from '../../../browser/page-dom';
+import { jsClickHandle, waitUntil } from '../../../browser/page-steps';
+import { batchIdIn, batchUrl, isSignedInAddress } from '../urls';
 
-declare const document: DomParent;
+declare const document: DomParent & { elementFromPoint(x: number, y: number): DomElement | null };
 
 const RELOAD_MS = 30_000;
+
+/** The page of a batch. The user may turn its window to another one, whose files are theirs. */
+export interface BatchPage {
+  readonly page: Page;
+  readonly batchId: string;
+}
+
+export function isAtBatch({ page, batchId }: BatchPage): boolean {
+  return batchIdIn(page.url()) === batchId;
+}
 
 /**
  * False when it failed or took too long; the next step reads what the page holds by then. Fails when the portal has
  * not answered `tries` times: that would be the page from before.
  */
 export async function reload(
-  page: Page,
+  batch: BatchPage,
   waitUntil: 'domcontentloaded' | 'networkidle2',
   tries = 2,
 ): Promise<boolean> {
+  const { page, batchId } = batch;
+  const isElsewhere = isSignedInAddress(page.url()) && !isAtBatch(batch);
+  const address = isElsewhere ? batchUrl(batchId) : page.url();
   const wait = { waitUntil, timeout: RELOAD_MS };
+  const load = (limits: WaitForOptions) => (isElsewhere ? page.goto(address, limits) : page.reload(limits));
   try {
-    return (await loadDocument(page, page.url(), (limits) => page.reload(limits), wait)) === 'loaded';
+    return (await loadDocument(page, address, load, wait)) === 'loaded';
   } catch (error) {
     if (!(error instanceof NoAnswerError)) return false;
-    if (tries > 1) return reload(page, waitUntil, tries - 1);
+    if (tries > 1) return reload(batch, waitUntil, tries - 1);
     throw error;
   }
 }
@@ -37,6 +52,16 @@ export function appears(
   settings: { timeout: number; label: string; interval?: number; signal?: AbortSignal },
 ): Promise<boolean> {
   return waitUntil(async () => (await countMatches(page, selector)) > 0, settings);
+}
+
+/** By the mouse, unless that would meet what lies over the button, such as a consent banner: it is the user's to answer. */
+export async function press(page: Page, selector: string): Promise<void> {
+  const button = await page.$(selector);
+  if (!button) throw new Error(`No element for ${selector}`);
+  await button.scrollIntoView();
+  const { x, y } = await button.clickablePoint();
+  const isFree = await page.evaluate(isAtInPage, selector, x, y);
+  await (isFree ? button.click() : jsClickHandle(page, button));
 }
 
 /** Clicks one of the two known pop-ups away, and says which. */
@@ -54,4 +79,8 @@ export function dismissPopup(page: Page): Promise<'onesignal' | 'agreement' | nu
 
 export async function dismissPopups(page: Page): Promise<void> {
   if ((await dismissPopup(page)) === 'onesignal') await dismissPopup(page);
+}
+
+function isAtInPage(selector: string, x: number, y: number): boolean {
+  return Boolean(document.elementFromPoint(x, y)?.closest(selector));
 }

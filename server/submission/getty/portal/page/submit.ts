@@ -8,7 +8,7 @@ import { waitUntil } from '../../../browser/page-steps';
 import { logAs } from '../log';
 import { CARD_SEL, SUBMIT_OK_SEL, SUBMIT_SEL } from '../selectors';
 import { isSignedInAddress, isSignInAddress } from '../urls';
-import { appears, countMatches, dismissPopups, reload } from './steps';
+import { appears, type BatchPage, countMatches, dismissPopups, isAtBatch, press, reload } from './steps';
 import { isInReview, readTiles, type TileInfo } from './tiles';
 
 const MAX_RETRIES = 5;
@@ -26,7 +26,8 @@ export async function hasSubmitButton(page: Page): Promise<boolean> {
 }
 
 /** Whether Submit was clicked; only the read-back tells what went. A stop counts until the click and no longer. */
-export async function submitBatch(page: Page, signal?: AbortSignal): Promise<boolean> {
+export async function submitBatch(batch: BatchPage, signal?: AbortSignal): Promise<boolean> {
+  const { page } = batch;
   if (!(await appears(page, SUBMIT_SEL, { timeout: 10_000, label: 'wait-for-submit', signal }))) {
     log('[submitBatch] Submit button NOT FOUND (10s) — files uploaded but NOT submitted');
     return false;
@@ -43,8 +44,8 @@ export async function submitBatch(page: Page, signal?: AbortSignal): Promise<boo
     return false;
   }
   await dismissPopups(page);
-  if (signal?.aborted) return false;
-  await page.click(SUBMIT_SEL);
+  if (signal?.aborted || !isAtBatch(batch)) return false;
+  await press(page, SUBMIT_SEL);
   log(`[submitBatch] Submit button CLICKED (text=${text})`);
   // The confirmation may have left whatever fails here, so the read-back must follow.
   await confirm(page).catch((error: unknown) => log(`[submitBatch] Confirming failed: ${errorText(error)}`));
@@ -66,11 +67,12 @@ export class ReadBackCutOff extends Error {
  * sign-in page. Fails when no attempt could read the page, or the last one got no answer; `stop` makes that the last.
  */
 export async function scrapeAwaitingReviewIds(
-  page: Page,
+  batch: BatchPage,
   expected = 0,
   signal?: AbortSignal,
   stop = signal,
 ): Promise<TileInfo[]> {
+  const { page } = batch;
   let kept: TileInfo[] | undefined;
   const start = Date.now();
   await sleep(REGISTER_MS, signal);
@@ -78,7 +80,7 @@ export async function scrapeAwaitingReviewIds(
     signal?.throwIfAborted();
     const isLate = Date.now() - start >= MARKED_MS;
     try {
-      if (!(await reload(page, 'networkidle2', 1)))
+      if (!(await reload(batch, 'networkidle2', 1)))
         log('Post-submit page reload timed out — continuing anyway');
       if (isSignInAddress(page.url())) break;
       const found = await readReviewTiles(page, signal);
@@ -108,7 +110,7 @@ async function confirm(page: Page): Promise<void> {
     );
   }
   log(`[submitBatch] Confirm dialog FOUND, button text: "${(await readButton(page, SUBMIT_OK_SEL)).text}"`);
-  await page.click(SUBMIT_OK_SEL);
+  await press(page, SUBMIT_OK_SEL);
   log("[submitBatch] 'YES, SUBMIT' CLICKED");
   const isGone = async () => (await countMatches(page, SUBMIT_OK_SEL)) === 0;
   const closed = await waitUntil(isGone, { timeout: 15_000, label: 'wait-for-confirm-dialog-close' });

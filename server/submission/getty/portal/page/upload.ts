@@ -8,7 +8,7 @@ import { waitUntil } from '../../../browser/page-steps';
 import { log } from '../log';
 import { BATCH_SEL, CARD_FILE_NAME_SEL, CARD_MARKERS, CARD_SEL, SKELETON_SEL } from '../selectors';
 import { assertNotSignedOut } from '../urls';
-import { appears, countMatches, reload } from './steps';
+import { appears, type BatchPage, countMatches, isAtBatch, reload } from './steps';
 
 const UPLOAD_TIMEOUT_MS = 300_000;
 const VIDEO_EXTRA_PER_FILE_MS = 30_000;
@@ -30,14 +30,16 @@ export function uploadLimitMs(sizes: readonly number[], isVideo: boolean): numbe
 
 /** Hands the files over, waits until the portal has taken them in, and reloads. */
 export async function uploadFiles(
-  page: Page,
+  batch: BatchPage,
   filePaths: readonly string[],
   onStep: (message: string) => void,
   isVideo: boolean,
   signal: AbortSignal,
 ): Promise<void> {
   if (filePaths.length === 0) return log('No files to upload — skipping');
+  const { page } = batch;
   onStep(`Uploading ${filePaths.length} file(s)`);
+  if (!isAtBatch(batch)) await reload(batch, 'domcontentloaded');
   const input: ElementHandle | null = await page.waitForSelector(BATCH_SEL.fileInput, { timeout: 15_000 });
   if (!input) throw new Error('File upload input not found on batch page');
   const limitMs = uploadLimitMs(await Promise.all(filePaths.map(sizeOf)), isVideo);
@@ -50,7 +52,7 @@ export async function uploadFiles(
   await appears(page, `${SKELETON_SEL}, ${CARD_SEL}`, firstSign);
   await waitForPlaceholdersToGo(page, deadline, onStep, signal);
 
-  if (!(await reload(page, 'domcontentloaded'))) log('Page reload timed out — continuing anyway');
+  if (!(await reload(batch, 'domcontentloaded'))) log('Page reload timed out — continuing anyway');
   assertNotSignedOut(page.url());
   const cards = { timeout: POST_UPLOAD_DELAY_MS, interval: 1000, label: 'wait-for-uploaded-cards', signal };
   await waitUntil(async () => (await countMatches(page, CARD_SEL)) >= filePaths.length, cards);

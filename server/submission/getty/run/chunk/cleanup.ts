@@ -25,7 +25,7 @@ export async function runPostSubmitCleanup(
   if (failed.length > 0)
     emitBrowser(emit, `Deleting ${failed.length} failed image(s) from batch${label}…`, 'submit');
 
-  const result = await deleteNonReviewTiles(chunk.page, signal);
+  const result = await deleteNonReviewTiles(chunk, signal);
   const { expected, removed, reason } = result;
   log(`deleteNonReviewTiles: expected=${expected}, removed=${removed}, reason=${reason ?? 'none'}`);
   signal.throwIfAborted();

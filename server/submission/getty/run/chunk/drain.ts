@@ -1,13 +1,13 @@
 /* Submitting too early leaves files behind; waiting for the last slow one can take an hour. */
-import type { Page } from 'puppeteer-core';
 import { SETTINGS_DEFAULTS } from '../../../../../common/settings-defaults';
 import { sleep } from '../../../../lib/waits';
 import { getSetting } from '../../../../services/storage/settings';
-import { type Emit, emitBrowser } from '../../../core/run-voice';
+import { emitBrowser } from '../../../core/run-voice';
 import { logAs } from '../../portal/log';
 import { reload } from '../../portal/page/steps';
 import { type CardCounts, classifyCards } from '../../portal/page/tiles';
 import { assertNotSignedOut } from '../../portal/urls';
+import type { Chunk } from '../run-state';
 
 export interface DrainResult extends CardCounts {
   exitReason: 'drained' | 'stragglers-cap' | 'absolute-cap';
@@ -28,12 +28,8 @@ const MINUTE_MS = 60_000;
 
 const log = logAs('getty-drain');
 
-export async function waitProcessingDrain(
-  page: Page,
-  signal: AbortSignal,
-  emit: Emit,
-  label: string,
-): Promise<DrainResult> {
+export async function waitProcessingDrain(chunk: Chunk): Promise<DrainResult> {
+  const { page, signal, emit, label } = chunk;
   const start = Date.now();
   const maxWaitMin = minutesOf('gettyMaxWaitMin');
   const earlyExitMin = Math.min(minutesOf('gettyEarlyExitMin'), maxWaitMin);
@@ -46,7 +42,7 @@ export async function waitProcessingDrain(
     endIfStopped();
     // The portal's live updates do not reliably reach an automated page.
     log('poll reload (force fresh DOM before classify)');
-    if (!(await reload(page, 'domcontentloaded', UNANSWERED_POLLS)))
+    if (!(await reload(chunk, 'domcontentloaded', UNANSWERED_POLLS)))
       log('poll reload timed out — continuing anyway');
     await sleep(POST_RELOAD_SETTLE_MS, signal);
     endIfStopped();

@@ -58,6 +58,7 @@ export async function processChunk(
     label,
     startedAt,
     batchId,
+    isForUser: run.options.dryRun,
     failed: new Map(),
     heldBack: new Map(),
     clicked: [],
@@ -85,7 +86,7 @@ async function fillAndSubmit(run: GettyRun, chunk: Chunk): Promise<void> {
   emitBrowser(emit, `Uploading ${count} file(s) to batch ${batchId}${label}…`, 'navigate');
   emitStage(emit, 'uploading', `Uploading ${count} file(s) to Getty ESP${label}…`);
   // A file can be ready by the metadata inside it, and the user may submit it as soon as it is there.
-  if (!run.options.dryRun) noteOpenSubmit(chunk, entries, 'getty');
+  noteOpenSubmit(chunk, entries, 'getty');
   await uploadChunk(chunk, getSetting('gettyApiUpload') === 'true');
   // An empty batch would be waited for as one whose grid is not drawn yet.
   if (chunk.entries.length === 0) {
@@ -112,7 +113,7 @@ async function fillAndSubmit(run: GettyRun, chunk: Chunk): Promise<void> {
 
 async function drainOf(chunk: Chunk): Promise<DrainResult> {
   try {
-    const drain = await waitProcessingDrain(chunk.page, chunk.signal, chunk.emit, chunk.label);
+    const drain = await waitProcessingDrain(chunk);
     logRun(`Processing wait ended with ${drain.exitReason}${chunk.label}: ${JSON.stringify(drain)}`);
     return drain;
   } catch (error) {

@@ -25,7 +25,7 @@ export async function submitReady(run: GettyRun, chunk: Chunk): Promise<GettyChu
   const { dryRun } = run.options;
   const say = (message: string) => emitBrowser(chunk.emit, message, 'submit');
   emitBrowser(chunk.emit, `Refreshing page${label}…`, 'navigate');
-  const ready = await refreshAndSelectAll(page, signal);
+  const ready = await refreshAndSelectAll(chunk, signal);
   await recordAgencyPage(page, { agency: 'getty', step: 'submit-page' });
   // After the selection, since the portal calls a file ready whatever became of its release.
   const unsure = await holdBack(chunk, ready);
@@ -40,7 +40,7 @@ export async function submitReady(run: GettyRun, chunk: Chunk): Promise<GettyChu
   } else {
     return run.despiteStop(async () => {
       say(`Clicking Submit${label}…`);
-      const isClicked = await submitBatch(page, signal);
+      const isClicked = await submitBatch(chunk, signal);
       logRun(`Submit clicked${label}: ${isClicked}`);
       if (!isClicked) {
         signal.throwIfAborted();
@@ -95,7 +95,7 @@ async function verify(run: GettyRun, chunk: Chunk, signal?: AbortSignal): Promis
   const { emit, label, folder, batchId } = chunk;
   let isCutOff = false;
   const readBack = () =>
-    scrapeAwaitingReviewIds(chunk.page, chunk.entries.length, signal, chunk.signal).catch((error) => {
+    scrapeAwaitingReviewIds(chunk, chunk.entries.length, signal, chunk.signal).catch((error) => {
       // A stop that closes the window leaves no word.
       isCutOff = error instanceof ReadBackCutOff || (chunk.page.isClosed() && !chunk.signal.aborted);
       if (!isCutOff || signal) throw error;

@@ -10,13 +10,13 @@ import { clearOwnStatus } from './records';
 
 /** Whatever the API does not deliver goes through the page. */
 export async function uploadChunk(chunk: Chunk, useApi: boolean): Promise<void> {
-  const { page, entries, failed } = chunk;
+  const { entries, failed } = chunk;
   const left = await dropGone(chunk, useApi ? await runApiUpload(chunk) : entries);
   chunk.signal.throwIfAborted();
   if (left.length > 0) await runBrowserUpload(chunk, left);
   else if (chunk.entries.length > 0) {
     logRun('All files uploaded via API — reloading batch page…');
-    const settled = await reload(page, 'domcontentloaded');
+    const settled = await reload(chunk, 'domcontentloaded');
     if (!settled) logRun('Post-API-upload reload did not fully settle — continuing');
   }
   // Of this chunk alone: the page adds what earlier chunks have submitted.
@@ -72,7 +72,7 @@ async function runBrowserUpload(chunk: Chunk, entries: readonly GettyChunkEntry[
   const onStep = (message: string) => emitBrowser(emit, message, 'navigate');
   logRun(`Browser upload: uploading ${entries.length} file(s)…`);
   onStep(`Uploading ${entries.length} file(s) via browser${chunk.label}…`);
-  await uploadFiles(page, pathsOf(entries), onStep, chunk.contentType === 'video', signal);
+  await uploadFiles(chunk, pathsOf(entries), onStep, chunk.contentType === 'video', signal);
   const refused = (await detectFailedUploads(page)).map((name) => entryNamed(chunk, name));
   await recordAgencyPage(page, { agency: 'getty', step: 'upload-page' });
   for (const entry of entries) {

@@ -33,3 +33,11 @@ export function deleteKeysAtOrUnder(store: KeyStore, ancestorKey: string): numbe
   for (const key of doomed) store.delete(key);
   return doomed.length;
 }
+
+/** Stands in the path of a deleted file, so that nothing said of it reaches the next one of its name. */
+export const DELETED_FOLDER = '.deleted';
+
+/** The path that a file had, for whoever is to see it. */
+export function pathBeforeDeletion(path: string): string {
+  return path.replace(/(?<=[\\/])\.deleted[\\/]/g, '');
+}

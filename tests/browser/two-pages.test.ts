@@ -68,6 +68,8 @@ it('a text for a photo that is gone reaches no other photo, and can still be cop
   await askServer('POST', '/api/files/rename', { renames: [{ oldPath: local('b.jpg'), newName: 'a.jpg' }] });
   await page.keyboard.press('Tab');
   await page.waitForSelector('.toast ::-p-text(Of the deleted one)');
+  // The page may have seen the folder without the photo, which ends the choice. A second click would do so, too.
+  for (const name of ['c.jpg', 'a.jpg']) await select(page, name);
   await shows(() => textIn(page, 'Title'), 'Its own');
   expect(stored('a.jpg')?.title).toBe('Its own');
 });
@@ -78,6 +80,9 @@ it('a text that a closing page sends for a photo that is gone is shown by anothe
   await select(second, 'a.jpg');
   await field(second, 'Title').click();
   await second.keyboard.type('Last words');
+  // Else it may read the folder without the photo, and send the text before it closes.
+  await second.setRequestInterception(true);
+  second.on('request', (request) => void (request.method() === 'GET' || request.continue()));
   rmSync(local('a.jpg'));
   await second.goto('about:blank');
   await page.bringToFront();
@@ -90,12 +95,11 @@ it('photos that exchange their names while one is edited keep their own texts', 
   await select(page, 'a.jpg');
   await field(page, 'Title').fill('For the first');
   const renames = [
-    ['a.jpg', 'x.jpg'],
-    ['b.jpg', 'a.jpg'],
-    ['c.jpg', 'b.jpg'],
-    ['x.jpg', 'c.jpg'],
-  ].map(([from, newName]) => ({ oldPath: local(from!), newName }));
-  for (const rename of renames) await askServer('POST', '/api/files/rename', { renames: [rename] });
+    { oldPath: local('a.jpg'), newName: 'c.jpg' },
+    { oldPath: local('b.jpg'), newName: 'a.jpg' },
+    { oldPath: local('c.jpg'), newName: 'b.jpg' },
+  ];
+  await askServer('POST', '/api/files/rename', { renames });
   await field(page, 'Keywords (2)').wait();
   expect(await textIn(page, 'Title')).toBe('');
   await field(page, 'Title').fill('For the second');

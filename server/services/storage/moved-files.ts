@@ -5,6 +5,7 @@
  */
 import { existsSync } from 'node:fs';
 import { basename, dirname, join, resolve } from 'node:path';
+import { DELETED_FOLDER } from '../../../common/paths';
 import { tellOfFiles } from '../../lib/http/file-news';
 import { pathKey } from '../../lib/path-key';
 
@@ -100,15 +101,13 @@ export function cameFromLibrary(path: string, madeMs: number): boolean {
   return dirname(path) !== path && cameFromLibrary(dirname(path), madeMs);
 }
 
-const DELETED = '.deleted';
-
 /** No file is there, so nothing about a deleted one reaches the next one of its name. */
 export function placeOfDeleted(path: string): string {
-  return join(dirname(path), DELETED, basename(path));
+  return join(dirname(path), DELETED_FOLDER, basename(path));
 }
 
 export function isPlaceOfDeleted(path: string): boolean {
-  return basename(dirname(path)) === DELETED;
+  return basename(dirname(path)) === DELETED_FOLDER;
 }
 
 export function rememberMove(oldPath: string, newPath: string): void {

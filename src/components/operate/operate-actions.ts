@@ -3,6 +3,7 @@ import i18next from 'i18next';
 import { useCallback, useEffect, useRef } from 'react';
 import { useTranslation } from 'react-i18next';
 import { TRACKED_AGENCIES, type TrackedAgency } from '../../../common/agencies/agencies';
+import { groupBy } from '../../../common/group-by';
 import { TASK_TYPES } from '../../../common/jobs/jobs';
 import { within } from '../../../common/within';
 import { AGENCY_LABEL_KEYS } from '../../lib/agencies/agency-names';
@@ -12,10 +13,11 @@ import { refusesAiWork } from '../../lib/agencies/schedule-rules';
 import { sendableFilesFor } from '../../lib/agencies/unsubmitted';
 import { describeServerError } from '../../lib/client/api';
 import { filesAsStored } from '../../lib/files/files-as-stored';
-import { hasNormalizedPath, toNormalizedPathSet } from '../../lib/files/paths';
+import { hasNormalizedPath, parentFolderOf, toNormalizedPathSet } from '../../lib/files/paths';
 import { fetchRecords } from '../../lib/files/records';
 import { dropTakenUpFiles, fetchSubmissionHistory, historyKey } from '../../lib/jobs/history';
 import { stopAllJobs } from '../../lib/jobs/jobs';
+import { checkExistence } from '../../lib/search/lookups';
 import { notify } from '../../lib/shell/toast';
 import { leaveOutAiBlocked } from '../../processing/submit/gates';
 import { prepareSubmit, readSubmitSettings } from '../../processing/submit/run-options';
@@ -123,15 +125,18 @@ export function useRequestResubmit(navigateToFolder: (folder: string) => void): 
       }
       const onConfirm = async () => {
         const { folder, files } = await findUnsent(agency, historyIds);
-        const allowed = await withoutAiWork(agency, folder, files);
         // Somebody else may have taken them up.
-        if (files.length === 0) void queryClient.invalidateQueries({ queryKey: historyKey(agency) });
+        if (files.length === 0) return queryClient.invalidateQueries({ queryKey: historyKey(agency) });
+        const present = await leaveOutGone(fullPathsOf({ folder, files }));
+        if (present.length === 0) return notify.warning(t('resubmitGone'));
+        const allowed = await withoutAiWork(agency, present);
         const options = allowed.length > 0 && (await prepareSubmit(agency));
         if (!options) return;
         // The old rows are the only list of these files until the new run has written its own.
-        const onEnded = ({ status, files, runCounts }: ProcessingTask) => {
-          // Of a dry run in which files failed, nobody may have written down which.
-          const haveArrived = options.dryRun && status === 'done' && !runCounts?.failed;
+        const onEnded = ({ files, runCounts }: ProcessingTask) => {
+          // Of a dry run in which some failed or were left out, nobody may have written down which.
+          const haveArrived =
+            options.dryRun && runCounts?.succeeded === files.length && runCounts.failed === 0;
           // Not those that have left the task while it waited.
           const uploaded = haveArrived ? files : [];
           void dropTakenUpFiles(historyIds, uploaded).then(() =>
@@ -164,14 +169,20 @@ async function findUnsent(
   }
 }
 
+/** A run passes over files that are gone, and would end as done. Where nobody can tell, it has to find out itself. */
+async function leaveOutGone(paths: readonly string[]): Promise<string[]> {
+  const looks = groupBy(paths, parentFolderOf).map(async ([folder, files]) => {
+    const { ok, body } = await checkExistence(folder, files);
+    if (!ok || !body) return [];
+    return body.folderExists ? body.missingFiles : files;
+  });
+  const gone = new Set((await Promise.all(looks.map((look) => look.catch(() => [])))).flat());
+  return paths.filter((path) => !gone.has(path));
+}
+
 /** Files may have been marked as AI-generated since their first run. None when that cannot be found out. */
-async function withoutAiWork(
-  agency: TrackedAgency,
-  folder: string,
-  files: readonly string[],
-): Promise<string[]> {
-  if (!refusesAiWork(agency)) return [...files];
-  const paths = fullPathsOf({ folder, files: [...files] });
+async function withoutAiWork(agency: TrackedAgency, paths: string[]): Promise<string[]> {
+  if (!refusesAiWork(agency)) return paths;
   try {
     const records = await fetchRecords(paths, new AbortController().signal);
     const marked = toNormalizedPathSet(

@@ -5,6 +5,7 @@ import { serveEvents } from '../../../tests/page/server-events';
 import { fileAt, inPage } from '../../../tests/page/test-page';
 import { pageQueryClient } from '../../lib/client/query-client';
 import { uploads } from '../../lib/files/upload';
+import { notify } from '../../lib/shell/toast';
 import { activeWork } from '../../processing/active-work';
 import { askIfBusy } from '../../processing/closing';
 import { destinationRunsOf } from '../../processing/runs/destinations/destination-runs';
@@ -120,9 +121,10 @@ it('at the end of a re-submit, and not before, has the earlier record give up wh
 });
 
 it.each([
-  ['all have arrived', 0, ['/p/a.jpg']],
-  ['one has not, and is perhaps named nowhere else', 1, []],
-])('has the earlier record give up what a dry run has uploaded when %s', async (_, failed, uploaded) => {
+  ['all have arrived', { succeeded: 1 }, ['/p/a.jpg']],
+  ['one has failed, and is perhaps named nowhere else', { succeeded: 1, failed: 1 }, []],
+  ['one was left out for want of texts', { deferred: 1 }, []],
+])('has the earlier record give up what a dry run has uploaded when %s', async (_, counts, uploaded) => {
   const told: unknown[] = [];
   serve({
     'GET /api/microstock/history': () => unsent(['/p/a.jpg']),
@@ -134,7 +136,10 @@ it.each([
     .render(() => useRequestResubmit(() => {}))
     .result.current('adobe', ['/p/a.jpg'], ['7']);
   await act(async () => operate.get().confirm?.onConfirm?.());
-  await end(0, { status: 'done', runCounts: { attempted: 2, succeeded: 1, failed, deferred: 0 } });
+  await end(0, {
+    status: 'done',
+    runCounts: { attempted: 1, succeeded: 0, failed: 0, deferred: 0, ...counts },
+  });
   expect(told).toEqual([{ ids: [7], uploaded }]);
 });
 
@@ -151,6 +156,30 @@ it('sends again what the history names by now, without what has been marked as A
     .result.current('getty', ['/p/ai.jpg', '/q/b.jpg'], ['7']);
   await act(async () => operate.get().confirm?.onConfirm?.());
   expect(allTasks()).toMatchObject([{ type: 'getty', files: ['/q/renamed.jpg', '/p/over-the-limit.jpg'] }]);
+});
+
+it('sends again only what is still there, and says so when nothing is', async () => {
+  const warn = vi.spyOn(notify, 'warning');
+  const gone = ['/p/gone.jpg'];
+  serve({
+    'GET /api/microstock/history': () => unsent(['/p/gone.jpg', '/p/here.jpg'], ['/q/gone.jpg']),
+    'POST /api/search/folder-existence': ({ folder }) => ({
+      folderExists: folder === '/p',
+      missingFiles: folder === '/p' ? gone : [],
+    }),
+    'GET /api/settings': () => ({}),
+    'GET /api/settings/agency-enabled': () => ({}),
+  });
+  const requestResubmit = inPage().render(() => useRequestResubmit(() => {})).result.current;
+  const resubmit = async () => {
+    requestResubmit('adobe', ['/p/gone.jpg'], ['7']);
+    await act(async () => operate.get().confirm?.onConfirm?.());
+  };
+  await resubmit();
+  gone.push('/p/here.jpg');
+  await resubmit();
+  expect(allTasks().map(({ files }) => files)).toEqual([['/p/here.jpg']]);
+  expect(warn).toHaveBeenCalledOnce();
 });
 
 it('asks anew whether to submit when another file has got the name of one in the question', async () => {

@@ -2,7 +2,7 @@ import type { TrackedAgency } from '../../../common/agencies/agencies';
 import type { FailureReason } from '../../../common/jobs/failure-reasons';
 import type { SubmissionHistoryHead } from '../../../common/jobs/history';
 import { isRecord } from '../../../common/json';
-import { normalizePath } from '../../../common/paths';
+import { normalizePath, pathBeforeDeletion } from '../../../common/paths';
 import { fetchJson, sendRequest } from '../client/api';
 import { SUBMISSION_HISTORY } from '../client/queries';
 import { parseJson } from '../client/text-lines';
@@ -152,7 +152,7 @@ function mergeRunRows(unordered: readonly HistoryRun[], runId: string): HistoryR
 
 const parsed = (json: string | null) => (json ? parseJson(json)?.value : undefined);
 const folderKey = (folder: string) => normalizePath(folder).replace(/\/$/, '');
-const folderPart = (file: string) => file.replace(/[^\\/]*$/, '');
+const folderPart = (file: string) => pathBeforeDeletion(file).replace(/[^\\/]*$/, '');
 const byId = (a: string, b: string) => Number(a) - Number(b) || a.localeCompare(b);
 
 /** Older rows have SQLite's form, which is UTC without saying so. */

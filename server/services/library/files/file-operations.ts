@@ -8,6 +8,7 @@ import type {
   FileRenameResult,
 } from '../../../../common/library/operation-results';
 import { errorText } from '../../../lib/error-text';
+import { debugError } from '../../../lib/logger/debug-log';
 import { pathKey } from '../../../lib/path-key';
 import { untilReleased } from '../../../lib/rename-with-release';
 import { withFileLock } from '../../../lib/turns/file-lock';
@@ -26,6 +27,7 @@ import {
 import { listedPath } from '../records/listed-names';
 import { beginMove, type OpenMove } from '../records/open-moves';
 import { deleteFileRecordsFromDb, repointFileQueue, updateFileRows } from '../records/rekey-file';
+import { forgetInHistory } from '../records/rekey-history';
 import { isKnown } from '../records/unseen-files';
 import { maybeStampVideoDate } from './file-import';
 import { carryOutRename, planRename } from './file-rename';
@@ -56,15 +58,20 @@ export async function moveFiles(files: readonly string[], destination: string): 
 /** For good: there is no recycle bin. */
 export async function deleteFiles(files: readonly string[]): Promise<FileDeleteResult> {
   const deleted: string[] = [];
+  const gone: string[] = [];
   const isShared = createCaseTwinTest();
   const errors = await forEachFile(files, async (file, asSent) => {
     await withFileLock(file, async () => {
       refuseWhileMoving(file);
       const rowsStay = await isShared(file);
       await deleteFile(file);
+      if (!rowsStay) gone.push(file);
       deleteFileRecordsFromDb(file, rowsStay);
     });
     deleted.push(asSent);
+  });
+  await forgetInHistory(gone).catch((error) => {
+    debugError('files', `The history still names ${gone.length} deleted file(s):`, error);
   });
   announceFoldersOf(deleted);
   return { deleted, errors };

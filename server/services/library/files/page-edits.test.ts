@@ -1,4 +1,13 @@
-import { copyFileSync, mkdtempSync, readdirSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import {
+  copyFileSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  renameSync,
+  rmSync,
+  statSync,
+  writeFileSync,
+} from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
@@ -6,12 +15,14 @@ import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest';
 import { setDriveTables } from '../../../../tests/drive-tables';
 import { openMemoryDatabase } from '../../../../tests/memory-database';
 import { withFileLock } from '../../../lib/turns/file-lock';
+import { noteFileState } from '../../metadata/dates/stored-date-tags';
 import { emptyMetadata } from '../../metadata/embedded/embedded-import';
 import { PhotoGoneError, setShotSpeed } from '../../metadata/metadata-edits';
 import { getEditableMetadata, saveMetadataCache } from '../../metadata/metadata-index';
 import { addWorkspace, invalidateSourceRoots } from '../../sources/workspaces';
 import { closeDatabase, getDb } from '../../storage/database';
 import { updateFilePathInDb } from '../records/rekey-file';
+import { queueFileAdd } from '../watch/file-changes';
 import { deleteFiles, renameFiles } from './file-operations';
 import { type PagePhoto, patchPageFiles, savePageEdit } from './page-edits';
 
@@ -74,6 +85,15 @@ it('waits for a photo that is just moving', async () => {
   });
   await Promise.all([moving, save(photo)]);
   expect(titleOf('moved.jpg')).toBe('Typed');
+});
+
+it('finds a photo that another program has just moved', async () => {
+  const photo = read('a.jpg');
+  noteFileState(at('a.jpg'), statSync(at('a.jpg')));
+  mkdirSync(at('new'));
+  renameSync(at('a.jpg'), at('new/a.jpg'));
+  queueFileAdd(at('new/a.jpg'));
+  expect(await save(photo)).toMatchObject({ movedTo: at('new/a.jpg') });
 });
 
 it('gives nothing to another photo that comes to the path during the save', async ({ skip }) => {

@@ -8,6 +8,7 @@ import { findSourceRoot } from '../../sources/workspaces';
 import { storedForm } from '../../storage/stored-paths';
 import { rowForm } from '../records/case-twins';
 import { findGone } from '../records/gone-files';
+import { followAtOnce } from '../watch/file-changes';
 import { pathExists } from './file-transfer';
 
 /**
@@ -89,10 +90,10 @@ export async function placesOf(photos: readonly PagePhoto[]): Promise<(string | 
 }
 
 /**
- * Other programs save by putting a new file in the place of the old one, which is away for a moment. And it takes the
- * watcher some seconds to find where they have moved a file.
+ * Other programs save by putting a new file in the place of the old one, which is away for a moment. And the watcher
+ * hears a little later of where they have moved a file.
  */
-const SECOND_LOOK_MS = 8000;
+const SECOND_LOOK_MS = 2000;
 
 async function isGone(path: string): Promise<boolean> {
   // Outside every workspace nobody knows whether its drive is there.
@@ -100,5 +101,7 @@ async function isGone(path: string): Promise<boolean> {
   const look = async () => !isHeld(path) && (await findGone([path])).gone.length > 0;
   if (!(await look())) return false;
   await sleep(SECOND_LOOK_MS);
-  return look();
+  if (!(await look())) return false;
+  await followAtOnce(path);
+  return true;
 }

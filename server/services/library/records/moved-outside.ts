@@ -4,7 +4,7 @@ import { inTurns } from '../../../lib/turns/in-turns';
 import { type StoredFile, storedFilesAt } from '../../metadata/dates/stored-date-tags';
 import { readNote } from '../../metadata/embedded/write-notes';
 import { getEditableMetadata, numbersAt } from '../../metadata/metadata-index';
-import { noteLaterNumber } from '../../metadata/metadata-upsert';
+import { noteLaterNumber, RECORD_COLUMNS } from '../../metadata/metadata-upsert';
 import { isHeld, isRetracted } from '../../sources/index-gate';
 import { isVideoFile } from '../../sources/scanner';
 import { checkSourcesFor } from '../../sources/source-probe';
@@ -87,11 +87,23 @@ function followFile({ from, to }: Move): Followed | undefined {
   if (isHeld(from) || isHeld(to) || isRetracted(to) || hasOwnRecord(to)) return undefined;
   const [number, later] = numbersAt([from, to]);
   if (number === undefined) return undefined;
+  prepared(KEEP_ENTERED).run({ from, to });
   prepared('DELETE FROM image_metadata WHERE file_path = ?').run(to);
   updateFileRows(from, to, { isMet: later !== undefined });
   if (later) prepared('UPDATE image_metadata SET rowid = ? WHERE file_path = ?').run(later, to);
   return { from, to, number, later };
 }
+
+/** The file tells these itself, or there are none (see below). */
+const TOLD_BY_FILE = ['file_mtime', 'title', 'description', 'keywords', 'width', 'height', 'date_created'];
+const ENTERED = [...RECORD_COLUMNS, 'shot_speed'].filter((column) => !TOLD_BY_FILE.includes(column));
+
+const keepEntered = (column: string) =>
+  `${column} = iif(ifnull(own.${column}, 0) IN (0, '', '[]'), lost.${column}, own.${column})`;
+
+/** Of two copies that lie side by side one may be deleted. The other keeps what was entered for it. */
+const KEEP_ENTERED = `UPDATE image_metadata AS lost SET ${ENTERED.map(keepEntered).join(', ')}
+  FROM image_metadata AS own WHERE lost.file_path = @from AND own.file_path = @to`;
 
 const MARKS = FILE_PATH_TABLES.filter(({ name }) => !['image_metadata', 'thumbnails'].includes(name));
 

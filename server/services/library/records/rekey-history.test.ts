@@ -1,8 +1,14 @@
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, onTestFinished, test } from 'vitest';
 import { openMemoryDatabase } from '../../../../tests/memory-database';
 import { closeDatabase, getDb } from '../../storage/database';
+import { deleteFiles } from '../files/file-operations';
+import { drainFileChanges, queueFileDelete } from '../watch/file-changes';
 import { forgetLeftover, updateFilePathInDb } from './rekey-file';
 import { updateFolderPathInDb } from './rekey-folder';
+import { forgetInHistory } from './rekey-history';
 
 beforeEach(() => void openMemoryDatabase());
 afterEach(closeDatabase);
@@ -25,11 +31,12 @@ const rows = () =>
     .raw()
     .all();
 
-/** "a>b" moves a file, "a/>b" a folder, and to "+a" comes a new file. */
-function play(moves: string): void {
+/** "a>b" moves a file, "a/>b" a folder, "-a" deletes a file, and to "+a" comes a new one. */
+async function play(moves: string): Promise<void> {
   for (const move of moves.split(' ')) {
     const [from = '', to = ''] = move.split('>');
-    if (move.startsWith('+')) forgetLeftover(move.slice(1), false);
+    if (move.startsWith('-')) await forgetInHistory([move.slice(1)]);
+    else if (move.startsWith('+')) forgetLeftover(move.slice(1), false);
     else if (from.endsWith('/')) updateFolderPathInDb(from.slice(0, -1), to);
     else updateFilePathInDb(from, to);
   }
@@ -58,13 +65,18 @@ test.each([
     '+/p/Trip/2.jpg /p/Trip/2.jpg>/p/Trip/5.jpg',
     '/p/Trip/.deleted/2.jpg',
   ],
-])('the history names a photo that %s', (_, moves, place, folder = '/p/Trip') => {
+  [
+    'was deleted, and another program brings one of its name',
+    '-/p/Trip/2.jpg /p/Trip/2.jpg>/p/Trip/5.jpg',
+    '/p/Trip/.deleted/2.jpg',
+  ],
+])('the history names a photo that %s', async (_, moves, place, folder = '/p/Trip') => {
   // Found by another agency's run, which named it from the folder above.
   addRow('/p', JSON.stringify(['/p/other.jpg', PHOTO]));
   addRow('/p/Trip', '["2.jpg","9.jpg"]');
   addRow('/p/Trip', null, JSON.stringify([PHOTO]));
   addRow('/p/Trip', null);
-  play(moves);
+  await play(moves);
   const name =
     place.startsWith(`${folder}/`) && !place.slice(folder.length + 1).includes('/')
       ? place.slice(folder.length + 1)
@@ -79,23 +91,38 @@ test.each([
   ]);
 });
 
-test('a damaged row keeps no file from being renamed, and its folder follows', () => {
+test('a damaged row keeps no file from being renamed, and its folder follows', async () => {
   addRow('/p/Trip', '["/p/Trip/2.jpg');
   addRow('/p/Trip', '[null,"/p/Trip/2.jpg"]', '{"2.jpg":1}');
-  play('/p/Trip/2.jpg>/p/Trip/3.jpg /p/Trip/>/p/Alps');
+  await play('/p/Trip/2.jpg>/p/Trip/3.jpg /p/Trip/>/p/Alps');
   expect(rows().map((row) => (row as string[]).slice(0, 3))).toEqual([
     ['/p/Alps', '["/p/Trip/2.jpg', '[]'],
     ['/p/Alps', '["/p/Alps/3.jpg"]', '{"2.jpg":1}'],
   ]);
 });
 
-test('rows that are written between two moves are found, too', () => {
+test('rows that are written between two moves are found, too', async () => {
   for (const name of ['1', '2', '3']) {
     addRow('/p', `["/p/${name}.jpg"]`);
-    play(`/p/${name}.jpg>/p/x${name}.jpg`);
+    await play(`/p/${name}.jpg>/p/x${name}.jpg`);
   }
-  play('/p/>/q');
+  await play('/p/>/q');
   expect(rows().map((row) => (row as string[]).slice(0, 2))).toEqual(
     ['1', '2', '3'].map((name) => ['/q', `["/q/x${name}.jpg"]`]),
   );
+});
+
+test('photos that are deleted, here or by another program and with their folder, are offered no more', async () => {
+  const root = mkdtempSync(join(tmpdir(), 'corvalo-history-'));
+  onTestFinished(() => rmSync(root, { recursive: true }));
+  const at = (path: string) => join(root, path);
+  mkdirSync(at('Trip'));
+  for (const name of ['1.jpg', '2.jpg', 'Trip/3.jpg']) writeFileSync(at(name), '');
+  addRow(root, JSON.stringify(['1.jpg', at('2.jpg'), at('Trip/3.jpg')]));
+  await deleteFiles([at('1.jpg')]);
+  rmSync(at('Trip'), { recursive: true });
+  queueFileDelete(at('Trip'));
+  await drainFileChanges();
+  const [[, failed]] = rows() as [string[]];
+  expect(JSON.parse(failed!)).toEqual([at('.deleted/1.jpg'), at('2.jpg'), at('Trip/.deleted/3.jpg')]);
 });

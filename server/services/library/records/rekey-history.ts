@@ -1,8 +1,11 @@
+import { resolve } from 'node:path';
 import { isDeepStrictEqual } from 'node:util';
 import { submitFileKey } from '../../../../common/jobs/submit-file-key';
 import { parseList, parseRecord } from '../../../../common/json';
+import { inTurns } from '../../../lib/turns/in-turns';
 import { sourceKey } from '../../sources/workspaces';
 import { getDb, prepared } from '../../storage/database';
+import { placeOfDeleted } from '../../storage/moved-files';
 import { follow, nameOf, type Rebase } from './rebase';
 
 /*
@@ -29,7 +32,8 @@ const readOf = new WeakMap<object, NamedPaths>();
 export function repointHistory(oldPath: string, rebase: Rebase): void {
   const named = readNamedPaths();
   const key = sourceKey(oldPath);
-  for (const id of [...(named.rows.get(key) ?? [])]) repointRow(id, nameOf(oldPath), rebase, named);
+  const change: Change = (folder, files) => follow(rebase, nameOf(oldPath), folder, files);
+  for (const id of [...(named.rows.get(key) ?? [])]) changeRow(id, change, named);
   for (const folder of [...(named.folders.get(key) ?? [])]) {
     const moved = rebase(folder);
     if (moved === undefined) continue;
@@ -38,24 +42,51 @@ export function repointHistory(oldPath: string, rebase: Rebase): void {
   }
 }
 
-function repointRow(id: number, movedName: string, rebase: Rebase, named: NamedPaths): void {
+/**
+ * Once files or folders are gone, another program may bring new photos of the same names, which nobody has asked to send
+ * again. To be called once for all of them, since a row may name thousands.
+ */
+export async function forgetInHistory(paths: readonly string[]): Promise<void> {
+  const named = readNamedPaths();
+  const gone = new Set(paths.map(sourceKey));
+  // Thousands of files share a folder.
+  const goneFolders = new Map<string, boolean>();
+  const isGone = (key: string): boolean => {
+    const folder = folderOf(key);
+    if (!goneFolders.has(folder)) goneFolders.set(folder, folder !== '' && isGone(folder));
+    return gone.has(key) || goneFolders.get(folder)!;
+  };
+  const withoutGone: Change = (folder, files) => ({
+    folder,
+    files: files.map((file) =>
+      isGone(submitFileKey(folder, file)) ? placeOfDeleted(resolve(folder, file)) : file,
+    ),
+  });
+  const ids = new Set([...gone].flatMap((key) => [...(named.rows.get(key) ?? [])]));
+  for await (const [id] of inTurns([...ids], 1)) changeRow(id!, withoutGone, named);
+}
+
+/** What becomes of a row's folder and of files that are named in it. */
+type Change = (folder: string, files: string[]) => { folder: string; files: string[] };
+
+function changeRow(id: number, change: Change, named: NamedPaths): void {
   const row = prepared<HistoryFiles & { failure_reasons: string | null }>(
     'SELECT id, folder, failed_files, deferred_files, failure_reasons FROM submission_history WHERE id = ?',
   ).get(id);
   if (!row) return;
-  const followed = (files: string[]) => follow(rebase, movedName, row.folder, files).files;
+  const changed = (files: string[]) => change(row.folder, files).files;
   // What cannot be parsed stays as it is.
-  const list = (json: string | null) => (parseList(json) ? JSON.stringify(followed(filesIn(json))) : json);
+  const list = (json: string | null) => (parseList(json) ? JSON.stringify(changed(filesIn(json))) : json);
   const reasons = parseRecord(row.failure_reasons);
   const causes = Object.values(reasons ?? {});
   const moved = {
     id,
-    folder: rebase(row.folder) ?? row.folder,
+    folder: change(row.folder, []).folder,
     failed_files: list(row.failed_files),
     deferred_files: list(row.deferred_files),
     failure_reasons: reasons
       ? JSON.stringify(
-          Object.fromEntries(followed(Object.keys(reasons)).map((file, at) => [file, causes[at]])),
+          Object.fromEntries(changed(Object.keys(reasons)).map((file, at) => [file, causes[at]])),
         )
       : row.failure_reasons,
   };
@@ -95,12 +126,14 @@ function addFiles({ rows }: NamedPaths, { id, folder, failed_files, deferred_fil
 }
 
 function addPath<Value>(index: Map<string, Set<Value>>, path: string, value: Value): void {
-  for (let key = path; !index.get(key)?.has(value); key = key.slice(0, Math.max(0, key.lastIndexOf('/')))) {
+  for (let key = path; !index.get(key)?.has(value); key = folderOf(key)) {
     const values = index.get(key);
     if (values) values.add(value);
     else index.set(key, new Set([value]));
   }
 }
+
+const folderOf = (key: string) => key.slice(0, Math.max(0, key.lastIndexOf('/')));
 
 function filesIn(list: string | null): string[] {
   return (parseList(list) ?? []).filter((file) => typeof file === 'string');

@@ -7,6 +7,7 @@ import { getDb } from '../../storage/database';
 import { findGone } from '../records/gone-files';
 import { followMoved } from '../records/moved-outside';
 import { deleteFileRecordsFromDb } from '../records/rekey-file';
+import { forgetInHistory } from '../records/rekey-history';
 import { registerFiles } from './backfill';
 
 /**
@@ -71,6 +72,11 @@ export async function forgetVanished(): Promise<number> {
   }
 }
 
+/** For whoever cannot wait until no more files vanish. */
+export function followAtOnce(vanished: string): Promise<void> {
+  return followMoved([vanished], came.values());
+}
+
 /** Held files stay in the queue, for a drain after their release. */
 function takeAdditions(): string[] {
   const ready = [...additions].filter((path) => !isHeld(path));
@@ -79,19 +85,20 @@ function takeAdditions(): string[] {
 }
 
 async function forgetFiles(paths: readonly string[]): Promise<number> {
-  let forgotten = 0;
+  const forgotten: string[] = [];
   for (let start = 0; start < paths.length; start += FORGET_AT_ONCE) {
     if (start > 0) await nextTurn();
     // A new letter case looks like one file that vanished and another that came. To the index they are the same.
     const gone = paths.slice(start, start + FORGET_AT_ONCE).filter((path) => !came.has(pathKey(path)));
-    forgotten += gone.length;
+    forgotten.push(...gone);
     getDb().transaction(() => gone.forEach(forgetFile))();
   }
-  const discarded = paths.length - forgotten;
+  await forgetInHistory(forgotten);
+  const discarded = paths.length - forgotten.length;
   if (discarded > 0) {
     log(`file sync: ${discarded} delete(s) discarded — file re-created during the source check`);
   }
-  return forgotten;
+  return forgotten.length;
 }
 
 function forgetFile(path: string): void {

@@ -17,7 +17,9 @@ import { setDriveTables } from '../../../../tests/drive-tables';
 import { openMemoryDatabase } from '../../../../tests/memory-database';
 import { pathKey } from '../../../lib/path-key';
 import { spawnConsole } from '../../../lib/process-gateway';
+import { storedFilesAt } from '../../metadata/dates/stored-date-tags';
 import { readMetadata } from '../../metadata/embedded/embedded-import';
+import { getEditableMetadata } from '../../metadata/metadata-index';
 import { addWorkspace, invalidateSourceRoots } from '../../sources/workspaces';
 import { closeDatabase, getDb } from '../../storage/database';
 import { getSetting, setSetting } from '../../storage/settings';
@@ -224,13 +226,16 @@ test.skipIf(process.platform !== 'linux')(
 
 test.each([
   { came: 'the clip itself, which is read at once', content: 'no picture, but a file', title: 'Mine' },
+  { came: 'a clip of an earlier version', isOld: true, content: 'no picture, but a file', title: 'Mine' },
   { came: 'another clip of that name and time', content: 'another file', title: '' },
-])('a clip has vanished, and elsewhere came $came', async ({ content, title }) => {
+])('a clip has vanished, and elsewhere came $came', async ({ content, title, isOld = false }) => {
   const [clip, other] = [makeFile('Photos/Old/clip.mp4'), at('Photos/New/clip.mp4')];
   const { atime, mtime } = statSync(clip);
   await readMetadata(clip);
   getDb().exec("UPDATE image_metadata SET title = 'Mine'");
+  if (isOld) getDb().exec('UPDATE image_metadata SET date_tags_of = NULL');
   await watch(root);
+  await vi.waitUntil(() => storedFilesAt(clip).length > 0, { timeout: 30_000 });
   mkdirSync(at('Photos/New'));
   writeFileSync(other, content);
   utimesSync(other, atime, mtime);
@@ -238,6 +243,20 @@ test.each([
   await readMetadata(other);
   await vi.waitUntil(() => !isIndexed(clip), { timeout: 30_000 });
   expect(titleOf(other)).toBe(title);
+});
+
+test('when one of two copies is deleted, the other keeps what was entered for it', async () => {
+  await watch(root);
+  const [kept, copy] = [makeFile('Photos/Old/clip.mp4'), makeFile('Photos/New/clip.mp4')];
+  await untilIndexed(kept);
+  await untilIndexed(copy);
+  getDb().exec("UPDATE image_metadata SET category = 'Copied', country = 'Peru'");
+  const enter =
+    "UPDATE image_metadata SET category = 'Travel', country = '', editorial = 1 WHERE file_path = ?";
+  getDb().prepare(enter).run(kept);
+  unlinkSync(copy);
+  await vi.waitUntil(() => !isIndexed(copy), { timeout: 30_000 });
+  expect(getEditableMetadata(kept)).toMatchObject({ category: 'Travel', country: 'Peru', editorial: true });
 });
 
 test('a vanished file is forgotten while others are written without a pause', async () => {

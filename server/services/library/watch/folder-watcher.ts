@@ -3,6 +3,7 @@ import { getMediaType } from '../../../../common/library/media-types';
 import { isKeyAtOrUnder } from '../../../../common/paths';
 import { debugLog } from '../../../lib/logger/debug-log';
 import { pathKey } from '../../../lib/path-key';
+import { noteMissingStates } from '../../metadata/dates/stored-date-tags';
 import {
   clearFolderIndexGate,
   clearRetracted,
@@ -202,6 +203,10 @@ async function seed(watched: WatchedRoot): Promise<void> {
   if ((await seedKnownDirs(watched.root)) !== 'seeded') return detach(watched, { seedSkipped: true });
   noteSeeded(pathKey(watched.root));
   if (watched.hasMissed) await lookThrough(watched);
+  const isOver = () => activeWatchers.get(pathKey(watched.root)) !== watched;
+  await noteMissingStates(watched.root, isOver).catch((error) => {
+    log(`could not note the files of ${watched.root}: ${error.message}`);
+  });
 }
 
 /** For new photos in known folders; the seed sees to new folders only. */

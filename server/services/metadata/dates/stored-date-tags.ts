@@ -1,6 +1,9 @@
 import type { Stats } from 'node:fs';
+import { stat } from 'node:fs/promises';
+import { sep } from 'node:path';
+import { setImmediate as nextTurn } from 'node:timers/promises';
 import { parseList } from '../../../../common/json';
-import { prepared, withoutWaitingForDisk } from '../../storage/database';
+import { getDb, prepared, withoutWaitingForDisk } from '../../storage/database';
 import { folderBounds, storedForm, UNDER_FOLDER } from '../../storage/stored-paths';
 
 /*
@@ -29,6 +32,45 @@ export function noteFileState(filePath: string, file: FileState): void {
   const sql = `UPDATE image_metadata SET date_tags = iif(date_tags_of = @mark, date_tags, NULL), date_tags_of = @mark
     WHERE file_path = @path`;
   prepared(sql).run({ mark: markOf(file), path: storedForm(filePath) });
+}
+
+/**
+ * Earlier versions noted the state of few files, by which one is known again that another program has moved. Looks at
+ * those below the folder that lack it, one after the other: there may be many, on a slow share.
+ */
+export async function noteMissingStates(folder: string, isCalledOff: () => boolean): Promise<void> {
+  const { slashForm, slashEnd, backslashForm, backslashEnd } = folderBounds(folder);
+  let [last, end] = sep === '/' ? [slashForm, slashEnd] : [backslashForm, backslashEnd];
+  const nextRows = () => (isCalledOff() ? [] : prepared<StateRow>(STATES_IN_ORDER).all(last, end));
+  for (let rows = nextRows(); rows.length > 0; rows = nextRows()) {
+    last = rows.at(-1)!.path;
+    const found: StateRow[] = [];
+    for (const { path } of rows.filter(({ mark }) => mark === null)) {
+      const file = await stat(path).catch(() => undefined);
+      if (file) found.push({ path, mark: markOf(file) });
+    }
+    if (found.length > 0 && !isCalledOff()) noteAll(found);
+    await nextTurn();
+  }
+}
+
+interface StateRow {
+  path: string;
+  mark: string | null;
+}
+
+const STATES_IN_ORDER = `SELECT file_path AS path, date_tags_of AS mark FROM image_metadata
+  WHERE file_path > ? AND file_path < ? ORDER BY file_path LIMIT 500`;
+
+function noteAll(found: readonly StateRow[]): void {
+  // Somebody may have read one of them meanwhile.
+  const note = prepared(
+    'UPDATE image_metadata SET date_tags_of = @mark WHERE file_path = @path AND date_tags_of IS NULL',
+  );
+  const noteEach = getDb().transaction(() => {
+    for (const row of found) note.run(row);
+  });
+  withoutWaitingForDisk(noteEach);
 }
 
 /** A file as it was when the index last read it. */

@@ -3,6 +3,7 @@ import { X } from 'lucide-react';
 import type { ReactElement } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { TrackedAgency } from '../../../../common/agencies/agencies';
+import { pathBeforeDeletion } from '../../../../common/paths';
 import type { ReportMediaType } from '../../../../common/reports/report';
 import { shutterQuotaQuery } from '../../../lib/agencies/shutter-quota';
 import { fileNameOf } from '../../../lib/files/paths';
@@ -148,10 +149,10 @@ function FailedFilesList(props: RunProps): ReactElement | null {
               <button
                 key={file}
                 type="button"
-                title={reason ? `${file}\n${reason}` : file}
+                title={[pathBeforeDeletion(file), reason].filter(Boolean).join('\n')}
                 className="max-w-full truncate text-destructive select-text enabled:hover:underline"
                 disabled={!onNavigateToFile}
-                onClick={() => open(file)}
+                onClick={() => open(pathBeforeDeletion(file))}
               >
                 ✗ {fileNameOf(file)}
               </button>

@@ -4,6 +4,7 @@ import { groupBy } from '../../../../common/group-by';
 import type { FailureReason } from '../../../../common/jobs/failure-reasons';
 import type { SubmissionHistoryHead } from '../../../../common/jobs/history';
 import { clockTime, localDay, twoDigits } from '../../../../common/local-time';
+import { pathBeforeDeletion } from '../../../../common/paths';
 import type { ShutterQuotaAnswer } from '../../../../common/reports/quota';
 import { type ReportMediaType, reportMediaType } from '../../../../common/reports/report';
 import { type HistoryRun, mergeHistoryByRun, timeOf, toHistoryRun } from '../../../lib/jobs/history';
@@ -33,8 +34,9 @@ export function toHistoryViewRuns(rows: readonly SubmissionHistoryHead[]): Histo
 
 function toHistoryViewRun(row: SubmissionHistoryHead): HistoryRun {
   const run = toHistoryRun(row);
-  const extraFolders = countExtraFolders(run.folderPath, run.failedFiles ?? []);
-  return { ...run, agency: row.agency, extraFolders };
+  const folderPath = pathBeforeDeletion(run.folderPath);
+  const extraFolders = countExtraFolders(folderPath, (run.failedFiles ?? []).map(pathBeforeDeletion));
+  return { ...run, agency: row.agency, folderPath, extraFolders };
 }
 
 function mediaTypeOf({ batchType, deferredFiles }: HistoryRun): ReportMediaType {

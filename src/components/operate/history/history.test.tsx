@@ -129,6 +129,25 @@ it('no longer calls a run one of today when midnight has passed', async () => {
   screen.getByText('2026-12-31');
 });
 
+it('shows a deleted file where it was', async () => {
+  const at = new Date().toISOString();
+  const chunk = { folder: 'C:\\p', started_at: at, completed_at: at, run_id: 'r' };
+  const files = ['C:\\p\\.deleted\\2.jpg', 'C:\\p\\2.jpg'];
+  serve({
+    'GET /api/microstock/history': () =>
+      [1, 2].map((id) => ({ ...chunk, id, failed_files: JSON.stringify(files) })),
+  });
+  const onNavigateToFile = vi.fn();
+  const { wrapper } = inPage();
+  render(<SubmissionHistoryView agency="adobe" onNavigateToFile={onNavigateToFile} />, { wrapper });
+  for (const button of await screen.findAllByTitle('C:\\p\\2.jpg')) fireEvent.click(button);
+  expect(onNavigateToFile.mock.calls).toEqual([
+    ['C:\\p', '2.jpg'],
+    ['C:\\p', '2.jpg'],
+  ]);
+  expect(document.body.textContent).not.toContain('+1 folder');
+});
+
 it('names a failed file as it is called by now', async () => {
   const at = new Date().toISOString();
   let name = '2.jpg';

@@ -15,17 +15,18 @@ const program = 'corvalo/package.json';
 const library = 'corvalo/microstock.db';
 const besideIt = 'corvalo-library/microstock.db';
 
-test.each([
+test.each<[string, string[], string, string?]>([
   ['usually', [], 'corvalo'],
   ['with the program in its place', [program], 'corvalo-library'],
   ['after the program has gone', [besideIt], 'corvalo-library'],
   ['when it has long been among the files of the program', [program, library], 'corvalo'],
+  ['beside the program when an empty file came among its own', [program, library], 'corvalo-library', ''],
   ['when there are two', [program, library, besideIt], 'corvalo'],
-])('finds the library in the home folder %s', (name, files, expected) => {
+])('finds the library in the home folder %s', (name, files, expected, content = 'x') => {
   const own = join(home, name);
   for (const file of files.map((path) => join(own, path))) {
     mkdirSync(dirname(file), { recursive: true });
-    writeFileSync(file, '');
+    writeFileSync(file, content);
   }
   vi.stubEnv('HOME', own);
   expect(getAppDataDir()).toBe(join(own, expected));

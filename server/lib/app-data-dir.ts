@@ -1,4 +1,4 @@
-import { existsSync, realpathSync } from 'node:fs';
+import { existsSync, realpathSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 
 const APP_DIR_NAME = 'corvalo';
@@ -24,8 +24,8 @@ export function getAppDataDir(): string {
  */
 function besideProgram(home: string): string {
   const [usual, beside] = placesIn(home);
-  if (existsSync(databaseIn(usual))) return usual;
-  return existsSync(join(usual, 'package.json')) || existsSync(databaseIn(beside)) ? beside : usual;
+  if (isDatabase(databaseIn(usual))) return usual;
+  return existsSync(join(usual, 'package.json')) || isDatabase(databaseIn(beside)) ? beside : usual;
 }
 
 function placesIn(home: string): [usual: string, beside: string] {
@@ -35,12 +35,14 @@ function placesIn(home: string): [usual: string, beside: string] {
 }
 
 const databaseIn = (folder: string) => join(folder, 'microstock.db');
+/** Some programs leave an empty file when they look for one. */
+const isDatabase = (file: string) => existsSync(file) && statSync(file).size > 0;
 
 /** The libraries in the home folder, by their databases. Of two, only the user knows which one is theirs. */
 export function findDatabases(): string[] {
   const { APPDATA, HOME } = process.env;
   if (APPDATA || !HOME) return [];
-  const found = placesIn(HOME).map(databaseIn).filter(existsSync);
-  // One of the folders may be a link to the other.
-  return [...new Map(found.map((file) => [realpathSync(file), file])).values()];
+  const found = placesIn(HOME).map(databaseIn).filter(isDatabase);
+  // One of the folders may be a link to the other, on a Mac in any letter case.
+  return [...new Map(found.map((file) => [realpathSync.native(file), file])).values()];
 }

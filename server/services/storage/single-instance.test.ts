@@ -34,6 +34,9 @@ it('asks the user which of two libraries is theirs, and touches neither', async 
     expect(refusal).toContain(`${folder} (its microstock.db has 2.0 MB`);
     expect(readdirSync(folder)).toEqual(['microstock.db']);
   }
+  // While a program works in one of them, neither may be moved.
+  await claimInstance(folders[1]!, async () => 'shown');
+  expect(await claimDataFolder(vi.fn())).toEqual({ isFirst: false, answer: 'shown' });
   // A link to the one library makes no second one.
   rmSync(folders[1]!, { recursive: true });
   symlinkSync(folders[0]!, folders[1]!, 'junction');

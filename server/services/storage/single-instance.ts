@@ -24,7 +24,8 @@ let ownClaim: Promise<Instance> | undefined;
 
 /** Made once in a process: the window claims the data folder before the server behind it starts. */
 export async function claimDataFolder(onSecondStart: OnSecondStart): Promise<Instance> {
-  refuseTwoLibraries();
+  const databases = ownClaim ? [] : findDatabases();
+  if (databases.length > 1) return { isFirst: false, answer: await askOneOf(databases) };
   ownClaim ??= claimInstance(getAppDataDir(), onSecondStart);
   return ownClaim;
 }
@@ -32,10 +33,15 @@ export async function claimDataFolder(onSecondStart: OnSecondStart): Promise<Ins
 /** Why the program does not start, in words for the user. */
 export class StartRefusal extends Error {}
 
-/** In the wrong one, all photos would count as never submitted. */
-function refuseTwoLibraries(): void {
-  const databases = findDatabases();
-  if (databases.length < 2) return;
+/**
+ * Of several libraries, the one in which a program works is the user's. Without any, only they know: in the wrong one,
+ * all photos would count as never submitted.
+ */
+async function askOneOf(databases: readonly string[]): Promise<SecondStartAnswer> {
+  for (const file of databases) {
+    const answer = await askFirst(socketAddress(dirname(file)), ANSWER_TIMEOUT_MS);
+    if (answer) return answer as SecondStartAnswer;
+  }
   const libraries = databases.map((file) => {
     const { size, mtime } = statSync(file);
     const date = mtime.toLocaleString('en', { dateStyle: 'medium', timeStyle: 'short' });

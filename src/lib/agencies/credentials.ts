@@ -1,4 +1,5 @@
 import type { AgencyId, TrackedAgency } from '../../../common/agencies/agencies';
+import type { SensitiveKey } from '../../../common/settings-defaults';
 import { unlockCredentials } from '../settings/credentials';
 import type { SettingsMap } from '../settings/settings';
 
@@ -9,7 +10,7 @@ export const AGENCY_CREDENTIAL_KEYS = {
   getty: ['getty_esp_username', 'getty_esp_password'],
   dreamstime: ['dreamstime_ftp_user', 'dreamstime_ftp_pass'],
   depositphotos: ['depositphotos_ftp_user', 'depositphotos_ftp_pass'],
-} as const;
+} as const satisfies Partial<Record<AgencyId, readonly [name: string, password: SensitiveKey]>>;
 
 /** None for an agency at which the user signs in by hand. */
 export function credentialsOf(agency: AgencyId): readonly string[] {
@@ -35,7 +36,7 @@ export function hasAgencyCredentials(
   return credentialsToSend(agency, settings).every((key) => Boolean(settings[key]));
 }
 
-const PORTAL_PASSWORDS: Record<TrackedAgency, string> = {
+const PORTAL_PASSWORDS: Record<TrackedAgency, SensitiveKey> = {
   adobe: 'adobestock_pass',
   shutterstock: 'shutterstock_pass',
   getty: 'getty_esp_password',

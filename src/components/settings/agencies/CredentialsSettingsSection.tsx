@@ -10,6 +10,7 @@ import {
 } from '../../../../common/agencies/agencies';
 import { AGENCY_COLORS } from '../../../lib/agencies/agency-colors';
 import { AGENCY_LABEL_KEYS } from '../../../lib/agencies/agency-names';
+import type { AGENCY_CREDENTIAL_KEYS } from '../../../lib/agencies/credentials';
 import { useAgencyEnabled, useSettings } from '../../../lib/settings/settings';
 import { Switch } from '../../ui/choices';
 import { cn } from '../../ui/cn';
@@ -105,7 +106,10 @@ function AgencyCredentialsCard({
   );
 }
 
-function AgencyCredentialsForm({ agency }: { agency: Exclude<AgencyId, 'adobe' | 'pond5'> }): ReactElement {
+/** A login that is missing among the keys would stay locked when it is needed. */
+type AgencyWithLogin = Exclude<keyof typeof AGENCY_CREDENTIAL_KEYS, 'adobe'>;
+
+function AgencyCredentialsForm({ agency }: { agency: AgencyWithLogin }): ReactElement {
   const { t } = useTranslation('settings');
   const edits = useCredentialEdits();
   return (

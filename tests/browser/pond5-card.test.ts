@@ -59,7 +59,7 @@ it('signs in, uploads, stops, applies through a security check and selects what 
   await says(CARD, 'Still waiting for Pond5 to process 1 clip(s)');
   await choose('Stop');
   // Beside the offer to select what was not sent.
-  await says(CARD, 'Select 1 filePond5 run stopped.');
+  await says(CARD, 'Select 1 filePond5 run stopped. 1 file(s) sent (Apply CSV adds missing texts');
   expect(chrome?.running()).toEqual([]);
 
   for (const clip of pond5.state.clips) clip.hiddenReads = 0;

@@ -1,14 +1,6 @@
 /* Between the FTP root and Unfinished a file is in neither for minutes. Sent again then, it would become two items. */
 import { resolve } from 'node:path';
-import { placeNow } from '../../services/storage/moved-files';
-import {
-  forgetTransit,
-  isOverdue,
-  noteTransit,
-  type Transit,
-  transitFinder,
-  transitsTo,
-} from '../core/same-name/in-transit';
+import { forgetTransit, noteTransit } from '../core/same-name/in-transit';
 
 /** About three times what the slowest file takes under load. */
 export const DEPOSITPHOTOS_ARRIVAL_TIMEOUT_MS = 20 * 60_000;
@@ -29,25 +21,12 @@ export function noteLeaving(folder: string, name: string, isThrough = false): vo
 
 export function noteFailedPost(folder: string, name: string): void {
   const dueAt = Date.now() + DEPOSITPHOTOS_FALLBACK_SETTLE_MS;
-  noteTransit(AGENCY, name, { name, absPath: resolve(folder, name), dueAt, isDoubtful: true });
+  // The run says so itself.
+  const isTold = true;
+  noteTransit(AGENCY, name, { name, absPath: resolve(folder, name), dueAt, isDoubtful: true, isTold });
 }
 
 /** They have arrived, or never will. */
 export function forgetLeaving(names: readonly string[]): void {
   for (const name of names) forgetTransit(AGENCY, name);
-}
-
-/** By the names under which the run knows the folder's files. */
-export function transitsFrom(folder: string): (name: string) => Transit | undefined {
-  const find = transitFinder(transitsTo(AGENCY));
-  return (name) => find(placeNow(AGENCY, resolve(folder, name)));
-}
-
-/** The names under which a file of any folder is still due. */
-export function namesOnTheirWay(): Set<string> {
-  return new Set([...transitsTo(AGENCY).values()].filter(isOnItsWay).map(({ name }) => name));
-}
-
-export function isOnItsWay(transit: Transit | undefined): boolean {
-  return transit !== undefined && !isOverdue(transit);
 }

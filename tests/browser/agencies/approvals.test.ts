@@ -28,6 +28,7 @@ import type { GettyStandIn } from '../../stand-ins/getty';
 import { json } from '../../stand-ins/portal-replies';
 import type { ShutterstockStandIn } from '../../stand-ins/shutterstock';
 import { type Beside, startStandIns } from '../../stand-ins/starter';
+import { idleChromes, keepOneChrome } from '../helpers/kept-chrome';
 
 // These pauses only spare the portals: nothing that a check needs happens during them.
 vi.mock('../../../server/lib/waits', async (original) => {
@@ -38,6 +39,9 @@ vi.mock('../../../server/lib/waits', async (original) => {
     createPacer: () => waits.createPacer({ minMs: 0 }),
   };
 });
+
+vi.mock('../../../server/submission/browser/chrome/launcher', { spy: true });
+vi.mock('../../../server/submission/browser/chrome/process', { spy: true });
 
 runLibraryServer();
 
@@ -59,7 +63,7 @@ beforeEach(async () => {
 afterEach(async () => {
   vi.useRealTimers();
   await stopAllRuns();
-  await expect.poll(() => beside.chrome?.running(), { timeout: 30_000 }).toEqual([]);
+  await expect.poll(() => beside.chrome?.running().length, { timeout: 30_000 }).toBe(idleChromes());
 });
 
 const done = (totalApproved: number, totalRejected: number) => ({
@@ -71,6 +75,8 @@ const failed = (text: string) => ({ type: 'check:error', error: expect.stringCon
 const ending = async (events: Promise<ApprovalCheckEvent[]>) => (await events).at(-1);
 
 describe('Adobe Stock', () => {
+  keepOneChrome();
+
   const sent = (name: string, fields: Parameters<AdobeStandIn['add']>[1]) =>
     submitted('adobe', name, adobe.add(name, fields).id);
 
@@ -153,6 +159,8 @@ describe('Adobe Stock', () => {
 });
 
 describe('Shutterstock', () => {
+  keepOneChrome();
+
   function sendAll() {
     for (const name of ['good.jpg', 'clip.mp4', 'data.jpg', 'bad.jpg', 'gone.jpg', 'waiting.jpg']) {
       submitted('shutterstock', name, shutterstock.add(name, { place: 'pending' }).mediaId);
@@ -194,16 +202,6 @@ describe('Shutterstock', () => {
     expect(await ending(check('shutterstock'))).toMatchObject(failed('HTTP 429'));
   });
 
-  test('a signed-out check calls the user, and a stop closes that window', async () => {
-    shutterstock.endSession();
-    const stream = await begin('shutterstock', 'check-approval');
-    await expect
-      .poll(() => shutterstock.requests('GET /login*').length, { timeout: 60_000 })
-      .toBeGreaterThan(1);
-    await post('/api/microstock/shutterstock/check-approval/stop', {});
-    expect(await ending(eventsOf(stream))).toMatchObject(done(0, 0));
-  });
-
   test('Update status that is left while it reads the reasons stores no rejection without one', async () => {
     sendAll();
     const list = 'GET /api/next/media/review/list';
@@ -239,6 +237,16 @@ describe('Shutterstock', () => {
     shutterstock.faults['GET /api/next/media/*/*'] = { reply: json({}, 403) };
     expect(await refresh('shutterstock')).toMatchObject({ total: 1, couldNotCheck: 1, throttled: true });
   });
+});
+
+test('a signed-out check of Shutterstock calls the user, and a stop closes that window', async () => {
+  shutterstock.endSession();
+  const stream = await begin('shutterstock', 'check-approval');
+  await expect
+    .poll(() => shutterstock.requests('GET /login*').length, { timeout: 60_000 })
+    .toBeGreaterThan(1);
+  await post('/api/microstock/shutterstock/check-approval/stop', {});
+  expect(await ending(eventsOf(stream))).toMatchObject(done(0, 0));
 });
 
 describe('Getty', () => {

@@ -1,5 +1,5 @@
 /* Depositphotos as a contributor meets it: the website, its upload endpoint and the FTP server, over one list. */
-import { writeFileSync } from 'node:fs';
+import { readdirSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { AGENCIES } from '../../../common/agencies/agencies';
 import { startPortal } from '../portal';
@@ -18,9 +18,13 @@ export async function startDepositphotosStandIn() {
     state: newDepositphotosState,
     routes: { ...loginRoutes, ...unfinishedRoutes, ...batchImportRoutes() },
   });
-  ftp.faults.maxSessions = 40;
+  const playNoFaults = () => {
+    Object.assign(ftp.faults, { maxSessions: 40, refuseLogin: false, reply: undefined });
+    for (const name of Object.keys(ftp.faults.store)) delete ftp.faults.store[name];
+  };
+  playNoFaults();
   takeFromFtp(ftp, () => portal.state);
-  const { close } = portal;
+  const { close, reset } = portal;
 
   /** An item that came there without Corvalo. */
   const add = (name: string, given?: Partial<Item>) =>
@@ -53,6 +57,12 @@ export async function startDepositphotosStandIn() {
     leaveInFtp(name: string, bytes: Buffer, listings = 2) {
       writeFileSync(join(ftp.root, name), bytes);
       portal.state.inFtp.set(name, listings);
+    },
+    reset() {
+      reset();
+      playNoFaults();
+      ftp.journal.length = 0;
+      for (const name of readdirSync(ftp.root)) rmSync(join(ftp.root, name), { recursive: true });
     },
     close() {
       close();

@@ -76,7 +76,3 @@ export function keepAsUploaded(agency: UntrackedAgency, transit: Transit | undef
 export function isOverdue({ dueAt }: Transit): boolean {
   return Date.now() >= dueAt;
 }
-
-export function sentAsText({ name }: Pick<Transit, 'name'>): string {
-  return `an earlier upload began as ${name}, before it was renamed — not sent again; send it later only if the agency does not list that name`;
-}

@@ -23,6 +23,11 @@ export function leaveOutUnsupported(
 export const MARKED_REASON =
   'marked as uploaded, so not sent again — if it never appears there, use Clear Uploaded to send it';
 
+/** Of a file that the agency has, or will have, under the name that it had then. */
+export function sentAsText(name: string): string {
+  return `an earlier upload began as ${name}, before it was renamed — not sent again; send it later only if the agency does not list that name`;
+}
+
 export type FileSize = (path: string) => Promise<number>;
 
 export const localFileSize: FileSize = async (path) => (await stat(path)).size;

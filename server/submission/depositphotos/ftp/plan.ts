@@ -1,18 +1,13 @@
 import type { DepositphotosFailure } from '../../../../common/agencies/deliveries/depositphotos';
-import { namesAt, recordProvenUploads } from '../../../services/status-controller/upload-records';
+import { recordProvenUploads } from '../../../services/status-controller/upload-records';
 import { type Emit, emitFile } from '../../core/run-voice';
-import {
-  hasLeftWhole,
-  keepAsUploaded,
-  sentAsText,
-  type Transit,
-  transitsTo,
-} from '../../core/same-name/in-transit';
-import { MARKED_REASON, readSizes } from '../../core/untracked/files';
+import { keepAsUploaded, type Transit } from '../../core/same-name/in-transit';
+import { MARKED_REASON, readSizes, sentAsText } from '../../core/untracked/files';
+import { type Found, standingsIn } from '../../core/untracked/standing';
 import { ftpMessage } from '../../transfer/transfer-error-kinds';
 import { STOPPED_REASON } from '../events';
 import { listingFailure } from '../failures';
-import { forgetLeaving, isOnItsWay, namesOnTheirWay, SETTLE_MINUTES, transitsFrom } from '../in-transit';
+import { forgetLeaving, SETTLE_MINUTES } from '../in-transit';
 import { log } from '../log';
 import type { UnfinishedIndex } from '../portal/unfinished';
 import { type DepositphotosCredentials, depositphotosConnect, listRootOnce } from './connection';
@@ -33,42 +28,52 @@ export interface TransferContext {
 
 export type Failed = { ok: false; failure: DepositphotosFailure };
 
-/** The local sizes of the files that may go. A name that Unfinished has is held back: it would become a second item. */
+/** What is not known to be at Depositphotos. The FTP folder has the last word on it. */
+export type Planned = ReadonlyMap<string, Found & { size: number }>;
+
+/** A name that Unfinished has is held back: it would become a second item. */
 export async function planTransfer(
   { folder, emit, signal }: TransferContext,
   names: readonly string[],
   unfinished: UnfinishedIndex,
   result: Transferred,
-): Promise<Map<string, number>> {
+): Promise<Planned> {
   const leave = leavingOut(emit);
-  const transitOf = transitsFrom(folder);
-  const due = namesOnTheirWay();
-  const nameThere = namesAt('depositphotos', folder);
-  const newNames: string[] = [];
+  const isListed = (name: string) => unfinished.has(name);
+  const find = standingsIn('depositphotos', folder, isListed);
+  const found = new Map<string, Found>();
   for (const name of names) {
-    const transit = transitOf(name);
-    // Another folder's file, whose item this run would take for its own, and fill.
-    const isAnothers = due.has(name) && transit?.name !== name;
-    const hasArrived = transit && unfinished.has(transit.name);
-    const sentAs = nameThere(name);
-    if (transit && transit.name !== name && (hasArrived || isOnItsWay(transit))) {
-      leave(result.notSent, name, 'skipped', sentAsText(transit));
-      if (hasArrived) recordSent(folder, name, transit);
-    } else if (unfinished.has(name) || isAnothers)
-      leave(result.alreadyOnDepositphotos, name, 'skipped', ALREADY_ON_REASON);
-    else if (sentAs && unfinished.has(sentAs))
-      leave(result.notSent, name, 'skipped', sentAsText({ name: sentAs }));
-    else if (sentAs && !isOnItsWay(transit)) {
-      if (transit) forgetLeaving([transit.name]);
-      leave(result.markedUploaded, name, 'skipped', MARKED_REASON);
-    } else if (transit?.isDoubtful && isOnItsWay(transit))
-      leave(result.notSent, name, 'error', JUST_FAILED_REASON);
-    else newNames.push(name);
+    const file = find(name);
+    const { standing, own, sentAs } = file;
+    // It has arrived, whatever has its present name there.
+    if (own && own.name !== name && isListed(own.name)) recordSent(folder, name, own);
+    switch (standing) {
+      case 'listed':
+      // Another folder's file, whose item this run would take for its own, and fill.
+      case 'name taken':
+        leave(result.alreadyOnDepositphotos, name, 'skipped', ALREADY_ON_REASON);
+        break;
+      case 'renamed':
+        leave(result.notSent, name, 'skipped', sentAsText(sentAs));
+        break;
+      case 'marked':
+        if (own) forgetLeaving([own.name]);
+        leave(result.markedUploaded, name, 'skipped', MARKED_REASON);
+        break;
+      case 'doubtful':
+        leave(result.notSent, name, 'error', JUST_FAILED_REASON);
+        break;
+      case 'on its way':
+      case 'left':
+      case 'new':
+        found.set(name, file);
+    }
   }
-  const sizes = await readSizes(folder, newNames, (name, error) =>
+  const sizes = await readSizes(folder, [...found.keys()], (name, error) =>
     leave(result.notSent, name, 'error', `not sent: the local file could not be read (${ftpMessage(error)})`),
   );
-  if (!signal.aborted) return sizes;
+  if (!signal.aborted)
+    return new Map([...sizes].map(([name, size]) => [name, { ...found.get(name)!, size }]));
   for (const name of sizes.keys()) leave(result.notSent, name, 'skipped', STOPPED_REASON);
   return new Map();
 }
@@ -81,7 +86,7 @@ function recordSent(folder: string, name: string, sent: Transit): void {
 export async function listBeforeTransfer(
   context: TransferContext,
   credentials: DepositphotosCredentials,
-  planned: ReadonlyMap<string, number>,
+  planned: Planned,
   result: Transferred,
 ): Promise<{ ok: true; toSend: string[] } | Failed> {
   if (planned.size === 0) return { ok: true, toSend: [] };
@@ -95,28 +100,27 @@ export async function listBeforeTransfer(
 /** Sorts out what lies in the FTP root, or has left it. Nothing there is deleted or overwritten. */
 export function leaveOutSent(
   { folder, emit }: Omit<TransferContext, 'signal'>,
-  planned: ReadonlyMap<string, number>,
+  planned: Planned,
   root: ReadonlyMap<string, number>,
   result: Transferred,
 ): string[] {
   const toSend: string[] = [];
   const leave = leavingOut(emit);
-  const transits = transitsTo('depositphotos');
-  const transitOf = transitsFrom(folder);
-  for (const [name, local] of planned) {
-    const [remote, transit] = [root.get(name), transitOf(name)];
-    if (remote === local || (remote === undefined && isOnItsWay(transit)))
+  for (const [name, { size: local, standing, own, last }] of planned) {
+    // What lies there under the present name of a renamed file is another's copy.
+    const remote = standing === 'left' && own?.name !== name ? undefined : root.get(name);
+    if (remote === local || (remote === undefined && standing === 'on its way'))
       leave(result.alreadyInFtp, name, 'skipped', IN_FTP_REASON);
     else if (remote !== undefined) {
       log().warn(
         `${name} is ${remote} bytes in Depositphotos' FTP folder, ${local} locally — an incomplete copy; not sent, not deleted`,
       );
       leave(result.partialInFtp, name, 'skipped', PARTIAL_REASON);
-    } else if (transit && hasLeftWhole(transit)) {
-      recordSent(folder, name, transit);
+    } else if (own && standing === 'left') {
+      recordSent(folder, name, own);
       leave(result.markedUploaded, name, 'skipped', MARKED_REASON);
     } else {
-      keepAsUploaded('depositphotos', transits.get(name));
+      keepAsUploaded('depositphotos', last);
       toSend.push(name);
     }
   }

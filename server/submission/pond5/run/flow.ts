@@ -13,8 +13,6 @@ import {
 } from '../portal/login';
 import type { OnPortal } from './run-state';
 
-export const RUN_STOPPED = 'Pond5 run stopped.';
-
 export interface Ending {
   message: string;
   outcome?: 'warning';

@@ -3,22 +3,14 @@
 import { existsSync } from 'node:fs';
 import { resolve } from 'node:path';
 import { pathKey } from '../../../lib/path-key';
-import { namesAt, recordProvenUploads, uploadsTo } from '../../../services/status-controller/upload-records';
+import { recordProvenUploads, uploadsTo } from '../../../services/status-controller/upload-records';
 import { getDb } from '../../../services/storage/database';
 import { placeNow } from '../../../services/storage/moved-files';
 import { emitBrowser, emitFile } from '../../core/run-voice';
-import {
-  hasLeftWhole,
-  isOverdue,
-  keepAsUploaded,
-  noteTransit,
-  sentAsText,
-  type Transit,
-  transitFinder,
-  transitsTo,
-} from '../../core/same-name/in-transit';
-import { MARKED_REASON } from '../../core/untracked/files';
-import { matchClipsByFilename, nameKey, type Pond5Clip } from '../portal/listing';
+import { keepAsUploaded, noteTransit, type Transit } from '../../core/same-name/in-transit';
+import { MARKED_REASON, sentAsText } from '../../core/untracked/files';
+import { type Found, standingsIn } from '../../core/untracked/standing';
+import { nameKey, type Pond5Clip } from '../portal/listing';
 import { noteListed } from './in-transit';
 import { LISTED_ADVICE } from './outcome';
 import { type Pond5Run, skipFile } from './run-state';
@@ -56,67 +48,66 @@ export function matchBatch(
   batch: readonly string[],
 ): Unlisted {
   const { folder, mode } = run.options;
-  const listed = matchClipsByFilename(snapshot, new Set(), new Set(selected.map(nameKey)));
-  const transits = transitsTo('pond5');
-  const ownTransitOf = transitFinder(transits);
-  const isAnothers = namesUploadedFromElsewhere(folder, transits);
-  const nameAtPond5 = namesAt('pond5', folder);
-  const listedKeys = new Set(snapshot.map(({ originalFilename }) => nameKey(originalFilename)));
+  // The newest of each name, which stands first in the listing.
+  const clips = new Map(snapshot.toReversed().map((clip) => [nameKey(clip.originalFilename), clip]));
+  const isListed = (name: string) => clips.has(nameKey(name));
+  const find = standingsIn('pond5', folder, isListed, nameKey);
+  const isAnothers = namesUploadedFromElsewhere(folder, find);
   const unlisted: Unlisted = { toUpload: [], underWay: [] };
   for (const name of batch) {
-    const clip = listed.get(nameKey(name));
-    const transit = transits.get(nameKey(name));
-    const own = ownTransitOf(placeNow('pond5', resolve(folder, name)));
-    const sentAs = nameAtPond5(name);
-    if (clip && isAnothers(name)) {
-      run.nameListed.push(name);
-      skipAndSay(run, name, NAME_LISTED);
-    } else if (clip) {
-      run.targetClipIds.add(clip.clipId);
-      if (mode !== 'apply-only') skipAndSay(run, name, ALREADY_UPLOADED);
-    } else if (mode === 'apply-only') {
+    const { standing, own, last, sentAs } = find(name);
+    if (mode === 'apply-only' && standing !== 'listed') {
       run.notFound.push(name);
       skipAndSay(run, name, 'not found on Pond5 (upload it first)', 'not found on Pond5 — upload it first');
-    } else if (own && own !== transit && isUnderFormerName(run, name, own, snapshot))
-      holdBack(run, name, sentAsText(own));
-    else if (sentAs && listedKeys.has(nameKey(sentAs))) holdBack(run, name, sentAsText({ name: sentAs }));
-    else if ((!own || isOverdue(own)) && (sentAs || (own && hasLeftWhole(own)))) {
-      if (own) recordSent(run, name, own);
-      run.marked.push(name);
-      skipAndSay(run, name, MARKED_REASON);
-    } else if (!transit || (isOverdue(transit) && (transit !== own || own.isTold))) {
-      keepAsUploaded('pond5', transit);
-      unlisted.toUpload.push(name);
-    } else if (transit !== own && existsSync(transit.absPath)) {
-      // What left from a place that is empty by now may be this very file.
-      skipAsNameTaken(run, name);
-    } else if (transit !== own || transit.isDoubtful) {
-      holdBack(run, name, MAY_HAVE_ARRIVED);
-      const told = { ...transit, absPath: resolve(folder, name), isTold: true };
-      if (transit === own) noteTransit('pond5', nameKey(name), told);
-    } else {
-      unlisted.underWay.push(name);
-      skipAndSay(run, name, ALREADY_UPLOADED);
+      continue;
+    }
+    switch (standing) {
+      case 'listed':
+        if (isAnothers(name)) {
+          run.nameListed.push(name);
+          skipAndSay(run, name, NAME_LISTED);
+        } else {
+          run.targetClipIds.add(clips.get(nameKey(name))!.clipId);
+          if (mode !== 'apply-only') skipAndSay(run, name, ALREADY_UPLOADED);
+        }
+        break;
+      case 'renamed':
+        if (own && isListed(own.name)) recordSent(run, name, own);
+        holdBack(run, name, sentAsText(sentAs));
+        break;
+      case 'on its way':
+        unlisted.underWay.push(name);
+        skipAndSay(run, name, ALREADY_UPLOADED);
+        break;
+      case 'doubtful':
+        if (own) noteTold(run, name, own);
+        holdBack(run, name, MAY_HAVE_ARRIVED);
+        break;
+      case 'marked':
+      case 'left':
+        if (own) recordSent(run, name, own);
+        run.marked.push(name);
+        skipAndSay(run, name, MARKED_REASON);
+        break;
+      case 'name taken':
+        // What left from a place that is empty by now may be this very file.
+        if (last && !existsSync(last.absPath)) holdBack(run, name, MAY_HAVE_ARRIVED);
+        else skipAsNameTaken(run, name);
+        break;
+      case 'new':
+        keepAsUploaded('pond5', last);
+        unlisted.toUpload.push(name);
     }
   }
-  const proven = selected.filter((name) => listed.has(nameKey(name)) && !isAnothers(name));
+  const proven = selected.filter((name) => isListed(name) && !isAnothers(name));
   if (proven.length > 0 && mode !== 'apply-only') emitBrowser(run.emit, NEW_VERSION_HINT, 'dedupe');
   recordProvenUploads('pond5', folder, proven);
   noteListed(proven);
   return unlisted;
 }
 
-/** Whether a file that was renamed on its way is listed or still due. A listed one gets its record. */
-function isUnderFormerName(
-  run: Pond5Run,
-  name: string,
-  own: Transit,
-  snapshot: readonly Pond5Clip[],
-): boolean {
-  if (matchClipsByFilename(snapshot, new Set(), new Set([nameKey(own.name)])).size === 0)
-    return !isOverdue(own);
-  recordSent(run, name, own);
-  return true;
+function noteTold({ options }: Pond5Run, name: string, own: Transit): void {
+  noteTransit('pond5', nameKey(own.name), { ...own, absPath: resolve(options.folder, name), isTold: true });
 }
 
 function recordSent(run: Pond5Run, name: string, sent: Transit): void {
@@ -134,7 +125,7 @@ function holdBack(run: Pond5Run, name: string, error: string): void {
 /** Cameras count from C0001 again on every card. */
 function namesUploadedFromElsewhere(
   folder: string,
-  transits: ReadonlyMap<string, Transit>,
+  find: (name: string) => Found,
 ): (name: string) => boolean {
   const uploads = uploadsTo(getDb(), 'pond5');
   const ownUploads = new Map(uploads.map((upload) => [pathKey(upload.path), upload]));
@@ -143,7 +134,7 @@ function namesUploadedFromElsewhere(
   const byRuns = uploads.filter(({ source }) => source === 'run');
   const lastSent = new Map(byRuns.map(({ sentAs, uploadedAt }) => [nameKey(sentAs), uploadedAt]));
   return (name) => {
-    const transit = transits.get(nameKey(name));
+    const transit = find(name).last;
     const ownKey = pathKey(placeNow('pond5', resolve(folder, name)));
     const own = ownUploads.get(ownKey);
     // Whoever marks a file after the clip has left says that it is this one's, moved outside the program.

@@ -45,7 +45,7 @@ it.each<[number, ApplyCsvResult | undefined, Partial<SummaryInput>, string, 'war
     1,
     updated(1),
     { nameTaken: ['b.jpg'], nameListed: ['c.jpg'], marked: ['d.jpg'] },
-    `2 skipped: name in use on Pond5. ${DONE} 1 clip(s). 1 file(s) skipped because another file has that name on Pond5 (rename them, or submit the other first): b.jpg. 1 file(s) skipped because Pond5 lists a clip of that name: c.jpg. If it is the same file, mark it as uploaded to Pond5, then use Apply CSV; else rename this one. 1 file(s) marked as uploaded, so not sent again (Apply CSV once Pond5 lists them; if it never does, use Clear Uploaded to send them): d.jpg.`,
+    `2 skipped: name in use on Pond5. 1 not sent: marked as uploaded. Clear Uploaded frees it. ${DONE} 1 clip(s). 1 file(s) skipped because another file has that name on Pond5 (rename them, or submit the other first): b.jpg. 1 file(s) skipped because Pond5 lists a clip of that name: c.jpg. If it is the same file, mark it as uploaded to Pond5, then use Apply CSV; else rename this one. 1 file(s) marked as uploaded, so not sent again (Apply CSV once Pond5 lists them; if it never does, use Clear Uploaded to send them): d.jpg.`,
     'warning',
   ],
 ])('words %i rows with %j and %j', (rowsSent, result, given, text, outcome) => {

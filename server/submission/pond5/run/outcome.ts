@@ -1,5 +1,6 @@
 /* What the end of a run says. A text that asks for something begins with it: the card shows only its first words. */
 import { isVideoFile } from '../../../services/sources/scanner';
+import { itOrThem } from '../../core/untracked/voice';
 import type { ApplyCsvResult } from '../portal/apply-csv';
 
 const POND5_INGEST_TIMEOUT_MS = 300_000;
@@ -28,6 +29,8 @@ export interface SummaryInput {
   raw: readonly string[];
 }
 
+export const RUN_STOPPED = 'Pond5 run stopped.';
+
 /** Who renames a file that was sent, sends it a second time. */
 export const LISTED_ADVICE =
   'If it is the same file, mark it as uploaded to Pond5, then use Apply CSV; else rename this one.';
@@ -52,10 +55,12 @@ export function pond5ApplyShortfall({
 }
 
 export function composePond5Summary(input: SummaryInput): string {
-  const { failed } = input;
-  const namesakes = input.nameTaken.length + input.nameListed.length;
-  const opener = namesakes > 0 ? `${namesakes} skipped: name in use on Pond5. ` : '';
-  return opener + applyText(input) + failedUploadNote(failed) + skippedNotes(input);
+  return unsentOpener(input) + applyText(input) + failedUploadNote(input.failed) + skippedNotes(input);
+}
+
+/** Of a run that was stopped after it had sent these files. */
+export function stoppedText(sent: readonly string[]): string {
+  return RUN_STOPPED + note(sent, 'file(s) sent (Apply CSV adds missing texts once Pond5 lists them)');
 }
 
 export function pond5SummaryOutcome(input: SummaryInput): 'warning' | undefined {
@@ -105,6 +110,14 @@ export function onlyRawText(names: readonly string[]): string {
 /** For a run none of whose files has any metadata. */
 export function nothingToApplyText(names: readonly string[]): string {
   return `${names.length} skipped: no metadata to apply. Nothing was sent to Pond5 — add a title, a description or keywords, then run again.`;
+}
+
+function unsentOpener({ nameTaken, nameListed, marked: { length: marked } }: SummaryInput): string {
+  const namesakes = nameTaken.length + nameListed.length;
+  return [
+    namesakes > 0 ? `${namesakes} skipped: name in use on Pond5. ` : '',
+    marked > 0 ? `${marked} not sent: marked as uploaded. Clear Uploaded frees ${itOrThem(marked)}. ` : '',
+  ].join('');
 }
 
 function applyText({ mode, shortfall, stillProcessing, waitMin, notFound }: SummaryInput): string {

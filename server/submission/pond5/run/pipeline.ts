@@ -10,7 +10,7 @@ import { submitSelectedClips } from '../portal/curator-submit';
 import { listAllNeedsEditsClips } from '../portal/listing';
 import { log } from '../portal/log';
 import { withPond5Browser } from '../portal/login';
-import { type Ending, enterPond5, finish, RUN_STOPPED, runPond5Flow } from './flow';
+import { type Ending, enterPond5, finish, runPond5Flow } from './flow';
 import { leaveOutNamesakes, matchBatch } from './match';
 import { applyMetadata, buildRows } from './metadata';
 import {
@@ -23,6 +23,7 @@ import {
   rawNote,
   skippedNotes,
   stillProcessingNote,
+  stoppedText,
 } from './outcome';
 import type { OnPortal, Pond5Run, Pond5RunOptions } from './run-state';
 import { selectCompleteClips } from './selection';
@@ -53,6 +54,7 @@ export function runPond5Pipeline(options: Pond5RunOptions, emit: Emit, signal: A
       summary,
       targetClipIds: new Set(),
       waitMin: 0,
+      sent: [],
       raw,
       notFound: [],
       nameTaken: [],
@@ -78,7 +80,7 @@ export function runPond5Pipeline(options: Pond5RunOptions, emit: Emit, signal: A
     );
 
     log().info(`run end: ${JSON.stringify(summary)}`);
-    if (end === 'stopped') return finish(emit, { message: RUN_STOPPED }, summary);
+    if (end === 'stopped') return finish(emit, { message: stoppedText(run.sent) }, summary);
     if ('message' in end) return finish(emit, end, summary);
     emitError(emit, 'error', end.error);
     emitNews(emit, { type: 'pipeline:completed', summary });

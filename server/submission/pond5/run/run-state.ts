@@ -26,6 +26,7 @@ export interface Pond5Run {
   summary: PipelineSummary;
   /** The clips that are this run's files. */
   targetClipIds: Set<string>;
+  sent: string[];
   /** Left out from the start. */
   raw: string[];
   notFound: string[];

@@ -2,7 +2,8 @@ import { type Emit, emitBrowser, emitError, emitStage, emptySummary } from '../.
 import { log } from '../portal/log';
 import { withPond5Browser } from '../portal/login';
 import { keepPond5BrowserOpen } from '../portal/review-window';
-import { enterPond5, finish, RUN_STOPPED, runPond5Flow } from './flow';
+import { enterPond5, finish, runPond5Flow } from './flow';
+import { RUN_STOPPED } from './outcome';
 import { selectReadyClips } from './selection';
 
 const STOPPED = 'Pond5 select-ready stopped.';

@@ -43,6 +43,7 @@ export async function uploadFiles(run: Pond5Run, onPortal: OnPortal, wanted: str
     uploadFilesViaUppy(page, paths, signal, leavingNotes(folder), onGone),
   );
 
+  run.sent = sent.uploadedNames;
   for (const name of sent.failedNames) fail(name, 'upload failed');
   if (mode !== 'upload-only') return sent.uploadedNames;
   recordProvenUploads('pond5', folder, sent.completedNames);

@@ -56,23 +56,29 @@ function readPortfolio(page: Page, question: Question): Promise<OutcomeRecord[]>
   });
 }
 
-/** Only the files of these names: when each was approved must be asked. */
+/** Only the files of these names. When one was approved must be asked, and so how far back a page goes. */
 async function readCatalog(page: Page, question: Question): Promise<OutcomeRecord[]> {
-  const { mediaType, names } = question;
+  const { mediaType, names, since } = question;
+  const statusesOf = async (files: readonly { id: string }[]) => {
+    const items = files.map(({ id }) => ({ id, mediaType }));
+    return (await fetchShutterstockMediaStatuses(page, items)).map(classifyShutterstockMediaStatus);
+  };
+
   const urlOf = (number: number) => buildDataCatalogUrl(mediaType, number);
-  const rows = await readAll(page, question, urlOf, (answer, number) => {
+  const rows = await readAll(page, question, urlOf, async (answer, number) => {
     const outcome = classifyDataCatalogResponse(answer, mediaType, number, number > 1);
     if (outcome.kind === 'login' || outcome.kind === 'error')
       throw new Error(`data catalog: ${outcome.kind}`);
     // An account without data licensing has none.
     const items = outcome.kind === 'ok' ? namesInDataCatalog(outcome.json) : [];
-    return { items, isLast: items.length === 0 };
+    const [oldest] = await statusesOf(items.slice(-1));
+    const isOld = Date.parse(oldest?.reviewDatetime ?? '') < Date.parse(since);
+    return { items, isLast: items.length === 0 || isOld };
   });
 
   const keys = names.map(sameNameKey);
   const namesakes = rows.filter(({ name }) => keys.includes(sameNameKey(name)));
-  const items = namesakes.map(({ id }) => ({ id, mediaType }));
-  const statuses = (await fetchShutterstockMediaStatuses(page, items)).map(classifyShutterstockMediaStatus);
+  const statuses = await statusesOf(namesakes);
   if (statuses.some(({ kind }) => kind === 'throttled' || kind === 'login'))
     throw new Error('data catalog: no answer about its files');
   return namesakes.map(({ id, name }, index) =>
@@ -89,7 +95,7 @@ async function readAll<Item>(
   page: Page,
   { signal }: Question,
   urlOf: (number: number) => string,
-  take: (answer: RawPageResponse, number: number) => ListPage<Item>,
+  take: (answer: RawPageResponse, number: number) => ListPage<Item> | Promise<ListPage<Item>>,
 ): Promise<Item[]> {
   const readPage = async (number: number) => {
     const [answer] = await fetchPagesRaw(page, [urlOf(number)]);

@@ -48,6 +48,7 @@ it.each([
   async (_, days, dryRun) => {
     const taken = await described(['waits.jpg', 'sold.jpg', 'licensed.jpg', 'rejected.jpg']);
     const files = [...taken, ...(await described(['left.jpg', 'deleted.jpg']))];
+    portal.addMany(100, { place: 'catalog', reviewedAt: Date.now() - 3_600_000 });
     await run(files, { dryRun: true });
     for (const name of taken) portal.submit(name);
     portal.approve('sold.jpg');
@@ -58,6 +59,8 @@ it.each([
     portal.reject('rejected.jpg');
     await run(files, { dryRun });
 
+    // The catalog may be long, and is read only as far back as needed.
+    expect(portal.requests('GET /api/next/data-catalog')).toHaveLength(1);
     expect(uploads().sort()).toEqual([...files, 'deleted.jpg'].map((name) => `/${name}`).sort());
     expect(stored(files)).toEqual([...idsAtPortal(taken), undefined, cardOf('deleted.jpg')?.mediaId]);
     expect(verdicts(taken)).toEqual([undefined, 'approved', 'approved', 'rejected']);
@@ -92,6 +95,16 @@ it("a photo that a run could neither submit nor remove is its user's, too", asyn
   expect(lines).toContainEqual(expect.stringMatching(/Submit or delete them on Shutterstock\.$/));
 
   portal.submit('p1.jpg');
+  await run(files);
+  expect([stored(files), uploads()]).toEqual([idsAtPortal(files), ['/p1.jpg']]);
+});
+
+it('a photo whose upload lost its last answer is sent once', async () => {
+  portal.ftp.faults.store = { 'p1.jpg': ['drop-at-end', 'refuse', 'refuse'] };
+  const files = await photos(1);
+  await run(files, { dryRun: true });
+  portal.submit('p1.jpg');
+  await later(1);
   await run(files);
   expect([stored(files), uploads()]).toEqual([idsAtPortal(files), ['/p1.jpg']]);
 });

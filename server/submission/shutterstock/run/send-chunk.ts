@@ -28,7 +28,7 @@ import { type EarlierFiles, settleEarlierFiles } from './records/earlier-files';
 import type { LimitReporter } from './records/limit-report';
 import { withLatestTexts } from './run-rows';
 import { type Chunk, namesOf, type Run } from './run-state';
-import { mediaNoun } from './submit/submit-options';
+import { batchStartAtPortal, mediaNoun } from './submit/submit-options';
 import type { GatedBatch, SubmitGate } from './submit-gate';
 
 export const SUBMIT_FAILED = 'Browser submission failed.';
@@ -80,7 +80,11 @@ export async function sendChunk(
 
   logResult(run, chunk, result);
   if (!end.stranded) takeResult(run, chunk, result);
-  closeNotes(chunk, result.files);
+  closeNotes(
+    chunk,
+    result.files,
+    batchStartAtPortal({ batchStartedAt, serverOffsetMs: chunk.serverOffsetMs }),
+  );
   recordChunkRow(run, chunk, end);
   if (answer.stranded) throw new Error(answer.stranded.error);
   return result;

@@ -86,6 +86,17 @@ it.each([
   expect(isRemembered(SHUTTER_AGENCY, name, shutterKeyOf('photo'))).toBe(!end.isRemoved);
 });
 
+it.each([
+  ['is there', 'ok', 'taken'],
+  ['is not there', 'ok', 'free'],
+  ['cannot be looked for', 'unavailable', 'free'],
+])('a copy of a stopped run that may have been approved long ago and %s', async (where, kind, fate) => {
+  vi.advanceTimersByTime(HOUR);
+  const resolved = new Map(where === 'is there' ? [[name, { mediaId: `${count}`, status: 'approved' }]] : []);
+  const readApproved = async () => ({ kind, resolved });
+  expect(await settle(['not there', 'not there'], false, { gate: { readApproved } })).toMatchObject({ fate });
+});
+
 it('removes nothing with Auto Submit off, nor for another file of the name', async () => {
   expect(await settle(['not there'], true, { dryRun: true })).toMatchObject({
     fate: 'held',
@@ -163,7 +174,7 @@ it('replaces a clicked copy only when the click can no longer have been for anyt
   const chunk = { mediaType: 'photo', rows: [{ absPath: `/p/${name}`, filename: name }] } as const;
   noteClick(chunk, [name], SINCE, transfers);
   // The portal kept quiet, so its list may only lag.
-  closeNotes(chunk, new Map([[name, { state: 'tried', doubt: 'silent' }]]));
+  closeNotes(chunk, new Map([[name, { state: 'tried', doubt: 'silent' }]]), SINCE);
   expect(await settle(['not there'], true)).toMatchObject({ fate: 'held', isRemoved: false });
   vi.advanceTimersByTime(15 * 60_000);
   expect(await settle(['not there', 'not there'], true)).toMatchObject({ fate: 'free', isRemoved: true });
@@ -173,7 +184,7 @@ it.each(['left', 'removed'] as const)(
   'looks for two minutes only if its run has not removed the card: %s',
   async (card) => {
     const chunk = { mediaType: 'photo', rows: [{ absPath: `/p/${name}`, filename: name }] } as const;
-    closeNotes(chunk, new Map([[name, { state: 'tried', card }]]));
+    closeNotes(chunk, new Map([[name, { state: 'tried', card }]]), SINCE);
     vi.advanceTimersByTime(15 * 60_000);
     const readOutcome = vi.fn(async (..._: unknown[]) => ({ kind: 'ok', resolved: new Map() }));
     const readAwaiting = async () => ({ complete: true, records: [] });
@@ -182,12 +193,26 @@ it.each(['left', 'removed'] as const)(
   },
 );
 
+it('looks for two minutes once for all that its user has deleted, whenever each was sent', async () => {
+  const files = [1, 2, 3].map((day) => ({ absPath: `/p/${day}${name}`, filename: `${day}${name}` }));
+  for (const [day, file] of files.entries())
+    noteArrival({ ...file, mediaType: 'photo', since: new Date(at - day * 24 * HOUR).toISOString() });
+  const readOutcome = vi.fn(async (...[, , , awaited]: string[][]) => {
+    if (awaited?.length) vi.advanceTimersByTime(2 * 60_000);
+    return { kind: 'ok', resolved: new Map() };
+  });
+  const readAwaiting = async () => ({ complete: true, records: [] });
+  const end = await settle([], false, { rows: files, gate: { readOutcome, readAwaiting } });
+  expect(end).toMatchObject({ fate: 'free' });
+  expect(readOutcome.mock.calls.filter(([, , , awaited]) => awaited?.length)).toHaveLength(1);
+});
+
 it.each([
   [0, 'taken'],
   [3, 'free'],
 ])('a file of which one was submitted %i days after its card was removed: %s', async (days, fate) => {
   const chunk = { mediaType: 'photo', rows: [{ absPath: `/p/${name}`, filename: name }] } as const;
-  closeNotes(chunk, new Map([[name, { state: 'tried', card: 'removed' }]]));
+  closeNotes(chunk, new Map([[name, { state: 'tried', card: 'removed' }]]), SINCE);
   vi.advanceTimersByTime(days * 24 * HOUR);
   const uploadedDate = new Date().toISOString().slice(0, 10);
   vi.advanceTimersByTime(24 * HOUR);

@@ -22,6 +22,8 @@ import { composeHistoryError } from './chunk-row';
 import { cardOf, fateOf, REVIEW_LIST_LAG_MS } from './earlier-fate';
 
 const DAY_MS = 24 * 3_600_000;
+/** So long after it has left the Not submitted page, a file that was submitted is in the review lists. */
+const TAKEN_SHOWS_MS = 2 * 60_000;
 
 export interface EarlierFiles {
   /** The paths of the files that the portal took. They are stored as submitted now. */
@@ -45,6 +47,8 @@ interface Asking {
   holder: Holder;
   /** Whether the file is to be sent now. */
   isPlanned(note: ListedNote): boolean;
+  /** By then the user's cards that are not there had gone. */
+  goneAt: number;
   earlier: EarlierFiles;
 }
 
@@ -68,13 +72,14 @@ export function settleEarlierFiles(run: Asking['run'], { mediaType, rows }: Chun
       reasons: new Map(),
       hasRemoved: false,
     };
-    const asking = { run, mediaType, holder, isPlanned, earlier };
+    const asking = { run, mediaType, holder, isPlanned, goneAt: Date.now(), earlier };
     const noted = listSent(mediaType).filter(
       (note) =>
         !note.isStored &&
         (note.clickedAt !== undefined || note.forUser || isPlanned(note) || hasNamesake(note)),
     );
     const notes = await leaveToUser(asking, noted);
+    asking.goneAt = Date.now();
     // The newest first: what went under a name that was used again would also answer for the file before it.
     const groups = groupBy(notes, (note) => note.since).sort(([a], [b]) => b.localeCompare(a));
     for (const [since, group] of groups) await settleGroup(asking, since, group);
@@ -107,22 +112,21 @@ function whyItWaits({ forUser, filename, absPath }: ListedNote, isThere: boolean
 
 async function settleGroup(asking: Asking, since: string, notes: ListedNote[]): Promise<void> {
   const { run, mediaType, isPlanned } = asking;
-  const { resolved, wasReadWhole } = await withApproved(
-    asking,
-    since,
-    notes,
-    await lookInReview(asking, since, notes),
-  );
+  const inReview = await lookInReview(asking, since, notes);
   const mayWait = (note: ListedNote) => note.transfer !== undefined && isPlanned(note);
   const list = notes.some(mayWait) ? await run.gate.readAwaiting(mediaType) : undefined;
   const cardFor = (note: ListedNote) => {
     if (!list || !mayWait(note)) return 'none';
     return list.complete ? cardOf(note, list.records) : 'unread';
   };
+  const gone = notes.filter((note) => !note.removedAt && cardFor(note) === 'none');
+  const everywhere = await withApproved(asking, since, gone, inReview);
+  const { resolved } = everywhere;
   const fates = groupBy(notes, (note) =>
     fateOf(note, {
       isInReview: resolved.has(note.filename),
-      wasReadWhole,
+      // The others were hardly submitted by hand, and need not wait until the approved files can be read.
+      wasReadWhole: (isLeftToUser(note) ? everywhere : inReview).wasReadWhole,
       card: cardFor(note),
       now: Date.now(),
     }),
@@ -165,8 +169,7 @@ async function withApproved(
   notes: readonly ListedNote[],
   look: Look,
 ): Promise<Look> {
-  const names = notes.filter(isLeftToUser).map(({ filename }) => filename);
-  const left = names.filter((name) => !look.resolved.has(name));
+  const left = notes.flatMap(({ filename }) => (look.resolved.has(filename) ? [] : filename));
   if (left.length === 0 || !look.wasReadWhole) return look;
   emitBrowser(run.emit, `Looking for ${left.length} earlier file(s) among those that Shutterstock approved…`);
   const { kind, resolved } = await run.gate.readApproved(mediaType, left, since);
@@ -192,7 +195,10 @@ async function letGo(asking: Asking, since: string, notes: ListedNote[]): Promis
   // Should it arrive before the names are checked, the next press still replaces it.
   holdBack(asking, planned.filter(isDue), { kind: 'earlier-same-name-may-arrive' });
   const others = planned.filter((note) => !isDue(note));
-  const mayTurnUp = ({ removedAt = Infinity }: ListedNote) => Date.now() - removedAt < REVIEW_LIST_LAG_MS;
+  // One wait does for all that its user has deleted, whenever each was sent.
+  const hasWaited = Date.now() - asking.goneAt >= TAKEN_SHOWS_MS;
+  const mayTurnUp = (note: ListedNote) =>
+    !(hasWaited && isLeftToUser(note)) && Date.now() - (note.removedAt ?? Infinity) < REVIEW_LIST_LAG_MS;
   await freeUnlessTaken(asking, since, others, others.some(mayTurnUp));
 }
 

@@ -1,4 +1,6 @@
+import { renameSync } from 'node:fs';
 import { expect, test, vi } from 'vitest';
+import { updateFilePathInDb } from '../../../server/services/library/records/rekey-file';
 import { at, makeFolder } from '../../server/running-library';
 import { json } from '../../stand-ins/portal-replies';
 import {
@@ -99,14 +101,16 @@ test('a file that the user submits by hand during the uploads is remembered thro
 });
 
 test.each([
-  ['the next run', 1, false],
-  ['a run after six weeks', 42 * 24, false],
-  ['the next one of them', 1, true],
+  ['the next run', 1, false, 0],
+  ['a run after six weeks', 42 * 24, false, 0],
+  ['a run after Adobe was slow to list it', 42 * 24, false, 9],
+  ['the next one of them', 1, true, 0],
 ])(
   "what a run with Auto Submit off uploads is the user's, and %s knows what he has made of it",
-  async (_, hours, dryRun) => {
+  async (_, hours, dryRun, slowness) => {
     const names = ['approved.jpg', 'deleted.jpg', 'left.jpg', 'submitted.jpg'];
     await photos(...names);
+    adobe.state.delays.listing = slowness;
     expect((await run({ dryRun: true })).summary).toMatchObject({ uploaded: 4, failed: 0 });
     const copy = (name: string) => adobe.entries().find(({ originalName }) => originalName === name)!;
     Object.assign(copy('approved.jpg'), { place: 'approved' });
@@ -128,15 +132,23 @@ test.each([
   },
 );
 
-test("a photo never passes for its namesake that is the user's, also when no list can be read", async () => {
-  makeFolder('more');
-  const files = [await described('a.jpg'), await described('more/a.jpg')];
-  await run({ dryRun: true, files: files.slice(0, 1) });
-  const [copy] = adobe.entries();
-  copy!.title = 'Being edited';
-  adobe.state.delays.listing = 6;
-  adobe.state.plays.denied = true;
-  const { said } = await run({ files: files.slice(1) });
-  expect(said).toContain('already has an unsubmitted file with this name');
-  expect(adobe.entries()).toMatchObject([{ title: 'Being edited', place: 'pending' }]);
-});
+test.each([
+  ['', 'a.jpg'],
+  [' and has another name by now', 'b.jpg'],
+])(
+  "a photo never passes for its namesake that is the user's%s, also when no list can be read",
+  async (_, name) => {
+    makeFolder('more');
+    const files = [await described('a.jpg'), await described('more/a.jpg')];
+    await run({ dryRun: true, files: files.slice(0, 1) });
+    const [copy] = adobe.entries();
+    copy!.title = 'Being edited';
+    renameSync(at('a.jpg'), at(name));
+    updateFilePathInDb(at('a.jpg'), at(name));
+    adobe.state.delays.listing = 6;
+    adobe.state.plays.denied = true;
+    const { said } = await run({ files: files.slice(1) });
+    expect(said).toContain('already has an unsubmitted file with this name');
+    expect(adobe.entries()).toMatchObject([{ title: 'Being edited', place: 'pending' }]);
+  },
+);

@@ -70,20 +70,28 @@ test('what is found of a file stays with it when names shift as the run begins',
   ]);
 });
 
-test('a copy that Adobe lists only after the Stop is asked about by its id as soon as a run has seen it', async () => {
-  await photos('a.jpg');
-  adobe.state.delays.listing = 100;
-  await run({}, (line) => line.includes('Applying CSV') && stop());
-  const [copy] = adobe.entries();
-  copy!.waits.listing = 0;
-  expect((await run()).said).toContain('already has an unsubmitted file with this name');
+test.each([
+  ['', false],
+  [', also while a human check is due', true],
+])(
+  'a copy that Adobe lists only after the Stop is asked about by its id as soon as a run has seen it%s',
+  async (_, denied) => {
+    await photos('a.jpg');
+    adobe.state.delays.listing = 100;
+    await run({}, (line) => line.includes('Applying CSV') && stop());
+    const [copy] = adobe.entries();
+    copy!.waits.listing = 0;
+    adobe.state.plays.denied = denied;
+    expect((await run()).said).toContain('already has an unsubmitted file with this name');
 
-  copy!.place = 'review';
-  vi.setSystemTime(Date.now() + HOUR_MS);
-  expect((await run()).said).toContain('Adobe took 1 file in an earlier run: a.jpg');
-  expect(adobe.entries().length).toBe(1);
-  expectAgreement();
-});
+    copy!.place = 'review';
+    adobe.state.plays.denied = false;
+    vi.setSystemTime(Date.now() + HOUR_MS);
+    expect((await run()).said).toContain('Adobe took 1 file in an earlier run: a.jpg');
+    expect(adobe.entries().length).toBe(1);
+    expectAgreement();
+  },
+);
 
 describe('Stop', () => {
   async function stoppedWhen(isThere: () => number) {

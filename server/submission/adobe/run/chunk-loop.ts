@@ -137,33 +137,30 @@ async function nameClosedWindow(
   return closed ? { ...result, success: false, error: closed } : result;
 }
 
-/** Chooses the path. Only that of the requests can see the files come in, and only it has an answer. */
+/** Chooses the path. Only that of the requests has an answer. */
 async function waitForPortal(
   { dryRun, route, signal, emit }: AdobeRun,
   { label, exec, metas }: Chunk & PreparedChunk,
   { onListed }: ChunkLedger,
 ): Promise<AdobeReadinessOutcome | undefined> {
   const onStep = (message: string) => emitStage(emit, 'uploading', `${label}: ${message}`);
-  const clearance = dryRun ? ({ kind: 'denied', reason: 'dry run' } as const) : await exec.ensureCleared();
-  if (clearance.kind === 'cleared') {
-    onStep('Waiting for Adobe to list the uploaded files…');
-    const readiness = await pollAdobeIngestReadiness({
-      exec,
-      files: buildAdobeApiFiles(metas),
-      signal,
-      onStep,
-      onListed,
-    });
-    log(`${label}: ingest poll ${readiness.kind} after ${readiness.waitedMs}ms`);
-    return readiness;
-  }
+  const clearance = await exec.ensureCleared();
   if (clearance.kind === 'aborted') return undefined;
-  log(`${label}: page-driven path — ${clearance.reason}`);
+  const byPageFor = clearance.kind === 'denied' ? clearance.reason : dryRun && 'dry run';
+  if (byPageFor) log(`${label}: page-driven path — ${byPageFor}`);
   // The chooser has seen the tiles already.
-  if (route.by === 'chooser') return undefined;
-  onStep(`Waiting ${route.ingestSeconds}s for Adobe to process uploaded files…`);
-  await sleep(route.ingestSeconds * 1000, signal);
-  return undefined;
+  if (byPageFor && route.by === 'sftp') {
+    onStep(`Waiting ${route.ingestSeconds}s for Adobe to process uploaded files…`);
+    await sleep(route.ingestSeconds * 1000, signal);
+  }
+  if (clearance.kind === 'denied') return undefined;
+
+  // In a dry run too: the next run can ask what the user has made of a file only by the id that is listed here.
+  onStep('Waiting for Adobe to list the uploaded files…');
+  const files = buildAdobeApiFiles(metas);
+  const readiness = await pollAdobeIngestReadiness({ exec, files, signal, onStep, onListed });
+  log(`${label}: ingest poll ${readiness.kind} after ${readiness.waitedMs}ms`);
+  return dryRun ? undefined : readiness;
 }
 
 /** Answers whether the run goes on. */

@@ -6,7 +6,6 @@
  */
 
 import { randomUUID } from 'node:crypto';
-import { basename } from 'node:path';
 import { AGENCIES } from '../../../../common/agencies/agencies';
 import { errorText } from '../../../lib/error-text';
 import { pathKey } from '../../../lib/path-key';
@@ -27,7 +26,6 @@ import { recordChunk } from '../../core/chunk-record';
 import { countOf, emitBrowser, emitFile, listNames } from '../../core/run-voice';
 import { transitFinder, transitsTo } from '../../core/same-name/in-transit';
 import { recordAccepted, settle } from '../../core/same-name/portal-session-memory';
-import { sameNameKey } from '../../core/same-name/same-name-guard';
 import { recordSameNameRefusals } from '../../core/same-name/same-name-guard-record';
 import type { MatchResult } from '../portal/batch-result';
 import { classifyAdobeHistory, fetchAdobeContentHistories } from '../readers/content-history';
@@ -136,25 +134,6 @@ export async function settleEarlierSends(
   return plan
     .map((chunk) => ({ ...chunk, metas: chunk.metas.filter(({ absPath }) => !leftOut.has(absPath)) }))
     .filter((chunk) => chunk.metas.length > 0);
-}
-
-/**
- * Of these names, those that an unsubmitted copy of ours bears. For when the portal's list does not tell: a delivery of
- * that name would change the copy, and might pass for it.
- */
-export async function namesLeftThere(run: AdobeRun, names: readonly string[]): Promise<string[]> {
-  if (names.length === 0) return [];
-  const keys = new Set(names.map(sameNameKey));
-  const keyOf = (path: string) => sameNameKey(basename(path));
-  const paths = adobeStoreRead.findPathsByOriginalName('', true).filter((path) => keys.has(keyOf(path)));
-  const stored = [...adobeStoreRead.getStatusForFiles(paths)];
-  const open = stored.filter(([, { status }]) => status === UNCONFIRMED);
-  const { pending } = await askFates(
-    run,
-    open.map(([path, { fileId }]) => ({ name: basename(path), path, id: fileId })),
-  );
-  const left = new Set(pending.map(({ path }) => keyOf(path)));
-  return names.filter((name) => left.has(sameNameKey(name)));
 }
 
 /** The path keys of those that nobody has confirmed or cleared since. */

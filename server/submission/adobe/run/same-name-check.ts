@@ -2,6 +2,7 @@
  * Adobe binds a delivery to a pending entry by its name. So no file goes out while another's unsubmitted entry
  * bears that name, or while an earlier delivery of it may still turn up.
  */
+import type { Page } from 'puppeteer-core';
 import { AGENCIES } from '../../../../common/agencies/agencies';
 import { sleep } from '../../../lib/waits';
 import { emitBrowser } from '../../core/run-voice';
@@ -17,10 +18,10 @@ import {
 import { planSameNameGuard, sameNameKey } from '../../core/same-name/same-name-guard';
 import { recordSameNameRefusals, type SameNameRefusal } from '../../core/same-name/same-name-guard-record';
 import type { AdobeFileMeta } from '../portal/batch-info';
+import { readPageUploads } from '../portal/page/uploads-page';
 import { type AdobeBatchExecutor, createAdobeBatchExecutor } from '../portal/requests/executor';
 import { type PendingListRead, scanAdobePendingList } from '../portal/requests/lists';
 import type { AdobeRun, Chunk } from './context';
-import { namesLeftThere } from './open-sends';
 
 const ACCEPTED_COPY_POLL_MS = 5000;
 const ACCEPTED_COPY_WAIT_MS = 60_000;
@@ -56,8 +57,7 @@ export async function prepareAdobeChunk(
     (state.uploadedKeys.has(sameNameKey(name)) && (run.dryRun || isRemembered('adobe', name)));
   const reused = state.lastRead?.complete && !names.some(outdates) ? state.lastRead : undefined;
   const say = (line: string) => emitBrowser(run.emit, `${chunk.label}: ${line}`);
-  const leftThere = (unchecked: string[]) => namesLeftThere(run, unchecked);
-  const checked = await guardAdobeChunk({ exec, signal, say, leftThere }, names, reused);
+  const checked = await guardAdobeChunk({ page: run.session.page, exec, signal, say }, names, reused);
   if (!checked) return null;
   state.lastRead = checked.read;
 
@@ -81,11 +81,11 @@ export async function prepareAdobeChunk(
 }
 
 interface Guard {
+  /** On the uploads page. */
+  page: Page;
   exec: AdobeBatchExecutor;
   signal: AbortSignal;
   say(line: string): void;
-  /** Of the names that the list does not tell about, those that may not go. */
-  leftThere(unchecked: string[]): Promise<string[]>;
 }
 
 async function guardAdobeChunk(guard: Guard, names: string[], reused?: PendingListRead) {
@@ -141,11 +141,16 @@ async function guardAdobeChunk(guard: Guard, names: string[], reused?: PendingLi
   if (polls > 0 && lagging.length === 0)
     say(`Accepted copies left Adobe's upload list after ${Math.round((Date.now() - start) / 1000)}s`);
 
-  for (const name of await guard.leftThere([...uncheckedWhy.keys()])) {
-    refused.set(name, 'same-name-on-portal');
-    uncheckedWhy.delete(name);
+  if (uncheckedWhy.size > 0) {
+    // Another's copy would take this file's texts, and might pass for it. The open page still shows the newest.
+    const entries = (await readPageUploads(guard.page)) ?? [];
+    const files = [...uncheckedWhy.keys()];
+    const shown = planSameNameGuard({ files, listing: { entries, complete: false }, remembered, accepted });
+    for (const name of shown.onPortal) {
+      refused.set(name, 'same-name-on-portal');
+      uncheckedWhy.delete(name);
+    }
   }
-  if (signal.aborted) return null;
   for (const reason of new Set(uncheckedWhy.values())) {
     const list = names.filter((name) => uncheckedWhy.get(name) === reason).join(', ');
     say(`Could not check Adobe's upload list for same-name files (${reason}) — uploading anyway: ${list}`);

@@ -1,6 +1,3 @@
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
-import { join } from 'node:path';
 import { expect, it, onTestFinished } from 'vitest';
 import { openMemoryDatabase } from '../../../tests/memory-database';
 import { serveRoutes } from '../../../tests/serve-routes';
@@ -57,37 +54,25 @@ it('lists the sizes of the logs in their place, and hands out one log', async ()
   expect(await ask('GET', `${HISTORY}/2/log`)).toEqual([200, { log: null }]);
 });
 
-it('offers a file that was renamed in the run, and not the next one of its name, to be sent again', async () => {
+it.each([
+  ['renamed', () => rememberMove('/w/a.jpg', '/w/b.jpg'), '/w/b.jpg'],
+  ['deleted', () => rememberDeletion('/w/a.jpg'), placeOfDeleted('/w/a.jpg')],
+])('never offers the next file of its name for one that was %s in the run', async (_, leave, place) => {
   openMemoryDatabase();
   onTestFinished(closeDatabase);
   await followingMoves('getty', async () => {
-    rememberMove('/w/a.jpg', '/w/b.jpg');
+    leave();
     const refused = refusedFields([{ absPath: '/w/a.jpg', kind: 'upload-failed' }]);
     const row = { batch_type: 'none', started_at: new Date().toISOString(), ...refused };
     recordChunk({ agency: 'getty', folder: '/w' }, row);
   });
   expect(await ask('GET', `${HISTORY}?agency=getty`)).toMatchObject([
     200,
-    [{ failed_files: '["/w/b.jpg"]', failure_reasons: '{"/w/b.jpg":{"kind":"upload-failed"}}' }],
-  ]);
-});
-
-it('names a file that was deleted in the run by its own path, but never another one that lies there now', async () => {
-  openMemoryDatabase();
-  const folder = mkdtempSync(join(tmpdir(), 'history-'));
-  onTestFinished(() => {
-    closeDatabase();
-    rmSync(folder, { recursive: true });
-  });
-  const [gone, replaced] = [join(folder, 'gone.jpg'), join(folder, 'replaced.jpg')];
-  await followingMoves('getty', async () => {
-    for (const path of [gone, replaced]) rememberDeletion(path);
-    writeFileSync(replaced, 'another');
-    const row = { batch_type: 'none', started_at: new Date().toISOString(), ...heldFields([gone, replaced]) };
-    recordChunk({ agency: 'getty', folder }, row);
-  });
-  expect(await ask('GET', `${HISTORY}?agency=getty`)).toMatchObject([
-    200,
-    [{ deferred_files: JSON.stringify([gone, placeOfDeleted(replaced)]) }],
+    [
+      {
+        failed_files: JSON.stringify([place]),
+        failure_reasons: JSON.stringify({ [place]: { kind: 'upload-failed' } }),
+      },
+    ],
   ]);
 });

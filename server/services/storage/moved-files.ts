@@ -56,13 +56,10 @@ export async function followingMoves<Result>(holder: Holder, work: () => Promise
   }
 }
 
-/**
- * Where the file or folder is that had this path at the holder's start. `ofDeleted` is given the last path of a file
- * that was deleted.
- */
-export function placeNow(holder: Holder | undefined, path: HeldPath, ofDeleted = placeOfDeleted): Place {
+/** Where the file or folder is that had this path at the holder's start. */
+export function placeNow(holder: Holder | undefined, path: HeldPath): Place {
   const start = holder === undefined ? undefined : starts.get(holder);
-  const place: string = !start || start.order === count ? path : follow(path, start.order, ofDeleted);
+  const place: string = !start || start.order === count ? path : follow(path, start.order);
   return place as Place;
 }
 
@@ -143,10 +140,10 @@ function sweep(now: number): void {
   }
 }
 
-function follow(path: string, after: number, ofDeleted = placeOfDeleted): string {
+function follow(path: string, after: number): string {
   const next = nextDeparture(path, after);
   if (!next) return path;
-  return next.to ? follow(next.to, next.order, ofDeleted) : ofDeleted(path);
+  return next.to ? follow(next.to, next.order) : placeOfDeleted(path);
 }
 
 /** Its own, or with a folder above it. */

@@ -1,10 +1,9 @@
-import { existsSync } from 'node:fs';
 import type { TrackedAgency } from '../../../common/agencies/agencies';
 import type { FailureKind, FailureReason } from '../../../common/jobs/failure-reasons';
 import { errorText } from '../../lib/error-text';
 import { debugError } from '../../lib/logger/debug-log';
 import { insertSubmissionHistory, type NewHistoryRecord } from '../../services/schedule/submission-history';
-import { placeNow, placeOfDeleted } from '../../services/storage/moved-files';
+import { placeNow } from '../../services/storage/moved-files';
 import { LOG_TAGS, type RunLog } from './run-log';
 
 /** What all history rows of one run have in common. */
@@ -25,7 +24,7 @@ export type ChunkRow = Omit<NewHistoryRecord, 'agency' | 'folder' | 'runId' | 'l
 export function recordChunk(run: RecordingRun, row: ChunkRow, what = 'submission history'): void {
   const { agency, folder, runId, runLog } = run;
   // The history offers them to be sent again, when another file may have their name.
-  const placed = (path: string) => placeNow(agency, path, shownPlaceOfDeleted);
+  const placed = (path: string) => placeNow(agency, path);
   const reasons = Object.entries(row.failure_reasons ?? {});
   try {
     const now = new Date();
@@ -44,11 +43,6 @@ export function recordChunk(run: RecordingRun, row: ChunkRow, what = 'submission
   } catch (error) {
     debugError(LOG_TAGS[agency], `Failed to record ${what}: ${errorText(error)}`);
   }
-}
-
-/** The user knows the file by its own path. Where another one lies by now, that would be sent in its place. */
-function shownPlaceOfDeleted(path: string): string {
-  return existsSync(path) ? placeOfDeleted(path) : path;
 }
 
 /** The row of files that were refused before the upload, each for its own reason. */

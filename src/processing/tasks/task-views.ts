@@ -1,5 +1,6 @@
 import { isTrackedAgency, type TrackedAgency } from '../../../common/agencies/agencies';
 import type { StepProgress, TaskType } from '../../../common/jobs/jobs';
+import { pathBeforeDeletion } from '../../../common/paths';
 import { AGENCY_LABEL_KEYS } from '../../lib/agencies/agency-names';
 import { readableAiError } from '../../lib/ai/messages';
 import { aiPathKey, fileNameOf } from '../../lib/files/paths';
@@ -129,7 +130,7 @@ export function activeTaskCounts(tasks: readonly ProcessingTask[]): ActiveCounts
 
 export function countExtraFolders(folder: string, files: readonly string[]): number {
   if (!folder) return 0;
-  const parents = new Set(files.map((file) => aiPathKey(folderPartOf(file))));
+  const parents = new Set(files.map((file) => aiPathKey(folderPartOf(pathBeforeDeletion(file)))));
   return [...parents].filter((parent) => parent && parent !== aiPathKey(folder)).length;
 }
 

@@ -27,7 +27,7 @@ import {
 import { listedPath } from '../records/listed-names';
 import { beginMove, type OpenMove } from '../records/open-moves';
 import { deleteFileRecordsFromDb, repointFileQueue, updateFileRows } from '../records/rekey-file';
-import { forgetInHistory } from '../records/rekey-history';
+import { forgetInJobs } from '../records/rekey-jobs';
 import { isKnown } from '../records/unseen-files';
 import { maybeStampVideoDate } from './file-import';
 import { carryOutRename, planRename } from './file-rename';
@@ -70,8 +70,8 @@ export async function deleteFiles(files: readonly string[]): Promise<FileDeleteR
     });
     deleted.push(asSent);
   });
-  await forgetInHistory(gone).catch((error) => {
-    debugError('files', `The history still names ${gone.length} deleted file(s):`, error);
+  await forgetInJobs(gone).catch((error) => {
+    debugError('files', `Jobs or the history still name ${gone.length} deleted file(s):`, error);
   });
   announceFoldersOf(deleted);
   return { deleted, errors };

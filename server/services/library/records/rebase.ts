@@ -1,6 +1,8 @@
 import { basename, dirname, isAbsolute, join, relative, resolve } from 'node:path';
+import { submitFileKey } from '../../../../common/jobs/submit-file-key';
 import { isKeyAtOrUnder } from '../../../../common/paths';
 import { sourceKey } from '../../sources/workspaces';
+import { placeOfDeleted } from '../../storage/moved-files';
 
 /** Gives the new path of what was moved, and nothing for what was not. */
 export type Rebase = (path: string) => string | undefined;
@@ -16,6 +18,13 @@ export function follow(rebase: Rebase, movedName: string, oldFolder: string, ent
     return relative(folder, dirname(moved)) === '' ? basename(moved) : moved;
   });
   return { folder, files };
+}
+
+/** The same files, of which those with these keys are gone. These get a path that no new file takes. */
+export function markGone(gone: ReadonlySet<string>, folder: string, entries: readonly string[]): string[] {
+  return entries.map((file) =>
+    gone.has(submitFileKey(folder, file)) ? placeOfDeleted(resolve(folder, file)) : file,
+  );
 }
 
 /** However the path is spelled. */

@@ -1,14 +1,15 @@
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, onTestFinished, test } from 'vitest';
 import { openMemoryDatabase } from '../../../../tests/memory-database';
+import { addTask, getTask } from '../../status-controller/queue/processing-queue';
 import { closeDatabase, getDb } from '../../storage/database';
 import { deleteFiles } from '../files/file-operations';
 import { drainFileChanges, queueFileDelete } from '../watch/file-changes';
 import { forgetLeftover, updateFilePathInDb } from './rekey-file';
 import { updateFolderPathInDb } from './rekey-folder';
-import { forgetInHistory } from './rekey-history';
+import { forgetInJobs } from './rekey-jobs';
 
 beforeEach(() => void openMemoryDatabase());
 afterEach(closeDatabase);
@@ -35,7 +36,7 @@ const rows = () =>
 async function play(moves: string): Promise<void> {
   for (const move of moves.split(' ')) {
     const [from = '', to = ''] = move.split('>');
-    if (move.startsWith('-')) await forgetInHistory([move.slice(1)]);
+    if (move.startsWith('-')) await forgetInJobs([move.slice(1)]);
     else if (move.startsWith('+')) forgetLeftover(move.slice(1), false);
     else if (from.endsWith('/')) updateFolderPathInDb(from.slice(0, -1), to);
     else updateFilePathInDb(from, to);
@@ -112,17 +113,25 @@ test('rows that are written between two moves are found, too', async () => {
   );
 });
 
-test('photos that are deleted, here or by another program and with their folder, are offered no more', async () => {
+test('photos that are deleted, here or by another program, go out no more, but those on a stick that is away do', async () => {
   const root = mkdtempSync(join(tmpdir(), 'corvalo-history-'));
   onTestFinished(() => rmSync(root, { recursive: true }));
   const at = (path: string) => join(root, path);
-  mkdirSync(at('Trip'));
-  for (const name of ['1.jpg', '2.jpg', 'Trip/3.jpg']) writeFileSync(at(name), '');
-  addRow(root, JSON.stringify(['1.jpg', at('2.jpg'), at('Trip/3.jpg')]));
+  const files = ['1.jpg', at('2.jpg'), at('Trip/3.jpg'), at('Stick/4.jpg')];
+  writeFileSync(at('1.jpg'), '');
+  writeFileSync(at('2.jpg'), '');
+  addRow(root, JSON.stringify(files));
+  const task = addTask({ type: 'adobe', folder: root, files });
+  getDb().exec(`INSERT INTO jobs (id, intent, folder, created_at, updated_at)
+    VALUES ('j', 'submit-only', '${root}', 0, 0);
+    INSERT INTO job_steps (id, job_id, type, status, files, seq, created_at, updated_at)
+    VALUES ('s', 'j', 'adobe', 'queued', '${JSON.stringify(files)}', 1, 0, 0)`);
+
   await deleteFiles([at('1.jpg')]);
-  rmSync(at('Trip'), { recursive: true });
-  queueFileDelete(at('Trip'));
+  for (const path of ['Trip/3.jpg', 'Trip', 'Stick']) queueFileDelete(at(path));
   await drainFileChanges();
+  const left = [at('.deleted/1.jpg'), at('2.jpg'), at('Trip/.deleted/3.jpg'), at('Stick/4.jpg')];
   const [[, failed]] = rows() as [string[]];
-  expect(JSON.parse(failed!)).toEqual([at('.deleted/1.jpg'), at('2.jpg'), at('Trip/.deleted/3.jpg')]);
+  const step = getDb().prepare<[], string>('SELECT files FROM job_steps').pluck().get();
+  expect([JSON.parse(failed!), JSON.parse(step!), getTask(task.id)?.files]).toEqual([left, left, left]);
 });

@@ -1,12 +1,10 @@
-import { resolve } from 'node:path';
 import { isDeepStrictEqual } from 'node:util';
 import { submitFileKey } from '../../../../common/jobs/submit-file-key';
 import { parseList, parseRecord } from '../../../../common/json';
 import { inTurns } from '../../../lib/turns/in-turns';
 import { sourceKey } from '../../sources/workspaces';
 import { getDb, prepared } from '../../storage/database';
-import { placeOfDeleted } from '../../storage/moved-files';
-import { follow, nameOf, type Rebase } from './rebase';
+import { follow, markGone, nameOf, type Rebase } from './rebase';
 
 /*
  * The submission history offers what did not get to an agency to be sent again. It may have 50,000 rows, and a rename
@@ -33,7 +31,10 @@ export function repointHistory(oldPath: string, rebase: Rebase): void {
   const named = readNamedPaths();
   const key = sourceKey(oldPath);
   const change: Change = (folder, files) => follow(rebase, nameOf(oldPath), folder, files);
-  for (const id of [...(named.rows.get(key) ?? [])]) changeRow(id, change, named);
+  for (const id of [...(named.rows.get(key) ?? [])]) {
+    const moved = changeRow(id, change);
+    if (moved) addFiles(named, moved);
+  }
   for (const folder of [...(named.folders.get(key) ?? [])]) {
     const moved = rebase(folder);
     if (moved === undefined) continue;
@@ -42,38 +43,23 @@ export function repointHistory(oldPath: string, rebase: Rebase): void {
   }
 }
 
-/**
- * Once files or folders are gone, another program may bring new photos of the same names, which nobody has asked to send
- * again. To be called once for all of them, since a row may name thousands.
- */
-export async function forgetInHistory(paths: readonly string[]): Promise<void> {
+/** `gone` are the keys of files. */
+export async function forgetInHistory(gone: ReadonlySet<string>): Promise<void> {
   const named = readNamedPaths();
-  const gone = new Set(paths.map(sourceKey));
-  // Thousands of files share a folder.
-  const goneFolders = new Map<string, boolean>();
-  const isGone = (key: string): boolean => {
-    const folder = folderOf(key);
-    if (!goneFolders.has(folder)) goneFolders.set(folder, folder !== '' && isGone(folder));
-    return gone.has(key) || goneFolders.get(folder)!;
-  };
-  const withoutGone: Change = (folder, files) => ({
-    folder,
-    files: files.map((file) =>
-      isGone(submitFileKey(folder, file)) ? placeOfDeleted(resolve(folder, file)) : file,
-    ),
-  });
+  const withoutGone: Change = (folder, files) => ({ folder, files: markGone(gone, folder, files) });
   const ids = new Set([...gone].flatMap((key) => [...(named.rows.get(key) ?? [])]));
-  for await (const [id] of inTurns([...ids], 1)) changeRow(id!, withoutGone, named);
+  for await (const [id] of inTurns([...ids], 1)) changeRow(id!, withoutGone);
 }
 
 /** What becomes of a row's folder and of files that are named in it. */
 type Change = (folder: string, files: string[]) => { folder: string; files: string[] };
 
-function changeRow(id: number, change: Change, named: NamedPaths): void {
+/** Gives the row if it has changed. */
+function changeRow(id: number, change: Change): HistoryFiles | undefined {
   const row = prepared<HistoryFiles & { failure_reasons: string | null }>(
     'SELECT id, folder, failed_files, deferred_files, failure_reasons FROM submission_history WHERE id = ?',
   ).get(id);
-  if (!row) return;
+  if (!row) return undefined;
   const changed = (files: string[]) => change(row.folder, files).files;
   // What cannot be parsed stays as it is.
   const list = (json: string | null) => (parseList(json) ? JSON.stringify(changed(filesIn(json))) : json);
@@ -90,12 +76,12 @@ function changeRow(id: number, change: Change, named: NamedPaths): void {
         )
       : row.failure_reasons,
   };
-  if (isDeepStrictEqual(moved, row)) return;
+  if (isDeepStrictEqual(moved, row)) return undefined;
   prepared(
     `UPDATE submission_history SET folder = @folder, failed_files = @failed_files, deferred_files = @deferred_files,
        failure_reasons = @failure_reasons WHERE id = @id`,
   ).run(moved);
-  addFiles(named, moved);
+  return moved;
 }
 
 function readNamedPaths(): NamedPaths {

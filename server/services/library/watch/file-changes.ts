@@ -7,7 +7,7 @@ import { getDb } from '../../storage/database';
 import { findGone } from '../records/gone-files';
 import { followMoved } from '../records/moved-outside';
 import { deleteFileRecordsFromDb } from '../records/rekey-file';
-import { forgetInHistory } from '../records/rekey-history';
+import { forgetInJobs } from '../records/rekey-jobs';
 import { registerFiles } from './backfill';
 
 /**
@@ -93,7 +93,7 @@ async function forgetFiles(paths: readonly string[]): Promise<number> {
     forgotten.push(...gone);
     getDb().transaction(() => gone.forEach(forgetFile))();
   }
-  await forgetInHistory(forgotten);
+  await forgetInJobs(forgotten);
   const discarded = paths.length - forgotten.length;
   if (discarded > 0) {
     log(`file sync: ${discarded} delete(s) discarded — file re-created during the source check`);

@@ -37,7 +37,10 @@ test('an AI task loses the files that an active one holds', () => {
 
 test('a task for a whole folder follows that folder', () => {
   const ids = ['/p/Trip', '/p/Trip 2'].map((folder) => add('adobe', [], folder).id);
-  repointTasks('/p/trip', ({ files }) => ({ folder: '/moved', files }));
+  repointTasks(
+    (key) => key === '/p/trip',
+    ({ files }) => ({ folder: '/moved', files }),
+  );
   expect(ids.map((id) => getTask(id)?.folder)).toEqual(['/moved', '/p/Trip 2']);
 });
 

@@ -1,7 +1,7 @@
 import { holdsType, isTerminal, type TaskType } from '../../../../common/jobs/jobs';
 import type { ProcessingQueueTask, QueueTaskStatus } from '../../../../common/jobs/queue';
 import { submitFileKey } from '../../../../common/jobs/submit-file-key';
-import { isKeyAtOrUnder, normalizePath } from '../../../../common/paths';
+import { normalizePath } from '../../../../common/paths';
 import { debugLog } from '../../../lib/logger/debug-log';
 import { announceChange } from './queue-news';
 import {
@@ -182,14 +182,14 @@ export function getTask(id: string): ProcessingQueueTask | undefined {
 
 type Place = Pick<ProcessingQueueTask, 'folder' | 'files'>;
 
-/** Unfinished tasks follow a file or folder that has moved. `follow` is asked only for those that it concerns. */
-export function repointTasks(oldKey: string, follow: (place: Place) => Place): void {
+/** Unfinished tasks follow what has moved or is gone. `follow` is asked only for those that it concerns. */
+export function repointTasks(hasLeft: (key: string) => boolean, follow: (place: Place) => Place): void {
   for (const record of allRecords()) {
     const { task, keys } = record;
     if (isTerminal(task.status)) continue;
     // A task without files stands for its whole folder.
     const places = keys.length > 0 ? keys : [normalizePath(task.folder)];
-    if (!places.some((key) => isKeyAtOrUnder(key, oldKey))) continue;
+    if (!places.some(hasLeft)) continue;
     const { folder, files } = follow(task);
     replaceFiles(record, folder, files);
     announceChange(folder);

@@ -35,7 +35,7 @@ export function toHistoryViewRuns(rows: readonly SubmissionHistoryHead[]): Histo
 function toHistoryViewRun(row: SubmissionHistoryHead): HistoryRun {
   const run = toHistoryRun(row);
   const folderPath = pathBeforeDeletion(run.folderPath);
-  const extraFolders = countExtraFolders(folderPath, (run.failedFiles ?? []).map(pathBeforeDeletion));
+  const extraFolders = countExtraFolders(folderPath, run.failedFiles ?? []);
   return { ...run, agency: row.agency, folderPath, extraFolders };
 }
 

@@ -1,6 +1,7 @@
 /* Between the FTP root and Unfinished a file is in neither for minutes. Sent again then, it would become two items. */
 import { resolve } from 'node:path';
-import { forgetTransit, noteTransit } from '../core/same-name/in-transit';
+import { placeNow } from '../../services/storage/moved-files';
+import { forgetTransit, noteTransit, transitFinder, transitsTo } from '../core/same-name/in-transit';
 
 /** About three times what the slowest file takes under load. */
 export const DEPOSITPHOTOS_ARRIVAL_TIMEOUT_MS = 20 * 60_000;
@@ -29,4 +30,11 @@ export function noteFailedPost(folder: string, name: string): void {
 /** They have arrived, or never will. */
 export function forgetLeaving(names: readonly string[]): void {
   for (const name of names) forgetTransit(AGENCY, name);
+}
+
+/** Apply CSV may find the item of another folder's file, which would go a second time without its note. */
+export function forgetArrived(folder: string, names: readonly string[]): void {
+  const transitOf = transitFinder(transitsTo(AGENCY));
+  const isOwn = (name: string) => transitOf(placeNow(AGENCY, resolve(folder, name)))?.name === name;
+  forgetLeaving(names.filter(isOwn));
 }

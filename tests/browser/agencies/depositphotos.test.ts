@@ -7,6 +7,7 @@ import { AGENCIES } from '../../../common/agencies/agencies';
 import { readDebugLog } from '../../../server/lib/logger/debug-log';
 import { getDb } from '../../../server/services/storage/database';
 import { setSetting } from '../../../server/services/storage/settings';
+import { standingsIn } from '../../../server/submission/core/untracked/standing';
 import { noteLeaving } from '../../../server/submission/depositphotos/in-transit';
 import { at, library, makeFolder, post, write } from '../../server/running-library';
 import { page } from '../../stand-ins/portal-replies';
@@ -230,6 +231,7 @@ it.each([
   const silence = `MAP ${AGENCIES.depositphotos.transferHost} 127.0.0.1:${port}`;
   vi.stubEnv('CVO_SMOKE_HOST_RESOLVER_RULES', `${silence}, ${rules}`);
   const connected = once(silent, 'connection');
+  noteLeaving(library, 'a.jpg', true);
   await start(described('a.jpg'), more);
   const [socket] = await connected;
   await ask('stop');
@@ -237,6 +239,7 @@ it.each([
   socket.destroy();
   silent.close();
   expect(summary).toMatchObject({ stopped: true, sent: [], notSent });
+  expect(standingsIn('depositphotos', library, () => false)('a.jpg').standing).toBe('on its way');
 });
 
 it.each([

@@ -176,6 +176,7 @@ it('repeats an upload that broke off at its end only after the user was told to 
   passMinutes(30 * 60);
   const files = ['a.jpg', 'c.jpg'];
   expect(await run(files)).toMatchObject({
+    said: expect.stringMatching(/^2 not sent: look on Pond5 first/),
     text: expect.stringMatching(/a.jpg: may have reached Pond5.*c.jpg: may have reached Pond5/s),
     summary: { uploaded: 0, failed: 2 },
   });

@@ -1,7 +1,7 @@
 import type { DepositphotosFailure } from '../../../../common/agencies/deliveries/depositphotos';
 import { recordProvenUploads } from '../../../services/status-controller/upload-records';
 import { type Emit, emitFile } from '../../core/run-voice';
-import { keepAsUploaded, type Transit } from '../../core/same-name/in-transit';
+import { hasLeftWhole, keepAsUploaded, type Transit } from '../../core/same-name/in-transit';
 import { MARKED_REASON, readSizes, sentAsText } from '../../core/untracked/files';
 import { type Found, standingsIn } from '../../core/untracked/standing';
 import { ftpMessage } from '../../transfer/transfer-error-kinds';
@@ -74,8 +74,12 @@ export async function planTransfer(
   );
   if (!signal.aborted)
     return new Map([...sizes].map(([name, size]) => [name, { ...found.get(name)!, size }]));
-  for (const name of sizes.keys()) leave(result.notSent, name, 'skipped', STOPPED_REASON);
+  leaveStopped(emit, sizes.keys(), result);
   return new Map();
+}
+
+function leaveStopped(emit: Emit, names: Iterable<string>, { notSent }: Transferred): void {
+  for (const name of names) leavingOut(emit)(notSent, name, 'skipped', STOPPED_REASON);
 }
 
 function recordSent(folder: string, name: string, sent: Transit): void {
@@ -91,8 +95,10 @@ export async function listBeforeTransfer(
 ): Promise<{ ok: true; toSend: string[] } | Failed> {
   if (planned.size === 0) return { ok: true, toSend: [] };
   const listing = await listRootOnce(depositphotosConnect(credentials), context.signal);
-  // Whoever sends them finds the stop, and says so for each.
-  if (context.signal.aborted) return { ok: true, toSend: [...planned.keys()] };
+  if (context.signal.aborted) {
+    leaveStopped(context.emit, planned.keys(), result);
+    return { ok: true, toSend: [] };
+  }
   if (!listing.ok) return { ok: false, failure: listingFailure(listing.error) };
   return { ok: true, toSend: leaveOutSent(context, planned, listing.files, result) };
 }
@@ -109,7 +115,9 @@ export function leaveOutSent(
   for (const [name, { size: local, standing, own, last }] of planned) {
     // What lies there under the present name of a renamed file is another's copy.
     const remote = standing === 'left' && own?.name !== name ? undefined : root.get(name);
-    if (remote === local || (remote === undefined && standing === 'on its way'))
+    // Every edit of its texts changes the local size.
+    const isWhole = remote === local || (own !== undefined && hasLeftWhole(own));
+    if (remote === undefined ? standing === 'on its way' : isWhole)
       leave(result.alreadyInFtp, name, 'skipped', IN_FTP_REASON);
     else if (remote !== undefined) {
       log().warn(

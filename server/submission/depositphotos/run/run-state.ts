@@ -9,7 +9,7 @@ import { countOf, type Emit } from '../../core/run-voice';
 import { minutesAndSeconds } from '../../core/untracked/voice';
 import { emitProgress } from '../events';
 import { type DepositphotosCredentials, depositphotosConnect } from '../ftp/connection';
-import { forgetLeaving } from '../in-transit';
+import { forgetArrived, forgetLeaving } from '../in-transit';
 import { log } from '../log';
 import { mediaTypesOf } from '../media-type';
 import type { SessionHolder } from '../portal/session-holder';
@@ -42,7 +42,7 @@ type WaitOptions = Pick<ArrivalOptions, 'untracked' | 'transferredAt' | 'graceMs
 export function noteArrived(run: Run, names: readonly string[]): void {
   for (const name of names) run.arrived.add(name);
   recordProvenUploads('depositphotos', run.folder, names);
-  forgetLeaving(names);
+  forgetArrived(run.folder, names);
 }
 
 export function noteRead(run: Run, index?: UnfinishedIndex): void {

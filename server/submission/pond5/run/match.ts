@@ -116,7 +116,7 @@ function recordSent(run: Pond5Run, name: string, sent: Transit): void {
 }
 
 function holdBack(run: Pond5Run, name: string, error: string): void {
-  run.failed.push(name);
+  run.heldBack.push(name);
   run.summary.failed++;
   emitFile(run.emit, name, 'error', { error });
   emitBrowser(run.emit, `${name}: ${error}`, 'dedupe');

@@ -48,10 +48,17 @@ it.each<[number, ApplyCsvResult | undefined, Partial<SummaryInput>, string, 'war
     `2 skipped: name in use on Pond5. 1 not sent: marked as uploaded. Clear Uploaded frees it. ${DONE} 1 clip(s). 1 file(s) skipped because another file has that name on Pond5 (rename them, or submit the other first): b.jpg. 1 file(s) skipped because Pond5 lists a clip of that name: c.jpg. If it is the same file, mark it as uploaded to Pond5, then use Apply CSV; else rename this one. 1 file(s) marked as uploaded, so not sent again (Apply CSV once Pond5 lists them; if it never does, use Clear Uploaded to send them): d.jpg.`,
     'warning',
   ],
+  [
+    0,
+    undefined,
+    { heldBack: ['a.jpg'] },
+    `1 not sent: look on Pond5 first. ${DONE} 0 clip(s). 1 file(s) not sent, since an earlier upload may have brought them to Pond5, perhaps under a former name (mark as uploaded what you have submitted there, and send the others again later): a.jpg.`,
+    'warning',
+  ],
 ])('words %i rows with %j and %j', (rowsSent, result, given, text, outcome) => {
   const shortfall = pond5ApplyShortfall({ rowsSent, notFoundInRows: given.notFound?.length ?? 0, result });
   const lists = { stillProcessing: [], notFound: [], failed: [], raw: [] };
-  const skipped = { nameTaken: [], nameListed: [], marked: [] };
+  const skipped = { heldBack: [], nameTaken: [], nameListed: [], marked: [] };
   const input: SummaryInput = {
     mode: 'upload-apply',
     shortfall,

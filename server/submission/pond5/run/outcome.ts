@@ -2,6 +2,7 @@
 import { isVideoFile } from '../../../services/sources/scanner';
 import { itOrThem } from '../../core/untracked/voice';
 import type { ApplyCsvResult } from '../portal/apply-csv';
+import type { Pond5Run } from './run-state';
 
 const POND5_INGEST_TIMEOUT_MS = 300_000;
 const POND5_VIDEO_INGEST_TIMEOUT_MS = 1_200_000;
@@ -20,6 +21,8 @@ export interface SummaryInput {
   waitMin: number;
   notFound: readonly string[];
   failed: readonly string[];
+  /** Pond5 may have them from an earlier upload. */
+  heldBack: readonly string[];
   /** Another file has their name on Pond5. */
   nameTaken: readonly string[];
   /** Pond5 lists a clip of their name that is not known to be theirs. */
@@ -58,14 +61,18 @@ export function composePond5Summary(input: SummaryInput): string {
   return unsentOpener(input) + applyText(input) + failedUploadNote(input.failed) + skippedNotes(input);
 }
 
-/** Of a run that was stopped after it had sent these files. */
-export function stoppedText(sent: readonly string[]): string {
-  return RUN_STOPPED + note(sent, 'file(s) sent (Apply CSV adds missing texts once Pond5 lists them)');
+export function stoppedText({ sent, heldBack }: Pick<Pond5Run, 'sent' | 'heldBack'>): string {
+  return [
+    RUN_STOPPED,
+    note(sent, 'file(s) sent (Apply CSV adds missing texts once Pond5 lists them)'),
+    heldBackNote(heldBack),
+  ].join('');
 }
 
 export function pond5SummaryOutcome(input: SummaryInput): 'warning' | undefined {
-  const { shortfall, stillProcessing, failed, notFound, nameTaken, nameListed, marked, raw } = input;
-  const leftovers = [stillProcessing, failed, notFound, nameTaken, nameListed, marked, raw];
+  const { shortfall, stillProcessing, failed, notFound, heldBack, nameTaken, nameListed, marked, raw } =
+    input;
+  const leftovers = [stillProcessing, failed, notFound, heldBack, nameTaken, nameListed, marked, raw];
   const hasLeftovers = leftovers.some((names) => names.length > 0);
   return shortfall.notApplied > 0 || hasLeftovers ? 'warning' : undefined;
 }
@@ -79,13 +86,15 @@ export function failedUploadNote(names: readonly string[]): string {
 }
 
 export function skippedNotes({
+  heldBack,
   nameTaken,
   nameListed,
   marked,
   raw,
-}: Pick<SummaryInput, 'nameTaken' | 'nameListed' | 'marked' | 'raw'>): string {
+}: Pick<SummaryInput, 'heldBack' | 'nameTaken' | 'nameListed' | 'marked' | 'raw'>): string {
   const listed = note(nameListed, 'file(s) skipped because Pond5 lists a clip of that name');
   return [
+    heldBackNote(heldBack),
     note(
       nameTaken,
       'file(s) skipped because another file has that name on Pond5 (rename them, or submit the other first)',
@@ -97,6 +106,14 @@ export function skippedNotes({
     ),
     rawNote(raw),
   ].join('');
+}
+
+/** The next run may send them, so this one has to say that they may be there. */
+function heldBackNote(names: readonly string[]): string {
+  return note(
+    names,
+    'file(s) not sent, since an earlier upload may have brought them to Pond5, perhaps under a former name (mark as uploaded what you have submitted there, and send the others again later)',
+  );
 }
 
 export function rawNote(names: readonly string[]): string {
@@ -112,9 +129,10 @@ export function nothingToApplyText(names: readonly string[]): string {
   return `${names.length} skipped: no metadata to apply. Nothing was sent to Pond5 — add a title, a description or keywords, then run again.`;
 }
 
-function unsentOpener({ nameTaken, nameListed, marked: { length: marked } }: SummaryInput): string {
+function unsentOpener({ heldBack, nameTaken, nameListed, marked: { length: marked } }: SummaryInput): string {
   const namesakes = nameTaken.length + nameListed.length;
   return [
+    heldBack.length > 0 ? `${heldBack.length} not sent: look on Pond5 first. ` : '',
     namesakes > 0 ? `${namesakes} skipped: name in use on Pond5. ` : '',
     marked > 0 ? `${marked} not sent: marked as uploaded. Clear Uploaded frees ${itOrThem(marked)}. ` : '',
   ].join('');

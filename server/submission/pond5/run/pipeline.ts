@@ -57,6 +57,7 @@ export function runPond5Pipeline(options: Pond5RunOptions, emit: Emit, signal: A
       sent: [],
       raw,
       notFound: [],
+      heldBack: [],
       nameTaken: [],
       nameListed: [],
       marked: [],
@@ -80,7 +81,7 @@ export function runPond5Pipeline(options: Pond5RunOptions, emit: Emit, signal: A
     );
 
     log().info(`run end: ${JSON.stringify(summary)}`);
-    if (end === 'stopped') return finish(emit, { message: stoppedText(run.sent) }, summary);
+    if (end === 'stopped') return finish(emit, { message: stoppedText(run) }, summary);
     if ('message' in end) return finish(emit, end, summary);
     emitError(emit, 'error', end.error);
     emitNews(emit, { type: 'pipeline:completed', summary });
@@ -118,6 +119,7 @@ async function deliver(
   const leftOut = new Set([
     ...run.stillProcessing,
     ...run.failed,
+    ...run.heldBack,
     ...run.nameTaken,
     ...run.nameListed,
     ...run.marked,

@@ -30,6 +30,8 @@ export interface Pond5Run {
   /** Left out from the start. */
   raw: string[];
   notFound: string[];
+  /** Pond5 may have them from an earlier upload. */
+  heldBack: string[];
   /** Another file has their name on Pond5. */
   nameTaken: string[];
   /** Pond5 lists a clip of their name that is not known to be theirs. */

@@ -40,9 +40,8 @@ export default defineConfig({
           include: ['tests/browser/**/*.test.ts'],
           testTimeout: 240_000,
           hookTimeout: 90_000,
-          // Each of these runs a Chrome or two beside its server: they come last, and fewer at a time.
+          // Each of these runs a Chrome or two beside its server: they come last.
           sequence: { groupOrder: 1 },
-          maxWorkers: '70%',
         },
       },
     ],

@@ -12,7 +12,7 @@ import { makeS3Key } from './portal/api/s3-upload';
 import type { Tile } from './portal/page/tiles';
 import { uploadLimitMs } from './portal/page/upload';
 import { isSignedInAddress } from './portal/urls';
-import { listedOutcome, shownOutcome } from './readers/noted-submits';
+import { listedOutcome, type Outcome, shownOutcome } from './readers/noted-submits';
 import { gateCleanupResult, isAbandonedBatch } from './run/chunk/cleanup-rules';
 import { clearOwnStatus } from './run/chunk/records';
 import { buildFolderCountryFallback, resolveContentType, selectFiles } from './run/file-selection';
@@ -195,6 +195,8 @@ describe('a submit that was not seen to its end', () => {
     pending_contributions_count: pending,
     contributions_awaiting_review_count: all - pending,
   });
+  const kindsOf = (outcome: Outcome) =>
+    Object.entries(outcome).flatMap(([kind, files]) => files.map(() => kind));
 
   it.each([
     ['went', 'with all of its batch', [row('A.JPG')], counts(1, 0)],
@@ -204,10 +206,19 @@ describe('a submit that was not seen to its end', () => {
     ['unknown', 'missing from an empty answer', [], counts(1, 0)],
     ['unknown', 'missing where nothing is counted', [row('b.jpg')], undefined],
     ['unknown', 'missing beside a row without a name', [row(null)], counts(1, 0)],
-    ['unsent', 'missing from the whole list', [row('b.jpg')], counts(1, 0)],
-  ])('takes a file as "%s" %s', (expected, _, rows, batch) => {
-    const { went, unknown } = listedOutcome([{ file: 'a.jpg', absPath: '/p/renamed.jpg' }], rows, batch);
-    expect([went.length, unknown.length]).toEqual([+(expected === 'went'), +(expected === 'unknown')]);
+    ['gone', 'missing from the whole list', [row('b.jpg')], counts(1, 0)],
+    ['unknown', 'that waits beside a decided one', [row('a.jpg'), row('b.jpg', 'approved')], counts(2, 1)],
+    [
+      'unsent',
+      'the same, where it is the user’s',
+      [row('a.jpg'), row('b.jpg', 'approved')],
+      counts(2, 1),
+      true,
+    ],
+    ['unknown', 'the user’s, beside one in review', [row('a.jpg'), row('b.jpg')], counts(2, 1), true],
+  ])('takes a file as "%s" %s', (expected, _, rows, batch, isForUser = false) => {
+    const open = { files: [{ file: 'a.jpg', absPath: '/p/renamed.jpg' }], isForUser };
+    expect(kindsOf(listedOutcome(open, rows, batch))).toEqual(expected === 'gone' ? [] : [expected]);
   });
 
   const tile = (...markers: Tile['markers']) => [{ name: 'A.jpg', markers }];
@@ -222,7 +233,7 @@ describe('a submit that was not seen to its end', () => {
       markers.includes('review') ? [{ filename: name, id: '9' }] : [],
     );
     const outcome = shownOutcome([{ file: 'a.jpg', absPath: '/p/a.jpg' }], inReview, tiles, batch);
-    expect(Object.entries(outcome).flatMap(([kind, files]) => files.map(() => kind))).toEqual([expected]);
+    expect(kindsOf(outcome)).toEqual([expected]);
   });
 });
 

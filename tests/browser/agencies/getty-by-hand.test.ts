@@ -2,10 +2,13 @@ import { renameSync } from 'node:fs';
 import { describe, expect, it, vi } from 'vitest';
 import { updateFilePathInDb } from '../../../server/services/library/records/rekey-file';
 import { getHistoryByAgency } from '../../../server/services/schedule/submission-history';
+import { setSetting } from '../../../server/services/storage/settings';
 import { listUnfinished } from '../../../server/services/storage/unfinished-work';
 import { batchUrl } from '../../../server/submission/getty/portal/urls';
 import { check, verdicts } from '../../server/approval-client';
 import { at } from '../../server/running-library';
+import type { Contribution } from '../../stand-ins/getty/state';
+import { redirect } from '../../stand-ins/portal-replies';
 import { pauses } from '../helpers/getty-pauses';
 import { described, history, portal, run, runAgainstGetty, stop, stored } from '../helpers/getty-runs';
 import { lastOpenedPage } from '../helpers/hurried-page';
@@ -70,20 +73,34 @@ describe('what a run with Auto Submit off has left at the portal', () => {
   });
 
   it.each([
-    ['once', 1, ['a.jpg']],
-    ['in every pause', Infinity, []],
-  ])('stays as it is when the user turns the window of the next run to it %s', async (_, times, sent) => {
+    ['while its own are processed', (file: Contribution) => file.loadsInFlight > 0, ['slow-a.jpg']],
+    ['in every pause', () => true, []],
+  ])('stays as it is when the user turns the window of the next run to it %s', async (_, isTime, sent) => {
+    setSetting('gettyMaxWaitMin', '5');
     const theirs = await described(['left.jpg']);
     await run(theirs, { dryRun: true });
     const address = batchUrl(`${portal.state.batches[0]?.id}`);
-    let turns = 0;
     pauses.during = async () => {
-      const hasMetadata = portal
-        .contributions()
-        .some(({ name, fields }) => name === 'a.jpg' && fields.headline);
-      if (hasMetadata && turns++ < times) await lastOpenedPage()?.goto(address);
+      const own = portal.contributions().find(({ name, fields }) => name === 'slow-a.jpg' && fields.headline);
+      if (own && isTime(own)) await lastOpenedPage()?.goto(address);
     };
-    await run(await described(['a.jpg', 'refuse-b.jpg']));
+    await run(await described(['slow-a.jpg', 'refuse-b.jpg']));
     expect([portal.names('pending'), portal.names('review')]).toEqual([theirs, sent]);
+  });
+
+  it('is never taken for what another batch holds, to which the user turns the window during a load', async () => {
+    const other = portal.addBatch(['draft.jpg', 'left.jpg']);
+    other.files[0]!.place = 'pending';
+    const copies = await described(['left.jpg', 'submitted.jpg']);
+    await run(copies, { dryRun: true });
+    const submitted = portal.contributions().at(-1)!;
+    submitted.place = 'review';
+    const turn = { reply: redirect(`/contribute/batches/${other.id}`), times: 1 };
+    portal.faults = { 'GET /contribute/batches/*': { ...turn, after: 1 }, 'POST /contribute/batches': turn };
+
+    const { errors } = await run([...copies, ...(await described(['new.jpg']))]);
+    expect(errors).toEqual([expect.stringMatching(/^The window was turned to batch/)]);
+    expect(stored(copies)).toEqual([undefined, `${submitted.masterId}`]);
+    expect(portal.names('pending')).toEqual(['draft.jpg', 'left.jpg']);
   });
 });

@@ -89,7 +89,7 @@ interface Plays {
   agreement?: boolean;
   /** A prompt covers the batches page. */
   notificationPrompt?: boolean;
-  /** A consent banner lies over the page of each batch, and nobody answers it. */
+  /** A consent banner lies over the list of batches and the page of each, and nobody answers it. */
   banner?: boolean;
   createButton?: 'no-hook' | 'missing';
   /** The language cookie changes nothing. */

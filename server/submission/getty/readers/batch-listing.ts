@@ -31,13 +31,16 @@ export async function fetchGettyBatches(
 /** Gives nothing when the contributor has no such batch. */
 export type BatchFinder = (batchId: string, access: EspAccess) => Promise<BatchRecord | undefined>;
 
-/** Reads each page of the list once, however many batches are looked for: old ones stand far down. */
+/**
+ * Asks for each page of the list once, however many batches are looked for: old ones stand far down, and one that gives
+ * no answer takes a minute.
+ */
 export function batchFinder(): BatchFinder {
-  const pages: Awaited<ReturnType<typeof listPage>>[] = [];
+  const pages: ReturnType<typeof listPage>[] = [];
   return async (batchId, access) => {
     for (let page = 1; ; page++) {
-      pages[page - 1] ??= await listPage(page, access);
-      const { batches, totalItems } = pages[page - 1]!;
+      pages[page - 1] ??= listPage(page, access);
+      const { batches, totalItems } = await pages[page - 1]!;
       const batch = batches.find(({ id }) => String(id) === batchId);
       if (batch || page * PAGE_SIZE >= totalItems) return batch;
     }

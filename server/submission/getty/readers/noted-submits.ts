@@ -40,15 +40,12 @@ export interface OpenSubmit extends NotedBatch {
   files: NotedFile[];
 }
 
-/** A file that is in neither is not in the batch. */
+/** A file that is in none of them is not in the batch. */
 export interface Outcome {
   went: { filePath: string; fileId: string }[];
-  unknown: NotedFile[];
-}
-
-export interface ShownOutcome extends Outcome {
   /** Did not go. Their copies lie there, and the user may still submit them. */
   unsent: NotedFile[];
+  unknown: NotedFile[];
 }
 
 const SUBMITTED_COUNTS = [
@@ -109,33 +106,34 @@ export function closeOtherSubmits(batchId: string, gone: readonly string[], hold
 /** Without a browser. What only the batch page can tell stays noted for the next run. */
 export function settleByLists(access: EspAccess): Promise<void> {
   return forEachOpenSubmit(async (open, holder, findBatch) => {
-    const { went, unknown } = await readListedOutcome(open, access, findBatch);
+    const { went, unsent, unknown } = await readListedOutcome(open, access, findBatch);
     storeWhatWent(open, went, holder);
-    noteOpenSubmit(open, unknown, holder);
+    noteOpenSubmit(open, [...unsent, ...unknown], holder);
   });
 }
 
 /** Never fails: what cannot be read is unknown. */
 export async function readListedOutcome(
-  { batchId, files }: OpenSubmit,
+  open: OpenSubmit,
   access: EspAccess,
   findBatch: BatchFinder,
 ): Promise<Outcome> {
+  const { batchId, files } = open;
   try {
     const batch = await findBatch(batchId, access);
     const rows = await fetchBatchResults(batchId, access).catch((error: unknown) => {
       if (batch || !isBatchGone(error)) throw error;
     });
-    return rows ? listedOutcome(files, rows, batch) : { went: [], unknown: [] };
+    return rows ? listedOutcome(open, rows, batch) : { went: [], unsent: [], unknown: [] };
   } catch (error) {
     log(`Batch ${batchId} of an earlier submit could not be read: ${errorText(error)}`);
-    return { went: [], unknown: files };
+    return { went: [], unsent: [], unknown: files };
   }
 }
 
 /** That a file is not among the rows proves something only when they are all that the batch counts, and named. */
 export function listedOutcome(
-  files: readonly NotedFile[],
+  { files, isForUser }: Pick<OpenSubmit, 'files' | 'isForUser'>,
   rows: readonly Pick<GettyContributionResult, 'fileName' | 'fileId' | 'status'>[],
   batch: BatchRecord | undefined,
 ): Outcome {
@@ -143,13 +141,16 @@ export function listedOutcome(
   const allWent =
     hasAllRows && batch.pending_contributions_count === 0 && countSubmitted(batch) === rows.length;
   const isComplete = hasAllRows && rows.every(({ fileName }) => fileName);
+  // Right after a submit the counts may be old. That does no harm where no copy is sent again.
+  const undecided = rows.filter(({ status }) => !isVerdict(status));
+  const noneInReview = isForUser && hasAllRows && batch.pending_contributions_count === undecided.length;
 
-  const outcome: Outcome = { went: [], unknown: [] };
+  const outcome: Outcome = { went: [], unsent: [], unknown: [] };
   for (const noted of files) {
     const own = rows.filter(({ fileName }) => sameNameKey(fileName ?? '') === sameNameKey(noted.file));
     const sent = own.find(({ fileId, status }) => fileId && (allWent || isVerdict(status)));
     if (sent) outcome.went.push({ filePath: noted.absPath, fileId: sent.fileId });
-    else if (own.length > 0 || !isComplete) outcome.unknown.push(noted);
+    else if (own.length > 0 || !isComplete) outcome[noneInReview ? 'unsent' : 'unknown'].push(noted);
   }
   return outcome;
 }
@@ -163,11 +164,11 @@ export function shownOutcome(
   inReview: readonly TileInfo[],
   tiles: readonly Pick<Tile, 'name' | 'markers'>[],
   batch: BatchRecord | undefined,
-): ShownOutcome {
+): Outcome {
   const areAllSeen =
     typeof batch?.contributions_awaiting_review_count === 'number' &&
     countSubmitted(batch) === inReview.length;
-  const outcome: ShownOutcome = { went: [], unsent: [], unknown: [] };
+  const outcome: Outcome = { went: [], unsent: [], unknown: [] };
   for (const noted of files) {
     const isOwn = (name: string) => sameNameKey(name) === sameNameKey(noted.file);
     const sent = inReview.find(({ filename }) => isOwn(filename));

@@ -18,8 +18,8 @@ import {
   type NotedFile,
   noteOpenSubmit,
   type OpenSubmit,
+  type Outcome,
   readListedOutcome,
-  type ShownOutcome,
   shownOutcome,
   storeWhatWent,
 } from '../readers/noted-submits';
@@ -98,16 +98,17 @@ export async function settleOpenSubmits(
 }
 
 function reasonToWait(
-  { batchId }: OpenSubmit,
+  { batchId, isForUser }: OpenSubmit,
   noted: NotedFile,
   entry: GettyChunkEntry,
   liesThere: boolean,
 ): Pick<SameNameRefusal, 'kind' | 'detail'> {
   const hasSameName = sameNameKey(noted.file) === sameNameKey(entry.file);
   if (liesThere && hasSameName) return { kind: 'same-name-on-portal' };
+  const advice = isForUser ? 'submit or delete it there' : 'delete it there, then send again';
   const detail = liesThere
     ? `It lies unsubmitted on Getty as ${noted.file}, in batch ${batchId}. Submit or delete it there`
-    : `It may have gone with batch ${batchId}, and Getty does not say — not sent again. If it lies there unsubmitted, delete it there, then send again`;
+    : `It may have gone with batch ${batchId}, and Getty does not say — not sent again. If it lies there unsubmitted, ${advice}`;
   return { kind: 'metadata-excluded', detail };
 }
 
@@ -120,16 +121,17 @@ async function readOutcome(
   open: OpenSubmit,
   findBatch: BatchFinder,
   isOfRun: boolean,
-): Promise<ShownOutcome> {
+): Promise<Outcome> {
   const { page } = session;
   const access = await accessOf(page, signal);
-  const listed = { ...(await readListedOutcome(open, access, findBatch)), unsent: [] };
+  const listed = await readListedOutcome(open, access, findBatch);
   if (listed.unknown.length === 0 || !isOfRun) return listed;
   try {
     await safeGoto(page, batchUrl(open.batchId), { waitForSelector: BATCH_SEL.fileInput });
+    const shownBatch = { page, batchId: open.batchId };
     // With no number to end the wait at: other files of the batch would count, too.
-    const inReview = await scrapeAwaitingReviewIds({ page, batchId: open.batchId }, 0, signal);
-    const tiles = await readTiles(page);
+    const inReview = await scrapeAwaitingReviewIds(shownBatch, 0, signal);
+    const tiles = await readTiles(shownBatch);
     const batch = await batchFinder()(open.batchId, access).catch(() => undefined);
     const shown = shownOutcome(listed.unknown, inReview, tiles, batch);
     return { ...shown, went: [...listed.went, ...shown.went] };

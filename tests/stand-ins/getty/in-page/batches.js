@@ -14,7 +14,7 @@ function openDialog() {
     <input type="hidden" name="submission_type"><input name="submission_name" value="Untitled">
     <button type="submit">OK</button></form>`);
   const [select, list] = form.children;
-  select.onclick = () => {
+  select.onmousedown = () => {
     list.innerHTML = types.map((type) => `<li role="option" data-value="${type}">${type}</li>`).join('');
   };
   list.onclick = ({ target }) => {
@@ -31,6 +31,8 @@ if (plays.createButton !== 'missing') {
 for (const { id, name } of batches)
   add(`<p><a href="/contribute/batches/${id}"></a></p>`).firstChild.append(name);
 
+if (plays.banner)
+  add('<aside class="cover" style="z-index: 1">Cookies? <button type="button">Accept all</button></aside>');
 if (plays.agreement) {
   const dialog = add(
     '<div class="cover MuiDialog-paper"><button type="button">Agree and Continue</button></div>',

@@ -4,11 +4,12 @@ import { sleep } from '../../../../lib/waits';
 import type { DomElement } from '../../../browser/page-dom';
 import { waitUntil } from '../../../browser/page-steps';
 import type { BatchContentType } from '../../../core/files/batch-grouping';
+import { fetchContributions } from '../api/contributions';
 import { log } from '../log';
 import { BATCH_SEL } from '../selectors';
 import { assertNotSignedOut, batchIdIn } from '../urls';
 import { findAndClickCreateBatch, navigateToBatches } from './batches-page';
-import { countMatches, dismissPopup, dismissPopups } from './steps';
+import { countMatches, dismissPopup, dismissPopups, press } from './steps';
 
 const CONTENT_TYPE_TO_SUBMISSION: Record<BatchContentType, string> = {
   none: 'istock_creative_still',
@@ -83,13 +84,12 @@ async function clickCreateBatch(page: Page, signal?: AbortSignal): Promise<void>
 
 async function selectSubmissionType(page: Page, type: string): Promise<void> {
   log(`Selecting submission type: ${type}`);
-  const dropdown = await page.waitForSelector(BATCH_SEL.submissionTypeSelect, { timeout: 10_000 });
-  if (!dropdown) throw new Error('Submission type dropdown not found');
-  await dropdown.click();
+  await page.waitForSelector(BATCH_SEL.submissionTypeSelect, { timeout: 10_000 });
+  await press(page, BATCH_SEL.submissionTypeSelect);
   await page.waitForSelector(OPTION_SEL, { visible: true, timeout: 5000 });
-  const option = await page.$(`${OPTION_SEL}[data-value="${type}"]`);
-  if (!option) throw new Error(`Submission type option "${type}" not found in dropdown`);
-  await option.click();
+  const option = `${OPTION_SEL}[data-value="${type}"]`;
+  if (!(await page.$(option))) throw new Error(`Submission type option "${type}" not found in dropdown`);
+  await press(page, option);
   await page.waitForSelector(OPTION_SEL, { hidden: true, timeout: 3000 }).catch(() => {});
   log(`Selected: ${type}`);
 }
@@ -100,7 +100,7 @@ async function setBatchName(page: Page, name: string): Promise<void> {
   const field = await page.waitForSelector(BATCH_SEL.batchNameInput, { visible: true, timeout: 10_000 });
   if (!field) throw new Error('Batch name input not found');
   for (let attempt = 1; attempt <= NAME_ATTEMPTS; attempt++) {
-    await field.click({ count: 3 });
+    await field.evaluate((input) => (input as unknown as { select(): void }).select());
     await sleep(150);
     await field.type(name, { delay: 50 });
     const value = await field.evaluate((input) => (input as unknown as DomElement).value);
@@ -112,15 +112,22 @@ async function setBatchName(page: Page, name: string): Promise<void> {
 
 async function submitCreateBatch(page: Page, signal?: AbortSignal): Promise<string> {
   log('Clicking CREATE...');
-  const button = await page.waitForSelector(BATCH_SEL.createSubmitBtn, { timeout: 5000 });
-  if (!button) throw new Error('Create submit button not found');
-  await button.click();
+  await page.waitForSelector(BATCH_SEL.createSubmitBtn, { timeout: 5000 });
+  await press(page, BATCH_SEL.createSubmitBtn);
   log('Waiting for batch page to load...');
   // By the address, which cannot be missed as a navigation can; the portal's network never goes quiet.
   const idInAddress = () => batchIdIn(page.url());
   await waitUntil(idInAddress, { timeout: 30_000, label: 'wait-for-batch-address', signal });
   assertNotSignedOut(page.url());
   await page.waitForSelector(BATCH_SEL.fileInput, { timeout: 15_000 });
-  log(`Batch created — ID: ${idInAddress()}, URL: ${page.url()}`);
-  return idInAddress();
+  const id = idInAddress();
+  // A new one is empty. The user may have turned the window to theirs, of which all would be submitted or deleted.
+  const there = await fetchContributions(page, id).catch(() => []);
+  if (there.length > 0) {
+    throw new Error(
+      `The window was turned to batch ${id} while Getty made a new one. Run the submission again`,
+    );
+  }
+  log(`Batch created — ID: ${id}, URL: ${page.url()}`);
+  return id;
 }

@@ -26,7 +26,7 @@ export async function deleteNonReviewTiles(
   signal?: AbortSignal,
 ): Promise<DeleteNonReviewResult> {
   const { page } = batch;
-  const before = await readTiles(page);
+  const before = await readTiles(batch);
   const targets = before.filter((tile) => !isInReview(tile));
   const expected = targets.length;
   const names = namesOf(targets);
@@ -36,7 +36,7 @@ export async function deleteNonReviewTiles(
 
   const unselected = targets.filter(({ selected }) => !selected);
   await toggleTiles(page, unselected);
-  const selected = (await readTiles(page)).filter((tile) => tile.selected);
+  const selected = (await readTiles(batch)).filter((tile) => tile.selected);
   if (selected.length !== expected || selected.some(isInReview)) {
     log(
       `selection-count-mismatch — attempted=${expected}, verified=${selected.length}. Aborting without clicking delete.`,
@@ -52,7 +52,8 @@ export async function deleteNonReviewTiles(
   if (!isAtBatch(batch)) return { ...untouched, reason: 'delete-button-unavailable' };
   await press(page, DELETE_SEL);
   log('clicked delete button');
-  if (!(await appears(page, DELETE_OK_SEL, { timeout: 10_000, label: 'wait-for-delete-dialog', signal }))) {
+  const dialog = { timeout: 10_000, label: 'wait-for-delete-dialog', signal };
+  if (!(await appears(page, DELETE_OK_SEL, dialog)) || !isAtBatch(batch)) {
     log('confirm dialog not found — cannot verify deletion');
     return { ...untouched, reason: 'confirm-dialog-not-found' };
   }
@@ -66,7 +67,9 @@ export async function deleteNonReviewTiles(
     label: 'wait-for-tiles-deleted',
     signal,
   });
-  const after = await readTiles(page);
+  const after = await readTiles(batch);
+  // Then nothing is proven.
+  if (!isAtBatch(batch)) return untouched;
   const removed = Math.max(0, Math.min(expected, before.length - after.length));
   log(
     removed === expected

@@ -26,8 +26,8 @@ export async function refreshAndSelectAll(batch: BatchPage, signal?: AbortSignal
   logStep(`After reload: ${await countMatches(page, CARD_SEL)} cards in DOM`);
   await appears(page, CARD_SEL, { timeout: 15_000, label: 'wait-for-cards-after-reload', signal });
 
-  const byLabels = (await filterToReady(page, signal)) && (await selectAll(page, signal));
-  const tiles = byLabels ? await readTiles(page) : await selectByMarker(page, signal);
+  const byLabels = (await filterToReady(page, signal)) && (await selectAll(batch, signal));
+  const tiles = byLabels ? await readTiles(batch) : await selectByMarker(batch, signal);
 
   logStep('Step 5: Extracting filenames and IDs…');
   const entries = tiles.flatMap(({ texts }) => {
@@ -42,14 +42,16 @@ export async function refreshAndSelectAll(batch: BatchPage, signal?: AbortSignal
 
 /** A file in `notFound` may still be selected. */
 export async function deselectByFilename(
-  page: Page,
+  batch: BatchPage,
   names: readonly string[],
 ): Promise<{ deselected: string[]; notFound: string[] }> {
   if (names.length === 0) return { deselected: [], notFound: [] };
   const asked = new Set(names.map(sameNameKey));
-  const chosen = (await readTiles(page)).filter((tile) => tile.selected && asked.has(sameNameKey(tile.name)));
-  await toggleTiles(page, chosen);
-  const stillSelected = new Set((await selectedNames(page)).map(sameNameKey));
+  const chosen = (await readTiles(batch)).filter(
+    (tile) => tile.selected && asked.has(sameNameKey(tile.name)),
+  );
+  await toggleTiles(batch.page, chosen);
+  const stillSelected = new Set((await selectedNames(batch)).map(sameNameKey));
   const deselected = namesOf(chosen).filter((name) => !stillSelected.has(sameNameKey(name)));
   const dropped = new Set(deselected.map(sameNameKey));
   const notFound = names.filter((name) => !dropped.has(sameNameKey(name)));
@@ -60,8 +62,8 @@ export async function deselectByFilename(
 }
 
 /** An empty text for each selected tile that shows no name. */
-export async function selectedNames(page: Page): Promise<string[]> {
-  return (await readTiles(page)).filter(({ selected }) => selected).map(({ name }) => name);
+export async function selectedNames(batch: BatchPage): Promise<string[]> {
+  return (await readTiles(batch)).filter(({ selected }) => selected).map(({ name }) => name);
 }
 
 /** False when a label is missing, as in any language but English. */
@@ -85,13 +87,13 @@ async function filterToReady(page: Page, signal?: AbortSignal): Promise<boolean>
   return true;
 }
 
-async function selectAll(page: Page, signal?: AbortSignal): Promise<boolean> {
+async function selectAll(batch: BatchPage, signal?: AbortSignal): Promise<boolean> {
   logStep('Step 4: Clicking Select all…');
-  const clicked = await page.evaluate(clickButtonInPage, 'Select all', true);
+  const clicked = await batch.page.evaluate(clickButtonInPage, 'Select all', true);
   logStep(`Step 4 result: ${clicked ? 'select-all-clicked' : 'select-all-NOT-FOUND'}`);
   if (!clicked) return false;
   const shows = async () => {
-    const tiles = await readTiles(page);
+    const tiles = await readTiles(batch);
     return tiles.length === 0 || tiles.some(({ selected }) => selected);
   };
   await waitUntil(shows, { timeout: 5000, label: 'wait-for-selection-applied', signal });
@@ -99,9 +101,10 @@ async function selectAll(page: Page, signal?: AbortSignal): Promise<boolean> {
 }
 
 /** Slower, but the same in every language. */
-async function selectByMarker(page: Page, signal?: AbortSignal): Promise<Tile[]> {
+async function selectByMarker(batch: BatchPage, signal?: AbortSignal): Promise<Tile[]> {
+  const { page } = batch;
   await waitForCountStable(page, CARD_SEL, { signal });
-  const ready = (await readTiles(page)).filter((tile) => classOf(tile) === 'ready');
+  const ready = (await readTiles(batch)).filter((tile) => classOf(tile) === 'ready');
   logStep(`A label is missing — selecting ${ready.length} ready tile(s) one by one`);
   const unselected = ready.filter(({ selected }) => !selected);
   await toggleTiles(page, unselected);

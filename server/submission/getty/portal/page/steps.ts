@@ -1,11 +1,12 @@
 /* The small steps that every page of the portal needs. */
-import type { Page, WaitForOptions } from 'puppeteer-core';
+import type { Page } from 'puppeteer-core';
 import { loadDocument, NoAnswerError } from '../../../browser/document-load';
 import type { DomElement, DomParent } from '../../../browser/page-dom';
-import { jsClickHandle, waitUntil } from '../../../browser/page-steps';
-import { batchIdIn, batchUrl, isSignedInAddress } from '../urls';
+import { waitUntil } from '../../../browser/page-steps';
+import { batchIdIn, batchUrl } from '../urls';
 
 declare const document: DomParent & { elementFromPoint(x: number, y: number): DomElement | null };
+declare const MouseEvent: new (type: string, init: object) => unknown;
 
 const RELOAD_MS = 30_000;
 
@@ -29,12 +30,10 @@ export async function reload(
   tries = 2,
 ): Promise<boolean> {
   const { page, batchId } = batch;
-  const isElsewhere = isSignedInAddress(page.url()) && !isAtBatch(batch);
-  const address = isElsewhere ? batchUrl(batchId) : page.url();
+  const address = batchUrl(batchId);
   const wait = { waitUntil, timeout: RELOAD_MS };
-  const load = (limits: WaitForOptions) => (isElsewhere ? page.goto(address, limits) : page.reload(limits));
   try {
-    return (await loadDocument(page, address, load, wait)) === 'loaded';
+    return (await loadDocument(page, address, (limits) => page.goto(address, limits), wait)) === 'loaded';
   } catch (error) {
     if (!(error instanceof NoAnswerError)) return false;
     if (tries > 1) return reload(batch, waitUntil, tries - 1);
@@ -61,7 +60,7 @@ export async function press(page: Page, selector: string): Promise<void> {
   await button.scrollIntoView();
   const { x, y } = await button.clickablePoint();
   const isFree = await page.evaluate(isAtInPage, selector, x, y);
-  await (isFree ? button.click() : jsClickHandle(page, button));
+  await (isFree ? button.click() : page.evaluate(pressInPage, selector));
 }
 
 /** Clicks one of the two known pop-ups away, and says which. */
@@ -79,6 +78,13 @@ export function dismissPopup(page: Page): Promise<'onesignal' | 'agreement' | nu
 
 export async function dismissPopups(page: Page): Promise<void> {
   if ((await dismissPopup(page)) === 'onesignal') await dismissPopup(page);
+}
+
+/** A list opens as soon as the mouse goes down. */
+function pressInPage(selector: string): void {
+  const button = document.querySelector(selector);
+  button?.dispatchEvent(new MouseEvent('mousedown', { bubbles: true }));
+  button?.click();
 }
 
 function isAtInPage(selector: string, x: number, y: number): boolean {

@@ -48,7 +48,7 @@ export async function submitBatch(batch: BatchPage, signal?: AbortSignal): Promi
   await press(page, SUBMIT_SEL);
   log(`[submitBatch] Submit button CLICKED (text=${text})`);
   // The confirmation may have left whatever fails here, so the read-back must follow.
-  await confirm(page).catch((error: unknown) => log(`[submitBatch] Confirming failed: ${errorText(error)}`));
+  await confirm(batch).catch((error: unknown) => log(`[submitBatch] Confirming failed: ${errorText(error)}`));
   return true;
 }
 
@@ -83,7 +83,7 @@ export async function scrapeAwaitingReviewIds(
       if (!(await reload(batch, 'networkidle2', 1)))
         log('Post-submit page reload timed out — continuing anyway');
       if (isSignInAddress(page.url())) break;
-      const found = await readReviewTiles(page, signal);
+      const found = await readReviewTiles(batch, signal);
       log(`Scrape attempt ${attempt}/${MAX_RETRIES}: ${found.length} review tile(s), expected ${expected}`);
       if (!kept || found.length > kept.length) kept = found;
       if (expected === 0 && isLate && isSignedInAddress(page.url())) break;
@@ -103,8 +103,10 @@ export async function scrapeAwaitingReviewIds(
   return kept ?? [];
 }
 
-async function confirm(page: Page): Promise<void> {
-  if (!(await appears(page, SUBMIT_OK_SEL, { timeout: 15_000, label: 'wait-for-confirm-dialog' }))) {
+async function confirm(batch: BatchPage): Promise<void> {
+  const { page } = batch;
+  const dialog = { timeout: 15_000, label: 'wait-for-confirm-dialog' };
+  if (!(await appears(page, SUBMIT_OK_SEL, dialog)) || !isAtBatch(batch)) {
     return log(
       "[submitBatch] Confirm dialog ('YES, SUBMIT') NOT FOUND within 15s — 'YES, SUBMIT' NOT clicked, submission likely NOT confirmed",
     );
@@ -119,10 +121,11 @@ async function confirm(page: Page): Promise<void> {
   log('[submitBatch] Post-submit wait complete');
 }
 
-async function readReviewTiles(page: Page, signal?: AbortSignal): Promise<TileInfo[]> {
+async function readReviewTiles(batch: BatchPage, signal?: AbortSignal): Promise<TileInfo[]> {
+  const { page } = batch;
   const wait = { timeout: 15_000, label: 'wait-for-cards-after-submit-reload', signal };
   if (!page.isClosed() && isSignedInAddress(page.url())) await appears(page, CARD_SEL, wait);
-  return (await readTiles(page))
+  return (await readTiles(batch))
     .filter(isInReview)
     .flatMap(({ name, id }) => (id ? [{ filename: name, id: /\d+/.exec(id.shown)?.[0] ?? id.shown }] : []));
 }

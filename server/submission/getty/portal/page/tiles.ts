@@ -2,6 +2,7 @@
 import type { Page } from 'puppeteer-core';
 import type { DomParent } from '../../../browser/page-dom';
 import { CARD_FILE_NAME_SEL, CARD_ID_PREFIX, CARD_MARKERS, CARD_SEL } from '../selectors';
+import { type BatchPage, isAtBatch } from './steps';
 
 type Marker = keyof typeof CARD_MARKERS;
 
@@ -34,8 +35,10 @@ declare const MouseEvent: new (type: string, init: object) => unknown;
 
 const HOOKS = { card: CARD_SEL, name: CARD_FILE_NAME_SEL, idPrefix: CARD_ID_PREFIX, markers: CARD_MARKERS };
 
-export function readTiles(page: Page): Promise<Tile[]> {
-  return page.evaluate(tilesInPage, HOOKS);
+/** None while the user looks at another batch, where files of the same names may lie. */
+export async function readTiles(batch: BatchPage): Promise<Tile[]> {
+  const tiles = await batch.page.evaluate(tilesInPage, HOOKS);
+  return isAtBatch(batch) ? tiles : [];
 }
 
 /** One at a time: the portal draws the grid anew after each. Whether it took must be read afterwards. */
@@ -56,21 +59,21 @@ export function namesOf(tiles: readonly Tile[]): string[] {
   return tiles.map(({ name }) => name).filter(Boolean);
 }
 
-export async function classifyCards(page: Page): Promise<CardCounts> {
-  const tiles = await readTiles(page);
+export async function classifyCards(batch: BatchPage): Promise<CardCounts> {
+  const tiles = await readTiles(batch);
   const counts = { total: tiles.length, ghost: 0, invalid: 0, ready: 0, review: 0, incomplete: 0, other: 0 };
   for (const tile of tiles) counts[classOf(tile)]++;
   return counts;
 }
 
-export async function scrapeIncompleteFilenames(page: Page): Promise<string[]> {
-  const tiles = await readTiles(page).catch(() => []);
+export async function scrapeIncompleteFilenames(batch: BatchPage): Promise<string[]> {
+  const tiles = await readTiles(batch).catch(() => []);
   return namesOf(tiles.filter((tile) => classOf(tile) === 'incomplete'));
 }
 
 /** Names by contribution id. Empty when the page cannot be read. */
-export async function scrapeContributionNames(page: Page): Promise<Map<string, string>> {
-  const tiles = await readTiles(page).catch(() => []);
+export async function scrapeContributionNames(batch: BatchPage): Promise<Map<string, string>> {
+  const tiles = await readTiles(batch).catch(() => []);
   return new Map(tiles.flatMap(({ id, name }) => (id?.marked && name ? [[id.marked, name] as const] : [])));
 }
 

@@ -48,7 +48,7 @@ export async function waitProcessingDrain(chunk: Chunk): Promise<DrainResult> {
     endIfStopped();
     assertNotSignedOut(page.url());
 
-    const counts = await classifyCards(page);
+    const counts = await classifyCards(chunk);
     const { total, ready, incomplete } = counts;
     const elapsedMs = Date.now() - start;
     const inFlight = counts.ghost + counts.other;

@@ -98,7 +98,7 @@ async function fillAndSubmit(run: GettyRun, chunk: Chunk): Promise<void> {
   const drain = await drainOf(chunk);
   const { reportIncomplete, skipReason } = classifyDrainOutcome(drain);
   if (reportIncomplete) {
-    const names = await scrapeIncompleteFilenames(chunk.page);
+    const names = await scrapeIncompleteFilenames(chunk);
     const listed = names.length > 0 ? `: ${names.join(', ')}` : '';
     emitBrowser(emit, `${drain.incomplete} file(s) need metadata — not submitted${listed}${label}`, 'submit');
   }

@@ -77,12 +77,12 @@ async function holdBack(chunk: Chunk, ready: readonly TileInfo[]): Promise<numbe
   if (held.length === 0) return 0;
   // A file that is not ready was not selected, and must not keep the others from going.
   const names = held.filter((entry) => isAmong(ready, chunk, entry)).map(({ file }) => file);
-  const { notFound } = await deselectByFilename(chunk.page, names);
+  const { notFound } = await deselectByFilename(chunk, names);
   for (const { file, absPath } of held) {
     emitBrowser(chunk.emit, `Held back ${file} — ${heldBack.get(absPath)}`, 'submit');
   }
   // Unless it hides behind a selected tile with no name that we know.
-  const hasStranger = (await selectedNames(chunk.page)).some((name) => !entryNamed(chunk, name));
+  const hasStranger = (await selectedNames(chunk)).some((name) => !entryNamed(chunk, name));
   return notFound.length + (hasStranger ? held.length - names.length : 0);
 }
 

@@ -55,9 +55,10 @@ export async function applyChunkMetadata(chunk: Chunk): Promise<HeldBack> {
   return heldBack;
 }
 
-async function namedRowsOf({ page, batchId, signal, emit, label }: Chunk): Promise<GettyContribution[]> {
+async function namedRowsOf(chunk: Chunk): Promise<GettyContribution[]> {
+  const { page, batchId, signal, emit, label } = chunk;
   const rows = await fetchNamedContributions(() => fetchContributions(page, batchId), {
-    scrapeNames: () => scrapeContributionNames(page),
+    scrapeNames: () => scrapeContributionNames(chunk),
     signal,
   });
   const { named, unnamed } = partitionByName(rows);

@@ -77,6 +77,11 @@ export function followAtOnce(vanished: string): Promise<void> {
   return followMoved([vanished], came.values());
 }
 
+/** For whoever is about to trust the marks of files: another program may be moving some just now. */
+export async function followAllAtOnce(): Promise<void> {
+  if (deletions.size > 0) await followMoved((await findGone([...deletions])).gone, came.values());
+}
+
 /** Held files stay in the queue, for a drain after their release. */
 function takeAdditions(): string[] {
   const ready = [...additions].filter((path) => !isHeld(path));

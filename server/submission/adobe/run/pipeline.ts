@@ -47,7 +47,7 @@ async function submitFiles(options: PipelineOptions, emit: Emit, signal: AbortSi
 
   emitStage(emit, 'recovery', `Checking DB status of ${found.length} images…`);
   if (signal.aborted) return;
-  const files = leaveOutSubmitted('adobe', found, force, emit);
+  const files = await leaveOutSubmitted('adobe', found, force, emit);
   summary.totalFiles = files.length;
   summary.skipped = found.length - files.length;
   log(`recovery: ${files.length} new, ${summary.skipped} skipped`);

@@ -5,7 +5,9 @@ import {
   mkdtempSync,
   readdirSync,
   readFileSync,
+  renameSync,
   rmSync,
+  statSync,
   symlinkSync,
   writeFileSync,
 } from 'node:fs';
@@ -16,6 +18,12 @@ import type { PipelineEvent } from '../../../../common/jobs/pipeline';
 import { openMemoryDatabase } from '../../../../tests/memory-database';
 import { draftIn } from '../../../lib/drafts';
 import { deleteFiles, moveFiles, renameFiles } from '../../../services/library/files/file-operations';
+import {
+  dropPendingFileChanges,
+  queueFileAdd,
+  queueFileDelete,
+} from '../../../services/library/watch/file-changes';
+import { noteFileState } from '../../../services/metadata/dates/stored-date-tags';
 import { emptyMetadata } from '../../../services/metadata/embedded/embedded-import';
 import { saveMetadataCache } from '../../../services/metadata/metadata-index';
 import { addWorkspace, invalidateSourceRoots } from '../../../services/sources/workspaces';
@@ -168,16 +176,30 @@ it('reads the texts of its own file and renames no other, when files leave while
 it.each([
   [false, ['b.jpg'], 'Already stamped'],
   [true, ['a.jpg', 'b.jpg'], 'Was stamped — force re-processing'],
-])('knows a submitted file in other letter case (force: %s)', (force, goOn, error) => {
+])('knows a submitted file in other letter case (force: %s)', async (force, goOn, error) => {
   getDb().exec(
     `INSERT INTO getty_submissions (file_path, status) VALUES ('/W/a.jpg', 'stamped'), ('/w/b.jpg', 'failed')`,
   );
   const events: PipelineEvent[] = [];
-  const files = leaveOutSubmitted('getty', ['/w/a.jpg', '/w/b.jpg'].map(pipelineFileAt), force, (e) =>
+  const files = await leaveOutSubmitted('getty', ['/w/a.jpg', '/w/b.jpg'].map(pipelineFileAt), force, (e) =>
     events.push(e),
   );
   expect(files.map((file) => file.basename)).toEqual(goOn);
   expect(events).toMatchObject([{ fileName: 'a.jpg', status: 'skipped', error }]);
+});
+
+it('sends no submitted file again that another program has moved a moment ago', async () => {
+  addWorkspace(folder);
+  invalidateSourceRoots();
+  const [from, to] = [put('a.mp4'), join(dirname(put('Done/b.mp4')), 'a.mp4')];
+  saveMetadataCache(from, Date.now(), emptyMetadata());
+  noteFileState(from, statSync(from));
+  getDb().prepare("INSERT INTO adobe_submissions (file_path, status) VALUES (?, 'submitted')").run(from);
+  renameSync(from, to);
+  queueFileDelete(from);
+  queueFileAdd(to);
+  expect(await leaveOutSubmitted('adobe', [pipelineFileAt(to)], false, () => {})).toEqual([]);
+  dropPendingFileChanges(() => true);
 });
 
 it('keeps files that a portal would confuse in different chunks', () => {

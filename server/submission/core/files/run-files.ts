@@ -6,6 +6,7 @@ import {
 } from '../../../../common/agencies/content-type';
 import { SUBMITTED_RANK } from '../../../../common/agencies/statuses';
 import type { ContentFlags, ImageMetadata } from '../../../../common/library/records';
+import { followAllAtOnce } from '../../../services/library/watch/file-changes';
 import { readMetadata } from '../../../services/metadata/embedded/embedded-import';
 import { resolveImageFlags } from '../../../services/metadata/folder-flags';
 import { isVideoFile } from '../../../services/sources/scanner';
@@ -19,12 +20,13 @@ import { currentPathOf, sanitizeAndRenameFile } from './filename-sanitizer';
 /** The steps between `resolvePipelineFiles` and `cutIntoChunks`. What a file must have is each agency's own rule. */
 
 /** The files that go on, and a line in the feed for each that the agency has already. */
-export function leaveOutSubmitted(
+export async function leaveOutSubmitted(
   agency: TrackedAgency,
   files: readonly PipelineFile[],
   force: boolean,
   emit: Emit,
-): PipelineFile[] {
+): Promise<PipelineFile[]> {
+  await followAllAtOnce();
   const stored = storeReadOf(agency).getStatusForFiles(files.map(({ absPath }) => absPath));
   return files.filter(({ absPath, basename }) => {
     const status = stored.get(absPath)?.status;

@@ -61,7 +61,7 @@ async function submitFiles(
 
   summary.totalFiles = files.length;
   emitStage(emit, 'recovery', `Checking DB status of ${files.length} images…`);
-  const newFiles = leaveOutSubmitted('getty', files, options.force, emit);
+  const newFiles = await leaveOutSubmitted('getty', files, options.force, emit);
   summary.skipped = files.length - newFiles.length;
   if (newFiles.length === 0) return `All ${files.length} files already submitted.`;
 

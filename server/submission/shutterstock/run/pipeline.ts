@@ -42,7 +42,7 @@ async function carryOut(run: Run): Promise<void> {
 
   emitStage(emit, 'recovery', `Checking DB status of ${files.length} images…`);
   if (signal.aborted) return;
-  const fresh = leaveOutSubmitted(agency, files, run.force, emit);
+  const fresh = await leaveOutSubmitted(agency, files, run.force, emit);
   log(`recovery: ${fresh.length} new, ${files.length - fresh.length} skipped`);
   if (fresh.length === 0) return emitCompleted(emit, 'No new or pending images to process.', summary);
 

@@ -3,6 +3,7 @@ import { existsSync, mkdirSync, readdirSync, readFileSync } from 'node:fs';
 import { type AddressInfo, connect, createServer } from 'node:net';
 import { basename, join } from 'node:path';
 import { pipeline } from 'node:stream';
+import { setTimeout } from 'node:timers/promises';
 import type { HTTPRequest } from 'puppeteer-core';
 import sharp from 'sharp';
 import { expect, it, onTestFinished, vi } from 'vitest';
@@ -60,8 +61,14 @@ async function freePoint(name: string, role = 'button'): Promise<[x: number, y: 
   return point as [number, number];
 }
 
+let lastTap: [x: number, y: number] = [0, 0];
+
+/** A second tap at the same place comes as late as that of somebody who has seen what is there now. */
 async function tap(name: string, role?: string): Promise<void> {
-  await page.touchscreen.tap(...(await freePoint(name, role)));
+  const point = await freePoint(name, role);
+  if (Math.hypot(point[0] - lastTap[0], point[1] - lastTap[1]) < 50) await setTimeout(600);
+  lastTap = point;
+  await page.touchscreen.tap(...point);
 }
 
 async function swipeUp([x, y]: [number, number], travel: number): Promise<void> {
@@ -156,7 +163,9 @@ it('a shoot is looked through, selected, described and sent off with a finger', 
   await tap('Close');
   await until(() => expect(readFileSync(local('data.txt'), 'utf8')).toContain('Bergen'));
 
-  await tap('AI (2)');
+  // The second tap finds no selection any more, and must not describe the whole folder.
+  const ai = await freePoint('AI (2)');
+  for (const _ of [1, 2]) await page.touchscreen.tap(...ai);
   await shows(selected, []);
   for (const name of ['a.jpg', 'b.jpg']) {
     await until(async () =>

@@ -11,20 +11,25 @@ const GUARD_MS = 2000;
 export const START_BUTTON = 'min-w-25 text-xs font-semibold';
 export const AI_START_BUTTON = `${START_BUTTON} [--primary:var(--color-purple-700)]`;
 
-/** Rests for a moment after a click, so that a double click starts or stops nothing twice. */
-export function GuardedButton({ onClick, disabled, ...rest }: ButtonProps): ReactElement {
+/** For a button that rests for a moment after a click, so that a double click starts or stops nothing twice. */
+export function useRestAfterClick(): [isResting: boolean, beginRest: () => void] {
   const [isResting, setResting] = useState(false);
   useEffect(() => {
     if (!isResting) return;
     const timer = setTimeout(setResting, GUARD_MS, false);
     return () => clearTimeout(timer);
   }, [isResting]);
+  return [isResting, () => setResting(true)];
+}
+
+export function GuardedButton({ onClick, disabled, ...rest }: ButtonProps): ReactElement {
+  const [isResting, beginRest] = useRestAfterClick();
   return (
     <Button
       {...rest}
       disabled={disabled || isResting}
       onClick={(event) => {
-        setResting(true);
+        beginRest();
         onClick?.(event);
       }}
     />

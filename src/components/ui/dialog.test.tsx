@@ -34,21 +34,34 @@ it.each([
   await waitFor(() => expect(document.activeElement).toBe(button));
 });
 
-it('keeps the second half of a double click, which closed it, from what lies under it', async () => {
-  const onPhoto = vi.fn();
-  const page = (isOpen: boolean) => (
-    <>
-      <button type="button" onClick={onPhoto}>
-        Photo
-      </button>
-      <Dialog open={isOpen} onClose={() => undefined} title="Submit?" />
-    </>
-  );
-  const { rerender } = render(page(true));
-  rerender(page(false));
-  const photo = screen.getByText('Photo');
-  fireEvent.click(photo, { detail: 2 });
-  expect(onPhoto).not.toHaveBeenCalled();
-  fireEvent.click(photo, { detail: 1 });
-  expect(onPhoto).toHaveBeenCalledOnce();
-});
+it.each([
+  ['of a mouse', 'mouse', { detail: 2 }, { detail: 1, clientX: 100, clientY: 200 }],
+  [
+    'of a finger',
+    'touch',
+    { detail: 1, clientX: 130, clientY: 210 },
+    { detail: 1, clientX: 100, clientY: 241 },
+  ],
+  ['of a finger before a key', 'touch', { detail: 1, clientX: 100, clientY: 200 }, { detail: 0 }],
+])(
+  'keeps the second click %s, whose first one closed it, from what lies under it',
+  async (_, pointerType, second, other) => {
+    const onPhoto = vi.fn();
+    const page = (isOpen: boolean) => (
+      <>
+        <button type="button" onClick={onPhoto}>
+          Photo
+        </button>
+        <Dialog open={isOpen} onClose={() => undefined} title="Submit?" />
+      </>
+    );
+    const { rerender } = render(page(true));
+    fireEvent.pointerDown(screen.getByRole('dialog'), { pointerType, clientX: 100, clientY: 200 });
+    rerender(page(false));
+    const photo = screen.getByText('Photo');
+    fireEvent.click(photo, second);
+    expect(onPhoto).not.toHaveBeenCalled();
+    fireEvent.click(photo, other);
+    expect(onPhoto).toHaveBeenCalledOnce();
+  },
+);

@@ -55,7 +55,13 @@ export function Dialog({
   const { t } = useTranslation('common');
   const focusBefore = useRef<Element | null>(null);
   const cross = useRef<HTMLButtonElement>(null);
-  useEffect(() => (open ? dropRestOfDoubleClick : undefined), [open]);
+  const openedAt = useRef(0);
+  useEffect(() => {
+    if (!open) return;
+    openedAt.current = performance.now();
+    dropRestOfDoubleClick();
+    return dropRestOfDoubleClick;
+  }, [open]);
   const keepOpen = (event: Event) => {
     // Toasts lie over the dialog; closing one must not close what is under it.
     const onToast = event.target instanceof Element && event.target.closest('[data-sonner-toaster]') !== null;
@@ -75,7 +81,11 @@ export function Dialog({
             keepToItself(event);
             keepOpen(event);
           }}
-          onInteractOutside={keepOpen}
+          onInteractOutside={(event) => {
+            // The second press of a double click on its opener would close it again.
+            if (performance.now() - openedAt.current < DOUBLE_CLICK_MS) event.preventDefault();
+            keepOpen(event);
+          }}
           onOpenAutoFocus={(event) => {
             focusBefore.current = openerOf(document.activeElement);
             const content = event.currentTarget as HTMLElement;
@@ -124,19 +134,37 @@ export function Dialog({
   );
 }
 
+const DOUBLE_CLICK_MS = 500;
+const SAME_PLACE_PX = 40;
+/** Undefined where the mouse came after it. */
+let lastTouch: PointerEvent | undefined;
+window.addEventListener(
+  'pointerdown',
+  (event) => {
+    lastTouch = event.pointerType === 'touch' ? event : undefined;
+  },
+  { capture: true },
+);
+
 /**
- * Who double-clicks the button that closes a dialog would also click what lies under it: a photo, which replaces the
- * selection, or the button of the next question.
+ * Who double-clicks the button that opens or closes a dialog would also click what lies there then: a photo, which
+ * replaces the selection, or the button of the next question. An iPhone counts each tap as a first click, so a second
+ * one is known by its place.
  */
 function dropRestOfDoubleClick(): void {
   const rest = new AbortController();
+  const first = lastTouch;
   const drop = (event: MouseEvent) => {
-    if (event.detail < 2) return;
+    const isSecondTap =
+      first &&
+      event.detail === 1 &&
+      Math.hypot(event.clientX - first.clientX, event.clientY - first.clientY) <= SAME_PLACE_PX;
+    if (event.detail < 2 && !isSecondTap) return;
     event.preventDefault();
     event.stopPropagation();
   };
   window.addEventListener('click', drop, { capture: true, signal: rest.signal });
-  setTimeout(() => rest.abort(), 500);
+  setTimeout(() => rest.abort(), DOUBLE_CLICK_MS);
 }
 
 /** An entry of a menu goes with its menu. What stays is the button that opened it, or what was at hand before. */

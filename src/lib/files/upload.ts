@@ -32,7 +32,12 @@ export async function uploadFiles(
   filesARequest = MAX_FILES_A_REQUEST,
 ): Promise<void> {
   let entries = startedEntries(files.map(({ name }) => name)).map((entry, at) =>
-    isTooLarge(files[at]!) ? finishedEntry(entry, `"${entry.name}" is too large to upload`) : entry,
+    isTooLarge(files[at]!)
+      ? finishedEntry(
+          entry,
+          `"${entry.name}" is larger than 2 GB, the most that an upload takes. Copy it into the folder with the file manager of the computer that runs Corvalo.`,
+        )
+      : entry,
   );
   onProgress(entries);
 
@@ -43,10 +48,18 @@ export async function uploadFiles(
       onProgress(entries);
     };
     const form = formOf([...part.values()], destination, duplicateAction);
+    const letScreenLock = keepScreenOn();
     const answer = await sendForm(form, (progress) => update((entry) => ({ ...entry, progress })));
+    letScreenLock();
     update((entry) => finishedEntry(entry, answer));
   }
   uploads.set({ underWay: uploads.get().underWay - 1 });
+}
+
+/** A phone whose screen locks cuts what it sends. Where the browser cannot keep it on, the upload goes on all the same. */
+function keepScreenOn(): () => void {
+  const lock = navigator.wakeLock?.request('screen').catch(() => undefined);
+  return () => void lock?.then((held) => held?.release());
 }
 
 const isTooLarge = ({ size }: File) => size > MAX_FILE_BYTES;

@@ -39,11 +39,10 @@ export function MobileMovePicker({
       onBack={folder ? () => setStack(stack.slice(0, -1)) : undefined}
       onClose={closeOverlay}
     >
-      {folder && (
-        <Button variant="primary" className="m-3" onClick={() => moveTo(folder)}>
-          {t('mobile.moveHere')}
-        </Button>
-      )}
+      {/* There from the start, or a second tap on the first workspace would press it. */}
+      <Button variant="primary" className="m-3" disabled={!folder} onClick={() => folder && moveTo(folder)}>
+        {t('mobile.moveHere')}
+      </Button>
       <div className="min-h-0 flex-1 overflow-y-auto">
         {rows.map(({ path, name }) => (
           <ListRow

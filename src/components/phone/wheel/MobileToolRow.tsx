@@ -8,6 +8,7 @@ import { readStored, usePersistedChoice, writeStored } from '../../../lib/shell/
 import { useIsAnyFtpRunning } from '../../../processing/runs/destinations/use-destination-run';
 import { useTaskViews } from '../../../processing/tasks/use-tasks';
 import { generateFiles, generateIncomplete } from '../../ai/entry-points';
+import { useRestAfterClick } from '../../common/GuardedButton';
 import { UntrackedUploadConfirmDialog } from '../../deliveries/untracked/UntrackedUploadConfirmDialog';
 import { DialogBody } from '../../ui/dialog';
 import type { GridFile } from '../../workspace/lists/grid-file';
@@ -98,7 +99,10 @@ function AiButton({ listed, status }: { listed: readonly GridFile[]; status: Act
   const inScope = useTargetFiles();
   const hasSelection = selected.length > 0;
   const count = useMemo(() => countFilesToDescribe(selected, listed), [selected, listed]);
+  // The first tap ends the selection: a second one would describe the whole folder.
+  const [isResting, beginRest] = useRestAfterClick();
   const run = () => {
+    beginRest();
     flyTilesToProcessing(inScope.map(({ path }) => path));
     clearSelection();
     if (hasSelection) return generateFiles(selected, { onBeforeEnqueue: sortByProcess });
@@ -116,6 +120,7 @@ function AiButton({ listed, status }: { listed: readonly GridFile[]; status: Act
       icon={Sparkles}
       label={hasSelection || count > 0 ? `AI (${count})` : 'AI'}
       status={status}
+      disabled={isResting}
       onClick={() => void run()}
     />
   );

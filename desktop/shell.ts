@@ -11,7 +11,7 @@ import type { Ending } from './ending';
 import { addressOf, keyHash, type OwnServer } from './machine/own-server';
 import { answerPage, bridgeScript, CLOSE_REQUESTED } from './page/bridge';
 import { createBridgeHandlers } from './page/bridge-handlers';
-import { openExternal } from './page/menu-links';
+import { openExternal, openTabElsewhere } from './page/menu-links';
 import { ensureRemotePort, generateRandomPort, persistRemotePortToDisk } from './start/first-port';
 import { findFreePort, storedPort } from './start/free-port';
 import type { FailureNets } from './start/startup-failure';
@@ -67,13 +67,14 @@ export async function startShell(options: ShellOptions): Promise<void> {
     });
   }
   const read = (key: SettingKey) => settings[key] ?? SETTINGS_DEFAULTS[key];
+  const remoteAccess = read('remoteAccess') === '1';
   const { port, warning } = isBeside
     ? { port: DEVELOPMENT_PORT }
-    : await choosePort(developmentPage ? String(DEVELOPMENT_PORT) : read('remotePort'));
+    : await choosePort(developmentPage ? String(DEVELOPMENT_PORT) : read('remotePort'), remoteAccess);
   const serverOptions: FrontDoorOptions = {
     port,
     staticDir: developmentPage ? undefined : programFile('dist/page'),
-    remoteAccess: read('remoteAccess') === '1',
+    remoteAccess,
     httpsEnabled: read('httpsEnabled') === '1',
   };
   const door = isBeside ? undefined : await openFrontDoor(serverOptions);
@@ -110,7 +111,7 @@ export async function startShell(options: ShellOptions): Promise<void> {
     options.reportBrowser(opened.version());
     opened.on('closed', () => void ending.end());
     opened.on('processGone', nets.handleRenderProcessGone);
-    opened.on('newWindow', (url) => openExternal(url));
+    opened.on('newWindow', (url) => openTabElsewhere(url));
     opened.on('message', (message) => {
       if ('openExternal' in message) openExternal(message.openExternal);
       else answerPage(message, handlers, (answer) => opened.send(answer));
@@ -149,13 +150,16 @@ async function placeWindow(window: WindowHost, stateFile: string): Promise<void>
   await window.place(centred(loadWindowState(stateFile, DEFAULT_SIZE, displays), displays));
 }
 
-async function choosePort(stored: string): Promise<{ port: number; warning?: string }> {
+async function choosePort(
+  stored: string,
+  remoteAccess: boolean,
+): Promise<{ port: number; warning?: string }> {
   const preferred = storedPort(stored);
-  const port = await findFreePort(preferred);
+  const port = await findFreePort(preferred, remoteAccess ? '0.0.0.0' : '127.0.0.1');
   if (port === preferred || stored === '') return { port };
   const reason =
     preferred === undefined
-      ? `The port in the settings, "${stored}", is no port number`
+      ? `The port in the settings, "${stored}", cannot be used`
       : `Port ${preferred} is taken by another program`;
   return { port, warning: `${reason}: until the next start, Corvalo works on port ${port}.` };
 }

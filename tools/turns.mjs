@@ -43,7 +43,7 @@ function takeTurn() {
     if (code === 'EEXIST') return false;
     if (['EACCES', 'EPERM', 'EROFS'].includes(code)) {
       giveUp(
-        `Corvalo has to install or build something, and you may not write to its folder. Somebody who may must start it once: ${root}`,
+        `Corvalo has to install or build something, but you cannot write to its folder. Someone who can must start it once: ${root}`,
       );
     }
     // Nobody would know whose it is.

@@ -5,12 +5,16 @@ import { execFileAsync } from '../../server/lib/process-gateway';
 import { pickFolder as pickFolderOnWindows } from '../../server/services/machine/native-pickers';
 
 /** Values reach the scripts as arguments or through the environment, never as part of their text. */
-const MAC_PICK_FOLDER = 'POSIX path of (choose folder)';
+// A dialog of a program that is not in front opens behind the window.
+const MAC_PICK_FOLDER = `tell me to activate
+POSIX path of (choose folder)`;
 // The name "folder" would mean something to Apple's own additions.
 const MAC_SAVE = `on run {startPath, fileName}
+  tell me to activate
   return POSIX path of (choose file name default location (POSIX file startPath) default name fileName)
 end run`;
 const MAC_MESSAGE = `on run {heading, body}
+  tell me to activate
   display dialog body with title heading buttons {"OK"} default button 1 with icon stop
 end run`;
 
@@ -27,6 +31,7 @@ const WINDOWS_SAVE = `${WINDOWS_OWNER}
   $dialog = New-Object System.Windows.Forms.SaveFileDialog
   $dialog.InitialDirectory = $env:CVO_FOLDER
   $dialog.FileName = $env:CVO_NAME
+  $dialog.Filter = 'Zip|*.zip'
   if ($dialog.ShowDialog($owner) -eq 'OK') { $dialog.FileName }`;
 const WINDOWS_MESSAGE = `${WINDOWS_OWNER}
   [void][System.Windows.Forms.MessageBox]::Show($owner, $env:CVO_TEXT, $env:CVO_TITLE, 'OK', 'Error')`;

@@ -1,5 +1,13 @@
-import { expect, it, vi } from 'vitest';
-import { leavesPage, openExternal } from './menu-links';
+import { mkdirSync, mkdtempSync, writeFileSync } from 'node:fs';
+import { homedir } from 'node:os';
+import { dirname, join } from 'node:path';
+import { afterEach, expect, it, vi } from 'vitest';
+import { leavesPage, openExternal, openTabElsewhere } from './menu-links';
+
+afterEach(() => {
+  vi.restoreAllMocks();
+  vi.unstubAllEnvs();
+});
 
 it.each([
   ['https://example.com/', true],
@@ -22,4 +30,20 @@ it.each([
   const start = vi.fn();
   openExternal(url, start);
   expect(start.mock.calls.map(([, args]) => args.at(-1))).toEqual(address ? [address] : []);
+});
+
+it("a tab of the window's browser never goes back to a Mac, which would send it here again", () => {
+  const app = mkdtempSync(join(homedir(), 'Google Chrome '));
+  const program = join(`${app}.app`, 'Contents/MacOS/Google Chrome');
+  mkdirSync(dirname(program), { recursive: true });
+  writeFileSync(program, '', { mode: 0o755 });
+  vi.stubEnv('CVO_CHROME', program);
+  vi.spyOn(process, 'platform', 'get').mockReturnValue('darwin');
+  const start = vi.fn();
+  openTabElsewhere('https://example.com/a', start);
+  openTabElsewhere('mailto:a@example.com', start);
+  expect(start.mock.calls).toEqual([
+    ['open', ['-n', '-a', `${app}.app`, '--args', 'https://example.com/a']],
+    ['open', ['mailto:a@example.com']],
+  ]);
 });

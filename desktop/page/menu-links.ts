@@ -1,3 +1,4 @@
+import { findChrome } from '../../server/lib/chrome';
 import { spawnGui } from '../../server/lib/process-gateway';
 
 /**
@@ -18,6 +19,24 @@ export function openExternal(url: string, start: typeof startDetached = startDet
   const address = new URL(url).href;
   if (process.platform === 'win32') start('rundll32', ['url.dll,FileProtocolHandler', address]);
   else start(process.platform === 'darwin' ? 'open' : 'xdg-open', [address]);
+}
+
+/**
+ * For a tab that came up in the window's browser. A Mac takes that one for the user's own Chrome and hands it links:
+ * given back to the system, they would come here again without end. So the same browser is started once more, on the
+ * user's own profile; one that is open there gets the address.
+ */
+export function openTabElsewhere(url: string, start: typeof startDetached = startDetached): void {
+  const browser = process.platform === 'darwin' && /^https?:/i.test(url) && URL.canParse(url) && findChrome();
+  if (!browser) {
+    openExternal(url, start);
+    return;
+  }
+  const address = new URL(url).href;
+  // Started by its program, it would get neither camera nor microphone.
+  const app = /^.+?\.app(?=\/)/.exec(browser)?.[0];
+  if (app) start('open', ['-n', '-a', app, '--args', address]);
+  else start(browser, [address]);
 }
 
 function startDetached(program: string, args: string[]): void {

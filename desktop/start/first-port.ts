@@ -4,6 +4,7 @@ import Database from 'better-sqlite3';
 import { getAppDataDir } from '../../server/lib/app-data-dir';
 import { DATABASE_FILE } from '../../server/services/storage/database';
 import { setStrangeJournalAside } from '../../server/services/storage/strange-journal';
+import { BLOCKED_PORTS } from './free-port';
 
 interface FirstPortDeps {
   /** A development run works on a port of its own. */
@@ -28,8 +29,9 @@ export const RANGE_LOW = 5000;
 /** Above it Windows hands out ports by itself. */
 export const RANGE_HIGH = 49151;
 
-/** Ports of well-known services, which may start after us and would then find theirs taken. */
+/** Ports of well-known services, which may start after us and would then find theirs taken; and what browsers refuse. */
 export const RESERVED_PORTS: ReadonlySet<number> = new Set([
+  ...BLOCKED_PORTS,
   // Databases, caches, queues
   ...[3306, 5432, 5984, 6379, 6443, 7474, 7687, 9200, 9300, 11211, 27017],
   // Web
@@ -41,7 +43,7 @@ export const RESERVED_PORTS: ReadonlySet<number> = new Set([
   // macOS
   ...[5353, 5354, 7000],
   // Remote desktops, chat, version control
-  ...[5900, 6660, 6661, 6662, 6663, 6664, 6665, 6666, 6667, 6668, 6669, 9418, 10000, 15672],
+  ...[5900, 6660, 6661, 6662, 6663, 6664, 9418, 10000, 15672],
 ]);
 
 const MAX_RETRIES = 100;

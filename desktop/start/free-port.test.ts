@@ -21,6 +21,7 @@ it.each([
   ['5123', 5123],
   ['65535', 65535],
   ['0', undefined],
+  ['6000', undefined],
   ['70000', undefined],
   ['-1', undefined],
   ['abc', undefined],
@@ -30,10 +31,16 @@ it.each([
   expect(storedPort(text)).toBe(port);
 });
 
-it.each(['127.0.0.1', '0.0.0.0'])('leaves a port alone that another program holds on %s', async (host) => {
-  const taken = await occupy(host);
-  const port = await findFreePort(taken);
-  expect(port).not.toBe(taken);
+it.each([
+  ['127.0.0.1', '127.0.0.1', false],
+  ['127.0.0.1', '0.0.0.0', false],
+  ['::1', '127.0.0.1', false],
+  ['127.0.0.2', '127.0.0.1', true],
+  ['127.0.0.2', '0.0.0.0', false],
+])('a port that another program holds on %s is free for %s: %s', async (holder, host, isFree) => {
+  const held = await occupy(holder);
+  const port = await findFreePort(held, host);
+  expect(port === held).toBe(isFree);
   expect(port).toBeGreaterThan(0);
-  expect(await findFreePort(port)).toBe(port);
+  expect(await findFreePort(port, host)).toBe(port);
 });

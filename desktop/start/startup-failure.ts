@@ -134,13 +134,13 @@ function adviceFor(thrown: unknown, dataFolder: string): string | undefined {
   if (damage) return damage;
   const code = thrown instanceof Error ? (thrown as NodeJS.ErrnoException).code : undefined;
   if (code?.startsWith('SQLITE_IOERR') || code === 'EIO') {
-    return `The disk with Corvalo's data folder is full or fails. Free some space, or copy this folder to another disk: ${dataFolder}`;
+    return `The disk with Corvalo's data folder is full or failing. Free some space, or copy this folder to another disk: ${dataFolder}`;
   }
   if (code === 'SQLITE_FULL' || code === 'ENOSPC')
     return 'The disk is full. Free some space and start again.';
   if (code === 'EADDRINUSE') return 'Another program has just taken the port. Please start Corvalo again.';
   if (code && MAY_NOT_WRITE.has(code)) {
-    return `Corvalo may not write to its data folder. Check who owns it and its files: ${dataFolder}`;
+    return `Corvalo is not allowed to write to its data folder. Check who owns it and its files: ${dataFolder}`;
   }
   return undefined;
 }

@@ -88,6 +88,8 @@ async function startBrowser(options: WindowOptions): Promise<Browser> {
     ...(state.x === undefined ? [] : [`--window-position=${state.x},${state.y}`]),
     '--class=Corvalo',
     '--hide-crash-restore-bubble',
+    // From an administrator's terminal Chrome would hand its work to another process and end.
+    '--do-not-de-elevate',
     // With it the browser compiles the page's script anew at each start, although it has kept the compiled form.
     '--disable-features=BackgroundResourceFetch',
     ...(trustedKey ? [`--ignore-certificate-errors-spki-list=${trustedKey}`] : []),
@@ -97,7 +99,8 @@ async function startBrowser(options: WindowOptions): Promise<Browser> {
   // It would put a warning over the page.
   const ignoreDefaultArgs = ['--enable-automation'];
   const window = { headless: false, pipe: true, defaultViewport: null, ignoreDefaultArgs, args };
-  return launchChrome({ profile, ...window }).catch((error: Error) => {
+  // The driver would keep a record of every request, for as long as the window is open.
+  return launchChrome({ profile, networkEnabled: false, ...window }).catch((error: Error) => {
     if (error.message.startsWith('Missing X server')) throw new NoWindowError();
     const text = `The browser could not open the window. See whether it starts by itself.\n\n${error.message}`;
     throw new Error(text, { cause: error });
@@ -135,6 +138,7 @@ function removeForeignLock(lock: string): void {
 class ChromeWindow extends EventEmitter<WindowEvents> implements WindowHost {
   private channel: PageChannel | undefined;
   private current: WindowState;
+  private readonly reportedTabs = new WeakSet<Target>();
   private isGone = false;
   private leavingSince = 0;
   private browserVersion = '';
@@ -183,8 +187,9 @@ class ChromeWindow extends EventEmitter<WindowEvents> implements WindowHost {
   }
 
   async load(address: string): Promise<void> {
-    const answer = await this.page.goto(address, { timeout: LOAD_TIMEOUT_MS });
-    if (answer && answer.status() >= 400) throw new Error(`The page ${address} answered ${answer.status()}`);
+    await this.page.goto(address, { timeout: LOAD_TIMEOUT_MS });
+    const status = await this.page.evaluate(`performance.getEntriesByType('navigation')[0]?.responseStatus`);
+    if (Number(status) >= 400) throw new Error(`The page ${address} answered ${status}`);
     // Going back would lead to the opening page, which stays empty for ever.
     await this.session.send('Page.resetNavigationHistory').catch(() => {});
   }
@@ -300,7 +305,11 @@ class ChromeWindow extends EventEmitter<WindowEvents> implements WindowHost {
     if (target.type() !== 'page' || target === this.page.target()) return;
     const isOutside = /^(https?|mailto):/.test(url);
     if (!isOutside && !url.startsWith('chrome://newtab')) return;
-    if (isOutside) this.emit('newWindow', url);
+    // Each redirect is a change, too.
+    if (isOutside && !this.reportedTabs.has(target)) {
+      this.reportedTabs.add(target);
+      this.emit('newWindow', url);
+    }
     target
       .page()
       .then((page) => page?.close())

@@ -105,6 +105,7 @@ describe.skipIf(process.platform === 'win32')('installing', () => {
   it.each([
     ['npm error code ENOSPC', 'The disk is full'],
     ['npm error code EACCES\nnpm error path /shared/.npm', 'may not write here: /shared/.npm'],
+    ['npm error code SELF_SIGNED_CERT_IN_CHAIN', 'A virus scanner'],
     ['npm error connect EACCES 104.16.0.1:443', 'the network'],
   ])('names the reason of "%s"', (errors, advice) => {
     writeNpm(`echo "${errors}" >&2; exit 1`);

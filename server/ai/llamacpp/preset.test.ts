@@ -1,10 +1,10 @@
 import { rmSync, statSync, truncateSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { beforeEach, describe, expect, it } from 'vitest';
+import { beforeEach, describe, expect, it, vi } from 'vitest';
 import { installLlamacppStandIn } from '../../../tests/stand-ins/models/llamacpp';
 import { getAppDataDir } from '../../lib/app-data-dir';
 import { CATALOGUE, entryById, entryStatus, filePath } from './catalogue';
-import { buildPresetIni, presetHash } from './preset';
+import { assertPresetSafePath, buildPresetIni, presetHash } from './preset';
 import {
   readRuntimeManifest,
   readRuntimeState,
@@ -49,6 +49,16 @@ load-on-startup = false
     ['/a;b', ';'],
   ])('refuses %s, which the router would cut short', (modelsDir, character) => {
     expect(() => buildPresetIni({ modelsDir, entries: CATALOGUE })).toThrow(`Path contains "${character}"`);
+  });
+
+  it('refuses what llama.cpp cannot read on Windows, and there alone', () => {
+    const platform = vi.spyOn(process, 'platform', 'get').mockReturnValue('win32');
+    expect(() => assertPresetSafePath('C:\\Users\\Jürgen')).toThrow(
+      'Path contains "ü", which llama.cpp cannot',
+    );
+    expect(() => assertPresetSafePath('C:\\Users\\Ann Lee (2)')).not.toThrow();
+    platform.mockRestore();
+    expect(() => assertPresetSafePath('/home/Jürgen')).not.toThrow();
   });
 
   it('hashes as FNV-1a does', () => {

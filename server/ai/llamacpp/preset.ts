@@ -10,6 +10,8 @@ interface PresetOptions {
   draftPresent?: (entry: CatalogueEntry) => boolean;
 }
 
+const COMMENT_MARKS = ['#', ';'];
+
 export class PresetPathError extends Error {
   readonly reason = 'path-unsupported-chars';
 
@@ -17,17 +19,18 @@ export class PresetPathError extends Error {
     readonly offendingPath: string,
     readonly character: string,
   ) {
-    super(
-      `Path contains "${character}", which the llama.cpp preset parser treats as a comment ` +
-        `and would silently truncate: ${offendingPath}`,
-    );
+    const trouble = COMMENT_MARKS.includes(character)
+      ? 'the llama.cpp preset parser treats as a comment and would silently truncate'
+      : 'llama.cpp cannot read on Windows';
+    super(`Path contains "${character}", which ${trouble}: ${offendingPath}`);
     this.name = 'PresetPathError';
   }
 }
 
 /** The preset's format has neither quotes nor escapes. */
 export function assertPresetSafePath(path: string): void {
-  const character = ['#', ';'].find((mark) => path.includes(mark));
+  const strange = process.platform === 'win32' ? /[^ -~]/u.exec(path)?.[0] : undefined;
+  const character = COMMENT_MARKS.find((mark) => path.includes(mark)) ?? strange;
   if (character) throw new PresetPathError(path, character);
 }
 

@@ -7,6 +7,7 @@ import { debugError, debugLog } from '../../lib/logger/debug-log';
 import { spawnConsole } from '../../lib/process-gateway';
 import { createFlights } from '../../lib/turns/one-flight';
 import { sleep } from '../../lib/waits';
+import { runTool } from '../core/port-owner';
 import { endWithThisProgram } from '../core/tether';
 import { pingOllama } from './ollama-api';
 import { isOnAnotherComputer, resolveOllamaSpawn } from './runtime';
@@ -38,14 +39,20 @@ export function getOurSpawnedPid(): number | null {
 
 export async function stopOurSpawnedOllama(): Promise<void> {
   if (ourPids.size === 0) return;
-  for (const pid of ourPids) {
-    try {
-      process.kill(pid, 'SIGTERM');
-    } catch {
-      // It has gone by itself.
-    }
-  }
+  const pids = [...ourPids];
+  // One that starts meanwhile is not forgotten.
   ourPids.clear();
+  await Promise.all(
+    pids.map(async (pid) => {
+      // There a signal ends the parent alone, and its model stays in the graphics card.
+      if (process.platform === 'win32') await runTool(`taskkill /PID ${pid} /T /F`);
+      try {
+        process.kill(pid, 'SIGTERM');
+      } catch {
+        // It has gone by itself.
+      }
+    }),
+  );
   await sleep(RELEASE_MS);
 }
 

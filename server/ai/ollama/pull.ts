@@ -27,8 +27,10 @@ export async function pullOllamaModel(
       if (!news) continue;
       // Once its headers have left, this is Ollama's only way to fail.
       if (news.error) return fail(String(news.error));
-      send({ ...news, done: false });
-      if (news.status === 'success') break;
+      // Not all of the answer: an address can lead back to this server, which tells itself what it tells no stranger.
+      const { status, completed, total } = news;
+      send({ status, completed, total, done: false });
+      if (status === 'success') break;
     }
   } catch (error) {
     fail((error as Error).message || 'Stream error');

@@ -44,9 +44,9 @@ test.each<[Case, string | undefined, string[]]>([
   [
     { platform: 'win32', tools: { '/PID': { stderr: 'Access is denied.' } } },
     'permission',
-    [TRAY, 'taskkill /PID 7 /F'],
+    [TRAY, 'taskkill /PID 7 /T /F'],
   ],
-  [{ platform: 'win32', owner: () => 7 }, 'timeout', [TRAY, 'taskkill /PID 7 /F']],
+  [{ platform: 'win32', owner: () => 7 }, 'timeout', [TRAY, 'taskkill /PID 7 /T /F']],
   [{ platform: 'aix' }, 'unsupported', []],
 ])(
   'ending a foreign Ollama: %j gives %s',

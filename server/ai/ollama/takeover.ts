@@ -71,7 +71,7 @@ async function endOnWindows(pid: number, machine: Machine): Promise<KillReason |
   if (await isWindowsService(pid, machine)) return 'service';
   // The tray program would start the server again.
   await machine.runTool('taskkill /IM "ollama app.exe" /F');
-  const { error, stderr } = await machine.runTool(`taskkill /PID ${pid} /F`);
+  const { error, stderr } = await machine.runTool(`taskkill /PID ${pid} /T /F`);
   if (!error) return undefined;
   const isDenied =
     error.code === 5 || error.code === 'EPERM' || /access is denied/i.test(error.message + stderr);

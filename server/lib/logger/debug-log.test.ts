@@ -92,6 +92,14 @@ describe('tags', () => {
     });
   });
 
+  it('an error prints nothing on Windows', () => {
+    const platform = vi.spyOn(process, 'platform', 'get').mockReturnValue('win32');
+    debugError('scan', 'failed');
+    platform.mockRestore();
+    expect(err).toEqual([]);
+    expect(JSON.parse(readErrorLog())).toMatchObject({ message: 'failed' });
+  });
+
   it('a line that the gate holds back is written nowhere', () => {
     debugLog('scan', 'hello');
     expect(readDebugLog()).toBe('');

@@ -26,15 +26,20 @@ export function debugLog(tag: string, message: string, ...extra: unknown[]): voi
   }
 }
 
-/** Writes an error line under a free-form tag, whatever the debug switches say. */
+/**
+ * Writes an error line under a free-form tag, whatever the debug switches say. In Windows' console a click into the
+ * text holds up whoever prints the next line, and the whole server with it: there the log alone has it.
+ */
 export function debugError(tag: string, message: string, ...extra: unknown[]): void {
   const { domain, op } = mapLegacyTag(tag);
   const text = joinMessage(message, extra);
-  console.error(`[${clockTime(new Date())}][${tag}] ERROR: ${maskText(text)}`);
+  if (process.platform !== 'win32') {
+    console.error(`[${clockTime(new Date())}][${tag}] ERROR: ${maskText(text)}`);
+  }
   loggerFor(domain).error(text, { op });
 }
 
-/** Off where the console is the user's terminal, not a developer's. Errors appear there all the same. */
+/** Off where the console is the user's terminal, not a developer's. Errors appear there all the same, but on Windows. */
 export function setConsoleEcho(enabled: boolean): void {
   echoes = enabled;
 }

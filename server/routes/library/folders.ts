@@ -13,7 +13,7 @@ import { listFolder } from '../../services/library/folders/folder-listing';
 import { pickFolder } from '../../services/machine/native-pickers';
 import { folderExists, scanSubfolders } from '../../services/sources/scanner';
 import { checkSourceFor } from '../../services/sources/source-probe';
-import { guardSource } from '../guards/source-guard';
+import { guardSource, sendSourceUnavailable } from '../guards/source-guard';
 import { refuseStranger } from '../guards/strangers';
 
 /** What the page asks about folders. Nothing here changes the disk. */
@@ -36,6 +36,9 @@ folderRoutes.get('/api/folders', async (ctx) => {
   } catch (error) {
     // A workspace that went away in the middle is no fault of the listing.
     if ((await guardSource(ctx, path, { fresh: true })) === 'sent') return;
+    // It is there, but may not be listed: on a Mac, whoever pressed "Don't Allow".
+    const isDenied = ['EACCES', 'EPERM'].includes(String((error as NodeJS.ErrnoException).code));
+    if (isDenied) return sendSourceUnavailable(ctx, { root: path, state: 'denied' });
     apiError(ctx, 500, 'folders.scanFailed', errorText(error));
   }
 });
@@ -61,9 +64,12 @@ folderRoutes.get('/api/browse', async (ctx) => {
   }
 });
 
+/** The page may be on another screen than the dialog, and would wait for ever. */
+const PICKER_TIMEOUT_MS = 60_000;
+
 folderRoutes.get('/api/pick-folder', async (ctx) => {
-  if (refuseStranger(ctx, 'open file dialogs on this computer')) return;
-  ctx.body = { path: await pickFolder() };
+  if (refuseStranger(ctx, 'open file dialogs on the computer that runs Corvalo')) return;
+  ctx.body = { path: await pickFolder(PICKER_TIMEOUT_MS) };
 });
 
 folderRoutes.get('/api/folders/exists', async (ctx) => {

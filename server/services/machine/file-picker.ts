@@ -1,3 +1,4 @@
+import { LIBRARY_EXTENSIONS } from '../../../common/library/media-types';
 import { execFileConsole, execFileGui, type ProcessCallback } from '../../lib/process-gateway';
 import { programFile } from '../../lib/program-dir';
 
@@ -10,8 +11,16 @@ const OPTIONS = {
 
 const TITLE = 'Select files to import';
 
+/** What the library lists: all pictures would bring in the iPhone's own format, which never shows. */
+const MAC_TYPES = [
+  ...['public.jpeg', 'public.png', 'org.webmproject.webp', 'public.tiff', 'com.microsoft.bmp'],
+  ...['public.camera-raw-image', 'public.movie'],
+]
+  .map((type) => `"${type}"`)
+  .join(', ');
 const MAC_SCRIPT = `
-set chosenFiles to choose file with prompt "${TITLE}" of type {"public.image", "public.movie"} ¬
+tell me to activate
+set chosenFiles to choose file with prompt "${TITLE}" of type {${MAC_TYPES}} ¬
   with multiple selections allowed
 set paths to ""
 repeat with chosenFile in chosenFiles
@@ -19,9 +28,7 @@ repeat with chosenFile in chosenFiles
 end repeat
 return paths`;
 
-const LINUX_PATTERNS =
-  '*.jpg *.jpeg *.png *.gif *.webp *.tiff *.tif *.bmp *.dng *.raw *.cr2 *.cr3 *.nef *.arw *.orf *.rw2 ' +
-  '*.mp4 *.mov *.avi *.mkv';
+const LINUX_PATTERNS = LIBRARY_EXTENSIONS.map((extension) => `*${extension}`).join(' ');
 
 /** Lets the user of this computer choose files. None when they cancel. */
 export function pickFiles(platform = process.platform): Promise<string[] | 'no picker'> {

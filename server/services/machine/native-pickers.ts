@@ -1,17 +1,16 @@
 import { execFileAsync } from '../../lib/process-gateway';
 import { programFile } from '../../lib/program-dir';
 
-const PICKER_TIMEOUT_MS = 60_000;
 const DRIVE_LIST_TIMEOUT_MS = 10_000;
 
 /**
  * Shows the folder picker of Windows on the computer that runs the server. Null when the user cancels, and
- * wherever there is no such picker.
+ * wherever there is no such picker, and after the time limit.
  */
-export function pickFolder(): Promise<string | null> {
+export function pickFolder(timeout?: number): Promise<string | null> {
   const script = programFile('server/scripts/pick-folder.ps1');
   const args = ['-NoProfile', '-STA', '-ExecutionPolicy', 'Bypass', '-File', script];
-  return execFileAsync('powershell', args, { encoding: 'utf8', timeout: PICKER_TIMEOUT_MS }).then(
+  return execFileAsync('powershell', args, { encoding: 'utf8', timeout }).then(
     ({ stdout }) => stdout.trim() || null,
     () => null,
   );

@@ -4,7 +4,7 @@ import { isKeyAtOrUnder } from '../../../../common/paths';
 import { errorText } from '../../../lib/error-text';
 import { debugError, debugLog } from '../../../lib/logger/debug-log';
 import { isAtOrBelow, pathKey } from '../../../lib/path-key';
-import { untilReleased } from '../../../lib/rename-with-release';
+import { isLockError, untilReleased } from '../../../lib/rename-with-release';
 import { fileLocksFree } from '../../../lib/turns/file-lock';
 import { isDriveAway } from '../../sources/absent-drives';
 import { createCaseTwinTest, hasCaseTwin } from '../records/case-twins';
@@ -114,6 +114,9 @@ async function relocateFolder(operation: Operation, from: string, to: string): P
     });
     return result || (await moveAcrossDrives(from, to, before, move));
   } catch (error) {
+    // Windows also answers so to whoever lacks the rights; the system's text goes along.
+    if (process.platform === 'win32' && isLockError(error))
+      return refuse(500, 'folders.inUse', errorText(error));
     const code = operation === 'move' ? 'folders.moveFailed' : 'folders.renameFailed';
     return refuse(500, code, errorText(error));
   } finally {

@@ -66,6 +66,14 @@ test('a folder is renamed on Windows while new photos in it go to the AI', async
   expect(await renameFolder(at('Shoot'), 'Alps')).toEqual({ path: at('Alps') });
 });
 
+test('a folder that another program holds open on Windows is said to be in use', async () => {
+  const platform = vi.spyOn(process, 'platform', 'get').mockReturnValue('win32');
+  onTestFinished(() => platform.mockRestore());
+  const message = 'EPERM: operation not permitted, rename';
+  vi.mocked(rename).mockRejectedValue(Object.assign(new Error(message), { code: 'EPERM' }));
+  expect((await renameFolder(at('Shoot'), 'Alps')).refusal).toMatchObject({ code: 'folders.inUse', message });
+});
+
 test('a folder that has to go back is watched and previewed as before', async () => {
   getDb().exec(`CREATE TEMP TRIGGER full BEFORE UPDATE OF path ON workspaces
     BEGIN SELECT raise(ABORT, 'disk is full'); END`);

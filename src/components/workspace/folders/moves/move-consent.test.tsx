@@ -47,6 +47,8 @@ test('an error names what the server adds, and says nothing twice', () => {
   const translate = (_key: string, values?: Record<string, unknown>) => String(values?.defaultValue);
   expect(folderMoveErrorText({ code: 'x', message: 'Disk full' }, translate)).toBe('Disk full');
   expect(folderMoveErrorText({ code: 'x', message: 'Disk full' }, () => 'Failed')).toBe('Failed — Disk full');
+  const message = 'ENOSPC: no space left on device';
+  expect(folderMoveErrorText({ code: 'x', message }, () => 'Failed')).toBe(`Failed (${message})`);
 });
 
 test('the move starts again with the answer, and is not asked about twice', () => {

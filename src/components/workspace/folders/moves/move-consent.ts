@@ -28,7 +28,7 @@ export function movedFolderPath(source: string, destination: string): string {
 
 export function folderMoveErrorText(error: FolderError, t: Translate): string {
   const text = describeServerError(error, t);
-  return error.message && error.message !== text ? `${text} — ${error.message}` : text;
+  return error.message && !text.includes(error.message) ? `${text} — ${error.message}` : text;
 }
 
 /** Tells the user why the move cannot start now, if it cannot. */

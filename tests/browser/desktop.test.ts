@@ -11,11 +11,13 @@ import {
   writeFileSync,
 } from 'node:fs';
 import { rm } from 'node:fs/promises';
-import { connect as connectTcp } from 'node:net';
+import { createServer } from 'node:http';
+import { type AddressInfo, connect as connectTcp } from 'node:net';
 import { tmpdir } from 'node:os';
 import { delimiter, join, resolve } from 'node:path';
 import puppeteer, { type Browser, type Page } from 'puppeteer-core';
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest';
+import { openWindow } from '../../desktop/window/window-host';
 import { findChrome, launchChrome } from '../../server/lib/chrome';
 import { startDisplay } from '../stand-ins/display';
 
@@ -153,6 +155,28 @@ describe.skipIf(process.platform === 'win32')('the desktop program', () => {
   });
 });
 
+it('takes no refusal for the page', async () => {
+  const server = createServer(({ url }, answer) => {
+    answer.statusCode = Number(url?.slice(1)) || 200;
+    answer.end(answer.statusCode === 503 ? '' : '<title>Here</title>');
+  });
+  await once(server.listen(0, '127.0.0.1'), 'listening');
+  const origin = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
+  if (display) vi.stubEnv('DISPLAY', display.name);
+  const state = { width: 800, height: 600, isMaximized: false };
+  const window = await openWindow({ profile: join(home, 'profile'), origin, script: '', state });
+  try {
+    for (const status of [404, 500, 503]) {
+      await expect(window.load(`${origin}/${status}`)).rejects.toThrow(`answered ${status}`);
+    }
+    await window.load(`${origin}/200`);
+  } finally {
+    await window.close();
+    server.close();
+    vi.unstubAllEnvs();
+  }
+});
+
 describe.skipIf(process.platform !== 'linux')('without a window', () => {
   it.each([
     ['a screen', { DISPLAY: undefined }],
@@ -258,6 +282,8 @@ function browsers(): number[] {
 
 function expectNothingLeft(): void {
   for (const pid of browsers()) expect(() => process.kill(pid, 0)).toThrow('ESRCH');
+  // A backup with the file manager would end at it.
+  expect(existsSync(join(home, 'corvalo/window.sock'))).toBe(false);
 }
 
 function read(path: string): string {

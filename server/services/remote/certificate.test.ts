@@ -2,6 +2,7 @@ import { createPrivateKey, X509Certificate } from 'node:crypto';
 import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { generate } from 'selfsigned';
 import { afterEach, beforeEach, expect, it } from 'vitest';
 import { createCertificate, ensureCerts } from './certificate';
 
@@ -40,7 +41,26 @@ it('leaves no half pair behind when a file cannot be written', async () => {
   expect(readdirSync(folder)).toEqual(['cert.pem.new']);
 });
 
-it('names this computer under all its addresses for ten years', async () => {
+it.each([
+  ['stays while it lasts', 'CVO Dev', 700, 820, true],
+  ['is made anew a month before its end', 'CVO Dev', 800, 820, false],
+  ['is made anew when Apple would refuse it', 'CVO Dev', 0, 3650, false],
+  ["stays when it is the user's own", 'my-nas', 800, 3650, true],
+])('a certificate %s', async (_, name, age, days, stays) => {
+  const day = 24 * 60 * 60 * 1000;
+  const begin = Date.now() - age * day;
+  const pair = await generate([{ name: 'commonName', value: name }], {
+    notBeforeDate: new Date(begin),
+    notAfterDate: new Date(begin + days * day),
+  });
+  mkdirSync(folder, { recursive: true });
+  writeFileSync(join(folder, 'key.pem'), pair.private);
+  writeFileSync(join(folder, 'cert.pem'), pair.cert);
+  const { certPath } = await ensureCerts(folder);
+  expect(readFileSync(certPath, 'utf8') === pair.cert).toBe(stays);
+});
+
+it('names this computer under all its addresses, for as long as Apple lets it', async () => {
   const now = new Date('2026-03-01T10:20:30Z');
   const cert = new X509Certificate((await createCertificate(['192.168.1.5', '10.0.0.7'], now)).cert);
   expect(cert.subjectAltName).toBe(
@@ -48,6 +68,6 @@ it('names this computer under all its addresses for ten years', async () => {
   );
   expect([cert.subject, cert.issuer]).toEqual(['CN=CVO Dev', 'CN=CVO Dev']);
   expect(new Date(cert.validFrom)).toEqual(now);
-  expect(new Date(cert.validTo)).toEqual(new Date('2036-03-01T10:20:30Z'));
+  expect(new Date(cert.validTo)).toEqual(new Date('2028-05-29T10:20:30Z'));
   expect(cert.publicKey.asymmetricKeyDetails?.modulusLength).toBe(2048);
 });

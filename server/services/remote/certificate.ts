@@ -1,19 +1,26 @@
+import { X509Certificate } from 'node:crypto';
 import { existsSync } from 'node:fs';
-import { mkdir, rename, rm, writeFile } from 'node:fs/promises';
+import { mkdir, readFile, rename, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { getLogger } from '../../lib/logger/registry';
 import { ownNetworkAddresses } from './own-addresses';
 
-const VALID_YEARS = 10;
+const DAY_MS = 24 * 60 * 60 * 1000;
+/** Apple's devices refuse a certificate that lasts longer than 825 days. */
+const VALID_DAYS = 820;
+const RENEWED_DAYS_BEFORE = 30;
+const OWN_NAME = 'CVO Dev';
 
 /**
  * Makes sure that the folder holds a certificate for HTTPS with its key. It is made once and then kept, because
- * every device that opens the page has to accept it; deleting one of the files makes a new pair.
+ * every device that opens the page has to accept it; deleting one of the files makes a new pair. One that the user has
+ * put there is never replaced.
  */
 export async function ensureCerts(certDir: string): Promise<{ keyPath: string; certPath: string }> {
   const keyPath = join(certDir, 'key.pem');
   const certPath = join(certDir, 'cert.pem');
-  if (existsSync(keyPath) && existsSync(certPath)) return { keyPath, certPath };
+  if (existsSync(keyPath) && existsSync(certPath) && !(await isWornOut(certPath)))
+    return { keyPath, certPath };
 
   const lanAddresses = ownNetworkAddresses();
   const { key, cert } = await createCertificate(lanAddresses, new Date());
@@ -28,20 +35,30 @@ export async function ensureCerts(certDir: string): Promise<{ keyPath: string; c
   return { keyPath, certPath };
 }
 
+/** One of ours that is about to end, or that an earlier version has made for too long a time. */
+async function isWornOut(certPath: string): Promise<boolean> {
+  try {
+    const { subject, issuer, validFrom, validTo } = new X509Certificate(await readFile(certPath));
+    if (subject !== `CN=${OWN_NAME}` || issuer !== subject) return false;
+    const [begin, end] = [Date.parse(validFrom), Date.parse(validTo)];
+    return end - begin > VALID_DAYS * DAY_MS || end - Date.now() < RENEWED_DAYS_BEFORE * DAY_MS;
+  } catch {
+    return false;
+  }
+}
+
 /** A certificate for this computer under its loopback and network addresses, both as PEM text. */
 export async function createCertificate(
   lanAddresses: string[],
   now: Date,
 ): Promise<{ key: string; cert: string }> {
-  const end = new Date(now);
-  end.setFullYear(end.getFullYear() + VALID_YEARS);
   // Needed for the first start only, and slow to load.
   const { generate } = await import('selfsigned');
-  const pair = await generate([{ name: 'commonName', value: 'CVO Dev' }], {
+  const pair = await generate([{ name: 'commonName', value: OWN_NAME }], {
     keySize: 2048,
     algorithm: 'sha256',
     notBeforeDate: now,
-    notAfterDate: end,
+    notAfterDate: new Date(now.getTime() + VALID_DAYS * DAY_MS),
     extensions: [
       // Apple's devices refuse a server certificate without this.
       { name: 'extKeyUsage', serverAuth: true },

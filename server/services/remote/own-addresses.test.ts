@@ -14,10 +14,10 @@ it('lists the addresses that other devices can reach', () => {
     lo: [address('127.0.0.1', true)],
     'WSL (Hyper-V)': [address('192.168.9.1')],
     docker0: [address('192.168.8.1')],
-    eth0: ['172.15.0.1', '172.16.0.1', '172.31.9.9', '172.32.0.1', '169.254.7.7'].map((text) =>
+    eth0: ['172.15.0.1', '172.16.0.1', '172.31.9.9', '172.32.0.1', '169.254.7.7', '172.20.10.4'].map((text) =>
       address(text),
     ),
     wlan0: [{ ...address('fe80::1'), family: 'IPv6' as const, scopeid: 1 }, address('10.0.0.5')],
   };
-  expect(lanAddresses(interfaces)).toEqual(['172.15.0.1', '172.32.0.1', '10.0.0.5']);
+  expect(lanAddresses(interfaces)).toEqual(['172.15.0.1', '172.32.0.1', '172.20.10.4', '10.0.0.5']);
 });

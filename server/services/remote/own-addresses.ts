@@ -9,8 +9,11 @@ export function ownNetworkAddresses(interfaces = networkInterfaces()): string[] 
 }
 
 const VIRTUAL_INTERFACE = /^(vmware|vmnet|veth|docker|br-|virbr|vbox|hyper-v|wsl|ham)/i;
-/** 172.16.0.0/12 belongs to containers and virtual machines nearly everywhere, 169.254.0.0/16 to no network. */
-const UNREACHABLE_ADDRESS = /^(172\.(1[6-9]|2\d|3[01])|169\.254)\./;
+/**
+ * 172.16.0.0/12 belongs to containers and virtual machines nearly everywhere, but for the addresses that an iPhone's
+ * hotspot gives; 169.254.0.0/16 to no network.
+ */
+const UNREACHABLE_ADDRESS = /^(172\.(?!20\.10\.)(1[6-9]|2\d|3[01])|169\.254)\./;
 
 /** Those under which other devices of the local network can open the page. */
 export function lanAddresses(interfaces = networkInterfaces()): string[] {

@@ -55,7 +55,7 @@ async function askOneOf(databases: readonly string[]): Promise<SecondStartAnswer
 export function describeFirst(answer: SecondStartAnswer): string {
   if (answer === 'shown') return 'Corvalo is already running: its window is now in front.';
   if (answer === 'starting') return 'Corvalo is already starting: it will be there in a moment.';
-  return `Corvalo is already running without a window, at ${answer}. To start it anew, end that one first.`;
+  return `Corvalo is already running without a window, at ${answer}. To start it again, end that one first.`;
 }
 
 /**
@@ -159,6 +159,8 @@ function readToEnd(socket: Socket, timeoutMs: number): Promise<string | undefine
 function keep(server: Server): void {
   server.on('error', () => {});
   server.unref();
+  // Its file goes with it: file managers cannot copy one, and a backup of the data folder would end in an error.
+  process.once('exit', () => server.close());
 }
 
 function socketAddress(dataDir: string): string {

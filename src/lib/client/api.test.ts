@@ -18,6 +18,10 @@ it.each([
   [{ code: 'folders.gone', params: { name: 'A' } }, 'The folder A is gone'],
   [{ code: 'new.code', message: 'Said by the server' }, 'Said by the server'],
   [{ code: 'new.code' }, 'new.code'],
+  [
+    { code: 'folders.gone', params: { name: 'A' }, message: 'database or disk is full' },
+    'The folder A is gone (database or disk is full)',
+  ],
   [{ error: { code: 'folders.gone', params: { name: 'B' } } }, 'The folder B is gone'],
   [{ error: 'inner' }, 'inner'],
   [{ message: 'only this' }, 'only this'],

@@ -105,8 +105,8 @@ export function describeServerError(error: unknown, t: Translate): string {
   return t('common:error.unknown');
 }
 
-/** As in "ENOSPC: no space left on device, write", and what the server says of a damaged library. */
-const SYSTEM_ERROR = /^E[A-Z]+: |^Corvalo's library is damaged/;
+/** As in "ENOSPC: no space left on device, write", and what the database says of a full disk, the server of a damaged library. */
+const SYSTEM_ERROR = /^E[A-Z]+: |^database or disk is full|^Corvalo's library is damaged/;
 
 async function jsonOf<Body>(response: Response): Promise<Body | null> {
   try {

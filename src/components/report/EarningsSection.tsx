@@ -131,10 +131,9 @@ function AgencyEarnings({
     <>
       {snapshot && overview(titled(agency, 'Current'), 'Unpaid', snapshot.availableEarnings ?? 0)}
       {closed && (
-        <ReportCard label="Last Payout" headline={formatMoney(closed.amount)} tone="text-success">
+        <ReportCard label="Latest Month" headline={formatMoney(closed.amount)} tone="text-success">
           <Tile value={closed.paymentDate?.split(',')[0] || closed.period} caption="Date" />
           <Tile value={formatMoney(closed.amount)} caption="Amount" />
-          <Tile value={closed.status === 'paid' ? 'Paid' : 'Pending'} caption="Status" />
         </ReportCard>
       )}
     </>

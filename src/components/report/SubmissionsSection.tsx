@@ -55,7 +55,9 @@ export function SubmissionsSection({
         {agencyId ? <CheckApprovalButton key={agencyId} agency={agencyId} /> : refreshButton}
       </SectionHeading>
       <div className="flex flex-wrap items-center justify-between gap-x-2 gap-y-1">
-        <span className="text-xs text-muted-foreground">Only counts files with an agency ID</span>
+        <span className="text-xs text-muted-foreground">
+          Only counts files in the library with an agency ID
+        </span>
         <Segmented
           size="sm"
           label="Media type filter"

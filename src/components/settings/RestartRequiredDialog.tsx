@@ -16,11 +16,7 @@ export function RestartRequiredDialog({ open, onClose }: RestartRequiredDialogPr
     <ConfirmDialog
       open={open}
       title={t('server.restartDialog.title')}
-      description={
-        restart
-          ? t('server.restartDialog.body')
-          : `${t('server.restartDialog.bodyDev')}\n\n${t('server.restartDialog.elsewhere')}`
-      }
+      description={t(restart ? 'server.restartDialog.body' : 'server.restartDialog.bodyDev')}
       confirmLabel={t('server.restartDialog.restartNow')}
       cancelLabel={t('server.restartDialog.cancel')}
       onConfirm={() => {

@@ -61,7 +61,7 @@ export function earningsCards(earnings: EarningsPayload, enabled?: EnabledSet): 
   };
   return [
     card('Unpaid Earnings', unpaidByAgency),
-    card('Last Paid', lastPaidByAgency),
+    card('Last Month', lastMonthByAgency),
     card('This Year', thisYearByAgency),
     card('All-Time', allTimeByAgency),
   ];
@@ -72,7 +72,7 @@ function unpaidByAgency({ history, live }: EarningsPayload, agency: ReportAgency
   return { agency, amount: live[agency]?.availableEarnings ?? earnedIn(history, agency, currentMonthKey()) };
 }
 
-function lastPaidByAgency({ history }: EarningsPayload, agency: ReportAgency): AgencyAmount {
+function lastMonthByAgency({ history }: EarningsPayload, agency: ReportAgency): AgencyAmount {
   if (agency === 'getty') return gettyStatement(history, monthKeyAgo(2));
   return { agency, amount: earnedIn(history, agency, previousMonthKey()) };
 }

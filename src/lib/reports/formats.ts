@@ -31,8 +31,12 @@ export function fetchedInstant(fetchedAt: string): Date {
   return new Date(fetchedAt.includes('T') ? fetchedAt : `${fetchedAt.replace(' ', 'T')}Z`);
 }
 
-export function formatFetchedTime(fetchedAt: string | undefined): string {
-  return fetchedAt
-    ? fetchedInstant(fetchedAt).toLocaleTimeString([], { hour: '2-digit', minute: '2-digit' })
-    : '';
+/** With its day: earnings may be weeks old. */
+export function formatFetchedTime(fetchedAt: string): string {
+  return fetchedInstant(fetchedAt).toLocaleString([], {
+    month: 'short',
+    day: 'numeric',
+    hour: '2-digit',
+    minute: '2-digit',
+  });
 }

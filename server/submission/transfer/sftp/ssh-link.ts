@@ -56,7 +56,7 @@ export async function dialSsh(config: SftpConfig): Promise<SshLink> {
     username,
     password,
     silenceMs = DEFAULT_SILENCE_MS,
-    newKeyAdvice = 'save this destination again',
+    newKeyAdvice = 'press Test connection in Settings → FTP, then save this destination again',
   } = config;
   const socket = connect({ ...resolveAddress(config), noDelay: true });
   const client = new Client();

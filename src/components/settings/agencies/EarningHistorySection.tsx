@@ -2,8 +2,10 @@ import { useQuery, useQueryClient } from '@tanstack/react-query';
 import { RefreshCw } from 'lucide-react';
 import { type ReactElement, useState } from 'react';
 import { useTranslation } from 'react-i18next';
+import { TRACKED_AGENCIES } from '../../../../common/agencies/agencies';
 import type { AgencyTaskResults, EarningsHistoryRow } from '../../../../common/reports/earnings';
 import type { ReportAgency } from '../../../../common/reports/report';
+import { unlockPortals } from '../../../lib/agencies/credentials';
 import { describeServerError } from '../../../lib/client/api';
 import { filterReportByAgency, type ReportAgencyFilter } from '../../../lib/reports/counts';
 import { sumAmounts } from '../../../lib/reports/earnings-figures';
@@ -106,6 +108,7 @@ function useBackfills(t: Translate) {
     const show = (line?: ResultLine) => setLines((shown) => ({ ...shown, [key]: line }));
     setRunning(key);
     show(undefined);
+    await unlockPortals(TRACKED_AGENCIES);
     try {
       show(resultLine(await requestBackfill(agency), t));
     } catch (error) {

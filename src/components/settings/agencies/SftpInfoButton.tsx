@@ -1,6 +1,7 @@
 import { type ReactElement, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { within } from '../../../../common/within';
+import { unlockPortals } from '../../../lib/agencies/credentials';
 import { ADOBE_UPLOAD_PAGE_URL } from '../../../lib/agencies/logins';
 import { describeServerError } from '../../../lib/client/api';
 import { useIsStepRunning } from '../../../lib/client/jobs-store';
@@ -30,6 +31,7 @@ export function SftpInfoButton({ hasPortalLogin }: { hasPortalLogin: boolean }):
     if (!openAdobeSftpPanel) return openInBrowser();
     const signal = request.begin();
     try {
+      await unlockPortals(['adobe']);
       const { outcome } = await within(PANEL_WAIT_MS, openAdobeSftpPanel());
       if (outcome === 'timeout') throw new Error(t('credentials.adobe.showSftpInfoTimedOut'));
     } catch (reason) {

@@ -6,6 +6,7 @@ import type { LlamacppRuntimeState } from '../../../../lib/ai/llamacpp/runtime';
 import { SettingField } from '../../../common/setting-controls';
 import { Button } from '../../../ui/button';
 import { Select } from '../../../ui/select';
+import { Note } from '../field-parts';
 import { RuntimeNotes } from './RuntimeNotes';
 
 interface LlamacppModelPickerProps {
@@ -70,6 +71,7 @@ export function LlamacppModelPicker({
           )}
         </div>
         <RuntimeNotes state={state} entry={entry} />
+        {busy && <Note>{t('llamacpp.stopsWhenLeft')}</Note>}
       </SettingField>
     </>
   );

@@ -57,7 +57,7 @@ export function AiModelDownloadDialog({
           title={t('ollama.downloading')}
           description={t('ollama.downloadingModel', { model: state.model })}
           onClose={onDismiss}
-          buttons={leave('common:button.cancel')}
+          buttons={leave('common:button.close')}
         >
           <DownloadBar label={state.model} share={shareDone(state.progress)} note={state.progress?.status} />
         </SetupDialog>

@@ -37,6 +37,9 @@ export function CloudProviderFields({
     onEdit: () => test.onFieldEdit(field),
   });
 
+  // The browser offers only what contains the field's text, be it in the label, and there stands the tested model.
+  const tested = stages.model && `${aiSettingOrDefault(settings, keys.model)} → `;
+
   // The server answers a stored key with the mask. Shown after a pause in the typing, it would cut the key in two.
   const [writtenKey, setWrittenKey] = useState<string>();
   const apiKey = useDraft(writtenKey ?? selection.apiKeyDisplay, (value) => {
@@ -79,7 +82,7 @@ export function CloudProviderFields({
         />
         <datalist id={suggestionsId}>
           {[...new Set(test.models)].map((model) => (
-            <option key={model} value={model} />
+            <option key={model} value={model} label={tested && tested + model} />
           ))}
         </datalist>
         <StageFailureDetail stage={stages.model} docsUrl={modelDocsUrlFor(apiUrl)} />

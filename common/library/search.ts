@@ -6,6 +6,9 @@ import type { ContentTypeGroup, EnrichedFile, ImageStatus, MediaType, VideoFacts
 export const SEARCH_FIELDS = ['filename', 'keywords', 'title', 'description'] as const;
 export const SUBMISSION_FILTERS = ['none', 'submittedNoId', 'submitted', 'approved', 'rejected'] as const;
 
+/** One letter of the Latin alphabet finds nearly everything; one Chinese character is a word. */
+export const isTooShort = (query: string): boolean => query.length < 2 && query <= '\x7f';
+
 export type SearchField = (typeof SEARCH_FIELDS)[number];
 export type SubmissionFilter = (typeof SUBMISSION_FILTERS)[number];
 

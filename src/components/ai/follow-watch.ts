@@ -2,11 +2,11 @@ import { useQueryClient } from '@tanstack/react-query';
 import { useEffect } from 'react';
 import { findContainingRoot, parentFolderOf, pathInRootStyle, toPathKey } from '../../lib/files/paths';
 import { useWorkspaces } from '../../lib/folders/workspaces';
-import { isGridEditLocked } from '../../lib/view/grid-edit-lock';
+import { isEditing } from '../../lib/view/grid-edit-lock';
 import { useLatest } from '../../lib/view/use-latest';
 import { announceAiFiles, createMetadataSavedInvalidator } from '../../processing/ai/file-news';
 import { onWatchEvent, stopWatch, watchStore } from '../../processing/ai/watch';
-import { expandTreeTo, showFolder } from '../workspace/state/navigation';
+import { expandTreeTo, openFolder } from '../workspace/state/navigation';
 import { screen } from '../workspace/state/screen-state';
 
 /** Shows what Auto does: the screen goes along to the folders in which it works. Auto ends with the screen. */
@@ -39,22 +39,23 @@ let trail: { session: number; folders: string[]; isLeft: boolean } = {
 
 /**
  * Goes to each folder once, and no more when the user has gone elsewhere: whoever looks at something else would be
- * fetched back with every file. What is typed into several files is never given up for it.
+ * fetched back with every file. Who edits or has chosen several files is left where he is, until the next new one.
  */
 function showWatchedFile(path: string, roots: readonly string[]): void {
   const { session } = watchStore.get();
   if (trail.session !== session) trail = { session, folders: [], isLeft: false };
-  const { selectedFolder, groupFolders } = screen.get();
+  const { selectedFolder, groupFolders, selection } = screen.get();
   const here = groupFolders ? null : toPathKey(selectedFolder ?? '');
   const { folders } = trail;
   if (folders.length > 0 && here !== folders.at(-1)) trail.isLeft = true;
 
   const parent = parentFolderOf(path);
   const key = toPathKey(parent);
-  if (trail.isLeft || folders.includes(key) || (here !== key && isGridEditLocked())) return;
+  if (trail.isLeft || folders.includes(key)) return;
+  if (here !== key && (isEditing() || selection.size > 1)) return;
   folders.push(key);
   if (here === key) return;
   const folder = pathInRootStyle(parent, findContainingRoot(parent, roots) ?? parent);
-  showFolder(folder);
+  openFolder(folder);
   expandTreeTo(folder);
 }

@@ -349,6 +349,7 @@ describe('several files', () => {
     await user.type(await field(/Keywords/), 'port{Enter}');
     await user.click(screen.getByRole('button', { name: 'Remove port' }));
     await user.type(await field('Manage Adobe release'), 'Sam{Enter}');
+    screen.getByText(/^Replaces the different releases/);
     await user.click(screen.getByRole('button', { name: /^Remove .*Sam$/ }));
     expect(saveButton().disabled).toBe(true);
 

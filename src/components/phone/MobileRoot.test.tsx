@@ -89,7 +89,10 @@ it('sends a selection as it is, without the AI', async () => {
   await showFolder();
   act(() => store.set({ selection: new Set(['/p/new.jpg', '/p/sent.jpg']) }));
   expect(
-    await submit('Submit to Adobe (1/2)', 'Submit 1 of 2 selected file(s) to Adobe Stock?'),
+    await submit(
+      'Submit to Adobe (1/2)',
+      'Submit 1 of 2 selected file(s) to Adobe Stock? Metadata incomplete: 1',
+    ),
   ).toMatchObject([{ intent: 'submit-only', files: ['new.jpg'], options: { headless: true } }]);
 });
 

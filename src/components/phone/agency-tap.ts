@@ -1,5 +1,6 @@
 import i18next from 'i18next';
 import type { TrackedAgency } from '../../../common/agencies/agencies';
+import type { EnrichedFile } from '../../../common/library/records';
 import { AGENCY_SHORT_NAMES } from '../../lib/agencies/agency-names';
 import { sendableFilesFor } from '../../lib/agencies/unsubmitted';
 import { withContentTypeOverride } from '../../processing/submit/run-options';
@@ -10,6 +11,12 @@ import { operate } from '../operate/operate-state';
 import { listedIn, submitAndShow } from '../submit/entry-points';
 import { screen } from '../workspace/state/screen-state';
 import { getSelectedFiles, withNumber } from '../workspace/state/selection';
+
+/** The tiles do not show it. */
+function unready(files: readonly EnrichedFile[]): string {
+  const count = files.filter(({ metadataComplete }) => metadataComplete === false).length;
+  return count > 0 ? ` ${i18next.t('workspace:list.metadataIncomplete')}: ${count}` : '';
+}
 
 /**
  * The touch layout's submission. Asks, and submits the selection as it is, or else the whole folder with its
@@ -30,7 +37,8 @@ export async function handleAgencyTap(
   const name = agencyDisplayName(agency);
   const title =
     total > 0
-      ? i18next.t('workspace:mobile.submitSelected', { n: files.length, total, agency: name })
+      ? i18next.t('workspace:mobile.submitSelected', { n: files.length, total, agency: name }) +
+        unready(files)
       : i18next.t('operate:submit.submitConfirm', { count: files.length, agency: name });
   const asked = new Map(files.map(({ path, number }) => [path, number]));
   const onConfirm = (contentType?: string) =>

@@ -51,7 +51,8 @@ function NothingFound({ search }: { search: AdvancedSearch }): ReactElement | nu
   const filters = useSearchField(search, 'filters');
   const error = useSearchField(search, 'error');
   const isLoading = useSearchField(search, 'isLoading');
-  if (isLoading) return null;
+  const hasSearched = useSearchField(search, 'hasSearched');
+  if (isLoading && !hasSearched) return null;
   if (error !== null) {
     return (
       <div role="alert" className="p-3 text-sm text-destructive select-text">

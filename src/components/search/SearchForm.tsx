@@ -129,14 +129,14 @@ export function SearchForm({ search, ...library }: SearchFormProps): ReactElemen
   );
 }
 
-/** Before anything was found there is nothing to be out of date. */
+/** Before the first search there is nothing to be out of date. */
 function StaleNotice({ search }: { search: AdvancedSearch }): ReactElement | null {
   const { t } = useTranslation('search');
   const isStale = useSearchField(search, 'isStale');
   const autoRefresh = useSearchField(search, 'autoRefresh');
   const isLoading = useSearchField(search, 'isLoading');
-  const { paths } = useSearchField(search, 'hits');
-  if (!isStale || autoRefresh || isLoading || paths.length === 0) return null;
+  const hasSearched = useSearchField(search, 'hasSearched');
+  if (!isStale || autoRefresh || isLoading || !hasSearched) return null;
   return (
     <div role="status" className="notice tone-warning flex items-center gap-2 py-1 text-sm">
       <span className="min-w-0 flex-1">{t('advanced.resultsMayBeStale')}</span>

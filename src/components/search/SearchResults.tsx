@@ -132,9 +132,10 @@ function FoundFiles(props: FoundFilesProps): ReactElement {
 function NothingFound({ search }: { search: AdvancedSearch }): ReactElement {
   const { t } = useTranslation('search');
   const isLoading = useSearchField(search, 'isLoading');
+  const hasSearched = useSearchField(search, 'hasSearched');
   const error = useSearchField(search, 'error');
   const filters = useSearchField(search, 'filters');
-  if (isLoading) {
+  if (isLoading && !hasSearched) {
     return (
       <EmptyState
         // Most searches end before anybody could read it.

@@ -133,6 +133,19 @@ it('refreshes once for a burst of changes, or says that the results are old', as
   expect(search.get()).toMatchObject({ isStale: false, hits: { paths: ['/p/b.jpg'] } });
 });
 
+it('looks again when something changes after it has found nothing', async () => {
+  search.setAutoRefresh(true);
+  tellStatus({ type: 'status:changed' });
+  await vi.advanceTimersByTimeAsync(1000);
+  expect(asked('list')).toEqual([]);
+  await find();
+  tellStatus({ type: 'status:changed' });
+  await vi.advanceTimersByTimeAsync(1000);
+  expect(search.get()).toMatchObject({ isLoading: true, hasSearched: true });
+  await asked('list')[1]!.answer(listOf('/p/new.jpg'));
+  expect(search.get().hits.paths).toEqual(['/p/new.jpg']);
+});
+
 it('takes hits for old when files changed while it searched, and searches again when they were renamed', async () => {
   search.searchWithQuery('jpg');
   tellStatus({ type: 'status:changed' });

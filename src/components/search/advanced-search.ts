@@ -7,7 +7,7 @@ import { fileNameOf } from '../../lib/files/paths';
 import { onMetadataSaved } from '../../lib/files/stored-metadata';
 import { FOLDER_REFETCH_EVENT_TYPES } from '../../lib/folders/listing/folder-refresh';
 import { type Library, ListRefusal, listRequestOf, requestHits } from '../../lib/search/list-request';
-import { isGridEditLocked } from '../../lib/view/grid-edit-lock';
+import { isEditing } from '../../lib/view/grid-edit-lock';
 import {
   type AdvancedSearchFilters,
   DEFAULT_SEARCH_RENDER_PAGE_SIZE,
@@ -82,6 +82,7 @@ export function createAdvancedSearch(library: () => Library): AdvancedSearch {
       store.set({
         ...NOTHING_SHOWN,
         hits,
+        hasSearched: true,
         details: detailsKept(details, hits),
         renderPage: keepsPage ? renderPage : 1,
         // One that has no hits any more is not in the list to be unselected.
@@ -104,9 +105,9 @@ export function createAdvancedSearch(library: () => Library): AdvancedSearch {
   const refreshSoon = () => {
     clearTimeout(refreshTimer);
     refreshTimer = setTimeout(() => {
-      // A list that is on its way may tell how things were before.
+      // A list that is on its way may tell how things were before, and new hits could take files from under an edit.
       if (isEditing() || store.get().isLoading) refreshSoon();
-      else if (store.get().hits.paths.length > 0) void run({ keepsPage: true });
+      else if (store.get().hasSearched) void run({ keepsPage: true });
     }, AUTO_REFRESH_DELAY_MS);
   };
 
@@ -217,11 +218,6 @@ export function createAdvancedSearch(library: () => Library): AdvancedSearch {
 function filesWithNewStatus(event: StatusEvent): string[] {
   if ('paths' in event) return event.paths;
   return 'entries' in event ? event.entries.map(({ filePath }) => filePath) : [];
-}
-
-/** New hits could take files away from under an edit. */
-function isEditing(): boolean {
-  return isGridEditLocked() || !!document.activeElement?.closest('[data-edited-file]');
 }
 
 /** Without a query, a filter must say what to look for. */

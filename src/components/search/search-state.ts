@@ -13,6 +13,8 @@ import { type Hits, type HitsView, pageCount, visibleHits } from './hits';
 export interface SearchState extends HitsView {
   filters: Readonly<AdvancedSearchFilters>;
   isLoading: boolean;
+  /** The hits answer a question, be it with none. */
+  hasSearched: boolean;
   /** Why the last search failed. */
   error: string | null;
   /** Something has changed since the hits were found. */
@@ -32,6 +34,7 @@ const NO_HITS: Hits = { paths: [], folderGroups: [] };
 /** What goes with the hits. */
 export const NOTHING_SHOWN = {
   hits: NO_HITS,
+  hasSearched: false,
   error: null,
   details: new Map(),
   unreadable: new Set(),

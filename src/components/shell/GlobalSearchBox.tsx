@@ -8,7 +8,7 @@ import {
   useState,
 } from 'react';
 import { useTranslation } from 'react-i18next';
-import type { QuickSearchResult } from '../../../common/library/search';
+import { isTooShort, type QuickSearchResult } from '../../../common/library/search';
 import { quickSearch } from '../../lib/search/lookups';
 import { Badge } from '../ui/display';
 import { SearchInput } from '../ui/field';
@@ -20,7 +20,6 @@ export interface GlobalSearchBoxProps {
 }
 
 const TYPING_PAUSE_MS = 300;
-const SHORTEST_QUERY = 2;
 
 /** Finds files of all workspaces by name or agency id while one types. */
 export function GlobalSearchBox({
@@ -50,7 +49,7 @@ export function GlobalSearchBox({
 
   const type = (value: string) => {
     setText(value);
-    if (value.length < SHORTEST_QUERY) {
+    if (isTooShort(value)) {
       reset();
       setOpen(false);
     } else {

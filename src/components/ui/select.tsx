@@ -87,7 +87,8 @@ export function Select<Value extends string = string>({
             onEscapeKeyDown={keepToItself}
           >
             {isOpen && <PageAtRest />}
-            <RadixSelect.Viewport>{rows}</RadixSelect.Viewport>
+            {/* Without a scroll bar a long list seems to end at its edge. */}
+            <RadixSelect.Viewport style={{ scrollbarWidth: 'thin' }}>{rows}</RadixSelect.Viewport>
           </RadixSelect.Content>
         </RadixSelect.Portal>
       )}

@@ -25,6 +25,9 @@ export function useGridEditLock() {
 }
 
 export const isGridEditLocked = (): boolean => edits.get().locked;
+/** Of several files or of one: what is in view should stay there. */
+export const isEditing = (): boolean =>
+  isGridEditLocked() || !!document.activeElement?.closest('[data-edited-file]');
 export const getGridDirtyCount = (): number => edits.get().dirtyCount;
 export const isGridEditSaving = (): boolean => edits.get().isSaving;
 export const onGridEditChange = edits.subscribe;

@@ -152,6 +152,11 @@ function FormFields({ files, form, onCopyToTitle }: FormFieldsProps): ReactEleme
       />
       <Separator />
       <ModelReleaseSection values={values} mixed={mixed} onEdit={edit} />
+      {form.replacesReleases && (
+        <p role="status" className="text-sm text-warning">
+          {t('metadata.releasesReplaced')}
+        </p>
+      )}
       <Separator />
       <CategoryCountryFields
         category={values.category}

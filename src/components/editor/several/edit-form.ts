@@ -12,6 +12,7 @@ type Edits = Partial<WritableMetadata>;
 
 const EMPTY_FIELDS = toWritableMetadata(EMPTY_METADATA);
 const FIELDS = Object.keys(EMPTY_FIELDS) as Field[];
+const RELEASES = ['adobeReleaseTitles', 'shutterReleases', 'gettyReleaseDocs'] as const;
 
 interface Form {
   edits: Edits;
@@ -72,6 +73,8 @@ export function useEditForm(merged: MergedMetadata) {
     unsaved,
     /** The files' own keywords differ, and a save would drop them. */
     replacesKeywords: 'keywords' in unsaved && !beforeOf(form),
+    /** The same of their releases. */
+    replacesReleases: RELEASES.some((field) => field in unsaved && merged[field] === MIXED),
     edit: (changes: Edits) =>
       change({
         edits: withChanges(changes),

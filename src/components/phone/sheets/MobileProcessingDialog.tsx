@@ -1,5 +1,5 @@
 import { RefreshCw, Sparkles } from 'lucide-react';
-import type { ReactElement } from 'react';
+import { type ReactElement, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { AGENCIES, byTrackedAgency } from '../../../../common/agencies/agencies';
 import type { TaskType } from '../../../../common/jobs/jobs';
@@ -24,6 +24,7 @@ import { closeOverlay } from '../phone-state';
 import { Sheet, TouchIconButton } from './Sheet';
 
 const TAB_LABELS: Record<TaskType, string> = { ai: 'AI', ...byTrackedAgency(({ phoneTab }) => phoneTab) };
+const TASK_TYPES = Object.keys(TAB_LABELS) as TaskType[];
 const MARK_COLORS = { adobe: 'bg-red-600', shutterstock: 'bg-orange-500', getty: 'bg-emerald-600' };
 
 function close(): void {
@@ -31,7 +32,7 @@ function close(): void {
   operate.set({ tab: 'all' });
 }
 
-/** The work of the AI and of each tracked agency. It opens on the AI, unless it was asked for an agency's. */
+/** The work of the AI and of each tracked agency. Until one is chosen it turns to what is under way. */
 export function MobileProcessingDialog({
   onNavigateToFolder,
 }: {
@@ -42,7 +43,11 @@ export function MobileProcessingDialog({
   const pipelines = usePipelineStates();
   const [running, queued] = [useRunningCount(), useQueuedCount()];
   const chosen = useOperate('tab');
-  const tab = chosen === 'all' ? 'ai' : chosen;
+  const [followed, follow] = useState<TaskType>(() => TASK_TYPES.find((type) => viewOf(tasks, type)) ?? 'ai');
+  const underWay = TASK_TYPES.find((type) => isAtWork(viewOf(tasks, type)));
+  // What has ended stays in view.
+  if (underWay && underWay !== followed) follow(underWay);
+  const tab = chosen === 'all' ? followed : chosen;
   const task = viewOf(tasks, tab);
   const isRunning = task?.status === 'running';
   const panel = {
@@ -79,7 +84,7 @@ export function MobileProcessingDialog({
       }
     >
       <div role="tablist" className="flex flex-none border-b">
-        {(Object.keys(TAB_LABELS) as TaskType[]).map((type) => (
+        {TASK_TYPES.map((type) => (
           <button
             key={type}
             type="button"
@@ -114,6 +119,8 @@ export function MobileProcessingDialog({
   );
 }
 
+const isAtWork = (task?: TaskView) => task !== undefined && isUnderWay(task);
+
 function Mark({ type, large }: { type: TaskType; large?: boolean }): ReactElement {
   if (type === 'ai') return <Sparkles aria-hidden size={16} className="text-violet-500" />;
   return (
@@ -134,7 +141,7 @@ function ProcessingTabBadge({ task }: { task?: TaskView }): ReactElement {
   const progress = task?.progress ?? task?.uploadProgress;
   return (
     <span className="flex h-4 items-center gap-1 text-xs text-muted-foreground tabular-nums">
-      {task && isUnderWay(task) ? (
+      {isAtWork(task) ? (
         <>
           <Spinner size={10} />
           {progress && `${progress.completed}/${progress.total}`}

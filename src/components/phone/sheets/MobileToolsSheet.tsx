@@ -19,7 +19,8 @@ import {
   filesToMark,
   useUntrackedUploadMarks,
 } from '../../../lib/agencies/deliveries/upload-marks';
-import { ftpTargetKey, type UploadTargetKey } from '../../../lib/agencies/upload-targets';
+import { statusMarkActionId } from '../../../lib/agencies/statuses/status-marks';
+import { ftpTargetKey, type UploadTargetKey, uploadMarkActionId } from '../../../lib/agencies/upload-targets';
 import { downloadFiles } from '../../../lib/files/files';
 import { useAgencyEnabled } from '../../../lib/settings/settings';
 import { openScheduleDialog } from '../../schedule/schedule-request';
@@ -60,7 +61,7 @@ export function MobileToolsSheet({ fileActions }: { fileActions: FileActions }):
   if (page === 'ms-status') {
     return (
       <Sheet title={t('mobile.changeMsStatus')} {...frame}>
-        <MobileStatusMarkPanel scope={filesToMark(selected)} />
+        <MobileStatusMarkPanel scope={filesToMark(selected)} askToClear={run} />
       </Sheet>
     );
   }
@@ -130,32 +131,47 @@ export function MobileToolsSheet({ fileActions }: { fileActions: FileActions }):
   );
 }
 
-function MobileStatusMarkPanel({ scope }: { scope: FilesToMark }): ReactElement {
+function MobileStatusMarkPanel({
+  scope,
+  askToClear,
+}: {
+  scope: FilesToMark;
+  /** As the menus do: what is cleared is sent again. */
+  askToClear: (action: ContextActionId) => () => void;
+}): ReactElement {
   const { t } = useTranslation('workspace');
   const agencies = enabledAgencyIds(useAgencyEnabled());
   const { destinations } = useFtpDestinations();
   const writeStatus = useStatusWriter();
   const { setMarks } = useUntrackedUploadMarks();
-  const row = (key: string, name: string, markLabel: string, write: (isMarked: boolean) => unknown) => (
+  const row = (key: string, name: string, markLabel: string, mark: () => unknown, clear: ContextActionId) => (
     <fieldset key={key} aria-label={name} className="flex min-w-0 items-center gap-2">
       <span className="min-w-0 flex-1 truncate font-medium" title={name}>
         {name}
       </span>
-      <Button className="w-27" onClick={closing(() => write(true))}>
+      <Button className="w-27" onClick={closing(mark)}>
         {markLabel}
       </Button>
-      <Button onClick={closing(() => write(false))}>{t('common:button.clear')}</Button>
+      <Button onClick={askToClear(clear)}>{t('common:button.clear')}</Button>
     </fieldset>
   );
   const uploadRow = (agency: UploadTargetKey, name: string) =>
-    row(agency, name, t('grid.filter.uploaded'), (isMarked) =>
-      setMarks({ agency, action: isMarked ? 'mark' : 'clear' }, scope, name),
+    row(
+      agency,
+      name,
+      t('grid.filter.uploaded'),
+      () => setMarks({ agency, action: 'mark' }, scope, name),
+      uploadMarkActionId({ agency, action: 'clear' }),
     );
   return (
     <DialogBody className="flex flex-col gap-2">
       {agencies.map((agency) =>
-        row(agency, AGENCIES[agency].phoneName, t('grid.filter.submitted'), (isMarked) =>
-          writeStatus({ agency, status: isMarked ? 'submitted' : 'clear', scope }),
+        row(
+          agency,
+          AGENCIES[agency].phoneName,
+          t('grid.filter.submitted'),
+          () => writeStatus({ agency, status: 'submitted', scope }),
+          statusMarkActionId({ agency, status: 'clear' }),
         ),
       )}
       {UNTRACKED_AGENCIES.map((agency) => uploadRow(agency, AGENCIES[agency].name))}

@@ -3,6 +3,7 @@ import { type KeyboardEvent, type ReactElement, useCallback, useEffect, useRef, 
 import { useTranslation } from 'react-i18next';
 import { openedPictureAddress, thumbnailAddress } from '../../../lib/files/media';
 import { useLatest } from '../../../lib/view/use-latest';
+import { usePreloaded } from '../../common/preloaded-picture';
 import { cn } from '../../ui/cn';
 import { Dialog } from '../../ui/dialog';
 import type { GridFile } from '../../workspace/lists/grid-file';
@@ -101,7 +102,8 @@ function attachSwipe(stage: HTMLElement, step: (by: number) => void): () => void
 
 /** `offset` is its place beside the current one. */
 function SwipeViewerCard({ file, offset }: { file: GridFile; offset: -1 | 0 | 1 }): ReactElement {
-  const { src, loaded } = useProgressiveImage(file);
+  const large = openedPictureAddress(file, LARGE_SIZE);
+  const loaded = usePreloaded(large);
   const transform = `translateY(${offset * 105}%) translateY(-50%) perspective(800px) rotateX(${offset * -30}deg) scale(${offset ? 0.65 : 1})`;
   return (
     <div
@@ -112,29 +114,11 @@ function SwipeViewerCard({ file, offset }: { file: GridFile; offset: -1 | 0 | 1 
       style={{ transform }}
     >
       <img
-        src={src}
+        src={loaded ? large : thumbnailAddress(file, TILE_PICTURE_SIZE)}
         alt={file.name}
         draggable={false}
         className={cn('max-h-[60dvh] max-w-[92vw] rounded-lg object-contain', !loaded && 'w-[92vw]')}
       />
     </div>
   );
-}
-
-/** The tile's picture at once, the large one as soon as it is there. */
-function useProgressiveImage(file: GridFile): { src: string; loaded: boolean } {
-  const large = openedPictureAddress(file, LARGE_SIZE);
-  const [arrived, setArrived] = useState<string>();
-  useEffect(() => {
-    const image = new Image();
-    image.onload = () => setArrived(large);
-    image.src = large;
-    return () => {
-      image.onload = null;
-      // Whoever flicks on should not wait behind the pictures that were passed.
-      image.src = '';
-    };
-  }, [large]);
-  const loaded = arrived === large;
-  return { src: loaded ? large : thumbnailAddress(file, TILE_PICTURE_SIZE), loaded };
 }

@@ -10,7 +10,7 @@ import { type KnownFolderFlags, useFolderFlags } from '../folders/folder-flags';
 import type { FolderHistory, RecentFolders } from '../folders/folder-history';
 import { type FolderMove, useFolderMove, useFollowMovedFolder } from '../folders/moves/folder-move';
 import { useConfirmExitEditBeforeMove } from '../folders/moves/move-consent';
-import { showFolder } from '../state/navigation';
+import { openFolder } from '../state/navigation';
 import { confirmExitEdit } from '../state/questions';
 import { screen, setterOf, useScreen } from '../state/screen-state';
 import type { FolderMoveHandle } from '../tree/folder-moves';
@@ -92,7 +92,7 @@ export function useScreenFolderMove(
   const onFolderMoved = useFollowMovedFolder(
     openPath,
     (folder) => {
-      showFolder(folder);
+      openFolder(folder);
       reveal(folder);
     },
     setExpandedPaths,

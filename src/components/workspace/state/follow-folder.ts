@@ -4,6 +4,7 @@ import { isGridEditLocked } from '../../../lib/view/grid-edit-lock';
 import type { GridFile } from '../lists/grid-file';
 import { type AwaitedFile, screen, useScreen } from './screen-state';
 import { clearSelection, currentPlace, select, selectAnew, withNumber } from './selection';
+import { NO_FILTER } from './view-state';
 
 /** The grid needs a moment to lay out a folder that has just been read. */
 const SCROLL_DELAY_MS = 100;
@@ -67,6 +68,9 @@ function takeUp(awaitedFile: AwaitedFile, files: readonly GridFile[]): void {
   const file = files.find(({ name }) => name === awaitedFile.name);
   screen.set({ awaitedFile: null });
   if (!file) return;
+  // Whoever asks for a file wants to see it.
+  const isHidden = screen.get().shownFiles?.every(({ path }) => path !== file.path);
+  if (isHidden) screen.set({ filter: NO_FILTER, mediaFilter: 'all', searchText: '' });
   selectAnew([file.path]);
   screen.set({ activeFile: file });
   setTimeout(

@@ -104,7 +104,7 @@ it('turns to a file as soon as its folder has been read', () => {
   navigation.openFolderAtFile('/p/narrowed', 'b.jpg');
   showFiles(narrowed.slice(0, 1));
   followFiles(narrowed);
-  expect(screen.get().searchText).toBe('a');
+  expect(screen.get().searchText).toBe('');
   expect(screen.get()).toMatchObject({ selection: new Set(['/p/narrowed/b.jpg']), awaitedFile: null });
 
   navigation.openFolderAtFile('/p/other', 'gone.jpg');
@@ -122,17 +122,16 @@ it('the folders of a content type take the place of the files, and one of them i
 });
 
 it.each([
-  ['navigateToFolder', { endsGroupView: true, history: 1, recent: 1, revealed: 0 }],
-  ['openBreadcrumb', { endsGroupView: false, history: 0, recent: 0, revealed: 0 }],
-  ['openRecent', { endsGroupView: false, history: 1, recent: 0, revealed: 0 }],
-  ['openAndRevealFolder', { endsGroupView: true, history: 1, recent: 1, revealed: 1 }],
-  ['openInWorkspace', { endsGroupView: false, history: 0, recent: 0, revealed: 1 }],
-] as const)('%s opens the folder, and besides: %o', (way, expected) => {
+  ['navigateToFolder', { history: 1, recent: 1, revealed: 0 }],
+  ['openBreadcrumb', { history: 0, recent: 0, revealed: 0 }],
+  ['openRecent', { history: 1, recent: 0, revealed: 0 }],
+  ['openAndRevealFolder', { history: 1, recent: 1, revealed: 1 }],
+  ['openInWorkspace', { history: 0, recent: 0, revealed: 1 }],
+] as const)('%s shows the files of the folder, and besides: %o', (way, expected) => {
   screen.set({ groupFolders: ['/p'] });
   navigation[way]('/p/new');
-  expect(screen.get().selectedFolder).toBe('/p/new');
+  expect(screen.get()).toMatchObject({ selectedFolder: '/p/new', groupFolders: null });
   expect({
-    endsGroupView: screen.get().groupFolders === null,
     history: services.history.push.mock.calls.length,
     recent: services.addRecent.mock.calls.length,
     revealed: services.reveal.mock.calls.length,

@@ -39,7 +39,10 @@ export interface Navigation {
 
 const NO_PATHS: ReadonlySet<string> = new Set();
 
-/** Opens a folder without asking. Nothing of the old one stays selected, or hidden by its filters. */
+/**
+ * Opens a folder without asking. Nothing of the old one stays selected, or hidden by its filters, and the folders of a
+ * content type give way to its files.
+ */
 export function openFolder(folder: string): void {
   const { selectedFolder, filter, keepsFilter } = screen.get();
   if (folder !== selectedFolder) {
@@ -52,17 +55,12 @@ export function openFolder(folder: string): void {
       filter: keepsFilter ? filter : { ...filter, microstockStatus: new Set(), scheduledStatus: new Set() },
     });
   }
-}
-
-/** The same, and its files take the place of a content type's folders. */
-export function showFolder(folder: string): void {
-  openFolder(folder);
   screen.set({ groupFolders: null });
 }
 
 export function createNavigation(services: () => NavigationServices): Navigation {
   const visit = (folder: string) => {
-    showFolder(folder);
+    openFolder(folder);
     services().history.push(folder);
     services().addRecent(folder);
   };
@@ -105,7 +103,7 @@ export function createNavigation(services: () => NavigationServices): Navigation
 
     openFolderAtFile: (folder, fileName) =>
       guardFolderSwitch(() => {
-        showFolder(folder);
+        openFolder(folder);
         screen.set({ awaitedFile: { name: fileName } });
         services().reveal(folder);
       }),

@@ -161,7 +161,7 @@ export function useFileImport(isTouchLayout = false): FileImport {
     },
     pickerInput: {
       ref: pickerInput,
-      accept: isTouchLayout ? MEDIA_PICKER_ACCEPT : PICKER_INPUT_ACCEPT,
+      accept: MEDIA_PICKER_ACCEPT,
       onChange: onPickerChange,
     },
   };
@@ -187,12 +187,7 @@ function forgetPick(): void {
   takeInterruptedPick(Date.now());
 }
 
-const CAMERA_FORMATS = ['.dng', '.raw', '.cr2', '.cr3', '.nef', '.arw', '.orf', '.rw2'];
-const PICTURE_FORMATS = ['.jpg', '.jpeg', '.png', '.gif', '.webp', '.heic', '.heif', ...CAMERA_FORMATS];
-/** By itself the picker takes for videos only those that the browser can play. */
-const VIDEO_FORMATS = [...VIDEO_EXTENSIONS];
-const PICKER_INPUT_ACCEPT = ['image/*', 'video/*', ...CAMERA_FORMATS, ...VIDEO_FORMATS].join(',');
-/** Only what the library lists: a phone that is not offered its own format hands over a JPEG. */
+/** Only what the library lists: an iPhone or a Mac that is not asked for its own format hands over a JPEG. */
 const MEDIA_PICKER_ACCEPT = [
   'image/jpeg',
   'image/png',
@@ -219,7 +214,11 @@ async function pickInWindow(folder: string): Promise<File[] | 'unavailable'> {
       multiple: true,
       excludeAcceptAllOption: false,
       types: [
-        { description: 'Images & Videos', accept: { 'image/*': PICTURE_FORMATS, 'video/*': VIDEO_FORMATS } },
+        // All pictures would bring in formats that the library does not list.
+        {
+          description: 'Images & Videos',
+          accept: { 'image/jpeg': [...LIBRARY_EXTENSIONS], 'video/*': [...VIDEO_EXTENSIONS] },
+        },
       ],
     });
     return await Promise.all(handles.map((handle) => handle.getFile()));

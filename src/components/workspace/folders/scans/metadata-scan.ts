@@ -2,6 +2,7 @@ import { type QueryClient, useQueryClient } from '@tanstack/react-query';
 import { useCallback, useEffect, useMemo, useRef, useState } from 'react';
 import type { EnrichedFile, FolderContents, MetadataReadiness } from '../../../../../common/library/records';
 import { getClientLogger } from '../../../../lib/client/client-log';
+import { onServerEventsResumed } from '../../../../lib/client/event-bus';
 import { folderContentsKey } from '../../../../lib/client/queries';
 import { streamReadiness } from '../../../../lib/folders/folder-metadata';
 import { useLatest } from '../../../../lib/view/use-latest';
@@ -38,11 +39,14 @@ export function useMetadataScan(
     const isRead = files.every(({ metadataComplete }) => metadataComplete !== null);
     if (completedKey.current === key && isRead) return log('skipped', key);
     const stop = new AbortController();
+    // One that broke off, or hangs since the computer slept, begins anew when the server is back.
+    const stopWaiting = onServerEventsResumed(() => setRound((before) => before + 1));
     const show = (readiness: Readiness) => setMetadataComplete(queryClient, folder, readiness);
     log('started', key);
     scanFiles(paths, stop.signal, show, (status) => log(`answered ${status}`, key)).then(
       () => {
         if (stop.signal.aborted) return log('aborted', key);
+        stopWaiting();
         completedKey.current = key;
         log('completed', key);
       },
@@ -52,7 +56,10 @@ export function useMetadataScan(
         log(`failed: ${error.message}`, key);
       },
     );
-    return () => stop.abort();
+    return () => {
+      stopWaiting();
+      stop.abort();
+    };
   }, [queryClient, folder, signature, round]);
 
   return useCallback(() => {

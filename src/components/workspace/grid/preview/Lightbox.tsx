@@ -1,7 +1,8 @@
 import { ChevronLeft, ChevronRight, X } from 'lucide-react';
-import { type KeyboardEvent, type ReactElement, useEffect, useRef, useState } from 'react';
+import { type KeyboardEvent, type ReactElement, useRef } from 'react';
 import { useTranslation } from 'react-i18next';
 import { openedPictureAddress, thumbnailAddress } from '../../../../lib/files/media';
+import { usePreloaded } from '../../../common/preloaded-picture';
 import { IconButton } from '../../../ui/button';
 import { cn } from '../../../ui/cn';
 import { Dialog } from '../../../ui/dialog';
@@ -93,21 +94,4 @@ export function Lightbox(props: LightboxProps): ReactElement {
       </div>
     </Dialog>
   );
-}
-
-/** Whether the picture can be shown at once. */
-function usePreloaded(src: string | null): boolean {
-  const [loadedSrc, setLoadedSrc] = useState<string>();
-  useEffect(() => {
-    if (src === null) return;
-    const image = new Image();
-    image.onload = () => setLoadedSrc(src);
-    image.src = src;
-    return () => {
-      image.onload = null;
-      // Stepping on fast must not leave a queue of large pictures behind.
-      if (!image.complete) image.src = '';
-    };
-  }, [src]);
-  return src !== null && loadedSrc === src;
 }

@@ -69,6 +69,36 @@ test('what was chosen while the server did not answer is tried again when it doe
   vi.unstubAllGlobals();
 });
 
+test('the lightbox asks again for a picture when the server comes back, and not once it is there', () => {
+  const events = serveEvents();
+  const asked: string[] = [];
+  let image: { onload: (() => void) | null; naturalWidth: number } | undefined;
+  vi.stubGlobal(
+    'Image',
+    class {
+      onload = null;
+      naturalWidth = 0;
+      complete = true;
+      constructor() {
+        image = this;
+      }
+      set src(address: string) {
+        asked.push(address);
+      }
+    },
+  );
+  render(<Lightbox open onOpenChange={() => {}} filePath="/a.jpg" fileName="a.jpg" modifiedTime={1} />);
+  const comeBack = () => act(() => [events.breakOff(), events.connect()]);
+  comeBack();
+  expect(asked).toEqual([asked[0], asked[0]]);
+  Object.assign(image!, { naturalWidth: 2048 });
+  act(() => image?.onload?.());
+  comeBack();
+  expect(asked).toHaveLength(2);
+  expect(screen.getByRole('img').getAttribute('src')).toBe(asked[0]);
+  vi.unstubAllGlobals();
+});
+
 test('a video on a drive that is away shows its picture and why it does not play', () => {
   render(<PreviewPane file={video} sourceUnavailable="missing" />);
   expect(player()).toBeNull();
